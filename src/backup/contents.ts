@@ -80,18 +80,7 @@ function dropActing(database: Connection): void {
     "SELECT type, name FROM sqlite_schema WHERE type IN ('trigger', 'view')",
   )
   for (const { type, name } of acting) database.exec(`DROP ${type} IF EXISTS "${name.replaceAll('"', '""')}"`)
-  if (database.get(PREPARED))
-    throw new Refusal('عُدّلت جداول هذه النسخة الاحتياطية خارج البرنامج بما يمنح صلاحيات، فلا يمكن استعادتها.')
 }
-
-/**
- * Columns that take over what is written elsewhere, and names that would go on as a statement. Rows refer to each other by
- * ids, which nobody changes: by any other value somebody could have the mark of an administrator, or whose session it is,
- * follow what he writes into a form.
- */
-const PREPARED = `SELECT 1 FROM sqlite_schema AS own LEFT JOIN pragma_foreign_key_list(own.name) AS reference
-  WHERE own.type = 'table' AND (reference.on_update <> 'NO ACTION' OR reference.on_delete = 'SET DEFAULT'
-    OR instr(own.name, '"') OR instr(reference."from", '"'))`
 
 interface Company {
   id: string

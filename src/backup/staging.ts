@@ -29,9 +29,11 @@ export function stageBackup(file: string, password: string, live: string): Stage
   const folder = makeStagingFolder(live)
   const staged = { folder, database: join(folder, 'qorvelium.db'), attachments: join(folder, 'attachments') }
   try {
-    const { metadata, attachments } = openBackup(file, password, live, staged.database)
-    const contents = checkDatabase(staged.database, basename(file), metadata)
-    prepare(staged.database, live)
+    const received = join(folder, 'received.db')
+    const { metadata, attachments } = openBackup(file, password, live, received)
+    const contents = checkDatabase(received, basename(file), metadata)
+    prepare(received, live)
+    takeRows(received, staged.database)
     unpackAttachments(file, attachments, staged.attachments)
     return { live, ...staged, contents }
   } catch (error) {
@@ -54,6 +56,39 @@ function prepare(file: string, live: string): void {
     database.close()
   }
   flushFile(file)
+}
+
+/** A backup brings its rows. How they are kept is the business of this program, whatever somebody has defined in that file. */
+function takeRows(file: string, own: string): void {
+  const database = new Connection(own, ['journal_mode = WAL'])
+  try {
+    bringUpToDate(database)
+    database.run('ATTACH ? AS backup', file)
+    const tables = database.all<{ name: string }>(
+      `SELECT name FROM main.sqlite_schema WHERE type = 'table' AND name NOT LIKE 'sqlite_%'`,
+    )
+    database.transaction(() => {
+      for (const { name } of tables) {
+        const columns = database
+          .all<{ name: string }>(
+            `SELECT own.name FROM pragma_table_info(?, 'main') own JOIN pragma_table_info(?, 'backup') USING (name)`,
+            ...[name, name],
+          )
+          .map((column) => `"${column.name}"`)
+        database.run(`DELETE FROM main."${name}"`)
+        if (columns.length > 0)
+          database.run(
+            `INSERT INTO main."${name}" (rowid, ${columns}) SELECT rowid, ${columns} FROM backup."${name}"`,
+          )
+      }
+    })
+    database.exec('DETACH backup')
+    assertSound(database)
+    database.checkpoint()
+  } finally {
+    database.close()
+  }
+  flushFile(own)
 }
 
 /**

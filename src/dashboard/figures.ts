@@ -116,11 +116,14 @@ function stockFigures({ companyId, year, all, count, dated, inDecimals }: YearRe
     stockValue: () =>
       inDecimals(total(products().map(({ quantity, cost_price }) => quantity * numberOrZero(cost_price)))),
     lowProducts: () => {
-      const left = leftOfProducts(companyId)
-      return products().filter(
-        ({ id, is_active, keeps_stock, quantity, least }) =>
-          is_active && keeps_stock && isLow(quantity + (left.get(id) ?? 0), least),
-      ).length
+      const low = products().filter(
+        ({ is_active, keeps_stock, quantity, least }) => is_active && keeps_stock && isLow(quantity, least),
+      )
+      const left = leftOfProducts(
+        companyId,
+        low.map(({ id }) => id),
+      )
+      return low.filter(({ id, quantity, least }) => isLow(quantity + (left.get(id) ?? 0), least)).length
     },
     pendingDocuments: () =>
       count('warehouse_documents', inState('DRAFT', 'APPROVED'), dated('document_date')),

@@ -79,3 +79,34 @@ function usedCodes({ table, column = 'code', companyId, prefix, blocked = [] }: 
   )
   return new Set([...blocked, ...rows.map(({ code }) => code)])
 }
+
+interface Counted {
+  rows: number
+  last: number
+}
+
+const counts = new WeakMap<object, Map<string, Counted>>()
+
+/** How many rows of a company a table has, or those of them that are meant. What was there at the last count is not counted again. */
+export function countRows(
+  table: string,
+  companyId: string,
+  among?: { sql: string; params: readonly unknown[] },
+): number {
+  const file = db.getDatabase()
+  const known = counts.get(file) ?? new Map<string, Counted>()
+  counts.set(file, known)
+  const key = JSON.stringify([table, companyId, among])
+  const before = known.get(key)
+  const added = db.get<{ rows: number; last: number | null }>(
+    `SELECT COUNT(*) FILTER (WHERE ${among?.sql ?? 'TRUE'}) AS rows, MAX(rowid) AS last FROM ${identifier(table)} NOT INDEXED
+     WHERE rowid > ? AND company_id = ?`,
+    ...((among?.params ?? []) as string[]),
+    before?.last ?? 0,
+    companyId,
+  )
+  const now = { rows: (before?.rows ?? 0) + (added?.rows ?? 0), last: added?.last ?? before?.last ?? 0 }
+  known.set(key, now)
+  db.afterRollback(() => known.delete(key))
+  return now.rows
+}

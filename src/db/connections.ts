@@ -135,7 +135,7 @@ function isIdle(connection: Connection): boolean {
 export function learnFromTables({ isEnding = false } = {}): void {
   for (const connection of [companyConnection, platformConnection]) {
     try {
-      if (connection && (isEnding || isIdle(connection))) connection.exec('PRAGMA optimize')
+      if (connection && (isEnding || isIdle(connection))) connection.exec('PRAGMA optimize(0x10002)')
     } catch (error) {
       console.warn('[Database] Tables not analysed:', (error as Error).message)
     }

@@ -33,13 +33,11 @@ const ROW_OF_DAY = (alias: string): string =>
   `IIF(${alias}.in_place_of IS NULL, ${alias}.rowid,
     (SELECT replaced.rowid FROM stock_moves replaced WHERE replaced.id = ${alias}.in_place_of))`
 
-/**
- * Whether a move says what its warehouse holds: of documents only a count does, and any other changes it by so much. So does
- * a count that was taken back, which stands in its own place.
- */
+/** Whether a move says what its warehouse holds: of documents only a count does, as long as nobody takes it back. */
 export function SETS_STOCK(alias: string): string {
-  const document = `SELECT 1 FROM warehouse_documents WHERE id = ${alias}.reference_id AND doc_type <> 'COUNT'`
-  return `(${alias}.type = 'ADJUSTMENT' AND ${alias}.quantity >= 0 AND ${alias}.in_place_of IS NOT ${alias}.id AND NOT
+  const document = `SELECT 1 FROM warehouse_documents
+    WHERE id = ${alias}.reference_id AND (doc_type <> 'COUNT' OR reversal_document_id <> '')`
+  return `(${alias}.type = 'ADJUSTMENT' AND ${alias}.quantity >= 0 AND NOT
     (COALESCE(${alias}.reference_type, '') = 'WAREHOUSE_DOCUMENT' AND EXISTS (${document})))`
 }
 
@@ -100,7 +98,9 @@ export const STOCK_FRACTIONS: Table = {
 
 const MOVED = `CASE sm.type ${Object.entries(DIRECTIONS)
   .map(([type, direction]) => `WHEN '${type}' THEN ${direction}`)
-  .join(' ')} ELSE 0 END * sm.quantity`
+  .join(
+    ' ',
+  )} ELSE 0 END * IIF(sm.type = 'ADJUSTMENT' AND NOT ${SETS_STOCK('sm')}, COALESCE(sm.stock_change, sm.quantity), sm.quantity)`
 
 /** An amount as `round` gives it: halves up, and the nudge lifts what is kept a little below its half. */
 export const ROUNDED = (amount: string, scale: string): string =>
@@ -124,9 +124,7 @@ const YEAR_OF_DAY = `(SELECT id FROM fiscal_years year WHERE year.company_id = s
 export function reckonStockDays(connection: Pick<Connection, 'run' | 'all'>, companyId?: string): void {
   connection.run('DELETE FROM stock_days WHERE company_id = COALESCE(?, company_id)', companyId ?? null)
   connection.run(
-    `INSERT INTO stock_days (company_id, product_id, warehouse_id, fiscal_year_id, day, held, held_in_year,
-       worth_in_year, uncosted_in_year, is_counted, is_latest, last_move_id)
-     WITH move AS MATERIALIZED (
+    `CREATE TEMP TABLE reckoned AS WITH move AS MATERIALIZED (
        SELECT sm.*, ${MOVE_DATE('sm')} AS day, COALESCE(NULLIF(sm.fiscal_year_id, ''), ${YEAR_OF_DAY}) AS year,
          ${MOVED} AS change, ${SETS_STOCK('sm')} AS sets_stock,
          ROW_NUMBER() OVER (ORDER BY ${MOVE_POSITION('sm')}) * 2 AS written,
@@ -142,13 +140,10 @@ export function reckonStockDays(connection: Pick<Connection, 'run' | 'all'>, com
        FROM move
        WHERE type = 'TRANSFER' AND destination_warehouse_id <> ''),
      counted AS (
-       SELECT *, SUM(sets_stock) OVER over_years AS counts, SUM(sets_stock) OVER in_year AS counts_in_year
-       FROM effect
-       WINDOW over_years AS (PARTITION BY product_id, place ORDER BY day, written),
-         in_year AS (PARTITION BY product_id, place, year ORDER BY day, written)),
+       SELECT *, SUM(sets_stock) OVER (PARTITION BY product_id, place, year ORDER BY day, written) AS counts_in_year
+       FROM effect),
      running AS (
        SELECT *,
-         SUM(change) OVER (PARTITION BY product_id, place, counts ORDER BY day, written) AS held,
          SUM(change) OVER (PARTITION BY product_id, place, year, counts_in_year ORDER BY day, written) AS held_in_year,
          MAX(sets_stock) OVER (PARTITION BY product_id, place, year, day) AS is_counted,
          LEAD(day) OVER (PARTITION BY product_id, place, year ORDER BY day, written) AS next_day
@@ -157,14 +152,24 @@ export function reckonStockDays(connection: Pick<Connection, 'run' | 'all'>, com
        SELECT *, held_in_year - LAG(held_in_year, 1, 0)
          OVER (PARTITION BY product_id, place, year ORDER BY day, written) AS changed FROM running),
      valued AS (
-       SELECT *,
+       SELECT *, SUM(changed) OVER (PARTITION BY product_id, place ORDER BY day, written) AS held,
          SUM(SIGN(changed) * ${ROUNDED('ABS(changed) * cost', 'scale')}) OVER in_year AS worth_in_year,
          SUM(IIF(cost = 0, changed, 0)) OVER in_year AS uncosted_in_year
        FROM changed WINDOW in_year AS (PARTITION BY product_id, place, year ORDER BY day, written))
-     SELECT company_id, product_id, place, year, day, held, held_in_year, worth_in_year, uncosted_in_year, is_counted,
-       next_day IS NULL, id
-     FROM valued WHERE next_day IS NOT day ORDER BY day, written`,
+     SELECT * FROM valued ORDER BY day, written`,
     JSON.stringify(scalesOf(connection)),
     companyId ?? null,
   )
+  connection.run(
+    `INSERT INTO stock_days (company_id, product_id, warehouse_id, fiscal_year_id, day, held, held_in_year,
+       worth_in_year, uncosted_in_year, is_counted, is_latest, last_move_id)
+     SELECT company_id, product_id, place, year, day, held, held_in_year, worth_in_year, uncosted_in_year, is_counted,
+       next_day IS NULL, id
+     FROM reckoned WHERE next_day IS NOT day ORDER BY rowid`,
+  )
+  connection.run(
+    `UPDATE stock_moves SET stock_change = ROUND(changed, 4), found = IFNULL(found, ROUND(changed, 4))
+     FROM reckoned WHERE reckoned.id = stock_moves.id AND sets_stock`,
+  )
+  connection.run('DROP TABLE reckoned')
 }

@@ -5,8 +5,9 @@ import { ensureChart } from '../ledger/chart/template.ts'
 import { generateCountedEntryNumber } from '../ledger/journal/numbers.ts'
 import { insertEntry } from '../ledger/journal/writer.ts'
 import { lineOf } from './costChange.ts'
-import type { StockChange, WrittenCount } from './days.ts'
+import type { Count, StockChange } from './days.ts'
 import { FOUND, getPostingAcc, LOST, resolveWarehouseAccount } from './documents/accounts.ts'
+import { expectDifference } from './settlement.ts'
 import type { NewStockMove } from './writer.ts'
 
 /**
@@ -14,12 +15,16 @@ import type { NewStockMove } from './writer.ts'
  * follows on the day of the count, as it does with any other difference: what the count has lost is taken back before
  * anything is gained, and the other way round.
  */
-export function bookCountedGoods(move: NewStockMove, { place, change, countedOn, count }: StockChange): void {
+export function bookCountedGoods(
+  move: NewStockMove,
+  { place, change, count }: StockChange & { count: Count },
+): void {
   const { companyId, productId, createdBy, unitCost } = move
   const decimals = bookDecimals(companyId)
-  const { found, lost } = count
-    ? worthOfDifference(count, change, unitCost)
-    : { found: 0, lost: change * unitCost }
+  const { found, lost, explained } = worthOfDifference(count, change, unitCost)
+  const inStock = resolveWarehouseAccount(companyId, place)?.id
+  if (explained && inStock)
+    expectDifference({ companyId, day: move.date }, { worth: round(explained, decimals), inStock })
   const worth = round(found - lost, decimals)
   if (!worth) return
   ensureChart(companyId)
@@ -36,10 +41,10 @@ export function bookCountedGoods(move: NewStockMove, { place, change, countedOn,
     {
       company_id: companyId,
       entry_number: generateCountedEntryNumber(companyId, 'JE-WD-'),
-      date: countedOn as string,
+      date: count.move_date,
       description: memo,
       reference_type: 'WAREHOUSE_DOCUMENT',
-      reference_id: count?.reference_type === 'WAREHOUSE_DOCUMENT' ? count.reference_id : null,
+      reference_id: count.reference_type === 'WAREHOUSE_DOCUMENT' ? count.reference_id : null,
       created_by: createdBy ?? null,
       posted_by: createdBy ?? null,
     },
@@ -52,30 +57,24 @@ export function bookCountedGoods(move: NewStockMove, { place, change, countedOn,
 }
 
 /**
- * How much more a count has found and lost for a move before it. As far as it had booked that itself, it counts at the cost
- * of then, and all else at that of the goods that have moved.
+ * How much more a count has found and lost for a move before it. What it had found or lost itself counts at the cost of then,
+ * and all else at that of the goods that have moved. Of a count by hand, the ledger does not know that first part.
  */
-function worthOfDifference(count: WrittenCount, change: number, unitCost: number) {
-  const isBooked = isInLedger(count)
-  const { difference, stock_change, unit_cost } = count
-  const written = stock_change ?? difference
-  const after = isBooked ? difference : round(difference - written, 4)
-  const before = round(after + change, 4)
+function worthOfDifference(count: Count, change: number, unitCost: number) {
+  const { stock_change: before, found, unit_cost } = count
+  const isByHand = count.reference_type === 'MANUAL'
   const worth = (sign: 1 | -1) => {
-    const [from, to, own] = [before, after, isBooked ? written : 0].map((one) => Math.max(0, sign * one)) as [
+    const [from, to, own] = [before, before - change, found].map((one) => Math.max(0, sign * one)) as [
       number,
       number,
       number,
     ]
-    const booked = Math.min(to, own) - Math.min(from, own)
-    return booked * (unit_cost ?? unitCost) + (to - from - booked) * unitCost
+    const known = Math.min(to, own) - Math.min(from, own)
+    const beyond = (to - from - known) * unitCost
+    return isByHand
+      ? { booked: beyond, known: known * unitCost }
+      : { booked: beyond + known * (unit_cost ?? unitCost), known: 0 }
   }
-  return { found: worth(1), lost: worth(-1) }
+  const [gained, missed] = [worth(1), worth(-1)]
+  return { found: gained.booked, lost: missed.booked, explained: gained.known - missed.known }
 }
-
-/** Nothing of what was found by hand stands in the ledger, nor of what a document has found that is taken back. */
-const isInLedger = ({ reference_id }: WrittenCount): boolean =>
-  db.get(
-    "SELECT 1 FROM warehouse_documents WHERE id = ? AND COALESCE(reversal_document_id, '') = ''",
-    reference_id,
-  ) !== undefined

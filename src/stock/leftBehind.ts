@@ -35,6 +35,16 @@ const BROUGHT = `SELECT sm.product_id, sm.warehouse_id, SUM(sm.quantity) AS quan
     AND NOT EXISTS (SELECT 1 FROM warehouse_documents undone WHERE undone.reversal_document_id = document.id)
   GROUP BY sm.product_id, sm.warehouse_id`
 
+/** The same of few products, found by their own moves of the year. */
+const BROUGHT_OF = (
+  products: string,
+): string => `SELECT sm.product_id, sm.warehouse_id, SUM(sm.quantity) AS quantity
+  FROM stock_moves sm CROSS JOIN warehouse_documents document ON document.id = sm.reference_id
+  WHERE sm.company_id = ? AND sm.fiscal_year_id = ? AND ${products} AND sm.reference_type = 'WAREHOUSE_DOCUMENT'
+    AND document.doc_type = 'RECEIPT' AND document.status = 'POSTED' AND document.reversal_document_id IS NULL
+    AND NOT EXISTS (SELECT 1 FROM warehouse_documents undone WHERE undone.reversal_document_id = document.id)
+  GROUP BY sm.product_id, sm.warehouse_id`
+
 /** A count has said what there is from its day on in the new year, whatever was left in the old one. */
 const COUNTED = `SELECT 1 FROM stock_moves sm LEFT JOIN warehouse_documents document ON document.id = sm.reference_id
   WHERE sm.product_id = old.product_id AND sm.type = 'ADJUSTMENT' AND sm.warehouse_id IS old.warehouse_id
@@ -57,25 +67,34 @@ export function goodsLeftBehind(
     productIds && inList('old.product_id', productIds),
     equal('old.warehouse_id', warehouseId),
   )
+  const few = productIds && productIds.length < 500 ? inList('sm.product_id', productIds) : undefined
   return db
     .all<LeftGoods>(
-      `WITH brought AS MATERIALIZED (${BROUGHT})
-       SELECT old.product_id, old.warehouse_id, old.held_in_year - COALESCE(brought.quantity, 0) AS quantity,
-         ${COST_IN_YEAR('product')} AS cost
-       FROM stock_days old JOIN products product ON product.id = old.product_id
-       LEFT JOIN brought ON brought.product_id = old.product_id AND brought.warehouse_id IS old.warehouse_id
-       WHERE old.company_id = ? AND old.fiscal_year_id = ? AND old.is_latest AND old.held_in_year > 0 AND ${sql}
-         AND NOT EXISTS (${COUNTED})`,
-      ...[companyId, year.start_date, year.end_date, before.id, companyId, before.id, ...params],
-      ...[year.id, date ?? year.end_date],
+      `WITH brought AS MATERIALIZED (${few ? BROUGHT_OF(few.sql) : BROUGHT})
+       , old AS MATERIALIZED (
+         SELECT old.product_id, old.warehouse_id, old.held_in_year - COALESCE(brought.quantity, 0) AS quantity
+         FROM stock_days old
+         LEFT JOIN brought ON brought.product_id = old.product_id AND brought.warehouse_id IS old.warehouse_id
+         WHERE old.company_id = ? AND old.fiscal_year_id = ? AND old.is_latest AND old.held_in_year > 0 AND ${sql}
+           AND old.held_in_year > COALESCE(brought.quantity, 0))
+       SELECT old.product_id, old.warehouse_id, old.quantity, ${COST_IN_YEAR('product')} AS cost
+       FROM old JOIN products product ON product.id = old.product_id
+       WHERE NOT EXISTS (${COUNTED})`,
+      ...(few ? [companyId, year.id, ...few.params] : [companyId, year.start_date, year.end_date]),
+      ...[companyId, before.id, ...params],
+      ...[before.id, year.id, date ?? year.end_date],
     )
     .map((goods) => ({ ...goods, quantity: round(goods.quantity, 4) }))
     .filter(({ quantity }) => quantity > 0)
 }
 
 /** How much of each product is still to be brought into the year that the company looks at: that is no reason to buy it anew. */
-export function leftOfProducts(companyId: string): ReadonlyMap<string, number> {
-  const left = goodsLeftBehind(companyId, getEffectiveFiscalYear(companyId)?.id)
+export function leftOfProducts(
+  companyId: string,
+  productIds?: readonly string[],
+): ReadonlyMap<string, number> {
+  if (productIds?.length === 0) return new Map()
+  const left = goodsLeftBehind(companyId, getEffectiveFiscalYear(companyId)?.id, { productIds })
   const byProduct = Map.groupBy(left, ({ product_id }) => product_id)
   return new Map([...byProduct].map(([id, places]) => [id, sum(places, 'quantity', 4)]))
 }

@@ -24,6 +24,8 @@ export interface StockMove {
   destination_warehouse_id: string | null
   type: string
   quantity: number
+  /** What it has changed in its warehouse, by all that is written now. */
+  stock_change?: number | null
   /** Whether it says what its warehouse holds, not what has come or gone: `SETS_STOCK`. */
   sets_stock: number
 }
@@ -42,7 +44,10 @@ export function stockEffect(move: StockMove, running: number, warehouseId = move
   const { type, quantity, destination_warehouse_id: destination } = move
   const arriving = type === 'TRANSFER' && destination && destination === warehouseId ? quantity : 0
   if (move.warehouse_id !== warehouseId) return arriving
-  return move.sets_stock ? quantity - running : arriving + (DIRECTIONS[type] ?? 0) * quantity
+  if (move.sets_stock) return quantity - running
+  return type === 'ADJUSTMENT'
+    ? (move.stock_change ?? quantity)
+    : arriving + (DIRECTIONS[type] ?? 0) * quantity
 }
 
 /** What one move has changed, and what there was of its product after it. */

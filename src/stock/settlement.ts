@@ -10,6 +10,7 @@ import { kindOfMove } from '../ledger/documentKinds.ts'
 import { getActiveFiscalYearRecord, resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { COUNTED_ENTRY } from '../ledger/journal/writer.ts'
 import { bookCostChange, type EntryPlace, openPlaceIn } from './costChange.ts'
+import { WAS_COUNTED } from './days.ts'
 import { resolveWarehouseAccount } from './documents/accounts.ts'
 import { dueOf, isWorthAnEntry, letWait } from './fractions.ts'
 import { isMadeHere } from './products/madeCosts.ts'
@@ -270,7 +271,7 @@ export interface Moved {
 
 const movesOf = ({ cause: { companyId }, yearId }: Act): Moved[] =>
   db.all<Moved>(
-    `SELECT product_id, reference_type, TOTAL(IIF(type = 'TRANSFER' OR is_swallowed, 0, stock_change * unit_cost)) AS worth
+    `SELECT product_id, reference_type, TOTAL(IIF(type = 'TRANSFER' OR ${WAS_COUNTED('stock_moves')}, 0, stock_change * unit_cost)) AS worth
      FROM stock_moves NOT INDEXED WHERE rowid > ? AND company_id = ? AND fiscal_year_id IS ?
      GROUP BY product_id, reference_type`,
     ...[transaction().lastMove, companyId, yearId],

@@ -5,6 +5,7 @@ import { and, inList } from '../db/sql.ts'
 import { onTakeover } from '../ledger/fiscal/stockMoves.ts'
 import { COUNTED_ENTRY } from '../ledger/journal/writer.ts'
 import { carryCost } from './cost.ts'
+import { WAS_COUNTED } from './days.ts'
 import { bookedBy, carryGoods, type Moved } from './settlement.ts'
 
 interface GoingMoves extends Moved {
@@ -23,8 +24,8 @@ interface GoingMoves extends Moved {
 onTakeover(({ id, company_id: companyId, start_date, end_date }) => {
   const going = db.all<GoingMoves>(
     `SELECT fiscal_year_id AS yearId, product_id, reference_type, JSON_GROUP_ARRAY(DISTINCT move_date) AS days,
-       TOTAL(IIF(type = 'TRANSFER' OR is_swallowed, 0, stock_change)) AS quantity,
-       TOTAL(IIF(type = 'TRANSFER' OR is_swallowed, 0, stock_change * unit_cost)) AS worth
+       TOTAL(IIF(type = 'TRANSFER' OR ${WAS_COUNTED('stock_moves')}, 0, stock_change)) AS quantity,
+       TOTAL(IIF(type = 'TRANSFER' OR ${WAS_COUNTED('stock_moves')}, 0, stock_change * unit_cost)) AS worth
      FROM stock_moves WHERE company_id = ? AND move_date BETWEEN ? AND ? AND fiscal_year_id IS NOT ?
        AND EXISTS (SELECT 1 FROM fiscal_years WHERE company_id = stock_moves.company_id AND id <> ?)
      GROUP BY fiscal_year_id, product_id, reference_type`,

@@ -8,7 +8,7 @@ import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { assertInYear } from '../ledger/fiscal/missingYear.ts'
 import { keepCost, refillAtCost } from './cost.ts'
 import { bookCountedGoods } from './countedGoods.ts'
-import { enterIntoDays, isCountedBehind, type StockChange, silenceCount, type WrittenMove } from './days.ts'
+import { countBehind, enterIntoDays, type StockChange, type WrittenMove } from './days.ts'
 import './documentKinds.ts'
 import './takeover.ts'
 import { SETS_STOCK } from './reading.ts'
@@ -82,7 +82,7 @@ export function writeStockMove(move: NewStockMove): WrittenStockMove {
       reference_id: move.referenceId,
       notes: move.notes ?? '',
       lot_id: move.lotId,
-      in_place_of: placeInDay(move),
+      in_place_of: isOrdered(move) ? (move.inPlaceOf ?? null) : null,
       out_since: move.outSince,
       created_by: knownUser(move.createdBy),
       created_at: move.createdAt,
@@ -93,22 +93,13 @@ export function writeStockMove(move: NewStockMove): WrittenStockMove {
     const written = { ...row, sets_stock: setsStock(row.id) }
     const places = type === 'TRANSFER' ? [row.warehouse_id, row.destination_warehouse_id] : [row.warehouse_id]
     const changes = places.map((place) => enterIntoDays(written, place))
-    const swallowed = changes.filter(({ countedOn }) => countedOn)
-    noteChange(row.id, changes[0]?.change ?? 0, swallowed.length > 0)
+    const change = changes[0]?.change ?? 0
+    db.run('UPDATE stock_moves SET stock_change = ?, found = ? WHERE id = ?', change, change, row.id)
     if (isBooked(row.reference_type))
-      for (const change of swallowed) bookCountedGoods({ ...move, createdBy: row.created_by }, change)
+      for (const { place, change, count } of changes)
+        if (count) bookCountedGoods({ ...move, createdBy: row.created_by }, { place, change, count })
     return { id: row.id, moveNumber: row.move_number, newStock: keep(row, changes) }
   })
-}
-
-/**
- * Lets a count say nothing any more, and gives what it has found or lost until now. That is for whoever takes it back to
- * undo, in the same transaction.
- */
-export function takeBackCount(count: WrittenMove): number {
-  const silenced = silenceCount(count)
-  keep(count, [silenced])
-  return silenced.change
 }
 
 /** A barcode that is scanned into the field of a quantity would spoil all that is reckoned from it. */
@@ -118,8 +109,8 @@ export function assertExact(quantity: number, unitCost: number): void {
 }
 
 /** Where a move stands in its day makes a difference only to a count. */
-const placeInDay = ({ productId, warehouseId = null, date, inPlaceOf }: NewStockMove): string | null =>
-  isCountedBehind({ productId, warehouseId }, date, inPlaceOf) ? (inPlaceOf as string) : null
+const isOrdered = ({ companyId, productId, warehouseId = null, date, inPlaceOf }: NewStockMove): boolean =>
+  countBehind(companyId, { productId, warehouseId }, date, inPlaceOf)?.move_date === date
 
 /** What has been entered by hand never stood in the ledger. */
 const isBooked = (referenceType: string): boolean => referenceType !== 'MANUAL'
@@ -130,17 +121,14 @@ const setsStock = (moveId: string): number =>
     moveId,
   )?.sets_stock ?? 0
 
-/** Notes what a move has changed in its warehouse when it was written: later ones may be dated before it. */
-function noteChange(id: string, change: number, isSwallowed: boolean): void {
-  db.run('UPDATE stock_moves SET stock_change = ?, is_swallowed = ? WHERE id = ?', change, isSwallowed, id)
-}
-
 type Moved = Pick<WrittenMove, 'company_id' | 'product_id'>
 
 /** Brings what is kept over the years along, and gives what the company holds of the product. */
 function keep(move: Moved, changes: readonly StockChange[]): number {
-  for (const { place, lasting } of changes) if (place) keepInWarehouse(move, place, lasting)
-  const change = changes.reduce((total, { lasting }) => total + lasting, 0)
+  // What a count has known already has changed nothing of what there is.
+  const lasting = changes.filter(({ count }) => !count)
+  for (const { place, change } of lasting) if (place) keepInWarehouse(move, place, change)
+  const change = lasting.reduce((total, { change }) => total + change, 0)
   const product = db.get<{ stock_quantity: number }>(
     `UPDATE products SET stock_quantity = COALESCE(stock_quantity, 0) + ?, updated_at = datetime('now')
      WHERE id = ? RETURNING stock_quantity`,

@@ -154,7 +154,7 @@ const ACTS: readonly [name: string, act: () => unknown][] = [
 const daysKept = (): Row[] =>
   db.all(
     `SELECT product_id, warehouse_id, fiscal_year_id, day, ROUND(held, 4) AS held, ROUND(held_in_year, 4) AS held_in_year,
-       ROUND(worth_in_year, 2) AS worth_in_year, ROUND(uncosted_in_year, 4) AS uncosted_in_year, is_counted, is_latest, last_move_id FROM stock_days ORDER BY product_id, warehouse_id, day`,
+       ROUND(worth_in_year, 2) AS worth_in_year, ROUND(uncosted_in_year, 4) AS uncosted_in_year, is_latest, last_move_id FROM stock_days ORDER BY product_id, warehouse_id, day`,
   )
 
 /** What the entries of a year, or of both, have left in the inventory accounts. */

@@ -122,7 +122,7 @@ for (const [acts, left, used, lost] of HISTORIES)
 
 it('keeps by day what all moves say together', () => {
   const days = () =>
-    db.all(`SELECT product_id, warehouse_id, day, held, held_in_year, worth_in_year, is_counted FROM stock_days
+    db.all(`SELECT product_id, warehouse_id, day, held, held_in_year, worth_in_year FROM stock_days
       ORDER BY product_id, warehouse_id, day`)
   const kept = days()
   reckonStockDays(db)

@@ -1,6 +1,5 @@
-import { nextFreeCode } from '../db/codes.ts'
-import { db } from '../db/connections.ts'
-import { and, identifier, type SqlClause } from '../db/sql.ts'
+import { countRows, nextFreeCode } from '../db/codes.ts'
+import type { SqlClause } from '../db/sql.ts'
 
 /** Documents that are counted over all years; their number only names the year: SR-2026-0107. */
 export interface CountedDocuments {
@@ -17,15 +16,11 @@ export function nextByCount(
   { table, column, prefix, among }: CountedDocuments,
   date: string,
 ): string {
-  const { sql, params } = and({ sql: 'company_id = ?', params: [companyId] }, among)
-  const counted = db.get<{ documents: number }>(
-    `SELECT COUNT(*) AS documents FROM ${identifier(table)} WHERE ${sql}`,
-    ...params,
-  )
+  const documents = countRows(table, companyId, among)
   return nextFreeCode({
     ...{ table, column, companyId },
     prefix: `${prefix}${date.slice(0, 4)}-`,
     digits: 4,
-    first: (counted?.documents ?? 0) + 1,
+    first: documents + 1,
   })
 }

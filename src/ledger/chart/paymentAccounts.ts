@@ -13,6 +13,11 @@ export interface PaymentAccount extends Account {
 
 /** The group of all cash boxes and bank accounts. */
 export function getRoot121Account(companyId: string): Account | undefined {
+  const coded = db.get<Account>(
+    "SELECT * FROM accounts WHERE company_id = ? AND code = '121' LIMIT 1",
+    companyId,
+  )
+  if (coded) return coded
   return db.get<Account>(
     `SELECT * FROM accounts WHERE company_id = ? AND (code = '121' OR name_ar LIKE '%النقدية وما في حكمها%')
      ORDER BY code = '121' DESC, code LIMIT 1`,
@@ -27,7 +32,7 @@ export function paymentAccounts(companyId: string): Account[] {
     `WITH RECURSIVE money(id) AS (
        SELECT ? UNION SELECT child.id FROM accounts child JOIN money ON child.parent_id = money.id
      )
-     SELECT accounts.* FROM accounts JOIN money USING (id)
+     SELECT accounts.* FROM money CROSS JOIN accounts USING (id)
      WHERE company_id = ? AND id <> ? AND is_posting = 1 AND is_parent = 0 AND is_active = 1 ORDER BY code`,
     root?.id,
     companyId,

@@ -27,7 +27,19 @@ export function takeInRecords(year: YearOfRecords): void {
     id,
     ...dated,
   )
-  if (moves.changes > 0) reckonStockDays(db, company_id)
+  if (moves.changes > 0) {
+    reckonStockDays(db, company_id)
+    const held = 'SELECT ROUND(TOTAL(held_in_year), 4) FROM stock_days day WHERE is_latest'
+    db.run(
+      `UPDATE products SET stock_quantity = (${held} AND day.product_id = products.id) WHERE company_id = ?`,
+      company_id,
+    )
+    db.run(
+      `UPDATE warehouse_stock AS place SET quantity =
+         (${held} AND day.product_id = place.product_id AND day.warehouse_id = place.warehouse_id) WHERE company_id = ?`,
+      company_id,
+    )
+  }
   // Without a stamp they are placed by their day.
   const entries = db.run(
     `UPDATE journal_entries SET fiscal_year_id = NULL, period_id = NULL

@@ -1,5 +1,5 @@
 import { getLocalDateString } from '../../../core/dates.ts'
-import { nextFreeCode } from '../../db/codes.ts'
+import { countRows, nextFreeCode } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
 
 /**
@@ -29,11 +29,7 @@ export function generateNextJournalEntryNumber(
 
 /** The next number of a document that counts all entries of the company, such as JE-WD-00042. */
 export function generateCountedEntryNumber(companyId: string, prefix: string): string {
-  const all = db.get<{ entries: number }>(
-    'SELECT COUNT(*) AS entries FROM journal_entries WHERE company_id = ?',
-    companyId,
-  )
-  return nextNumber(companyId, prefix, 5, all?.entries)
+  return nextNumber(companyId, prefix, 5, countRows('journal_entries', companyId))
 }
 
 /** The number after the highest, and after as many as have been counted. */

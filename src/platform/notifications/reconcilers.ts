@@ -75,7 +75,10 @@ export function reconcileLowStock(companyId: string): void {
     ...held.params,
     companyId,
   )
-  const left = products.length > 0 ? leftOfProducts(companyId) : new Map<string, number>()
+  const left = leftOfProducts(
+    companyId,
+    products.map(({ id }) => id),
+  )
   const scarce = products.filter(({ id, quantity, least }) => quantity + (left.get(id) ?? 0) <= least)
   const notices = scarce.map(({ id, name, sku, quantity, least }): Notice => {
     const limit = least > 0 ? `حد الطلب الأدنى (${plain(least)})` : 'الرصيد الصفري (0)'

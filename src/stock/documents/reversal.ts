@@ -10,11 +10,9 @@ import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { undoingDay } from '../../ledger/fiscal/undoingDay.ts'
 import { type JournalEntry, mirrorEntry } from '../../ledger/journal/writer.ts'
 import { takeOutOfCost } from '../cost.ts'
-import { dayBeforeCount, type WrittenMove } from '../days.ts'
+import { dayBeforeCount } from '../days.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
-import { readMoves } from '../reading.ts'
-import { takeBackCount } from '../writer.ts'
 import { assertLineAvailable } from './availability.ts'
 import { changesBy } from './changes.ts'
 import {
@@ -115,17 +113,8 @@ function enteredWarehouse({ company_id, id }: WarehouseDocument): string | null 
   return move?.warehouse_id ?? null
 }
 
-/** What each line of a document has put right. A count has found what is dated before it as well, by all that is written now. */
-function correctionsBy(document: WarehouseDocument): number[] {
-  if (document.doc_type === 'COUNT') return movesBy(document).map(takeBackCount)
-  return kindOf(document.doc_type).move === 'ADJUSTMENT' ? changesBy(document) : []
-}
-
-const movesBy = ({ company_id, id }: WarehouseDocument): WrittenMove[] =>
-  readMoves<WrittenMove>(company_id, { sql: 'sm.reference_id = ?', params: [id] })
-
 function reversedLines(document: WarehouseDocument): NewItem[] {
-  const changes = correctionsBy(document)
+  const changes = kindOf(document.doc_type).move === 'ADJUSTMENT' ? changesBy(document) : []
   return document.items.map((item, index) => {
     const line = corrected(item, changes[index])
     const { product_id, quantity, unit, conversion_factor, base_quantity, unit_cost } = line

@@ -104,12 +104,12 @@ export function* followedMoves(
     const last = found.at(-1)
     const { sql, params } = and(
       { sql: 'sm.company_id = ?', params: [companyId] },
-      ...conditions,
       last && {
         sql: `${day} >= ? AND (${MOVE_POSITION('sm')}) >
           (SELECT ${MOVE_POSITION('last')} FROM stock_moves last WHERE last.rowid = ?)`,
         params: [last.day, last.row],
       },
+      ...conditions,
     )
     found = db.all<MovePlace>(
       `SELECT ${day} AS day, sm.rowid AS row FROM stock_moves sm

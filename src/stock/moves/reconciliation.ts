@@ -90,7 +90,7 @@ export function reconcile(scope: Scope) {
 /** What moves without a document have added to the shelves, which no entry says, and how many there are. */
 function worthByHand({ companyId, year, warehouse, decimals }: Scope): { worth: number; moves: number } {
   const { sql, params } = and(
-    { sql: "reference_type = 'MANUAL' AND company_id = ? AND NOT is_swallowed", params: [companyId] },
+    { sql: "reference_type = 'MANUAL' AND company_id = ?", params: [companyId] },
     equal('fiscal_year_id', year?.id),
   )
   const into = db.get<{ worth: number; moves: number }>(

@@ -44,8 +44,14 @@ export const isLow = (left: number, least: number): boolean => left <= Math.max(
 
 /** The active products that are low, also with what last year has left of them; the scarcest first. */
 export function getLowStockProducts(companyId: string): LowStockProduct[] {
-  const left = leftOfProducts(companyId)
-  const scarce = measuredProducts(companyId)
+  const low = measuredProducts(companyId).filter(({ current_quantity, min_quantity }) =>
+    isLow(current_quantity, min_quantity),
+  )
+  const left = leftOfProducts(
+    companyId,
+    low.map(({ id }) => id),
+  )
+  const scarce = low
     .filter(({ id, current_quantity, min_quantity }) =>
       isLow(current_quantity + (left.get(id) ?? 0), min_quantity),
     )

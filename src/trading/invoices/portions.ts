@@ -3,7 +3,7 @@ import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { bringInAtCost } from '../../stock/cost.ts'
-import { wasCountedWithout } from '../../stock/days.ts'
+import { WAS_COUNTED } from '../../stock/days.ts'
 import { movedBy } from '../../stock/products/goods.ts'
 import { type GoodsLine, goodsOf, quantityOf } from './goods.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
@@ -91,17 +91,16 @@ export function bringBackAtCost(
 /** What an invoice has out of stock. Earlier corrections have brought back what had left last. */
 export function portionsOut({ id, company_id }: Invoice): Portion[] {
   const out: Portion[] = []
-  const moves = db.all<Portion & { id: string; type: string }>(
-    `SELECT id, type, product_id AS productId, warehouse_id AS warehouseId, quantity, COALESCE(unit_cost, 0) AS unitCost,
-       COALESCE(out_since, id) AS outSince, IIF(is_swallowed, move_date, NULL) AS countedDay
-     FROM stock_moves WHERE company_id = ? AND reference_id = ? ORDER BY rowid`,
+  const moves = db.all<Portion & { type: string }>(
+    `SELECT type, product_id AS productId, warehouse_id AS warehouseId, quantity, COALESCE(unit_cost, 0) AS unitCost,
+       COALESCE(out_since, id) AS outSince, IIF(${WAS_COUNTED('sm')}, move_date, NULL) AS countedDay
+     FROM stock_moves sm WHERE company_id = ? AND reference_id = ? ORDER BY rowid`,
     company_id,
     id,
   )
-  for (const { id, type, ...moved } of moves)
-    if (type !== 'OUT') takeFrom(out, moved, moved.quantity)
-    else if (moved.countedDay && wasCountedWithout(id)) out.push({ ...moved, countedDay: null })
-    else out.push(moved)
+  for (const { type, ...moved } of moves)
+    if (type === 'OUT') out.push(moved)
+    else takeFrom(out, moved, moved.quantity)
   return out.filter(({ quantity }) => quantity > 0)
 }
 
