@@ -82,12 +82,16 @@ function usedCodes({ table, column = 'code', companyId, prefix, blocked = [] }: 
 
 interface Counted {
   rows: number
-  last: number
+  last: number | null
+  id: string | null
 }
 
 const counts = new WeakMap<object, Map<string, Counted>>()
 
-/** How many rows of a company a table has, or those of them that are meant. What was there at the last count is not counted again. */
+/**
+ * How many rows of a company a table has, or those of them that are meant. What was there at the last count is not counted
+ * again, as long as its last row stands.
+ */
 export function countRows(
   table: string,
   companyId: string,
@@ -97,15 +101,20 @@ export function countRows(
   const known = counts.get(file) ?? new Map<string, Counted>()
   counts.set(file, known)
   const key = JSON.stringify([table, companyId, among])
-  const before = known.get(key)
-  const added = db.get<{ rows: number; last: number | null }>(
-    `SELECT COUNT(*) FILTER (WHERE ${among?.sql ?? 'TRUE'}) AS rows, MAX(rowid) AS last FROM ${identifier(table)} NOT INDEXED
-     WHERE rowid > ? AND company_id = ?`,
+  const remembered = known.get(key)
+  const stands = db.get(
+    `SELECT 1 FROM ${identifier(table)} WHERE rowid = ? AND id = ?`,
+    ...[remembered?.last, remembered?.id],
+  )
+  const before = stands ? remembered : undefined
+  const added = db.get<Counted>(
+    `SELECT COUNT(*) FILTER (WHERE ${among?.sql ?? 'TRUE'}) AS rows, MAX(rowid) AS last, id
+     FROM ${identifier(table)} NOT INDEXED WHERE rowid > ? AND company_id = ?`,
     ...((among?.params ?? []) as string[]),
     before?.last ?? 0,
     companyId,
-  )
-  const now = { rows: (before?.rows ?? 0) + (added?.rows ?? 0), last: added?.last ?? before?.last ?? 0 }
+  ) as Counted
+  const now = { ...(added.last ? added : (before ?? added)), rows: (before?.rows ?? 0) + added.rows }
   known.set(key, now)
   db.afterRollback(() => known.delete(key))
   return now.rows
