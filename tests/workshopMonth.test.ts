@@ -106,6 +106,10 @@ const accounts = () =>
   read(`SELECT TOTAL(balance) AS value FROM accounts
     WHERE company_id = ? AND id IN (SELECT account_id FROM warehouses)`)
 
+const BOOKED_AS_LOST = `SELECT TOTAL(debit) AS value FROM journal_lines
+  JOIN journal_entries entry ON entry.id = entry_id JOIN production_orders own ON own.id = reference_id
+  WHERE own.company_id = ? AND own.status = 'COMPLETED' AND description LIKE 'إثبات انحرافات وخسائر%'`
+
 type Row = Record<string, unknown>
 type Findings = { summary: Row; rows: Row[] }
 const findingsOf = async (key: string) =>
@@ -126,11 +130,17 @@ async function assertReportsAgree(after: string): Promise<void> {
     return { netVariance, totalActualCost, totalPlannedCost, ofOrders }
   })
   for (const other of others) assert.deepEqual(other, first, after)
+  // What was never made is lost, and no scrap of any material.
+  const lost = sum(
+    scrap.rows.filter(({ id }) => String(id).endsWith('_order_loss')) as { actualScrapCost: number }[],
+    'actualScrapCost',
+  )
   // Each material is rounded by itself.
   for (const [one, other] of [
-    [register.summary.totalScrapVariance, scrap.summary.netScrapCostVariance],
+    [register.summary.totalScrapVariance, Number(scrap.summary.netScrapCostVariance) - lost],
     [register.summary.totalScrapVariance, materials.summary.netScrapCostVariance],
     [costs.summary.materialVariance, materials.summary.netVarianceCost],
+    [lost, read(BOOKED_AS_LOST)],
   ])
     assert.ok(Math.abs(Number(one) - Number(other)) < 0.5, `${one} and ${other} after ${after}`)
 }

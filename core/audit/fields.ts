@@ -393,6 +393,7 @@ export const FIELD_MAP: Dictionary = dictionary({
   overhead_cost: 'التكاليف غير المباشرة',
   other_direct_cost: 'التكاليف المباشرة الأخرى',
   scrap_cost: 'تكلفة الهالك',
+  used_cost: 'تكلفة ما دخل في المنتج التام',
   wip_cost: 'تكلفة الإنتاج تحت التشغيل',
   variance_cost: 'فروق التكلفة',
   rev_cost: 'التكلفة المعكوسة',

@@ -157,6 +157,8 @@ export interface ProductionMaterialLine {
   /** What one of it has cost on average, as far as any was issued. */
   unit_cost: number
   total_cost: number
+  /** What of the total has gone into finished goods. */
+  used_cost: number
   lot_id: string | null
   status: MaterialLineStatus
   notes: string | null

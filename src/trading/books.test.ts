@@ -6,7 +6,7 @@ import { assertBooksAgree } from '../../tests/books.ts'
 import { TODAY } from '../../tests/company.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { pick, random } from '../../tests/random.ts'
-import { getCompanyLocalizationConfig } from '../company/localization.ts'
+import { bookDecimals, getCompanyLocalizationConfig } from '../company/localization.ts'
 import { settings } from '../company/settings.ts'
 import { fiscalFigures } from '../dashboard/figures.ts'
 import { getMonthlyBusinessAnalytics } from '../dashboard/monthlyAnalytics.ts'
@@ -289,7 +289,10 @@ async function assertReportsAgree(): Promise<void> {
   assert.equal((await getWarehouseMovementReport(COMPANY, {})).reconciliation.is_reconciled, true)
 }
 
-/** Sales of products and of all else are what the ledger has of them, without the tax and what came back. */
+/**
+ * Sales of products and of all else are what the ledger has of them, without the tax and what came back; and so is what they
+ * have cost.
+ */
 async function assertEarningsAgree(): Promise<void> {
   const net = 'TOTAL(line.total_amount - line.tax_amount)'
   const { others = 0, booked = 0 } =
@@ -301,8 +304,19 @@ async function assertEarningsAgree(): Promise<void> {
          (SELECT TOTAL(credit - debit) FROM journal_lines JOIN accounts ON accounts.id = account_id
            WHERE code LIKE '411%') AS booked`,
     ) ?? {}
-  const products = sum(await calculateProductProfitability(COMPANY), 'netRevenue', 4)
+  const earned = await calculateProductProfitability(COMPANY)
+  const products = sum(earned, 'netRevenue', 4)
   assert.ok(Math.abs(products + others - booked) < 0.001, `${products} + ${others} is not ${booked}`)
+  const { cost = 0, entries = 0 } =
+    db.get<{ cost: number; entries: number }>(
+      `SELECT TOTAL(debit - credit) AS cost, COUNT(*) AS entries FROM journal_lines JOIN accounts ON accounts.id = account_id
+       JOIN journal_entries entry ON entry.id = entry_id
+       WHERE code = '311006' AND reference_type IN ('SALES', 'SALES_RETURN') AND status = 'POSTED'`,
+    ) ?? {}
+  const gone = sum(earned, 'costOfGoodsSold', 4)
+  // A correction rounds the parts of what had left as a whole.
+  const cent = 10 ** -bookDecimals(COMPANY)
+  assert.ok(Math.abs(gone - cost) < cent * (entries + 1), `${gone} is not ${cost}`)
 }
 
 /** Does many of these acts, and looks at the books after each. */

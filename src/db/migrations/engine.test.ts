@@ -90,7 +90,7 @@ describe('migrations', () => {
 
   it('begin with a safety copy unless it is declined, and do without one that fails', (test) => {
     const warn = test.mock.method(console, 'warn', () => {})
-    register(101)
+    register(901)
     const { backupCreated } = runMigrations(db.getDatabase())
     assert.ok(backupCreated)
     const unpacked = join(appPaths().home, 'unpacked.db')
@@ -100,7 +100,7 @@ describe('migrations', () => {
     assert.equal(copy.all('SELECT * FROM companies').length, 2)
     copy.close()
 
-    register(102)
+    register(902)
     useForSafetyCopies(() => {
       throw new Error('disk full')
     })

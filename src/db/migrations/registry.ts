@@ -72,6 +72,7 @@ import { v91 } from './091_places_in_the_day.ts'
 import { v92 } from './092_chosen_lines_of_statements.ts'
 import { v96 } from './096_amounts_fixed_by_overrides.ts'
 import { v97 } from './097_shelves_by_index.ts'
+import { v104 } from './104_materials_in_goods.ts'
 
 export interface Migration {
   version: number
@@ -158,4 +159,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v92,
   v96,
   v97,
+  v104,
 ]

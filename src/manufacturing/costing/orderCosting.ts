@@ -1,3 +1,4 @@
+import { sum } from '../../../core/aggregates.ts'
 import {
   numberOrZero,
   PERCENT_DECIMALS,
@@ -172,6 +173,7 @@ export function costFigures(input: OrderCostingInput, materials = materialsOf(in
     costPerGoodUnit: round(actualUnitCost, 4),
     costPerUnit: round(actualUnitCost, 4),
     wipValue: money(order.wip_cost),
+    lostCost: money(lostCostOf(input, actualTotal + materials.recoverableScrap, allocated.get('SCRAP'))),
 
     materialVariance: money(variance.material),
     packagingVariance: money(variance.packaging),
@@ -226,10 +228,22 @@ export function costFigures(input: OrderCostingInput, materials = materialsOf(in
   }
 }
 
-/** What one piece entered stock at. Orders of older versions have produced something without any receipt. */
+/**
+ * What one good piece has cost: all that the order has, once it is finished; till then what it entered stock at. Orders of
+ * older versions have produced something without any receipt.
+ */
 function unitCostOf({ order, received }: OrderCostingInput, actualTotal: number): number {
-  if (received.quantity > 0) return received.cost / received.quantity
+  if (order.status !== 'COMPLETED' && received.quantity > 0) return received.cost / received.quantity
   return order.produced_quantity > 0 ? actualTotal / order.produced_quantity : 0
+}
+
+/** What a finished order has lost: neither goods have taken it along, nor is it noted as scrap. */
+function lostCostOf({ order, received, scrapLogs }: OrderCostingInput, spent: number, scrap = 0): number {
+  if (order.status !== 'COMPLETED' || received.quantity === 0) return 0
+  return Math.max(
+    0,
+    spent - received.cost - order.wip_cost - sum(scrapLogs, 'scrap_cost', 4) - Math.max(0, scrap),
+  )
 }
 
 interface Costs {

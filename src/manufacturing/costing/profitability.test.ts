@@ -161,6 +161,26 @@ describe('what products have earned', () => {
     }
   })
 
+  it('bears what its goods had cost when they left, whatever they cost later, and gets that back with them', async () => {
+    insertRow('products', { id: 'oil', company_id, name: 'oil', cost_price: 0 })
+    const date = { invoice_date: '2026-01-10', warehouse_id: 'wh_1', auto_post: true }
+    const buy = (unit_cost: number, invoice_date: string) =>
+      createInvoice(ctxOf(), SIDES.purchases, {
+        ...{ ...date, invoice_date, items: [{ product_id: 'oil', quantity: 10, unit_cost, tax_rate: 0 }] },
+      })
+    buy(100, '2026-01-05')
+    const { id, lines } = createInvoice(ctxOf(), SIDES.sales, {
+      ...{ ...date, items: [{ product_id: 'oil', quantity: 10, unit_price: 150, tax_rate: 0 }] },
+    })
+    createReturn(ctxOf(), SIDES.sales, {
+      ...{ original_invoice_id: id, return_date: '2026-01-12', post_now: true },
+      lines: [{ original_line_id: lines[0]?.id, quantity: 4 }],
+    })
+    buy(200, '2026-02-05')
+    for (const days of [{}, { fromDate: '2026-01-01', toDate: '2026-01-31' }])
+      assert.equal((await earned(days)).get('oil')?.grossProfit, 300)
+  })
+
   it('is that of a year, of days, or of all time', async () => {
     sell([{ product_id: 'tea', quantity: 1 }], { invoice_date: '2025-05-01' })
     sell([{ product_id: 'tea', quantity: 2 }])

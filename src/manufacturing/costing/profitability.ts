@@ -2,12 +2,13 @@ import { sum } from '../../../core/aggregates.ts'
 import { allocate } from '../../../core/allocation.ts'
 import { pricesContainTax } from '../../../core/invoice.ts'
 import { BOOKED_INVOICE } from '../../../core/invoiceStates.ts'
-import { numberOrZero, positiveOrZero, ratio, round } from '../../../core/numbers.ts'
+import { numberOrZero, positiveOrZero, ratio, round, safeDivide } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { bookDecimals, companyDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { LongList } from '../../db/longList.ts'
 import { and, equal, inList } from '../../db/sql.ts'
+import { ROUNDED } from '../../db/stockDays.ts'
 import { allOf, oneByOne } from '../../http/turns.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import type { Product } from '../../stock/products/products.ts'
@@ -73,6 +74,8 @@ interface Earned {
   gross: number
   discount: number
   net: number
+  /** What its goods had cost when they left; of a return what came back into stock. */
+  cost: number
 }
 
 export type ProductProfitabilityRow = ReturnType<typeof profitabilityRow>
@@ -99,14 +102,13 @@ export async function calculateProductProfitability(
 
   const sales = await allOf(earnings(companyId, 'sales', filters, known))
   const returns = await allOf(earnings(companyId, 'returns', filters, known))
-  const restocked = restockedUnits(companyId, returns)
   const byProduct = (earned: readonly Earned[]) =>
     Map.groupBy(earned.filter(isAsked), ({ product }) => product.id)
   const [sold, returned] = [byProduct(sales), byProduct(returns)]
   const decimals = bookDecimals(companyId)
   const rows = await oneByOne(products, (product) => {
     const [ofSales, ofReturns] = [sold.get(product.id) ?? [], returned.get(product.id) ?? []]
-    return profitabilityRow(product, ofSales, ofReturns, restocked, decimals)
+    return profitabilityRow(product, ofSales, ofReturns, decimals)
   })
   return rows.sort((a, b) => b.netRevenue - a.netRevenue || a.productName.localeCompare(b.productName, 'ar'))
 }
@@ -140,7 +142,8 @@ function earnings(
         ...params,
       )
       // As their documents were rounded, and not as finely as the ledger.
-      return earnedBy(sold, products, companyDecimals(companyId))
+      const earned = earnedBy(sold, products, companyDecimals(companyId))
+      return withCosts(companyId, earned, kind === 'sales')
     },
   })
 }
@@ -150,7 +153,7 @@ function earnedBy(
   lines: readonly SoldLine[],
   products: ReadonlyMap<string, Product>,
   decimals: number,
-): Earned[] {
+): Omit<Earned, 'cost'>[] {
   const documents = Map.groupBy(lines, ({ document_id }) => document_id)
   return [...documents.values()].flatMap((document) =>
     spreadDiscount(document, decimals).flatMap(({ line, gross, discount }) => {
@@ -203,46 +206,46 @@ export function resolveLineNormalizedQuantity(
   return { normalizedQty, conversionFactor, isPack: conversionFactor > 1 }
 }
 
-/** How much of each returned line was put back into stock: as long as there is something left of what came in. */
-function restockedUnits(companyId: string, returns: readonly Earned[]): Map<SoldLine, number> {
-  if (returns.length === 0) return new Map()
-  const { sql, params } = inList('reference_id', [...new Set(returns.map(({ line }) => line.document_id))])
-  const moved = db.all<{ reference_id: string; product_id: string; quantity: number }>(
-    `SELECT reference_id, product_id, SUM(quantity) AS quantity FROM stock_moves
-     WHERE company_id = ? AND ${sql} AND reference_type = 'SALES_RETURN' AND type = 'IN'
-     GROUP BY reference_id, product_id`,
-    companyId,
+/**
+ * Adds what the shelves say that the goods have cost, corrections of their documents included. What was sold without leaving
+ * any costs as much as its product does; what came back but not into stock keeps its cost.
+ */
+function withCosts(companyId: string, earned: readonly Omit<Earned, 'cost'>[], isSale: boolean): Earned[] {
+  const { sql, params } = inList('reference_id', [...new Set(earned.map(({ line }) => line.document_id))])
+  const scale = 10 ** bookDecimals(companyId)
+  const moves = db.all<{ document: string; product: string; quantity: number; cost: number }>(
+    `SELECT reference_id AS document, product_id AS product, SUM(IIF(type = 'IN', -quantity, quantity)) AS quantity,
+       SUM(IIF(type = 'IN', -1, 1) * ${ROUNDED('quantity * unit_cost', '?')}) AS cost
+     FROM stock_moves WHERE company_id = ? AND ${sql} GROUP BY reference_id, product_id`,
+    ...[scale, scale, companyId],
     ...params,
   )
-  const left = new Map(
-    moved.map(({ reference_id, product_id, quantity }) => [`${reference_id} ${product_id}`, quantity]),
+  const moved = new Map(
+    moves.map(({ document, product, quantity, cost }) => [
+      `${document} ${product}`,
+      { left: Math.abs(quantity), unitCost: safeDivide(cost, quantity) },
+    ]),
   )
-  return new Map(
-    returns.map(({ line, units }) => {
-      const goods = `${line.document_id} ${line.product_id}`
-      const available = left.get(goods) ?? 0
-      const restocked = Math.min(units, available)
-      left.set(goods, available - restocked)
-      return [line, restocked]
-    }),
-  )
+  return earned.map((one) => {
+    const goods = moved.get(`${one.line.document_id} ${one.line.product_id}`) ?? { left: 0, unitCost: 0 }
+    const units = Math.min(one.units, goods.left)
+    goods.left -= units
+    const others = isSale ? (one.units - units) * numberOrZero(one.product.cost_price) : 0
+    return { ...one, cost: units * goods.unitCost + others }
+  })
 }
 
-/** What came back but not into stock keeps its cost. */
 function profitabilityRow(
   product: Product,
   sold: readonly Earned[],
   returned: readonly Earned[],
-  restocked: ReadonlyMap<SoldLine, number>,
   decimals: number,
 ) {
-  const left = (member: 'units' | 'gross' | 'discount' | 'net', exactly: number) =>
+  const left = (member: 'units' | 'gross' | 'discount' | 'net' | 'cost', exactly: number) =>
     round(sum(sold, member, exactly) - sum(returned, member, exactly), exactly)
-  const backInStock = sum(returned, ({ line }) => restocked.get(line), 4)
   const currentUnitCost = numberOrZero(product.cost_price)
   const netRevenue = left('net', decimals)
-  const unitsGone = Math.max(0, round(sum(sold, 'units', 4) - backInStock, 4))
-  const costOfGoodsSold = round(unitsGone * currentUnitCost, decimals)
+  const costOfGoodsSold = left('cost', decimals)
   const grossProfit = round(netRevenue - costOfGoodsSold, decimals)
   return {
     productId: product.id,

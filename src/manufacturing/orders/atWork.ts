@@ -9,7 +9,7 @@ interface Days {
 }
 
 /** When an order is to begin. */
-const startOf = (orders: string): string =>
+export const startOf = (orders: string): string =>
   `COALESCE(NULLIF(${orders}.start_date, ''), NULLIF(${orders}.planned_start_date, ''), SUBSTR(${orders}.created_at, 1, 10))`
 
 /**

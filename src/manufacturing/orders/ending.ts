@@ -11,7 +11,7 @@ import { newRecordId, type ProductionCostAllocation } from '../records.ts'
 import { type Data, named, TOLERANCE } from '../requests.ts'
 import { AUTOMATIC } from './costSync.ts'
 import { storedLine } from './lines.ts'
-import { openQuantity } from './materials.ts'
+import { unspoiled } from './materials.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
 import { addToOrder, type ProductionOrderDetails, requireProductionOrder } from './orders.ts'
 import { issuedAt } from './returns.ts'
@@ -69,9 +69,9 @@ export function cancelProductionOrder(ctx: Ctx, orderId: string, data: Data): Pr
 
 /** Reverses what is left of every issue, as far as its material still lies in production. */
 function returnMaterials(ctx: Ctx, order: ProductionOrderDetails, reason: string, date: string): void {
-  for (const move of issueMoves(order)) {
+  for (const move of issueMoves(order.company_id, [order.id])) {
     const line = storedLine(order.id, move.product_id)
-    const quantity = line ? Math.min(move.quantity - move.reversed, openQuantity(line)) : 0
+    const quantity = line ? Math.min(move.quantity - move.reversed, unspoiled(line)) : 0
     if (!line || quantity <= TOLERANCE) continue
     // What was sent back or spoiled is of no issue alone: the others are worth what is left of them all.
     const isParted = line.returned_quantity + line.scrap_quantity > TOLERANCE

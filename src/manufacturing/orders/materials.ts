@@ -1,3 +1,4 @@
+import { sum } from '../../../core/aggregates.ts'
 import { keepsStock } from '../../../core/itemTypes.ts'
 import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
@@ -6,7 +7,12 @@ import { COST_IN_YEAR } from '../../stock/yearCosts.ts'
 import type { Material } from '../costing/classification.ts'
 import type { CostedOrder, OrderCostingInput } from '../costing/inputs.ts'
 import type { PlannedMaterial } from '../costing/plan.ts'
-import type { MaterialLineStatus, ProductionMaterialLine } from '../records.ts'
+import type {
+  MaterialLineStatus,
+  ProductionMaterialLine,
+  ProductionOrder,
+  ProductionScrapLog,
+} from '../records.ts'
 import { TOLERANCE } from '../requests.ts'
 import { stockOf } from '../stock.ts'
 
@@ -23,9 +29,39 @@ type Quantities = Pick<ProductionMaterialLine, 'issued_quantity' | 'returned_qua
 export const netIssued = ({ issued_quantity, returned_quantity }: Quantities): number =>
   Math.max(0, round(issued_quantity - returned_quantity, 4))
 
-/** What of that still lies in production: scrap does not. */
-export const openQuantity = (line: Quantities & Pick<ProductionMaterialLine, 'scrap_quantity'>): number =>
+/** What of that was not scrapped. */
+export const unspoiled = (line: Quantities & Pick<ProductionMaterialLine, 'scrap_quantity'>): number =>
   Math.max(0, round(netIssued(line) - line.scrap_quantity, 4))
+
+/** An order as far as it says what has become of its materials. */
+type Using = Pick<ProductionOrder, 'target_quantity' | 'produced_quantity'> & {
+  scrapLogs: readonly Pick<ProductionScrapLog, 'product_id' | 'scrap_cost'>[]
+}
+
+/** What of a material still lies in production, and what that has cost: neither scrap nor what is in finished goods. */
+export function leftOf(
+  { target_quantity, produced_quantity, scrapLogs }: Using,
+  line: ProductionMaterialLine,
+): Record<'quantity' | 'cost', number> {
+  if (line.issued_quantity <= 0) return { quantity: 0, cost: 0 }
+  const usedFor = line.planned_quantity || netIssued(line)
+  const used = target_quantity > 0 ? (usedFor * produced_quantity) / target_quantity : 0
+  const scrap = scrapLogs.filter(({ product_id }) => product_id === line.product_id)
+  return {
+    quantity: Math.max(0, round(unspoiled(line) - used, 4)),
+    cost: Math.max(0, line.total_cost - line.used_cost - sum(scrap, 'scrap_cost', 6)),
+  }
+}
+
+/** How many more pieces a material is enough for, of those that are still to come. One that is not planned is for all. */
+export function sufficesFor(
+  { target_quantity, produced_quantity }: Omit<Using, 'scrapLogs'>,
+  line: ProductionMaterialLine,
+): number {
+  const { planned_quantity: planned, planned_base_quantity: withoutScrap } = line
+  const parts = planned > 0 ? [netIssued(line) / planned, unspoiled(line) / (withoutScrap || planned)] : []
+  return Math.min(1, ...parts) * target_quantity - produced_quantity
+}
 
 export function lineStatus(line: Quantities & { planned_quantity: number }): MaterialLineStatus {
   const issued = netIssued(line)
@@ -119,6 +155,7 @@ const unissuedLine = (order: CostedOrder, { material, unit: _, ...need }: Planne
   scrap_quantity: 0,
   unit_cost: 0,
   total_cost: 0,
+  used_cost: 0,
   lot_id: null,
   lot_number: null,
   status: 'PENDING',

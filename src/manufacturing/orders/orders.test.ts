@@ -321,8 +321,8 @@ describe('receiving finished goods', () => {
       ],
     })
     const first = receiveFinishedGoods(ctx, id, { quantity: 30, rejectedQuantity: 3 })
-    assert.equal(first.receipts[0]?.total_cost, 48)
-    assert.equal(booked(id, accountOf(SHOP)), 48)
+    assert.equal(first.receipts[0]?.total_cost, 63)
+    assert.equal(booked(id, accountOf(SHOP)), 63)
     assert.partialDeepStrictEqual(first.inspections[0], {
       inspected_quantity: 33,
       accepted_quantity: 30,
@@ -597,10 +597,13 @@ describe('the end of an order', () => {
     const first = receiveFinishedGoods(ctx, id, { quantity: 1 })
     const last = receiveFinishedGoods(ctx, id, { quantity: 1, markAsCompleted: true, date: '2026-03-09' })
     assert.deepEqual([last.status, last.wip_cost, last.variances.length], ['COMPLETED', 0, 1])
-    // Of 8.40, each loaf has taken 2.10 along, and the two that were never made are lost.
+    // Of 8.40, each loaf has taken 2.10 along, and the two that were never made are lost: two good ones have cost it all.
     assert.deepEqual(
-      [first, last].map(({ costing }) => costing.costPerGoodFinishedUnit),
-      [2.1, 2.1],
+      [first, last].map(({ costing }) => [costing.costPerGoodFinishedUnit, costing.lostCost]),
+      [
+        [2.1, 0],
+        [4.2, 4.2],
+      ],
     )
     assert.deepEqual(
       [WIP, VARIANCE, accountOf(SHOP)].map((code) => booked(id, code)),

@@ -15,6 +15,7 @@ import { amountSent, type Data, named, quantityText, sent, TOLERANCE } from '../
 import { bringIn } from '../stock.ts'
 import { ensureAutomaticCostAllocations } from './costSync.ts'
 import { closeWith } from './ending.ts'
+import { leftOf, sufficesFor } from './materials.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
 import type { ProductionOrderDetails } from './orders.ts'
 import { heldInWip, takeFromWip } from './wip.ts'
@@ -60,7 +61,7 @@ const RECEIPT: Movement<Receipt, Received> = {
     const { quantity, rejected, warehouseId, isFinal } = receipt
     // Labour and overhead have to be in work in progress before the goods take their share of it.
     ensureAutomaticCostAllocations(ctx, order.id, date)
-    const cost = absorbedCost(order, quantity)
+    const cost = absorbCost(order, quantity)
     const unitCost = cost / quantity
     enterStock(ctx, order, receipt, unitCost, date)
     const lotId = registerUnits(ctx, order, receipt)
@@ -106,12 +107,24 @@ function readQuantity(order: ProductionOrderDetails, data: Data): number {
   return quantity
 }
 
-/** What goods take of the cost of their order: as much as they are of what is still to come, and the last of them all. */
-function absorbedCost(order: ProductionOrderDetails, quantity: number): number {
+/**
+ * What goods take of the cost of their order, and the last of them all: of each material as much as they are of what it is
+ * enough for, since the others will need more of it; of wages and all else as much as they are of what is still to come.
+ */
+function absorbCost(order: ProductionOrderDetails, quantity: number): number {
   const held = heldInWip(order.id)
   const remaining = order.target_quantity - order.produced_quantity
-  const share = quantity >= remaining - TOLERANCE ? held : (held * quantity) / remaining
-  return round(share, bookDecimals(order.company_id))
+  if (quantity >= remaining - TOLERANCE) return held
+  let [ofMaterials, others] = [0, held]
+  for (const line of order.materialIssues) {
+    const { cost } = leftOf(order, line)
+    const used = (cost * quantity) / Math.max(quantity, sufficesFor(order, line))
+    if (used > 0) updateRow('production_material_issues', line.id, { used_cost: line.used_cost + used })
+    ofMaterials += used
+    others -= cost
+  }
+  const share = ofMaterials + (others * quantity) / remaining
+  return round(Math.min(held, Math.max(0, share)), bookDecimals(order.company_id))
 }
 
 function enterStock(

@@ -1,4 +1,4 @@
-import { numberOrZero } from '../../../core/numbers.ts'
+import { numberOrZero, round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { requireOwned } from '../../db/owned.ts'
 import { insertRow } from '../../db/rows.ts'
@@ -16,7 +16,7 @@ import { amountSent, type Data, linesOf, named, quantityText, TOLERANCE } from '
 import { bringIn } from '../stock.ts'
 import { changeLine, storedLine } from './lines.ts'
 import { giveBackToLot, lotsOfReturn } from './lots.ts'
-import { openQuantity } from './materials.ts'
+import { leftOf } from './materials.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
 import { addToOrder, type ProductionOrderDetails } from './orders.ts'
 import { takeFromWip } from './wip.ts'
@@ -85,10 +85,16 @@ function readItems(companyId: string, data: Data): Item[] {
 }
 
 /** Gives what the returned goods are worth. */
-function returnItem(ctx: Ctx, order: ProductionOrder, item: Item, warehouseId: string, date: string): number {
+function returnItem(
+  ctx: Ctx,
+  order: ProductionOrderDetails,
+  item: Item,
+  warehouseId: string,
+  date: string,
+): number {
   const { product, quantity } = item
-  const line = returnableLine(order, item)
-  const unitCost = item.unitCost ?? issuedAt(order, product.id)
+  const { line, cost: left } = returnableLine(order, item)
+  const unitCost = item.unitCost ?? Math.min(issuedAt(order, product.id), round(left / quantity, 6))
   const isGoods = movedBy(ctx.companyId, order.id).has(product.id)
   watchGoods(causeOf(ctx, date), product.id)
   for (const { lot_id, quantity: share } of lotsOfReturn(order.id, product.id, quantity)) {
@@ -124,12 +130,16 @@ function returnItem(ctx: Ctx, order: ProductionOrder, item: Item, warehouseId: s
   return cost
 }
 
-function returnableLine({ id }: ProductionOrder, { product, quantity }: Item): ProductionMaterialLine {
-  const line = storedLine(id, product.id)
+/** The line of a material, and what the rest of it has cost. Nothing comes back that is in finished goods. */
+function returnableLine(
+  order: ProductionOrderDetails,
+  { product, quantity }: Item,
+): { line: ProductionMaterialLine; cost: number } {
+  const line = storedLine(order.id, product.id)
   if (!line || line.issued_quantity <= 0)
     throw new Refusal(`لم يتم صرف أي كمية من الصنف (${product.name}) لأمر الإنتاج هذا ليتم إرجاعها.`)
-  const open = openQuantity(line)
-  if (quantity <= open + TOLERANCE) return line
+  const { quantity: open, cost } = leftOf(order, line)
+  if (quantity <= open + TOLERANCE) return { line, cost }
   throw new Refusal(
     `لا يمكن إرجاع كمية (${quantityText(quantity)}) أكبر من صافي الكمية المنصرفة (${quantityText(open)}) للصنف (${product.name}) من أمر الإنتاج.`,
   )

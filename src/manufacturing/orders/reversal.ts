@@ -1,5 +1,7 @@
-import { numberOrZero } from '../../../core/numbers.ts'
+import { numberOrZero, round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
+import { inList } from '../../db/sql.ts'
+import { MOVE_DATE } from '../../db/stockDays.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { ProductionMaterialLine, ProductionOrder } from '../records.ts'
@@ -7,7 +9,7 @@ import { type Data, named, quantityText, TOLERANCE } from '../requests.ts'
 import { bringIn } from '../stock.ts'
 import { changeLine, storedLine } from './lines.ts'
 import { giveBackToLot } from './lots.ts'
-import { openQuantity } from './materials.ts'
+import { leftOf } from './materials.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
 import { addToOrder, type ProductionOrderDetails } from './orders.ts'
 import { takeFromWip } from './wip.ts'
@@ -15,6 +17,9 @@ import { takeFromWip } from './wip.ts'
 /** A stock move that has brought material into an order. */
 export interface IssueMove {
   id: string
+  /** The order. */
+  reference_id: string
+  day: string
   move_number: string
   product_id: string
   warehouse_id: string
@@ -36,22 +41,23 @@ export interface Reversal {
 const REVERSES = 'عكس حركة صرف خامات رقم '
 const OF_ORDER = ' لأمر الإنتاج'
 
-/** The moves that have brought material into an order, the oldest first. */
-export const issueMoves = ({ company_id, id }: Pick<ProductionOrder, 'company_id' | 'id'>): IssueMove[] =>
-  db.all<IssueMove>(
-    `SELECT move.*, (
-       SELECT TOTAL(quantity) FROM stock_moves back
-       WHERE back.company_id = move.company_id AND back.reference_id = move.reference_id
-         AND back.reference_type = 'PRODUCTION_REVERSAL' AND INSTR(back.notes, ? || move.move_number || ?) = 1
-     ) AS reversed
-     FROM stock_moves move
-     WHERE company_id = ? AND reference_id = ? AND reference_type = 'PRODUCTION_ORDER' AND type = 'OUT'
-     ORDER BY created_at, rowid`,
-    REVERSES,
-    OF_ORDER,
-    company_id,
-    id,
+/** The moves that have brought material into orders, the oldest first. */
+export function issueMoves(companyId: string, orderIds: readonly string[]): IssueMove[] {
+  const { sql, params } = inList('reference_id', orderIds)
+  const ofOrders = `company_id = ? AND ${sql} AND reference_type`
+  return db.all<IssueMove>(
+    `WITH back AS MATERIALIZED (
+       SELECT reference_id, notes, quantity FROM stock_moves WHERE ${ofOrders} = 'PRODUCTION_REVERSAL'
+     )
+     SELECT id, reference_id, ${MOVE_DATE('move')} AS day, move_number, product_id, warehouse_id, quantity, unit_cost,
+       lot_id, (
+         SELECT TOTAL(quantity) FROM back
+         WHERE back.reference_id = move.reference_id AND INSTR(back.notes, ? || move.move_number || ?) = 1
+       ) AS reversed
+     FROM stock_moves move WHERE ${ofOrders} = 'PRODUCTION_ORDER' AND type = 'OUT' ORDER BY created_at, rowid`,
+    ...[companyId, ...params, REVERSES, OF_ORDER, companyId, ...params],
   )
+}
 
 export const REVERSAL: Movement<Reversal, object> = {
   operation: 'MATERIAL_REVERSAL',
@@ -67,8 +73,11 @@ export const REVERSAL: Movement<Reversal, object> = {
       )
     }
     const line = storedLine(order.id, move.product_id)
-    if (!line || asked > openQuantity(line) + TOLERANCE)
+    const left = line && leftOf(order, line)
+    if (!left || asked > left.quantity + TOLERANCE)
       throw new Refusal('لا يمكن عكس كمية تتجاوز صافي الكمية المنصرفة حالياً لأمر الإنتاج.')
+    // What finished goods have taken along does not come back with what is left.
+    move.unit_cost = Math.min(move.unit_cost, round(left.cost / asked, 6))
     return { move, line, quantity: asked, reason: named(data, 'reason') || 'عكس حركة صرف غير صحيحة' }
   },
   write(ctx, order, { move, line, quantity, reason }, date) {
@@ -103,7 +112,7 @@ export const reverseMaterialIssue = (ctx: Ctx, orderId: string, data: Data): Pro
 /** The move that is named, or the latest of a product that nobody has reversed yet. */
 function namedMove(order: ProductionOrder, data: Data): IssueMove {
   const [moveId, productId] = [named(data, 'stockMoveId', 'moveId'), named(data, 'productId')]
-  const moves = issueMoves(order)
+  const moves = issueMoves(order.company_id, [order.id])
   const move = moveId
     ? moves.find(({ id }) => id === moveId)
     : moves.findLast(({ product_id, reversed }) => product_id === productId && reversed === 0)

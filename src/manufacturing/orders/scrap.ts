@@ -8,7 +8,7 @@ import { knownUser } from '../../stock/writer.ts'
 import { newRecordId, type ProductionMaterialLine } from '../records.ts'
 import { amountSent, type Data, named, quantityText, sent, TOLERANCE } from '../requests.ts'
 import { storedLine } from './lines.ts'
-import { openQuantity } from './materials.ts'
+import { unspoiled } from './materials.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
 import { addToOrder, type ProductionOrderDetails } from './orders.ts'
 import { takeFromWip } from './wip.ts'
@@ -85,7 +85,7 @@ function scrappedLine(
 ): ProductionMaterialLine {
   const line = storedLine(id, productId)
   if (!line) throw new Refusal('المادة المحددة غير مسجلة في بنود صرف أمر الإنتاج.')
-  const open = openQuantity(line)
+  const open = unspoiled(line)
   if (quantity <= open + TOLERANCE) return line
   throw new Refusal(
     `كمية الهالك (${quantityText(quantity)}) أكبر من صافي الكمية المتاحة بالتشغيل (${quantityText(open)}) للصنف.`,

@@ -142,17 +142,17 @@ describe('what orders have cost', () => {
     assert.deepEqual(new Set(found.rows.map(({ orderId }) => orderId)), new Set([finished, wasteful]))
     assert.partialDeepStrictEqual(rowOf(found, wasteful), {
       plannedUnitCost: 2.1,
-      // The 20 that are done have taken their third of the cost along.
-      actualUnitCost: 3.0165,
-      unitCostDifference: 0.9165,
-      unitGrossMargin: 1.98,
-      unitGrossMarginPercentage: 39.67,
+      // The 20 that are done have taken a third of flour, wages and overhead along, and 20 of the 50 bags.
+      actualUnitCost: 3.1,
+      unitCostDifference: 1,
+      unitGrossMargin: 1.9,
+      unitGrossMarginPercentage: 38,
     })
-    // 100 at 2.10 and 20 at 3.0165.
+    // 100 at 2.10 and 20 at 3.10.
     assert.deepEqual(found.summary, {
       batchesEvaluated: 2,
       totalProducedQuantity: 120,
-      weightedAverageUnitCost: 2.2527,
+      weightedAverageUnitCost: 2.2667,
     })
     assert.equal((await report('unit-cost', { status: 'DRAFT' })).rows.length, 1)
   })

@@ -73,7 +73,7 @@ function judge(costed: CostedOrder) {
   return { variance, efficiencyStatus, evaluationNotes }
 }
 
-/** Below its plan an order has saved something only if all its costs are there and all is made. */
+/** Below its plan an order has saved something only if all its costs are there, and its pieces have cost no more. */
 function verdictOn({ costing, hasBegun }: CostedOrder, variance: number): Verdict {
   const { plannedLaborCost, actualLaborCost, plannedOverheadCost, actualTotalOverheadCost } = costing
   const lacksConversion =
@@ -85,6 +85,8 @@ function verdictOn({ costing, hasBegun }: CostedOrder, variance: number): Verdic
   if (variance > TOLERANCE) return ['UNFAVORABLE', 'تجاوز في التكلفة']
   if (lacksConversion) return ['PENDING', 'أجور أو أعباء غير مسجلة']
   if (isPartial) return ['PENDING', 'إنتاج جزئي قيد التشغيل']
+  if (costing.producedQuantity < costing.targetQuantity && costing.unitCost.difference > TOLERANCE)
+    return ['UNFAVORABLE', 'تجاوز في تكلفة الوحدة']
   return ['FAVORABLE', variance < -TOLERANCE ? 'وفر في التكلفة' : 'مطابق للتكلفة المخططة']
 }
 

@@ -84,6 +84,15 @@ export const PLANNED_COSTS = columnsOf<CostedOrder>()(
   [['plannedCost', 'plannedTotalCost'], 'money', unlessCancelled((costing) => costing.plannedTotalCost)],
 )
 
+interface ScrapCosts {
+  actualScrapCost: number
+  scrapVariance: number
+}
+
+/** The scrap that was planned beside what there is: an order that nobody has begun has spared none. */
+const plannedScrapOf = ({ actualScrapCost, scrapVariance }: ScrapCosts): number =>
+  actualScrapCost - scrapVariance
+
 /** The sums of these. */
 export const PLANNED_TOTALS = [
   ['totalPlannedCost', 'money', 'plannedCost'],
@@ -92,7 +101,7 @@ export const PLANNED_TOTALS = [
   ['totalPlannedLaborCost', 'money', 'plannedLaborCost'],
   ['totalPlannedOverheadCost', 'money', 'plannedOverheadCost'],
   ['totalPlannedOtherDirectCost', 'money', 'plannedOtherDirectCost'],
-  ['totalPlannedScrapCost', 'money', 'plannedScrapCost'],
+  ['totalPlannedScrapCost', 'money', plannedScrapOf],
 ] as const
 
 /** Whether wages, overhead and packaging were planned, and whether they have been counted yet. */

@@ -27,7 +27,7 @@ const COLUMNS = columnsOf<LineFigures>()(
   ['scrapCost', 'money', 'scrapCost'],
   ['actualCost', 'money', 'materialCost'],
   ['totalDischargedCost', 'money', ({ materialCost, scrapCost }) => materialCost + scrapCost],
-  ['consumedDate', null, ({ line }) => line.created_at],
+  ['consumedDate', null, 'day'],
   ['notes', null, ({ line }) => line.notes || ''],
 )
 
@@ -42,7 +42,7 @@ export async function getActualMaterialConsumption(run: ReportRun) {
     atWorkIn(range),
   )
   const lines = await selectMaterialLines(run, conditions)
-  lines.sort((a, b) => byText(b.created_at, a.created_at) || a.row - b.row)
+  lines.sort((a, b) => byText(b.order_number, a.order_number) || a.row - b.row)
   const rows = await findOneByOne(lineFigures(run, lines), (figures) =>
     rowIfFound(buildRow(run, COLUMNS, figures), filters.search, [
       'orderNumber',
@@ -54,6 +54,7 @@ export async function getActualMaterialConsumption(run: ReportRun) {
       'notes',
     ]),
   )
+  rows.sort((a, b) => byText(b.consumedDate, a.consumedDate))
   const sums = totals(
     run,
     rows,

@@ -94,7 +94,12 @@ function named(run: ReportRun, line: StoredLine): ConsumedLine[] {
   return [Object.assign(line, { material, product, item_category: planned?.item_category })]
 }
 
-/** What was planned of each line, what became of it, and what that has cost. */
+const PARTED = [
+  ...(['issued', 'returned', 'discharged', 'planned', 'plannedScrap', 'gross', 'scrap', 'consumed'] as const),
+  ...(['plannedCost', 'plannedScrapCost', 'materialCost', 'scrapCost'] as const),
+] as const
+
+/** What was planned of each line, what became of it, and what that has cost: as far as it was used on the days of the report. */
 export function* lineFigures(run: ReportRun, lines: readonly ConsumedLine[]): Generator<LineFigures> {
   let orderId: string | undefined
   let costed: readonly CostedMaterial[] = []
@@ -103,7 +108,11 @@ export function* lineFigures(run: ReportRun, lines: readonly ConsumedLine[]): Ge
     if (line.production_order_id !== orderId) costed = run.costedMaterials(line.production_order_id)
     orderId = line.production_order_id
     const component = costed.find(({ lineId }) => lineId === line.id)
-    yield figuresOf(line, component)
+    const { share, day } = run.used(line.production_order_id, line.product_id)
+    if (share === 0) continue
+    const figures = figuresOf(line, component)
+    if (share !== 1) for (const figure of PARTED) figures[figure] *= share
+    yield Object.assign(figures, { day })
   }
 }
 
@@ -148,7 +157,7 @@ function figuresOf(line: ConsumedLine, component: CostedMaterial | undefined) {
   }
 }
 
-export type LineFigures = ReturnType<typeof figuresOf>
+export type LineFigures = ReturnType<typeof figuresOf> & { day: string }
 
 /** With these members the rows of both reports on consumption begin. */
 export const LINE_COLUMNS = columnsOf<LineFigures>()(

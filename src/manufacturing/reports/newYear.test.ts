@@ -1,4 +1,4 @@
-/** Orders that are at work over New Year belong to both years, and the others to their own. */
+/** Orders that are at work over New Year belong to both years; what they have used and made, to the day on which it moved. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { addYear } from '../../../tests/fiscal.ts'
@@ -59,26 +59,22 @@ async function ordersOf(key: string, year: string): Promise<string[]> {
   return Object.entries(orders).flatMap(([name, id]) => (found.has(id) ? [name] : []))
 }
 
-it('every report lists the orders that were at work in its year', async () => {
+it('every report lists the orders that were at work in its year, or what they have used or made there', async () => {
   const all = [
     ['early', 'late', 'open'],
     ['late', 'open', 'planned'],
   ]
+  const used = [['early', 'late', 'open'], ['planned']]
   const expected: Record<string, string[][]> = {
     '1': all,
     '3': [['open'], ['open', 'planned']],
-    '5': [
-      ['early', 'late', 'open'],
-      ['late', 'open'],
-    ],
-    '7': all,
-    '8': all,
+    '5': [['early', 'late', 'open'], []],
+    '7': used,
+    '8': used,
     '9': all,
     '10': all,
-    '11': [
-      ['early', 'late', 'open'],
-      ['late', 'open'],
-    ],
+    // Of the open one nothing is made yet.
+    '11': [['early', 'open'], ['late']],
     '12': [['open'], ['open', 'planned']],
   }
   for (const [key, years] of Object.entries(expected))

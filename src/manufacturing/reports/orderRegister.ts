@@ -116,8 +116,9 @@ function summaryOf(run: ReportRun, rows: readonly ProductionOrderRow[]) {
     ['totalPackagingCost', 'money', 'packagingCost'],
     ['totalOtherDirectCost', 'money', 'otherDirectCost'],
     ['totalScrapCost', 'money', 'scrapCost'],
-    ['totalPlannedScrapCost', 'money', 'plannedScrapCost'],
-    ['totalPlannedScrapQty', 4, 'plannedScrapQty'],
+    // As in the other reports on costs: an order that nobody has begun has spared none.
+    ['totalPlannedScrapCost', 'money', ({ scrapCost, scrapVariance }) => scrapCost - scrapVariance],
+    ['totalPlannedScrapQty', 4, ({ actualScrapQty, scrapQtyVariance }) => actualScrapQty - scrapQtyVariance],
     ['totalActualScrapQty', 4, 'actualScrapQty'],
     ['totalScrapVariance', 'money', 'scrapVariance'],
     ['totalScrapQtyVariance', 4, 'scrapQtyVariance'],

@@ -76,6 +76,9 @@ describe('a small bakery', () => {
         totalTargetQty: 120,
         overallProgress: 50,
         totalPlannedCost: 264,
+        totalPlannedScrapCost: 10,
+        totalScrapCost: 6,
+        totalScrapVariance: -4,
         totalActualCost: 210,
         netVariance: -10,
         variancePercentage: -3.79,
@@ -91,8 +94,8 @@ describe('a small bakery', () => {
         overheadCost: 20,
         actualCost: 210,
         varianceCost: -10,
-        unitCost: 2.04,
-        wipCost: 81.6,
+        unitCost: 2.134,
+        wipCost: 75.96,
       },
       rows: 3,
     },
@@ -119,19 +122,20 @@ describe('a small bakery', () => {
       },
       rows: 2,
     },
-    // Of the 204 that were in progress, 60 loaves of 100 take their part.
+    // Of the 204 that were in progress, 60 loaves take their part: of the flour, which is enough for 91, 62.04.
     finished_production_quantities: {
-      summary: { totalAcceptedQuantity: 60, rejectionRate: 3.23, totalValuation: 122.4 },
-      row: { unitCost: 2.04, lotNumber: 'L-7', warehouseId: SHOP },
+      summary: { totalAcceptedQuantity: 60, rejectionRate: 3.23, totalValuation: 128.04 },
+      row: { unitCost: 2.134, lotNumber: 'L-7', warehouseId: SHOP },
       rows: 1,
     },
     scrap_and_loss_report: {
       summary: {
         totalOrdersEvaluated: 2,
-        totalPlannedScrapCost: 12,
+        // Of the draft, nothing could be spared yet.
+        totalPlannedScrapCost: 10,
         totalActualScrapCost: 6,
         netScrapCostVariance: -4,
-        scrapCostVariancePercentage: -33.33,
+        scrapCostVariancePercentage: -40,
         withinAllowanceCount: 2,
         totalLossIncidents: 2,
       },
@@ -184,7 +188,7 @@ describe('a small bakery', () => {
   it('names each single loss', async () => {
     const [scrap, rejected] = (await report('scrap')).incidentRows
     assert.partialDeepStrictEqual(scrap, { lossCategory: 'OPERATIONAL_SCRAP', scrapCost: 6, reason: 'رطوبة' })
-    assert.partialDeepStrictEqual(rejected, { quantity: 2, scrapCost: 4.08, wastePercentage: 2 })
+    assert.partialDeepStrictEqual(rejected, { quantity: 2, scrapCost: 4.27, wastePercentage: 2 })
   })
 
   it('is nobody else’s', async () => {

@@ -13,6 +13,7 @@ import {
   type ProductionOrderFigures,
 } from '../costing/orderCosting.ts'
 import type { PlannedMaterial } from '../costing/plan.ts'
+import { startOf } from '../orders/atWork.ts'
 import { netIssued } from '../orders/materials.ts'
 import type { BomItem, ProductionMaterialLine, ProductionOrder } from '../records.ts'
 import {
@@ -23,6 +24,7 @@ import {
   resolveDateRange,
   resolveYear,
 } from './filters.ts'
+import { issuedFor, type Part, partIn, receivedFrom } from './parts.ts'
 
 export type ReportProduct = Pick<
   Product,
@@ -68,6 +70,8 @@ export class ReportRun {
   #warehouseProducts?: ReadonlySet<string>
   readonly #materialLines = inBulk(materialLinesOf)
   readonly #movedDays = inBulk((orderIds) => movedDaysOf(this.companyId, orderIds))
+  readonly #issued = inBulk((orderIds) => issuedFor(this.companyId, orderIds))
+  readonly #received = inBulk(receivedFrom)
   readonly #costingInputs = inBulk((orderIds) =>
     loadOrderCostingInputs(this.companyId, orderIds, resolveYear(this.companyId, this.filters.fiscalYearId)),
   )
@@ -88,6 +92,8 @@ export class ReportRun {
     const ids = orders.map(({ id }) => id)
     this.#materialLines.expect(ids)
     this.#movedDays.expect(ids)
+    this.#issued.expect(ids)
+    this.#received.expect(ids)
     this.#costingInputs.expect(ids)
   }
 
@@ -135,6 +141,22 @@ export class ReportRun {
       startedOn: (started_at && (first || started_at)) || order.start_date || '-',
       completedOn: (completed_at && (last || completed_at)) || order.end_date || '-',
     }
+  }
+
+  /** What of a material an order has used on the days of the report. */
+  used(orderId: string, productId: string): Part {
+    const issued = (this.#issued.of(orderId) ?? []).filter(({ product_id }) => product_id === productId)
+    return partIn(this.range, issued, this.#begun(orderId))
+  }
+
+  /** What of its goods an order has made on these days. */
+  made(orderId: string): Part {
+    return partIn(this.range, this.#received.of(orderId) ?? [], this.#begun(orderId))
+  }
+
+  #begun(orderId: string): string {
+    const { first, start } = this.#movedDays.of(orderId) ?? {}
+    return first || start || ''
   }
 
   /** The company's products by name, at what they cost in the year of the filters; also those that are not in use. */
@@ -208,17 +230,20 @@ interface MovedDays {
   first: string | null
   /** The day on which its finished goods came in last. */
   last: string | null
+  /** When it is to begin. */
+  start: string
 }
 
 function movedDaysOf(companyId: string, orderIds: readonly string[]): Map<string, MovedDays> {
-  const { sql, params } = inList('move.reference_id', orderIds)
+  const { sql, params } = inList('own.id', orderIds)
   const days = db.all<MovedDays>(
-    `SELECT own.id, MIN(NULLIF(move.move_date, '')) AS first,
+    `SELECT own.id, MIN(NULLIF(move.move_date, '')) AS first, ${startOf('own')} AS start,
        MAX(IIF(move.type = 'IN' AND move.product_id = own.product_id, move.move_date, NULL)) AS last
-     FROM stock_moves move JOIN production_orders own ON own.id = move.reference_id
-     WHERE move.company_id = ? AND ${sql} GROUP BY own.id`,
-    companyId,
+     FROM production_orders own
+     LEFT JOIN stock_moves move ON move.company_id = own.company_id AND move.reference_id = own.id
+     WHERE ${sql} AND +own.company_id = ? GROUP BY own.id`,
     ...params,
+    companyId,
   )
   return new Map(days.map((moved) => [moved.id, moved]))
 }

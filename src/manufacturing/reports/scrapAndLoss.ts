@@ -83,7 +83,9 @@ const COLUMNS = columnsOf<Scrap>()(
 
 type ScrapRow = RowOf<Scrap, typeof COLUMNS>
 
-/** The scrap of orders by material, and beside it every single loss as it was recorded. */
+const PARTED = ['base', 'allowedQuantity', 'allowedCost', 'quantity', 'cost'] as const
+
+/** The scrap of what orders have used on the days of the report, and beside it every single loss as it was recorded. */
 export async function getScrapAndLossReport(run: ReportRun) {
   const { search } = run.filters
   const selected = selectOrders(run, {
@@ -98,8 +100,12 @@ export async function getScrapAndLossReport(run: ReportRun) {
   )
   run.about(orders)
   const rows = await findOneByOne(orders, (order) =>
-    scrapOf(run, order).flatMap((scrap) =>
-      rowIfFound(buildRow(run, COLUMNS, scrap), search, [
+    scrapOf(run, order).flatMap((scrap) => {
+      const { id } = scrap.material
+      const { share } = id ? run.used(order.id, id) : run.made(order.id)
+      if (share === 0) return []
+      if (share !== 1) for (const figure of PARTED) scrap[figure] *= share
+      return rowIfFound(buildRow(run, COLUMNS, scrap), search, [
         'orderNumber',
         'finishedProductName',
         'finishedProductSku',
@@ -107,8 +113,8 @@ export async function getScrapAndLossReport(run: ReportRun) {
         'rawMaterialSku',
         'bomCode',
         'warehouseName',
-      ]),
-    ),
+      ])
+    }),
   )
   const incidents = await lossIncidents(run)
   const incidentRows = incidents.filter((row) =>
@@ -141,7 +147,7 @@ function scrapOf(run: ReportRun, order: SelectedOrder): Scrap[] {
     ...unplanned
       .filter(({ rawMaterialId }) => isUnplannedAskedFor(run, order, rawMaterialId))
       .map((material) => unplannedScrap(order, material)),
-    ...scrapOfOrder(run, order, run.requireCosting(order.id).actualScrapCost, materials),
+    ...lossesOfOrder(run, order, materials),
   ]
 }
 
@@ -250,30 +256,32 @@ const unplannedScrap = (order: SelectedOrder, costed: CostedMaterial): Scrap => 
   statusLabel: 'هالك غير مخطط (تجاوز)',
 })
 
-/** What the order has lost beyond the scrap of its materials. Each of their costs may be rounded by half a cent. */
-function scrapOfOrder(
-  run: ReportRun,
-  order: SelectedOrder,
-  scrapCost: number,
-  materials: readonly CostedMaterial[],
-): Scrap[] {
+/**
+ * What the order has lost beyond the scrap of its materials, each of whose costs may be rounded by half a cent, and what its
+ * pieces have cost that were never made.
+ */
+function lossesOfOrder(run: ReportRun, order: SelectedOrder, materials: readonly CostedMaterial[]): Scrap[] {
+  if (order.status === 'CANCELLED') return []
+  const { actualScrapCost, lostCost } = run.requireCosting(order.id)
   const { shared } = totals(run, materials, ['shared', null, 'scrapCost'])
-  const cost = run.money(scrapCost - shared)
   const cent = 10 ** -run.decimals
-  const rounding = round((cent / 2) * (materials.length + 1), run.decimals + 1)
-  if (cost <= Math.max(cent, rounding) || order.status === 'CANCELLED') return []
-  return [
-    {
+  const rounding = Math.max(cent, round((cent / 2) * (materials.length + 1), run.decimals + 1))
+  const losses = [
+    { kind: 'scrap', name: 'هالك محمل على أمر الإنتاج', cost: run.money(actualScrapCost - shared) },
+    { kind: 'loss', name: 'تكلفة وحدات لم تُنتج', cost: lostCost },
+  ]
+  return losses
+    .filter(({ cost }) => cost > rounding)
+    .map(({ kind, name, cost }) => ({
       ...NOT_ALLOWED,
-      id: `${order.id}_order_scrap`,
+      id: `${order.id}_order_${kind}`,
       order,
-      material: { id: null, name: 'هالك محمل على أمر الإنتاج', sku: '-', unit: 'وحدة' },
+      material: { id: null, name, sku: '-', unit: 'وحدة' },
       quantity: 1,
       cost,
       unitCost: cost,
       statusLabel: STATUSES.OVER_ALLOWANCE,
-    },
-  ]
+    }))
 }
 
 function summaryOf(run: ReportRun, rows: readonly ScrapRow[]) {
@@ -283,9 +291,10 @@ function summaryOf(run: ReportRun, rows: readonly ScrapRow[]) {
   const sums = totals(
     run,
     active,
-    ['totalPlannedScrapCost', 'money', 'plannedScrapCost'],
+    // Beside it stands only what has begun: the others have spared nothing.
+    ['totalPlannedScrapCost', 'money', (row) => row.actualScrapCost - row.scrapCostVariance],
     [['totalActualScrapCost', 'totalFinancialLoss'], 'money', 'actualScrapCost'],
-    ['totalPlannedScrapQuantity', 4, 'plannedScrapQuantity'],
+    ['totalPlannedScrapQuantity', 4, (row) => row.actualScrapQuantity - row.scrapQuantityVariance],
     [['totalActualScrapQuantity', 'totalScrapQuantity'], 4, 'actualScrapQuantity'],
     ['netScrapCostVariance', 'money', 'scrapCostVariance'],
     ['netScrapQuantityVariance', 4, 'scrapQuantityVariance'],

@@ -1,16 +1,25 @@
 import { round, safeDivide } from '../../../core/numbers.ts'
-import { oneByOne } from '../../http/turns.ts'
+import { findOneByOne } from '../../http/turns.ts'
+import type { ProductionOrderFigures } from '../costing/orderCosting.ts'
 import { type CostedOrder, costedOrders } from './costedOrders.ts'
 import { buildRow, columnsOf, percent, totals } from './rows.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
 
 interface Priced extends CostedOrder {
   product: ReportProduct
+  /** How much of its goods was made on the days of the report. */
+  share: number
   /** What one unit has cost more than planned. */
   difference: number
   /** What is left of the catalogue's price. */
   margin: number
 }
+
+/** What these goods have cost, or were to cost, in all. */
+const ofMade =
+  (read: (costing: ProductionOrderFigures) => number) =>
+  ({ costing, share }: Priced): number =>
+    read(costing) * share
 
 const COLUMNS = columnsOf<Priced>()(
   ['orderId', null, ({ order }) => order.id],
@@ -21,7 +30,7 @@ const COLUMNS = columnsOf<Priced>()(
   ['status', null, ({ order }) => order.status],
   ['unit', null, ({ order }) => order.product_unit],
   ['completionDate', null, 'completedOn'],
-  ['producedQuantity', 4, ({ costing }) => costing.producedQuantity],
+  ['producedQuantity', 4, ({ costing, share }) => costing.producedQuantity * share],
   ['targetQuantity', 4, ({ costing }) => costing.targetQuantity],
   ['plannedUnitCost', 4, ({ costing }) => costing.plannedUnitCost],
   ['actualUnitCost', 4, ({ costing }) => costing.costPerGoodFinishedUnit],
@@ -35,23 +44,23 @@ const COLUMNS = columnsOf<Priced>()(
   ['catalogSalePrice', 'money', ({ product }) => product.sale_price],
   ['unitGrossMargin', 'money', 'margin'],
   ['unitGrossMarginPercentage', 'percent', ({ margin, product }) => percent(margin, product.sale_price)],
-  ['plannedMaterialCost', null, ({ costing }) => costing.plannedMaterialCost],
-  ['plannedDirectMaterialCost', null, ({ costing }) => costing.plannedDirectMaterialCost],
-  ['plannedPackagingCost', null, ({ costing }) => costing.plannedPackagingCost],
-  ['plannedScrapCost', null, ({ costing }) => costing.plannedScrapCost],
-  ['plannedLaborCost', null, ({ costing }) => costing.plannedLaborCost],
-  ['plannedOverheadCost', null, ({ costing }) => costing.plannedOverheadCost],
-  ['plannedTotalCost', null, ({ costing }) => costing.plannedTotalCost],
-  ['actualMaterialCost', null, ({ costing }) => costing.actualMaterialCost],
-  ['actualDirectMaterialCost', null, ({ costing }) => costing.actualDirectMaterialCost],
-  ['actualPackagingCost', null, ({ costing }) => costing.actualPackagingCost],
-  ['actualScrapCost', null, ({ costing }) => costing.actualScrapCost],
-  ['scrapVariance', null, ({ costing }) => costing.scrapVariance],
-  ['actualLaborCost', null, ({ costing }) => costing.actualLaborCost],
-  ['actualTotalCost', null, ({ costing }) => costing.actualTotalCost],
+  ['plannedMaterialCost', 'money', ofMade((costing) => costing.plannedMaterialCost)],
+  ['plannedDirectMaterialCost', 'money', ofMade((costing) => costing.plannedDirectMaterialCost)],
+  ['plannedPackagingCost', 'money', ofMade((costing) => costing.plannedPackagingCost)],
+  ['plannedScrapCost', 'money', ofMade((costing) => costing.plannedScrapCost)],
+  ['plannedLaborCost', 'money', ofMade((costing) => costing.plannedLaborCost)],
+  ['plannedOverheadCost', 'money', ofMade((costing) => costing.plannedOverheadCost)],
+  ['plannedTotalCost', 'money', ofMade((costing) => costing.plannedTotalCost)],
+  ['actualMaterialCost', 'money', ofMade((costing) => costing.actualMaterialCost)],
+  ['actualDirectMaterialCost', 'money', ofMade((costing) => costing.actualDirectMaterialCost)],
+  ['actualPackagingCost', 'money', ofMade((costing) => costing.actualPackagingCost)],
+  ['actualScrapCost', 'money', ofMade((costing) => costing.actualScrapCost)],
+  ['scrapVariance', 'money', ofMade((costing) => costing.scrapVariance)],
+  ['actualLaborCost', 'money', ofMade((costing) => costing.actualLaborCost)],
+  ['actualTotalCost', 'money', ofMade((costing) => costing.actualTotalCost)],
   ['laborStatus', null, ({ costing }) => costing.laborStatus],
   ['overheadStatus', null, ({ costing }) => costing.overheadStatus],
-  ['actualOverheadCost', null, ({ costing }) => costing.actualTotalOverheadCost],
+  ['actualOverheadCost', 'money', ofMade((costing) => costing.actualTotalOverheadCost)],
 )
 
 /** What one good unit of each order has cost, beside its plan, the average cost of the product and its price. */
@@ -62,16 +71,15 @@ export async function getCostPerFinishedUnit(run: ReportRun) {
     defaultStatuses: ['COMPLETED', 'PARTIALLY_COMPLETED', 'IN_PROGRESS'],
     sort: 'own.completed_at DESC, own.created_at DESC, own.rowid DESC',
   })
-  const rows = await oneByOne(orders, (costed) => {
+  const rows = await findOneByOne(orders, (costed) => {
     const { costing, order } = costed
+    const { share } = run.made(order.id)
+    if (share === 0) return []
     const product = run.product(order.product_id) as ReportProduct
     const actual = costing.costPerGoodFinishedUnit
-    return buildRow(run, COLUMNS, {
-      ...costed,
-      product,
-      difference: actual - costing.plannedUnitCost,
-      margin: product.sale_price - actual,
-    })
+    const difference = actual - costing.plannedUnitCost
+    const margin = product.sale_price - actual
+    return [buildRow(run, COLUMNS, { ...costed, product, share, difference, margin })]
   })
   const { produced, worth } = totals(
     run,

@@ -110,6 +110,7 @@ function reconciliation(run: ReportRun) {
   const balance = account ? balanceOverYears(companyId, account.id) : 0
   const difference = run.money((held?.wip ?? 0) - balance)
   return {
+    wipOfAllOrders: run.money(held?.wip ?? 0),
     glAccount1250Balance: run.money(balance),
     reconciliationDiscrepancy: difference,
     isReconciled: Math.abs(difference) < DIFFERENT,

@@ -11,7 +11,7 @@ import {
   render,
   selectOptions,
 } from '../../../kit/index.ts'
-import { type Coded, type Filters, type ListedProduct, type Lists, state } from './state.ts'
+import { type Coded, type Filters, type ListedProduct, type Lists, type Report, state } from './state.ts'
 
 const choicesOf = (list: readonly Coded[]): Choice[] => list.map(({ code, name }) => ({ id: code, name }))
 
@@ -74,7 +74,7 @@ const categoryOption = ({ code, name }: Coded): Html => option(`${CATEGORY}${cod
 function productOptions(): Html {
   const { filters, lists } = state
   const { category: code, productId } = filters
-  const category = lists.categories.find((one) => one.code === code)?.name ?? code.replace(OWN_CATEGORY, '')
+  const category = categoryName(code)
   const others = lists.categories.filter((one) => one.code !== code).map(categoryOption)
   const products = code ? lists.products.filter((one) => matchesProductCategory(one, code)) : lists.products
 
@@ -99,6 +99,27 @@ function productOptions(): Html {
   return html`${option('', 'كل المنتجات', true)}
     ${group('تصنيفات الأصناف', others)}
     ${group(`قائمة المنتجات والأصناف (${products.length})`, products.map(productOption))}`
+}
+
+const categoryName = (code: string): string =>
+  state.lists.categories.find((one) => one.code === code)?.name ?? code.replace(OWN_CATEGORY, '')
+
+/** What a report is about, for whoever reads it without the bar: its days, and whatever else it was held to. */
+export function scopeOf({ filters = {} }: Report): string {
+  const { warehouses, products, statuses } = state.lists
+  const { dateFrom, dateTo, warehouseId, category, productId, status, search } = filters
+  const product = products.find(({ id }) => String(id) === productId)
+  const held: readonly (readonly [label: string, value: string | null | undefined])[] = [
+    ['من تاريخ', dateFrom],
+    ['إلى تاريخ', dateTo],
+    ['المستودع', warehouseId && (warehouses.find(({ id }) => id === warehouseId)?.name ?? warehouseId)],
+    ['التصنيف', category && categoryName(category)],
+    ['الصنف', productId && (product ? nameOf(product) : productId)],
+    ['حالة الأمر', status && (statuses.find(({ code }) => code === status)?.name ?? status)],
+    ['بحث', search],
+  ]
+  const said = held.flatMap(([label, value]) => (value && value !== 'ALL' ? `${label}: ${value}` : []))
+  return [...(dateFrom || dateTo ? [] : ['كل الفترات']), ...said].join(' | ')
 }
 
 /** What the bar does when something in it is changed. */

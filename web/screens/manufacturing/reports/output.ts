@@ -2,9 +2,10 @@
 import type { CellObject, SheetData } from 'write-excel-file/universal'
 import { issuerName } from '../../../engines/company.ts'
 import { downloadFile, getCurrency, getLocalToday, openReportPreview } from '../../../engines/index.ts'
-import { a4Document, html } from '../../../kit/index.ts'
+import { a4Document, bidi, html, plainBidi } from '../../../kit/index.ts'
 import { wholeTable } from './drawing.ts'
 import type { Values } from './figures.ts'
+import { scopeOf } from './filters.ts'
 import { type Report, state } from './state.ts'
 import { VIEWS } from './views/index.ts'
 import type { View } from './views/view.ts'
@@ -28,7 +29,7 @@ export async function exportExcel(): Promise<void> {
   if (!writer) return alert('مكتبة تصدير الإكسل غير متوفرة')
   try {
     const columns = VIEWS[report.reportKey].sheet
-    const rows = sheetRows(titleOf(report), columns, report.rows)
+    const rows = sheetRows(report, columns)
     const widths = columns.map(({ label }, i) =>
       writer.widthOf(
         rows.slice(HEADINGS).map((row) => row[i]),
@@ -47,7 +48,7 @@ export async function exportExcel(): Promise<void> {
 type SheetColumns = View['sheet']
 
 /** The row in which they stand. */
-const HEADINGS = 4
+const HEADINGS = 5
 
 const isPlain = (value: unknown): boolean =>
   value !== null && value !== undefined && typeof value !== 'object'
@@ -60,13 +61,14 @@ const HEADING = {
   ...CENTRED,
 } as const satisfies CellObject
 
-function sheetRows(title: string, columns: SheetColumns, rows: readonly Values[]): SheetData {
+function sheetRows(report: Report & { rows: Values[] }, columns: SheetColumns): SheetData {
   return [
-    [{ value: title, fontWeight: 'bold', fontSize: 14 }],
+    [{ value: titleOf(report), fontWeight: 'bold', fontSize: 14 }],
+    [{ value: plainBidi(scopeOf(report)) }],
     [{ value: `تاريخ الاستخراج: ${now()}` }],
     [{ value: issuerName() }],
     columns.map(({ label }) => ({ ...HEADING, value: label })),
-    ...rows.map((row) =>
+    ...report.rows.map((row) =>
       columns.map(({ field, inSheet, isCentredInSheet }) => {
         const value = inSheet ? inSheet(row) : row[field]
         return isPlain(value)
@@ -89,7 +91,8 @@ export async function printReport(): Promise<void> {
     landscape: true,
     css: CSS,
     body: html`<header class="head"><div class="print-company-name">${issuerName()}</div><h1>${title}</h1>
-        <p>نظام VUVIDAZUR AZE — تقارير التصنيع وتكاليف الإنتاج والربحية | العملة: ${getCurrency()} | تاريخ الطباعة: ${now()}</p></header>
+        <p>نظام VUVIDAZUR AZE — تقارير التصنيع وتكاليف الإنتاج والربحية | العملة: ${getCurrency()} | تاريخ الطباعة: ${now()}</p>
+        <p class="scope">${bidi(scopeOf(report))}</p></header>
       ${calculationRule && html`<p class="rule"><b>قاعدة الاحتساب:</b> ${inOrder(calculationRule)}</p>`}
       ${isShown && wholeTable(VIEWS[reportKey], rows)}`,
   })
@@ -100,6 +103,7 @@ const CSS = `
 .head { margin-bottom: 10px; padding-bottom: 8px; border-bottom: 2px solid #111827; }
 .head h1 { margin: 0 0 4px; font-size: 16px; }
 .head p { margin: 0; color: #6b7280; font-size: 10px; }
+.head .scope { margin-top: 4px; color: #111827; font-size: 11px; }
 .rule { margin: 0 0 10px; padding: 6px 10px; border: 1px solid #e5e7eb; border-radius: 4px; background: #f3f4f6; }
 .print-table :is(th, td) { padding: 3px 2px; }
 .print-table thead th[class] { background: #0f172a; color: #fff; direction: rtl; text-align: center; white-space: normal; }

@@ -98,6 +98,7 @@ describe('the page of the manufacturing reports', () => {
       page.getByRole('button', { name: 'طباعة ومعاينة PDF' }).click(),
     ])
     await paper.locator('tbody tr').nth(151).waitFor({ state: 'attached' })
+    await paper.getByText('من تاريخ: 2026-01-01 | إلى تاريخ: 2026-12-31').waitFor()
     await paper.close()
 
     await page.route(`${REPORTS}wip_report*`, (route) => route.fulfill({ status: 500, body: '-' }))

@@ -1,4 +1,5 @@
 /** What the page remembers while the application is open: its report, its filters and what they offer. */
+import type { ReportFilters } from '../../../../src/manufacturing/reports/filters.ts'
 import type { ReportFilterOptions } from '../../../../src/manufacturing/reports/options.ts'
 import type { ReportCatalogEntry } from '../../../../src/manufacturing/reports/registry.ts'
 import type { Choice, Failure } from '../../../kit/index.ts'
@@ -45,6 +46,8 @@ export interface Report {
   calculationRule?: string
   rulesNotice?: string
   filterOptions?: Partial<Lists>
+  /** As the server has understood them. */
+  filters?: Partial<ReportFilters>
 }
 
 export type ListedReport = Pick<ReportCatalogEntry, 'num' | 'key' | 'title'>

@@ -255,6 +255,7 @@ export const COSTS = {
       money('تكاليف تشغيل وأعباء محملة', 'totalConversionIncurred', 'amber'),
       money('محول للمنتج التام (ممتص)', 'totalAbsorbedToFinishedGoods', 'green'),
       money('رصيد أوامر التشغيل (WIP)', 'totalWipBalance', 'purple'),
+      money('رصيد كل أوامر التشغيل', 'wipOfAllOrders', 'purple'),
       money('رصيد حساب الأستاذ 1250', 'glAccount1250Balance'),
       {
         label: 'حالة المطابقة المحاسبية',

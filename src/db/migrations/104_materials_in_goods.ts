@@ -1,0 +1,18 @@
+import { AMOUNT, ensureColumns } from '../schema.ts'
+import type { Migration } from './registry.ts'
+
+export const v104: Migration = {
+  version: 104,
+  name: '104_materials_in_goods',
+  description: 'What of the materials of production orders has gone into finished goods',
+  up(connection) {
+    ensureColumns(connection, 'production_material_issues', { used_cost: AMOUNT })
+    // Until now goods have taken of all costs alike as much as they were of what was still to come.
+    connection.exec(`
+      UPDATE production_material_issues AS line SET used_cost = total_cost * share
+      FROM (
+        SELECT id, MIN(1, produced_quantity / target_quantity) AS share FROM production_orders
+        WHERE status = 'PARTIALLY_COMPLETED' AND target_quantity > 0
+      ) own WHERE own.id = production_order_id AND issued_quantity > 0 AND used_cost = 0`)
+  },
+}
