@@ -14,9 +14,9 @@ export function escapeHtml(value: unknown): string {
 /** A text that reads from left to right by itself, such as a path, wherever an Arabic one takes no markup. */
 export const isolated = (text: string): string => `\u2066${text}\u2069`
 
-/** Arabic digits as programs write them. */
+/** Arabic digits, in either of their forms, as programs write them. */
 export const latinDigits = (text: string): string =>
-  text.replace(/[٠-٩]/g, (digit) => String(digit.charCodeAt(0) - 0x660))
+  text.replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 0xf))
 
 /**
  * Marks by which programs note in which direction a text runs. Nobody types or sees them, but they come along with what is

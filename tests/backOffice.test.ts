@@ -68,6 +68,7 @@ const ROUTES: Record<string, 'primary' | 'all' | { keys?: string; of?: Thing }> 
   'GET settings/sessions': 'primary',
   'POST settings/sessions/revoke-others': 'primary',
   'DELETE settings/sessions/:id': 'primary',
+  'GET settings/backups': 'primary',
   'POST settings/backup': 'primary',
   'GET settings/backup/download/:id': 'primary',
   'POST settings/restore': 'primary',

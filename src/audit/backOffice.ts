@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { platformInquiriesDb } from '../db/central.ts'
-import { centralDb, onBothFiles } from '../db/connections.ts'
+import { existsSync } from 'node:fs'
+import { CENTRAL_DB_PATH, platformInquiriesDb } from '../db/central.ts'
+import { centralDb, hasOwnPlatformFile, onBothFiles } from '../db/connections.ts'
 import { insertion } from '../db/sql.ts'
-import { type AuditEntry, asText, factsOf, type LogRow, rowOf, writeRow } from './rows.ts'
+import { type AuditEntry, asText, type Facts, factsOf, type LogRow, rowOf, writeRow } from './rows.ts'
 
 /** An act of the maker's administrators. */
 export type SuperAdminAuditEntry = AuditEntry & { status?: string | null; details?: unknown }
@@ -45,6 +46,23 @@ export function logSuperAdminAudit(entry: SuperAdminAuditEntry): string | null {
 /** Whether an act did not succeed, by its code or by what was said of it. */
 export const hasFailed = ({ action, status }: { action: string; status?: string | null }): boolean =>
   /FAIL|BLOCKED|REJECT/.test(action) || status === 'FAILED'
+
+/** A restore of the platform's own file takes out what was done since the backup. The copies in the central file bring it back. */
+export function recallActs(): void {
+  if (hasOwnPlatformFile() || !existsSync(CENTRAL_DB_PATH)) return
+  const known = new Set(
+    centralDb.all<{ id: string }>('SELECT id FROM superadmin_audit_logs').map(({ id }) => id),
+  )
+  const acts = platformInquiriesDb.all<LogRow & Facts>(
+    'SELECT * FROM central_audit_logs ORDER BY created_at, rowid',
+  )
+  centralDb.transaction(() => {
+    for (const act of acts.filter(({ id }) => !known.has(id))) {
+      const named = rowOf(act.id, factsOf(act, {}), centralDb)
+      writeRow(centralDb, 'superadmin_audit_logs', { ...named, ...act })
+    }
+  })
+}
 
 /** The central file keeps no names of records. */
 function replicate({ entity_name, business_code, ...row }: LogRow): void {

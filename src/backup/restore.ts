@@ -10,10 +10,12 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { companiesWithBooks, forgetUnknownPeople } from '../access/companyCopies.ts'
+import { recallActs } from '../audit/backOffice.ts'
 import { db } from '../db/connections.ts'
 import { renumberDatabase } from '../db/databaseNumber.ts'
 import { exchangeDatabase } from '../db/exchange.ts'
 import { flushFile, patiently, reasonOf } from '../db/files.ts'
+import { rememberFilings } from '../einvoice/restored.ts'
 import { broadcast } from '../http/events.ts'
 import { Refusal } from '../http/refusal.ts'
 import { syncAllCustomerAndSupplierAccounts } from '../ledger/chart/linked.ts'
@@ -53,6 +55,7 @@ export function putInPlace({ live, folder, database, attachments, contents }: St
     // Meanwhile somebody may have opened the data of another company.
     if (live !== db.getActivePath())
       throw failure('تغيّرت قاعدة البيانات المستخدمة أثناء تجهيز النسخة، ولم يتم استبدال أي بيانات.')
+    rememberFilings(database, live)
     replaceDatabase(live, database, safetyBackupPath)
     placeAttachments(attachments, attachmentsDir(live))
   } finally {
@@ -60,6 +63,7 @@ export function putInPlace({ live, folder, database, attachments, contents }: St
   }
   relinkAccounts()
   forgetUnknownPeople(before)
+  recallOfficeActs()
   broadcast(null, {
     type: 'RECORD_MUTATED',
     module: 'system',
@@ -163,6 +167,15 @@ function placeAttachments(from: string, to: string): void {
     } catch (error) {
       console.warn(`[BackupManager] Attachment "${name}" not restored:`, (error as Error).message)
     }
+  }
+}
+
+/** The books are back, whatever becomes of that. */
+function recallOfficeActs(): void {
+  try {
+    recallActs()
+  } catch (error) {
+    console.warn('[BackupManager] Acts of the back office not recalled:', (error as Error).message)
   }
 }
 

@@ -16,7 +16,7 @@ export function normalizeDocPrefix(prefix: unknown, defaultPrefix = 'DOC-'): str
 
 /**
  * The next free number of a document, such as INV-2026-0001. Every prefix and every date segment counts from 1.
- * Nothing is reserved: number and document belong into one transaction.
+ * Nothing is reserved: number and document belong into one transaction. What is blocked counts as used.
  */
 export function generateNextDocNumber(
   companyId: string,
@@ -25,9 +25,10 @@ export function generateNextDocNumber(
   prefix: unknown,
   dateSegment: string,
   defaultPrefix?: string,
+  blocked?: readonly string[],
 ): string {
   const digits = ALLOWED_DOC_NUMBER_TARGETS[`${table}:${column}`]
   if (!digits) throw new Error(`Unsupported document numbering target: ${table}.${column}`)
   const base = `${normalizeDocPrefix(prefix, defaultPrefix)}${dateSegment}-`
-  return nextFreeCode({ table, column, companyId, prefix: base, digits })
+  return nextFreeCode({ table, column, companyId, prefix: base, digits, blocked })
 }

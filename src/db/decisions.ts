@@ -76,7 +76,7 @@ export function upholdDecisions(decisions: Decisions): void {
   // Without administrators in its file a company decides alone.
   if (isShared && decisions.administrators.length === 0) return
   const ofSharedFile = [keepDeleted, purgeDeleted, keepGrants]
-  for (const uphold of [keepClosed, ...(isShared ? ofSharedFile : [])]) {
+  for (const uphold of [keepClosed, takePasswords, ...(isShared ? ofSharedFile : [])]) {
     try {
       db.transaction(() => uphold(decisions))
     } catch (error) {
@@ -97,6 +97,22 @@ function keepClosed({ companies, shutOut }: Decisions): void {
   if (!hasOwnPlatformFile())
     for (const company of companies)
       if (company.status !== 'ACTIVE') insertIfMissing(db, 'companies', company)
+}
+
+/** What support has set for somebody while his company's file was closed, or since the copy was made, opens his account. */
+function takePasswords(): void {
+  if (!hasOwnPlatformFile()) return
+  const accounts = centralDb.all<Row>(
+    `SELECT id, password_hash AS hash, password_changed_at AS time, must_change_password AS isTemporary FROM users
+     WHERE password_changed_at > '' AND is_super_admin IS NOT 1`,
+  )
+  for (const { id, hash, time, isTemporary } of accounts)
+    db.run(
+      `UPDATE users SET password_hash = ?, password_changed_at = ?, must_change_password = ?, failed_login_attempts = 0,
+         locked_until = NULL
+       WHERE id = ? AND COALESCE(password_changed_at, '') < ?`,
+      ...[hash, time, isTemporary, id, time].map((value) => value ?? null),
+    )
 }
 
 /**

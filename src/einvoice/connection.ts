@@ -1,4 +1,4 @@
-import type { Environment } from '../../core/einvoicing.ts'
+import { type Environment, registrationNumber } from '../../core/einvoicing.ts'
 import { textOf } from '../../core/text.ts'
 import { Refusal } from '../http/refusal.ts'
 import { endpointsOf, etaExchange, firstSaid } from './exchange.ts'
@@ -42,7 +42,7 @@ export async function testConnection(companyId: string): Promise<ConnectionTest>
 
 function missingIn({ taxpayer_id, client_id, client_secret }: EtaSettings): string[] {
   const missing: [string, boolean][] = [
-    ['رقم التسجيل الضريبي (9 أرقام صحيحة)', !/^\d{9}$/.test(taxpayer_id.replace(/[\s-]/g, ''))],
+    ['رقم التسجيل الضريبي (9 أرقام صحيحة)', !registrationNumber(taxpayer_id)],
     ['كود العميل (Client ID)', !client_id.trim()],
     ['الرمز السري (Client Secret)', !client_secret.trim()],
   ]

@@ -54,6 +54,16 @@ describe('amounts', () => {
 
     const discounted = { subtotal: 102.6, total_amount: 102.6, tax_amount: 12.6, discount_amount: 11.4 }
     assert.equal(document(discounted, [{ unit_price: 114, discount_amount: 5.7 }]).totalAmount, 102.6)
+
+    // What the rounding of a price adds to many pieces is taken off again, so that both reckon alike.
+    const many = { subtotal: 35_000, total_amount: 35_000, tax_amount: 4298.25 }
+    const bulk = document(many, [{ quantity: 100_000, unit_price: 0.35 }])
+    assert.equal(bulk.totalAmount, 35_000)
+    const [{ quantity, unitValue, salesTotal, discount, netTotal } = assert.fail()] = bulk.invoiceLines
+    assert.deepEqual(
+      [quantity * unitValue.amountEGP, salesTotal - discount.amount].map((amount) => amount.toFixed(5)),
+      [salesTotal, netTotal].map((amount) => amount.toFixed(5)),
+    )
   })
 
   it('are in pounds whatever the currency of the company, for which a rate must be known', () => {
@@ -85,9 +95,15 @@ it('names goods by their barcode or a code of the company, and counts in the uni
 })
 
 it('tells businesses from persons', () => {
-  insertRow('customers', { id: 'shop', company_id: COMPANY, name: ' مكتبة ', tax_number: '987-654-321' })
-  const { type, id, name } = document({ customer_id: 'shop' }).receiver
-  assert.deepEqual([type, id, name], ['B', '987654321', 'مكتبة'])
+  for (const [customer, tax_number, ...expected] of [
+    ['shop', '987-654-321', 'B', '987654321'],
+    ['arabic', '٩٨٧ ٦٥٤ ٣٢١', 'B', '987654321'],
+    ['foreign', 'GB123456789', 'P', ''],
+  ]) {
+    insertRow('customers', { id: customer, company_id: COMPANY, name: ' مكتبة ', tax_number })
+    const { type, id, name } = document({ customer_id: customer }).receiver
+    assert.deepEqual([type, id, name], [...expected, 'مكتبة'])
+  }
   const { receiver } = document()
   assert.deepEqual([receiver.type, receiver.id, receiver.name], ['P', '', 'عميل نقدي'])
 })

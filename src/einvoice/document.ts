@@ -1,4 +1,5 @@
 import { getLocalDateString, isRealDate } from '../../core/dates.ts'
+import { registrationNumber } from '../../core/einvoicing.ts'
 import { isVoid } from '../../core/invoiceStates.ts'
 import { numberOrZero } from '../../core/numbers.ts'
 import { textOf } from '../../core/text.ts'
@@ -85,8 +86,6 @@ const REFERENCES = {
 
 type References = typeof REFERENCES
 
-const digitsOf = (value: unknown): string => textOf(value).replace(/\D/g, '')
-
 /** Writes an invoice as the tax authority wants it. Nothing is sent or stored. */
 export function prepareInvoiceDocument(
   companyId: string,
@@ -99,8 +98,8 @@ export function prepareInvoiceDocument(
   if (!invoice) throw new Refusal('فاتورة المبيعات غير موجودة.')
   if (isVoid(invoice)) throw new Refusal('لا يمكن إرسال فاتورة ملغاة لمصلحة الضرائب.')
   if (invoice.lines.length === 0) throw new Refusal('لا تحتوي الفاتورة على أي بنود صالحة للإرسال.')
-  const taxpayerId = digitsOf(settings.taxpayer_id)
-  if (taxpayerId.length !== 9)
+  const taxpayerId = registrationNumber(settings.taxpayer_id)
+  if (!taxpayerId)
     throw new Refusal(
       'رقم التسجيل الضريبي للمنشأة غير صالح. يجب إدخال 9 أرقام صحيحة في إعدادات منظومة الضرائب المصرية.',
     )
@@ -141,8 +140,7 @@ function issuerOf(settings: EtaSettings, id: string): Party {
 
 /** Whoever has no registration number buys as a person, whose national number nobody records. */
 function receiverOf({ customer_name, customer_tax, customer_address }: InvoiceAnswer): Party {
-  const taxNumber = digitsOf(customer_tax)
-  const isBusiness = taxNumber.length === 9
+  const taxNumber = registrationNumber(customer_tax)
   return {
     address: {
       country: 'EG',
@@ -152,8 +150,8 @@ function receiverOf({ customer_name, customer_tax, customer_address }: InvoiceAn
       buildingNumber: '1',
       ...ADDRESS_DETAILS,
     },
-    type: isBusiness ? 'B' : 'P',
-    id: isBusiness ? taxNumber : '',
+    type: taxNumber ? 'B' : 'P',
+    id: taxNumber ?? '',
     name: textOf(customer_name) || SIDES.sales.unknownParty,
   }
 }

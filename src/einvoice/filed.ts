@@ -1,9 +1,16 @@
 /** Which invoices are with the tax authority, on their way there, or were lost on it. */
-import { MAY_HAVE_ARRIVED } from '../../core/einvoicing.ts'
+import { MAY_HAVE_ARRIVED, mayHaveArrived } from '../../core/einvoicing.ts'
+import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
+import { findOwned } from '../db/owned.ts'
+import { insertRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
 import { onStartup } from '../startup.ts'
+import { registerDoubts } from '../trading/invoices/einvoicing.ts'
 import type { Invoice } from '../trading/invoices/invoices.ts'
+import { type Actor, logExchange, nameOf } from './log.ts'
+import { forgottenNumbers, restoredAt } from './restored.ts'
+import { environmentInForce, isSwitchedOn } from './settings.ts'
 import { bindingSubmissions, type EtaSubmission, errorText, SUBMISSIONS } from './submissions.ts'
 
 /** Invoices that are being signed or sent right now. */
@@ -31,6 +38,41 @@ export const isFiled = (companyId: string, invoiceId: string): boolean =>
 export function assertNotFiled({ company_id, id, invoice_number }: Invoice): void {
   if (isFiled(company_id, id))
     throw new Refusal(`الفاتورة (${invoice_number}) مرسلة بالفعل لمصلحة الضرائب، ولا يمكن إرسالها مرة أخرى.`)
+}
+
+/**
+ * Whether nobody knows if the authority has an invoice: its last answer was lost, or a restore has taken away what was sent
+ * since the backup.
+ */
+export function mayBeFiled({ company_id, id, created_at }: Invoice): boolean {
+  const [latest] = bindingSubmissions(company_id, id)
+  if (latest && mayHaveArrived(latest)) return true
+  const restored = isSwitchedOn(company_id) ? restoredAt(company_id) : null
+  return restored !== null && (latest ?? { created_at }).created_at < restored && !isFiled(company_id, id)
+}
+
+registerDoubts({ mayBeFiled, forgottenNumbers })
+
+/** Notes that somebody has looked on the authority's portal, and the invoice is not there. */
+export function confirmMissing(companyId: string, invoiceId: string, actor: Actor): void {
+  const invoice = findOwned<Invoice>('sales_invoices', companyId, invoiceId)
+  if (!invoice) throw new Refusal('فاتورة المبيعات غير موجودة.')
+  if (!mayBeFiled(invoice)) return
+  db.transaction(() => {
+    insertRow(SUBMISSIONS, {
+      id: newRowId('eta_sub_', SUBMISSIONS, 8),
+      company_id: companyId,
+      invoice_id: invoice.id,
+      environment: environmentInForce(companyId),
+      created_by: nameOf(actor),
+    })
+    logExchange(companyId, {
+      action: 'CONFIRM_MISSING',
+      status: 'SUCCESS',
+      details: { invoiceNumber: invoice.invoice_number },
+      by: { id: actor.id, name: nameOf(actor) },
+    })
+  })
 }
 
 /** Ends what the last run of the server has left without an answer: no longer than that is its invoice locked. */

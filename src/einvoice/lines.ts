@@ -1,4 +1,4 @@
-import { numberOrZero, round } from '../../core/numbers.ts'
+import { numberOrZero, round, roundUp } from '../../core/numbers.ts'
 import { textOf } from '../../core/text.ts'
 import type { InvoiceLineAnswer } from '../trading/invoices/reading.ts'
 
@@ -53,9 +53,9 @@ export function etaLine(line: InvoiceLineAnswer, position: number, terms: LineTe
 
   const quantity = etaRound5(line.quantity) || 1
   const unitPrice = untaxed(numberOrZero(line.unit_price))
-  const amountEGP = etaRound5(unitPrice * terms.rate)
+  const { amountEGP, surplus } = priceOf(unitPrice * terms.rate, quantity)
   const salesTotal = etaRound5(quantity * amountEGP)
-  const wanted = untaxed(numberOrZero(line.discount_amount) + shareOf(line, terms)) * terms.rate
+  const wanted = untaxed(numberOrZero(line.discount_amount) + shareOf(line, terms)) * terms.rate + surplus
   const discount = etaRound5(Math.min(salesTotal, wanted))
   const netTotal = etaRound5(Math.max(0, salesTotal - discount))
   const tax = etaRound5(netTotal * (taxRate / 100))
@@ -74,6 +74,19 @@ export function etaLine(line: InvoiceLineAnswer, position: number, terms: LineTe
     discount: { rate: salesTotal > 0 ? etaRound5((discount / salesTotal) * 100) : 0, amount: discount },
     taxableItems: [{ taxType: 'T1', amount: tax, subType: taxRate === 0 ? 'V001' : 'V009', rate: taxRate }],
   }
+}
+
+const HALF_A_PIASTRE = 0.005
+
+/**
+ * The authority reckons with the price as it is written. Where so many pieces are sold that its rounding shows, it is rounded
+ * up, and what that adds is taken off as a discount.
+ */
+function priceOf(exact: number, quantity: number): { amountEGP: number; surplus: number } {
+  const amountEGP = etaRound5(exact)
+  if (Math.abs(amountEGP - exact) * quantity < HALF_A_PIASTRE) return { amountEGP, surplus: 0 }
+  const above = roundUp(exact, 5)
+  return { amountEGP: above, surplus: (above - exact) * quantity }
 }
 
 function shareOf(line: InvoiceLineAnswer, { extraDiscount, discountBase }: LineTerms): number {

@@ -4,6 +4,7 @@ import { Refusal } from '../http/refusal.ts'
 import { type Row, row } from '../http/routes.ts'
 import { testConnection } from './connection.ts'
 import { prepareInvoiceDocument } from './document.ts'
+import { confirmMissing, mayBeFiled } from './filed.ts'
 import { cancelEtaDocument, refreshSubmissionStatus } from './following.ts'
 import { cancelScheduledSubmission, scheduleSubmission } from './schedule.ts'
 import { submitInvoice } from './sending.ts'
@@ -53,8 +54,18 @@ export const einvoiceRows: Row[] = [
     'sales-invoices/:id/eta-prepare',
     view,
     endpoint(({ companyId, params }) => prepareInvoiceDocument(companyId, params.id), {
-      data: ({ document, settings: { environment } }) => ({ document, settings: { environment } }),
+      data: ({ document, settings: { environment }, invoice }) => ({
+        document,
+        settings: { environment },
+        mayBeFiled: mayBeFiled(invoice),
+      }),
     }),
+  ),
+  row(
+    'POST',
+    'sales-invoices/:id/eta-missing',
+    can('sales.invoice.post', 'sales.invoice.edit', 'sales.invoice.cancel'),
+    endpoint(({ companyId, params, user }) => confirmMissing(companyId, params.id, user)),
   ),
   row(
     'GET',

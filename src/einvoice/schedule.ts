@@ -1,8 +1,10 @@
 /** Invoices that are filed at a time which somebody has chosen. */
 import { formatDateTime, nowUtc, toCanonicalUtc } from '../../core/dates.ts'
-import { isPosted } from '../../core/invoiceStates.ts'
+import { mayHaveArrived } from '../../core/einvoicing.ts'
+import { isPosted, isVoid } from '../../core/invoiceStates.ts'
 import { textOf } from '../../core/text.ts'
 import { getSystemTimezone, isValidTimezone } from '../../core/timezones.ts'
+import { isGone } from '../access/deletedCompanies.ts'
 import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
 import { findOwned } from '../db/owned.ts'
@@ -14,18 +16,25 @@ import { assertEgyptCompany } from './company.ts'
 import { assertNotFiled, isFiled, isOnItsWay } from './filed.ts'
 import { type Actor, logExchange, nameOf } from './log.ts'
 import { submitInvoice, toldOf } from './sending.ts'
-import { environmentInForce, getEtaSettings } from './settings.ts'
-import { type EtaSubmission, errorText, findSubmission, SUBMISSIONS } from './submissions.ts'
+import { assertSwitchedOn, environmentInForce, getEtaSettings } from './settings.ts'
+import {
+  bindingSubmissions,
+  type EtaSubmission,
+  errorText,
+  findSubmission,
+  SUBMISSIONS,
+} from './submissions.ts'
 
 const HOUR_MS = 3_600_000
 
 /** Notes that an invoice is to be filed later. The document is written when its time has come. */
 export function scheduleSubmission(ctx: Ctx, invoiceId: string, scheduledAt: unknown) {
   const { companyId, user } = ctx
-  const { environment } = getEtaSettings(companyId)
+  const settings = getEtaSettings(companyId)
   const invoice = findOwned<Invoice>('sales_invoices', companyId, invoiceId)
   if (!invoice) throw new Refusal('فاتورة المبيعات غير موجودة.')
   if (!isPosted(invoice)) throw new Refusal('لا يمكن جدولة الفاتورة للإرسال الضريبي إلا بعد ترحيلها.')
+  assertSwitchedOn(settings)
   assertNotFiled(invoice)
 
   const zone = isValidTimezone(ctx.clientTimezone) ? ctx.clientTimezone : getSystemTimezone()
@@ -38,7 +47,7 @@ export function scheduleSubmission(ctx: Ctx, invoiceId: string, scheduledAt: unk
       company_id: companyId,
       invoice_id: invoice.id,
       status: 'QUEUED',
-      environment,
+      environment: settings.environment,
       scheduled_at: instant,
       created_by: nameOf(user),
     })
@@ -115,7 +124,7 @@ export function cancelScheduledSubmission(
 
 let isAtWork = false
 
-/** Sends what is due, one after the other and each once: whatever comes of it, the row no longer waits. */
+/** Sends what is due, one after the other. Only what has certainly not arrived goes on waiting. */
 export async function sendDueInvoices(): Promise<void> {
   if (isAtWork) return
   isAtWork = true
@@ -141,16 +150,28 @@ function correctTimes(): void {
   )
 }
 
+/** What could not be sent has its reason, and is tried again a quarter of an hour later. */
 const nextDue = (): EtaSubmission | undefined =>
   db.get<EtaSubmission>(
-    `SELECT * FROM ${SUBMISSIONS} WHERE status = 'QUEUED' AND scheduled_at <= ? ORDER BY scheduled_at LIMIT 1`,
+    `SELECT * FROM ${SUBMISSIONS}
+     WHERE status = 'QUEUED' AND scheduled_at <= ?
+       AND (validation_errors IS NULL OR updated_at NOT BETWEEN datetime('now', '-15 minutes') AND datetime('now'))
+       AND company_id IN (
+         SELECT company_id FROM company_settings WHERE setting_key = 'eta_enabled' AND setting_value IN ('true', '1'))
+     ORDER BY scheduled_at LIMIT 1`,
     nowUtc(),
   )
 
 /** Why nobody wants an invoice to be sent any more. What was meant as a trial must never be filed for real. */
-function obstacleTo({ company_id, invoice_id, environment }: EtaSubmission): string | undefined {
+function obstacleTo({ id, company_id, invoice_id, environment }: EtaSubmission): string | undefined {
+  if (isGone(company_id)) return 'أُلغيت الجدولة لأن المنشأة حُذفت نهائياً.'
+  const invoice = findOwned<Invoice>('sales_invoices', company_id, invoice_id)
+  if (invoice && isVoid(invoice)) return 'أُلغيت الجدولة لأن الفاتورة ملغاة.'
   if (isFiled(company_id, invoice_id)) return 'أُلغيت الجدولة لأن الفاتورة مرسلة بالفعل لمصلحة الضرائب.'
   if (environment !== environmentInForce(company_id)) return 'أُلغيت الجدولة لأن بيئة التشغيل تغيرت بعدها.'
+  const [latest] = bindingSubmissions(company_id, invoice_id)
+  if (latest && latest.id !== id && mayHaveArrived(latest))
+    return 'أُلغيت الجدولة لأن الفاتورة أُرسلت بعدها، ولا يُعرف هل وصلت.'
   return undefined
 }
 
@@ -163,6 +184,12 @@ async function sendScheduled(due: EtaSubmission): Promise<void> {
     await submitInvoice(company_id, invoice_id, {}, created_by ? { name: created_by } : null, due)
   } catch (error) {
     // It could not even be written or signed.
-    updateRow(SUBMISSIONS, id, { status: 'REJECTED', validation_errors: errorText(toldOf(error)) })
+    updateRow(SUBMISSIONS, id, { validation_errors: errorText(toldOf(error)) })
   }
+  const sent = findOwned<EtaSubmission>(SUBMISSIONS, company_id, id)
+  if (sent && hasNotLeft(sent)) updateRow(SUBMISSIONS, id, { status: 'QUEUED' })
 }
+
+/** The authority has not answered, and there was no way to it. */
+const hasNotLeft = (submission: EtaSubmission): boolean =>
+  submission.status === 'REJECTED' && submission.response_payload === null && !mayHaveArrived(submission)

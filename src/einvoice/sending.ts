@@ -13,7 +13,7 @@ import { type DocumentOptions, type EtaDocument, prepareInvoiceDocument } from '
 import { type EtaAnswer, type EtaBody, etaExchange, firstSaid, recordsIn } from './exchange.ts'
 import { assertNotFiled, endInterrupted, onItsWay } from './filed.ts'
 import { type Actor, logExchange, nameOf } from './log.ts'
-import type { EtaSettings } from './settings.ts'
+import { assertSwitchedOn, type EtaSettings } from './settings.ts'
 import { signDocument } from './signing.ts'
 import {
   type EtaSubmission,
@@ -60,6 +60,7 @@ export async function submitInvoice(
   const { document, canonical, invoice, settings } = prepareInvoiceDocument(companyId, invoiceId, options)
   if (!isPosted(invoice))
     throw new Refusal('لا يمكن إرسال الفاتورة لمصلحة الضرائب إلا بعد ترحيلها (POSTED أو PAID).')
+  assertSwitchedOn(settings)
   assertNotFiled(invoice)
 
   return onItsWay(invoice.id, async () => {

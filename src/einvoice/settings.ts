@@ -1,4 +1,4 @@
-import type { Environment } from '../../core/einvoicing.ts'
+import { type Environment, registrationNumber } from '../../core/einvoicing.ts'
 import { textOf } from '../../core/text.ts'
 import { requireApproval } from '../access/approval.ts'
 import { settings } from '../company/settings.ts'
@@ -58,6 +58,16 @@ export const environmentInForce = (companyId: string): Environment =>
   environmentOf(settings.read(companyId, 'eta_environment'))
 
 const isOn = (text: string): boolean => ['true', '1'].includes(text)
+
+export const isSwitchedOn = (companyId: string): boolean =>
+  isOn(settings.read(companyId, 'eta_enabled') ?? '')
+
+export function assertSwitchedOn({ enabled }: EtaSettings): void {
+  if (!enabled)
+    throw new Refusal(
+      'تكامل الفاتورة الإلكترونية غير مفعّل، فلا تُرسل أي فاتورة لمصلحة الضرائب. فعّله من إعدادات منظومة الضرائب أولاً.',
+    )
+}
 
 function setting(field: Field, fallback: Setting['fallback'] | string = '', more: Partial<Setting> = {}) {
   const usual = typeof fallback === 'string' ? () => fallback : fallback
@@ -167,12 +177,11 @@ function versionFor({ environment, signing_mode }: Texts, wanted: string): strin
   return environmentOf(environment) === 'preprod' && isUnsigned ? '0.9' : '1.0'
 }
 
-/** A registration number without what people write between its digits. */
-function taxpayerId(sent: unknown): string {
-  const id = textOf(sent).replace(/[\s-]/g, '')
-  if (id && !/^\d{9}$/.test(id))
+function taxpayerId(sent: string): string {
+  const id = registrationNumber(sent)
+  if (sent && !id)
     throw new Refusal('رقم التسجيل الضريبي لمنظومة الضرائب المصرية يجب أن يتكون من 9 أرقام صحيحة.')
-  return id
+  return id ?? ''
 }
 
 function logSave({ companyId, user }: Ctx, texts: Texts): void {

@@ -1,9 +1,12 @@
 import assert from 'node:assert/strict'
 import { before, beforeEach, describe, it } from 'node:test'
 import { setImmediate } from 'node:timers/promises'
+import { separateFiles } from '../../tests/files.ts'
 import { ADMIN, COMPANY, ctxOf, OTHER_COMPANY } from '../../tests/harness.ts'
-import { db } from '../db/connections.ts'
-import { updateRow } from '../db/rows.ts'
+import { deleteCompanies } from '../db/companyDeletion.ts'
+import { centralDb, db } from '../db/connections.ts'
+import { insertRow, updateRow } from '../db/rows.ts'
+import { reconcileAll } from '../platform/notifications/runs.ts'
 import { runStartupStep } from '../startup.ts'
 import { getInvoice } from '../trading/invoices/reading.ts'
 import { voidInvoice } from '../trading/invoices/voiding.ts'
@@ -29,7 +32,7 @@ before(async () => {
 
 beforeEach(() => {
   resetCompany({ tax_number: '123456789' })
-  updateEtaSettings(ctx, CREDENTIALS)
+  updateEtaSettings(ctx, { ...CREDENTIALS, enabled: true })
   authority.documents.clear()
   authority.requests.length = 0
 })
@@ -251,9 +254,56 @@ describe('a scheduled submission', () => {
     assert.equal(latest(due.id).id, moved.submissionId)
     assert.deepEqual(states(overtaken.id), ['SUBMITTED', 'CANCELLED'])
     assert.match(getSubmissionHistory(COMPANY, overtaken.id)[1]?.validation_errors ?? '', /مرسلة بالفعل/)
-    assert.deepEqual([states(voided.id), states(failing.id)], [['REJECTED'], ['REJECTED']])
-    assert.match(latest(voided.id).validation_errors ?? '', /فاتورة ملغاة/)
+    assert.deepEqual([states(voided.id), states(failing.id)], [['CANCELLED'], ['QUEUED']])
+    assert.match(latest(voided.id).validation_errors ?? '', /الفاتورة ملغاة/)
     assert.equal(authority.documents.size, 2)
+
+    // There was no way to the authority, so it is tried again.
+    assert.match(latest(failing.id).validation_errors ?? '', /Access Token/)
+    db.run("UPDATE eta_submissions SET updated_at = datetime('now', '-16 minutes')")
+    await sendDueInvoices()
+    assert.deepEqual([states(failing.id), latest(failing.id).validation_errors], [['SUBMITTED'], null])
+  })
+
+  it('is not sent after an attempt of which nobody knows whether it has arrived', async () => {
+    const { id, submissionId } = schedule('2026-01-01T10:00')
+    authority.next(SUBMISSION, lost)
+    await submit(id)
+    await sendDueInvoices()
+    assert.deepEqual([states(id), authority.documents.size], [['REJECTED', 'CANCELLED'], 1])
+    assert.equal(getSubmissionHistory(COMPANY, id).at(-1)?.id, submissionId)
+  })
+
+  it('waits while the company files nothing', async () => {
+    const { id } = schedule('2026-01-01T10:00')
+    updateEtaSettings(ctx, { enabled: false })
+    await sendDueInvoices()
+    await assert.rejects(submit(id), /غير مفعّل/)
+    assert.throws(() => schedule(''), /غير مفعّل/)
+    assert.deepEqual([states(id), authority.requests], [['QUEUED'], []])
+    updateEtaSettings(ctx, { enabled: true })
+    await sendDueInvoices()
+    assert.deepEqual(states(id), ['SUBMITTED'])
+  })
+
+  it('is told of where it has failed for good, or has waited since yesterday', async () => {
+    const told = () => {
+      reconcileAll(COMPANY, true)
+      const rows = db.all<{ record_id: string }>(
+        "SELECT record_id FROM notifications WHERE dedup_key GLOB 'ETA_*' ORDER BY rowid",
+      )
+      return rows.map(({ record_id }) => record_id)
+    }
+    const waiting = schedule('')
+    assert.deepEqual(told(), [])
+    const refused = schedule('2026-01-01T10:00')
+    authority.next(SUBMISSION, refusing(422, { error: 'مكرر' }))
+    await sendDueInvoices()
+    assert.deepEqual([states(refused.id), told()], [['REJECTED'], [refused.id]])
+    updateRow('eta_submissions', waiting.submissionId, { scheduled_at: '2026-01-01T10:00:00.000Z' })
+    assert.deepEqual(told(), [refused.id, waiting.id])
+    await submit(refused.id)
+    assert.deepEqual(told(), [waiting.id])
   })
 })
 
@@ -278,4 +328,14 @@ it('the connection test says what is missing, what is refused and what cannot be
     logged().filter((entry) => entry.startsWith('TEST')),
     ['SUCCESS', 'FAILED', 'NETWORK_ERROR', 'NETWORK_ERROR'].map((status) => `TEST_CONNECTION ${status}`),
   )
+})
+
+it('a company that was deleted for good files nothing any more', async () => {
+  const id = addInvoice()
+  scheduleSubmission(ctx, id, '2026-01-01T10:00')
+  separateFiles()
+  insertRow('company_deletion_tombstones', { id: 'gone', company_id: COMPANY, company_name: 'x' }, centralDb)
+  deleteCompanies(centralDb, [COMPANY])
+  await sendDueInvoices()
+  assert.deepEqual([states(id), authority.requests], [['CANCELLED'], []])
 })

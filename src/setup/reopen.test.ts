@@ -2,10 +2,14 @@ import assert from 'node:assert/strict'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { it } from 'node:test'
-import { ADMIN, COMPANY, PASSWORD } from '../../tests/company.ts'
+import { ADMIN, COMPANY, PASSWORD, PLATFORM_ADMIN } from '../../tests/company.ts'
+import { ctxOf } from '../../tests/harness.ts'
 import { authenticateDesktopUser } from '../access/desktopSignIn.ts'
 import { getSession } from '../access/sessions.ts'
 import type { SessionDetails } from '../access/types.ts'
+import { getUserDetails } from '../backoffice/people/directory.ts'
+import { resetUserPassword } from '../backoffice/people/userChanges.ts'
+import { updateCompanyUser } from '../company/userMaintenance.ts'
 import { DEFAULT_DB_PATH, db } from '../db/connections.ts'
 import { databaseNumber, renumberDatabase } from '../db/databaseNumber.ts'
 import { dataConfigService } from '../db/dataLocation.ts'
@@ -64,6 +68,21 @@ it('the server goes back and forth between companies, each with its books and it
   assert.equal(reopen(dataDir, SALMA).dataPath, nile.dataPath, 'the old folder leads to the new one')
   assert.ok(db.get("SELECT 1 FROM accounts WHERE id = 'kept'"))
   assert.equal(databaseNumber(), number, 'pages that were open before go on')
+})
+
+it('a password that support has set while the folder was closed opens it', () => {
+  const { dataPath = '' } = dataConfigService.loadConfig()
+  reopen(ofoq, MONA)
+  const newPassword = 'Support-2026'
+  resetUserPassword(ctxOf(PLATFORM_ADMIN, { newPassword }), getUserDetails(ADMIN))
+  const admin = { ...SALMA, password: newPassword }
+  assert.throws(() => reopen(dataPath, SALMA), { code: 'INVALID_CREDENTIALS' })
+  assert.equal(reopen(dataPath, admin).company.id, COMPANY)
+
+  // What he chooses himself later stays.
+  updateCompanyUser(ctxOf(ADMIN), ADMIN, { password: PASSWORD })
+  reopen(ofoq, MONA)
+  assert.equal(reopen(dataPath, SALMA).company.id, COMPANY)
 })
 
 it('a folder without a company has nothing to open', () => {

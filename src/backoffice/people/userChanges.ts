@@ -69,10 +69,13 @@ export function assertNewPassword(ctx: Ctx): void {
 
 /** Gives a user the password that an administrator has typed. It also opens an account that wrong ones have locked. */
 export function resetUserPassword(ctx: Ctx, user: PlatformUserDetails) {
-  const password_hash = hashPassword(ctx.body.newPassword as string)
-  changeAccount((file) =>
-    updateRow('users', user.id, { password_hash, failed_login_attempts: 0, locked_until: null }, file),
-  )
+  const changes = {
+    password_hash: hashPassword(ctx.body.newPassword as string),
+    password_changed_at: nowUtc(),
+    failed_login_attempts: 0,
+    locked_until: null,
+  }
+  changeAccount((file) => updateRow('users', user.id, changes, file))
   endSessions({ userId: user.id })
   record(ctx, user, {
     action: 'ADMIN_PASSWORD_RESET',

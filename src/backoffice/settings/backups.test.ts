@@ -9,6 +9,7 @@ import { centralDb, db } from '../../db/connections.ts'
 import { computeFileHash } from '../../db/files.ts'
 import { appPaths } from '../../db/paths.ts'
 import type { ManualBackup, Restored } from './backups.ts'
+import type { KeptBackup } from './latestBackup.ts'
 import type { SuperAdminSettingsPayload } from './payload.ts'
 
 const server = await startServer()
@@ -101,6 +102,14 @@ describe('a backup that the administrator asks for', () => {
 describe('restoring', () => {
   const restore = (body: object) => office<Restored>('POST', '/restore', body)
 
+  it('offers every backup of the folder, the one with the latest books first', async () => {
+    const { data } = await office<KeptBackup[]>('GET', '/backups')
+    assert.deepEqual(
+      [data[0]?.filename, data.at(-1)?.filename, data.length],
+      ['damaged.qvlt', 'zz-copied.qvlt', 4],
+    )
+  })
+
   it('is refused where there is nothing sound to restore from', async () => {
     const refused: [object, RegExp][] = [
       [{}, /يرجى تحديد اسم ملف النسخة الاحتياطية أو رفع ملف النسخة/],
@@ -131,6 +140,8 @@ describe('restoring', () => {
       [200, 'تمت استعادة قاعدة بيانات المنصة المركزية بنجاح والتحقق من سلامتها.'],
     )
     assert.equal(name(), before)
+    // What was done since the backup is still told.
+    assert.equal(acts('SUPER_ADMIN_MANUAL_BACKUP').length, 1)
     const [act] = acts('DATABASE_RESTORED')
     assert.match(act.source, /^qorvelium_upload_restore_\d+_[\da-f]{8}\.qvlt$/)
     assert.ok(data.details.safetyBackupPath.endsWith(act.safety_backup))

@@ -20,6 +20,9 @@ export interface LatestBackupInfo {
   status: string
 }
 
+/** A backup that can be chosen, the one with the latest books first. */
+export type KeptBackup = Pick<LatestBackupInfo, 'filename' | 'sizeFormatted' | 'timestamp'>
+
 type Findings = Pick<LatestBackupInfo, 'checksum' | 'status'>
 
 const SOUND = 'ناجحة وسليمة (Verified)'
@@ -31,32 +34,32 @@ const PATIENCE_MS = 3000
 
 /** The backup with the latest books, whoever has made it. */
 export async function getLatestBackup(): Promise<LatestBackupInfo | null> {
-  const newest = newestBackup()
+  const [newest] = backupsInFolder()
   if (!newest) return null
-  const { name, path, sizeBytes, packedMs } = newest
   const patience = new AbortController()
   const findings = await Promise.race([
     findingsOn(newest),
     wait(PATIENCE_MS, UNKNOWN, { signal: patience.signal }),
   ])
   patience.abort()
-  return {
-    filename: name,
-    filePath: path,
-    sizeFormatted: formatMegabytes(sizeBytes),
-    sizeBytes,
-    timestamp: new Date(packedMs).toISOString(),
-    ...findings,
-  }
+  const { path: filePath, sizeBytes } = newest
+  return { ...factsOf(newest), filePath, sizeBytes, ...findings }
 }
 
-function newestBackup(): BackupFile | undefined {
+export const getKeptBackups = (): KeptBackup[] => backupsInFolder().map(factsOf)
+
+const factsOf = ({ name, sizeBytes, packedMs }: BackupFile): KeptBackup => ({
+  filename: name,
+  sizeFormatted: formatMegabytes(sizeBytes),
+  timestamp: new Date(packedMs).toISOString(),
+})
+
+function backupsInFolder(): BackupFile[] {
   const folder = getDefaultBackupDir()
   return namesIn(folder)
     .filter((name) => /\.(qvlt|bak)$/.test(name))
     .flatMap((name) => backupFileAt(join(folder, name)) ?? [])
     .sort(latestBooksFirst)
-    .at(0)
 }
 
 function namesIn(folder: string): string[] {

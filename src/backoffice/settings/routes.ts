@@ -4,6 +4,7 @@ import type { Row } from '../../http/routes.ts'
 import { officeRow } from '../frame.ts'
 import { setCookies } from '../session/cookies.ts'
 import { downloadBackup, restoreBackup, triggerManualBackup } from './backups.ts'
+import { getKeptBackups } from './latestBackup.ts'
 import { changePassword } from './password.ts'
 import { getSettings } from './payload.ts'
 import { updateProfile } from './profile.ts'
@@ -62,6 +63,10 @@ export const settingsRows: Row[] = [
     message: ownMessage,
   }),
 
+  officeRow('GET', 'settings/backups', {
+    ...only('استعراض النسخ الاحتياطية مقتصر حصرياً على المسؤول العام الرئيسي.'),
+    run: getKeptBackups,
+  }),
   officeRow('POST', 'settings/backup', {
     ...only('إنشاء نسخ احتياطية مقتصر حصرياً على المسؤول العام الرئيسي.'),
     run: triggerManualBackup,

@@ -11,6 +11,7 @@ import { wholeNumber } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { logSuperAdminAudit } from '../../audit/backOffice.ts'
 import { platformInquiriesDb } from '../../db/central.ts'
+import { centralDb } from '../../db/connections.ts'
 import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { Inquiry } from './intake.ts'
@@ -68,12 +69,23 @@ const LISTED = `id, full_name, email, phone, company_name, category, subject, me
 
 const SEARCHED = ['full_name', 'email', 'phone', 'company_name', 'subject', 'message', 'promo_code']
 
-/** What a company wrote goes with it. Whoever writes again afterwards is a visitor like any other. */
-const OF_NO_DELETED_COMPANY: SqlClause = {
-  sql: `NOT EXISTS (SELECT 1 FROM company_deletion_tombstones gone
-    WHERE (gone.company_name = inquiry.company_name OR gone.company_email = inquiry.email)
-      AND julianday(inquiry.created_at) < julianday(gone.deleted_at))`,
-  params: [],
+/**
+ * What a company wrote goes with it, unless another one has its name or its address. Whoever writes again afterwards is a
+ * visitor like any other.
+ */
+function ofNoDeletedCompany(): SqlClause {
+  const living = centralDb.all<{ name: string | null; email: string | null }>(
+    "SELECT LOWER(TRIM(name)) AS name, LOWER(TRIM(email)) AS email FROM companies WHERE status IS NOT 'DELETED'",
+  )
+  const isOwn = (column: string) => `LOWER(TRIM(${column})) NOT IN (SELECT value FROM json_each(?))`
+  const values = (column: 'name' | 'email') => JSON.stringify(living.map((one) => one[column] ?? ''))
+  return {
+    sql: `NOT EXISTS (SELECT 1 FROM company_deletion_tombstones gone
+      WHERE ((gone.company_name = inquiry.company_name AND ${isOwn('gone.company_name')})
+          OR (gone.company_email = inquiry.email AND ${isOwn('gone.company_email')}))
+        AND julianday(inquiry.created_at) < julianday(gone.deleted_at))`,
+    params: [values('name'), values('email')],
+  }
 }
 
 export function listInquiries(wanted: Readonly<Record<string, unknown>>): InquiryList {
@@ -84,7 +96,7 @@ export function listInquiries(wanted: Readonly<Record<string, unknown>>): Inquir
     equal('status', isInquiryStatus(status) ? status : ''),
     equal('category', isInquiryCategory(category) ? category : ''),
     containing(SEARCHED, textOf(wanted.search)),
-    OF_NO_DELETED_COMPANY,
+    ofNoDeletedCompany(),
   )
   const from = `FROM customer_inquiries inquiry WHERE ${sql}`
   const total =

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { beforeEach, describe, it } from 'node:test'
-import { CLERK, PLATFORM_ADMIN, startServer } from '../../../tests/harness.ts'
+import { CLERK, COMPANY, PLATFORM_ADMIN, startServer } from '../../../tests/harness.ts'
 import { platformInquiriesDb } from '../../db/central.ts'
 import { centralDb } from '../../db/connections.ts'
 import {
@@ -28,6 +28,7 @@ describe('an inquiry', () => {
       [{ fullName: '', full_name: ' أحمد ' }, 'full_name', 'أحمد'],
       [{ email: '  Mona@Example.COM ' }, 'email', 'mona@example.com'],
       [{ phone: ' (012) 345-6789 ' }, 'phone', '(012) 345-6789'],
+      [{ phone: '٠١٢٣٤٥٦٧٨٩٠' }, 'phone', '01234567890'],
       [{ phone: ' ' }, 'phone', null],
       [{}, 'category', 'SALES'],
       [{ category: ' support ' }, 'category', 'SUPPORT'],
@@ -141,6 +142,15 @@ describe('the inbox', () => {
     assert.deepEqual(idsOf(listInquiries({})), [again])
     assert.equal(getInquiryStats().total, 2)
     assert.equal(deleteInquiry(old, {}).stats.total, 1)
+
+    // One of its name goes on.
+    const name = centralDb.get<{ name: string }>('SELECT name FROM companies WHERE id = ?', COMPANY)?.name
+    const living = inquire({ companyName: name, email: 'living@example.com' })
+    platformInquiriesDb.run(
+      "UPDATE company_deletion_tombstones SET company_name = ?, deleted_at = '2999-01-01'",
+      name ?? null,
+    )
+    assert.deepEqual(idsOf(listInquiries({})), [living])
   })
 })
 

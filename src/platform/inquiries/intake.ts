@@ -7,7 +7,7 @@ import {
   type InquiryStatus,
   isInquiryCategory,
 } from '../../../core/inquiries.ts'
-import { textOf } from '../../../core/text.ts'
+import { latinDigits, textOf } from '../../../core/text.ts'
 import { platformInquiriesDb } from '../../db/central.ts'
 import { insertion, type Row } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
@@ -95,7 +95,7 @@ const LONGEST_PHONE = 50
 function readInquiry(body: Body): Inquiry {
   const fullName = textOf(body.fullName) || textOf(body.full_name) || textOf(body.name)
   const email = textOf(body.email).toLowerCase()
-  const phone = textOf(body.phone)
+  const phone = latinDigits(textOf(body.phone))
   const companyName = textOf(body.companyName) || textOf(body.company_name)
   const message = textOf(body.message)
 

@@ -19,6 +19,7 @@ const KINDS = {
   LOW_STOCK: { type: 'INVENTORY', priority: 'HIGH', module: 'inventory', link: '#/inventory/stock' },
   AR_OVERDUE: { type: 'RECEIVABLE', priority: 'HIGH', module: 'sales', link: '#/sales' },
   AR_DUE_SOON: { type: 'RECEIVABLE', priority: 'NORMAL', module: 'sales', link: '#/sales' },
+  ETA_UNSENT: { type: 'RECEIVABLE', priority: 'HIGH', module: 'sales', link: '#/sales' },
   AP_OVERDUE: { type: 'PAYABLE', priority: 'HIGH', module: 'purchasing', link: '#/purchasing' },
   AP_DUE_SOON: { type: 'PAYABLE', priority: 'NORMAL', module: 'purchasing', link: '#/purchasing' },
   GL_DRAFT: { type: 'ACCOUNTING', priority: 'NORMAL', module: 'accounting', link: '#/accounting/journal' },
@@ -40,6 +41,8 @@ interface Notice {
  * nobody should have to wait while each of them is told of.
  */
 const MOST_AT_ONCE = 500
+
+const DAY_MS = 86_400_000
 
 /** Makes the company's notifications of these kinds those that are due. */
 function reconcile(companyId: string, kinds: readonly Kind[], due: readonly Notice[]): void {
@@ -180,6 +183,29 @@ function reconcileDues(companyId: string, { table, party, partyWord, overdue, so
     }
   })
   reconcile(companyId, [overdue.kind, soon.kind], notices)
+}
+
+/** Invoices that were to be filed at some time, and were not: the last attempt has failed, or waits since yesterday. */
+export function reconcileFilings(companyId: string): void {
+  const unsent = db.all<{ id: string; number: string }>(
+    `SELECT invoice.id, invoice_number AS number
+     FROM eta_submissions submission JOIN sales_invoices invoice ON invoice.id = submission.invoice_id
+     WHERE +submission.company_id = ? AND invoice.status NOT IN ('VOID', 'CANCELLED')
+       AND submission.status IN ('REJECTED', 'QUEUED') AND scheduled_at < IIF(submission.status = 'QUEUED', ?, '~')
+       AND submission.rowid = (SELECT rowid FROM eta_submissions WHERE invoice_id = invoice.id
+         ORDER BY created_at DESC, rowid DESC LIMIT 1)`,
+    companyId,
+    new Date(Date.now() - DAY_MS).toISOString(),
+  )
+  const notices = unsent.map(
+    ({ id, number }): Notice => ({
+      kind: 'ETA_UNSENT',
+      recordId: id,
+      title: `فاتورة مجدولة لم تُرسل لمصلحة الضرائب: ${number}`,
+      message: `حان موعد إرسال الفاتورة رقم ${number} لمصلحة الضرائب ولم يكتمل إرسالها. افتح «الضرائب» أمام الفاتورة لمعرفة السبب.`,
+    }),
+  )
+  reconcile(companyId, ['ETA_UNSENT'], notices)
 }
 
 export function reconcileAccounting(companyId: string): void {

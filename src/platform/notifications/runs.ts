@@ -2,6 +2,7 @@ import { db } from '../../db/connections.ts'
 import { onStartup } from '../../startup.ts'
 import {
   reconcileAccounting,
+  reconcileFilings,
   reconcileHR,
   reconcileLowStock,
   reconcilePayables,
@@ -12,6 +13,7 @@ const RECONCILERS = [
   reconcileLowStock,
   reconcileReceivables,
   reconcilePayables,
+  reconcileFilings,
   reconcileAccounting,
   reconcileHR,
 ]

@@ -20,6 +20,7 @@ import type { TradeSide } from '../sides.ts'
 import { remainderOf } from '../vouchers/settlement.ts'
 import { resolveWarehouse } from '../warehouses.ts'
 import { insertInvoiceLines, readContents, sentLines } from './contents.ts'
+import { forgottenNumbers } from './einvoicing.ts'
 import { findInvoice, type Invoice } from './invoices.ts'
 import { type PaidInvoice, payAtOnce } from './payment.ts'
 import { postDraft } from './posting.ts'
@@ -91,7 +92,9 @@ function numberFor(companyId: string, side: TradeSide, data: Data, date: string)
   const sent = textOf(data.invoice_number)
   if (!sent) {
     const prefix = getCompanyLocalizationConfig(companyId)[INVOICES[side.name].numberPrefix]
-    return generateNextDocNumber(companyId, table, 'invoice_number', prefix, date.slice(0, 4))
+    const blocked = side.name === 'sales' ? forgottenNumbers(companyId) : []
+    const series = [table, 'invoice_number', prefix, date.slice(0, 4)] as const
+    return generateNextDocNumber(companyId, ...series, undefined, blocked)
   }
   if (db.get(`SELECT 1 FROM ${table} WHERE company_id = ? AND invoice_number = ?`, companyId, sent))
     throw new Refusal(`رقم الفاتورة (${sent}) مستخدم بالفعل في فاتورة ${side.word} أخرى.`)

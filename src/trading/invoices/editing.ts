@@ -21,7 +21,7 @@ import { standingOf } from '../vouchers/settlement.ts'
 import { namedWarehouse, resolveWarehouse } from '../warehouses.ts'
 import { type ComputedLine, insertInvoiceLines, quantityOf, readContents, sentLines } from './contents.ts'
 import { correctBooks } from './correction.ts'
-import { isWithAuthority } from './einvoicing.ts'
+import { assertSurelyNotFiled, isWithAuthority } from './einvoicing.ts'
 import { findInvoice, hasReturns, type Invoice, type InvoiceLine, linesOf } from './invoices.ts'
 import { getInvoice, type InvoiceAnswer } from './reading.ts'
 
@@ -65,6 +65,7 @@ function assertEditable(side: TradeSide, invoice: Invoice): void {
       'لا يمكن تعديل هذه الفاتورة مباشرة نظراً لتقديمها واعتمادها في منظومة الفاتورة الإلكترونية لمصلحة الضرائب المصرية (ETA). طبقاً للقوانين واللوائح الضريبية، يجب إصدار إشعار دائن (Credit Note) أو إشعار مدين (Debit Note) لتسوية الفروقات.',
     )
   }
+  assertSurelyNotFiled(side, invoice)
   if (hasReturns(side, invoice, 'DRAFT', 'POSTED'))
     throw new Refusal(`لا يمكن تعديل الفاتورة لوجود مردود ${side.word} عليها. يرجى إلغاء المردود أولاً.`)
 }

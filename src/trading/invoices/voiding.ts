@@ -8,7 +8,7 @@ import { Refusal } from '../../http/refusal.ts'
 import type { TradeSide } from '../sides.ts'
 import { assertNothingMissing } from '../warehouses.ts'
 import { undoInvoice } from './effects.ts'
-import { isWithAuthority } from './einvoicing.ts'
+import { assertSurelyNotFiled, isWithAuthority } from './einvoicing.ts'
 import { goodsOf } from './goods.ts'
 import { findInvoice, hasReturns, type Invoice, linesOf } from './invoices.ts'
 import { getInvoice, type InvoiceAnswer } from './reading.ts'
@@ -28,6 +28,7 @@ export function voidInvoice(ctx: Ctx, side: TradeSide, name: string, given: unkn
     throw new Refusal(
       'لا يمكن إلغاء الفاتورة لأنها مقدمة لمصلحة الضرائب المصرية (ETA). ألغها لدى المصلحة أولاً من نافذة «الضرائب»، أو سجّل مردود مبيعات لتسويتها.',
     )
+  assertSurelyNotFiled(side, invoice)
   if (hasReturns(side, invoice, 'POSTED'))
     throw new Refusal(`لا يمكن إلغاء الفاتورة لوجود مردود ${word} مرحل عليها. يرجى إلغاء المردود أولاً.`)
 

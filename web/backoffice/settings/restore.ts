@@ -1,16 +1,21 @@
 /** Puts a backup in the place of the database that is in use. */
+import { isolated } from '../../../core/text.ts'
+import type { KeptBackup } from '../../../src/backoffice/settings/latestBackup.ts'
 import { base64Of } from '../../engines/export.ts'
 import {
   type Answer,
   type Html,
   html,
   inputField,
+  loadInDialog,
   notice,
   openForm,
   refused,
+  selectField,
+  selectOptions,
   showToast,
 } from '../../kit/index.ts'
-import { passwordField, refreshScreen, saApi } from '../frame/index.ts'
+import { formatDate, passwordField, refreshScreen, saApi } from '../frame/index.ts'
 import { _saSettingsState } from './state.ts'
 
 /** Whoever restores must know that the books of the companies lie in the same file. */
@@ -25,20 +30,33 @@ const REOPENING_MS = 1000
 
 interface Fields {
   source: 'existing' | 'upload'
+  filename?: string
   file: string
   password: string
   confirmation: string
 }
 
+const TITLE = 'استعادة قاعدة بيانات النظام المركزي'
+
 export async function openRestoreBackupModal(): Promise<void> {
   const system = _saSettingsState.data?.system
   if (!system) return
+  const backups = await loadInDialog<KeptBackup[]>(
+    {
+      heading: { title: TITLE, sign: 'undo' },
+      size: 'modal-md',
+      wait: 'جاري قراءة مجلد النسخ...',
+      failed: TITLE,
+    },
+    saApi('GET', 'settings/backups'),
+  )
+  if (!backups) return
   const restored = await openForm<Fields, unknown>({
-    title: 'استعادة قاعدة بيانات النظام المركزي',
+    title: TITLE,
     sign: 'undo',
     note: 'إعادة المنصة المركزية إلى حالة سابقة موثوقة مع حماية سلامة البيانات',
     size: 'modal-md',
-    body: html`${warning(system.db_path)}${sources(system.last_backup)}
+    body: html`${warning(system.db_path)}${sources(backups)}
       <div id="${PASSWORD}" hidden>${passwordField({
         id: 'password',
         label: 'كلمة مرور النسخة الاحتياطية:',
@@ -57,7 +75,7 @@ export async function openRestoreBackupModal(): Promise<void> {
     },
     onSubmit: (fields) =>
       fields.confirmation.trim() === WORD
-        ? restore(fields, system.last_backup?.filename)
+        ? restore(fields)
         : refused(`يرجى كتابة كلمة "${WORD}" بدقة لتأكيد العملية.`),
   })
   if (!restored) return
@@ -77,16 +95,11 @@ const warning = (path: string): Html =>
       </ul>`,
   )
 
-const sources = (
-  latest: { filename: string; sizeFormatted: string } | null,
-): Html => html`<fieldset class="restore-source">
+const sources = (backups: readonly KeptBackup[]): Html => html`<fieldset class="restore-source">
   <legend class="field-label">اختر مصدر النسخة الاحتياطية:</legend>
-  <label class="check"><input type="radio" name="source" value="existing" checked><span>الاستعادة من آخر نسخة احتياطية على الخادم
-    ${
-      latest
-        ? html`<small class="cell-note"><bdi dir="ltr">${latest.filename} (${latest.sizeFormatted})</bdi></small>`
-        : html`<small class="cell-note text-danger">لا توجد نسخة سابقة محفوظة على الخادم حالياً.</small>`
-    }</span></label>
+  <label class="check"><input type="radio" name="source" value="existing" checked><span>الاستعادة من نسخة احتياطية على الخادم
+    ${backups.length === 0 && html`<small class="cell-note text-danger">لا توجد نسخة سابقة محفوظة على الخادم حالياً.</small>`}</span></label>
+  ${backups.length > 0 && choice(backups)}
   <label class="check"><input type="radio" name="source" value="upload"><span>رفع ملف نسخة احتياطية من جهازك <bdi>(.qvlt / .bak)</bdi>
     <small class="cell-note">تحديد ملف نسخة احتياطية من جهاز الكمبيوتر وفحصه قبل الاستعادة</small></span></label>
   <div class="field" id="sa-restore-upload-container">
@@ -95,12 +108,25 @@ const sources = (
   </div>
 </fieldset>`
 
+const choice = (backups: readonly KeptBackup[]): Html =>
+  html`<div id="sa-restore-choice">${selectField({
+    id: 'filename',
+    label: 'النسخة، والأحدث أولاً:',
+    options: selectOptions(
+      backups.map(({ filename, sizeFormatted, timestamp }) => ({
+        id: filename,
+        name: `${formatDate(timestamp)} (${isolated(sizeFormatted)}) - ${isolated(filename)}`,
+      })),
+      { stored: backups[0]?.filename },
+    ),
+  })}</div>`
+
 /** The server takes ten megabytes at once, of which a quarter goes into packing the file as text. */
 const MOST_BYTES = 7_864_000
 
-async function restore({ source, password }: Fields, latest: string | undefined): Promise<Answer<unknown>> {
+async function restore({ source, filename, password }: Fields): Promise<Answer<unknown>> {
   if (source === 'existing')
-    return latest ? send({ filename: latest, password }) : refused('لا توجد نسخة احتياطية محفوظة على الخادم.')
+    return filename ? send({ filename, password }) : refused('لا توجد نسخة احتياطية محفوظة على الخادم.')
 
   const file = document.querySelector<HTMLInputElement>('#sa-restore-file-input')?.files?.[0]
   if (!file) return refused('يرجى اختيار ملف النسخة الاحتياطية المراد رفعه.')
@@ -108,7 +134,7 @@ async function restore({ source, password }: Fields, latest: string | undefined)
     return refused('صيغة الملف غير مدعومة. يجب أن ينتهي بـ .qvlt أو .bak.')
   if (file.size > MOST_BYTES)
     return refused(
-      'حجم الملف أكبر مما يستقبله الخادم دفعة واحدة. انسخه إلى مجلد النسخ الاحتياطية على الخادم، ثم اختر الاستعادة من آخر نسخة احتياطية.',
+      'حجم الملف أكبر مما يستقبله الخادم دفعة واحدة. انسخه إلى مجلد النسخ الاحتياطية على الخادم، ثم افتح هذه النافذة من جديد واختره من قائمة النسخ.',
     )
   const backupBase64 = await base64Of(file).catch(() => null)
   return backupBase64 === null

@@ -13,10 +13,12 @@ declare const erpModules: Record<string, (...args: unknown[]) => unknown>
 let authority: Awaited<ReturnType<typeof startAuthority>>
 let server: TestServer
 let page: Page
+let unheard: string
 
 before(async () => {
   addYear(2026, { is_active: 1 })
   addInvoice({ invoice_number: 'INV-7', customer_name: '<b>مكتبة "الأمل"' }, [{ quantity: 3 }])
+  unheard = addInvoice({ invoice_number: 'INV-8' })
   authority = await startAuthority()
   server = await startServer(authority.env)
 })
@@ -34,6 +36,8 @@ it('an administrator connects the company with the tax authority', async () => {
   await button('حفظ الإعدادات').click()
   await page.locator('.form-error', { hasText: '9 أرقام صحيحة' }).waitFor()
   await page.getByLabel('رقم التسجيل الضريبي (9 أرقام)').fill('123-456-789')
+  await page.getByLabel('تفعيل تكامل الفاتورة الإلكترونية المصرية').check()
+  await page.getByLabel('المحافظة').fill('الإسكندرية')
   await page.getByLabel('كود العميل (Client ID)').fill(CREDENTIALS.client_id)
   await page.getByLabel('الرمز السري (Client Secret)').fill(CREDENTIALS.client_secret)
   await button('حفظ الإعدادات').click()
@@ -66,6 +70,7 @@ it('files an invoice, follows it and has it cancelled', async () => {
   await page.locator('.modal-content').waitFor({ state: 'detached' })
 
   const document = [...authority.documents.values()].at(-1)
+  assert.equal(document?.document.issuer.address.governorate, 'الإسكندرية')
   Object.assign(document ?? assert.fail(), { status: 'Invalid', steps: [{ status: 'Invalid', name: 'x' }] })
   await row.getByRole('button', { name: 'الضرائب' }).click()
   await button('تحديث الحالة').click()
@@ -91,6 +96,18 @@ it('files an invoice, follows it and has it cancelled', async () => {
   await button('إلغاء الجدولة').click()
   await page.locator('.eta-latest', { hasText: 'CANCELLED' }).waitFor()
   await page.keyboard.press('Escape')
+})
+
+it('whoever voids what the authority may have is asked whether he has looked there', async () => {
+  authority.next(/documentsubmissions/, lost)
+  await server.api('POST', `tenant/sales-invoices/${unheard}/eta-submit`, {})
+  await page.evaluate((id) => void erpModules.openVoidSalesInvoiceModal?.(id, 'INV-8'), unheard)
+  await page.getByLabel('سبب الإلغاء').fill('خطأ')
+  await button('تأكيد إلغاء الفاتورة').click()
+  await page.locator('.form-error').getByRole('button', { name: 'راجعت بوابة مصلحة الضرائب' }).click()
+  await page.locator('.form-error').waitFor({ state: 'detached' })
+  await button('تأكيد إلغاء الفاتورة').click()
+  await page.locator('.modal-content').waitFor({ state: 'detached' })
 })
 
 it('the tab of the company settings saves and tests the same connection', async () => {

@@ -78,6 +78,15 @@ const CONNECTION: readonly Entry[] = [
   },
 ]
 
+/** Where the branch stands that issues the invoices, as the authority knows it. */
+const ADDRESS: readonly Entry[] = [
+  { member: 'branch_id', id: 'branch', label: 'كود الفرع لدى مصلحة الضرائب', fallback: '0' },
+  { member: 'governorate', id: 'governorate', label: 'المحافظة', isProse: true },
+  { member: 'city', id: 'city', label: 'المدينة أو الحي', isProse: true },
+  { member: 'street', id: 'street', label: 'الشارع', isProse: true },
+  { member: 'building_number', id: 'building', label: 'رقم المبنى', isProse: true },
+]
+
 const SEAL: readonly Entry[] = [
   {
     member: 'signing_mode',
@@ -129,6 +138,8 @@ export function etaForm({ host, withSerial = false, trims = false }: EtaFormPlac
       return html`<label class="check"><input type="checkbox" id="${idOf('enabled')}" name="${idOf('enabled')}"
           ${settings.enabled && html`checked`}>تفعيل تكامل الفاتورة الإلكترونية المصرية</label>
         <div class="form-grid">${CONNECTION.map(draw)}</div>
+        <fieldset class="form-section"><legend>عنوان المنشأة في الفواتير الإلكترونية</legend
+          ><div class="form-grid">${ADDRESS.map(draw)}</div></fieldset>
         <fieldset class="form-section"><legend>إعدادات الختم والتوقيع الإلكتروني (eSeal)</legend
           ><div class="form-grid">${seal.map(draw)}</div></fieldset>
         ${approvalField({
@@ -141,7 +152,7 @@ export function etaForm({ host, withSerial = false, trims = false }: EtaFormPlac
     payload: (values) => ({
       enabled: values[idOf('enabled')] === true,
       ...Object.fromEntries(
-        [...CONNECTION, ...seal].map((entry) => [
+        [...CONNECTION, ...ADDRESS, ...seal].map((entry) => [
           entry.member,
           said(entry, String(values[idOf(entry.id)] ?? '')),
         ]),

@@ -1,5 +1,5 @@
 /** Files a sales invoice with the tax authority, and shows what has become of it there. */
-import { isBinding, MAY_HAVE_ARRIVED, mayHaveArrived } from '../../../core/einvoicing.ts'
+import { isBinding, MAY_BE_FILED, MAY_HAVE_ARRIVED } from '../../../core/einvoicing.ts'
 import type { EtaDocument } from '../../../src/einvoice/document.ts'
 import type { RefreshResult } from '../../../src/einvoice/following.ts'
 import type { EtaSubmission } from '../../../src/einvoice/submissions.ts'
@@ -11,6 +11,7 @@ import {
   callMember,
   field,
   type Html,
+  heedRefusals,
   html,
   icon,
   linesField,
@@ -29,6 +30,8 @@ import { ensureEgypt } from './egypt.ts'
 interface Prepared {
   document: EtaDocument
   settings: { environment: string }
+  /** Whether the authority may have the invoice of which nothing says so. */
+  mayBeFiled: boolean
 }
 
 interface Order {
@@ -57,7 +60,7 @@ async function openEtaSubmitModal(invoiceId: string): Promise<void> {
     size: 'modal-lg',
     body: html`${headNote(prepared.data)}${summary(prepared.data.document)}
       ${latest && latestPanel(latest, invoiceId)}${orderFields()}
-      ${repetition(Boolean(latest && mayHaveArrived(latest)))}`,
+      ${repetition(prepared.data.mayBeFiled)}`,
     submit: { label: 'تأكيد الإرسال للضرائب', busy: 'جاري الإرسال والمعالجة...' },
     onOpen: (form) => {
       dialog = form
@@ -155,11 +158,24 @@ const orderFields = (): Html => html`<div class="form-grid">
   )}
 </div>`
 
+const LOOKED = 'راجعت بوابة مصلحة الضرائب، والفاتورة غير موجودة فيها'
+
+/** Who corrects or voids such an invoice is asked the same. */
+heedRefusals(MAY_BE_FILED, ({ remedy }) => ({
+  label: LOOKED,
+  add: async () => {
+    const { invoiceId } = remedy as { invoiceId: string }
+    const { ok, message } = await callApi('POST', `tenant/sales-invoices/${invoiceId}/eta-missing`)
+    if (!ok) showToast(message, 'error')
+    return ok
+  },
+}))
+
 /** Nobody files an invoice once more that the authority may have, unless he has looked there. */
 const repetition = (
   isAsked: boolean,
 ): Html => html`<label class="check" data-repetition ${!isAsked && html`hidden`}
-  ><input type="checkbox" name="wasMissing" ${isAsked && html`required`}>راجعت بوابة مصلحة الضرائب، والفاتورة غير موجودة فيها: أرسلها مرة أخرى.</label>`
+  ><input type="checkbox" name="wasMissing" ${isAsked && html`required`}>${LOOKED}: أرسلها مرة أخرى.</label>`
 
 function askAgain(form: HTMLFormElement | undefined): void {
   const question = form?.querySelector<HTMLElement>('[data-repetition]')
