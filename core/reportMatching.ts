@@ -4,16 +4,14 @@
  */
 import { normalizeArabic, textOf } from './text.ts'
 
-const folded = (value: unknown): string => normalizeArabic(value).replaceAll('ٱ', 'ا')
-
 /** Whether one of the fields contains what is searched for. A blank search passes all. */
 export function matchesSearch<Row extends object>(
   row: Row,
   search: string | null | undefined,
   fields: readonly (keyof Row)[],
 ): boolean {
-  const wanted = folded(search)
-  return wanted === '' || fields.some((field) => folded(row[field]).includes(wanted))
+  const wanted = normalizeArabic(search)
+  return wanted === '' || fields.some((field) => normalizeArabic(row[field]).includes(wanted))
 }
 
 const PACKAGING = /تعبئة|تغليف|تعبئه|كرتون|packaging|packing/i

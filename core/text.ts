@@ -26,14 +26,18 @@ const DIRECTION_MARKS = /[\u061C\u200E\u200F\u202A-\u202E\u2066-\u2069]/g
 
 export const withoutMarks = (text: string): string => text.replace(DIRECTION_MARKS, '')
 
-/** The form in which Arabic texts are compared, so that a search finds a word or number however it is typed. */
+/**
+ * The form in which Arabic texts are compared, so that a search finds a word or number however it is typed: without vowel
+ * signs, and not stretched. Pages and the database search by it, these as `folded`.
+ */
 export function normalizeArabic(value: unknown): string {
   return latinDigits(withoutMarks(String(value ?? '')))
     .toLowerCase()
-    .replace(/[إأآ]/g, 'ا')
-    .replace(/ى/g, 'ي')
+    .replace(/[\u0640\u064B-\u065F]/g, '')
+    .replace(/[إأآٱ]/g, 'ا')
+    .replace(/[ىئ]/g, 'ي')
+    .replace(/ؤ/g, 'و')
     .replace(/ة/g, 'ه')
-    .replace(/[\u064B-\u065F]/g, '')
     .trim()
 }
 

@@ -142,7 +142,7 @@ function refusalOf(shift: Schedule, checkIn: string, checkOut: string): string |
   return undefined
 }
 
-const isOvernight = ({ is_overnight, start_time, end_time }: Schedule): boolean =>
+export const isOvernight = ({ is_overnight, start_time, end_time }: Schedule): boolean =>
   Boolean(is_overnight) || timeToMinutes(end_time) <= timeToMinutes(start_time)
 
 /** The half of a day that somebody has come for: that whose beginning is nearer. */
@@ -203,6 +203,12 @@ function measure(
  */
 const comesAfterMidnight = (arrival: number, start: number, end: number): boolean =>
   arrival < end - DAY_MINUTES && start - arrival > DAY_MINUTES / 2
+
+/** Whether somebody who comes at this time comes to the shift that has begun the evening before. */
+export function isOfNightBefore(time: string, { start_time, end_time }: Schedule): boolean {
+  const start = timeToMinutes(start_time)
+  return comesAfterMidnight(timeToMinutes(time), start, start + minutesBetween(start_time, end_time))
+}
 
 function statusByLateness(status: string, lateMinutes: number, isWeekend: boolean): string {
   if (status === 'PRESENT' && lateMinutes > 0) return 'LATE'

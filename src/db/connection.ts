@@ -1,4 +1,5 @@
 import Database from 'better-sqlite3'
+import { normalizeArabic } from '../../core/text.ts'
 
 /** What a statement takes as a parameter; undefined is stored as NULL, true and false as 1 and 0. */
 export type Value = string | number | bigint | boolean | Uint8Array | null | undefined
@@ -53,6 +54,7 @@ export class Connection {
   constructor(path: string, pragmas: readonly string[]) {
     this.path = path
     this.#file = new Database(path)
+    this.#file.function('folded', { deterministic: true }, normalizeArabic)
     try {
       for (const pragma of pragmas) this.#file.exec(`PRAGMA ${pragma};`)
     } catch (error) {

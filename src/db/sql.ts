@@ -1,3 +1,4 @@
+import { normalizeArabic } from '../../core/text.ts'
 import type { Value } from './connection.ts'
 
 /** A condition together with the values that are bound to it. Text from outside travels only in the values. */
@@ -27,20 +28,40 @@ export function inList(column: string, values: readonly (string | number)[]): Sq
 export const equal = (column: string, value: string | null | undefined): SqlClause | undefined =>
   value ? { sql: `${column} = ?`, params: [value] } : undefined
 
-/** A text in any of the columns; an empty one is in all. Within it, `%` and `_` stand for anything. */
+/**
+ * A text in any of the columns, however its letters are written there; an empty one is in all. Within it, `%` and `_` stand
+ * for anything. All searches for what somebody has typed go through here.
+ */
 export function containing(columns: readonly string[], text: string): SqlClause | undefined {
-  if (!text) return undefined
+  // The engine compares all of a pattern at each letter of a text. Nobody needs more than this to find something.
+  const wanted = normalizeArabic(text).slice(0, 100)
+  if (!wanted) return undefined
+  const searched = `CONCAT_WS(CHAR(10), ${columns.join(', ')})`
+  const rough = roughPatterns(wanted)
+  const isLikely = rough.map(() => `${searched} LIKE ?`).join(' OR ')
   return {
-    sql: columns.map((column) => `${column} LIKE ?`).join(' OR '),
-    params: columns.map(() => patternOf(text)),
+    sql: `(${isLikely}) AND folded(${searched}) LIKE ?`,
+    params: [...rough, `%${wanted}%`],
   }
 }
 
-/** The engine compares all of a pattern at each letter of a text. Nobody needs more than this to find something. */
-const LONGEST_SEARCH = 100
+/** Letters that people write in several ways, and what is no letter, digit or sign. */
+const WRITTEN_OTHERWISE = /[^!-^`-~ءبت-غف-ن]/g
 
-/** What a text is like that has another one in it, or at least the beginning of an endless one. */
-export const patternOf = (text: string): string => `%${text.slice(0, LONGEST_SEARCH)}%`
+/** The zeros of Latin, Arabic and Persian digits. */
+const ZEROS = [0x30, 0x660, 0x6f0]
+
+/**
+ * To fold all texts of a table takes long. These patterns say quickly which may hold what is wanted: they have those of its
+ * letters that are written in one way only, and its digits in each script.
+ */
+function roughPatterns(wanted: string): string[] {
+  const letters = wanted.replace(WRITTEN_OTHERWISE, '').split('')
+  const patterns = ZEROS.map((zero) =>
+    letters.map((letter) => (/\d/.test(letter) ? String.fromCharCode(zero + Number(letter)) : letter)),
+  )
+  return [...new Set(patterns.map((pattern) => `%${pattern.join('%')}%`))]
+}
 
 /** So many rows of a list, behind so many others. */
 export interface Page {

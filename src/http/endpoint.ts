@@ -1,6 +1,7 @@
 import { translateField } from '../../core/audit/vocabulary.ts'
 import { textOf } from '../../core/text.ts'
 import { LongList } from '../db/longList.ts'
+import { codeRead } from './codes.ts'
 import type { Ctx } from './context.ts'
 import { assertDateExists } from './dates.ts'
 import { sendError, sendNotFound } from './envelope.ts'
@@ -72,6 +73,7 @@ export function endpoint<T>(
             if (!hasDateWords) assertDateExists(field, value)
             assertTextEnds(field, value)
             if (!numberWords?.includes(field)) assertNumberRead(field, value)
+            return codeRead(field, value)
           })
           return service(ctx)
         },
@@ -92,7 +94,8 @@ export function endpoint<T>(
 
 function testWhenRead(ctx: Ctx, test: FieldTest): void {
   const [body, bodyList] = [testedWhenRead(ctx.body, test), testedWhenRead(ctx.bodyList, test)]
-  Object.assign(ctx, { body, bodyList })
+  const filters = Object.entries(ctx.query).map(([name, value]) => [name, codeRead(name, value)])
+  Object.assign(ctx, { body, bodyList, query: Object.fromEntries(filters) })
 }
 
 const LONGEST_NAME = 500

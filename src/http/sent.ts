@@ -18,8 +18,8 @@ export const snakeCase = (name: string): string =>
 export const named = (data: Sent, ...names: string[]): string =>
   names.flatMap((name) => [textOf(data[name]), textOf(data[snakeCase(name)])]).find(Boolean) ?? ''
 
-/** Refuses a value that a field of this name must not have. */
-export type FieldTest = (field: string, value: unknown) => void
+/** Gives what a service gets of a field, or refuses a value that one of this name must not have. */
+export type FieldTest = (field: string, value: unknown) => unknown
 
 /**
  * What a request sends, such that a field is tested when a service reads it: also those of the records in it, such as the
@@ -46,7 +46,6 @@ const testedRecord = (sent: object, test: FieldTest, known: Known): object =>
       if (field === 'toJSON') return () => record
       const found = Reflect.get(record, field)
       if (typeof field !== 'string' || !Object.hasOwn(record, field)) return found
-      test(field, found)
-      return testedWhenRead(found, test, known)
+      return testedWhenRead(test(field, found), test, known)
     },
   })

@@ -174,7 +174,11 @@ function companyWideComponents(companyId: string, period: PayPeriod) {
  * What is due of advances by the end of a month, also where its own month has passed without it. Instalments that were
  * put off have a status of their own. Whoever has left by then owes all of them at once.
  */
-const dueInstalments = (companyId: string, { month, year, end }: PayPeriod, employee?: string | null) =>
+export const dueInstalments = (
+  companyId: string,
+  { month, year, end }: PayPeriod,
+  employee?: string | null,
+) =>
   openInstalments(companyId, employee, {
     sql: `auto_deduct_from_payroll = 1 AND (
       (payroll_year, payroll_month) <= (?, ?)

@@ -73,6 +73,7 @@ import { v92 } from './092_chosen_lines_of_statements.ts'
 import { v96 } from './096_amounts_fixed_by_overrides.ts'
 import { v97 } from './097_shelves_by_index.ts'
 import { v104 } from './104_materials_in_goods.ts'
+import { v110 } from './110_latin_digits_of_codes.ts'
 import { v113 } from './113_companies_that_file.ts'
 
 export interface Migration {
@@ -161,5 +162,6 @@ export const MIGRATIONS: readonly Migration[] = [
   v96,
   v97,
   v104,
+  v110,
   v113,
 ]

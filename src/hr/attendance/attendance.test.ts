@@ -118,6 +118,30 @@ describe('coming and going', () => {
     )
   })
 
+  it('belongs to the night that has begun the day before, whatever the clock says', () => {
+    const night = createWorkShift(ctx, { name: 'ليلية', start_time: '22:00', end_time: '06:00' })
+    db.run('UPDATE employees SET shift_id = ?', night.id)
+    const punch = (data: Data) => {
+      const { attendance_date, late_minutes, worked_minutes } = stamp({ attendance_date: MONDAY, ...data })
+      return [attendance_date, late_minutes, worked_minutes]
+    }
+    const leaving = { action: 'CHECK_OUT', time: '06:05' }
+    stamp({ time: '22:10' })
+    // Who names a day means that of the record, and is told where it is.
+    refused(
+      () => punch(leaving),
+      /^لا يوجد سجل حضور مفتوح .+ \(2025-01-06\) .+ التي بدأت في \(2025-01-05\) ما زالت مفتوحة/,
+    )
+    assert.deepEqual(punch({ ...leaving, by_clock: true }), [SUNDAY, 0, 475])
+    refused(() => punch({ ...leaving, by_clock: true }), /لتسجيل الانصراف عليه\.$/)
+
+    const omar = { employee_id: 'omar', by_clock: true }
+    assert.deepEqual(punch({ ...omar, time: '00:30' }), [SUNDAY, 150, 0])
+    refused(() => punch({ ...omar, time: '00:40' }), /\(2025-01-05\) الساعة \(00:30\)/)
+    assert.deepEqual(punch({ ...omar, ...leaving }), [SUNDAY, 150, 335])
+    assert.deepEqual(punch({ ...omar, time: '21:55' }), [MONDAY, 0, 0])
+  })
+
   it('reads day and time from the clock of the company', () => {
     // 22:30 of the day before in UTC.
     mock.timers.enable({ apis: ['Date'], now: Date.parse('2025-01-05T22:30:00Z') })

@@ -1,6 +1,6 @@
-import { nowUtc } from '../../../core/dates.ts'
+import { addDays, nowUtc } from '../../../core/dates.ts'
 import { optionalText, textOf } from '../../../core/text.ts'
-import { type Schedule, USUAL_SCHEDULE } from '../../../core/workingDay.ts'
+import { isOfNightBefore, isOvernight, type Schedule, USUAL_SCHEDULE } from '../../../core/workingDay.ts'
 import { requireApproval } from '../../access/approval.ts'
 import { announceBy, auditBy } from '../../audit/recorder.ts'
 import { findOwned } from '../../db/owned.ts'
@@ -16,6 +16,7 @@ import {
   minutesSet,
   realDate,
   requireShift,
+  shiftOf,
   stateOf,
   WITHOUT_TIMES,
 } from './creation.ts'
@@ -32,21 +33,42 @@ const MISSING = 'سجل الحضور غير موجود.'
 
 export const actionOf = (data: Data): string => textOf(data.action).toUpperCase() || 'CHECK_IN'
 
-/** Notes that somebody has come or gone. A night shift ends on the record of the day on which it began. */
+/** A moment at which somebody comes or goes. */
+interface Punch {
+  employeeId: string
+  day: string
+  time: string
+  /** Whether the day is that of the clock, which a night shift leaves behind at midnight, or that of the record. */
+  isByClock: boolean
+}
+
+/** Notes that somebody has come or gone. A night shift stands on the record of the day on which it began. */
 export function recordCheckInOut(ctx: Ctx, data: Data): AttendanceWithHistory {
   checkHrPermission(ctx, 'recordCheckInOut')
-  const { companyId } = ctx
   const employeeId = textOf(data.employee_id)
   if (!employeeId) throw new Refusal('يرجى اختيار الموظف.')
   const now = companyNow(ctx)
-  const date = textOf(data.attendance_date) || now.date
+  const named = textOf(data.attendance_date)
   const action = actionOf(data)
   const label = action === 'CHECK_OUT' ? 'وقت الانصراف' : 'وقت الحضور'
   const time = validateTimeFormat(textOf(data.time) || now.time, label)
-  const found = activeRecord(employeeId, date)
-  const record = found?.company_id === companyId ? found : undefined
-  if (action === 'CHECK_OUT') return checkOut(ctx, data, record, date, time)
+  const punch = { employeeId, day: named || now.date, time, isByClock: !named || data.by_clock === true }
+  if (action === 'CHECK_OUT') return checkOut(ctx, data, recordToClose(ctx, punch), time)
   if (action !== 'CHECK_IN') throw new Refusal(`نوع حركة البصمة/الحضور (${action}) غير مدعوم.`)
+  return checkIn(ctx, data, punch)
+}
+
+const recordOn = (companyId: string, employeeId: string, day: string): AttendanceRecord | undefined =>
+  [activeRecord(employeeId, day)].find((found) => found?.company_id === companyId)
+
+const nightBefore = (day: string): string => addDays(realDate(day), -1)
+
+function checkIn(ctx: Ctx, data: Data, { employeeId, day, time, isByClock }: Punch): AttendanceWithHistory {
+  const { companyId } = ctx
+  const employee = findOwned<{ shift_id: string | null }>('employees', companyId, employeeId)
+  const shift = employee && shiftOf(companyId, data, employee)
+  const date = isByClock && shift && isOfNightBefore(time, shift) ? nightBefore(day) : day
+  const record = recordOn(companyId, employeeId, date)
   if (record && !leavesHalfDay(record))
     throw new Refusal(`تم تسجيل حضور الموظف مسبقاً في تاريخ (${date}) الساعة (${record.check_in ?? '-'}).`)
   return createAttendanceRecord(ctx, {
@@ -59,17 +81,30 @@ export function recordCheckInOut(ctx: Ctx, data: Data): AttendanceWithHistory {
   })
 }
 
-function checkOut(
-  ctx: Ctx,
-  data: Data,
-  record: AttendanceRecord | undefined,
-  date: string,
-  time: string,
-): AttendanceWithHistory {
-  if (!record) throw new Refusal(`لا يوجد سجل حضور مفتوح للموظف في تاريخ (${date}) لتسجيل الانصراف عليه.`)
+/** The record of somebody who leaves. Where the day is named and the night before is still open, the refusal says so. */
+function recordToClose({ companyId }: Ctx, { employeeId, day, time, isByClock }: Punch): AttendanceRecord {
+  const record = recordOn(companyId, employeeId, day)
+  if (record?.check_in) return record
+  const night = recordOn(companyId, employeeId, nightBefore(day))
+  const isOpen = night && isOpenNight(night, time)
+  if (isOpen && isByClock) return night
+  if (record) return record
+  const hint = isOpen ? ` ورديته الليلية التي بدأت في (${night.attendance_date}) ما زالت مفتوحة.` : ''
+  throw new Refusal(`لا يوجد سجل حضور مفتوح للموظف في تاريخ (${day}) لتسجيل الانصراف عليه.${hint}`)
+}
+
+/** Whether somebody who leaves at this time of the next day may be leaving the shift of a record. */
+function isOpenNight(record: AttendanceRecord, time: string): boolean {
+  const { check_in, check_out, company_id, shift_id } = record
+  if (!check_in || check_out) return false
+  const hours = hoursOf(record, shiftNamed(company_id, shift_id))
+  return isOvernight(hours) && (time < check_in || isOfNightBefore(check_in, hours))
+}
+
+function checkOut(ctx: Ctx, data: Data, record: AttendanceRecord, time: string): AttendanceWithHistory {
   if (!record.check_in) throw new Refusal('لا يمكن تسجيل الانصراف لسجل غياب أو إجازة بدون وقت حضور.')
   const { scheduled_start, scheduled_end, ...figures } = measureDay(record.employee_id, {
-    attendanceDate: date,
+    attendanceDate: record.attendance_date,
     status: record.status,
     checkIn: record.check_in,
     checkOut: time,
@@ -89,11 +124,11 @@ function checkOut(
   return readAttendance(ctx.companyId, record.id) as AttendanceWithHistory
 }
 
-const shiftNamed = (companyId: string, id: string | null): Shift | undefined =>
+export const shiftNamed = (companyId: string, id: string | null): Shift | undefined =>
   id ? findShift(companyId, id) : ensureDefaultWorkShift(companyId)
 
 /** The hours that a record has kept. Its shift may have got others since, as after a month of short days. */
-const hoursOf = ({ scheduled_start, scheduled_end }: AttendanceRecord, shift?: Shift): Schedule => ({
+export const hoursOf = ({ scheduled_start, scheduled_end }: AttendanceRecord, shift?: Shift): Schedule => ({
   ...(shift ?? USUAL_SCHEDULE),
   ...(scheduled_start && scheduled_end && { start_time: scheduled_start, end_time: scheduled_end }),
 })

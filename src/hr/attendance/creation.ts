@@ -137,7 +137,11 @@ function halfDayLeft({ id, name }: Employee, date: string, status: string): Atte
 }
 
 /** The shift that is named, else the employee's, else the company's. */
-function shiftOf(companyId: string, data: Data, employee: Employee): Shift | undefined {
+export function shiftOf(
+  companyId: string,
+  data: Data,
+  employee: Pick<Employee, 'shift_id'>,
+): Shift | undefined {
   const named = textOf(data.shift_id)
   if (named) return requireShift(companyId, named)
   return findShift(companyId, employee.shift_id) ?? ensureDefaultWorkShift(companyId)

@@ -10,6 +10,8 @@ import { Refusal } from '../../http/refusal.ts'
 import { checkHrPermission } from '../access.ts'
 import { recordAttendance } from '../attendance/creation.ts'
 import { reverseLeaveDays } from '../attendance/history.ts'
+import { followApproval, followReversal } from '../attendance/leaveDays.ts'
+import { activeRecord } from '../attendance/records.ts'
 import type { Data } from '../requests.ts'
 import { ensureEmployeeLeaveBalance, recalculateEmployeeLeaveBalance } from './balances.ts'
 import { datesOf } from './days.ts'
@@ -63,7 +65,9 @@ export function reverseLeaveRequest(ctx: Ctx, id: string, data: Data): LeaveRequ
     set: { status, reversed_by: ctx.user.id, reversed_at: storedNow(), reversal_reason: reason },
     before: { status: request.status, days_count: request.days_count },
     after: { status, reason },
-    inside: () => reverseLeaveDays(ctx, request),
+    inside: () => {
+      if (request.status === 'APPROVED') takeBackLeaveDays(ctx, request)
+    },
   })
 }
 
@@ -115,9 +119,22 @@ function moveLeaveRequest(
   })
 }
 
-/** A day that cannot be marked, such as one that has a record already, does not stand in the way of the leave. */
+function takeBackLeaveDays(ctx: Ctx, request: LeaveRequest): void {
+  reverseLeaveDays(ctx, request)
+  for (const date of datesOf(request.start_date, request.end_date)) {
+    const record = activeRecord(request.employee_id, date)
+    if (record) followReversal(ctx, record, request)
+  }
+}
+
+/** A day that cannot be marked does not stand in the way of the leave. */
 function markLeaveDays(ctx: Ctx, request: LeaveRequest): void {
   for (const attendance_date of datesOf(request.start_date, request.end_date)) {
+    const record = activeRecord(request.employee_id, attendance_date)
+    if (record) {
+      followApproval(ctx, record, request)
+      continue
+    }
     try {
       db.savepoint(() =>
         recordAttendance(ctx, {

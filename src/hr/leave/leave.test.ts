@@ -288,16 +288,36 @@ describe('a decision', () => {
   })
 })
 
+it('absence that is covered by leave afterwards reads as leave, until that is taken back', () => {
+  const mark = (status: string) =>
+    createAttendanceRecord(ctx, { employee_id: 'mona', attendance_date: DAY, status })
+  mark('ABSENT')
+  const states = () => register().map(({ status }) => status)
+  const { id } = approveLeaveRequest(ctx, file({ end_date: '2026-03-16' }).id, {})
+  assert.deepEqual(states(), ['ON_LEAVE', 'ON_LEAVE'])
+  reverseLeaveRequest(ctx, id, {})
+  assert.deepEqual(states(), ['ABSENT', 'REVERSED'])
+  // Half a day excuses no whole one.
+  approveLeaveRequest(ctx, file({ is_half_day: true }).id, {})
+  assert.deepEqual(states(), ['ABSENT', 'REVERSED'])
+})
+
 describe('half a day of leave', () => {
   const halfDay = () => approveLeaveRequest(ctx, file({ is_half_day: true }).id, {})
+  const measured = () =>
+    db
+      .all<{ status: string; late_minutes: number; early_leave_minutes: number }>(
+        'SELECT status, late_minutes, early_leave_minutes FROM attendance_records WHERE is_active = 1',
+      )
+      .map(Object.values)
   const stamp = (time: string, action = 'CHECK_IN') =>
     recordCheckInOut(ctx, { employee_id: 'mona', attendance_date: DAY, time, action })
 
   it('leaves the other half to be worked, whichever it is', () => {
-    for (const [from, to, status, late, early] of [
-      ['09:00', '13:00', 'PRESENT', 0, 0],
-      ['13:05', '17:00', 'PRESENT', 0, 0],
-      ['13:40', '16:00', 'LATE', 40, 60],
+    for (const [from, to, status, late, early, whole] of [
+      ['09:00', '13:00', 'PRESENT', 0, 0, ['PRESENT', 0, 240]],
+      ['13:05', '17:00', 'PRESENT', 0, 0, ['LATE', 245, 0]],
+      ['13:40', '16:00', 'LATE', 40, 60, ['LATE', 280, 60]],
     ] as const) {
       const { id } = halfDay()
       assert.deepEqual(register(), [{ attendance_date: DAY, status: 'ON_LEAVE' }])
@@ -306,10 +326,22 @@ describe('half a day of leave', () => {
       refused(() => stamp(from), /^تم تسجيل حضور الموظف مسبقاً/)
       const day = stamp(to, 'CHECK_OUT')
       assert.deepEqual([day.status, day.late_minutes, day.early_leave_minutes], [status, late, early])
+      // Without his leave he has missed the other half. Filed once more, it excuses him again.
       reverseLeaveRequest(ctx, id, {})
-      assert.deepEqual(register(), [{ attendance_date: DAY, status }])
+      assert.deepEqual(measured(), [whole])
+      const again = halfDay()
+      assert.deepEqual(measured(), [[status, late, early]])
+      reverseLeaveRequest(ctx, again.id, {})
       db.run('DELETE FROM attendance_records')
     }
+  })
+
+  it('that is filed afterwards leaves alone what a manager has set by hand', () => {
+    const { id } = stamp('13:05')
+    updateAttendanceRecord(ctx, id, { late_minutes: 30, check_out: '16:00', reason: 'مأمورية' })
+    assert.deepEqual(measured(), [['LATE', 30, 60]])
+    reverseLeaveRequest(ctx, halfDay().id, {})
+    assert.deepEqual(measured(), [['LATE', 30, 60]])
   })
 
   it('is no room for a second record, and a whole day none for any', () => {

@@ -1,6 +1,6 @@
 import { db } from '../../db/connections.ts'
 import { LongList } from '../../db/longList.ts'
-import { and, equal, patternOf, type SqlClause } from '../../db/sql.ts'
+import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
 import { buildJournalFyClause, getEffectiveFiscalYear, getFiscalYear } from '../fiscal/context.ts'
 import type { DateRange } from '../fiscal/ranges.ts'
 import {
@@ -88,11 +88,7 @@ export function entryList(companyId: string, filters: EntryFilters = {}): LongLi
       withinYear(companyId, filters),
       filters.reference_type?.trim() ? undefined : notOfTypes(outsideDailyJournal(filters)),
     ),
-    filters: [
-      selected(filters),
-      equal('je.status', status?.toUpperCase()),
-      search?.trim() ? containing(search.trim()) : undefined,
-    ],
+    filters: [selected(filters), equal('je.status', status?.toUpperCase()), speakingOf(search ?? '')],
     page: limit !== undefined || offset ? { limit, offset } : undefined,
     read: (where, page) =>
       db.all<ListedEntry>(
@@ -143,11 +139,14 @@ function withinYear(companyId: string, filters: EntryFilters): SqlClause | undef
   return year ? buildJournalFyClause(year) : { sql: 'je.fiscal_year_id = ?', params: [yearId] }
 }
 
-function containing(text: string): SqlClause {
+/** Entries that hold a text themselves, or have a line on an account that does. */
+function speakingOf(text: string): SqlClause | undefined {
+  const own = containing(['je.entry_number', 'je.description', 'je.notes'], text)
+  const account = containing(['account.code', 'account.name_ar'], text)
+  if (!own || !account) return undefined
   return {
-    sql: `je.entry_number LIKE ? OR je.description LIKE ? OR je.notes LIKE ? OR EXISTS (
-      SELECT 1 FROM journal_lines line JOIN accounts account ON account.id = line.account_id
-      WHERE line.entry_id = je.id AND (account.code LIKE ? OR account.name_ar LIKE ?))`,
-    params: Array<string>(5).fill(patternOf(text)),
+    sql: `${own.sql} OR EXISTS (SELECT 1 FROM journal_lines line JOIN accounts account ON account.id = line.account_id
+      WHERE line.entry_id = je.id AND ${account.sql})`,
+    params: [...own.params, ...account.params],
   }
 }

@@ -30,7 +30,7 @@ export function accrualOf(run: PayrollRun): Accrual {
   assertUpToDate(run, records)
   const accounts = _resolveDefaultSalaryAccounts(run.company_id)
   const lines = accrualLines(run, records, accounts)
-  assertBalanced(lines, bookDecimals(run.company_id))
+  assertBalanced(lines, records, bookDecimals(run.company_id))
   return { records, lines }
 }
 
@@ -128,7 +128,8 @@ export function payableAccount(companyId: string, employeeId: string): Account {
   return account
 }
 
-function assertBalanced(lines: readonly NewLine[], decimals: number): void {
+/** It never is while somebody owes more than he earns, so that the refusal names him. */
+function assertBalanced(lines: readonly NewLine[], records: readonly NamedRecord[], decimals: number): void {
   const sumOf = (side: 'debit' | 'credit') =>
     round(
       lines.reduce((sum, line) => sum + (line[side] ?? 0), 0),
@@ -136,7 +137,10 @@ function assertBalanced(lines: readonly NewLine[], decimals: number): void {
     )
   const [debits, credits] = [sumOf('debit'), sumOf('credit')]
   if (debits === credits) return
+  const owing = records
+    .filter(({ net_salary }) => net_salary < 0)
+    .map(({ employee_name, net_salary }) => ` ${employee_name}: صافي الراتب سالب (${net_salary}).`)
   throw new Refusal(
-    `عدم توازن القيد المحاسبي لمسير الرواتب: المدين (${debits}) لا يتطابق مع الدائن (${credits}).`,
+    `عدم توازن القيد المحاسبي لمسير الرواتب: المدين (${debits}) لا يتطابق مع الدائن (${credits}).${owing.join('')}`,
   )
 }

@@ -8,9 +8,18 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
 import { amount, text } from '../fields.ts'
+import { dueInstalments } from '../inputs.ts'
 import { actorName, hrOperation } from '../operation.ts'
 import { adjusted, isAdjustmentType, type PayrollAdjustment, type PayrollRecord } from './records.ts'
-import { isOpen, type PayrollRun, type PayrollRunDetail, readRun, recordsOf, totalsOf } from './runs.ts'
+import {
+  isOpen,
+  type PayrollRun,
+  type PayrollRunDetail,
+  paidPeriod,
+  readRun,
+  recordsOf,
+  totalsOf,
+} from './runs.ts'
 
 /** Changes what one employee earns in a run that is still open. The reason stays on record. */
 export function adjustPayrollRecord(ctx: Ctx, id: string, data: Data): PayrollRunDetail {
@@ -21,7 +30,8 @@ export function adjustPayrollRecord(ctx: Ctx, id: string, data: Data): PayrollRu
     const run = openRunOf(record)
     const decimals = bookDecimals(ctx.companyId)
     const adjustment = adjustmentOf(ctx, run, record, data, decimals)
-    const changed = adjusted(record, adjustment, decimals)
+    const instalments = dueInstalments(ctx.companyId, paidPeriod(run), record.employee_id)
+    const changed = adjusted(record, [adjustment], { instalments, decimals })
     insertRow('payroll_adjustments', { ...adjustment })
     updateRow('payroll_records', id, { ...changed })
     updateRow('payroll_runs', run.id, totalsOf(recordsOf(run.id), decimals))

@@ -12,6 +12,7 @@ import { ensureDefaultSalaryComponents } from '../components/components.ts'
 import { computePay } from '../engine.ts'
 import { loadPayInputs, overtimeMultiplier, type Payee } from '../inputs.ts'
 import { hrOperation } from '../operation.ts'
+import { paidInOtherRuns, surprisesOf } from './leftOut.ts'
 import { paidByHand } from './paidByHand.ts'
 import { adjusted, breakdownOf, joined, type PayrollAdjustment, readBreakdown } from './records.ts'
 import {
@@ -91,9 +92,13 @@ function calculate(ctx: Ctx, run: PayrollRun, { withAbsence, adjustments = [] }:
   updateRow('payroll_runs', run.id, {
     ...{ status: 'CALCULATED', approved_by: null, approved_by_name: null, approved_at: null },
     ...{ ...totals, employees_count, has_exceptions },
-    validation_notes: joined(
-      unpaid.map(({ name, net_salary }) => `الموظف (${name}): صافي الراتب المستحق (${net_salary}) غير موجب.`),
-    ),
+    validation_notes: joined([
+      ...unpaid.map(
+        ({ employee_name, net_salary }) =>
+          `الموظف (${employee_name}): صافي الراتب المستحق (${net_salary}) غير موجب.`,
+      ),
+      ...surprisesOf(run, records),
+    ]),
   })
   const { total_gross_earnings, total_deductions, total_net_payable } = totals
   _logCompensationAudit(ctx, {
@@ -117,14 +122,8 @@ function calculate(ctx: Ctx, run: PayrollRun, { withAbsence, adjustments = [] }:
  * who has been paid by hand gets what is left, if anything is.
  */
 function payeesOf(run: PayrollRun, withAbsence: boolean): Payee[] {
-  const { company_id, payroll_month: month, payroll_year: year, pay_period_end: end } = run
-  const elsewhere = db.all<{ employee_id: string }>(
-    `SELECT record.employee_id FROM payroll_records record JOIN payroll_runs run ON run.id = payroll_run_id
-     WHERE record.company_id = ? AND record.year = ? AND record.month = ? AND run.id <> ?
-       AND run.status <> 'REVERSED'`,
-    ...[company_id, year, month, run.id],
-  )
-  const paid = new Set(elsewhere.map(({ employee_id }) => employee_id))
+  const { company_id, pay_period_end: end } = run
+  const paid = paidInOtherRuns(run)
   const scope = { department: run.department_id, employedOn: end, withAbsence }
   const byHand = paidByHand(run)
   return loadPayInputs(company_id, paidPeriod(run), scope)
@@ -152,10 +151,8 @@ function writeRecord(
     ...{ ...pay.amounts, is_adjusted: 0, adjustment_amount: 0, adjustment_reason: null, adjusted_by: null },
     breakdown_json: JSON.stringify(breakdownOf(pay, multiplier)),
   }
-  const record = adjustments.reduce(
-    (sum, adjustment) => adjusted(sum, adjustment, inputs.decimals),
-    calculated,
-  )
+  const { instalments, decimals } = inputs
+  const record = adjusted(calculated, adjustments, { instalments, decimals })
   const { company_id, payment_date, payroll_month: month, payroll_year: year } = run
   const notes = joined([
     accountProblem(company_id, employee.id),
@@ -168,7 +165,7 @@ function writeRecord(
   })
   for (const adjustment of adjustments)
     insertRow('payroll_adjustments', { ...adjustment, payroll_record_id: id })
-  return { ...record, name: employee.name }
+  return { ...record, employee_id: employee.id, employee_name: employee.name }
 }
 
 /** Why somebody has no account that his pay can be booked on. It can still be mended until the run is approved. */

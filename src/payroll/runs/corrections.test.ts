@@ -16,6 +16,7 @@ import { recordAdvanceRepayment } from '../advances/repayment.ts'
 import { createEmployeeAdvance } from '../advances/requests.ts'
 import { assignEmployeeSalaryComponent, overrideEmployeeSalaryComponent } from '../assignments/maintenance.ts'
 import { getSalaryComponents } from '../components/components.ts'
+import { adjustPayrollRecord } from './adjustment.ts'
 import { calculatePayrollRun, recalculatePayrollRun } from './calculation.ts'
 import { createPayrollRun } from './creation.ts'
 import { approvePayrollRun, postPayrollRun } from './posting.ts'
@@ -127,6 +128,18 @@ describe('wages of December', () => {
     }
   })
 
+  it('move on to where they were taken back last', () => {
+    setActiveFiscalYear(ctx, lastYear ?? '')
+    const { id } = post(12, december)
+    setActiveFiscalYear(ctx, thisYear ?? '')
+    const inJanuary = Object.assign(ctxOf(), { clientLocalDate: '2026-01-20' })
+    reversePayrollRun(inJanuary, id, { reason: 'خطأ' })
+    reverse(post(12, december))
+    const { journal_entry_id } = post(12, december)
+    const entry = db.get<{ date: string }>('SELECT date FROM journal_entries WHERE id = ?', journal_entry_id)
+    assert.equal(entry?.date, '2026-03-15')
+  })
+
   it('stay there when each department is done again by itself', () => {
     hire('omar', 4000, 'sales')
     setActiveFiscalYear(ctx, lastYear ?? '')
@@ -203,6 +216,28 @@ describe('an instalment', () => {
     agree('posting what was calculated again')
   })
 
+  it('gives way to a penalty, and takes what a bonus leaves room for', () => {
+    updateRow('employees', 'mona', { basic_salary: 3000 })
+    const advance = lend('mona', 2900, 1, '2026-01-20')
+    const { id, items } = calculate(2)
+    const adjust = (adjustment_type: string, amount: number, record = items[0]?.id) =>
+      adjustPayrollRecord(ctx, record ?? '', { adjustment_type, amount, reason: 'قرار' })
+    assert.deepEqual(paidIn(adjust('DEDUCTION', 200)), { mona: [0, 2800] })
+    assert.deepEqual(paidIn(recalculatePayrollRun(ctx, id)), { mona: [0, 2800] })
+    const { items: again } = recalculatePayrollRun(ctx, id)
+    const adjusted = adjust('BONUS', 150, again[0]?.id)
+    assert.deepEqual(paidIn(adjusted), { mona: [50, 2900] })
+    const { deductions, advances } = adjusted.items[0]?.breakdown ?? {}
+    assert.deepEqual(
+      [deductions, advances].map((lines) => lines?.map(({ amount }) => amount)),
+      [[2900], [2900]],
+    )
+    approvePayrollRun(ctx, id, {})
+    postPayrollRun(ctx, id, {})
+    agree('a penalty beside an instalment')
+    assert.equal(owed(advance), 0)
+  })
+
   it('takes no more than there is to be paid, and the rest later', () => {
     post(1)
     const advance = lend('mona', 15000, 2, '2026-01-20')
@@ -259,6 +294,60 @@ describe('somebody who was forgotten', () => {
     approvePayrollRun(ctx, run.id, {})
     postPayrollRun(ctx, run.id, {})
     agree('paying the rest')
+  })
+})
+
+describe('a run that is done again', () => {
+  const notes = ({ validation_notes }: PayrollRunDetail) => validation_notes?.split(' | ') ?? []
+
+  it('leaves alone what somebody was paid on top of it', () => {
+    const extra = (basic_salary: number) =>
+      createPayrollRecord(ctx, { employee_id: 'mona', month: 3, year: 2026, basic_salary, auto_post: true })
+    let run = post(3)
+    extra(250)
+    for (const time of ['first', 'second']) {
+      reverse(run)
+      run = post(3)
+      assert.deepEqual(paidIn(run), { mona: 6000 }, `the ${time} time`)
+    }
+    reverse(run)
+    // While nobody has paid her, it is a part of her pay.
+    for (const amount of [100.1, 200.2]) extra(amount)
+    run = post(3)
+    assert.deepEqual(paidIn(run), { mona: 5699.7 })
+    assert.equal(run.items[0]?.breakdown?.paid_by_hand, 300.3)
+    agree('extra pay')
+  })
+
+  it('names whom it no longer pays, and whom it pays otherwise', () => {
+    hire('omar', 4000, 'sales')
+    hire('hala', 3000, 'sales')
+    const sales = post(2, { department_id: 'sales' })
+    hire('sami', 2000, 'shop')
+    post(2, { department_id: 'shop' })
+    reverse(sales)
+    updateRow('employees', 'omar', { department_id: 'shop' })
+    updateRow('employees', 'hala', { basic_salary: 3300 })
+    const again = post(2, { department_id: 'sales' })
+    assert.deepEqual(notes(again), [
+      `الموظف (hala): صافي راتبه (3300) بدلاً من (3000) في المسير المعكوس (${sales.code}).`,
+      `الموظف (omar): كان راتبه (4000) في المسير المعكوس (${sales.code})، ولا يشمله هذا المسير.`,
+    ])
+    // The run of all others finds him.
+    assert.deepEqual([notes(post(2)), paidIn(again)], [[], { hala: 3300 }])
+  })
+
+  it('names who was there in its month and gets nothing', () => {
+    const unpaid = (name: string) => `الموظف (${name}): كان على رأس العمل خلال الشهر، ولا يشمله أي مسير عنه.`
+    for (const id of ['omar', 'sami', 'ziad', 'late']) hire(id, 4000)
+    updateRow('employees', 'late', { hire_date: '2026-03-01' })
+    updateRow('employees', 'ziad', { status: 'TERMINATED', is_active: 0, termination_date: '2025-12-31' })
+    post(1)
+    updateRow('employees', 'omar', { status: 'SUSPENDED', is_active: 0 })
+    updateRow('employees', 'sami', { status: 'TERMINATED', is_active: 0, termination_date: '2026-02-20' })
+    assert.deepEqual(notes(post(2)), [unpaid('omar'), unpaid('sami')])
+    // By then he has been away for a whole month.
+    assert.deepEqual(notes(post(3)), [])
   })
 })
 

@@ -22,16 +22,16 @@ export function postingDay({ id, company_id, payroll_month, payroll_year }: Payi
   const years = fiscalYears(company_id)
   const endOfYear = (day: string) => years.find((year) => contains(year, day))?.end_date ?? '9999'
   const { sql, params } = id ? paidSame(id) : { sql: 'TRUE', params: [] }
-  const takenBack = db
-    .all<{ posted: string; day: string }>(
-      `SELECT accrual.date AS posted, counter.date AS day FROM payroll_runs run
-       JOIN journal_entries accrual ON accrual.id = run.journal_entry_id
-       JOIN journal_entries counter ON counter.company_id = run.company_id
-         AND counter.reference_type = 'PAYROLL_REVERSAL' AND counter.reference_id = run.id
-       WHERE run.company_id = ? AND payroll_year = ? AND payroll_month = ? AND run.status = 'REVERSED' AND ${sql}
-       ORDER BY counter.date DESC`,
-      ...[company_id, payroll_year, payroll_month, ...params],
-    )
-    .find(({ posted, day }) => day > endOfYear(posted))
-  return takenBack && meant <= endOfYear(takenBack.posted) ? takenBack.day : meant
+  const takenBack = db.all<{ posted: string; day: string }>(
+    `SELECT accrual.date AS posted, counter.date AS day FROM payroll_runs run
+     JOIN journal_entries accrual ON accrual.id = run.journal_entry_id
+     JOIN journal_entries counter ON counter.company_id = run.company_id
+       AND counter.reference_type = 'PAYROLL_REVERSAL' AND counter.reference_id = run.id
+     WHERE run.company_id = ? AND payroll_year = ? AND payroll_month = ? AND run.status = 'REVERSED' AND ${sql}
+     ORDER BY counter.date DESC`,
+    ...[company_id, payroll_year, payroll_month, ...params],
+  )
+  const [latest] = takenBack
+  const later = takenBack.find(({ posted, day }) => day > endOfYear(posted))
+  return latest && later && meant <= endOfYear(later.posted) ? latest.day : meant
 }

@@ -1,6 +1,14 @@
 import { fieldsOf } from '../../../core/audit/values.ts'
 import { round } from '../../../core/numbers.ts'
-import { type Pay, type PayAmounts, type PayLine, type PayParts, paySums } from '../engine.ts'
+import {
+  type Pay,
+  type PayAmounts,
+  type PayLine,
+  type PayParts,
+  paySums,
+  takenInstalments,
+  totalAmount,
+} from '../engine.ts'
 import type { PayrollInstalment } from '../inputs.ts'
 
 /** What an employee earns in a month, as it is stored: a line of a payroll run, or a record of its own. */
@@ -165,20 +173,49 @@ type Adjustable = PayAmounts &
   Pick<PayrollRecord, 'is_adjusted' | 'adjustment_amount' | 'adjustment_reason' | 'adjusted_by'> &
   Pick<PayrollRecord, 'breakdown_json'>
 
-/** What an adjustment makes of a record. */
+interface Owed {
+  /** Those that fall due with the pay. */
+  instalments: readonly PayrollInstalment[]
+  decimals: number
+}
+
+/** What adjustments make of a record. Instalments are taken last, from what all else leaves of the pay. */
 export function adjusted<Row extends Adjustable>(
   record: Row,
-  adjustment: PayrollAdjustment,
-  decimals: number,
+  adjustments: readonly PayrollAdjustment[],
+  { instalments, decimals }: Owed,
 ): Row {
-  const { id, adjustment_type: type, amount, reason, authorized_by } = adjustment
-  const part = ADJUSTED[type]
-  const parts = { ...record, [part]: round(record[part] + amount, decimals) }
-  const breakdown = readBreakdown(record)
-  const adjustments = [...(breakdown?.adjustments ?? []), { id, type, amount, reason }]
+  if (adjustments.length === 0) return record
+  const changed = adjustments.reduce((row, adjustment) => adjustedBy(row, adjustment, decimals), {
+    ...record,
+    advance_deductions: 0,
+  })
+  const taken = takenInstalments(instalments, paySums(changed, decimals).net_salary, decimals)
+  const parts = { ...changed, advance_deductions: totalAmount(taken, decimals) }
+  const breakdown = readBreakdown(changed)
+  const others = breakdown?.deductions?.filter(({ installment_id }) => !installment_id) ?? []
   return {
     ...parts,
     ...paySums(parts, decimals),
+    breakdown_json: JSON.stringify({
+      ...breakdown,
+      deductions: [...others, ...taken.map(instalmentLine)],
+      advances: taken.map(advanceLine),
+    }),
+  }
+}
+
+function adjustedBy<Row extends Adjustable>(
+  record: Row,
+  { id, adjustment_type: type, amount, reason, authorized_by }: PayrollAdjustment,
+  decimals: number,
+): Row {
+  const part = ADJUSTED[type]
+  const breakdown = readBreakdown(record)
+  const adjustments = [...(breakdown?.adjustments ?? []), { id, type, amount, reason }]
+  return {
+    ...record,
+    [part]: round(record[part] + amount, decimals),
     is_adjusted: 1,
     adjustment_amount: round(record.adjustment_amount + amount, decimals),
     adjustment_reason: joined([record.adjustment_reason, `${type}: ${amount} (${reason})`]),

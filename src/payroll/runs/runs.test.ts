@@ -473,7 +473,7 @@ describe('a run', () => {
     adjustPayrollRecord(ctx, items[0]?.id ?? '', change)
     refused(
       () => approvePayrollRun(ctx, id, {}),
-      'عدم توازن القيد المحاسبي لمسير الرواتب: المدين (10500) لا يتطابق مع الدائن (10600).',
+      'عدم توازن القيد المحاسبي لمسير الرواتب: المدين (10500) لا يتطابق مع الدائن (10600). منى سلفيا: صافي الراتب سالب (-100).',
     )
     const again = recalculatePayrollRun(ctx, id)
     assert.deepEqual(

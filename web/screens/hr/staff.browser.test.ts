@@ -93,6 +93,31 @@ it('somebody gets a department and a shift, is hired, and keeps both through an 
   await press('إغلاق')
 })
 
+it('who is dismissed has a last day, and who is taken back works again', async () => {
+  const stored = () =>
+    db.get('SELECT status, is_active, termination_date FROM employees WHERE name = ?', 'كريم سعد')
+  const edit = async (status: string) => {
+    await rowOf('كريم سعد').getByRole('button', { name: 'تعديل' }).click()
+    await page.selectOption('#status', status)
+  }
+  const save = async () => {
+    await press('حفظ التعديلات ومزامنة الحساب المالي')
+    await dialog().waitFor({ state: 'hidden' })
+  }
+  await edit('TERMINATED')
+  await page.fill('#termination_date', '')
+  await press('حفظ التعديلات ومزامنة الحساب المالي')
+  await dialog().locator('#termination_date:invalid').waitFor()
+  // Chosen anew, it proposes today.
+  await page.selectOption('#status', 'ON_LEAVE')
+  await page.selectOption('#status', 'TERMINATED')
+  await save()
+  assert.deepEqual(stored(), { status: 'TERMINATED', is_active: 0, termination_date: TODAY })
+  await edit('ACTIVE')
+  await save()
+  assert.deepEqual(stored(), { status: 'ACTIVE', is_active: 1, termination_date: null })
+})
+
 it('a company that protects itself while his record is open asks for the password there', async () => {
   await rowOf('كريم سعد').getByRole('button', { name: 'تعديل' }).click()
   await page.fill('#work_location', 'طنطا')

@@ -1,5 +1,6 @@
 /** On which line of the statements each account stands. */
 import { FINANCIAL_SECTIONS, UNCLASSIFIED } from '../../../core/statements.ts'
+import { normalizeArabic } from '../../../core/text.ts'
 import type { AccountMapping, AccountMappingListEntry } from '../../../src/reports/types.ts'
 import { badge, EXPORT_TOOL, toolButton } from '../../frame/index.ts'
 import {
@@ -100,7 +101,7 @@ function filterAccountMappingsTable(): void {
   const place = document.getElementById('map-rows')
   const all = erpModules._accountMappings
   if (!place || !all) return
-  const wanted = entered('map-search').trim().toLowerCase()
+  const wanted = normalizeArabic(entered('map-search'))
   const [section, statement, nature] = [
     entered('map-section'),
     entered('map-statement'),
@@ -117,7 +118,7 @@ function filterAccountMappingsTable(): void {
         row.account_name_en,
         row.line_item,
         sectionName(row.section),
-      ].some((text) => (text ?? '').toLowerCase().includes(wanted)),
+      ].some((text) => normalizeArabic(text).includes(wanted)),
   )
   const count = document.getElementById('map-count')
   if (count) count.textContent = `عرض ${rows.length} من أصل ${all.length} حساب`

@@ -196,7 +196,11 @@ async function openQuickCheckInOutModal(): Promise<void> {
     submit: { label: 'تأكيد التسجيل', busy: 'جارٍ التسجيل...' },
     onSubmit: (fields) =>
       fields.employee_id
-        ? callApi('POST', 'tenant/attendance/check-in-out', fields)
+        ? callApi('POST', 'tenant/attendance/check-in-out', {
+            ...fields,
+            // Whoever leaves the day as it is may come to, or from, the night shift of yesterday.
+            by_clock: fields.attendance_date === now.date,
+          })
         : refusedAt('employee_id', NOBODY),
   })
   if (!saved) return

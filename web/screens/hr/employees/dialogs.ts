@@ -107,9 +107,23 @@ const standing = (stored: Employee): Html => html`
   ${selectField({ id: 'status', label: 'الحالة الوظيفية', options: selectOptions(STATUSES, { stored: stored.status || 'ACTIVE' }) })}
   <label class="check"><input type="checkbox" name="is_active" ${isActive(stored) && html`checked`}>حساب الموظف مفعل تشغيلياً</label>
   <div class="form-grid field-wide" id="termination" ${stored.status !== 'TERMINATED' && html`hidden`}>
-    ${inputField({ id: 'termination_date', label: 'تاريخ انتهاء الخدمة', type: 'date', value: stored.termination_date })}
+    ${inputField({ id: 'termination_date', label: 'تاريخ انتهاء الخدمة', type: 'date', required: Boolean(stored.termination_date), value: stored.termination_date })}
     ${inputField({ id: 'termination_reason', label: 'سبب إنهاء الخدمة', value: stored.termination_reason, more: html`placeholder="استقالة / انتهاء العقد / إحالة للتقاعد..."` })}
   </div>`
+
+/** Whoever leaves needs a last day, up to which he is paid, and whoever is taken back comes, takes leave and is paid again. */
+function followStatus(form: HTMLFormElement): void {
+  const field = <Control extends Element>(name: string) => form.elements.namedItem(name) as Control & Element
+  const status = field<HTMLSelectElement>('status')
+  const lastDay = field<HTMLInputElement>('termination_date')
+  status.addEventListener('change', () => {
+    const isOver = status.value === 'TERMINATED'
+    ;(form.querySelector('#termination') as HTMLElement).hidden = !isOver
+    lastDay.required = isOver
+    if (isOver) lastDay.value ||= getLocalToday()
+    field<HTMLInputElement>('is_active').checked = ['ACTIVE', 'ON_LEAVE'].includes(status.value)
+  })
+}
 
 const contact = (stored?: Employee): Html =>
   section(
@@ -224,13 +238,7 @@ async function openEditEmployeeModal(id: string): Promise<void> {
     note: `الحساب المالي الفرعي (تحت 235): ${stored.account_code || '-'} | اسم الحساب المالي: ${stored.account_name || stored.name || '-'} | رصيد الحساب: ${moneyText(stored.account_balance || 0)}`,
     body: html`${identity(stored.code, stored)}${place(offered, stored)}${terms(stored)}${contact(stored)}`,
     submit: { label: 'حفظ التعديلات ومزامنة الحساب المالي', busy: 'جاري الحفظ والمزامنة...' },
-    onOpen: (form) => {
-      const status = form.elements.namedItem('status') as HTMLSelectElement
-      const box = form.querySelector('#termination') as HTMLElement
-      status.addEventListener('change', () => {
-        box.hidden = status.value !== 'TERMINATED'
-      })
-    },
+    onOpen: followStatus,
     onSubmit: async (fields, drawn) => {
       const details = detailsOfStored(fields)
       const fault = faultIn(details)

@@ -171,7 +171,7 @@ async function openLeaveBalanceModal(): Promise<void> {
         ${Object.entries(DAYS).map(([id, label]) => inputField({ id, label, type: 'amount', step: 0.5 }))}
         <p class="field-hint field-wide" id="balance-note" role="status"></p>
       </div>
-      ${approvalField({ label: 'كلمة مرور المدير (مطلوبة لتأكيد تعديل أرصدة الإجازات)', required: false, more: html`placeholder="أدخل كلمة مرور المدير..."` })}`,
+      ${approvalField({ label: 'كلمة مرور المدير (مطلوبة لتأكيد تعديل أرصدة الإجازات)', more: html`placeholder="أدخل كلمة مرور المدير..."` })}`,
     submit: { label: 'حفظ وتحديث الرصيد', busy: 'جاري الحفظ...' },
     onOpen: (opened) => {
       form = opened

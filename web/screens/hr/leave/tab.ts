@@ -212,7 +212,11 @@ function drawBalances(): void {
     ) => html`<table class="table"><thead><tr><th><span class="unseen">عرض التفاصيل</span></th><th>الموظف</th><th>القسم</th><th>أرصدة الإجازات المتبقية الفعلية (حسب نوع الإجازة)</th><th>التفاصيل</th></tr></thead>
       <tbody>${first.map(employeeRows)}${
         shown.length === 0 &&
-        html`<tr><td colspan="5">لا توجد أرصدة إجازات مطابقة للفلاتر المحددة. اضغط على "احتساب الاستحقاق الدوري" أو "ضبط الرصيد الافتتاحي" لتوليد الأرصدة.</td></tr>`
+        html`<tr><td colspan="5">لا توجد أرصدة إجازات مطابقة للفلاتر المحددة.${
+          // Who searches for somebody in vain has no reason to reckon everybody's leave anew.
+          !filters.leaveBalSearch &&
+          ' اضغط على "احتساب الاستحقاق الدوري" أو "ضبط الرصيد الافتتاحي" لتوليد الأرصدة.'
+        }</td></tr>`
       }</tbody></table>`,
   })
 }

@@ -1,5 +1,6 @@
 /** The register of all bills of materials, with what their batches cost today. */
 import { sum } from '../../../../core/aggregates.ts'
+import { normalizeArabic } from '../../../../core/text.ts'
 import { getDecimalPlaces, type ListReport, moneyText, printTable } from '../../../engines/index.ts'
 import {
   actionButton,
@@ -79,10 +80,10 @@ function register(boms: readonly ListedBom[], query: string): Html {
 }
 
 const searchedFor = (): string =>
-  (document.getElementById('bom-search-input') as HTMLInputElement | null)?.value.trim().toLowerCase() ?? ''
+  (document.getElementById('bom-search-input') as HTMLInputElement | null)?.value.trim() ?? ''
 
 const containing = (query: string, ...texts: (string | null)[]): boolean =>
-  texts.join(' ').toLowerCase().includes(query)
+  normalizeArabic(texts.join(' ')).includes(normalizeArabic(query))
 
 /** Shows only the bills in which the text of the search field stands. */
 function filterBomsTable(): void {

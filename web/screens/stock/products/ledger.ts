@@ -1,5 +1,5 @@
 /** What has come and gone of a product, with what was left after each move. */
-import { safeFileName } from '../../../../core/text.ts'
+import { normalizeArabic, safeFileName } from '../../../../core/text.ts'
 import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
 import type { getProductLedger } from '../../../../src/stock/moves/ledger.ts'
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
@@ -238,9 +238,9 @@ function drawRows({ summary, movements }: Shown, rows: readonly Movement[]): voi
 /** Shows only the moves in which the text stands that is searched for. */
 function filterLedgerRows(): void {
   if (!shown) return
-  const wanted = valueIn('ledger-search').trim().toLowerCase()
+  const wanted = normalizeArabic(valueIn('ledger-search'))
   const found = shown.movements.filter(({ move_number, type_label, reference_doc, party_name, notes }) =>
-    [move_number, type_label, reference_doc, party_name, notes].join(' ').toLowerCase().includes(wanted),
+    normalizeArabic([move_number, type_label, reference_doc, party_name, notes].join(' ')).includes(wanted),
   )
   const count = document.getElementById('ledger-count')
   if (count) count.textContent = String(found.length)

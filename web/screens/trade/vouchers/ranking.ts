@@ -1,24 +1,16 @@
 /** In which order accounts fit what somebody types to find the other side of a voucher. */
+import { normalizeArabic } from '../../../../core/text.ts'
 import type { Account } from '../../../../src/ledger/chart/accounts.ts'
 
 type Named = Pick<Account, 'code' | 'name_ar'> & Partial<Pick<Account, 'name_en'>>
-
-/** Without marks, and with one form for the letters that people write differently. */
-export const normalizeSearchArabic = (text: string | null | undefined): string =>
-  (text ?? '')
-    .replace(/[\u064B-\u065F\u0670]/g, '')
-    .replace(/[إأآ]/g, 'ا')
-    .replaceAll('ة', 'ه')
-    .replaceAll('ى', 'ي')
-    .trim()
 
 const withoutArticle = (text: string): string => text.replace(/^ال/, '')
 
 /** How well an account fits; 0 when it does not. The whole name counts before its beginning, that before a word of it. */
 export function accountScore({ code, name_ar, name_en }: Named, typed: string): number {
-  const query = normalizeSearchArabic(typed.toLowerCase())
+  const query = normalizeArabic(typed)
   const bare = withoutArticle(query)
-  const name = normalizeSearchArabic(name_ar?.toLowerCase())
+  const name = normalizeArabic(name_ar)
   const english = name_en?.toLowerCase() ?? ''
   const begins = (text: string) =>
     text.startsWith(query) || (bare !== '' && text.startsWith(bare)) || withoutArticle(text).startsWith(query)

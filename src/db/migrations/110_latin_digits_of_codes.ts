@@ -1,0 +1,46 @@
+import type { Connection } from '../connection.ts'
+import type { Migration } from './registry.ts'
+
+/** By these somebody finds one record of his company, and of its product where it has one. */
+const CODES: Readonly<Record<string, string>> = {
+  ...{ products: 'sku barcode', customers: 'code', suppliers: 'code', employees: 'code national_id' },
+  ...{ accounts: 'code', warehouses: 'code', branches: 'code', projects: 'code', cost_centers: 'code' },
+  ...{ boms: 'code', departments: 'code', positions: 'code', work_shifts: 'code', leave_types: 'code' },
+  ...{ salary_components: 'code', product_lots: 'lot_number', product_serials: 'serial_number' },
+}
+
+/** These several may have. */
+const NUMBERS: Readonly<Record<string, string>> = {
+  ...{ companies: 'phone tax_number', customers: 'phone tax_number', suppliers: 'phone tax_number' },
+  ...{ employees: 'phone', users: 'phone', branches: 'phone' },
+}
+
+const OF_PRODUCTS = ['product_lots', 'product_serials']
+
+const latin = (column: string): string =>
+  [...'٠١٢٣٤٥٦٧٨٩۰۱۲۳۴۵۶۷۸۹'].reduce((sql, digit, i) => `REPLACE(${sql}, '${digit}', '${i % 10}')`, column)
+
+function rewrite(connection: Connection, table: string, column: string, unless = 'FALSE'): void {
+  connection.exec(
+    `UPDATE OR IGNORE ${table} AS own SET ${column} = ${latin(column)}
+     WHERE ${column} GLOB '*[٠-٩۰-۹]*' AND NOT (${unless})`,
+  )
+}
+
+export const v110: Migration = {
+  version: 110,
+  name: '110_latin_digits_of_codes',
+  description:
+    'Codes and numbers in Latin digits, as they are looked for, unless another record has the same then',
+  up(connection) {
+    for (const [table, columns] of Object.entries(CODES))
+      for (const column of columns.split(' ')) {
+        const sameProduct = OF_PRODUCTS.includes(table) ? 'AND other.product_id = own.product_id' : ''
+        const isTaken = `EXISTS (SELECT 1 FROM ${table} other WHERE other.company_id = own.company_id
+          AND other.${column} = ${latin(`own.${column}`)} ${sameProduct})`
+        rewrite(connection, table, column, isTaken)
+      }
+    for (const [table, columns] of Object.entries(NUMBERS))
+      for (const column of columns.split(' ')) rewrite(connection, table, column)
+  },
+}

@@ -1,0 +1,36 @@
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { Connection } from './connection.ts'
+import { containing } from './sql.ts'
+
+it('a text is found however its letters and digits are written, and nothing else is', () => {
+  const file = new Connection(':memory:', [])
+  file.exec('CREATE TABLE texts (one, other)')
+  const isFound = (typed: string, one: string, other: string | null = null) => {
+    file.run('DELETE FROM texts')
+    file.run('INSERT INTO texts VALUES (?, ?)', one, other)
+    const { sql, params } = containing(['one', 'other'], typed) ?? { sql: 'TRUE', params: [] }
+    return file.get(`SELECT 1 FROM texts WHERE ${sql}`, ...params) !== undefined
+  }
+  const writings: [typed: string, one: string, other?: string][] = [
+    ['احمد', 'منى', 'الأستاذ أحمد'],
+    ['أُحمد', 'شركة احمـــد'],
+    ['مؤسسه الهيئة', 'موسسة الهييه'],
+    ['010', 'هاتف ٠١٠٥'],
+    ['٠١٠', '20105'],
+    ['۰۱۰', '٢٠١٠٥'],
+    ['inv-5', 'INV-٥٠'],
+    ['a%c_e', 'xABCDE'],
+    [' ', 'x'],
+  ]
+  for (const [typed, ...stored] of writings)
+    assert.ok(isFound(typed, ...stored), `${typed} is missing in ${stored}.`)
+  for (const [typed, stored] of [
+    ['احمد', 'حامد'],
+    ['حمد', 'محمود'],
+    ['010', '0110'],
+    ["'", 'x'],
+  ] as const)
+    assert.ok(!isFound(typed, stored), `${typed} is found in ${stored}.`)
+  file.close()
+})

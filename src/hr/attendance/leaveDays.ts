@@ -1,0 +1,64 @@
+/** What leave that is decided on later makes of days that stand in the register already. */
+import { calculateAttendanceMetrics, type SetMinutes } from '../../../core/workingDay.ts'
+import type { Ctx } from '../../http/context.ts'
+import type { LeaveRequest } from '../leave/requests.ts'
+import { hoursOf, shiftNamed } from './changes.ts'
+import { countedFigures } from './creation.ts'
+import { historyOf, writeAttendance } from './history.ts'
+import type { AttendanceRecord } from './records.ts'
+
+type Leave = Pick<LeaveRequest, 'code' | 'days_count'>
+
+/** Absence becomes leave, and where half a day is granted, only the other half is measured. */
+export function followApproval(ctx: Ctx, record: AttendanceRecord, leave: Leave): void {
+  const reason = `إجازة معتمدة - رقم الطلب ${leave.code}`
+  if (leave.days_count < 1) measureAgain(ctx, record, true, reason)
+  else if (record.status === 'ABSENT') change(ctx, record, { ...record, status: 'ON_LEAVE' }, reason)
+}
+
+/** The same when the leave is taken back: who was absent is so again, and the whole day is measured. */
+export function followReversal(ctx: Ctx, record: AttendanceRecord, leave: Leave): void {
+  const reason = `عكس طلب الإجازة ${leave.code}`
+  if (leave.days_count < 1) measureAgain(ctx, record, false, reason)
+  else if (record.status === 'ON_LEAVE' && wasAbsent(record))
+    change(ctx, record, { ...record, status: 'ABSENT' }, reason)
+}
+
+function wasAbsent({ company_id, id }: AttendanceRecord): boolean {
+  const excused = historyOf(company_id, id).find(({ source }) => source === 'LEAVE_SYNC')
+  return (excused?.old_values_parsed as Partial<AttendanceRecord> | null)?.status === 'ABSENT'
+}
+
+const MINUTES = ['late_minutes', 'early_leave_minutes', 'overtime_minutes'] as const
+
+function measureAgain(ctx: Ctx, record: AttendanceRecord, isHalfOff: boolean, reason: string): void {
+  if (!record.check_in) return
+  const day = {
+    ...{ attendanceDate: record.attendance_date, status: record.status },
+    ...{ checkIn: record.check_in, checkOut: record.check_out },
+    shift: hoursOf(record, shiftNamed(record.company_id, record.shift_id)),
+  }
+  const before = calculateAttendanceMetrics({ ...day, isHalfOff: !isHalfOff })
+  if ('refusal' in before) return
+  // What a manager has set by hand is another figure than the measured one, and stays.
+  const byHand = MINUTES.filter((name) => record.is_manual_adjustment && record[name] !== before[name])
+  const set: SetMinutes = Object.fromEntries(byHand.map((name) => [name, record[name]]))
+  const figures = calculateAttendanceMetrics({ ...day, isHalfOff, set })
+  if (!('refusal' in figures)) change(ctx, record, figures, reason)
+}
+
+type Figures = Parameters<typeof countedFigures>[0]
+
+function change(ctx: Ctx, record: AttendanceRecord, figures: Figures, reason: string): void {
+  const { status, worked_minutes, late_minutes, early_leave_minutes, overtime_minutes, overtime_hours } =
+    figures
+  writeAttendance(
+    ctx,
+    { status, worked_minutes, late_minutes, early_leave_minutes, overtime_minutes, overtime_hours },
+    {
+      ...{ action: 'MANUAL_ADJUSTMENT', source: 'LEAVE_SYNC', reason },
+      ...{ before: countedFigures(record), after: countedFigures(figures) },
+    },
+    record,
+  )
+}

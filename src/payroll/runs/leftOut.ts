@@ -1,0 +1,98 @@
+/** What the calculation of a run tells of people whom it pays nothing, or something else than before. */
+import { addMonths } from '../../../core/months.ts'
+import { db } from '../../db/connections.ts'
+import { paidByHand } from './paidByHand.ts'
+import type { NamedRecord, PayrollRun } from './runs.ts'
+
+/** Those whom another run of the month pays, that of their department say. */
+export function paidInOtherRuns({ id, company_id, payroll_year, payroll_month }: PayrollRun): Set<string> {
+  const elsewhere = db.all<{ employee_id: string }>(
+    `SELECT record.employee_id FROM payroll_records record JOIN payroll_runs run ON run.id = payroll_run_id
+     WHERE record.company_id = ? AND record.year = ? AND record.month = ? AND run.id <> ?
+       AND run.status <> 'REVERSED'`,
+    ...[company_id, payroll_year, payroll_month, id],
+  )
+  return new Set(elsewhere.map(({ employee_id }) => employee_id))
+}
+
+interface FormerPay {
+  employee_id: string
+  name: string
+  net_salary: number
+  code: string
+  department_id: string | null
+}
+
+/** What people got of the month by the last run that has been taken back. */
+function takenBack({ company_id, payroll_year, payroll_month }: PayrollRun): Map<string, FormerPay> {
+  const records = db.all<FormerPay>(
+    `SELECT record.employee_id, employee.name, record.net_salary, run.code, run.department_id
+     FROM payroll_runs run JOIN payroll_records record ON record.payroll_run_id = run.id
+     JOIN employees employee ON employee.id = record.employee_id
+     WHERE run.company_id = ? AND payroll_year = ? AND payroll_month = ? AND run.status = 'REVERSED'
+     ORDER BY run.rowid`,
+    ...[company_id, payroll_year, payroll_month],
+  )
+  return new Map(records.map((record) => [record.employee_id, record]))
+}
+
+/**
+ * Who was there in the month of a run, and belongs to it or to a department that has been paid already. Nobody knows since
+ * when somebody is suspended: he was there if he came, or if he was not left out the month before.
+ */
+function presentStaff(run: PayrollRun): { id: string; name: string }[] {
+  const { id, company_id, payroll_year, payroll_month, pay_period_start: start, pay_period_end: end } = run
+  const [year, month] = addMonths(start.slice(0, 7), -1).split('-').map(Number)
+  return db.all(
+    `WITH last_paid AS (SELECT employee_id FROM payroll_records
+       WHERE company_id = ? AND year = ? AND month = ? AND status <> 'REVERSED')
+     SELECT id, name FROM employees employee
+     WHERE company_id = ? AND COALESCE(hire_date, '') <= ? AND CASE
+         WHEN status = 'TERMINATED' AND termination_date <> '' THEN termination_date >= ?
+         WHEN is_active = 1 AND status IS NOT 'TERMINATED' THEN TRUE
+         ELSE hire_date >= ? OR id IN last_paid OR NOT EXISTS (SELECT 1 FROM last_paid)
+           OR id IN (SELECT employee_id FROM attendance_records
+             WHERE company_id = employee.company_id AND attendance_date BETWEEN ? AND ?
+               AND is_active = 1 AND check_in IS NOT NULL) END
+       AND EXISTS (SELECT 1 FROM payroll_runs run WHERE run.company_id = employee.company_id
+         AND payroll_year = ? AND payroll_month = ? AND (run.id = ? OR run.status NOT IN ('DRAFT', 'REVERSED'))
+         AND (run.department_id IS NULL OR run.department_id = employee.department_id))
+     ORDER BY code`,
+    ...[company_id, year, month, company_id, end, start, start, start, end, payroll_year, payroll_month, id],
+  )
+}
+
+/** Names whoever may be waiting for his pay in vain, or be surprised by it. */
+export function surprisesOf(
+  run: PayrollRun,
+  records: readonly Pick<NamedRecord, 'employee_id' | 'employee_name' | 'net_salary'>[],
+): string[] {
+  const before = takenBack(run)
+  const otherwise = records.flatMap(({ employee_id, employee_name, net_salary }) => {
+    const former = before.get(employee_id)
+    return former && former.net_salary !== net_salary
+      ? [
+          `الموظف (${employee_name}): صافي راتبه (${net_salary}) بدلاً من (${former.net_salary}) في المسير المعكوس (${former.code}).`,
+        ]
+      : []
+  })
+  const paid = new Set([
+    ...records.map(({ employee_id }) => employee_id),
+    ...paidInOtherRuns(run),
+    ...paidByHand(run).keys(),
+  ])
+  const lost = [...before.values()].filter(({ department_id }) => department_id === run.department_id)
+  const missing = new Map([
+    ...presentStaff(run).map(({ id, name }): [string, string] => [id, name]),
+    ...lost.map(({ employee_id, name }): [string, string] => [employee_id, name]),
+  ])
+  const unpaid = [...missing]
+    .filter(([id]) => !paid.has(id))
+    .map(([id, name]) => {
+      const former = before.get(id)
+      return former
+        ? `الموظف (${name}): كان راتبه (${former.net_salary}) في المسير المعكوس (${former.code})، ولا يشمله هذا المسير.`
+        : `الموظف (${name}): كان على رأس العمل خلال الشهر، ولا يشمله أي مسير عنه.`
+    })
+  return [...otherwise, ...unpaid]
+}

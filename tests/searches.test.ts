@@ -1,0 +1,56 @@
+/** Whatever the server searches for a text is found however its letters are typed, also by routes that are added tomorrow. */
+import assert from 'node:assert/strict'
+import { before, it } from 'node:test'
+import { normalizeArabic } from '../core/text.ts'
+import { api as sections } from '../src/api.ts'
+import { fillGrandCompany } from './grandCompany.ts'
+import { ADMIN, PLATFORM_ADMIN, signIn, startServer } from './harness.ts'
+
+const server = await startServer()
+before(fillGrandCompany)
+
+const lists = sections.flatMap(({ prefix, rows }) =>
+  rows
+    .filter(({ methods }) => methods.includes('GET'))
+    .flatMap(({ paths }) =>
+      paths.filter((path) => !path.includes(':')).map((path) => prefix + path.replace('/?', '')),
+    ),
+)
+
+const TIMES = /\d{4}-\d\d-\d\d[T ]\d\d:\d\d:\d\d[\d.Z]*/g
+
+/** Some of the words that an answer holds and that people write in several ways. */
+const wordsIn = (answer: string): string[] =>
+  [...new Set(answer.match(/[ء-ي]{3,}/g))].filter((word) => normalizeArabic(word) !== word).slice(0, 12)
+
+it('a search finds the same, however its letters are written', async () => {
+  const tokens = { '/api/superadmin/': signIn(PLATFORM_ADMIN) }
+  const own = signIn(ADMIN)
+  const searching = new Set<string>()
+  for (const path of lists) {
+    const token = Object.entries(tokens).find(([prefix]) => path.startsWith(prefix))?.[1] ?? own
+    /** The answer in one spelling, since it may repeat what is searched for. */
+    const ask = async (text = '') => {
+      const query = new URLSearchParams(text && { search: text, q: text })
+      const response = await fetch(`${server.url}${path}?${query}`, {
+        headers: { Authorization: `Bearer ${token}` },
+      })
+      const answer = response.headers.get('content-type')?.startsWith('application/json')
+      return answer && response.ok ? await response.text() : ''
+    }
+    const compared = (answer: string) => normalizeArabic(answer.replace(TIMES, ''))
+    const all = await ask()
+    for (const word of wordsIn(all)) {
+      const found = compared(await ask(word))
+      if (found.length >= compared(all).length) continue
+      searching.add(path)
+      const typed = normalizeArabic(word).split('').join('ـ')
+      assert.equal(
+        compared(await ask(typed)).length,
+        found.length,
+        `${path} finds ${word}, and not ${typed}.`,
+      )
+    }
+  }
+  assert.ok(searching.size > 20, [...searching].join(' '))
+})
