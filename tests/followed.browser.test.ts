@@ -99,6 +99,16 @@ function actsOfAllRooms(): Record<string, () => Promise<unknown>> {
       const sale = { customer_id, invoice_date: DAY, ...(await goods('unit_price')) }
       made.sale = (await ask('POST', 'sales-invoices', sale)).id
     },
+    'a draft of a sale': async () => {
+      const { id: customer_id } = await first('customers')
+      const draft = { customer_id, invoice_date: DAY, ...(await goods('unit_price')), auto_post: false }
+      await ask('POST', 'sales-invoices', draft)
+    },
+    'a move by hand': async () => {
+      const { warehouse_id, items } = await goods('')
+      const move = { type: 'IN', quantity: 3, productId: items[0]?.product_id, warehouseId: warehouse_id }
+      await ask('POST', 'stock-moves', { ...move, date: DAY })
+    },
     'a purchase': async () => {
       const { id: supplier_id } = await first('suppliers')
       await ask('POST', 'purchase-invoices', {

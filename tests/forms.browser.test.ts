@@ -1,21 +1,26 @@
 /** Every form that the screens offer, in the hands of somebody who begins with nothing and goes where he is led. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
-import type { Page } from 'playwright-core'
+import { isDeepStrictEqual } from 'node:util'
+import type { Page, Request } from 'playwright-core'
+import { db } from '../src/db/connections.ts'
+import { SCREENS } from '../web/shell/screens.ts'
 import { fillGrandCompany } from './grandCompany.ts'
 import { openPage, startServer } from './harness.ts'
 import { becomes } from './until.ts'
-import { answer, CONTROLS, DIALOG, SCREEN, SUBMIT, type Walker, walkTabs } from './walk.ts'
+import { answer, CONTROLS, DIALOG, openWalker, SCREEN, SUBMIT, type Walker, walkTabs } from './walk.ts'
 
 /** More fields than any form asks for. */
 const MOST_FIELDS = 15
 
 fillGrandCompany()
-const { url } = await startServer()
+const { url, api } = await startServer()
 
 const faults: string[] = []
 const opened = new Set<string>()
 const pressed = new Set<string>()
+/** What the Enter key has sent from a field, by the form that it stands in. */
+const sentByEnter = new Map<string, Request>()
 
 /** Whoever looks for something in a form neither sends nor closes it. */
 async function search(page: Page, form: string): Promise<void> {
@@ -43,9 +48,11 @@ const turnedHints = (page: Page): Promise<string[]> =>
 async function fillIn(walker: Walker, form: string): Promise<void> {
   const { page } = walker
   let isSent = false
+  let isEnter = false
   const { onWrite } = walker
   walker.onWrite = (route) => {
     isSent = true
+    if (isEnter) sentByEnter.set(form, route.request())
     return onWrite(route)
   }
   const asked = new Set<string>()
@@ -67,6 +74,12 @@ async function fillIn(walker: Walker, form: string): Promise<void> {
     asked.add(name)
     await answer(walker, field)
     await walker.loaded()
+    const typed = page.locator(`${DIALOG} input:not([role=combobox], [type=checkbox]):focus`)
+    isEnter = true
+    if ((await typed.count()) > 0) await typed.press('Enter')
+    await walker.loaded()
+    isEnter = false
+    if (isSent) break
   }
   walker.onWrite = onWrite
 }
@@ -90,9 +103,28 @@ async function tryForms(walker: Walker, tab: string): Promise<void> {
   }
 }
 
-it('a form leads to what it misses, its hints read as numbers do, and a search in it is no answer', async () => {
+/** Entries that count, and goods that have moved. */
+const posted = () =>
+  db.get(
+    "SELECT (SELECT COUNT(*) FROM journal_entries WHERE status = 'POSTED') AS entries, (SELECT COUNT(*) FROM stock_moves) AS moves",
+  )
+
+it('a form leads to what it misses, reads as it should, and neither a search nor a stray Enter key posts it', async () => {
   await walkTabs(url, tryForms)
+  // Some tabs have no button.
+  const walker = await openWalker(url)
+  await walker.begin()
+  for (const { route, tabs = [] } of SCREENS)
+    for (const tab of tabs) {
+      await walker.open(`#/${route}/${tab}`)
+      await tryForms(walker, `#/${route}/${tab}`)
+    }
   assert.ok(opened.size > 40, `Only these were found: ${[...opened]}`)
+  for (const [form, request] of sentByEnter) {
+    const before = posted()
+    await api(request.method(), request.url().split('/api/')[1] ?? '', request.postDataJSON())
+    if (!isDeepStrictEqual(posted(), before)) faults.push(`${form}: posts at a stray press of the Enter key`)
+  }
   assert.deepEqual(faults, [])
 })
 

@@ -156,12 +156,30 @@ async function faultsOfPaper(paper: Page): Promise<string[]> {
   ]
 }
 
+/** What a sheet would not show of the page itself, since nobody can scroll there. */
+async function cutOnPaper(page: Page): Promise<string[]> {
+  await page.emulateMedia({ media: 'print' })
+  const cut = await page.evaluate(() =>
+    [...document.querySelectorAll('body, body :not(textarea)')]
+      .filter(
+        (one) =>
+          one.checkVisibility() &&
+          one.scrollHeight > one.clientHeight + 1 &&
+          /auto|scroll/.test(getComputedStyle(one).overflowY),
+      )
+      .map((one) => `is cut on paper in ${one.id || one.className}`),
+  )
+  await page.emulateMedia({ media: 'screen' })
+  return cut
+}
+
 const faults: string[] = []
 let outputs = 0
 
 /** Presses what prints or exports the whole of what is on screen. */
 async function tryOutput(walker: Walker, tab: string): Promise<void> {
   const { page } = walker
+  faults.push(...(await cutOnPaper(page)).map((fault) => `${tab} ${fault}`))
   const buttons = page.locator(`${SCREEN} button:visible:not(td button)`).filter({ hasText: /تصدير|طباعة/ })
   for (const button of await buttons.all()) {
     const name = (await button.textContent())?.trim() ?? ''
@@ -184,6 +202,23 @@ it('whatever prints or exports a screen makes what is true', async () => {
   await walkTabs(url, tryOutput)
   assert.ok(outputs > 20, `There were only ${outputs}.`)
   assert.deepEqual(faults, [])
+})
+
+it('Ctrl+P makes the paper of what is open, and prints a dialog that has none alone and whole', async () => {
+  const walker = await openWalker(url)
+  const { page } = walker
+  await walker.begin('#/sales')
+  const paper = page.waitForEvent('popup')
+  await page.keyboard.press('Control+p')
+  assert.match(await (await paper).title(), /سجل فواتير المبيعات/)
+  await walker.press(page.locator(`${SCREEN} [data-act-click*=openCreate]`))
+  await page.locator(DIALOG).waitFor()
+  assert.deepEqual(await cutOnPaper(page), [])
+  await page.emulateMedia({ media: 'print' })
+  assert.deepEqual(
+    [await page.locator('.app').isVisible(), await page.locator(DIALOG).isVisible()],
+    [false, true],
+  )
 })
 
 it('the ledger of a product can be read on paper', async () => {

@@ -9,6 +9,7 @@ import { api as sections } from '../src/api.ts'
 import { db } from '../src/db/connections.ts'
 import { PERMISSIONS } from '../src/db/permissionCatalogue.ts'
 import { insertRow } from '../src/db/rows.ts'
+import { roomOf } from '../src/http/announcing.ts'
 import { ADMIN, COMPANY, startServer } from './harness.ts'
 import { fillTables, ownPath, pathWith } from './strangers.ts'
 
@@ -64,8 +65,21 @@ const BY_KEY = {
     'GET reports/sales-customers',
     'GET reports/sales',
   ],
-  'settings.users.view': ['GET users'],
+  'settings.users.view': ['GET users', 'GET users/:id'],
 }
+
+it('open pages hear of whatever is written, unless it concerns only its user', () => {
+  const tenant = sections.filter(({ prefix }) => prefix === '/api/tenant/').flatMap(({ rows }) => rows)
+  const silent = tenant
+    .filter(({ methods, guards }) => !methods.includes('GET') && !roomOf(guards))
+    .flatMap(({ methods, paths }) => methods.flatMap((method) => paths.map((path) => `${method} ${path}`)))
+    // No screen shows what people are paid.
+    .filter((route) => !route.includes(' payroll/'))
+  assert.deepEqual(
+    silent.filter((route) => !FOR_ALL.includes(route)),
+    [],
+  )
+})
 
 describe('a clerk with a role of two keys', () => {
   const keys = Object.keys(BY_KEY)

@@ -216,7 +216,7 @@ export async function answer(walker: Walker, field: Locator): Promise<void> {
     await field.press('Enter')
   } else if (tag === 'SELECT') {
     const values = await field.evaluate((list: HTMLSelectElement) =>
-      [...list.options].map((one) => one.value),
+      [...list.options].filter(({ disabled }) => !disabled).map((one) => one.value),
     )
     await field.selectOption(values.findLast(Boolean) ?? null)
   } else if (type === 'checkbox') await field.check()

@@ -42,7 +42,7 @@ export function auditBy(
 /** Tells the company's open pages of a change that leaves no row. */
 export function announceBy(
   { user }: Ctx,
-  change: Pick<AuditRecord, 'action' | 'module' | 'entityType' | 'entityId'>,
+  change: Pick<AuditRecord, 'action' | 'module'> & Partial<Pick<AuditRecord, 'entityType' | 'entityId'>>,
 ): void {
   announce(factsOf({ companyId: user.company_id, userName: user.name || user.username, ...change }, {}))
 }

@@ -65,6 +65,14 @@ export const companyRows: Row[] = [
     endpoint(({ companyId }) => getCompanyUsers(companyId)),
   ),
   row(
+    'GET',
+    'users/:id',
+    can('settings.users.view'),
+    endpoint(({ companyId, params }) => getCompanyUsers(companyId).find(({ id }) => id === params.id), {
+      missing: 'المستخدم غير موجود.',
+    }),
+  ),
+  row(
     'POST',
     'users',
     requireCompanyAdmin,

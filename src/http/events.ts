@@ -41,7 +41,8 @@ const streams = new Map<ServerResponse, Listener>()
 /** When each company was last told of a change; what everybody is told stands under none. */
 const lastTold = new Map<string | null, number>()
 
-const quietMs = (companyId: string | null): number =>
+/** How long ago the pages of a company were last told of a change. */
+export const quietMs = (companyId: string | null): number =>
   performance.now() - Math.max(lastTold.get(companyId) ?? 0, lastTold.get(null) ?? 0)
 
 // Equipment on the way drops connections that are silent, and pages connect anew when they hear nothing for a minute.
@@ -71,7 +72,8 @@ export function subscribe(
 
 /** Tells the open pages of one company, or those of everybody when none is named, of a change. */
 export function broadcast(companyId: string | null | undefined, event: LiveEvent): void {
-  lastTold.set(companyId || null, performance.now())
+  // Pages heed nothing else.
+  if (event.type === 'RECORD_MUTATED') lastTold.set(companyId || null, performance.now())
   const frame = frameOf(event)
   streams.forEach((listener, res) => {
     if (!companyId || listener.companyId === companyId) send(res, frame)

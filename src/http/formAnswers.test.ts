@@ -20,12 +20,13 @@ async function send(
     key = 'k1',
     text = 'قيد',
     userId = ADMIN,
+    age = 0,
     isUnchanged = false,
     ...options
   }: Partial<Sent> & EndpointOptions<unknown> = {},
 ) {
   const ctx = Object.assign(ctxOf(userId, { text }), { isUnchanged, readRecord: () => 'stored' })
-  ctx.req.headers['x-form-key'] = key
+  Object.assign(ctx.req.headers, { 'x-form-key': key, 'x-form-age': String(age) })
   let answer = ''
   ctx.res.end = ((chunk?: string) => {
     answer = chunk ?? ''
@@ -39,6 +40,8 @@ interface Sent {
   key: string
   text: string
   userId: string
+  /** How long the form had been open. */
+  age: number
   /** Whether its page says that it differs in nothing from its record. */
   isUnchanged: boolean
 }
@@ -101,7 +104,7 @@ describe('a form whose answer was lost', () => {
         throw new Refusal('الفترة مغلقة.')
       })
     }
-    assert.equal((await send(refuse)).message, 'الفترة مغلقة.')
+    assert.equal((await send(refuse, { key: 'refused' })).message, 'الفترة مغلقة.')
     assert.deepEqual(notes(), ['محاولة'])
     const fail = () => {
       db.transaction(() => write('نصف'))
@@ -113,21 +116,27 @@ describe('a form whose answer was lost', () => {
     assert.equal((await send(save, { text: 'مصحح' })).success, true)
   })
 
-  it('is refused as before where that came late, since another try may do harm', async () => {
-    const key = 'late'
+  it('is refused as before, since its user has long heard of that and may have entered it anew', async () => {
     let tries = 0
-    const failing = async ({ body }: Ctx) => {
-      await new Promise((resolve) => setTimeout(resolve))
+    const failing = ({ body }: Ctx) => {
       tries++
       if (body.text === 'عطل') throw new Error('defect')
-      throw new Refusal('لم يصل الرد.')
+      throw new Refusal('الرصيد غير كافٍ.')
     }
-    const answers = await Promise.all([send(failing, { key }), send(failing, { key })])
-    for (const { message } of [...answers, await send(failing, { key })])
-      assert.equal(message, 'لم يصل الرد.')
-    assert.equal(tries, 1)
-    for (const text of ['مصحح', 'عطل', 'عطل']) await send(failing, { key, text })
-    assert.equal(tries, 4)
+    const failingLate = async (ctx: Ctx) => {
+      await new Promise((resolve) => setTimeout(resolve))
+      failing(ctx)
+    }
+    for (const [key, service] of Object.entries({ atOnce: failing, late: failingLate })) {
+      tries = 0
+      const answers = await Promise.all([send(service, { key, age: 9 }), send(service, { key, age: 9 })])
+      // Goods have arrived meanwhile, and then what had been sent first, before its user changed it.
+      const overtaken = [await send(save, { key }), await send(save, { key, text: 'قبل التعديل', age: 5 })]
+      for (const { message } of [...answers, ...overtaken]) assert.equal(message, 'الرصيد غير كافٍ.')
+      assert.deepEqual([tries, notes()], [1, []])
+      for (const text of ['مصحح', 'عطل', 'عطل']) await send(service, { key, text, age: 10 })
+      assert.equal(tries, 4)
+    }
   })
 
   it('may have pieces that fail alone', async () => {

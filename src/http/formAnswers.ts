@@ -3,6 +3,7 @@
  * answer is kept in the transaction of what the form has written, and whoever sends the key again gets that one.
  */
 import { createCipheriv, createDecipheriv, createHash, createHmac } from 'node:crypto'
+import { positiveOrZero } from '../../core/numbers.ts'
 import { textOf } from '../../core/text.ts'
 import { centralDb, type Db, db } from '../db/connections.ts'
 import type { Ctx } from './context.ts'
@@ -18,6 +19,8 @@ export interface Success {
 /** A form that has been sent with a key. Only who has the key can read its answer, or try out what it had asked. */
 interface Form {
   id: string
+  /** How long the form had been open when it was sent. A later try says more. */
+  age: number
   file: Db
   companyId: string | null
   userId: string
@@ -28,15 +31,17 @@ interface Form {
 /** Longer than anybody leaves a form open. */
 const KEPT = '-2 days'
 
-/** How long a refusal is kept that came late. Its page may have stopped waiting, and a next try may do harm. */
+/**
+ * How long a refusal is kept. An earlier try may still be on its way, when its user has long entered the same anew: it must
+ * not be carried out then.
+ */
 const REFUSAL_KEPT_MS = 600_000
 
-interface Waiting {
-  fingerprint: string
+interface Waiting extends Pick<Form, 'fingerprint' | 'age'> {
   refusal: Promise<Refusal | undefined>
 }
 
-/** Forms whose services wait for something, and those that were refused after it. */
+/** Forms whose services wait for something, and those that were refused. */
 const atWork = new Map<string, Waiting>()
 
 export interface Work<T> {
@@ -55,8 +60,8 @@ export async function answerOnce<T>(ctx: Ctx, work: Work<T>): Promise<Success | 
   const kept = keptAnswer(form)
   if (kept) return kept
   const { answer, later, refusal } = work.onWholeFile ? { later: work.call() } : answerTogether(form, work)
-  if (refusal) throw refusal
-  return answer === undefined ? answerLater(form, work, later as T | Promise<T>) : answer
+  if (answer !== undefined) return answer
+  return answerLater(form, work, refusal ? Promise.reject(refusal) : (later as T | Promise<T>))
 }
 
 /** Whether a form has been answered before, which its page may not know. It is refused if it said something else then. */
@@ -66,12 +71,16 @@ export async function wasAnswered(ctx: Ctx): Promise<boolean> {
   return form !== undefined && keptAnswer(form) !== undefined
 }
 
-/** Waits for the one who has sent the form before. What he was refused, this one is refused as well. */
-async function hearEarlier({ id, fingerprint }: Form): Promise<void> {
+/**
+ * Waits for the one who has sent the form before. What he was refused, this one is refused as well, unless its user has
+ * mended it since.
+ */
+async function hearEarlier({ id, fingerprint, age }: Form): Promise<void> {
   const earlier = atWork.get(id)
   const refusal = await earlier?.refusal
-  if (refusal && earlier?.fingerprint === fingerprint) throw refusal
-  if (refusal && atWork.get(id) === earlier) atWork.delete(id)
+  if (!earlier || !refusal) return
+  if (earlier.fingerprint === fingerprint || age < earlier.age) throw refusal
+  if (atWork.get(id) === earlier) atWork.delete(id)
 }
 
 interface Outcome<T> {
@@ -102,8 +111,8 @@ async function answerLater<T>(form: Form, { tell }: Work<T>, later: T | Promise<
     if (answer) keepIfPossible(form, answer)
     return answer
   })
-  const { id, fingerprint } = form
-  const waiting = { fingerprint, refusal: answering.then(() => undefined, refusalIn) }
+  const { id, fingerprint, age } = form
+  const waiting = { fingerprint, age, refusal: answering.then(() => undefined, refusalIn) }
   const forget = () => atWork.get(id) === waiting && atWork.delete(id)
   atWork.set(id, waiting)
   if (await waiting.refusal) setTimeout(forget, REFUSAL_KEPT_MS).unref()
@@ -121,6 +130,7 @@ function formOf({ req, method, path, query, body, bodyList, session }: Ctx): For
   const { id: userId, company_id: companyId } = session.user
   return {
     id: createHash('sha256').update(`${userId} ${key}`).digest('hex'),
+    age: positiveOrZero(req.headers['x-form-age']),
     file: companyId ? db : centralDb,
     companyId,
     userId,

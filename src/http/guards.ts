@@ -6,7 +6,11 @@ import { sendError, sendForbidden, sendJson, sendUnauthorized } from './envelope
 import { outlived } from './unchanged.ts'
 
 /** Lets a request pass, or answers it with the refusal and gives false. */
-export type Guard = (ctx: Ctx) => boolean
+export interface Guard {
+  (ctx: Ctx): boolean
+  /** The room whose records lie behind it, as the audit trail calls it. */
+  room?: string
+}
 
 export function runGuards(ctx: Ctx, guards: readonly Guard[]): boolean {
   return guards.every((guard) => guard(ctx) && !ctx.res.writableEnded)
@@ -52,11 +56,12 @@ export const requireCompanyAdmin: Guard = (ctx) => {
   else sendForbidden(res, 'غير مصرح: هذا الإجراء مقصور على مدير الشركة حصراً.')
   return false
 }
+requireCompanyAdmin.room = 'settings'
 
 /** Passes whoever holds any of the keys. Nobody is let in for want of a rule: no keys, no entry. */
 export function requirePermission(...keys: (PermissionKey | readonly PermissionKey[])[]): Guard {
   const required = keys.flat()
-  return (ctx) => {
+  const guard = (ctx: Ctx) => {
     const { session } = ctx
     if (!session) {
       refuseStranger(ctx, 'يرجى تسجيل الدخول أولاً.', 'UNAUTHORIZED')
@@ -64,6 +69,7 @@ export function requirePermission(...keys: (PermissionKey | readonly PermissionK
     }
     return hasAnyKey(session, required) || refuse(ctx, required)
   }
+  return Object.assign(guard, { room: required[0]?.split('.', 1)[0] })
 }
 
 /** Refuses a user who holds none of the keys that would let him in, and notes that he has tried. */

@@ -1,3 +1,4 @@
+import { announcing } from './announcing.ts'
 import type { Ctx } from './context.ts'
 import { sendNotFound } from './envelope.ts'
 import { type Guard, runGuards } from './guards.ts'
@@ -96,7 +97,8 @@ export async function dispatch(sections: readonly Section[], ctx: Ctx): Promise<
   }
   ctx.params = { id: '', ...match.params }
   if (ctx.asRead || ctx.isUnchanged) ctx.readRecord = readerFor(sections, ctx)
-  if (runGuards(ctx, match.row.guards)) await match.row.run(ctx)
+  const { guards, run } = match.row
+  if (runGuards(ctx, guards)) await announcing(ctx, guards, () => run(ctx))
   return true
 }
 

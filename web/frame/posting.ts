@@ -12,10 +12,10 @@ export const postingButtons = (
 
 /**
  * What is posted can only be reversed, so a form that posts is not sent by a stray press of the Enter key: that takes
- * its button, or Ctrl+Enter, which every dialog knows.
+ * its button, or Ctrl+Enter, which every dialog knows. One that posts only some of what it saves says whether it would.
  */
-export function postOnlyOnPurpose(form: HTMLFormElement): void {
+export function postOnlyOnPurpose(form: HTMLFormElement, posts = () => true): void {
   form.addEventListener('keydown', (event) => {
-    if (event.key === 'Enter' && event.target instanceof HTMLInputElement) event.preventDefault()
+    if (event.key === 'Enter' && event.target instanceof HTMLInputElement && posts()) event.preventDefault()
   })
 }

@@ -1,4 +1,5 @@
 /** Loads anew what is on screen, without leaving the tab that is shown. */
+import { headOf } from '../kit/focus.ts'
 import {
   act,
   bidi,
@@ -90,7 +91,10 @@ async function tryAgain(): Promise<void> {
   else await refreshActiveModule()
 }
 
-/** Whoever reads far down, or in the last columns, goes on reading there, also where all around it was drawn anew. */
+/**
+ * Whoever reads far down, or in the last columns, goes on reading there, also where all around it was drawn anew and others
+ * have added rows further up.
+ */
 function notePlaces(signal: AbortSignal): () => void {
   const areas = () => [
     ...document.querySelectorAll('#app-view-container, #app-view-container :is(.table-wrap, .statement)'),
@@ -109,11 +113,40 @@ function notePlaces(signal: AbortSignal): () => void {
       const { scrollTop = 0, scrollLeft = 0 } = places[i] ?? {}
       if (area.scrollTop < scrollTop) area.scrollTop = scrollTop
       if (area.scrollLeft === 0) area.scrollLeft = scrollLeft
+      area.scrollTop += movedRows(area, places[i]?.rows)
     }
   }
 }
 
-const placeOf = ({ scrollTop, scrollLeft }: Element) => ({ scrollTop, scrollLeft })
+const SCROLLED = '.table-wrap, .statement, #app-view-container'
+
+/** Where the rows stand that are on screen; none at the top, where whoever waits for news reads. */
+function placeOf(area: Element) {
+  const { scrollTop, scrollLeft, clientHeight } = area
+  const rows = scrollTop > 0 ? [...rowPlaces(area)] : []
+  return { scrollTop, scrollLeft, rows: rows.filter(([, place]) => place > 0 && place < clientHeight) }
+}
+
+function rowPlaces(area: Element): Map<string, number> {
+  const { top } = area.getBoundingClientRect()
+  const rows = [...area.querySelectorAll('tbody > tr:not(.table-gap)')]
+  return new Map(
+    rows
+      .filter((row) => row.closest(SCROLLED) === area)
+      .map((row) => [headOf(row), row.getBoundingClientRect().top - top]),
+  )
+}
+
+/** How far most of the rows have moved. A single one may have got another place in its list. */
+function movedRows(area: Element, rows: readonly (readonly [string, number])[] = []): number {
+  if (rows.length === 0) return 0
+  const places = rowPlaces(area)
+  const moves = rows
+    .map(([head, place]) => (places.get(head) ?? Number.NaN) - place)
+    .filter(Number.isFinite)
+    .sort((a, b) => a - b)
+  return moves[Math.floor(moves.length / 2)] ?? 0
+}
 
 const QUESTION =
   'هناك تعديلات غير محفوظة في النموذج المفتوح. هل تريد بالتأكيد تحديث البيانات الآن؟ قد تفقد التعديلات غير المحفوظة.'

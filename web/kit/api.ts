@@ -55,7 +55,7 @@ export async function callApi<T>(
   load?.ask(path)
   const request = {
     method,
-    headers: { ...headersOf(body), ...(method === 'GET' ? {} : form?.nextHeaders()), ...headers },
+    headers: { ...headersOf(body), ...(method === 'GET' ? {} : form?.nextHeaders(path)), ...headers },
     body: body && JSON.stringify(form?.approved(body) ?? body),
     signal: AbortSignal.any([signal, form?.signal, load?.signal].filter((one) => one !== undefined)),
   }

@@ -23,14 +23,17 @@ export function changesTo<Values extends object>(record: object, drawn: Partial<
 export const orUnchanged = <Changes extends object>(changes: Changes): Changes & { isUnchanged?: true } =>
   Object.values(changes).some((value) => value !== undefined) ? changes : { ...changes, isUnchanged: true }
 
-/** The changes on a form that stays on its screen. */
+/** The changes on a form that stays on its screen. What its `record` does not name had never been set. */
 export function changesOn<Values extends object>(
+  record: object,
   form: HTMLFormElement,
   read: (form: HTMLFormElement) => Values,
-): Partial<Values> & { isUnchanged?: true } {
+) {
   const drawn = form.cloneNode(true) as HTMLFormElement
   drawn.reset()
-  return orUnchanged(differences(read(drawn), read(form)))
+  const now = read(form)
+  const unset = Object.fromEntries(Object.keys(now).map((name) => [name, null]))
+  return changesTo<Values>({ ...unset, ...record }, read(drawn), now)
 }
 
 function differences<Values extends object>(before: Partial<Values>, now: Values): Partial<Values> {

@@ -91,7 +91,7 @@ function nearestRow(within: ParentNode, gone: Element): HTMLElement | undefined 
 }
 
 /** What a row is about stands in its first cells, and stays there whatever becomes of the record. */
-const headOf = (row: Element): string =>
+export const headOf = (row: Element): string =>
   [...row.children]
     .slice(0, 2)
     .map(({ textContent }) => textContent.trim())

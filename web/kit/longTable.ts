@@ -48,9 +48,13 @@ function addBlocks<Row>(place: Element, { rows, drawRow }: LongTable<Row>, scrol
     render(body, html`${rows.slice(start, start + BLOCK).map(drawRow)}`)
     drawn.add(body)
   }
+  const gone = new AbortController()
   const observer = new IntersectionObserver(
     (changes) => {
-      if (!table.isConnected) return observer.disconnect()
+      if (!table.isConnected) {
+        gone.abort()
+        return observer.disconnect()
+      }
       for (const { target, isIntersecting, boundingClientRect } of changes) {
         if (isIntersecting && !drawn.has(target)) draw(target)
         if (isIntersecting || target.contains(document.activeElement)) continue
@@ -60,6 +64,9 @@ function addBlocks<Row>(place: Element, { rows, drawRow }: LongTable<Row>, scrol
     },
     { rootMargin: AHEAD, scrollMargin: AHEAD },
   )
+  // Paper shows them all.
+  const drawAll = () => [...table.tBodies].filter((body) => !drawn.has(body)).forEach(draw)
+  addEventListener('beforeprint', drawAll, { signal: gone.signal })
   observer.observe(first)
   for (let start = BLOCK; start < rows.length; start += BLOCK) {
     const body = table.createTBody()

@@ -29,7 +29,7 @@ class FormOnItsWay {
   readonly #opened: number | undefined
   readonly #approval: string | undefined
   readonly #limit = new AbortController()
-  #requests = 0
+  readonly #requests = new Map<string, number>()
   #isOpen = false
 
   constructor(key: string, holder: Element) {
@@ -43,9 +43,14 @@ class FormOnItsWay {
     return this.#approval ? { ...body, managerPassword: this.#approval } : body
   }
 
-  /** Some forms need several requests. Each is known by its place among them. */
-  nextHeaders(): Record<string, string> {
-    const headers = { 'X-Form-Key': `${this.#key}-${++this.#requests}` }
+  /**
+   * Some forms need several requests. Each is known by what it asks for and how often that was asked before, so that a next
+   * try may leave out what has been done.
+   */
+  nextHeaders(path: string): Record<string, string> {
+    const times = (this.#requests.get(path) ?? 0) + 1
+    this.#requests.set(path, times)
+    const headers = { 'X-Form-Key': `${this.#key}-${times}-${encodeURI(path)}` }
     if (this.#opened === undefined) return headers
     return { ...headers, 'X-Form-Age': String(performance.now() - this.#opened) }
   }
@@ -65,7 +70,7 @@ class FormOnItsWay {
 
   /** Whether the server has told what became of it. A try that ended on the page, as by a question, has told nothing. */
   get isAnswered(): boolean {
-    return this.#requests > 0 && !this.#isOpen
+    return this.#requests.size > 0 && !this.#isOpen
   }
 
   /** What the form has to be sent with again, as long as nobody knows what became of it. */

@@ -4,6 +4,7 @@ import { openSidebarCustomizationModal } from './menuPreferences.ts'
 import { erpModules } from './modules.ts'
 import { openLanInfoModal } from './network.ts'
 import { markAllNotifsRead } from './notifications.ts'
+import { printByKeys } from './printing.ts'
 import { handleHashChange, viewContainer } from './router.ts'
 import { signOut } from './signOut.ts'
 
@@ -20,20 +21,26 @@ export function bindControls(): void {
   for (const [id, run] of Object.entries(BUTTONS))
     document.getElementById(id)?.addEventListener('click', () => Promise.try(run).catch(reportFailure))
   document.addEventListener('click', followLink)
-  document.getElementById('app-sidebar')?.addEventListener('keydown', ({ key }) => {
+  document.addEventListener('keydown', printByKeys)
+  const sidebar = document.getElementById('app-sidebar')
+  sidebar?.addEventListener('keydown', ({ key }) => {
     if (key === 'Escape') viewContainer()?.focus()
   })
+  sidebar?.addEventListener('pointerleave', () => sidebar.removeAttribute('data-left'))
 }
 
 /**
- * A link closes the menu that it stands in, and its user goes on in the screen: the sidebar stays unfolded over that as long
- * as it has the focus. The link to the open screen draws that anew.
+ * A link closes the menu that it stands in, and its user goes on in the screen: the sidebar would stay unfolded over that as
+ * long as it has the focus, or the pointer. The link to the open screen draws that anew.
  */
 function followLink(event: MouseEvent): void {
   const link = event.target instanceof Element && event.target.closest<HTMLAnchorElement>('a[href^="#/"]')
   if (!link || event.defaultPrevented) return
   const menu = link.closest<HTMLElement>('[popover]')
   menu?.hidePopover()
-  if (menu && !event.ctrlKey && !event.metaKey && !event.shiftKey) viewContainer()?.focus()
+  if (menu && !event.ctrlKey && !event.metaKey && !event.shiftKey) {
+    viewContainer()?.focus()
+    if (menu.matches('.sidebar:hover')) menu.setAttribute('data-left', '')
+  }
   if (link.hash === location.hash) handleHashChange()
 }

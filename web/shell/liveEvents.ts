@@ -9,9 +9,10 @@ import { fetchNotifications } from './notifications.ts'
 import { onReturn, passwordAwaited, sessionEnded } from './passwordInPlace.ts'
 import { fillPlaces } from './places.ts'
 import { showsDatabase } from './requests.ts'
+import { drawnWithRights, followSession, hasOtherRights } from './rights.ts'
 import { currentView, handleHashChange, shownTab, viewContainer } from './router.ts'
-import { currentScreen } from './routes.ts'
-import { concernOf, concernsEveryPage, rendererOf } from './screens.ts'
+import { currentScreen, isOpen } from './routes.ts'
+import { concernOf, concernsEveryPage, concernsRights, rendererOf } from './screens.ts'
 import { isSaid, RESTORED, say } from './standingWords.ts'
 import { holdsUnsavedInput, leaveAtOnce, wouldLoseInput } from './typedInput.ts'
 
@@ -163,6 +164,7 @@ export function handleLanLiveEvent(
     void followCompany(true)
     return
   }
+  if (concernsRights(event.module)) void followRights()
   const concern = concernOf(currentScreen(), event.module)
   if (concern) scheduleRefresh(concern === 'NOW')
 }
@@ -170,8 +172,14 @@ export function handleLanLiveEvent(
 /** Reads anew what every page has read at its start, by which the open screen is then drawn. */
 async function followCompany(mustNotWait?: boolean): Promise<void> {
   if (passwordAwaited()) return
+  // Papers name the company as its record does.
+  const hasOtherRights = await followSession()
   await followSettings()
-  scheduleRefresh(mustNotWait)
+  scheduleRefresh(hasOtherRights || mustNotWait)
+}
+
+async function followRights(): Promise<void> {
+  if (!passwordAwaited() && (await followSession())) scheduleRefresh(true)
 }
 
 /** Whether the page shows records of a database that has been replaced. */
@@ -235,7 +243,7 @@ async function refreshScreen(): Promise<void> {
   const view = currentView()
   loading = view
   try {
-    if (isOtherYear()) await showOtherYear()
+    if (isOtherYear() || hasOtherRights()) await drawWholeScreen()
     else if (erpModules.refreshActiveModule) await erpModules.refreshActiveModule()
     else handleHashChange()
   } catch (error) {
@@ -246,11 +254,12 @@ async function refreshScreen(): Promise<void> {
 }
 
 /** Draws the whole screen, and not only the rows in it. The tab that is open stays open. */
-async function showOtherYear(): Promise<void> {
-  leaveYearBehind()
+async function drawWholeScreen(): Promise<void> {
+  if (isOtherYear()) leaveYearBehind()
+  drawnWithRights()
   const [screen, view, tab] = [currentScreen(), currentView(), shownTab()]
   // Where the address names the tab, it leads there.
-  if (!view || !tab || !screen?.switchTab || screen.tabs) return handleHashChange()
+  if (!view || !tab || !screen?.switchTab || screen.tabs || !isOpen(screen)) return handleHashChange()
   await rendererOf(screen)?.(view)
   await callMember(screen.switchTab, tab)
 }

@@ -331,6 +331,9 @@ export function concernOf(screen: Screen | undefined, module = ''): 'NOW' | 'WHE
 export const concernsEveryPage = (action = ''): boolean =>
   /^UPDATE_(SETTINGS|PROFILE|TX_SECURITY_CONFIG)$|FISCAL_YEAR|ACCOUNTING_PERIOD/.test(action)
 
+/** Whether a change in an audit module may concern what the user of any page may do. */
+export const concernsRights = (module = ''): boolean => /^(users|roles)$/i.test(module)
+
 /** What draws a screen, once its script has joined `erpModules`. */
 export function rendererOf({ renderer }: Screen): Renderer | undefined {
   return erpModules[renderer] as Renderer | undefined

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { afterEach, describe, it } from 'node:test'
 import type { Page, Route } from 'playwright-core'
+import type { CompanyUser } from '../../src/company/users.ts'
 import { db } from '../../src/db/connections.ts'
 import {
   ADMIN,
@@ -369,11 +370,11 @@ describe('a session that ends under typed input', () => {
     page.on('request', (request) => asked.push(new URL(request.url()).pathname))
     await page.evaluate(() => void fetch('/api/tenant/customers'))
     await until(() => asked.includes('/api/auth/me'))
+    assert.ok(!asked.includes('/api/tenant/customers'))
     await signInAs(ADMIN)
     await question(page).waitFor({ state: 'detached' })
     await until(() => asked.includes('/api/tenant/customers'))
     await becomes(() => page.inputValue('#typed'), 'لم يحفظ بعد')
-    assert.ok(asked.indexOf('/api/tenant/customers') > asked.lastIndexOf('/api/auth/me'))
   })
 
   it('takes no password of somebody else, also where he has got the name of its user', async () => {
@@ -511,6 +512,16 @@ describe('the router', () => {
       await becomes(widthOf, folded)
       await becomes(() => page.evaluate(() => document.activeElement?.id), 'app-view-container')
     }
+    // The pointer rests where the menu was, and calls it again once it has been elsewhere.
+    const sign = page.getByRole('link', { name: 'المشتريات والموردين' }).locator('svg')
+    await sign.hover()
+    await until(async () => (await widthOf()) > folded)
+    await sign.click()
+    await page.getByRole('heading', { name: 'renderPurchasing' }).waitFor()
+    await becomes(widthOf, folded)
+    await page.mouse.move(100, 400)
+    await sign.hover()
+    await until(async () => (await widthOf()) > folded)
   })
 
   it('unfolds the menu whole, also when a search in the page has found one of its words', async () => {
@@ -785,6 +796,26 @@ describe('changes by others', () => {
       inputSaved(document.forms[0] as HTMLFormElement)
     })
     await until(async () => (await drawings(sales)) === 4)
+  })
+
+  it("of the company's record, and of what its user may do, reach his open page", async () => {
+    const page = await openApp('#/purchasing', { userId: CLERK })
+    await page.getByText('غير مصرح بالدخول لهذه الوحدة').waitFor()
+    await until(async () => (await streams()) === 1)
+    await server.api('PUT', 'tenant/profile', { name: 'النيل الجديدة', tax_number: '987-654' })
+    const known = () =>
+      page.evaluate(() => (globalThis as unknown as PageSession).currentCompany?.tax_number ?? '')
+    await becomes(known, '987-654')
+    await becomes(() => page.locator('#sidebar-company-name').textContent(), 'النيل الجديدة')
+
+    const { data } = await server.api<CompanyUser[]>('GET', 'tenant/users')
+    const permissions = data.find(({ id }) => id === CLERK)?.permissions ?? []
+    const key = 'purchasing.invoice.view'
+    await server.api('PUT', `tenant/users/${CLERK}`, { permissions: [...permissions, key] })
+    await page.getByRole('heading', { name: 'renderPurchasing' }).waitFor()
+    await server.api('PUT', `tenant/users/${CLERK}`, { permissions })
+    await page.getByText('غير مصرح بالدخول لهذه الوحدة').waitFor()
+    await becomes(async () => (await links(page)).includes('المشتريات والموردين'), false)
   })
 
   it("of the company's settings hold on every open page at once", async () => {

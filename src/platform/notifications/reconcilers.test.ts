@@ -5,6 +5,7 @@ import { addEntry } from '../../../tests/fiscal.ts'
 import { COMPANY, OTHER_COMPANY } from '../../../tests/harness.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
+import { quietMs } from '../../http/events.ts'
 import { runStartupStep } from '../../startup.ts'
 import { reconcileAll } from './runs.ts'
 
@@ -130,12 +131,18 @@ describe('what waits for approval', () => {
 })
 
 describe('a run', () => {
-  it('follows the last one at once only if it is forced', () => {
+  it('follows the last one at once only if it is forced, and else once after a pause, of which pages are told', (t) => {
+    t.mock.timers.enable({ apis: ['setTimeout'] })
     reconcileAll(COMPANY, true)
     add('products', 'rice', { name: 'أرز', stock_quantity: 0 })
-    reconcileAll(COMPANY)
+    for (let times = 0; times < 2; times++) reconcileAll(COMPANY)
+    const quiet = quietMs(COMPANY)
     assert.deepEqual(notices(), {})
-    assert.deepEqual(alerts(), ['LOW_STOCK_rice'])
+    t.mock.timers.tick(15_000)
+    assert.deepEqual(Object.keys(notices()), ['LOW_STOCK_rice'])
+    assert.ok(quietMs(COMPANY) < quiet)
+    change('products', 'rice', 'stock_quantity', 9)
+    assert.deepEqual(alerts(), [])
   })
 
   it('leaves to the next ones what is too much for it', () => {

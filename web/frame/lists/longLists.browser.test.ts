@@ -123,3 +123,22 @@ it('another order and the printed report are those of all rows', async () => {
   assert.equal(paper.match(/<td class="print-ordinal">\d/g)?.length, 1500)
   await countIs('إجمالي: 1500')
 })
+
+it('rows stay where they are read when others add some further up', async () => {
+  await page.reload()
+  await countIs('إجمالي: 1500')
+  const list = page.locator('.list .table-wrap')
+  await list.evaluate((element) => element.scrollTo(0, 2000))
+  const read = list.locator('tr', { hasText: 'INV-1450' })
+  const place = async () => Math.round((await read.boundingBox())?.y ?? 0)
+  await read.waitFor()
+  const before = await place()
+  for (const number of ['INV-1501', 'INV-1502', 'INV-1503'])
+    insertRow('sales_invoices', {
+      ...{ id: number, company_id: COMPANY, invoice_number: number, invoice_date: '2026-12-30' },
+      status: 'POSTED',
+    })
+  await page.evaluate(() => erpModules.refreshActiveModule())
+  await countIs('إجمالي: 1503')
+  await becomes(place, before)
+})

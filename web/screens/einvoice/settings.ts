@@ -36,8 +36,9 @@ const SAVED = 'تم حفظ إعدادات منظومة الفاتورة الإل
 const SAVE = { label: 'حفظ الإعدادات', busy: 'جاري الحفظ...' }
 
 const load = () => callApi<EtaSettings>('GET', 'tenant/eta/settings')
-const save = (settings: Entered, { isUnchanged }: { isUnchanged?: true }) =>
-  callApi<EtaSettings>('PUT', 'tenant/eta/settings', { ...settings, isUnchanged })
+/** The form writes all of them, so all must still be as it has read them. */
+const save = (asRead: EtaSettings, settings: Entered, { isUnchanged }: { isUnchanged?: true }) =>
+  callApi<EtaSettings>('PUT', 'tenant/eta/settings', { ...settings, isUnchanged, asRead })
 
 async function openEtaSettingsModal(): Promise<void> {
   if (!ensureEgypt()) return
@@ -49,7 +50,7 @@ async function openEtaSettingsModal(): Promise<void> {
     size: 'modal-lg',
     body: html`${notice('info', 'lock', html`${NOTE}`)}${DIALOG.fields(answer.data)}${tester('eta')}`,
     submit: SAVE,
-    onSubmit: (values, drawn) => save(DIALOG.payload(values), changesTo({}, drawn, values)),
+    onSubmit: (values, drawn) => save(answer.data, DIALOG.payload(values), changesTo({}, drawn, values)),
     done: SAVED,
   })
 }
@@ -77,19 +78,28 @@ async function renderEtaSettings(place: HTMLElement): Promise<void> {
   if (before) outcome()?.replaceWith(before)
 }
 
-const tab = (settings: EtaSettings): Html =>
-  html`<form class="card" id="app-eta-form" novalidate ${act('submit', saveEtaCompanySettings)}
+/** The settings that are on the tab. */
+let shown: EtaSettings
+
+function tab(settings: EtaSettings): Html {
+  shown = settings
+  return html`<form class="card" id="app-eta-form" novalidate ${act('submit', saveEtaCompanySettings)}
     ><div class="card-body eta-settings">
       ${notice('info', 'lock', html`${NOTE}`)}
       ${TAB.fields(settings)}
       ${tester('app-eta')}
       <div><button type="submit" class="btn btn-primary">${SAVE.label}</button></div>
     </div></form>`
+}
 
 async function saveEtaCompanySettings({ currentTarget: form }: ActEvent<'submit'>): Promise<void> {
   const read = (shown: Element) => TAB.payload(readFields<Entered>(shown))
-  const saved = await sendPageForm(form, () => save(read(form), changesOn(form as HTMLFormElement, read)))
-  if (saved) showToast(SAVED, 'success')
+  const saved = await sendPageForm(form, () =>
+    save(shown, read(form), changesOn(shown, form as HTMLFormElement, read)),
+  )
+  if (!saved) return
+  shown = saved.data
+  showToast(SAVED, 'success')
 }
 
 Object.assign(

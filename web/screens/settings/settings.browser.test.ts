@@ -70,7 +70,7 @@ it('a clerk is hired, gets one right more, another telephone number and another 
   await page.fill('#phone', '01012345678')
   const sent = page.waitForRequest((request) => request.method() === 'PUT')
   await save()
-  assert.deepEqual((await sent).postDataJSON(), { phone: '01012345678' })
+  assert.deepEqual((await sent).postDataJSON(), { phone: '01012345678', asRead: { phone: '' } })
   await mayDo(...selling, MORE)
 
   await edit()
@@ -232,6 +232,30 @@ it('the company is saved as it stands on screen, and closed years cannot be chos
   await page.waitForFunction(
     () => document.querySelector<HTMLInputElement>('#set-inv-prefix')?.value === 'S-',
   )
+})
+
+it('of two managers who change the same of a user or the company, the second is told', async () => {
+  const told = 'لأن السجل تغيّر بعد أن فتحته'
+  await open('users')
+  await rowOf('منى_1').getByRole('button', { name: 'تعديل الصلاحيات' }).click()
+  await page.fill('#phone', '0111')
+  const { data } = await server.api<CompanyUser[]>('GET', 'tenant/users')
+  const clerk = data.find(({ username }) => username === 'منى_1')
+  await server.api('PUT', `tenant/users/${clerk?.id}`, { phone: '0122' })
+  await press('حفظ وتحديث الصلاحيات')
+  await dialog().getByText(told).waitFor()
+  await page.evaluate(() => (globalThis as unknown as { closeModal(force: true): void }).closeModal(true))
+
+  await open('company')
+  await page.getByRole('tab', { name: 'بيانات الشركة' }).click()
+  const shown = await page.inputValue('#prof-tax-number')
+  await page.fill('#prof-tax-number', '111')
+  await server.api('PUT', 'tenant/profile', { tax_number: '222', phone: '0133' })
+  await press('حفظ بيانات الشركة')
+  await toast(told)
+  await page.fill('#prof-tax-number', shown)
+  const { data: profile } = await server.api<{ tax_number: string }>('GET', 'tenant/profile')
+  assert.equal(profile.tax_number, '222')
 })
 
 it('a refused list is told as a refusal', async () => {

@@ -1,6 +1,7 @@
 /** The dialog that records an expense with its payment. */
 import { numberOrZero } from '../../../../core/numbers.ts'
 import { getDecimalPlaces } from '../../../engines/index.ts'
+import { postOnlyOnPurpose } from '../../../frame/index.ts'
 import {
   callApi,
   html,
@@ -69,6 +70,7 @@ export async function openAddExpenseModal(): Promise<void> {
       })}
     </div>`,
     submit: { label: 'حفظ المصروف', busy: 'جاري الحفظ...' },
+    onOpen: (form) => postOnlyOnPurpose(form),
     onSubmit: ({ amount, ...fields }) =>
       callApi('POST', 'tenant/expenses', { ...fields, amount: numberOrZero(amount) }),
     done: 'تم تسجيل المصروف بنجاح.',

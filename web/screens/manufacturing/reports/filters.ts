@@ -1,6 +1,7 @@
 /** The filter bar, and the lists that it offers. */
 import { matchesProductCategory, OWN_CATEGORY } from '../../../../core/reportMatching.ts'
 import {
+  type ActEvent,
   act,
   type Choice,
   DATE_INPUT,
@@ -31,11 +32,28 @@ const LISTS: Readonly<Record<string, () => Html>> = {
     }),
 }
 
+/**
+ * The list through which somebody goes by keys without opening it. Each step is a choice already, by which the products
+ * are put in another order: he would never get past the first. So they keep theirs until he opens the list or leaves it.
+ */
+let steppedThrough: HTMLElement | undefined
+
 export function drawLists(): void {
   for (const [id, options] of Object.entries(LISTS)) {
     const list = state.container?.querySelector(`#${id}`)
-    if (list) render(list, options())
+    if (list && list !== steppedThrough) render(list, options())
   }
+}
+
+function step({ key, altKey, currentTarget }: ActEvent<'keydown'>): void {
+  if (altKey || ['Enter', ' ', 'F4'].includes(key)) endSteps()
+  else steppedThrough = currentTarget
+}
+
+function endSteps(): void {
+  if (!steppedThrough) return
+  steppedThrough = undefined
+  drawLists()
 }
 
 /** Takes over what the server offers. Kinds of products and states of orders are never none. */
@@ -142,7 +160,7 @@ export function filterBar({ change, changeProduct, search, reset }: FilterActs):
     ${day('mfg-filter-from', 'من تاريخ', 'dateFrom', dateFrom)}
     ${day('mfg-filter-to', 'إلى تاريخ', 'dateTo', dateTo)}
     ${list('mfg-filter-wh', 'المستودع', act('change', change, 'warehouseId'))}
-    ${list('mfg-filter-prod', 'المنتج / الصنف', act('change', changeProduct))}
+    ${list('mfg-filter-prod', 'المنتج / الصنف', html`${act('change', changeProduct)} ${act('keydown', step)} ${act('mousedown', endSteps)} ${act('blur', endSteps)}`)}
     ${list('mfg-filter-status', 'حالة أمر الإنتاج', act('change', change, 'status'))}
     ${field(
       'mfg-filter-search',

@@ -53,6 +53,22 @@ describe('the page of the manufacturing reports', () => {
     await becomes(() => page.inputValue('#mfg-filter-search'), '')
   })
 
+  it('lets arrow keys go through all classifications to the products, whatever each step shows', async () => {
+    const list = page.locator('#mfg-filter-prod')
+    const offered = await list
+      .locator('option')
+      .evaluateAll((all) => all.map((one) => one.getAttribute('value')))
+    await list.focus()
+    for (const value of offered.slice(1)) {
+      const answered = page.waitForResponse(`${REPORTS}**`)
+      await list.press('ArrowDown')
+      await answered
+      await becomes(() => list.inputValue(), value)
+    }
+    await page.getByRole('button', { name: 'إعادة ضبط الفلاتر' }).click()
+    await rows().first().waitFor()
+  })
+
   it('narrows the products to a classification, and offers all again without it', async () => {
     const products = () =>
       page

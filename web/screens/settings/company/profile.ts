@@ -31,6 +31,9 @@ interface Fields {
   'prof-address': string
 }
 
+/** The record that is on screen. */
+let shown: CompanyProfile
+
 export const drawProfile = (view: HTMLElement): Promise<void> =>
   drawLoaded<{ profile: CompanyProfile }>(view, {
     wait: 'جاري تحميل إعدادات الشركة والتهيئة الإقليمية...',
@@ -38,7 +41,8 @@ export const drawProfile = (view: HTMLElement): Promise<void> =>
     draw: ({ profile }) => profileForm(profile),
   })
 
-const profileForm = (profile: CompanyProfile): Html => {
+function profileForm(profile: CompanyProfile): Html {
+  shown = profile
   const { name, legal_name, tax_number, email, phone, country, address } = profile
   return html`<form class="card" id="tab-profile" novalidate ${act('submit', saveCompanyProfile)}>
     <header class="card-header"><h2 class="card-title">بيانات الشركة</h2></header>
@@ -71,7 +75,7 @@ function readForm(form: HTMLFormElement) {
 async function saveCompanyProfile({ currentTarget }: ActEvent<'submit'>): Promise<void> {
   const form = currentTarget as HTMLFormElement
   if (!checkFields(form)) return
-  const sent = changesOn(form, readForm)
+  const sent = changesOn(shown, form, readForm)
   const saved = await sendPageForm(form, () => callApi<CompanyProfile>('PUT', 'tenant/profile', sent))
   if (!saved) return
   showToast('تم حفظ بيانات الشركة بنجاح.', 'success')

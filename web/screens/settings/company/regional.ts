@@ -18,6 +18,7 @@ import {
   selectField,
   selectOptions,
   showToast,
+  written,
 } from '../../../kit/index.ts'
 import { loadActiveFiscalYearConfig } from '../../../shell/fiscalYear.ts'
 import { renderHeaderAndSidebar } from '../../../shell/header.ts'
@@ -67,6 +68,9 @@ const MONTH_STARTS = Array.from({ length: 12 }, (_, month) => ({
 const page = globalThis as unknown as { __availableFiscalYears: readonly FiscalYear[] }
 page.__availableFiscalYears = []
 
+/** The settings that are on screen. */
+let shown: Settings
+
 export const drawRegional = (view: HTMLElement): Promise<void> =>
   drawLoaded<{ settings: Settings; years: FiscalYear[] }>(view, {
     wait: 'جاري تحميل إعدادات الشركة والتهيئة الإقليمية...',
@@ -78,6 +82,7 @@ export const drawRegional = (view: HTMLElement): Promise<void> =>
   })
 
 function regionalForm(settings: Settings): Html {
+  shown = settings
   const { currency, timezone, current_fiscal_year: active } = settings
   const prefix = (id: keyof Fields, label: string, value: string | null | undefined, usual: string) =>
     inputField({ id, label, type: 'code', value: value ?? usual, more: html`placeholder="${usual}"` })
@@ -156,16 +161,17 @@ function readForm(form: HTMLElement) {
   }
 }
 
-type Sent = Partial<ReturnType<typeof readForm>>
+type Sent = Partial<ReturnType<typeof readForm>> & { asRead: object }
 
 async function saveCompanySettings({ currentTarget }: ActEvent<'submit'>): Promise<void> {
   const form = currentTarget as HTMLFormElement
   if (!checkFields(form)) return
-  const sent = changesOn(form, readForm)
+  const sent = changesOn(shown, form, readForm)
   const saved = await sendPageForm(form, () => saveBoth(sent))
   if (!saved) return
   countFromHere(form)
   const { profile, settings } = saved.data
+  shown = { ...shown, ...written(settings, ...(Object.keys(sent) as (keyof Settings)[])) }
   companyChanged(profile)
   session.companySettings = { ...session.companySettings, ...settings }
   if (settings.current_fiscal_year) session.currentActiveFiscalYear = settings.current_fiscal_year
@@ -179,15 +185,13 @@ async function saveCompanySettings({ currentTarget }: ActEvent<'submit'>): Promi
     showToast('لم تتغير السنة المالية النشطة: السنة المختارة مغلقة أو لم تعد موجودة.', 'warning')
 }
 
-/** Currency and time belong to the company's record too. The first refusal counts; the other part may have been saved. */
+/** Currency and time belong to the company's record too, which follows the settings once these have been accepted. */
 async function saveBoth(sent: Sent): Promise<Answer<{ profile: CompanyProfile; settings: Settings }>> {
   const { currency, timezone } = sent
-  const [profile, settings] = await Promise.all([
-    callApi<CompanyProfile>('PUT', 'tenant/profile', orUnchanged({ currency, timezone })),
-    callApi<Settings>('PUT', 'tenant/settings', sent),
-  ])
-  if (!profile.ok) return profile
+  const settings = await callApi<Settings>('PUT', 'tenant/settings', sent)
   if (!settings.ok) return settings
+  const profile = await callApi<CompanyProfile>('PUT', 'tenant/profile', orUnchanged({ currency, timezone }))
+  if (!profile.ok) return profile
   return { ...settings, data: { profile: profile.data, settings: settings.data } }
 }
 

@@ -146,24 +146,27 @@ function handleCreateUser(fields: UserFields, { given }: GrantChanges) {
   })
 }
 
-/** Only what was changed here is sent: a colleague may have changed the rest meanwhile. */
+/** Only what was changed here is sent, with what it had said: a colleague may have changed the rest meanwhile. */
 async function handleUpdateUser(user: CompanyUser, fields: UserFields, changes: GrantChanges) {
   const changed = (value: string, stored: string | null) => (value === (stored ?? '') ? undefined : value)
   const username = changed(fields.username.trim(), signInName(user)) || undefined
   if (username && !isUserName(username)) return refusedAt('username', USER_NAME_RULE)
   const permissions = await latestGrants(user, changes)
   if (permissions && !permissions.ok) return permissions
-  const sent = {
+  const roleId = changed(fields.roleId, user.role_id)
+  const own = {
     username,
     email: changed(fields.email.trim(), user.email) || undefined,
     name: changed(fields.name.trim(), user.name),
-    roleId: changed(fields.roleId, user.role_id),
     status: changed(fields.status, user.status),
     phone: changed(fields.phone.trim(), user.phone),
-    password: fields.password || undefined,
-    permissions: permissions?.data,
   }
-  return callApi('PUT', `tenant/users/${user.id}`, orUnchanged(sent))
+  const asRead = Object.entries(user).filter(([name]) => ({ ...own, role_id: roleId })[name] !== undefined)
+  const sent = { ...own, roleId, password: fields.password || undefined, permissions: permissions?.data }
+  return callApi('PUT', `tenant/users/${user.id}`, {
+    ...orUnchanged(sent),
+    asRead: Object.fromEntries(asRead),
+  })
 }
 
 /** The user's own rights as they are to be, or nothing where they stay as they are. */

@@ -8,6 +8,7 @@ import { postOnlyOnPurpose } from '../../../frame/index.ts'
 import {
   callApi,
   createPicker,
+  type Failure,
   html,
   icon,
   inputField,
@@ -17,7 +18,6 @@ import {
   type Picker,
   passScans,
   readFields,
-  refused,
   refusedAt,
   removeLine,
   render,
@@ -79,14 +79,15 @@ class TransferLines {
 
   add(): HTMLTableRowElement {
     const row = document.createElement('tr')
+    const number = ++this.#count
     render(
       row,
       html`<td></td><td></td><td class="nowrap">-</td>
-        <td>${lineInput({ name: 'quantity', label: 'الكمية', type: 'amount', value: 1 })}</td>
+        <td>${lineInput({ name: 'quantity', label: 'الكمية', type: 'amount', value: 1, more: html`id="transfer-quantity-${number}"` })}</td>
         <td><button type="button" class="btn btn-sm btn-quiet" aria-label="حذف السطر">${icon('close')}</button></td>`,
     )
     const picker = createPicker<ProductAnswer>({
-      id: `transfer-product-${++this.#count}`,
+      id: `transfer-product-${number}`,
       name: 'productId',
       label: 'الصنف',
       placeholder: 'ابحث بالاسم، الكود، الباركود...',
@@ -167,20 +168,24 @@ class TransferLines {
   }
 
   /** What is to be moved, or what has to be mended first. Of goods that are not there, the server knows where they are. */
-  read(): { items: { productId: string; quantity: number }[]; fault: string } {
+  read(): { items: { productId: string; quantity: number }[]; fault?: Failure } {
     const items: { productId: string; quantity: number }[] = []
-    const failed = (fault: string) => ({ items, fault })
     for (const [index, row] of [...this.#body.rows].entries()) {
       const { productId, quantity: typed } = readFields<Line & Record<string, string>>(row) as Line
       const quantity = numberOrZero(typed)
       const name = this.#products.find(({ id }) => id === productId)?.name ?? productId
+      const failed = (fault: string, field = this.#pickers.get(row)?.id ?? '') => ({
+        items,
+        fault: refusedAt(field, fault),
+      })
       if (!productId) return failed(`السطر رقم ${index + 1}: يرجى اختيار الصنف المراد تحويله.`)
-      if (quantity <= 0) return failed(`السطر رقم ${index + 1}: كمية التحويل يجب أن تكون أكبر من الصفر.`)
+      if (quantity <= 0)
+        return failed(`السطر رقم ${index + 1}: كمية التحويل يجب أن تكون أكبر من الصفر.`, quantityOf(row).id)
       if (items.some((item) => item.productId === productId))
         return failed(`الصنف (${name}) مكرر في أكثر من سطر. يرجى تعديل الكمية في سطر واحد.`)
       items.push({ productId, quantity })
     }
-    return { items, fault: '' }
+    return { items }
   }
 }
 
@@ -231,7 +236,7 @@ async function openStockTransferModal(defaultSourceId = '', defaultDestId = ''):
           'لا يمكن التحويل إلى نفس المستودع. يرجى اختيار مستودع مختلف للوجهة.',
         )
       const { items, fault } = lines.read()
-      if (fault) return refused(fault)
+      if (fault) return fault
       const body = { fromWarehouseId, toWarehouseId, items, notes: notes.trim() }
       return callApi('POST', 'tenant/stock-transfers', body)
     },
@@ -244,6 +249,9 @@ function watchPlaces(form: HTMLFormElement, lines: TransferLines): void {
   const source = form.elements.namedItem('fromWarehouseId') as HTMLSelectElement
   const destination = form.elements.namedItem('toWarehouseId') as HTMLSelectElement
   const keepApart = () => {
+    // Arrow keys lead past what cannot be chosen.
+    for (const option of destination.options)
+      option.disabled = source.value !== '' && option.value === source.value
     if (!source.value || source.value !== destination.value) return
     showToast('لا يمكن اختيار نفس مستودع المصدر كمستودع للوجهة.', 'warning')
     destination.value = ''
@@ -263,7 +271,7 @@ function watchPlaces(form: HTMLFormElement, lines: TransferLines): void {
     keepApart()
     void loadHeld()
   })
-  destination.addEventListener('change', keepApart)
+  keepApart()
   void loadHeld()
 }
 

@@ -290,10 +290,7 @@ class Voucher {
     }
     const { id, document_number: number } = this.#stored
     if (fields.asDraft) return accepted(`تم حفظ ${name} (${number}) كمسودة بنجاح.`)
-    // Posting has a key of its own: it may be repeated without the draft being sent again.
-    const posted = await callApi('POST', `tenant/warehouse-documents/${id}/post`, {}, undefined, {
-      'X-Form-Key': `post-${id}`,
-    })
+    const posted = await callApi('POST', `tenant/warehouse-documents/${id}/post`, {})
     if (posted.ok) return accepted(`تم إنشاء وترحيل ${name} (${number}) بنجاح.`)
     this.#lock()
     return { ...posted, message: `تم إنشاء السند (${number}) ولكن فشل الترحيل: ${posted.message}` }

@@ -1,8 +1,9 @@
 /** Products: added, edited, deleted and put away. */
+import { numberOrZero } from '../../../../core/numbers.ts'
 import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
 import { getLocalToday } from '../../../engines/index.ts'
-import { numberText, promptBomAdminPassword } from '../../../frame/index.ts'
+import { numberText, postOnlyOnPurpose, promptBomAdminPassword } from '../../../frame/index.ts'
 import {
   act,
   approvalField,
@@ -81,6 +82,7 @@ async function openAddProductModal(): Promise<void> {
         })}
       </div>`,
     submit: { label: 'حفظ المنتج', busy: 'جاري الحفظ...' },
+    onOpen: (form) => postOnlyOnPurpose(form, () => numberOrZero(readFields<Fields>(form)['prod-stock']) > 0),
     onSubmit: (fields) =>
       callApi<ProductAnswer>('POST', PATH, {
         ...readProductForm('prod', fields),
