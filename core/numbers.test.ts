@@ -46,6 +46,13 @@ test('amounts are read as people write them, and never as another amount', () =>
     ['12,5', Number.NaN],
     ['1,23,456', Number.NaN],
     ['1.234,50', Number.NaN],
+    ['0,500', Number.NaN],
+    ['1 250.50', 1250.5],
+    ['1\u00a0234\u202f567', Number.NaN],
+    ['1\u202f234\u202f567', 1234567],
+    ['12 50', Number.NaN],
+    ['(1,250.50)', -1250.5],
+    ['(ملغى)', Number.NaN],
   ] as const)
     assert.equal(readNumber(typed), number, typed)
 })

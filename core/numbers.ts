@@ -20,12 +20,16 @@ export function readNumber(value: unknown): number {
 }
 
 /**
- * An amount as somebody has typed or pasted it, such as "12,500.50" or "١٢٥٠", in the digits of programs. Commas count
- * only where thousands end: "12,5" stays as it is, and is no number.
+ * An amount as somebody has typed or pasted it, such as "12,500.50", "12 500" or "١٢٥٠", in the digits of programs. Books
+ * put what is less than nothing in brackets. Commas and blanks count only where thousands end, and no thousands begin with
+ * 0: "12,5" and "0,500" stay as they are, and are no numbers.
  */
 export function typedAmount(text: string): string {
   const latin = latinDigits(withoutMarks(text).trim()).replace('٫', '.').replaceAll('٬', ',')
-  return /^[+-]?\d{1,3}(,\d{3})+(\.\d*)?$/.test(latin) ? latin.replaceAll(',', '') : latin
+  const signed = latin.replace(/^\((\d[\d,.\s]*)\)$/, '-$1')
+  return /^[+-]?[1-9]\d{0,2}([,\s])\d{3}(\1\d{3})*(\.\d*)?$/.test(signed)
+    ? signed.replace(/[,\s]/g, '')
+    : signed
 }
 
 /** The number that a value is worth, 0 where it is none. */

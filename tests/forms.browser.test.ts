@@ -21,6 +21,7 @@ const opened = new Set<string>()
 const pressed = new Set<string>()
 /** What the Enter key has sent from a field, by the form that it stands in. */
 const sentByEnter = new Map<string, Request>()
+const corrected = new Set<string>()
 
 /** Whoever looks for something in a form neither sends nor closes it. */
 async function search(page: Page, form: string): Promise<void> {
@@ -44,13 +45,61 @@ const turnedHints = (page: Page): Promise<string[]> =>
       .map(({ placeholder }) => placeholder),
   )
 
+/** Fields over which the browser would lay what was entered there before. */
+const rememberingFields = (page: Page): Promise<string[]> =>
+  page
+    .locator('input:is([type=text], [type=search], [type=tel], [type=email], :not([type])):visible')
+    .evaluateAll((fields: HTMLInputElement[]) =>
+      fields
+        .filter((field) => (field.autocomplete || field.form?.autocomplete) !== 'off')
+        .map(({ id, name, ariaLabel }) => id || name || ariaLabel || '?'),
+    )
+
+const AMOUNTS = `${DIALOG} input[inputmode=decimal]:visible:enabled:not([readonly])`
+
+/** Gives another amount, by mouse, wherever one stands already. */
+async function correctAmounts(page: Page, form: string): Promise<void> {
+  for (const [i, field] of (await page.locator(AMOUNTS).all()).entries()) {
+    if ((await field.inputValue()) === '') continue
+    const name = (await field.getAttribute('aria-label')) ?? (await field.getAttribute('id'))
+    const expect = async (meant: RegExp, act: string) => {
+      const value = await field.inputValue()
+      if (!meant.test(value)) faults.push(`${form}: ${act} into ${name} gives ${value}`)
+    }
+    corrected.add(`${form}: ${name}`)
+    await field.click()
+    await page.keyboard.type('2')
+    await expect(/^2$/, 'a click and a figure')
+    await field.blur()
+    await field.click({ button: 'right' })
+    const pasted = String((i % 9) + 1)
+    await page.keyboard.insertText(`${pasted} ج.م`)
+    await expect(RegExp(`^${pasted}$`), 'a paste')
+    await field.click()
+    await page.keyboard.type('5')
+    await expect(RegExp(`^(${pasted}5|5${pasted})$`), 'a second click and one more digit')
+  }
+}
+
+/** All that a request says, as numbers where it says some. */
+const figuresIn = (sent: unknown): unknown[] =>
+  typeof sent === 'object' && sent ? Object.values(sent).flatMap(figuresIn) : [Number(sent)]
+
 /** Presses the button of a form until it is sent, and each time gives what it has led to. */
 async function fillIn(walker: Walker, form: string): Promise<void> {
   const { page } = walker
   let isSent = false
   let isEnter = false
   const { onWrite } = walker
-  walker.onWrite = (route) => {
+  walker.onWrite = async (route) => {
+    const typed = await page
+      .locator(AMOUNTS)
+      .evaluateAll((all: HTMLInputElement[]) =>
+        all.filter(({ value, defaultValue }) => value !== defaultValue).map(({ value }) => Number(value)),
+      )
+    const sent = figuresIn(route.request().postDataJSON())
+    const lost = typed.filter((amount) => !sent.includes(amount))
+    if (!isSent && lost.length > 0) faults.push(`${form}: it shows ${lost}, and sends ${sent}`)
     isSent = true
     if (isEnter) sentByEnter.set(form, route.request())
     return onWrite(route)
@@ -86,6 +135,7 @@ async function fillIn(walker: Walker, form: string): Promise<void> {
 
 async function tryForms(walker: Walker, tab: string): Promise<void> {
   const { page } = walker
+  faults.push(...(await rememberingFields(page)).map((field) => `${tab}: ${field} offers earlier entries`))
   for await (const { kind, press } of walker.each(
     `${SCREEN} ${CONTROLS}`,
     ({ kind }) => !pressed.has(kind),
@@ -95,8 +145,12 @@ async function tryForms(walker: Walker, tab: string): Promise<void> {
     if ((await page.locator(DIALOG).count()) > 0) {
       const form = `${tab}, ${kind}`
       opened.add(form)
+      faults.push(
+        ...(await rememberingFields(page)).map((field) => `${form}: ${field} offers earlier entries`),
+      )
       faults.push(...(await turnedHints(page)).map((hint) => `${form}: "${hint}" is turned round`))
       await search(page, form)
+      await correctAmounts(page, form)
       if ((await page.locator(SUBMIT).count()) > 0) await fillIn(walker, form)
     }
     await walker.leave()
@@ -109,7 +163,7 @@ const posted = () =>
     "SELECT (SELECT COUNT(*) FROM journal_entries WHERE status = 'POSTED') AS entries, (SELECT COUNT(*) FROM stock_moves) AS moves",
   )
 
-it('a form leads to what it misses, reads as it should, and neither a search nor a stray Enter key posts it', async () => {
+it('a form leads to what it misses and sends what was typed, and neither a search nor a stray Enter key posts it', async () => {
   await walkTabs(url, tryForms)
   // Some tabs have no button.
   const walker = await openWalker(url)
@@ -125,6 +179,7 @@ it('a form leads to what it misses, reads as it should, and neither a search nor
     await api(request.method(), request.url().split('/api/')[1] ?? '', request.postDataJSON())
     if (!isDeepStrictEqual(posted(), before)) faults.push(`${form}: posts at a stray press of the Enter key`)
   }
+  assert.ok(corrected.size > 40, `Only these amounts were found: ${[...corrected]}`)
   assert.deepEqual(faults, [])
 })
 

@@ -1,8 +1,10 @@
+import './clicks.ts'
 import { type Html, html } from './html.ts'
 import './pasted.ts'
 import './presses.ts'
 import './searches.ts'
 import { reportFailure } from './toast.ts'
+import './undone.ts'
 
 /**
  * The members that the screens share with each other and with the page. A screen joins with `Object.assign` and

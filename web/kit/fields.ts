@@ -55,12 +55,15 @@ const boundsOf = ({ least, most, step }: Pick<InputField, 'least' | 'most' | 'st
   html`${least !== undefined && html`data-least="${least}"`} ${most !== undefined && html`data-most="${most}"`}
     ${step !== undefined && html`data-step="${step}"`}`
 
+/** What somebody has once entered elsewhere would lie over the next field, and a click there would take it. */
+const NO_HISTORY = html`autocomplete="off"`
+
 /** A field of one line. */
 export function inputField({ type = 'text', value, least, most, step, more, ...text }: InputField): Html {
   const { id, required } = text
   return field(
     text,
-    html`<input ${INPUTS[type]} id="${id}" name="${id}" value="${value}" ${required && html`required`}
+    html`<input ${INPUTS[type]} ${NO_HISTORY} id="${id}" name="${id}" value="${value}" ${required && html`required`}
       ${boundsOf({ least, most, step })} ${more}>`,
   )
 }
@@ -74,7 +77,8 @@ export function lineInput({
   more,
   ...bounds
 }: Omit<InputField, keyof FieldText> & { name: string; label: string }): Html {
-  return html`<input ${INPUTS[type]} name="${name}" aria-label="${label}" value="${value}" ${boundsOf(bounds)} ${more}>`
+  return html`<input ${INPUTS[type]} ${NO_HISTORY} name="${name}" aria-label="${label}" value="${value}"
+    ${boundsOf(bounds)} ${more}>`
 }
 
 /** A field of several lines. */
@@ -225,7 +229,7 @@ function faultOf(control: Control): string {
     return ''
   if (control.type === 'email' && !control.validity.valid)
     return 'اكتب البريد الإلكتروني كاملًا، مثل info@company.com.'
-  if (isUnreadable(control)) return 'أدخل رقمًا.'
+  if (isUnreadable(control)) return 'أدخل رقمًا مثل 1250.5 دون كلمات.'
   if (control.type === 'date' && !control.validity.valid) return 'اكتب تاريخًا كاملًا، والسنة بأربعة أرقام.'
   return control.validity.valid ? faultInAmount(control) : 'القيمة المدخلة غير صالحة.'
 }

@@ -1,3 +1,5 @@
+import { MEANT_WHOLE } from './clicks.ts'
+
 const FOCUSABLE = 'a[href], button, input:not([type=hidden]), select, textarea, [tabindex]'
 
 /** What the Tab key reaches inside an element. Of a group of radio buttons that is the checked one. */
@@ -121,8 +123,8 @@ export function focusFirst(box: HTMLElement): void {
     candidates.find((element) => element.matches('.modal-footer *')) ??
     box
   first.focus()
-  // Whoever searches for another record types it in place of the one that is chosen.
-  if (first.role === 'combobox') (first as HTMLInputElement).select()
+  // What is typed takes the place of the record that is chosen, or of the amount that is proposed.
+  if (first.matches(MEANT_WHOLE)) (first as HTMLInputElement).select()
 }
 
 /** Where the Tab key leads from a field of a form, also from one that has just been hidden. */

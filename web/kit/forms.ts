@@ -161,7 +161,7 @@ function formMarkup({
   aside,
   ...heading
 }: FormDialog<never, unknown>): Html {
-  return html`<form novalidate>
+  return html`<form novalidate autocomplete="off">
     <button type="submit" hidden></button>
     ${modalHeader(heading)}
     <div class="modal-body">${body}</div>

@@ -611,9 +611,9 @@ describe('a form', () => {
     await page.keyboard.press('Escape')
     assert.equal(questions.length, 1)
     await page.getByLabel('مدين').first().focus()
-    await page.locator('td .field-error', { hasText: 'أدخل رقمًا.' }).waitFor()
+    await page.locator('td .field-error', { hasText: 'أدخل رقمًا مثل 1250.5 دون كلمات.' }).waitFor()
     await page.keyboard.press('Enter')
-    await becomes(() => page.locator('td .field-error').textContent(), 'أدخل رقمًا.')
+    await becomes(() => page.locator('td .field-error').textContent(), 'أدخل رقمًا مثل 1250.5 دون كلمات.')
     await page.keyboard.type('00.50')
     await page.getByLabel('مدين').first().fill('١٢٥٠٫٥')
     await page.getByText('مسودة').click()
@@ -824,6 +824,29 @@ describe('a picker', () => {
     await becomes(() => marked.textContent().then((text) => text?.trim()), 'صنف 2500')
   })
 
+  it('shows its last row in a low window too, wherever the field is', async () => {
+    const height = 480
+    const usual = page.viewportSize()
+    await page.setViewportSize({ width: 911, height })
+    await page.evaluate(() => {
+      const rows = Array.from({ length: 20 }, (_, i) => ({ id: `r${i}`, name: `حساب ${i}` }))
+      const { element } = kit.createPicker({ id: 'account', rows, show: (row) => row })
+      element.style.cssText = 'position: absolute; inset-inline: 0'
+      document.querySelector('main')?.append(element)
+    })
+    for (const top of [10, 120, 200, 222, 300, 430]) {
+      await page.locator('.picker').evaluate((picker: HTMLElement, top) => {
+        picker.style.top = `${top}px`
+      }, top)
+      await page.click('#account')
+      await page.locator('.picker-option').last().waitFor()
+      const list = await page.locator('.picker-list').boundingBox()
+      assert.ok(list && list.y >= 0 && list.y + list.height <= height, `${top}: ${JSON.stringify(list)}`)
+      await page.keyboard.press('Escape')
+    }
+    if (usual) await page.setViewportSize(usual)
+  })
+
   it('asks the server when the typing pauses, and shows only what it says to the latest question', async () => {
     await page.evaluate((customers) => {
       const answers: Record<string, () => void> = {}
@@ -990,6 +1013,31 @@ it('what is pasted with marks of direction reads as if it had been typed', async
   await page.keyboard.insertText('\u2067\u200E+20 10\u2069')
   await page.keyboard.type('5')
   await becomes(() => page.inputValue('#pasted'), 'رقم +20 105')
+})
+
+it('Ctrl+Z takes back what was typed in its field, and nothing in the one before', async () => {
+  await page.evaluate(() => {
+    document.body.innerHTML = '<input id="goods"><input id="quantity" inputmode="decimal" value="1">'
+  })
+  await page.click('#goods')
+  await page.keyboard.type('زيت')
+  await page.click('#quantity')
+  await page.keyboard.type('5')
+  for (let i = 0; i < 3; i++) await page.keyboard.press('Control+z')
+  const values = () =>
+    page.locator('input').evaluateAll((all: HTMLInputElement[]) => all.map((one) => one.value))
+  await becomes(values, ['زيت', '1'])
+})
+
+it('a figure that is copied out of a table is a number', async () => {
+  await page.evaluate(() => {
+    kit.render(
+      document.querySelector('main') as Element,
+      kit.html`<table class="table"><tbody><tr><td>زيت</td><td class="num">EGP\u00a01,309.00</td></tr></tbody></table>`,
+    )
+    getSelection()?.selectAllChildren(document.querySelector('td.num') as Element)
+  })
+  assert.equal(await page.evaluate(() => `${getSelection()}`), '1,309.00')
 })
 
 it('a button that has opened a dialog works again as soon as that is closed', async () => {

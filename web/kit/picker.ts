@@ -120,7 +120,7 @@ class Picker<T extends object> {
   /** The search before whose end the Enter key was pressed: the choice is made, but not known yet. */
   #awaited: Promise<unknown> | undefined
   /** So many codes were scanned of which nobody knows yet whose they are. */
-  #passedOn = 0
+  #unknown = 0
   /** What the server is being asked about a code. */
   #asked: Promise<unknown> | undefined
 
@@ -195,17 +195,19 @@ class Picker<T extends object> {
   #judge(): void {
     const isMeant = this.#choiceId.value || !this.#input.value.trim()
     const fault = isMeant ? '' : 'اختر من القائمة.'
-    this.#input.setCustomValidity(this.#passedOn > 0 ? 'لم يُعرف بعد صاحب آخر كود مُسح.' : fault)
+    this.#input.setCustomValidity(this.#unknown > 0 ? 'لم يُعرف بعد صاحب آخر كود مُسح.' : fault)
   }
 
   #listen(): void {
     this.#input.addEventListener('input', () => this.#look(this.#rows.areAsked ? PAUSE_MS : 0))
-    // The browser would undo, after the click, a selection that the click has hit.
-    this.#input.addEventListener('mousedown', () => this.#input.setSelectionRange(0, 0))
+    this.#input.addEventListener('mousedown', (event) => {
+      if (!this.#choiceId.value) return
+      // Nobody means to write into the middle of a choice: what is typed next takes its place.
+      event.preventDefault()
+      leadTo(this.#input)
+    })
     this.#input.addEventListener('click', () => {
-      // What is typed next takes the place of the choice.
       this.#hasAnswered = false
-      if (this.#choiceId.value) this.#input.select()
       this.#open()
     })
     this.#input.addEventListener('keydown', (event) => this.#handleKey(event))
@@ -293,7 +295,7 @@ class Picker<T extends object> {
     if (!findCode || !code || this.#asked) return
     // The next scan takes the place of this one, and is not added to it.
     if (document.activeElement === this.#input) this.#input.select()
-    const question = findCode(code)
+    const question = this.#untilKnown(findCode(code))
     this.#asked = question
     const row = await question
     const isOvertaken = this.#asked !== question
@@ -328,7 +330,7 @@ class Picker<T extends object> {
   async #scanForOthers(code: string): Promise<void> {
     this.#giveBack()
     this.#close()
-    const answer = await this.#rows.find(code)
+    const answer = await this.#untilKnown(this.#rows.find(code))
     const isOwn = answer.ok && answer.data.named > 0
     const scan = new CustomEvent('scan', { bubbles: true, cancelable: true, detail: code })
     if (isOwn || this.element.dispatchEvent(scan)) this.scan(code)
@@ -336,14 +338,22 @@ class Picker<T extends object> {
 
   async #passOn(code: string): Promise<void> {
     const { findCode, onNextScan } = this.#settings
-    this.#passedOn++
+    const find = async () => {
+      const answer = await this.#rows.find(code)
+      return answer.ok && answer.data.named > 0 ? answer.data.rows[0] : findCode?.(code)
+    }
+    const row = await this.#untilKnown(find())
+    if (row) onNextScan?.(row)
+  }
+
+  /** Until then the form lacks something, whatever is scanned meanwhile. */
+  async #untilKnown<Found>(answer: Promise<Found>): Promise<Found> {
+    this.#unknown++
     this.#judge()
     try {
-      const answer = await this.#rows.find(code)
-      const row = answer.ok && answer.data.named > 0 ? answer.data.rows[0] : await findCode?.(code)
-      if (row) onNextScan?.(row)
+      return await answer
     } finally {
-      this.#passedOn--
+      this.#unknown--
       this.#judge()
     }
   }

@@ -68,8 +68,8 @@ function release({ code, timeStamp }: KeyboardEvent): void {
 
 function follow(event: KeyboardEvent): void {
   const { key, code, target, timeStamp, repeat, ctrlKey, altKey, metaKey } = event
-  // Codes may have capital letters.
-  if (key === 'Shift') return
+  // Codes may have capital letters. What the browser fills in by itself comes with a key that has no name.
+  if (!key || key === 'Shift') return
   // Only a finger stays on a key.
   if (repeat) {
     forget()

@@ -172,7 +172,9 @@ function control(id: string, entry: Entry, value: string): Html {
       options: selectOptions(choices, { stored: value || choices[0]?.id }),
     })
   // The browser must not take a secret for a password of its own.
-  const kind = isSecret ? html`type="password" autocomplete="new-password"` : html`type="text"`
+  const kind = isSecret
+    ? html`type="password" autocomplete="new-password"`
+    : html`type="text" autocomplete="off"`
   return field(
     { id, label, required },
     html`<input ${kind} class="input ${!isProse && 'code'}" id="${id}" name="${id}" value="${value || fallback}" placeholder="${placeholder}">`,

@@ -44,7 +44,7 @@ export function searchBox(filter: string, hint: string, reload: () => unknown): 
     clearTimeout(timer)
     reload()
   }
-  return html`<input type="search" class="input" id="hr-${filter}" placeholder="${hint}" aria-label="${hint}" value="${filters[filter]}"
+  return html`<input type="search" class="input" autocomplete="off" id="hr-${filter}" placeholder="${hint}" aria-label="${hint}" value="${filters[filter]}"
     ${act('input', typed)} ${act('keydown', entered)}>`
 }
 

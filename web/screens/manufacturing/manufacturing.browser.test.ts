@@ -132,7 +132,7 @@ it('materials are issued once, however often the answer is lost, and goods come 
   await row.getByRole('button', { name: 'استلام' }).click()
   await page.fill('#quantity', '21')
   await press('تأكيد استلام المنتج التام وإيداعه بالمستودع')
-  await dialog().getByRole('alert').getByText('الحد الأقصى المصرح باستلامه').waitFor()
+  await dialog().locator('.field-error', { hasText: 'الحد الأقصى المصرح باستلامه' }).waitFor()
   await page.fill('#quantity', '8')
   await page.fill('#lotNumber', 'LOT-1')
   await press('تأكيد استلام المنتج التام وإيداعه بالمستودع')

@@ -85,7 +85,7 @@ function drawFrame(view: HTMLElement): void {
         ${toolButton({ ...EXPORT_TOOL, tooltip: 'تصدير الخريطة' }, callOnClick('exportFinancialReportToExcel', 'mappings'))}</div>
         <p class="card-body text-soft">يتم احتساب قوائم الدخل والميزانية آلياً بناءً على هذه التعيينات دون أي افتراضات صلبة على الأكواد.</p></section>
       <section class="card list"><div class="toolbar">
-          <input type="search" class="input" id="map-search" aria-label="بحث" placeholder="بحث بكود أو اسم الحساب أو البند التوجيهي..." ${act('input', filterAccountMappingsTable)}>
+          <input type="search" class="input" id="map-search" autocomplete="off" aria-label="بحث" placeholder="بحث بكود أو اسم الحساب أو البند التوجيهي..." ${act('input', filterAccountMappingsTable)}>
           ${choice('map-section', 'القسم', SECTION_ROWS, 'قائمة القسم: كافة الأقسام (الكل)')}
           ${choice('map-statement', 'القائمة', STATEMENTS, 'كافة القوائم')}
           ${choice('map-nature', 'طبيعة الحساب', NATURES, 'طبيعة الحساب')}

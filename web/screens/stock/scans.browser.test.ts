@@ -150,12 +150,19 @@ it('no form is sent without what was scanned last, however late it is known', as
   const { promise, resolve } = Promise.withResolvers<void>()
   await page.route('**/tenant/lookup?*', (route) => promise.then(() => route.continue()))
   writes.length = 0
-  await addProduct('1008', main)
+  for (const code of ['1008', '1009']) await addProduct(code, main)
   await keyboard.scan('1008')
+  // Here others are known sooner.
+  await dialog().locator('#sinv-product-search').focus()
+  for (const code of ['1009', '1003']) await keyboard.scan(code)
+  await becomes(() => valuesOf('[name=description]'), ['صنف 1001', 'صنف 1003'])
   await page.keyboard.press('Control+Enter')
-  await dialog().locator('.field-error').waitFor()
+  await becomes(() => dialog().locator('.field-error').count(), 2)
   resolve()
-  await becomes(() => valuesOf('[name=description]'), ['صنف 1001', 'صنف 1008'])
+  await becomes(
+    async () => (await valuesOf('[name=description]')).sort(),
+    ['صنف 1001', 'صنف 1003', 'صنف 1008', 'صنف 1009'],
+  )
   await page.unroute('**/tenant/lookup?*')
   assert.deepEqual(writes, [])
   await page.keyboard.press('Control+Enter')

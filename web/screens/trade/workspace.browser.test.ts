@@ -98,8 +98,13 @@ it('a clerk sells what he scans, takes the money, looks at the invoice and corre
   await row.locator('[name=quantity]').fill('1,000')
   await scanned('1001')
   await row.locator('[name=quantity]').fill('١')
+  const paid = page.locator('[name=paid_amount]')
+  await page.getByRole('button', { name: 'كامل المبلغ' }).click()
+  await becomes(() => paid.inputValue(), '114.00')
+  // What is paid is the whole invoice, until somebody says otherwise.
   await scanned('2')
   await page.locator('.invoice-total', { hasText: '228.00' }).waitFor()
+  await becomes(() => paid.inputValue(), '228.00')
   // A colleague has just added it, and the answer takes so long that the clerk presses the key again.
   await ok('POST', 'products', { name: 'سمن', barcode: '6333', sale_price: 7, warehouse_ids: [warehouse] })
   const pressed = Promise.withResolvers<void>()
@@ -118,7 +123,7 @@ it('a clerk sells what he scans, takes the money, looks at the invoice and corre
   )
   await row.last().getByRole('button', { name: 'حذف السطر' }).click()
   await page.locator('[name=discount]').fill('١٠٠')
-  await page.locator('[name=paid_amount]').fill('٥٠')
+  await paid.fill('٥٠')
   await page.locator('.invoice-total', { hasText: '114.00' }).waitFor()
   await page.locator('.invoice-sums', { hasText: '64.00' }).waitFor()
   await page.locator('[name=discount]').fill('')
@@ -367,6 +372,43 @@ it('a seller without a right to the accounts takes money on account, also for an
   const paid = await server.api<{ status: string }>('GET', `tenant/sales-invoices/${old.data.id}`)
   assert.equal(paid.data.status, 'PAID')
   assertBooksAgree('money on account')
+})
+
+it('a receipt proposes what is left of the invoice that is chosen, and of no other', async () => {
+  const { id } = (await server.api<{ id: string }>('POST', 'tenant/customers', { name: 'مؤسسة الربيع' })).data
+  for (const unit_price of [5000, 70]) {
+    const items = [{ description: 'خدمة', quantity: 1, unit_price, tax_rate: 0 }]
+    const invoice = { customer_id: id, invoice_date: '2026-03-10', items, auto_post: true }
+    await server.api('POST', 'tenant/sales-invoices', invoice)
+  }
+  const seller = await openPage(`${server.url}/app#/dashboard`, ADMIN)
+  await seller
+    .getByRole('button', { name: /سند قبض/ })
+    .first()
+    .click()
+  const choose = async (name: string) => {
+    await seller.locator('#pmt-account-search-input').fill(name)
+    await seller.locator('.picker-option', { hasText: name }).click()
+  }
+  await choose('الربيع')
+  const invoices = seller.locator('[name=invoiceId]')
+  await becomes(() => invoices.locator('option').count(), 3)
+  const amount = seller.locator('[name=amount]')
+  await invoices.focus()
+  const proposed = new Set<string>()
+  for (let i = 1; i <= 2; i++) {
+    await seller.keyboard.press('ArrowDown')
+    await becomes(() => invoices.evaluate((list: HTMLSelectElement) => list.selectedIndex), i)
+    proposed.add(await amount.inputValue())
+  }
+  assert.deepEqual(proposed, new Set(['5000', '70']))
+  await choose('معرض الندى')
+  await becomes(() => amount.inputValue(), '')
+  await choose('الربيع')
+  await becomes(() => invoices.locator('option').count(), 3)
+  await amount.fill('60')
+  await invoices.selectOption({ index: 2 })
+  await becomes(() => amount.inputValue(), '60')
 })
 
 it('a receipt names all invoices that it has paid, and leads to each', async () => {

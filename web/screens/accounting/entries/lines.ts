@@ -206,6 +206,7 @@ function cells({ memo, memoHint }: LineWords, line?: JournalLine): Html {
       name,
       label,
       type: 'amount',
+      least: 0,
       value: line?.[name] || '',
       more: html`placeholder="${(0).toFixed(getDecimalPlaces())}"`,
     })}</td>`

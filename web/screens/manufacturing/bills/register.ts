@@ -66,7 +66,7 @@ function register(boms: readonly ListedBom[], query: string): Html {
     </div>
     <section class="card list">
       <div class="toolbar">
-        <input type="search" class="input" id="bom-search-input" aria-label="بحث في الوصفات" value="${query}"
+        <input type="search" class="input" id="bom-search-input" autocomplete="off" aria-label="بحث في الوصفات" value="${query}"
           placeholder="بحث بكود الوصفة أو اسمها أو المنتج..." ${act('input', filterBomsTable)}>
         <span class="toolbar-gap"></span>
         ${

@@ -11,7 +11,7 @@ import {
   latest,
   linesField,
   openForm,
-  refused,
+  refusedAt,
   showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
@@ -95,8 +95,8 @@ async function receive(order: ProductionOrderDetails, most: number): Promise<voi
     onOpen: postOnlyOnPurpose,
     onSubmit: ({ quantity: typed, lotNumber, notes, markAsCompleted }) => {
       const quantity = numberOrZero(typed)
-      if (quantity < TOLERANCE) return refused('يرجى إدخال كمية استلام أكبر من الصفر.')
-      if (quantity > most) return refused(limit)
+      if (quantity < TOLERANCE) return refusedAt('quantity', 'يرجى إدخال كمية استلام أكبر من الصفر.')
+      if (quantity > most) return refusedAt('quantity', limit)
       return post({
         quantity,
         lotNumber: lotNumber.trim() || null,

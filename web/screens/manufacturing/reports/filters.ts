@@ -165,7 +165,7 @@ export function filterBar({ change, changeProduct, search, reset }: FilterActs):
     ${field(
       'mfg-filter-search',
       'بحث سريع',
-      html`<input class="input" type="search" id="mfg-filter-search" placeholder="كود أو رقم أو اسم..."
+      html`<input class="input" type="search" id="mfg-filter-search" autocomplete="off" placeholder="كود أو رقم أو اسم..."
         value="${wanted}" ${act('input', search)}>`,
     )}
     <button type="button" class="btn" id="mfg-filter-reset-btn" ${act('click', reset)}>${icon('undo')}إعادة ضبط الفلاتر</button>`

@@ -81,7 +81,7 @@ const screen = (): Html => html`<div class="screen"><section class="card list">
     ${toolButton({ ...PRINT_TOOL, tooltip: 'طباعة السجل الرسمي' }, act('click', printAuditLogsTable))}
   </header>
   <form class="toolbar" role="search" id="audit-filters" ${act('input', applyAuditFilters)} ${act('submit', applyAuditFilters)}>
-    <input type="search" class="input" name="searchQuery" aria-label="بحث" placeholder="بحث في سجل التدقيق (المستخدم، الإجراء، الكيان)...">
+    <input type="search" class="input" name="searchQuery" autocomplete="off" aria-label="بحث" placeholder="بحث في سجل التدقيق (المستخدم، الإجراء، الكيان)...">
     ${CHOICES.map(({ name, all }) => html`<select class="input" name="${name}" aria-label="${all}"></select>`)}
     <button type="button" class="btn btn-quiet" ${act('click', resetAuditFilters)}>${icon('undo')}إعادة ضبط</button>
   </form>

@@ -30,7 +30,7 @@ export function targetField(id: string, pick: () => unknown, value = ''): Html {
   }
   return field(
     text,
-    html`<div class="target-folder"><input type="text" class="input code" id="${id}" value="${value}" dir="ltr"
+    html`<div class="target-folder"><input type="text" class="input code" autocomplete="off" id="${id}" value="${value}" dir="ltr"
       placeholder="مثال: D:\\QORVELIUM Data">${bridge()?.selectDataDirectory && html`<button type="button" class="btn" ${act('click', pick)}>${icon('folder')}تصفح...</button>`}</div>`,
   )
 }

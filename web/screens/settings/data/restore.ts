@@ -57,7 +57,7 @@ export function restorePane(): Html {
 
 /** A browser tells no more than the name of a file, but its user may know where it lies. */
 const PATH_FORM = html`<form class="chosen-file" data-trial ${act('submit', checkTypedPath)}>
-  <input type="text" class="input code" name="path" dir="ltr" required
+  <input type="text" class="input code" autocomplete="off" name="path" dir="ltr" required
     aria-label="المسار الكامل لملف النسخة على جهاز الخادم" placeholder="أو المسار الكامل للملف هناك، مثل: E:\\QORVELIUM_Backup.qvlt">
   <button type="submit" class="btn">فحص هذا الملف</button>
 </form>`

@@ -107,7 +107,7 @@ function show(ledger: Shown): void {
         ${filterBar(ledger)}
         ${cards(ledger)}
         <div class="toolbar">
-          <input type="search" class="input" id="ledger-search" aria-label="بحث في الحركات"
+          <input type="search" class="input" id="ledger-search" autocomplete="off" aria-label="بحث في الحركات"
             placeholder="ابحث برقم المستند، نوع الحركة، أو الطرف المرتبط..." ${act('input', filterLedgerRows)}>
           <span class="text-soft">إجمالي الحركات المسجلة في الفترة: <b id="ledger-count">${movements.length}</b> حركة</span>
         </div>

@@ -123,7 +123,7 @@ function showFull(shown: Report): void {
           ${card(String(summary.outOfStockCount), 'نفد من المخزون', 'text-danger')}
         </div>
         <div class="toolbar">
-          <input type="search" class="input" id="wh-stock-search" aria-label="بحث في الأصناف"
+          <input type="search" class="input" id="wh-stock-search" autocomplete="off" aria-label="بحث في الأصناف"
             placeholder="ابحث باسم المنتج أو SKU أو الباركود..." ${act('input', filterWarehouseStockModal)}>
           <select class="input" id="wh-stock-status" aria-label="حالة المخزون" ${act('change', filterWarehouseStockModal)}
             >${selectOptions(choices, { stored: '', none: 'كل الحالات المخزنية' })}</select>

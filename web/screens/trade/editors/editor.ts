@@ -207,6 +207,8 @@ class InvoiceEditor {
   /** What a stored invoice said when it was opened. */
   #drawn = ''
   #amounts!: InvoiceAmounts
+  /** What was written as paid for the whole invoice. It follows the total until somebody types another amount. */
+  #whole: string | undefined
 
   constructor(side: Side, lists: Lists, stored?: InvoiceAnswer, prepared: Prepared = {}) {
     this.#side = side
@@ -380,7 +382,7 @@ class InvoiceEditor {
     onPaymentMethodChange(method, accountsId)
     this.#drawn = this.#picture()
     form.querySelector('.pay-all')?.addEventListener('click', () => {
-      this.#input('paid_amount').value = this.#amounts.totalAmount.toFixed(getDecimalPlaces())
+      this.#payAll()
       this.#compute()
     })
     this.#compute()
@@ -412,8 +414,14 @@ class InvoiceEditor {
       decimals: getDecimalPlaces(),
     })
     this.#lines.showTotals(this.#amounts.lines)
+    if (this.#whole && this.#input('paid_amount').value === this.#whole) this.#payAll()
     const paid = this.#stored ? numberOrZero(this.#stored.paid_amount) : amountIn('paid_amount')
     this.#showSums(paid)
+  }
+
+  #payAll(): void {
+    this.#whole = this.#amounts.totalAmount.toFixed(getDecimalPlaces())
+    this.#input('paid_amount').value = this.#whole
   }
 
   #containsTax(): boolean {

@@ -111,7 +111,9 @@ async function openVoucher(
     const banner = form?.querySelector<HTMLElement>('.voucher-banner')
     if (banner) banner.hidden = true
     const place = list()
-    if (place) place.value = ''
+    if (!place) return
+    place.value = ''
+    place.dispatchEvent(new Event('change', { bubbles: true }))
   }
 
   const account = createPicker<CounterAccount>({
@@ -227,11 +229,15 @@ function begin(
   pairPaymentFields(method)
   onPaymentMethodChange(method)
   const amount = form.elements.namedItem('amount') as HTMLInputElement
-  amount.addEventListener('input', showAllocation)
+  let isTyped = false
+  amount.addEventListener('input', () => {
+    isTyped = typedNumber(amount) !== 0
+    showAllocation()
+  })
   const invoices = form.elements.namedItem('invoiceId') as HTMLSelectElement
   invoices.addEventListener('change', () => {
-    const invoice = offered().find(({ id }) => id === invoices.value)
-    if (invoice && typedNumber(amount) <= 0) amount.value = String(invoice.remaining)
+    const { remaining = 0 } = offered().find(({ id }) => id === invoices.value) ?? {}
+    if (!isTyped) amount.value = remaining > 0 ? String(remaining) : ''
     showAllocation()
   })
 }
