@@ -76,6 +76,12 @@ describe('the window', () => {
     assert.match(String(client.asked('load')[1]), /^file:.*\/public\/lan-disconnected\.html$/)
     client.events?.loadFailed({ ...failure, address: String(client.asked('load')[1]) })
     assert.equal(client.asked('load').length, 2)
+    // A host that has vanished does not even refuse: the key leads there as well.
+    process.env.QORVELIUM_SERVER_URL = 'http://127.0.0.1:9'
+    const lost = await open({ mode: 'client' })
+    await lost.host.reload()
+    assert.match(String(lost.asked('load').at(-1)), /lan-disconnected/)
+    process.env.QORVELIUM_SERVER_URL = url
 
     const own = await open()
     own.events?.loadFailed(failure)

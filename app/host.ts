@@ -12,6 +12,7 @@ import { DevWatcher } from './devWatcher.ts'
 import { developmentMenu, trayItems } from './menus.ts'
 import { BackupService } from './services/backups.ts'
 import { DesktopCentralClient } from './services/commands/client.ts'
+import { isAnswering } from './services/hostFetch.ts'
 import { Installation } from './services/installation.ts'
 import { LocalDatabaseManager } from './services/localCache/database.ts'
 import {
@@ -116,7 +117,7 @@ export class DesktopHost {
       smallest: { width: 1024, height: 700 },
       background: '#0B1F44',
       hasDeveloperTools: this.isDev,
-      keys: ['F5', 'Ctrl+R'].map((keys) => ({ keys, run: () => this.mainWindow?.reload() })),
+      keys: ['F5', 'Ctrl+R'].map((keys) => ({ keys, run: () => this.reload() })),
       menu: this.isDev ? developmentMenu(this) : undefined,
       pageScript: { run: installBridge, members },
       events: this.#windowEvents((name, args) => answerPage(members, name, args)),
@@ -165,6 +166,13 @@ export class DesktopHost {
       clearTimeout(showing)
       await this.#show()
     }
+  }
+
+  /** A host that has vanished refuses nothing: its page would wait for minutes. */
+  async reload(): Promise<void> {
+    if (this.isClient && !(await isAnswering(this.serverUrl)))
+      this.#loadFailed({ address: this.serverUrl, reason: 'No answer', isAborted: false })
+    else await this.mainWindow?.reload()
   }
 
   openPage(path: string): Promise<void> {

@@ -6,7 +6,7 @@ export const trayItems = (host: DesktopHost): (MenuItem | 'separator')[] => [
   { label: 'فتح النظام (Open QORVELIUM)', run: () => host.openWindow() },
   { label: 'لوحة التحكم (Dashboard)', run: () => host.openPage('/app/dashboard') },
   'separator',
-  { label: 'تسجيل الخروج (Sign Out)', run: () => host.openPage('/desktop-login') },
+  { label: 'تسجيل الخروج (Sign Out)', run: () => host.openPage('/desktop-login?leave=1') },
   { label: 'إغلاق التطبيق نهائياً (Quit)', run: () => host.quit() },
 ]
 

@@ -58,6 +58,7 @@ export function bridgeMembers(host: DesktopHost): Member[] {
 
   return [
     constant('isDesktop', true),
+    constant('run', nowUtc()),
     constant('platform', process.platform),
     constant('version', VERSION),
     constant('appTitle', 'VUVIDAZUR AZE — Windows Desktop Edition'),
@@ -135,6 +136,8 @@ export function bridgeMembers(host: DesktopHost): Member[] {
     send('loadUrl', (target: unknown) => host.loadUrl(textOf(target))),
 
     call('selectDataDirectory', async (currentPath?: string) => {
+      if (host.isClient)
+        throw new Error('بيانات الشركة محفوظة على الجهاز الرئيسي. يرجى اختيار مجلدها من ذلك الجهاز.')
       const selectedPath = await shell.choosePath('folder', {
         title: 'اختر مجلد تخزين بيانات الأعمال (QORVELIUM Data)',
         proposal: currentPath || (existsSync('D:\\') ? 'D:\\' : 'C:\\'),

@@ -37,6 +37,7 @@ export class BackupService {
   }
 
   async chooseSavePath(suggestedName?: string): Promise<PickedPath> {
+    this.#requireOwnServer()
     const { folders } = this.#shell
     return pickPath(this.#shell, 'save', {
       title: 'تحديد مسار واسم حفظ النسخة الاحتياطية (QORVELIUM Backup)',
@@ -46,7 +47,8 @@ export class BackupService {
     })
   }
 
-  chooseOpenPath(): Promise<PickedPath> {
+  async chooseOpenPath(): Promise<PickedPath> {
+    this.#requireOwnServer()
     return pickPath(this.#shell, 'open', {
       title: 'اختيار ملف النسخة الاحتياطية (.qvlt) للاستعادة',
       filters: [{ name: 'نسخ احتياطية QORVELIUM (*.qvlt, *.db)', extensions: ['qvlt', 'db'] }, ANY_FILE],

@@ -47,7 +47,8 @@ export async function printHtml(
     return { success: true }
   }
   const name = safeFileName(defaultFileName || filename || 'document.pdf').replace(/\.pdf$/i, '')
-  const folder = join(shell.folders.temporary, 'qorvelium_prints')
+  // Several people may share the computer and its folder for such files.
+  const folder = join(shell.folders.temporary, `qorvelium_prints${process.getuid?.() ?? ''}`)
   const filePath = join(folder, `${name}_${Date.now()}.pdf`)
   // Others who work on this computer have no business with a company's papers.
   await mkdir(folder, { recursive: true, mode: 0o700 })

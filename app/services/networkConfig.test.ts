@@ -3,10 +3,12 @@ import { once } from 'node:events'
 import { mkdtempSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { after, it } from 'node:test'
 import { pairingCodeOf } from '../../core/pairing.ts'
 import { appPaths } from '../../src/db/paths.ts'
+import { lanAddresses } from '../../src/http/lan.ts'
 import { DesktopNetworkConfig, type NetworkChoice } from './networkConfig.ts'
 
 const OWN = 'http://localhost:3000'
@@ -50,6 +52,19 @@ it('counts the environment before the file, and never writes it there', () => {
   writeFileSync(network.getConfigPath(), '{ damaged')
   assert.equal(network.load().serverUrl, 'http://pc-1:3000')
   assert.equal(new DesktopNetworkConfig(() => folder).load().serverUrl, OWN)
+})
+
+it('lets no computer be the workstation of itself', async () => {
+  const own = [hostname(), 'localhost', ...lanAddresses().map(({ address }) => address)]
+  for (const serverHost of own) {
+    const refused = network.save({ mode: 'client', serverHost })
+    assert.match(String('error' in refused && refused.error), /عنوان هذا الجهاز نفسه/, serverHost)
+    const code = pairingCodeOf({ host: serverHost, port: 3000, companyId: null, companyName: null, ts: 7 })
+    for (const text of [serverHost === own[0] ? `${serverHost}:3000` : `http://${serverHost}:3000/`, code])
+      assert.equal((await network.testConnection(text)).success, false, text)
+  }
+  // Another server may run here besides.
+  assert.equal(network.save({ mode: 'client', serverHost: 'localhost', serverPort: 3100 }).success, true)
 })
 
 it('tests a host by its address or its code', async () => {

@@ -1,7 +1,8 @@
+import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { nowUtc } from '../../core/dates.ts'
 import { readPairingCode } from '../../core/pairing.ts'
-import { lanAddresses, MOST_STATUS_BYTES } from '../../src/http/lan.ts'
+import { lanAddresses, MOST_STATUS_BYTES, plainAddress } from '../../src/http/lan.ts'
 import { userDataFolder } from '../userFolder.ts'
 import { hostFetch } from './hostFetch.ts'
 import { JsonFile } from './jsonFile.ts'
@@ -38,6 +39,9 @@ const STATUS_TIMEOUT_MS = 4000
 const HEALTH_TIMEOUT_MS = 3000
 
 const DEFAULTS = { mode: 'server', serverHost: 'localhost', serverPort: 3000, serverUrl: OWN_SERVER }
+
+const OWN_ADDRESS =
+  'هذا عنوان هذا الجهاز نفسه. اكتب عنوان الجهاز الذي يحفظ بيانات الشركة، أو اختر لهذا الجهاز دور الخادم الرئيسي إن كانت عليه.'
 
 const CONNECTED = 'تم الاتصال بالخادم الرئيسي للشبكة المحلية بنجاح.'
 
@@ -96,6 +100,7 @@ export class DesktopNetworkConfig {
       const serverPort = port > 0 ? port : 3000
       const serverUrl =
         mode === 'client' ? withScheme(choice.serverUrl || `${serverHost}:${serverPort}`) : OWN_SERVER
+      if (mode === 'client' && this.#isOwn(serverUrl)) throw new Error(OWN_ADDRESS)
       const central =
         choice.centralApiUrl || process.env.QORVELIUM_CENTRAL_API_URL || this.#read().centralApiUrl
       const config: NetworkRecord = {
@@ -121,6 +126,7 @@ export class DesktopNetworkConfig {
     const text = typeof target === 'string' ? target.trim() : ''
     if (!text) return { success: false, message: 'يرجى إدخال عنوان خادم الشبكة المحلية أو رمز الاقتران.' }
     const url = addressOf(text)
+    if (this.#isOwn(url)) return { success: false, url, message: OWN_ADDRESS }
     return (await askStatus(url)) ?? (await askHealth(url))
   }
 
@@ -128,12 +134,27 @@ export class DesktopNetworkConfig {
     return lanAddresses().map(({ name, address }) => ({
       interface: name,
       address,
-      url: `http://${address}:3000`,
+      url: `http://${address}:${portOf(this.#ownServer)}`,
     }))
+  }
+
+  /** The server that this workstation has itself, whether or not it works with it now. */
+  get #ownServer(): string {
+    const { mode, serverUrl = OWN_SERVER } = this.load()
+    return mode === 'client' ? OWN_SERVER : serverUrl
+  }
+
+  /** Who works with himself as with another one starts no server any more. */
+  #isOwn(url: string): boolean {
+    const host = URL.parse(url)?.hostname.replace(/^\[|\]$/g, '')
+    const names = ['127.0.0.1', hostname().toLowerCase(), ...lanAddresses().map(({ address }) => address)]
+    return host !== undefined && names.includes(plainAddress(host)) && portOf(url) === portOf(this.#ownServer)
   }
 }
 
 export const desktopNetworkConfig = new DesktopNetworkConfig()
+
+const portOf = (url: string): number => Number(URL.parse(url)?.port) || 80
 
 function withScheme(text: string): string {
   const address = text.trim()

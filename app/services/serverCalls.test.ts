@@ -81,5 +81,8 @@ it('has the server make backups, in the name of whoever asks, and never for anot
 
   const remote = new BackupService(shell, () => ({ url: 'http://pc-1:3000', isRemote: true }))
   await assert.rejects(remote.createBackup('t', '/a'), /\(pc-1:3000\)/)
+  // Before anything is chosen, since the host has other disks.
+  for (const choose of [() => remote.chooseSavePath(), () => remote.chooseOpenPath()])
+    await assert.rejects(choose, /\(pc-1:3000\)/)
   assert.equal(asked.length, 3)
 })

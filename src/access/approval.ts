@@ -65,7 +65,7 @@ export function withApproval<T>(ctx: Ctx, work: () => Promise<T>): Promise<T> {
   const { enabled, isLocked } = getProtectionConfig(companyId)
   if (!enabled || isLocked) return work()
   const hashes = [protectionHash(companyId), ...managerHashes(companyId, username || email)]
-  return withKeys(password.trim(), hashes, work)
+  return withKeys(password.trim(), hashes, work, { from: ctx.user.id })
 }
 
 /** Lets a sensitive operation pass, or refuses it: while a company protects them, a manager has to consent. */

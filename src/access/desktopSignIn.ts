@@ -56,23 +56,16 @@ interface UserRow extends PasswordHolder {
 /** The same without holding up the others while the password is tested. */
 export function authenticateDesktopUserBeside(request: DesktopSignIn): Promise<DesktopSession> {
   const hashes = passwordHashesAt(normalizeLogin(request.companyEmail), normalizeLogin(request.username))
-  return withKeys(request.password, hashes, () => authenticateDesktopUser(request))
+  return withKeys(request.password, hashes, () => authenticateDesktopUser(request), {
+    from: request.clientIp,
+    assertAllowed: () => whomToTry(request),
+  })
 }
 
 /** Signs somebody in who names his company, so that no namesake elsewhere can be meant. */
 export function authenticateDesktopUser(request: DesktopSignIn): DesktopSession {
-  const companyName = normalizeLogin(request.companyEmail)
-  const userName = normalizeLogin(request.username)
-  const { password } = request
-  if (!companyName || !userName || typeof password !== 'string' || !password) {
-    throw refusal('MISSING_FIELDS', 'يرجى إدخال البريد الإلكتروني للشركة واسم المستخدم وكلمة المرور.')
-  }
-  assertNotGuessing(request.clientIp)
-  const company = openCompanyNamed(companyName)
-  const user = userNamed(company.id, userName)
-  keepInBothFiles(company, user.id)
-  assertNotDisabled(user)
-  assertPassword({ file: db, row: user }, password, (left) => {
+  const { company, user } = whomToTry(request)
+  assertPassword({ file: db, row: user }, request.password, (left) => {
     noteWrongPassword(request.clientIp)
     return refusal('INVALID_PASSWORD', `${WRONG_CREDENTIALS} (متبقي ${left} محاولات قبل قفل الحساب)`)
   })
@@ -88,6 +81,23 @@ export function authenticateDesktopUser(request: DesktopSignIn): DesktopSession 
   })
   copySession(token)
   return answerFor(token, company, getUserSessionDetails(user.id) as SessionDetails)
+}
+
+/** Whose password is to be tested. Where nobody's is, whoever asks is refused whatever it is. */
+function whomToTry(request: DesktopSignIn): { company: Company; user: UserRow } {
+  const companyName = normalizeLogin(request.companyEmail)
+  const userName = normalizeLogin(request.username)
+  const { password } = request
+  if (!companyName || !userName || typeof password !== 'string' || !password) {
+    throw refusal('MISSING_FIELDS', 'يرجى إدخال البريد الإلكتروني للشركة واسم المستخدم وكلمة المرور.')
+  }
+  assertNotGuessing(request.clientIp)
+  const company = openCompanyNamed(companyName)
+  const user = userNamed(company.id, userName)
+  keepInBothFiles(company, user.id)
+  assertNotDisabled(user)
+  assertNotLocked(user)
+  return { company, user }
 }
 
 const refusal = (code: string, message: string): Refusal => new Refusal(message, { code })
@@ -145,17 +155,20 @@ export function assertPassword(
   password: unknown,
   wrong: (left: number) => Refusal,
 ): void {
-  const minutes = minutesLeft(row.locked_until, Date.now())
-  if (minutes > 0) {
-    throw refusal(
-      'ACCOUNT_LOCKED',
-      `تم قفل الحساب مؤقتًا بسبب تكرار المحاولات الخاطئة. يرجى المحاولة بعد ${minutes} دقيقة.`,
-    )
-  }
+  assertNotLocked(row)
   if (verifyPassword(password, row.password_hash)) return
   const { count, lockedUntil } = countFailure({ file, row })
   if (!lockedUntil) throw wrong(MOST_FAILURES - count)
   throw refusal('ACCOUNT_LOCKED', 'تم قفل الحساب مؤقتًا لمدة 15 دقيقة بسبب 5 محاولات دخول خاطئة متتالية.')
+}
+
+function assertNotLocked({ locked_until }: PasswordHolder): void {
+  const minutes = minutesLeft(locked_until, Date.now())
+  if (minutes > 0)
+    throw refusal(
+      'ACCOUNT_LOCKED',
+      `تم قفل الحساب مؤقتًا بسبب تكرار المحاولات الخاطئة. يرجى المحاولة بعد ${minutes} دقيقة.`,
+    )
 }
 
 function answerFor(token: string, company: Company, { user, roles }: SessionDetails): DesktopSession {

@@ -4,7 +4,7 @@ import { db, onBothFiles } from '../db/connections.ts'
 import { Refusal } from '../http/refusal.ts'
 import { isRecent } from './lockout.ts'
 import { type Addressee, sendResetLink } from './mail.ts'
-import { generateId, generateToken, hashPassword, sha256 } from './passwords.ts'
+import { generateId, generateToken, hashPassword, sha256, withNewHash } from './passwords.ts'
 import { endSessions, fileOfUser } from './sessions.ts'
 
 const WINDOW_MS = 15 * 60_000
@@ -74,20 +74,20 @@ function issueLink(user: Addressee & { id: string }): void {
   })
 }
 
+/** The same without holding up the others while the key is derived. */
+export function resetPasswordBeside(
+  token: unknown,
+  newPassword: unknown,
+  from: string,
+): Promise<{ success: true }> {
+  const assertAllowed = () => readReset(token, newPassword)
+  return withNewHash(newPassword, () => resetPassword(token, newPassword), { from, assertAllowed })
+}
+
 /** Sets a new password for whoever holds a valid link, and signs the account out everywhere. */
 export function resetPassword(token: unknown, newPassword: unknown): { success: true } {
-  const given = textOf(token)
-  if (!given || typeof newPassword !== 'string' || newPassword.length < SHORTEST_PASSWORD)
-    throw new Refusal('Token and a password of at least 8 characters are required.')
-
-  const reset = db.get<{ id: string; user_id: string; company_id: string | null; name: string }>(
-    `SELECT r.id, r.user_id, u.company_id, u.name FROM password_resets r JOIN users u ON u.id = r.user_id
-     WHERE r.token = ? AND r.used_at IS NULL AND datetime(r.expires_at) > datetime('now')`,
-    sha256(given),
-  )
-  if (!reset) throw new Refusal('Invalid or expired password reset link. Please request a new one.')
-
-  const hash = hashPassword(newPassword)
+  const { reset, password } = readReset(token, newPassword)
+  const hash = hashPassword(password)
   db.transaction(() => {
     onBothFiles(
       (file) =>
@@ -113,4 +113,19 @@ export function resetPassword(token: unknown, newPassword: unknown): { success: 
     entityId: reset.user_id,
   })
   return { success: true }
+}
+
+/** The link, and the password that it is to set. */
+function readReset(token: unknown, newPassword: unknown) {
+  const given = textOf(token)
+  if (!given || typeof newPassword !== 'string' || newPassword.length < SHORTEST_PASSWORD)
+    throw new Refusal('Token and a password of at least 8 characters are required.')
+
+  const reset = db.get<{ id: string; user_id: string; company_id: string | null; name: string }>(
+    `SELECT r.id, r.user_id, u.company_id, u.name FROM password_resets r JOIN users u ON u.id = r.user_id
+     WHERE r.token = ? AND r.used_at IS NULL AND datetime(r.expires_at) > datetime('now')`,
+    sha256(given),
+  )
+  if (!reset) throw new Refusal('Invalid or expired password reset link. Please request a new one.')
+  return { reset, password: newPassword }
 }

@@ -7,6 +7,7 @@ import {
   hashPassword,
   sha256,
   verifyPassword,
+  withKeys,
 } from './passwords.ts'
 
 describe('a stored password', () => {
@@ -42,6 +43,24 @@ describe('a stored password', () => {
     assert.notEqual(hashPassword('Nile-2026'), stored)
     assert.throws(() => hashPassword(''), /^TypeError: Password must be a non-empty string$/)
   })
+})
+
+it('is tested in turns, so that whoever tries without end waits for himself alone', async () => {
+  const order: string[] = []
+  const attempt = (from: string, assertAllowed?: () => void) =>
+    withKeys('x', ['salt:key'], () => order.push(from), { from, assertAllowed })
+  const guesses = Array.from({ length: 20 }, () => attempt('10.0.0.1'))
+  await Promise.all([attempt('10.0.0.2'), attempt('10.0.0.3')])
+  assert.ok(order.length < 20, order.join())
+  // Asked when his turn comes, and not before.
+  const asked = Promise.withResolvers<number>()
+  const refused = attempt('10.0.0.1', () => {
+    asked.resolve(order.length)
+    throw new Error('no more')
+  })
+  await assert.rejects(refused, { message: 'no more' })
+  assert.ok((await asked.promise) >= 18, order.join())
+  await Promise.all(guesses)
 })
 
 it('draws tokens and ids of their forms', () => {

@@ -58,6 +58,14 @@ const deriveKey = (password: string, salt: string): Buffer =>
 
 const keyOf = (password: string, salt: string): string => `${salt}:${password}`
 
+/** Who wants to have keys derived. */
+export interface Asker {
+  /** His address or his id. Whoever asks without end waits for himself alone. */
+  from?: string | null | undefined
+  /** Throws what he is told whatever the password is. It is asked when his turn comes, so that no key is derived in vain. */
+  assertAllowed?: () => void
+}
+
 /**
  * Derives what `verifyPassword` needs for these hashes while the server answers others, then does the work. Where
  * there is no hash a key is derived all the same: how long it takes must not tell who exists.
@@ -66,40 +74,88 @@ export async function withKeys<T>(
   password: unknown,
   hashes: readonly (string | null | undefined)[],
   work: () => T | Promise<T>,
+  asker?: Asker,
 ): Promise<T> {
   if (typeof password !== 'string' || !password) return work()
   const salts = new Set(hashes.map((hash) => hash?.split(':')[0] ?? ''))
-  return withDerived(readings(password), salts.size > 0 ? [...salts] : [''], work)
+  return withDerived(readings(password), salts.size > 0 ? [...salts] : [''], work, asker)
 }
 
 /** The same for work that is going to store a password. */
-export async function withNewHash<T>(password: unknown, work: () => T | Promise<T>): Promise<T> {
+export async function withNewHash<T>(
+  password: unknown,
+  work: () => T | Promise<T>,
+  asker?: Asker,
+): Promise<T> {
   if (typeof password !== 'string' || !password) return work()
   const salt = randomBytes(16).toString('hex')
   const typed = asTyped(password)
-  return withDerived([typed], [salt], async () => {
+  const storing = async () => {
     freshSalts.set(typed, salt)
     try {
       return await work()
     } finally {
       freshSalts.delete(typed)
     }
-  })
+  }
+  return withDerived([typed], [salt], storing, asker)
 }
 
 async function withDerived<T>(
   passwords: readonly string[],
   salts: readonly string[],
   work: () => T | Promise<T>,
+  { from, assertAllowed }: Asker = {},
 ): Promise<T> {
   const wanted = passwords.flatMap((password) => salts.map((salt) => [password, salt] as const))
-  const keys = await Promise.all(wanted.map((one) => deriveBeside(...one, KEY_BYTES, COST)))
+  const keys: Buffer[] = []
+  for (const one of wanted)
+    keys.push(
+      await inTurn(from ?? '', () => {
+        assertAllowed?.()
+        return deriveBeside(...one, KEY_BYTES, COST)
+      }),
+    )
   for (const [i, one] of wanted.entries()) derived.set(keyOf(...one), keys[i] as Buffer)
   try {
     return await work()
   } finally {
     for (const one of wanted) derived.delete(keyOf(...one))
   }
+}
+
+/** Keys are derived in the four threads that also read files: the others stay free for whoever opens a page. */
+const MOST_AT_ONCE = 2
+let underWay = 0
+
+/** Who waits for his turn, by where he comes from. Each place has one after the other. */
+const lines = new Map<string, (() => void)[]>()
+
+async function inTurn<T>(from: string, derive: () => Promise<T>): Promise<T> {
+  if (underWay < MOST_AT_ONCE) underWay++
+  else
+    await new Promise<void>((go) => {
+      const line = lines.get(from) ?? []
+      line.push(go)
+      lines.set(from, line)
+    })
+  try {
+    return await derive()
+  } finally {
+    letNextIn()
+  }
+}
+
+function letNextIn(): void {
+  const [first] = lines
+  if (!first) {
+    underWay--
+    return
+  }
+  const [from, line] = first
+  lines.delete(from)
+  line.shift()?.()
+  if (line.length > 0) lines.set(from, line)
 }
 
 export const sha256 = (text: string): string => createHash('sha256').update(text).digest('hex')

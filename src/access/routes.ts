@@ -5,8 +5,7 @@ import { Refusal } from '../http/refusal.ts'
 import { row } from '../http/routes.ts'
 import { sendSession, sendSignedOut } from './answers.ts'
 import { authenticateDesktopUserBeside } from './desktopSignIn.ts'
-import { requestPasswordReset, resetPassword } from './passwordReset.ts'
-import { withNewHash } from './passwords.ts'
+import { requestPasswordReset, resetPasswordBeside } from './passwordReset.ts'
 import { loginBeside, logout, validateSavedIdentity } from './signIn.ts'
 import type { SessionDetails } from './types.ts'
 
@@ -37,7 +36,7 @@ export const authRows = [
     'POST',
     'auth/reset-password',
     [],
-    endpoint(({ body }) => withNewHash(body.newPassword, () => resetPassword(body.token, body.newPassword)), {
+    endpoint(({ body, ipAddress }) => resetPasswordBeside(body.token, body.newPassword, ipAddress), {
       message: 'Your password has been successfully reset. You may now sign in.',
     }),
   ),

@@ -11,6 +11,7 @@ import { verifyPassword, withKeys } from './passwords.ts'
 import { ACCOUNT_DISABLED, endSessions, getUserSessionDetails, openSession } from './sessions.ts'
 import type { SessionDetails } from './types.ts'
 
+const INCOMPLETE = 'Email or username and password are required.'
 const WRONG_PASSWORD = 'Invalid email or password.'
 
 /** Each namesake costs a key derivation. */
@@ -47,7 +48,21 @@ export interface UserRow {
 /** Signs somebody in without holding up the others while his password is tested. */
 export function loginBeside(request: SignInRequest): Promise<SignInResult> {
   const hashes = accountsNamed(nameIn(request)).map(({ row }) => row.password_hash)
-  return withKeys(request.password, hashes, () => login(request))
+  return withKeys(request.password, hashes, () => login(request), {
+    from: request.ipAddress,
+    assertAllowed: () => accountsToTry(request),
+  })
+}
+
+/** Those that a password may be tried on. Where none may, whoever asks is refused whatever it is. */
+function accountsToTry(request: SignInRequest): Account<UserRow>[] {
+  const name = nameIn(request)
+  if (!name) throw new Refusal(INCOMPLETE)
+  assertNotGuessing(request.ipAddress)
+  const accounts = accountsNamed(name)
+  const [only, ...namesakes] = accounts
+  if (only && namesakes.length === 0) assertUsable(only.row)
+  return accounts
 }
 
 const nameIn = ({ username, email, identifier }: SignInRequest): string =>
@@ -55,12 +70,8 @@ const nameIn = ({ username, email, identifier }: SignInRequest): string =>
 
 export function login(request: SignInRequest): SignInResult {
   const { password, ipAddress, userAgent } = request
-  const name = nameIn(request)
-  if (!name || typeof password !== 'string' || !password)
-    throw new Refusal('Email or username and password are required.')
-
-  assertNotGuessing(ipAddress)
-  const account = verifiedAccount(accountsNamed(name), password, ipAddress)
+  if (typeof password !== 'string' || !password) throw new Refusal(INCOMPLETE)
+  const account = verifiedAccount(accountsToTry(request), password, ipAddress)
   const { row: user } = account
   assertCompanyOpen(account)
   noteSignIn(account)

@@ -24,6 +24,9 @@ export interface ValidBackup {
   message: string
 }
 
+/** How a file is opened that somebody may have prepared: its own conditions for rows could take for ever to be tested. */
+export const AS_RECEIVED = ['ignore_check_constraints = ON']
+
 /** Without these a file is no database of this program. */
 const REQUIRED = ['companies', 'users', 'accounts']
 
@@ -35,7 +38,7 @@ export function checkDatabase(
 ): ValidBackup {
   enter('check')
   const fileSizeBytes = statSync(file).size
-  const database = new Connection(file, [])
+  const database = new Connection(file, AS_RECEIVED)
   try {
     assertSound(database)
     dropActing(database)

@@ -48,7 +48,7 @@ export function openBackup(file: string, password: string, live: string, target:
 }
 
 /** No backup holds more than its own size. A disk that it filled up would keep everybody from working. */
-function assertRoom(target: string, bytes: number): void {
+export function assertRoom(target: string, bytes: number): void {
   const disk = diskSpaceOf(dirname(target))
   if (disk?.totalBytes && bytes > disk.freeBytes)
     throw Object.assign(new Error(`No room for ${bytes} bytes`), { code: 'ENOSPC' })

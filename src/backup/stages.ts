@@ -11,6 +11,7 @@ const STAGES = {
   unpack: { label: 'قراءة ملف النسخة الاحتياطية', share: 2 },
   check: { label: 'فحص سلامة البيانات والسجلات', share: 3 },
   upgrade: { label: 'تجهيز البيانات للإصدار الحالي', share: 3 },
+  copy: { label: 'نقل السجلات إلى قاعدة بيانات جديدة', share: 5 },
   exchange: { label: 'استبدال قاعدة البيانات', share: 1 },
 }
 
@@ -19,7 +20,7 @@ export type StageName = keyof typeof STAGES
 const COURSES = {
   backup: ['snapshot', 'pack', 'unpack', 'check'],
   validate: ['unpack', 'check'],
-  restore: ['unpack', 'check', 'upgrade', 'exchange'],
+  restore: ['unpack', 'check', 'upgrade', 'copy', 'exchange'],
 } as const satisfies Record<string, readonly StageName[]>
 
 export type Operation = keyof typeof COURSES

@@ -1,13 +1,15 @@
-import { existsSync, mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { bringUpToDate } from '../db/bootstrap.ts'
+import { PROCESSED_COMMANDS } from '../db/builtInTables.ts'
 import { Connection } from '../db/connection.ts'
 import { flushFile, writeInParts } from '../db/files.ts'
 import { migrationEngine } from '../db/migrations/engine.ts'
+import { ensureTable } from '../db/schema.ts'
 import { Refusal } from '../http/refusal.ts'
-import { assertSound, checkDatabase, schemaVersionOf, type ValidBackup } from './contents.ts'
+import { AS_RECEIVED, assertSound, checkDatabase, schemaVersionOf, type ValidBackup } from './contents.ts'
 import { decoded, encodedText } from './document.ts'
-import { type OpenedBackup, openBackup } from './opening.ts'
+import { assertRoom, type OpenedBackup, openBackup } from './opening.ts'
 import { makeStagingFolder, removeIfPossible } from './places.ts'
 import { enter } from './stages.ts'
 import { whyUnusable } from './validate.ts'
@@ -23,7 +25,10 @@ export interface StagedBackup {
   contents: ValidBackup
 }
 
-/** All of a restore that can be done while others go on working: the backup is opened, checked and brought up to date. */
+/**
+ * All of a restore that can be done while others go on working: the backup is opened, checked and brought up to date, and
+ * its rows are taken.
+ */
 export function stageBackup(file: string, password: string, live: string): StagedBackup {
   if (!existsSync(live)) throw new Refusal('ملف قاعدة البيانات الحالية غير موجود.', { status: 500 })
   const folder = makeStagingFolder(live)
@@ -42,53 +47,78 @@ export function stageBackup(file: string, password: string, live: string): Stage
   }
 }
 
-/** The server is then away for a moment only. A backup knows sessions that have been ended since, so it brings none. */
+/** The server is then away for a moment only. */
 function prepare(file: string, live: string): void {
   enter('upgrade')
-  const database = new Connection(file, ['journal_mode = WAL', 'foreign_keys = ON'])
+  const database = new Connection(file, [...AS_RECEIVED, 'synchronous = OFF', 'foreign_keys = ON'])
   try {
     bringUpToDate(database)
     assertUpToDate(database, live)
+    // A backup knows sessions that have been ended since.
     database.run('DELETE FROM sessions')
-    assertSound(database)
-    database.checkpoint()
   } finally {
     database.close()
   }
-  flushFile(file)
 }
 
-/** A backup brings its rows. How they are kept is the business of this program, whatever somebody has defined in that file. */
-function takeRows(file: string, own: string): void {
-  const database = new Connection(own, ['journal_mode = WAL'])
+/**
+ * Writes the rows of a backup into a file of this program's own making. What somebody has defined in the backup, such as a
+ * value that each new row gets by itself, stays behind.
+ */
+function takeRows(backup: string, target: string): void {
+  const bytes = statSync(backup).size
+  assertRoom(target, bytes)
+  enter('copy', target, bytes)
+  const database = new Connection(target, [
+    'journal_mode = MEMORY',
+    'synchronous = OFF',
+    'foreign_keys = OFF',
+  ])
   try {
     bringUpToDate(database)
-    database.run('ATTACH ? AS backup', file)
-    const tables = database.all<{ name: string }>(
-      `SELECT name FROM main.sqlite_schema WHERE type = 'table' AND name NOT LIKE 'sqlite_%'`,
-    )
-    database.transaction(() => {
-      for (const { name } of tables) {
-        const columns = database
-          .all<{ name: string }>(
-            `SELECT own.name FROM pragma_table_info(?, 'main') own JOIN pragma_table_info(?, 'backup') USING (name)`,
-            ...[name, name],
-          )
-          .map((column) => `"${column.name}"`)
-        database.run(`DELETE FROM main."${name}"`)
-        if (columns.length > 0)
-          database.run(
-            `INSERT INTO main."${name}" (rowid, ${columns}) SELECT rowid, ${columns} FROM backup."${name}"`,
-          )
-      }
-    })
+    ensureTable(database, PROCESSED_COMMANDS)
+    database.run('ATTACH ? AS backup', backup)
+    database.transaction(() => withoutIndexes(database, () => copyTables(database)))
     database.exec('DETACH backup')
     assertSound(database)
-    database.checkpoint()
   } finally {
     database.close()
   }
-  flushFile(own)
+  flushFile(target)
+}
+
+function copyTables(database: Connection): void {
+  const tables = database.all<{ name: string }>(
+    "SELECT name FROM main.sqlite_schema WHERE type = 'table' AND name NOT LIKE 'sqlite_%'",
+  )
+  for (const { name } of tables) {
+    const shared = database.all<{ column: string }>(
+      `SELECT own.name AS column FROM pragma_table_info(?, 'main') own
+       JOIN pragma_table_info(?, 'backup') theirs ON theirs.name = own.name COLLATE NOCASE`,
+      name,
+      name,
+    )
+    // Some lists are in the order in which their rows were written.
+    const columns = ['rowid', ...shared.map(({ column }) => `"${column}"`)].join(', ')
+    database.run(`DELETE FROM main."${name}"`)
+    if (shared.length > 0)
+      database.run(`INSERT INTO main."${name}" (${columns}) SELECT ${columns} FROM backup."${name}"`)
+  }
+}
+
+/** Indexes are made faster once the rows are there. One that old data stands in the way of is left out, as at any start. */
+function withoutIndexes(database: Connection, work: () => void): void {
+  const indexes = database.all<{ name: string; sql: string }>(
+    "SELECT name, sql FROM main.sqlite_schema WHERE type = 'index' AND sql IS NOT NULL",
+  )
+  for (const { name } of indexes) database.exec(`DROP INDEX main."${name}"`)
+  work()
+  for (const { name, sql } of indexes)
+    try {
+      database.savepoint(() => database.exec(sql))
+    } catch (error) {
+      console.warn(`[BackupManager] Index "${name}" not made:`, (error as Error).message)
+    }
 }
 
 /**

@@ -18,6 +18,13 @@ export const WAREHOUSE_STOCK: Table = {
   indexes: ['idx_wh_stock_wh (warehouse_id)', 'idx_wh_stock_prod (product_id)'],
 }
 
+/** The maker's orders that a workstation has carried out: made by the first one, in its own cache and in the company's file. */
+export const PROCESSED_COMMANDS: Table = {
+  name: 'local_processed_commands',
+  columns: `id TEXT PRIMARY KEY, command_type TEXT NOT NULL, company_id TEXT NOT NULL, target_user_id TEXT NOT NULL,
+    status TEXT NOT NULL, executed_at ${NOW}, error_message TEXT`,
+}
+
 /** Tables that came after the base schema and are made at every start where they are missing. */
 export const BUILT_IN_TABLES: readonly Table[] = [
   WAREHOUSE_STOCK,

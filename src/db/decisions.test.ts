@@ -79,30 +79,24 @@ const withMark = (column: string) => (copy: Connection) => {
     INSERT INTO users SELECT * FROM people; DROP TABLE people`)
 }
 
-function harmless(change: (copy: Connection) => void): void {
-  const before = administrators()
+/** What somebody has defined in a backup gives the mark to nobody, neither now nor when a form is sent. */
+function assertHarmless(change: (copy: Connection) => void): void {
+  const [before, tables] = [administrators(), definitions()]
   restoreBackup(changed(change))
   initDatabase()
   assert.deepEqual(administrators(), before)
-  const own = db.all('SELECT id FROM users WHERE is_super_admin = 1 OR is_primary_super_admin = 1')
-  assert.ok(
-    own.every(({ id }) => id === PLATFORM_ADMIN),
-    JSON.stringify(own),
-  )
-  assert.deepEqual(db.all("SELECT name FROM sqlite_schema WHERE instr(name, 'WHERE')"), [])
-  assert.equal(
-    db.get<{ type: string }>("SELECT type FROM pragma_table_info('users') WHERE name = 'is_super_admin'")
-      ?.type,
-    'INTEGER',
-  )
+  assert.deepEqual(db.all('SELECT id FROM users WHERE is_super_admin = 1 AND id <> ?', PLATFORM_ADMIN), [])
+  assert.deepEqual(definitions(), tables)
 }
+
+const definitions = () => db.all("SELECT name, sql FROM sqlite_schema WHERE type = 'table' ORDER BY name")
 
 function assertNoWayIn(): void {
   const present = () =>
     centralDb.get('SELECT email, password_hash, is_super_admin FROM users WHERE id = ?', PLATFORM_ADMIN)
   const before = present()
   for (const column of ['is_super_admin TEXT', 'is_super_admin INTEGER UNIQUE ON CONFLICT IGNORE'])
-    harmless(withMark(column))
+    assertHarmless(withMark(column))
 
   // What a form writes later, or a table's name, would give the mark to everybody.
   const follows = 'is_super_admin INTEGER REFERENCES customers(tax_number) ON UPDATE CASCADE'
@@ -111,7 +105,7 @@ function assertNoWayIn(): void {
     (copy: Connection) =>
       copy.exec(`CREATE TABLE "users"" SET is_super_admin = 1 WHERE ? OR 1 --" (id REFERENCES users(id))`),
   ])
-    harmless(change)
+    assertHarmless(change)
 
   const file = changed((copy) => {
     copy.run('UPDATE users SET is_super_admin = 0, company_id = ? WHERE id = ?', COMPANY, PLATFORM_ADMIN)

@@ -2,9 +2,15 @@ import type { IncomingMessage } from 'node:http'
 import { Refusal } from './refusal.ts'
 
 export interface BodyLimits {
+  /** What is longer is not kept. */
   mostBytes: number
+  /** Nobody hears an answer before he has said everything, so this much is read of it all the same. */
+  mostHeard?: number
   mostMs: number
 }
+
+/** Stands for a body that was heard to its end, and is longer than its caller may send. */
+export const TOO_LONG = Symbol('A body that was not kept')
 
 /**
  * The JSON that a request carries; an empty record when it carries none or no valid JSON. Undefined when the
@@ -12,12 +18,15 @@ export interface BodyLimits {
  */
 export async function parseRequestBody(req: IncomingMessage, limits: BodyLimits): Promise<unknown> {
   const text = await readText(req, limits)
-  return text === undefined ? undefined : parsed(text)
+  return typeof text === 'string' ? parsed(text) : text
 }
 
-function readText(req: IncomingMessage, { mostBytes, mostMs }: BodyLimits): Promise<string | undefined> {
+function readText(
+  req: IncomingMessage,
+  { mostBytes, mostHeard = mostBytes, mostMs }: BodyLimits,
+): Promise<string | typeof TOO_LONG | undefined> {
   return new Promise((settle) => {
-    const resolve = (text: string | undefined) => {
+    const resolve = (text: string | typeof TOO_LONG | undefined) => {
       clearTimeout(timer)
       settle(text)
     }
@@ -31,21 +40,25 @@ function readText(req: IncomingMessage, { mostBytes, mostMs }: BodyLimits): Prom
     req.on('data', (chunk: Buffer) => {
       bytes += chunk.length
       if (bytes <= mostBytes) chunks.push(chunk)
+      else if (bytes <= mostHeard) chunks.length = 0
       else giveUp()
     })
-    req.on('end', () => resolve(Buffer.concat(chunks).toString('utf8')))
+    req.on('end', () => resolve(bytes > mostBytes ? TOO_LONG : Buffer.concat(chunks).toString('utf8')))
     req.on('error', () => resolve(undefined))
   })
 }
 
 function parsed(text: string): unknown {
   const { depth, values, fields } = extentOf(text)
-  if (values > MOST_VALUES || fields > MOST_FIELDS)
-    throw new Refusal('يحتوي الطلب على بيانات أكثر مما يُعالج دفعة واحدة. قسّمه إلى أجزاء أصغر.', {
-      status: 413,
-      code: 'TOO_MUCH_AT_ONCE',
-    })
+  if (values > MOST_VALUES || fields > MOST_FIELDS) throw tooMuch()
   if (depth > DEEPEST) return {}
+  const body = readJson(text)
+  const { lines, items }: Record<string, unknown> = Object(body)
+  if ([lines, items].some((sent) => Array.isArray(sent) && sent.length > MOST_LINES)) throw tooMuch()
+  return body
+}
+
+function readJson(text: string): unknown {
   try {
     return JSON.parse(text)
   } catch {
@@ -53,12 +66,24 @@ function parsed(text: string): unknown {
   }
 }
 
+const tooMuch = () =>
+  new Refusal('يحتوي الطلب على بيانات أكثر مما يُعالج دفعة واحدة. قسّمه إلى أجزاء أصغر.', {
+    status: 413,
+    code: 'TOO_MUCH_AT_ONCE',
+  })
+
 /** No page sends lists in lists without end. Reading them would take seconds, in which nobody else is answered. */
 const DEEPEST = 100
 
 /**
- * An invoice of ten thousand lines has fewer, also where it is edited and what its page had read of it goes along. Millions
- * fit into a body, and each of them takes its time.
+ * A document is written in one piece, during which nobody else is answered: with so many lines that takes less than a
+ * second. People write a hundredth of them.
+ */
+const MOST_LINES = 5000
+
+/**
+ * The longest document has fewer, also where it is edited and what its page had read of it goes along. Millions fit into a
+ * body, and each of them takes its time.
  */
 const MOST_VALUES = 200_000
 

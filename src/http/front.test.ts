@@ -107,9 +107,13 @@ describe('request bodies', () => {
     assert.equal((await server.api('GET', 'health')).status, 200)
   })
 
-  it('takes little from strangers', async () => {
+  it('takes little from strangers, and tells whoever has typed more that his session has ended', async () => {
     const body = { text: 'x'.repeat(100_000) }
-    await assert.rejects(server.api('POST', 'auth/register', body, null))
+    for (const path of ['auth/register', 'tenant/customers']) {
+      const { status, code } = await server.api('POST', path, body, null)
+      assert.deepEqual([status, code], [401, 'UNAUTHORIZED_SESSION'])
+    }
+    await assert.rejects(server.api('POST', 'tenant/customers', { text: 'x'.repeat(10 * 1024 * 1024) }, null))
     assert.equal((await server.api('POST', 'public/time', body)).status, 404)
   })
 
@@ -127,9 +131,11 @@ describe('request bodies', () => {
 
     const fields = (count: number) =>
       JSON.stringify(Object.fromEntries(Array.from({ length: count }, (_, i) => [`f${i}`, ',:{'])))
-    const lines = (count: number) => JSON.stringify(Array(count).fill({ a: [1], b: 2 }))
-    for (const body of [fields(1000), lines(48_000)]) assert.deepEqual(await read(body), JSON.parse(body))
-    for (const body of [fields(1001), lines(52_000)]) {
+    const list = (count: number) => Array(count).fill({ a: [1], b: 2 })
+    const document = (count: number) => JSON.stringify({ items: list(count) })
+    for (const body of [fields(1000), JSON.stringify(list(48_000)), document(5000)])
+      assert.deepEqual(await read(body), JSON.parse(body))
+    for (const body of [fields(1001), JSON.stringify(list(52_000)), document(5001)]) {
       await assert.rejects(read(body), { code: 'TOO_MUCH_AT_ONCE' })
       const { status, message } = await server.api('POST', 'tenant/customers', JSON.parse(body))
       assert.deepEqual([status, /قسّمه/.test(message)], [413, true])
@@ -149,6 +155,22 @@ describe('request bodies', () => {
     assert.equal(await statusFrom({ Origin: 'https://elsewhere.example' }), 403)
     assert.equal(await statusFrom({ Origin: 'null' }), 403)
     assert.deepEqual([await statusFrom({}), await statusFrom({ Origin: server.url })], [400, 400])
+  })
+
+  it('are answered one after the other, and whoever asks for thousands in one breath is cut off', async () => {
+    const asked = async (count: number) => {
+      const { hostname, port } = new URL(server.url)
+      const socket = connect(Number(port), hostname).on('error', () => {})
+      socket.write('GET /api/health HTTP/1.1\r\nHost: x\r\n\r\n'.repeat(count))
+      let text = ''
+      for await (const part of socket.setEncoding('utf8')) {
+        text += part
+        if (text.match(/HTTP\/1.1 200/g)?.length === 2) break
+      }
+      return text.match(/HTTP\/1.1 200/g)?.length ?? 0
+    }
+    assert.equal(await asked(2), 2)
+    assert.equal(await asked(1000), 0)
   })
 
   it('acts on no half request', async () => {

@@ -1,10 +1,12 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
+import type { Socket } from 'node:net'
 import { extractToken } from '../access/authenticate.ts'
 import { isSessionOpen } from '../access/sessions.ts'
-import { parseRequestBody } from './body.ts'
+import { parseRequestBody, TOO_LONG } from './body.ts'
 import { Ctx } from './context.ts'
 import { sendError, sendForbidden, sendJson } from './envelope.ts'
 import { servePage } from './files.ts'
+import { requireAuth } from './guards.ts'
 import { serveInstaller } from './installer.ts'
 import { isOwnOrigin, isSecure } from './origin.ts'
 import { handleApiRequest } from './pipeline.ts'
@@ -41,9 +43,12 @@ const SECURITY = {
   ].join(' '),
 }
 
-/** How much a caller may send and how long he may take. Strangers have little to say. */
+/**
+ * How much a caller may send and how long he may take. Strangers have little to say; who says more may be somebody whose
+ * session has ended, and hears so.
+ */
 const KNOWN_CALLER = { mostBytes: 10 * 1024 * 1024, mostMs: 10 * 60_000 }
-const STRANGER = { mostBytes: 64 * 1024, mostMs: 30_000 }
+const STRANGER = { mostBytes: 64 * 1024, mostHeard: KNOWN_CALLER.mostBytes, mostMs: 30_000 }
 
 /** Whoever reads nothing of his answer for twice as long will read no more of it. */
 const UNREAD_MS = 15_000
@@ -53,6 +58,7 @@ const WITH_BODY = ['POST', 'PUT', 'PATCH', 'DELETE']
 /** The one road into the server, for API requests, pages and files alike. */
 export function createFront(sections: readonly Section[], unreadMs = UNREAD_MS): RequestListener {
   return async (req, res) => {
+    if (!(await isNext(req, res))) return
     res.setTimeout(unreadMs, () => res.writableLength > 0 && res.destroy())
     setHeaders(req, res)
     if (req.method === 'OPTIONS') {
@@ -79,6 +85,25 @@ export function createFront(sections: readonly Section[], unreadMs = UNREAD_MS):
   }
 }
 
+/** The answer that each connection hears, and whether another request waits for its end. */
+const connections = new WeakMap<Socket, { heard: ServerResponse; isAwaited: boolean }>()
+
+/**
+ * A connection has one answer under way: thousands, asked for in a single breath, would fill the memory. One request may
+ * wait, since a caller knows the end of an answer a moment before the server does. Who sends more loses his connection.
+ */
+async function isNext({ socket }: IncomingMessage, res: ServerResponse): Promise<boolean> {
+  const before = connections.get(socket)
+  if (before && !before.heard.closed) {
+    if (before.isAwaited) socket.destroy()
+    if (socket.destroyed) return false
+    before.isAwaited = true
+    await new Promise((over) => before.heard.once('close', over))
+  }
+  connections.set(socket, { heard: res, isAwaited: false })
+  return !socket.destroyed
+}
+
 async function answer(
   sections: readonly Section[],
   req: IncomingMessage,
@@ -102,7 +127,9 @@ async function answer(
   }
   const body = writes ? await parseRequestBody(req, isKnown(req, path) ? KNOWN_CALLER : STRANGER) : {}
   if (body === undefined) return
-  await handleApiRequest(sections, new Ctx({ req, res, path, query, body }))
+  const ctx = new Ctx({ req, res, path, query, body })
+  if (body === TOO_LONG) requireAuth(ctx)
+  else await handleApiRequest(sections, ctx)
 }
 
 function isKnown(req: IncomingMessage, path: string): boolean {

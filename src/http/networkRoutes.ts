@@ -7,7 +7,7 @@ import type { Ctx } from './context.ts'
 import { endpoint } from './endpoint.ts'
 import { getCompanyClientsCount, getTotalClientsCount, subscribe } from './events.ts'
 import { requireAuth } from './guards.ts'
-import { lanAddresses } from './lan.ts'
+import { lanAddresses, primaryLanAddress } from './lan.ts'
 import { row } from './routes.ts'
 
 /** Where the server was reached is where others reach it too, whatever port it was given. */
@@ -46,8 +46,9 @@ export function reportBackupStatus(read: () => unknown): void {
   readBackupStatus = read
 }
 
-function getStatus(ctx: Ctx) {
+async function getStatus(ctx: Ctx) {
   const port = portOf(ctx)
+  const address = await primaryLanAddress()
   const { isConfigured, company: known } = getInstallation()
   const company = isConfigured ? known : null
   return {
@@ -55,12 +56,12 @@ function getStatus(ctx: Ctx) {
     hostname: hostname(),
     port,
     localAddresses: localAddresses(port),
-    primaryLanAddress: primaryUrl(port),
+    primaryLanAddress: primaryUrl(address, port),
     isConfigured,
     company: company && identityOf(company),
     connectedClientsCount: getTotalClientsCount(),
     backupStatus: backupStatus(),
-    pairingToken: pairingCode(company, port),
+    pairingToken: pairingCode(company, address, port),
   }
 }
 
@@ -78,12 +79,13 @@ function backupStatus(): unknown {
   }
 }
 
-function getPairingInfo(ctx: Ctx) {
+async function getPairingInfo(ctx: Ctx) {
   const { company } = getInstallation()
   const port = portOf(ctx)
+  const address = await primaryLanAddress()
   return {
-    pairingToken: pairingCode(company, port),
-    primaryUrl: primaryUrl(port),
+    pairingToken: pairingCode(company, address, port),
+    primaryUrl: primaryUrl(address, port),
     companyName: company?.name || 'VUVIDAZUR AZE Company',
   }
 }
@@ -106,15 +108,11 @@ const urlOf = (host: string, port: number): string => `http://${host}:${port}`
 const localAddresses = (port: number) =>
   lanAddresses().map(({ name, address }) => ({ interface: name, address, url: urlOf(address, port) }))
 
-/** A machine gives itself an address of this range when nobody else does; others rarely reach it there. */
-const primaryAddress = (): string | undefined =>
-  lanAddresses().find(({ address }) => !address.startsWith('169.254'))?.address
+const primaryUrl = (address = 'localhost', port: number): string => urlOf(address, port)
 
-const primaryUrl = (port: number): string => urlOf(primaryAddress() ?? 'localhost', port)
-
-function pairingCode(company: Host, port: number): string {
+function pairingCode(company: Host, address: string | undefined, port: number): string {
   return pairingCodeOf({
-    host: primaryAddress() ?? '127.0.0.1',
+    host: address ?? '127.0.0.1',
     port,
     companyId: company?.id ?? null,
     companyName: company?.name ?? null,

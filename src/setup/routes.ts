@@ -1,7 +1,6 @@
 import { sendSession } from '../access/answers.ts'
 import { allowSetupCaller, maySetUp, requireInstallationAdmin } from '../access/installation.ts'
 import { sendsMail } from '../access/mail.ts'
-import { withNewHash } from '../access/passwords.ts'
 import { db } from '../db/connections.ts'
 import { validateTargetDirectory } from '../db/dataFolder.ts'
 import { checkIntegrity } from '../db/integrity.ts'
@@ -17,7 +16,7 @@ import { examineFolder } from './occupant.ts'
 import { reopenCompany } from './reopen.ts'
 import { type Caller, recordOf } from './requests.ts'
 import { resumeExistingSetup } from './resume.ts'
-import { registerTenant } from './signUp.ts'
+import { registerTenantBeside } from './signUp.ts'
 import { getSetupStatus } from './status.ts'
 import type { SetupOffer, ValidDirectory } from './types.ts'
 
@@ -72,7 +71,7 @@ function resume(ctx: Ctx): void {
 async function register(ctx: Ctx): Promise<void> {
   const { body, ipAddress, userAgent, clientTimezone } = ctx
   const sent = { ...body, timezone: body.timezone || clientTimezone }
-  const data = await withNewHash(body.password, () => registerTenant(sent, { ipAddress, userAgent }))
+  const data = await registerTenantBeside(sent, { ipAddress, userAgent })
   sendSession(ctx, data.token, { days: 1, status: 201, message: 'Company registered successfully.', data })
 }
 

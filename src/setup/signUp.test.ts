@@ -9,7 +9,7 @@ import { updateCompanyProfile } from '../company/profile.ts'
 import { settings } from '../company/settings.ts'
 import { centralDb, db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
-import { registerTenant } from './signUp.ts'
+import { registerTenant, registerTenantBeside } from './signUp.ts'
 
 const signUp = (given: object = {}) =>
   registerTenant(
@@ -50,6 +50,20 @@ describe('a sign-up', () => {
       db.get("SELECT entity_id FROM audit_logs WHERE action = 'TENANT_SIGNUP'")?.entity_id,
       company.id,
     )
+  })
+
+  it('is refused where the same address has made many companies just now', async (t) => {
+    process.env.INQUIRY_RATE_LIMIT_DEV_MAX = '2'
+    t.after(() => delete process.env.INQUIRY_RATE_LIMIT_DEV_MAX)
+    const from = (ipAddress: string, name: string, password = 'Sara-2026') =>
+      registerTenantBeside(
+        { fullName: name, email: `${name}@many.example`, password, companyName: name },
+        { ipAddress, userAgent: 'test' },
+      )
+    await assert.rejects(from('10.0.0.8', 'a', 'short'), /كلمة المرور/)
+    for (const name of ['a', 'b']) assert.ok((await from('10.0.0.8', name)).token)
+    await assert.rejects(from('10.0.0.8', 'c'), { status: 429 })
+    assert.ok((await from('10.0.0.9', 'c')).token)
   })
 
   it('gives each company an address of its own', () => {

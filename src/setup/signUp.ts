@@ -4,7 +4,7 @@ import { mapToIanaTimezone } from '../../core/timezones.ts'
 import { assertCompanyNameFree, companyAwaitingOwner } from '../access/companies.ts'
 import { copySession, healTenantToCentral } from '../access/companyCopies.ts'
 import { isGone } from '../access/deletedCompanies.ts'
-import { generateId } from '../access/passwords.ts'
+import { generateId, withNewHash } from '../access/passwords.ts'
 import { openSession } from '../access/sessions.ts'
 import { noteSignIn } from '../access/signIn.ts'
 import type { Company } from '../access/types.ts'
@@ -18,6 +18,7 @@ import { insertRow, updateRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
 import { type NewCompany, type Setting, USUAL_SETTINGS, writeCompany } from './company.ts'
 import type { Caller, Sent } from './requests.ts'
+import { assertMaySignUp, noteSignUp } from './signUpLimit.ts'
 import type { SignUpResult } from './types.ts'
 
 const SETTINGS: readonly Setting[] = [
@@ -28,9 +29,20 @@ const SETTINGS: readonly Setting[] = [
   ...USUAL_SETTINGS,
 ]
 
+/** The same without holding up the others while the key is derived. Each address may do so a few times in a while. */
+export async function registerTenantBeside(sent: Sent, caller: Caller): Promise<SignUpResult> {
+  const from = caller.ipAddress
+  const assertAllowed = () => {
+    assertMaySignUp(from)
+    readSignUp(sent)
+  }
+  const result = await withNewHash(sent.password, () => registerTenant(sent, caller), { from, assertAllowed })
+  noteSignUp(from)
+  return result
+}
+
 /** Adds the company of somebody who has never been here, and signs him in as its administrator. */
 export function registerTenant(sent: Sent, caller: Caller): SignUpResult {
-  releaseAddress(normalizeLogin(sent.email))
   const { company, admin, entered } = readSignUp(sent)
   ensureRolesAndPermissions(db)
   db.transaction(() => {
@@ -78,6 +90,7 @@ function readSignUp(sent: Sent): Pick<NewCompany, 'company' | 'admin'> & { enter
   const email = normalizeLogin(sent.email)
   const password = typeof sent.password === 'string' ? sent.password : ''
   const name = textOf(sent.companyName)
+  releaseAddress(email)
   if (!fullName) throw new Refusal('الاسم الكامل مطلوب.')
   if (!email) throw new Refusal('البريد الإلكتروني مطلوب.')
   if (!isMailAddress(email)) throw new Refusal('يرجى إدخال بريد إلكتروني صالح ومكتمل.')

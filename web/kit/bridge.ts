@@ -6,6 +6,8 @@ import type { StoredSession } from './session.ts'
 /** What the desktop window offers to its pages. Each part adds the members that it needs. */
 export interface DesktopBridge {
   isDesktop?: boolean
+  /** Tells one run of the desktop program from the next. */
+  run?: string
   minimize?(): unknown
   maximize?(): unknown
   /** Hides the window; the program goes on. */
@@ -28,7 +30,9 @@ export interface DesktopBridge {
   getAutostartStatus?(): Promise<{ openAtLogin: boolean }>
   setAutostartStatus?(enabled: boolean): Promise<unknown>
   getDataConfig?(): Promise<{ suggestedNewDataDir?: string; defaultDataDir?: string }>
-  selectDataDirectory?(currentPath: string): Promise<{ canceled: boolean; selectedPath?: string }>
+  selectDataDirectory?(
+    currentPath: string,
+  ): Promise<{ canceled?: boolean; selectedPath?: string; error?: string }>
   /** Shows a folder in the system's file manager. */
   openDataFolder?(path: string): Promise<{ success: boolean; error?: string }>
   chooseBackupSavePath?(): Promise<SavedFile>
@@ -88,6 +92,8 @@ export interface HostTest {
   success: boolean
   message?: string
   company?: { name: string; currency?: string | null } | null
+  /** False where nobody has set up a company yet. Older hosts do not say. */
+  isConfigured?: boolean
 }
 
 /** What became of a file that the user was asked about. */

@@ -123,7 +123,7 @@ function togglePasswordVisibility(): void {
   byId('btnShowPassword').ariaPressed = String(password.type === 'text')
 }
 
-sendOnIfSignedIn()
+void sendOnIfSignedIn()
 drawTitleBar('Vuvidazur AZE — تطبيق سطح المكتب لنظام Windows')
 bindForm('desktopLoginForm', {
   busy: 'جارٍ التحقق من البيانات...',

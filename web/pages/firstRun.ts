@@ -241,7 +241,7 @@ function navigateToLogin(event: Event): void {
   open()
 }
 
-sendOnIfSignedIn()
+void sendOnIfSignedIn()
 drawTitleBar('VUVIDAZUR AZE — معالج التهيئة الأولية للمنشأة')
 const wizardState = startWizard({
   checks: CHECKS,

@@ -4,7 +4,8 @@ import { test } from 'node:test'
 import { pathToFileURL } from 'node:url'
 import type { Page } from 'playwright-core'
 import { pairingCodeOf } from '../../core/pairing.ts'
-import { openPage, PASSWORD, startServer } from '../../tests/harness.ts'
+import { getSession } from '../../src/access/sessions.ts'
+import { ADMIN, signIn as newSession, openPage, PASSWORD, startServer } from '../../tests/harness.ts'
 import { becomes } from '../../tests/until.ts'
 import type { NetworkConfig } from '../kit/index.ts'
 
@@ -171,10 +172,54 @@ test('a workstation joins the host that was tested, and becomes one again', asyn
       ['autostart', true],
       [
         'save',
-        { mode: 'server', serverHost: 'localhost', serverPort: 3000, serverUrl: 'http://localhost:3000' },
+        { mode: 'server', serverHost: '192.168.1.20', serverPort: 3000, serverUrl: 'http://localhost:3000' },
       ],
     ],
   )
+})
+
+test('a host with a company asks before it becomes a workstation, and names the port that it has', async () => {
+  const page = await openInWindow(`${url}/desktop-login`, { mode: 'server', serverHost: '192.168.1.20' })
+  await page.locator('#btnLanConfig').click()
+  await page.locator('#lanServerIpsList', { hasText: new RegExp(`:${new URL(url).port}$`) }).waitFor()
+  await page.locator('#radioRoleClient').check()
+  await becomes(() => page.locator('#lanServerUrlInput').inputValue(), '192.168.1.20:3000')
+  await page.locator('#btnSaveLanConfig').click()
+  await page.getByText('يحفظ هذا الجهاز بيانات منشأة "شركة النيل للتجارة والتوزيع"').waitFor()
+  assert.deepEqual(await asked(page), [])
+  if (process.env.SHOT) await page.screenshot({ path: process.env.SHOT })
+  await page.getByRole('button', { name: 'تحويل إلى محطة عمل' }).click()
+  await becomes(async () => ((await asked(page)) as [string, NetworkConfig][])[0]?.[1].mode, 'client')
+})
+
+test('in the window nobody goes on as whoever was here before him', async () => {
+  const page = await openPage(`${url}/forgot-password`)
+  /** Comes to the sign-in page in one run of the program, while somebody is still signed in. */
+  const arrive = async (run: string, isRemembered: boolean, query = '') => {
+    await page.addInitScript((given) => {
+      Object.assign(globalThis, { zorozirerIdazere: { isDesktop: true, run: given } })
+    }, run)
+    const stored = {
+      reduveroz_oveva: newSession(ADMIN),
+      qorvelium_remember_identity: String(isRemembered),
+    }
+    await page.evaluate((values) => Object.assign(localStorage, values), stored)
+    await page.goto(`${url}/desktop-login${query}`)
+    return stored.reduveroz_oveva
+  }
+  const askedForPassword = async (...visit: Parameters<typeof arrive>) => {
+    const token = await arrive(...visit)
+    await becomes(() => page.evaluate(() => localStorage.getItem('reduveroz_oveva')), null)
+    await becomes(() => getSession(token), null)
+    assert.equal(page.url(), `${url}/desktop-login`)
+  }
+  await askedForPassword('first', false)
+  await arrive('first', false)
+  await page.waitForURL('**/app/dashboard')
+  await askedForPassword('first', true, '?leave=1')
+  await arrive('second', true)
+  await page.waitForURL('**/app/dashboard')
+  await askedForPassword('third', false)
 })
 
 test('in a browser the server looks for the host, and nothing is said to be saved', async () => {

@@ -1,10 +1,10 @@
 import { type PasswordResetClaims, temporaryPasswordFault } from '../../../core/orders/orders.ts'
 import { hashPassword } from '../../../src/access/passwords.ts'
+import { PROCESSED_COMMANDS } from '../../../src/db/builtInTables.ts'
 import type { Connection } from '../../../src/db/connection.ts'
 import { visitCompanyFile } from '../../../src/db/connections.ts'
 import { ensureTable } from '../../../src/db/schema.ts'
 import { openPassword } from '../../../src/platform/orders/sealing.ts'
-import { PROCESSED_COMMANDS } from '../localCache/schema.ts'
 
 const FAULTS = {
   SHORT: 'POLICY_VIOLATION: يجب ألا تقل كلمة المرور عن 8 أحرف.',

@@ -131,13 +131,6 @@ export const TABLES: readonly Table[] = [
   returnLines('purchase', 'unit_cost'),
 ]
 
-/** Made by the first order that is carried out; the company's file has the same table. */
-export const PROCESSED_COMMANDS: Table = {
-  name: 'local_processed_commands',
-  columns: `${ID}, command_type TEXT NOT NULL, company_id TEXT NOT NULL, target_user_id TEXT NOT NULL,
-    status TEXT NOT NULL, executed_at ${NOW}, error_message TEXT`,
-}
-
 const account = (
   id: string,
   code: string,

@@ -51,7 +51,10 @@ export async function loginAdminBeside(ctx: Ctx): Promise<AdministratorSession> 
   const hashes = administrator ? [administrator.row.password_hash] : hashesOfCompanyUsers(name)
   const whoAndWhere = `${JSON.stringify(name.slice(0, 100))} from ${ctx.ipAddress}`
   try {
-    const session = await withKeys(ctx.body.password, hashes, () => loginAdmin(ctx))
+    const session = await withKeys(ctx.body.password, hashes, () => loginAdmin(ctx), {
+      from: ctx.ipAddress,
+      assertAllowed: () => whomToTry(ctx),
+    })
     console.log(`[BackOffice] Signed in: ${whoAndWhere}`)
     return session
   } catch (error) {
@@ -63,7 +66,8 @@ export async function loginAdminBeside(ctx: Ctx): Promise<AdministratorSession> 
 const nameIn = ({ body }: Ctx): string =>
   [body.username, body.email, body.identifier].map(normalizeLogin).find(Boolean) ?? ''
 
-export function loginAdmin(ctx: Ctx): AdministratorSession {
+/** Whose password is to be tested, if an administrator has that name. Who has failed too often is refused whatever it is. */
+function whomToTry(ctx: Ctx) {
   const { password } = ctx.body
   const attempt: Attempt = { address: ctx.ipAddress, name: nameIn(ctx) }
   if (!attempt.name || typeof password !== 'string' || !password)
@@ -77,8 +81,13 @@ export function loginAdmin(ctx: Ctx): AdministratorSession {
       'تم تجاوز الحد الأقصى لمحاولات تسجيل الدخول الخاطئة (5 محاولات). تم تفعيل الحظر المؤقت لمدة 15 دقيقة.',
     )
   const account = findAdministrator(attempt.name)
+  if (account) assertUsable(account, attempt)
+  return { attempt, password, failures, account }
+}
+
+export function loginAdmin(ctx: Ctx): AdministratorSession {
+  const { attempt, password, failures, account } = whomToTry(ctx)
   if (!account) throw refuseStranger(attempt, password, failures)
-  assertUsable(account, attempt)
   if (!verifyPassword(password, account.row.password_hash)) {
     noteFailure(attempt)
     countFailure(account, failures)

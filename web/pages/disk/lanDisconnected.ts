@@ -2,7 +2,14 @@
 import { bridge, confirmDialog, type NetworkConfig, withBusy } from '../../kit/index.ts'
 import { hideAlert, showAlert } from '../parts/alert.ts'
 import { bindClicks, byId } from '../parts/forms.ts'
-import { bindHostField, networkOf, OWN_SERVER, testHost, workWith } from '../parts/workstation.ts'
+import {
+  bindHostField,
+  networkOf,
+  OWN_SERVER,
+  ownServerAfter,
+  testHost,
+  workWith,
+} from '../parts/workstation.ts'
 
 /** So that a quick failure can be seen to be a new one. */
 const RETRY_PAUSE_MS = 1000
@@ -56,9 +63,9 @@ async function saveAndConnect(): Promise<void> {
 async function switchToStandalone(): Promise<void> {
   await confirmDialog({
     title: 'التبديل إلى الوضع المحلي المستقل',
-    text: 'هل أنت متأكد من رغبتك في تحويل هذا الجهاز إلى خادم مستقل؟ سيتم تشغيل قاعدة بيانات محلية مستقلة.',
+    text: 'هل أنت متأكد من رغبتك في تحويل هذا الجهاز إلى خادم مستقل؟ سيتم تشغيل قاعدة بيانات محلية مستقلة. إن كانت على هذا الجهاز بيانات منشأة من قبل، فستعود كما كانت.',
     submit: { label: 'تحويل الجهاز', busy: 'جارٍ الحفظ...' },
-    onSubmit: () => workWith(OWN_SERVER),
+    onSubmit: () => workWith(ownServerAfter(currentConfig)),
   })
 }
 

@@ -7,12 +7,15 @@ const KEYS = {
   username: 'qorvelium_saved_username',
 }
 
+/** Whether the one who signed in here last has asked for that. */
+export const isRemembered = (): boolean => localStorage.getItem(KEYS.rememberMe) === 'true'
+
 export async function rememberedIdentity(): Promise<Identity | null> {
   const known = await bridge()
     ?.getRememberedIdentity?.()
     .catch((error) => console.error(error))
   if (known?.companyEmail || known?.username) return known
-  if (localStorage.getItem(KEYS.rememberMe) !== 'true') return null
+  if (!isRemembered()) return null
   const companyEmail = localStorage.getItem(KEYS.companyEmail) ?? ''
   const username = localStorage.getItem(KEYS.username) ?? ''
   return companyEmail || username ? { companyEmail, username, rememberMe: true } : null

@@ -2,6 +2,7 @@
 import {
   bridge,
   callApi,
+  confirmDialog,
   copyText,
   html,
   type LanAddress,
@@ -11,13 +12,15 @@ import {
   withBusy,
 } from '../../kit/index.ts'
 import { bindClicks, byId } from './forms.ts'
-import { bindHostField, networkOf, OWN_SERVER, workWith } from './workstation.ts'
+import { bindHostField, networkOf, OWN_SERVER, ownServerAfter, workWith } from './workstation.ts'
 
-const FIREWALL_RULE =
-  'netsh advfirewall firewall add rule name="VUVIDAZUR AZE LAN Service" dir=in action=allow protocol=TCP localport=3000 profile=private,domain'
+const firewallRule = (): string =>
+  `netsh advfirewall firewall add rule name="VUVIDAZUR AZE LAN Service" dir=in action=allow protocol=TCP localport=${port} profile=private,domain`
 const FIREWALL_HINT_MS = 9000
 
 interface LanStatus {
+  port?: number
+  company?: { name: string } | null
   localAddresses?: LanAddress[]
   pairingToken?: string
   backupStatus?: { warning?: string | null } | null
@@ -39,6 +42,11 @@ const hostField = bindHostField({
 /** What somebody has chosen or typed already: what is still being loaded must not undo it. */
 const edited = new Set<EventTarget | null>()
 let loading: Promise<void>
+
+/** What is known of this workstation: its choice, and its own server where it is the host. */
+let network = OWN_SERVER
+let port = OWN_SERVER.serverPort
+let company: LanStatus['company']
 
 export function startLanDialog(): void {
   bindClicks({
@@ -72,8 +80,8 @@ async function loadLanConfig(): Promise<void> {
       callApi<LanStatus>('GET', 'lan/status'),
       desktop?.getAutostartStatus?.().catch(() => undefined),
     ])
-    if (![hostRole, clientRole, address].some((field) => edited.has(field)))
-      showRole(networkOf(known?.config))
+    network = networkOf(known?.config)
+    if (![hostRole, clientRole, address].some((field) => edited.has(field))) showRole(network)
     if (!edited.has(autostart)) autostart.checked = startup?.openAtLogin ?? autostart.checked
     showHost(status.ok ? status.data : {}, known?.localIps)
   } catch (error) {
@@ -81,11 +89,12 @@ async function loadLanConfig(): Promise<void> {
   }
 }
 
-function showRole({ mode, serverUrl, serverHost }: NetworkConfig): void {
+function showRole({ mode, serverUrl, serverHost, serverPort }: NetworkConfig): void {
   const isClient = mode === 'client'
   clientRole.checked = isClient
   hostRole.checked = !isClient
-  address.value = serverUrl.replace(/^https?:\/\//i, '')
+  const earlier = serverHost === OWN_SERVER.serverHost ? '' : `${serverHost}:${serverPort}`
+  address.value = isClient ? serverUrl.replace(/^https?:\/\//i, '') : earlier
   byId('lanConfigBtnLabel').textContent = isClient
     ? `محطة عمل LAN (متصل بـ: ${serverHost || 'الخادم'})`
     : 'إعدادات الشبكة المحلية (LAN) وربط الأجهزة'
@@ -94,12 +103,14 @@ function showRole({ mode, serverUrl, serverHost }: NetworkConfig): void {
 
 /** What other workstations need in order to find this one, and whether its backups are in order. */
 function showHost(
-  { localAddresses = [], pairingToken, backupStatus }: LanStatus,
+  { localAddresses = [], pairingToken, backupStatus, ...host }: LanStatus,
   own: LanAddress[] = [],
 ): void {
+  port = host.port ?? port
+  company = host.company
   const known = own.length > 0 ? own : localAddresses
   const names = known.length > 0 ? known.map(({ address }) => address) : ['localhost']
-  render(byId('lanServerIpsList'), html`${names.map((name) => html`<li>http://${name}:3000</li>`)}`)
+  render(byId('lanServerIpsList'), html`${names.map((name) => html`<li>http://${name}:${port}</li>`)}`)
   if (pairingToken) pairingCode.value = pairingToken
   const warning = byId('lanBackupWarningBox')
   warning.textContent = backupStatus?.warning ?? ''
@@ -113,12 +124,24 @@ function handleLanModeChange(): void {
 }
 
 async function saveLanConfiguration(): Promise<void> {
-  const server = clientRole.checked ? hostField.read() : OWN_SERVER
+  const server = clientRole.checked ? hostField.read() : ownServerAfter(network)
   if (!server) return
+  if (clientRole.checked && network.mode === 'server' && company && bridge()?.isDesktop) {
+    // It would lie above the question.
+    dialog.close()
+    const answer = await confirmDialog({
+      title: 'هذا الجهاز هو الخادم الرئيسي',
+      text: `يحفظ هذا الجهاز بيانات منشأة "${company.name}"، وتتصل به أجهزة زملائك. إن أصبح محطة عمل فرعية فلن يستطيع أحد العمل عليها حتى يعود خادماً رئيسياً.`,
+      submit: { label: 'تحويل إلى محطة عمل', busy: 'جارٍ الحفظ...' },
+      onSubmit: () => workWith(server),
+    })
+    if (!answer) dialog.showModal()
+    return
+  }
   const answer = await withBusy(byId('btnSaveLanConfig'), 'جارٍ الحفظ...', async () => {
     // Only then the box says whether this workstation starts the program by itself.
     await loading
-    if (server === OWN_SERVER) await toggleAutostart(autostart.checked)
+    if (hostRole.checked) await toggleAutostart(autostart.checked)
     return workWith(server)
   })
   if (answer?.ok === false) showToast(answer.message, 'error')
@@ -139,11 +162,11 @@ async function copyPairingCode(): Promise<void> {
 }
 
 async function copyFirewallRule(): Promise<void> {
-  if (await copyText(FIREWALL_RULE))
+  if (await copyText(firewallRule()))
     showToast(
       'تم نسخ أمر جدار الحماية (Firewall) بنجاح!\nافتح PowerShell أو موجه الأوامر (CMD) كمسؤول والصق الأمر.',
       'success',
       FIREWALL_HINT_MS,
     )
-  else prompt('انسخ أمر جدار الحماية التالي ونفذه كمسؤول:', FIREWALL_RULE)
+  else prompt('انسخ أمر جدار الحماية التالي ونفذه كمسؤول:', firewallRule())
 }

@@ -23,6 +23,13 @@ export const OWN_SERVER: NetworkConfig = {
   serverUrl: 'http://localhost:3000',
 }
 
+/** The choice of its own server, which remembers the host that this workstation had until now: it may come back to it. */
+export const ownServerAfter = ({ serverHost, serverPort }: NetworkConfig): NetworkConfig => ({
+  ...OWN_SERVER,
+  serverHost: serverHost || OWN_SERVER.serverHost,
+  serverPort,
+})
+
 /** The record that the window keeps, or what is usual. One of an earlier version may lack its address. */
 export function networkOf(known: Partial<NetworkConfig> | undefined): NetworkConfig {
   const { mode = 'server', serverHost, serverPort, serverUrl } = known ?? OWN_SERVER
@@ -62,14 +69,23 @@ const clientOf = ({ host, port, url }: ServerAddress): NetworkConfig => ({
 export async function testHost(url: string): Promise<HostTest> {
   const test = bridge()?.testServerConnection
   if (test) return test(url)
-  const answer = await callApi<{ hostData?: Pick<HostTest, 'company'> }>('POST', 'lan/test-connection', {
-    targetUrl: url,
-  })
-  return answer.ok ? { success: true, company: answer.data.hostData?.company } : { ...answer, success: false }
+  const answer = await callApi<{ hostData?: Pick<HostTest, 'company' | 'isConfigured'> }>(
+    'POST',
+    'lan/test-connection',
+    {
+      targetUrl: url,
+    },
+  )
+  return answer.ok ? { ...answer.data.hostData, success: true } : { ...answer, success: false }
 }
 
-function describe({ success, company, message }: HostTest): string {
+/** The program runs on every workstation, so an answer alone does not mean that the company's books are there. */
+const isHost = ({ success, isConfigured }: HostTest): boolean => success && isConfigured !== false
+
+function describe({ success, company, message, isConfigured }: HostTest): string {
   if (!success) return `✗ ${message || 'تعذر الاتصال بالخادم. يرجى التحقق من العنوان والشبكة.'}`
+  if (isConfigured === false)
+    return '✗ يعمل البرنامج على ذلك الجهاز، لكن لا توجد فيه أي منشأة. تأكد من أنه عنوان الجهاز الذي يحفظ بيانات شركتك.'
   if (!company?.name) return `✓ ${message || 'تم الاتصال بالخادم الرئيسي بنجاح!'}`
   const currency = company.currency || 'الافتراضية'
   return `✓ تم التحقق بنجاح من الخادم: منشأة "${company.name}" (العملة: ${currency}).`
@@ -104,7 +120,7 @@ export function bindHostField({ address, port, testButton, result }: HostField) 
     if (!host) return
     say('جارٍ التحقق من هوية الخادم والمنشأة عبر الشبكة...')
     const answer = await withBusy(byId(testButton), 'جارٍ الفحص...', () => testHost(host.url))
-    if (answer) say(describe(answer), answer.success ? 'success' : 'error')
+    if (answer) say(describe(answer), isHost(answer) ? 'success' : 'error')
   }
   bindClicks({ [testButton]: test })
   return { read, clear: () => say('') }

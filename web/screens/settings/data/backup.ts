@@ -1,6 +1,6 @@
 /** Makes a backup, wherever its user wants it. */
 import type { BackupCreationResult } from '../../../../src/backup/create.ts'
-import { act, bridge, type Html, html, icon } from '../../../kit/index.ts'
+import { act, bridge, type Html, html, icon, showToast } from '../../../kit/index.ts'
 import { runBusy } from './longWork.ts'
 import { megabytes, pathText } from './paths.ts'
 import { backupFolder, loadStatus } from './status.ts'
@@ -24,6 +24,7 @@ export async function handleCreateLocalBackup(): Promise<void> {
   if (!box || !(button instanceof HTMLButtonElement)) return
   box.hidden = true
   const chosen = await bridge()?.chooseBackupSavePath?.()
+  if (chosen?.error) showToast(chosen.error, 'error')
   if (chosen && !chosen.filePath) return
   const made = await runBusy({
     button,

@@ -42,6 +42,7 @@ export async function openFolderInExplorer(path: string): Promise<void> {
 export async function pickFolder(field: HTMLInputElement): Promise<void> {
   try {
     const chosen = await bridge()?.selectDataDirectory?.(field.value)
+    if (chosen?.error) throw new Error(chosen.error)
     if (chosen?.selectedPath && !chosen.canceled) field.value = chosen.selectedPath
   } catch (error) {
     showToast(`خطأ في اختيار المجلد: ${(error as Error).message}`, 'error')

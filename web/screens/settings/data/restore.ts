@@ -73,7 +73,8 @@ export async function handleSelectRestoreFile(): Promise<void> {
     return
   }
   try {
-    const { filePath, canceled } = await choose()
+    const { filePath, canceled, error } = await choose()
+    if (error) throw new Error(error)
     if (filePath && !canceled) await choosePath(filePath)
   } catch (error) {
     showToast(`خطأ أثناء اختيار الملف: ${(error as Error).message}`, 'error')

@@ -33,8 +33,13 @@ export const storageClient = {
     return restored ? answerOf(restored) : callApi('POST', 'storage/backup/restore', { filePath, password })
   },
 
-  migrate: (newPath: string): Promise<Answer<RelocationResult>> =>
-    callApi('POST', 'storage/migrate', { newPath }),
+  migrate: async (newPath: string): Promise<Answer<RelocationResult>> => {
+    // A path that is typed or chosen in the window means this computer's disks; the server has others.
+    const known = await bridge()?.getNetworkConfig?.()
+    return known?.config?.mode === 'client'
+      ? refused('بيانات الشركة محفوظة على الجهاز الرئيسي. يرجى نقلها من ذلك الجهاز.')
+      : callApi('POST', 'storage/migrate', { newPath })
+  },
 
   async openFolder(folderPath: string): Promise<Answer<unknown>> {
     const opened = await bridge()?.openDataFolder?.(folderPath)
