@@ -4,12 +4,16 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { it } from 'node:test'
+import { SERVICE } from '../src/http/otherServers.ts'
 import { ApplicationServer } from './applicationServer.ts'
 import { fakeShell } from './shell/fakeShell.ts'
 import type { Program } from './shell/shell.ts'
 
 it('the program’s own server is waited for as long as it lives, and no longer', async () => {
-  const place = createServer((_, res) => res.end('{}')).listen(0, '127.0.0.1')
+  const place = createServer((_, res) => res.end(JSON.stringify({ data: { service: SERVICE } }))).listen(
+    0,
+    '127.0.0.1',
+  )
   await once(place, 'listening')
   const { port } = place.address() as AddressInfo
   await new Promise((closed) => place.close(closed))

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { hostFetch, isAnswering } from './services/hostFetch.ts'
+import { whoAnswers } from '../src/http/otherServers.ts'
+import { hostFetch } from './services/hostFetch.ts'
 import type { DesktopShell, RunningProgram } from './shell/shell.ts'
 
 interface Workplace {
@@ -23,6 +24,8 @@ export class ApplicationServer {
   /** The server that this program has started itself. */
   #process: RunningProgram | undefined
   #ensuring: Promise<boolean> | undefined
+  /** Another program answers where the server would, so none can be started. */
+  isKeptOut = false
 
   constructor(workplace: Workplace) {
     this.#workplace = workplace
@@ -37,7 +40,8 @@ export class ApplicationServer {
   }
 
   async #ensure(serverUrl: string): Promise<boolean> {
-    if (await isAnswering(serverUrl)) return true
+    if (await this.#isAnswering(serverUrl)) return true
+    if (this.isKeptOut) return false
     if (this.#workplace.isClient()) {
       console.log(`[QORVELIUM Desktop] Connecting to the remote LAN server at ${serverUrl}`)
       return this.waitForServerReady(serverUrl, REMOTE_ANSWER_MS)
@@ -47,11 +51,17 @@ export class ApplicationServer {
     return this.waitForServerReady(serverUrl)
   }
 
+  async #isAnswering(serverUrl: string): Promise<boolean> {
+    const answering = await whoAnswers(serverUrl)
+    this.isKeptOut = answering === 'stranger' && !this.#workplace.isClient()
+    return answering !== undefined && !this.isKeptOut
+  }
+
   /** After an update its own server first brings the company's data up to date: it is waited for as long as it lives. */
   async waitForServerReady(serverUrl: string, limitMs = OWN_START_MS): Promise<boolean> {
     const end = Date.now() + limitMs
     while (this.#process || Date.now() < end) {
-      if (await isAnswering(serverUrl)) return true
+      if (await this.#isAnswering(serverUrl)) return true
       await pause(PROBE_PAUSE_MS)
     }
     return false

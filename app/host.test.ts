@@ -4,12 +4,14 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { after, beforeEach, describe, it } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
+import { SERVICE } from '../src/http/otherServers.ts'
 import { DesktopHost } from './host.ts'
 import { desktopNetworkConfig } from './services/networkConfig.ts'
 import { fakeShell } from './shell/fakeShell.ts'
 import type { DesktopShell, Program } from './shell/shell.ts'
 
-const server = createServer((_, res) => res.end('{"data":{"isConfigured":true}}')).listen(0, '127.0.0.1')
+const ANSWER = JSON.stringify({ data: { isConfigured: true, service: SERVICE } })
+const server = createServer((_, res) => res.end(ANSWER)).listen(0, '127.0.0.1')
 await once(server, 'listening')
 const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 after(() => server.close())
@@ -91,8 +93,26 @@ describe('the window', () => {
   })
 })
 
+it('says that another program has its port, shows none of its pages, and takes the port that PORT names', async (test) => {
+  const stranger = createServer((_, res) => res.end('<h1>Hello</h1>')).listen(0, 'localhost')
+  await once(stranger, 'listening')
+  test.after(() => {
+    stranger.close().closeAllConnections()
+    delete process.env.PORT
+  })
+  const { port } = stranger.address() as AddressInfo
+  delete process.env.QORVELIUM_SERVER_URL
+  process.env.PORT = String(port)
+  const { host, asked } = await open()
+  assert.equal(host.serverUrl, `http://localhost:${port}`)
+  assert.equal(asked('startProgram').length, 0)
+  const [page = '', ...others] = asked('load').map((address) => decodeURIComponent(String(address)))
+  assert.match(page, new RegExp(`^data:.*يعمل برنامج آخر على المنفذ <bdi dir="ltr">${port}<`, 's'))
+  assert.deepEqual(others, [])
+})
+
 it('starts its server anew when that is gone, never a second one beside it, and ends it before itself', async () => {
-  const place = createServer((_, res) => res.end('{}')).listen(0, '127.0.0.1')
+  const place = createServer((_, res) => res.end(ANSWER)).listen(0, '127.0.0.1')
   await once(place, 'listening')
   const { port } = place.address() as AddressInfo
   const close = () => new Promise((closed) => place.close(closed).closeAllConnections())

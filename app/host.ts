@@ -9,6 +9,7 @@ import { answerPage, bridgeMembers } from './bridge/members.ts'
 import { installBridge } from './bridge/page.ts'
 import { connectingScreen } from './connectingScreen.ts'
 import { DevWatcher } from './devWatcher.ts'
+import { keptOutScreen } from './keptOutScreen.ts'
 import { developmentMenu, trayItems } from './menus.ts'
 import { BackupService } from './services/backups.ts'
 import { DesktopCentralClient } from './services/commands/client.ts'
@@ -87,7 +88,10 @@ export class DesktopHost {
   }
 
   get serverUrl(): string {
-    return (this.#netConfig.serverUrl || 'http://localhost:3000').replace(/\/+$/, '')
+    const { QORVELIUM_SERVER_URL, PORT } = process.env
+    const isOwn = !this.isClient && !QORVELIUM_SERVER_URL
+    const address = isOwn ? `http://localhost:${PORT || 3000}` : this.#netConfig.serverUrl
+    return (address || 'http://localhost:3000').replace(/\/+$/, '')
   }
 
   get isClient(): boolean {
@@ -151,6 +155,7 @@ export class DesktopHost {
   }
 
   get #firstPage(): string {
+    if (this.#server.isKeptOut) return keptOutScreen(this.serverUrl)
     return process.env.QORVELIUM_TEST_URL || `${this.serverUrl}/desktop-login`
   }
 
@@ -282,7 +287,9 @@ export class DesktopHost {
     if (this.isClient && existsSync(page)) this.#replace(pathToFileURL(page).href)
     else {
       this.showConnectingScreen(address)
-      void this.#server.ensureServerRunning(this.serverUrl)
+      void this.#server
+        .ensureServerRunning(this.serverUrl)
+        .then(() => this.#server.isKeptOut && this.#replace(this.#firstPage))
     }
   }
 

@@ -8,13 +8,14 @@ setFlagsFromString('--heap-growing-percent=50')
 // Whatever the server writes holds a company's data: nobody else on this machine may read it.
 process.umask(0o077)
 const { api } = await import('./api.ts')
+const { clearLeftovers } = await import('./backup/places.ts')
+const { explainFailedStart } = await import('./backup/wayBack.ts')
 const { initDatabase } = await import('./db/bootstrap.ts')
 const { closeDatabase, learnFromTables, mergeLogs } = await import('./db/connections.ts')
-const { OLDER_PROGRAM } = await import('./db/migrations/engine.ts')
 const { runSeed } = await import('./db/seed.ts')
 const { sendDueInvoices } = await import('./einvoice/schedule.ts')
 const { createFront } = await import('./http/front.ts')
-const { listen } = await import('./http/listen.ts')
+const { answerWith, listen } = await import('./http/listen.ts')
 const { explainObstacle } = await import('./http/obstacle.ts')
 const { resolveHostTimezone } = await import('./platform/hostTimezone.ts')
 const { endInOrder } = await import('./shutdown.ts')
@@ -25,19 +26,20 @@ const MERGE_INTERVAL_MS = 60_000
 const LEARNING_INTERVAL_MS = 300_000
 const EINVOICE_INTERVAL_MS = 60_000
 
+// Whoever finds the port taken goes without having touched the books, or the work, of the server that is there.
+const server = await listen()
 try {
   resolveHostTimezone()
+  clearLeftovers()
   console.log('--- Initializing VUVIDAZUR AZE Database ---')
   initDatabase()
   runSeed()
 } catch (error) {
   console.error('[FATAL] The database cannot be used:', error)
-  const { code, message } = error as Error & { code?: string }
-  if (code === OLDER_PROGRAM) {
-    closeDatabase()
-    await new Promise(() => endInOrder(listen(explainObstacle(message))))
-  }
-  process.exit(1)
+  closeDatabase()
+  endInOrder(server)
+  answerWith(server, explainObstacle(explainFailedStart(error)))
+  await new Promise(() => {})
 }
 await runStartupSteps()
 
@@ -45,7 +47,8 @@ setInterval(() => runStartupStep('notifications', () => {}), NOTIFICATION_INTERV
 setInterval(mergeLogs, MERGE_INTERVAL_MS).unref()
 setInterval(learnFromTables, LEARNING_INTERVAL_MS).unref()
 setInterval(sendDueInvoices, EINVOICE_INTERVAL_MS).unref()
-endInOrder(listen(createFront(api)))
+endInOrder(server)
+answerWith(server, createFront(api))
 
 // One workstation's request must not end the work of all. What it had begun to write has been undone.
 process.on('uncaughtException', (error) => console.error('[Server] Unexpected error:', error))

@@ -1,6 +1,7 @@
 import { copyFile, mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { safeFileName } from '../../core/text.ts'
+import { reasonOf } from '../../src/db/files.ts'
 import type { DesktopShell, FileFilter } from '../shell/shell.ts'
 import { ANY_FILE, type PickedPath, pickPath } from './pickPath.ts'
 
@@ -75,9 +76,15 @@ async function saveInstead(
   }).catch((error: Error): PickedPath => ({ canceled: true, error: error.message }))
   if (picked.canceled)
     return { success: false, error: `تعذر فتح عارض PDF في النظام: ${reason}`, tempFilePath }
-  await copyFile(tempFilePath, picked.filePath)
+  await told(copyFile(tempFilePath, picked.filePath))
   return { success: true, filePath: picked.filePath, saved: true }
 }
+
+/** Whoever saves over a document that is still open in its viewer has to know. */
+const told = (writing: Promise<void>): Promise<void> =>
+  writing.catch((error) => {
+    throw new Error(reasonOf(error), { cause: error })
+  })
 
 export async function exportPdf(
   shell: DesktopShell,
@@ -92,7 +99,7 @@ export async function exportPdf(
     filters: [PDF],
   })
   if (picked.canceled) return { canceled: true }
-  await writeFile(picked.filePath, pdf)
+  await told(writeFile(picked.filePath, pdf))
   return { success: true, filePath: picked.filePath }
 }
 
@@ -109,6 +116,6 @@ export async function saveFileDialog(
   })
   if (picked.canceled) return picked
   if (typeof bufferBase64 !== 'string') throw new Error('The page has sent no content.')
-  await writeFile(picked.filePath, Buffer.from(bufferBase64, 'base64'))
+  await told(writeFile(picked.filePath, Buffer.from(bufferBase64, 'base64')))
   return picked
 }

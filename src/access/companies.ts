@@ -14,7 +14,7 @@ export function openCompanyNamed(name: string): Company {
   const company = inEitherFile((file) =>
     file.get<Company>(
       `SELECT * FROM companies WHERE (email = ? COLLATE NOCASE OR slug = ?) AND status <> 'DELETED'
-       ORDER BY created_at, rowid LIMIT 1`,
+       ORDER BY datetime(created_at), rowid LIMIT 1`,
       name,
       name,
     ),

@@ -23,7 +23,7 @@ export function getInstallation(): Installation {
   const hasCompany = db.get<{ count: number }>(count)?.count !== 0
   const company = db.get<NonNullable<Installation['company']>>(
     `SELECT id, name, legal_name, email, currency, country, status FROM companies c
-     WHERE ${REAL_COMPANY} AND (${WAS_SET_UP} OR (NOT ? AND (${count}) = 1)) ORDER BY created_at LIMIT 1`,
+     WHERE ${REAL_COMPANY} AND (${WAS_SET_UP} OR (NOT ? AND (${count}) = 1)) ORDER BY datetime(created_at) LIMIT 1`,
     isMakers(),
   )
   const hasUsers =
@@ -43,15 +43,23 @@ export const WAS_SET_UP = `EXISTS (SELECT 1 FROM company_settings
 function ownCompanyId(): string | undefined {
   return db.get<{ id: string }>(
     `SELECT id FROM companies c WHERE ${REGISTERED_COMPANY} AND (${WAS_SET_UP} OR NOT ?)
-     ORDER BY id = ? DESC, ${WAS_SET_UP} DESC, created_at LIMIT 1`,
+     ORDER BY id = ? DESC, ${WAS_SET_UP} DESC, datetime(created_at) LIMIT 1`,
     isMakers(),
     dataConfigService.config.activeCompanyId,
   )?.id
 }
 
-/** Whether the platform has its administrator here, who looks after the server. */
-const isMakers = (): boolean =>
-  centralDb.get("SELECT 1 FROM users WHERE is_super_admin = 1 AND status = 'ACTIVE'") !== undefined
+/**
+ * Whether the platform has its administrator here, who looks after the server. Where its file is damaged, he may have been
+ * in it: then the server belongs to nobody who has only signed up, but its company goes on, and reaches its backups.
+ */
+function isMakers(): boolean {
+  try {
+    return centralDb.get("SELECT 1 FROM users WHERE is_super_admin = 1 AND status = 'ACTIVE'") !== undefined
+  } catch {
+    return true
+  }
+}
 
 function isOwnAdmin({ session }: Ctx): boolean {
   if (!session || !isCompanyAdmin(session.user, session.roles)) return false
@@ -93,7 +101,7 @@ const LOOPBACK_NAME = /^(localhost|127\.[\d.]+|\[::1\])(:\d+)?$/i
 const OF_PROXIES = /^(x-forwarded-.*|x-real-ip|cf-connecting-ip|forwarded)$/
 
 /** A page from elsewhere could have its own name lead to this machine, so the name has to be right as well. */
-function isFromThisMachine(req: IncomingMessage): boolean {
+export function isFromThisMachine(req: IncomingMessage): boolean {
   const { headers, socket } = req
   return (
     LOOPBACK_ADDRESS.test(socket.remoteAddress ?? '') &&

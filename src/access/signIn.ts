@@ -256,7 +256,7 @@ export function validateSavedIdentity(saved: { companyEmail?: unknown; username?
   const company = db.get<{ id: string; name: string; email: string | null }>(
     `SELECT c.id, c.name, c.email FROM companies c
      WHERE (c.email = ? COLLATE NOCASE OR c.slug = ?) AND ${REAL_COMPANY}
-     ORDER BY c.created_at, c.rowid LIMIT 1`,
+     ORDER BY datetime(c.created_at), c.rowid LIMIT 1`,
     companyName,
     companyName,
   )

@@ -27,9 +27,9 @@ export function getProgress(): BackupProgress | null {
 export const createBackupAside = (destination = ''): Promise<BackupCreationResult> =>
   inTurn('backup', () => runAside('createBackup', destination, db.getActivePath()))
 
-/** `validateBackupFile`, while others go on working. */
+/** `validateForRestore`, while others go on working. */
 export const validateBackupAside = (file: string, password = ''): Promise<BackupValidationResult> =>
-  inTurn('validate', () => runAside('validateBackupFile', file, password, db.getActivePath()))
+  inTurn('validate', () => runAside('validateForRestore', file, password, db.getActivePath()))
 
 /** `restoreBackup`, while others go on working until its last moment. What they have written is in the safety copy. */
 export const restoreBackupAside = (file: string, password = ''): Promise<RestoreResult> =>

@@ -68,6 +68,12 @@ export function checkDatabase(
   }
 }
 
+/** Without a company in it nobody could sign in afterwards, and the one that is here would be gone. */
+export function assertHasCompany(contents: ValidBackup): ValidBackup {
+  if (contents.companyId) return contents
+  throw new Refusal('لا توجد أي منشأة في هذه النسخة الاحتياطية، فلا شيء فيها يُستعاد. يرجى اختيار نسخة أخرى.')
+}
+
 export function assertSound(database: Connection): void {
   const found = database.all<{ integrity_check: string }>('PRAGMA integrity_check')
   if (found.length !== 1 || found[0]?.integrity_check !== 'ok')
@@ -91,7 +97,7 @@ interface Company {
 }
 
 export const firstCompany = (database: Connection): Company | undefined =>
-  ifReadable(() => database.get<Company>('SELECT id, name FROM companies LIMIT 1'))
+  ifReadable(() => database.get<Company>("SELECT id, name FROM companies WHERE id <> 'system' LIMIT 1"))
 
 export const schemaVersionOf = (database: Connection): number =>
   ifReadable(() => recordedVersion(database)) ?? 0

@@ -119,8 +119,12 @@ function assertReplaceable(file: string, live: string): void {
 }
 
 function isPackage(file: string): boolean {
-  const [start] = partsOf(file, { to: 200 })
-  return start?.includes(`"${PACKAGE_FORMAT}"`) ?? false
+  try {
+    const [start] = partsOf(file, { to: 200 })
+    return start?.includes(`"${PACKAGE_FORMAT}"`) ?? false
+  } catch (error) {
+    throw told(error)
+  }
 }
 
 /** What others write meanwhile is not in it, and nobody has to wait. */

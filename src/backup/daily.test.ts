@@ -3,8 +3,11 @@ import { mkdirSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync 
 import { join } from 'node:path'
 import { beforeEach, it } from 'node:test'
 import { PLATFORM_ADMIN } from '../../tests/company.ts'
+import { until } from '../../tests/until.ts'
 import { db } from '../db/connections.ts'
-import { checkAndRunDailyBackup, getBackupStatus } from './daily.ts'
+import { insertRow } from '../db/rows.ts'
+import type { Row } from '../db/sql.ts'
+import { checkAndRunDailyBackup, getBackupStatus, startDailyBackups } from './daily.ts'
 import { getDefaultBackupDir } from './places.ts'
 import { validateBackupFile } from './validate.ts'
 
@@ -66,6 +69,22 @@ it('makes a backup when none is recent, and keeps the seven newest and those of 
     [null, made.fileName, JSON.stringify({ checksum, sizeBytes })],
   )
   assert.equal(await checkAndRunDailyBackup(), undefined)
+})
+
+it('makes none before there is a company, and one as soon as there is', async (test) => {
+  test.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] })
+  const branches = db.all<Row>('SELECT * FROM branches')
+  const before = audits().length
+  db.run('DELETE FROM branches')
+  startDailyBackups()
+  test.mock.timers.tick(60_000)
+  assert.equal(await checkAndRunDailyBackup(), undefined)
+  assert.deepEqual(readdirSync(folder), [])
+  for (const branch of branches) insertRow('branches', branch)
+  test.mock.timers.tick(30_000)
+  test.mock.timers.reset()
+  await until(() => audits().length > before)
+  assert.ok(getBackupStatus().hasRecentBackup)
 })
 
 it('does as the back office has set it', async () => {

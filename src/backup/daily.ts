@@ -1,5 +1,6 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { companiesWithBooks } from '../access/companyCopies.ts'
 import { logAudit } from '../audit/recorder.ts'
 import { type BackupFile, backupFileAt, latestBooksFirst } from '../db/backupFiles.ts'
 import { centralDb } from '../db/connections.ts'
@@ -8,7 +9,7 @@ import { reportBackupStatus } from '../http/networkRoutes.ts'
 import { onStartup } from '../startup.ts'
 import { createBackupAside } from './aside.ts'
 import type { BackupCreationResult } from './create.ts'
-import { clearLeftovers, getDefaultBackupDir, localTime, PACKAGE, removeIfPossible } from './places.ts'
+import { getDefaultBackupDir, localTime, PACKAGE, removeIfPossible } from './places.ts'
 
 /** How fresh the newest backup is. */
 export interface BackupStatus {
@@ -36,12 +37,21 @@ let isRunning = false
 /** Sees to it that there is always a recent backup, without anybody asking for one. */
 export function startDailyBackups(): void {
   if (timer) return
-  clearLeftovers()
-  const check = () => void checkAndRunDailyBackup()
-  setTimeout(check, FIRST_CHECK_MS).unref()
-  timer = setInterval(check, CHECK_INTERVAL_MS).unref()
+  timer = setTimeout(beginWithCompany, FIRST_CHECK_MS).unref()
   console.log('[AutoBackup] Automated Daily Backup & Retention service initialized.')
 }
+
+/** A new company gets its first backup at once. */
+function beginWithCompany(): void {
+  const check = () => void checkAndRunDailyBackup()
+  timer = hasCompany()
+    ? setInterval(check, CHECK_INTERVAL_MS).unref()
+    : setTimeout(beginWithCompany, FIRST_CHECK_MS).unref()
+  check()
+}
+
+/** Before the setup there is nothing to lose, and a backup of that would pass for the latest one. */
+const hasCompany = (): boolean => companiesWithBooks().length > 0
 
 export function getBackupStatus(now = Date.now()): BackupStatus {
   const { retentionDays } = dailySettings()
@@ -95,7 +105,8 @@ function backupsIn(folder: string): BackupFile[] {
 
 /** Makes a backup if the newest one is too old. It never raises: the next check tries again. */
 export async function checkAndRunDailyBackup(): Promise<BackupCreationResult | undefined> {
-  if (isRunning || !dailySettings().isEnabled || getBackupStatus().hasRecentBackup) return undefined
+  if (isRunning || !hasCompany() || !dailySettings().isEnabled || getBackupStatus().hasRecentBackup)
+    return undefined
   isRunning = true
   try {
     return await makeDailyBackup()

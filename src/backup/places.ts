@@ -6,6 +6,7 @@ import { backupsOf } from '../db/backupFiles.ts'
 import { CENTRAL_DB_PATH } from '../db/central.ts'
 import { DEFAULT_DB_PATH, db } from '../db/connections.ts'
 import { isSameFile, meantPath, patiently, statOf } from '../db/files.ts'
+import { isOpenElsewhere } from '../db/otherPrograms.ts'
 import { backupFolders } from '../db/storageReport.ts'
 
 /** Where packages and safety copies go. */
@@ -79,8 +80,12 @@ export const draftOf = (file: string): string => `${file}.part`
 
 const DAY_MS = 86_400_000
 
-/** Removes what a server has left behind that was killed during a backup or a restore. */
+/**
+ * Removes what a server has left behind that was killed during a backup or a restore. To be called before the database is
+ * opened: where another program has it open, that may be at work on them.
+ */
 export function clearLeftovers(live = db.getActivePath()): void {
+  if (isOpenElsewhere(live)) return
   const backups = getDefaultBackupDir(live)
   const isOld = (file: string) => Date.now() - Number(/_(\d+)_/.exec(basename(file))?.[1]) > DAY_MS
   const leftovers = [

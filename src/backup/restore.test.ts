@@ -10,6 +10,7 @@ import { authenticateDesktopUser } from '../access/desktopSignIn.ts'
 import { hashPassword } from '../access/passwords.ts'
 import { getSession } from '../access/sessions.ts'
 import { login } from '../access/signIn.ts'
+import { bringUpToDate } from '../db/bootstrap.ts'
 import { Connection } from '../db/connection.ts'
 import { centralDb, db, hasOwnPlatformFile } from '../db/connections.ts'
 import { appPaths } from '../db/paths.ts'
@@ -20,6 +21,7 @@ import { createBackup } from './create.ts'
 import { getDefaultBackupDir } from './places.ts'
 import { putInPlace, restoreBackup } from './restore.ts'
 import { stageBackup } from './staging.ts'
+import { validateForRestore } from './validate.ts'
 
 const { home } = appPaths()
 
@@ -54,6 +56,17 @@ describe('a restore', () => {
     assert.equal(nameIn(safetyBackupPath), 'later')
     restoreBackup(safetyBackupPath)
     assert.equal(nameNow(), 'later')
+  })
+
+  it('refuses a backup without any company, after which nobody could sign in', () => {
+    const file = join(home, 'empty.db')
+    const empty = new Connection(file, [])
+    bringUpToDate(empty)
+    empty.close()
+    const check = validateForRestore(file, '', db.getActivePath())
+    assert.match(check.valid ? '' : check.error, /لا توجد أي منشأة/)
+    assert.throws(() => restoreBackup(file), /لا توجد أي منشأة/)
+    assert.ok(nameNow())
   })
 
   it('replaces the company file only, where the platform has its own', () => {
@@ -195,7 +208,8 @@ describe('a restore that fails', () => {
     ancient.exec(
       `CREATE TABLE companies (id TEXT PRIMARY KEY, name TEXT);
        CREATE TABLE users (id TEXT PRIMARY KEY, company_id, name, email, password_hash, status);
-       CREATE TABLE accounts (id TEXT PRIMARY KEY, company_id, code, name)`,
+       CREATE TABLE accounts (id TEXT PRIMARY KEY, company_id, code, name);
+       INSERT INTO companies VALUES ('a', 'A')`,
     )
     ancient.close()
     assert.throws(() => restoreBackup(file), /^Refusal: تعذر استعادة .*لا يمكن ترقية بيانات هذه النسخة/)

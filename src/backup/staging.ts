@@ -7,7 +7,14 @@ import { flushFile, writeInParts } from '../db/files.ts'
 import { migrationEngine } from '../db/migrations/engine.ts'
 import { ensureTable } from '../db/schema.ts'
 import { Refusal } from '../http/refusal.ts'
-import { AS_RECEIVED, assertSound, checkDatabase, schemaVersionOf, type ValidBackup } from './contents.ts'
+import {
+  AS_RECEIVED,
+  assertHasCompany,
+  assertSound,
+  checkDatabase,
+  schemaVersionOf,
+  type ValidBackup,
+} from './contents.ts'
 import { decoded, encodedText } from './document.ts'
 import { assertRoom, type OpenedBackup, openBackup } from './opening.ts'
 import { makeStagingFolder, removeIfPossible } from './places.ts'
@@ -36,7 +43,7 @@ export function stageBackup(file: string, password: string, live: string): Stage
   try {
     const received = join(folder, 'received.db')
     const { metadata, attachments } = openBackup(file, password, live, received)
-    const contents = checkDatabase(received, basename(file), metadata)
+    const contents = assertHasCompany(checkDatabase(received, basename(file), metadata))
     prepare(received, live)
     takeRows(received, staged.database)
     unpackAttachments(file, attachments, staged.attachments)

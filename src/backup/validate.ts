@@ -2,7 +2,7 @@ import { basename } from 'node:path'
 import { db } from '../db/connections.ts'
 import { reasonOf } from '../db/files.ts'
 import { Refusal } from '../http/refusal.ts'
-import { checkDatabase, type ValidBackup } from './contents.ts'
+import { assertHasCompany, checkDatabase, type ValidBackup } from './contents.ts'
 import { PASSWORD_REQUIRED } from './oldPackages.ts'
 import { openBackup } from './opening.ts'
 import { withTemporaryDatabase } from './places.ts'
@@ -17,17 +17,26 @@ export interface InvalidBackup {
 
 export type BackupValidationResult = ValidBackup | InvalidBackup
 
-/** Whether a file can be restored, and what is in it. The database in use is not touched. */
-export function validateBackupFile(
+/** Whether a file is a whole backup, and what is in it. The database in use is not touched. */
+export const validateBackupFile = (
   file: string,
   password = '',
   live = db.getActivePath(),
-): BackupValidationResult {
+): BackupValidationResult => outcomeOf(() => read(file, password, live))
+
+/** The same for somebody who is about to restore it. */
+export const validateForRestore = (file: string, password: string, live: string): BackupValidationResult =>
+  outcomeOf(() => assertHasCompany(read(file, password, live)))
+
+const read = (file: string, password: string, live: string): ValidBackup =>
+  withTemporaryDatabase('verify', (copy) => {
+    const { metadata } = openBackup(file, password, live, copy)
+    return checkDatabase(copy, basename(file), metadata)
+  })
+
+function outcomeOf(check: () => ValidBackup): BackupValidationResult {
   try {
-    return withTemporaryDatabase('verify', (copy) => {
-      const { metadata } = openBackup(file, password, live, copy)
-      return checkDatabase(copy, basename(file), metadata)
-    })
+    return check()
   } catch (error) {
     return {
       valid: false,

@@ -4,9 +4,9 @@ import { Refusal } from '../http/refusal.ts'
 import { createBackup } from './create.ts'
 import { onStage, type Stage } from './stages.ts'
 import { stageBackup } from './staging.ts'
-import { validateBackupFile } from './validate.ts'
+import { validateForRestore } from './validate.ts'
 
-const tasks = { createBackup, validateBackupFile, stageBackup }
+const tasks = { createBackup, validateForRestore, stageBackup }
 
 export type Tasks = typeof tasks
 

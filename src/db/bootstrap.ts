@@ -1,12 +1,21 @@
-import type { Refusal } from '../http/refusal.ts'
+import { Refusal } from '../http/refusal.ts'
 import { copyRoleGrants, dropRepeatedGrants, fillUserNames, placeStockMoves } from './backfills.ts'
 import { BASE_TABLES } from './baseSchema.ts'
 import { BACK_OFFICE_TABLES, BUILT_IN_TABLES, LATER_INDEXES, LIST_INDEXES } from './builtInTables.ts'
 import { repairColumns } from './columnRepairs.ts'
 import type { Connection } from './connection.ts'
-import { centralDb, getCentralDatabase, getDatabase, hasOwnPlatformFile } from './connections.ts'
+import {
+  centralDb,
+  closeDatabase,
+  getActiveDbPath,
+  getCentralDatabase,
+  getDatabase,
+  hasOwnPlatformFile,
+} from './connections.ts'
 import { initEtaTables } from './einvoiceTables.ts'
-import { assertNotNewer, migrationEngine, OLDER_PROGRAM } from './migrations/engine.ts'
+import { assertNotNewer, isBehind, migrationEngine, OLDER_PROGRAM } from './migrations/engine.ts'
+import { takeOverOlderWork } from './olderWork.ts'
+import { isOpenElsewhere } from './otherPrograms.ts'
 import { ensureRolesAndPermissions } from './permissions.ts'
 import { ensurePrimaryAdmin, markPrimaryAdmins } from './primaryAdmin.ts'
 import { ensureIndexes, ensureTable } from './schema.ts'
@@ -17,14 +26,31 @@ import { ensureIndexes, ensureTable } from './schema.ts'
  * it outside a transaction, since each migration has its own. Files of a later version are refused, and none is changed.
  */
 export function initDatabase(): Connection {
-  const connection = getDatabase()
-  assertNotNewer(connection)
+  assertNotNewer(getDatabase())
   ifPossible(() => assertNotNewer(centralDb))
+  if (isBehind(getDatabase())) assertAlone()
+  const connection = getDatabase()
   bringUpToDate(connection, { autoBackup: true })
   if (hasOwnPlatformFile()) {
     orWarn('[Database] Platform file not brought up to date:', () => bringUpToDate(getCentralDatabase()))
   }
   return connection
+}
+
+/** The code of the refusal to change books that another program works with. */
+export const BOOKS_IN_USE = 'BOOKS_IN_USE'
+
+/** As long as a server takes to end. */
+const ENDING_MS = 8000
+
+/** An earlier version that went on working would leave out what the changed books need, and they would stay wrong. */
+function assertAlone(): void {
+  closeDatabase()
+  if (!isOpenElsewhere(getActiveDbPath(), ENDING_MS)) return
+  throw new Refusal(
+    'يحتاج هذا الإصدار إلى تحديث بيانات المنشأة، لكنها مفتوحة الآن في برنامج آخر، وربما كان إصداراً سابقاً. يرجى إغلاقه نهائياً ثم تشغيل هذا الإصدار من جديد. لم يتغير شيء في البيانات.',
+    { status: 409, code: BOOKS_IN_USE },
+  )
 }
 
 /**
@@ -44,6 +70,7 @@ export function bringUpToDate(connection: Connection, { autoBackup = false } = {
   // The migrations may have made tables that lack repaired columns, or that such a column refers to.
   connection.transaction(repairColumns)
   for (const indexes of LIST_INDEXES) ifPossible(() => ensureIndexes(connection, indexes))
+  orWarn('[Database] Work of an earlier version not taken over:', () => takeOverOlderWork(connection))
   orWarn('[Database] Super Admin verification warning:', () => ensurePrimaryAdmin(connection))
   orWarn('[Database] Roles and permissions verification note:', () => ensureRolesAndPermissions(connection))
 }

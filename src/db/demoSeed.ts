@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import { hashPassword } from '../access/passwords.ts'
 import { settings } from '../company/settings.ts'
 import { db } from './connections.ts'
@@ -6,6 +7,7 @@ import { runSystemSeed } from './seed.ts'
 
 const COMPANY = 'company_tavrel'
 const MAIL_DOMAIN = 'tavrel.example'
+const MAIL = `info@${MAIL_DOMAIN}`
 
 const BRANCHES = [
   {
@@ -67,11 +69,12 @@ const USERS = [
 ]
 
 /**
- * A company with people and places to try the program with. What has been entered there since is kept. Gives its id.
+ * A company with people and places to try the program with. What has been entered there since is kept. Gives its id. Without
+ * a password in the environment its people get one at random, which is printed.
  */
 export function runDemoSeed(force = false): string {
-  const password = process.env.QORVELIUM_DEMO_PASSWORD
-  if (!password) throw new Error('QORVELIUM_DEMO_PASSWORD must hold the password of the demonstration users.')
+  const { QORVELIUM_DEMO_PASSWORD: chosen } = process.env
+  const password = chosen || randomBytes(9).toString('base64url')
   runSystemSeed(force)
 
   const isNew = !db.get('SELECT 1 FROM companies WHERE id = ?', COMPANY)
@@ -80,7 +83,7 @@ export function runDemoSeed(force = false): string {
     name: 'تافريل للصناعة والتوزيع',
     legal_name: 'شركة تافريل للصناعة والتوزيع ش.م.م',
     slug: 'tavrel',
-    email: `info@${MAIL_DOMAIN}`,
+    email: MAIL,
     phone: '+20 2 5550 0100',
     address: '12 شارع النيل، القاهرة',
     tax_number: '100-200-300',
@@ -112,5 +115,9 @@ export function runDemoSeed(force = false): string {
     putRow('user_roles', { id: `ur_${user.id}`, user_id: user.id, role_id: `role_${role}` })
   }
   console.log('--- Development Demo Seed Completed ---')
+  console.log(
+    `Sign in with the company's address ${MAIL}, as one of: ${USERS.map(({ username }) => username).join(', ')}.`,
+  )
+  console.log(`Password: ${chosen ? 'that of QORVELIUM_DEMO_PASSWORD' : password}`)
   return COMPANY
 }

@@ -56,6 +56,7 @@ it('a path is read as Windows means it', (test) => {
     'D:\\شركة النيل ذ.م.م.\\books . .\\': 'D:\\شركة النيل ذ.م.م\\books\\',
     ' "C:\\Nile Co.\\1 .. 2.qvlt" ': 'C:\\Nile Co\\1 .. 2.qvlt',
     'C:/a./../.hidden/./b': 'C:/a/../.hidden/./b',
+    '\u202aD:\\books': 'D:\\books',
   }
   assert.equal(meantPath('/srv/Nile Co.'), process.platform === 'win32' ? '/srv/Nile Co' : '/srv/Nile Co.')
   pretendWindows(test)

@@ -17,6 +17,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
+import { isolated } from '../../core/text.ts'
 
 /**
  * The errors by which Windows tells that another program has a file open. The database engine has words of its own for
@@ -42,7 +43,7 @@ export function patiently<T>(work: () => T, patienceMs = PATIENCE_MS): T {
   }
 }
 
-function pauseBriefly(): void {
+export function pauseBriefly(): void {
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE_MS)
 }
 
@@ -96,19 +97,25 @@ function numberOf(file: string): { ino: bigint; dev: bigint } | undefined {
 
 /** Why the disk or the database engine has refused something, in words for whoever can do something about it. */
 export function reasonOf(error: unknown): string {
-  const { code, message } = error as NodeJS.ErrnoException
-  return code === 'ENOSPC' || code === 'SQLITE_FULL'
-    ? 'لا توجد مساحة كافية على القرص، يرجى إخلاء مساحة ثم إعادة المحاولة'
-    : message
+  const { code = '', message, path } = error as NodeJS.ErrnoException
+  if (code === 'ENOSPC' || code === 'SQLITE_FULL')
+    return 'لا توجد مساحة كافية على القرص، يرجى إخلاء مساحة ثم إعادة المحاولة'
+  if (process.platform !== 'win32' || !HELD.includes(code)) return message
+  const file = path ? `الملف ${isolated(path)}` : 'أحد الملفات'
+  return `${file} مفتوح في برنامج آخر أو محمي من الكتابة، يرجى إغلاق ذلك البرنامج ثم إعادة المحاولة`
 }
+
+/** What surrounds a path that was copied from a window of Windows, and cannot be seen. */
+const INVISIBLE = /^[\s\u200e\u200f\u202a-\u202e\u2066-\u2069]+|[\s\u200e\u200f\u202a-\u202e\u2066-\u2069]+$/g
 
 /**
  * The path that somebody means. Windows leaves out dots and blanks at the end of names ("Nile Trading Co."): Node would
- * keep them, and the database engine not find the file. Its "Copy as path" puts quotes around.
+ * keep them, and the database engine not find the file. Its "Copy as path" puts quotes around, and the properties of a
+ * folder a mark of direction in front.
  */
 export function meantPath(typed: string): string {
   if (process.platform !== 'win32') return typed
-  const path = typed.trim().replace(/^"(.*)"$/, '$1')
+  const path = typed.replace(INVISIBLE, '').replace(/^"(.*)"$/, '$1')
   return path.replace(/(?<=[^\\/. ])[. ]+(?=[\\/]|$)/g, '')
 }
 

@@ -116,23 +116,29 @@ describe('the seed', () => {
     assert.deepEqual(state(), ['الموارد البشرية (HR)', 'Post', true, true, true])
   })
 
-  it('adds one demonstration company, whose users can sign in, and none without a password', () => {
+  it('adds one demonstration company, whose users can sign in by the password that is chosen or printed', (test) => {
     const count = () =>
       ['companies', 'branches', 'warehouses', 'users', 'user_roles'].map(
         (table) => db.all(`SELECT id FROM ${table}`).length,
       )
     const before = count()
-    assert.throws(() => runDemoSeed(), /QORVELIUM_DEMO_PASSWORD/)
-    assert.deepEqual(count(), before)
+    const passes = (password = '') =>
+      verifyPassword(
+        password,
+        db.get("SELECT password_hash FROM users WHERE username = 'manager'")?.password_hash,
+      )
+    const log = test.mock.method(console, 'log', () => {})
+    runDemoSeed()
+    const printed = log.mock.calls.map(({ arguments: [text] }) => text).join('\n')
+    assert.match(printed, /info@tavrel\.example/)
+    assert.ok(passes(/Password: (.*)/.exec(printed)?.[1]))
 
     process.env.QORVELIUM_DEMO_PASSWORD = 'Demo-2026'
-    runDemoSeed()
     runDemoSeed()
     assert.deepEqual(
       count().map((now, index) => now - (before[index] ?? 0)),
       [1, 2, 3, 7, 7],
     )
-    const manager = db.get("SELECT password_hash FROM users WHERE username = 'manager'")
-    assert.ok(verifyPassword('Demo-2026', manager?.password_hash))
+    assert.ok(passes('Demo-2026'))
   })
 })

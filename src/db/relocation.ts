@@ -1,8 +1,7 @@
-import { copyFileSync, existsSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join, resolve, sep } from 'node:path'
 import { nowUtc } from '../../core/dates.ts'
 import { Refusal } from '../http/refusal.ts'
-import { Connection } from './connection.ts'
 import { db } from './connections.ts'
 import { DATA_FOLDERS, ensureDirectoryStructure, noticeText, validateTargetDirectory } from './dataFolder.ts'
 import { dataConfigService, MOVED_NOTICE, NEW_PLACE, type Relocation } from './dataLocation.ts'
@@ -16,6 +15,7 @@ import {
   reasonOf,
   statOf,
 } from './files.ts'
+import { mergeLog } from './otherPrograms.ts'
 
 export interface RelocationResult {
   success: true
@@ -82,26 +82,6 @@ function move(oldPath: string, newPath: string): string | null {
   activate(newFile, oldFile, record)
   leaveNotice(oldPath, newPath)
   return verifiedChecksum
-}
-
-/**
- * Brings a closed database into one file. As long as others have it open, its write-ahead log stays, and the
- * result is the size of that: whatever is in it belongs to changes that a copy would lack.
- */
-function mergeLog(file: string): number | undefined {
-  if (!existsSync(file)) return undefined
-  try {
-    const connection = new Connection(file, ['busy_timeout = 0'])
-    try {
-      connection.get('PRAGMA wal_checkpoint(TRUNCATE)')
-    } finally {
-      connection.close()
-    }
-  } catch {
-    // Nobody works in a file that is no database, so it can be copied as it stands.
-    return undefined
-  }
-  return statSync(`${file}-wal`, { throwIfNoEntry: false })?.size
 }
 
 function refuseOpenFile(): never {

@@ -33,7 +33,7 @@ it('a port that the system keeps for itself is told like one in use', (test) => 
     this.emit('error', Object.assign(new Error('no'), { code: 'EACCES' }))
     return this
   })
-  listen(() => {})
+  void listen()
   assert.match(told.join(), /\[FATAL\] Port \d+ is reserved by the system\./)
   assert.deepEqual(mock.calls[0]?.arguments, [1])
   const [named = ''] = /\w+\.bat/.exec(told.join()) ?? []

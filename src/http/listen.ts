@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { createServer, type RequestListener, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { type LanAddress, lanAddresses } from './lan.ts'
+import { whoAnswers } from './otherServers.ts'
 
 /** An installer may take long to arrive. */
 const SLOWEST_REQUEST_MS = 60 * 60_000
@@ -17,15 +18,27 @@ const TAKEN: Partial<Record<string, string>> = {
 
 const RULE = '='.repeat(64)
 
-/** Opens the port. Without one the program is of no use, so a failure ends it. */
-export function listen(front: RequestListener): Server {
+/**
+ * Opens the port. Without one the program is of no use, so a failure ends it, before it has touched anybody's data. Whoever
+ * asks for something waits until `answerWith` says who answers.
+ */
+export function listen(): Promise<Server> {
   const port = Number.parseInt(process.env.PORT || '3000', 10)
-  const server = createServer(
-    { requestTimeout: SLOWEST_REQUEST_MS, keepAliveTimeout: LONGEST_IDLE_MS },
-    front,
-  )
-  const end = (error: NodeJS.ErrnoException) => {
+  const server = createServer({ requestTimeout: SLOWEST_REQUEST_MS, keepAliveTimeout: LONGEST_IDLE_MS })
+  server.on('request', keepWaiting)
+  const end = async (error: NodeJS.ErrnoException) => {
     const reason = TAKEN[error.code ?? '']
+    if (
+      error.code === 'EADDRINUSE' &&
+      opensBrowser() &&
+      (await whoAnswers(`http://localhost:${port}`)) === 'program'
+    ) {
+      console.log(
+        `The program is running already, on port ${port}. To start another version of it, end it first.`,
+      )
+      openBrowser(`http://localhost:${port}/`)
+      process.exit(0)
+    }
     if (reason) {
       console.error(`\n${RULE}\n[FATAL] Port ${port} ${reason}.`)
       console.error(
@@ -37,22 +50,35 @@ export function listen(front: RequestListener): Server {
     process.exit(1)
   }
   server.on('error', end)
-  server.on('listening', () => welcome((server.address() as AddressInfo).port))
   try {
     // Without a name this machine is reached by both kinds of addresses. Browsers try the newer kind first.
     server.listen(port, process.env.HOST || undefined)
   } catch (error) {
     // A number that is no port is refused before anything is tried.
-    end(error as Error)
+    void end(error as Error)
   }
-  return server
+  return new Promise((isOpen) => server.on('listening', () => isOpen(server)))
+}
+
+type Asked = Parameters<RequestListener>
+
+const waiting: Asked[] = []
+
+const keepWaiting = (...asked: Asked): unknown => waiting.push(asked)
+
+/** From now on `front` answers, also those who have been waiting. */
+export function answerWith(server: Server, front: RequestListener): void {
+  server.off('request', keepWaiting).on('request', front)
+  for (const asked of waiting.splice(0)) server.emit('request', ...asked)
+  welcome((server.address() as AddressInfo).port)
 }
 
 function welcome(port: number): void {
   console.log(banner(port, lanAddresses()))
-  if (process.env.OPEN_BROWSER === '1' || process.argv.includes('--open'))
-    openBrowser(`http://localhost:${port}/`)
+  if (opensBrowser()) openBrowser(`http://localhost:${port}/`)
 }
+
+const opensBrowser = (): boolean => process.env.OPEN_BROWSER === '1' || process.argv.includes('--open')
 
 function banner(port: number, addresses: LanAddress[]): string {
   return [

@@ -13,3 +13,20 @@ export async function askServer(url: string, mostBytes: number, request: Request
   }
   return new Response(bytes > 0 ? Buffer.concat(parts) : null, { status, statusText, headers })
 }
+
+/** By which this program is known to others on the network. */
+export const SERVICE = 'VUVIDAZUR AZE Local Engine'
+
+const HEALTH = { mostBytes: 64 * 1024, timeoutMs: 2000 }
+
+/** Who answers at an address: this program, another one, or nobody. */
+export async function whoAnswers(serverUrl: string): Promise<'program' | 'stranger' | undefined> {
+  try {
+    const signal = AbortSignal.timeout(HEALTH.timeoutMs)
+    const response = await askServer(`${serverUrl}/api/health`, HEALTH.mostBytes, { signal })
+    const { data } = (await response.json().catch(() => ({}))) as { data?: { service?: unknown } }
+    return data?.service === SERVICE ? 'program' : 'stranger'
+  } catch {
+    return undefined
+  }
+}

@@ -3,6 +3,7 @@ import { textOf } from '../../core/text.ts'
 import type { Ctx } from '../http/context.ts'
 import { endpoint } from '../http/endpoint.ts'
 import { requireAuth, requireCompanyAdmin } from '../http/guards.ts'
+import { SERVICE } from '../http/otherServers.ts'
 import { row } from '../http/routes.ts'
 import { getAuthoritativeContact, getPublicContact, updateContactSettings } from './contact.ts'
 import { getSanitizedDiagnostics } from './diagnostics.ts'
@@ -80,7 +81,7 @@ function getHealth() {
   return {
     status: 'HEALTHY',
     timestamp: nowUtc(),
-    service: 'VUVIDAZUR AZE Local Engine',
+    service: SERVICE,
     version: '1.0.0-phase1',
   }
 }

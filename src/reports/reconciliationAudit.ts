@@ -7,6 +7,7 @@ import { owedWithoutParty } from '../trading/parties.ts'
 import { SIDES, type TradeSide } from '../trading/sides.ts'
 import { controlAccounts } from './controls.ts'
 import type { ReconciliationAudit, UnbalancedEntry } from './types.ts'
+import { wrongCountsIn } from './wrongCounts.ts'
 
 const MOST_ENTRIES = 50
 
@@ -55,12 +56,14 @@ export function booksOf(companyId: string, side: TradeSide): { total: number; co
 
 /** Each year stands alone: what lies on the shelves now is set against what the ledger says of the same year. */
 function stockOf(companyId: string, booked: number, decimals: number) {
-  const { worth, agrees } = agreementOf({ companyId, yearId: getEffectiveFiscalYear(companyId)?.id }, booked)
+  const year = getEffectiveFiscalYear(companyId)
+  const { worth, agrees } = agreementOf({ companyId, yearId: year?.id }, booked)
   return {
     status: agrees ? ('RECONCILED' as const) : ('DISCREPANCY' as const),
     difference: round(Math.abs(worth - booked), decimals),
     glControlBalance: round(booked, decimals),
     operationalValuation: worth,
+    wrongCounts: agrees ? [] : wrongCountsIn(companyId, year, decimals),
   }
 }
 

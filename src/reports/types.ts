@@ -359,7 +359,19 @@ export interface ReconciliationAudit {
     operationalValuation: number
     productCount: number
     note: string
+    /** What the difference comes from, as far as counts have been booked wrongly. */
+    wrongCounts: WrongCount[]
   }
+}
+
+/** A count whose entry says something else than what it has found, and the entry that puts it right. */
+export interface WrongCount {
+  number: string
+  date: string
+  found: number
+  booked: number
+  /** Both accounts by code and name. */
+  correction: { amount: number; debit: string; credit: string }
 }
 
 export interface TrialBalanceStatement {

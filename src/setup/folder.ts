@@ -1,4 +1,5 @@
-import { resolve } from 'node:path'
+import { isAbsolute, resolve } from 'node:path'
+import { isolated } from '../../core/text.ts'
 import { db } from '../db/connections.ts'
 import {
   ensureDirectoryStructure,
@@ -12,7 +13,7 @@ import {
   followMoves,
   moveOutOf,
 } from '../db/dataLocation.ts'
-import { meantPath } from '../db/files.ts'
+import { meantPath, statOf } from '../db/files.ts'
 import { appPaths } from '../db/paths.ts'
 import { Refusal } from '../http/refusal.ts'
 import { fieldCode } from './requests.ts'
@@ -62,6 +63,14 @@ export function usableFolder(folder: unknown): string {
       `نُقلت بيانات هذا المجلد من قبل، وما بقي فيه نسخة قديمة. البيانات الحالية في: ${move.to}`,
     )
   return place
+}
+
+/** The same for whoever opens a company. A mistyped folder is not made: it would lie there, empty. */
+export function existingFolder(folder: unknown): string {
+  const path = typeof folder === 'string' ? meantPath(folder) : ''
+  if (isAbsolute(path) && !statOf(path)?.isDirectory())
+    throw folderRefusal(`لا يوجد مجلد بهذا المسار: ${isolated(path)}`)
+  return usableFolder(folder)
 }
 
 /** Makes a folder ready for a company's data, or says why it cannot be. */

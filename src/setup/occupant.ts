@@ -1,5 +1,6 @@
 /** Whose books a folder holds, before the server opens it for work. */
 import { resolve } from 'node:path'
+import { isolated } from '../../core/text.ts'
 import { REGISTERED_COMPANY } from '../access/signIn.ts'
 import type { Company } from '../access/types.ts'
 import { Connection } from '../db/connection.ts'
@@ -8,7 +9,7 @@ import { companyDbFile } from '../db/dataLocation.ts'
 import { assertNotNewer } from '../db/migrations/engine.ts'
 import { hasTable } from '../db/schema.ts'
 import { Refusal } from '../http/refusal.ts'
-import { folderRefusal, isInUse, usableFolder } from './folder.ts'
+import { existingFolder, folderRefusal, isInUse, usableFolder } from './folder.ts'
 import { getSetupStatus } from './status.ts'
 import { inArabic } from './trouble.ts'
 import type { ValidDirectory } from './types.ts'
@@ -33,7 +34,7 @@ export function companyIn(folder: string): Occupant | undefined {
     const { length } = ['companies', 'accounts', 'branches'].filter((table) => file && hasTable(file, table))
     if (length < 3) return undefined
     return file.get<Occupant>(
-      `SELECT id, name FROM companies c WHERE ${REGISTERED_COMPANY} AND ${HAS_BOOKS} ORDER BY created_at LIMIT 1`,
+      `SELECT id, name FROM companies c WHERE ${REGISTERED_COMPANY} AND ${HAS_BOOKS} ORDER BY datetime(created_at) LIMIT 1`,
     )
   } catch (error) {
     throw folderRefusal(inArabic(error))
@@ -48,6 +49,17 @@ export function examineFolder(named: unknown): ValidDirectory {
   const normalizedPath = usableFolder(named)
   const company = companyIn(normalizedPath)
   return { valid: true, normalizedPath, ...(company && { company: { name: company.name } }) }
+}
+
+/** The company that somebody wants to open again, and its folder. */
+export function companyToOpen(named: unknown): { place: string; company: Occupant } {
+  assertNotInUse(named)
+  const place = existingFolder(named)
+  const company = companyIn(place)
+  if (company) return { place, company }
+  throw folderRefusal(
+    `لا توجد في هذا المجلد منشأة يمكن فتحها: ${isolated(place)}. اختر المجلد الذي يحتوي على مجلد "database".`,
+  )
 }
 
 /** The company that people are at work in is not set up once more. */

@@ -7,8 +7,8 @@ import { exchangeDatabase } from '../db/exchange.ts'
 import { migrateDataDirectory } from '../db/relocation.ts'
 import { runSeed } from '../db/seed.ts'
 import { changeOver } from './changeOver.ts'
-import { folderRefusal, proposedFolder, usableFolder } from './folder.ts'
-import { assertNotInUse, companyIn, isProgramsOwn, WITHOUT_BOOKS } from './occupant.ts'
+import { proposedFolder } from './folder.ts'
+import { companyToOpen, isProgramsOwn, WITHOUT_BOOKS } from './occupant.ts'
 import { type Caller, recordOf, type Sent } from './requests.ts'
 import { provenFor, resumed } from './resume.ts'
 import type { ResumeResult } from './types.ts'
@@ -18,12 +18,7 @@ import type { ResumeResult } from './types.ts'
  * lie in the folder that is named. One of its administrators has to show who he is.
  */
 export function reopenCompany(sent: Sent, caller: Caller): ResumeResult {
-  const { dataPath } = recordOf(sent.storage)
-  assertNotInUse(dataPath)
-  const place = usableFolder(dataPath)
-  const known = companyIn(place)
-  if (!known) throw folderRefusal('لا توجد في هذا المجلد منشأة يمكن فتحها.')
-
+  const { place, company: known } = companyToOpen(recordOf(sent.storage).dataPath)
   return changeOver(() => {
     const isMovedOut = isProgramsOwn(place) && hasOwnPlatformFile()
     // The program's own file also holds the sessions of the platform's administrators.

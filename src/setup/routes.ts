@@ -12,7 +12,7 @@ import { requireAuth } from '../http/guards.ts'
 import { Refusal } from '../http/refusal.ts'
 import { row } from '../http/routes.ts'
 import { completeFirstRun } from './firstRun.ts'
-import { examineFolder } from './occupant.ts'
+import { companyToOpen, examineFolder } from './occupant.ts'
 import { reopenCompany } from './reopen.ts'
 import { type Caller, recordOf } from './requests.ts'
 import { resumeExistingSetup } from './resume.ts'
@@ -46,6 +46,10 @@ function getOffer(ctx: Ctx): SetupOffer {
 
 function validateDirectory({ body }: Ctx): ValidDirectory {
   if (!body.path) throw new Refusal('يرجى تحديد مسار مجلد التخزين.')
+  if (body.toOpen === true) {
+    const { place, company } = companyToOpen(body.path)
+    return { valid: true, normalizedPath: place, company: { name: company.name } }
+  }
   const check = validateTargetDirectory(body.path)
   if (!check.valid) throw new Refusal(check.error)
   return examineFolder(check.normalizedPath)

@@ -59,7 +59,7 @@ function readDatabase(): Found {
       `SELECT COUNT(*) AS count FROM companies c WHERE ${REAL_COMPANY}`,
     )
     const owner = db.get<NonNullable<Found['owner']>>(
-      `SELECT id, name, email FROM companies c WHERE ${REAL_COMPANY} AND ${WAS_SET_UP} ORDER BY created_at LIMIT 1`,
+      `SELECT id, name, email FROM companies c WHERE ${REAL_COMPANY} AND ${WAS_SET_UP} ORDER BY datetime(created_at) LIMIT 1`,
     )
     return {
       ...getInstallation(),

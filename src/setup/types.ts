@@ -35,7 +35,7 @@ export interface SetupStatus {
   appVersion: string
 }
 
-/** The answer of POST setup/validate-directory to `{ path }`. */
+/** The answer of POST setup/validate-directory to `{ path }`; with `toOpen` it has to hold a company. */
 export interface ValidDirectory {
   valid: true
   normalizedPath: string

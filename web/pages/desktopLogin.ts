@@ -19,6 +19,7 @@ import { drawTitleBar } from './parts/titleBar.ts'
 
 const LEAVE_DELAY_MS = 800
 const EXPIRED = 'qorvelium_session_expired'
+const RESTORED = 'qorvelium_data_restored'
 
 /** What the page says better than the server, which does not know what stands beside the form. */
 const OWN_WORDS: Record<string, string> = {
@@ -61,8 +62,14 @@ async function isStale(identity: Identity): Promise<boolean> {
 function warnOfExpiry(): void {
   const isSentHere = new URLSearchParams(location.search).get('expired') === '1'
   if (!isSentHere && sessionStorage.getItem(EXPIRED) !== '1') return
-  sessionStorage.removeItem(EXPIRED)
-  showAlert('انتهت صلاحية الجلسة لمرور فترة عدم نشاط. يرجى تسجيل الدخول مرة أخرى للمتابعة.', 'warning')
+  const isRestored = sessionStorage.getItem(RESTORED) === '1'
+  for (const mark of [EXPIRED, RESTORED]) sessionStorage.removeItem(mark)
+  if (isRestored)
+    showAlert(
+      'استُعيدت البيانات من نسخة احتياطية، ويسجّل كل مستخدم الدخول من جديد بكلمة مروره وقت النسخة.',
+      'success',
+    )
+  else showAlert('انتهت صلاحية الجلسة لمرور فترة عدم نشاط. يرجى تسجيل الدخول مرة أخرى للمتابعة.', 'warning')
 }
 
 /** Nothing where it could not be read: that says neither that there is a company nor that there is none. */

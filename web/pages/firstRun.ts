@@ -69,6 +69,8 @@ const CHECKS: Record<number, readonly Check[]> = {
 const dataPathInput = byId<HTMLInputElement>('dataPathInput')
 const finishButton = byId<HTMLButtonElement>('finishButton')
 const reopening = byId('reopening')
+/** Whether the folder is named to open what lies there, and not for a new company. */
+let isOpening = false
 
 function readForm(): FirstRunRequest {
   const company = typed<FirstRunRequest['company']>(byId('companyStep'))
@@ -120,7 +122,7 @@ async function leaveFolder(step: number, button: HTMLButtonElement): Promise<boo
   if (!reopening.hidden) return reopen(button)
   const path = dataPathInput.value.trim()
   const answer = await withBusy(button, 'جارٍ التحقق من المجلد...', () =>
-    callApi<ValidDirectory>('POST', 'setup/validate-directory', { path }),
+    callApi<ValidDirectory>('POST', 'setup/validate-directory', { path, toOpen: isOpening }),
   )
   if (!answer?.ok) {
     if (answer) wizardState.pointTo(dataPathInput, withoutPlace(answer.message))
@@ -134,6 +136,13 @@ async function leaveFolder(step: number, button: HTMLButtonElement): Promise<boo
   button.textContent = 'فتح المنشأة'
   byId('reopenUsername').focus()
   return false
+}
+
+/** The step for the folder says what it is wanted for. */
+function wantFolder({ toOpen }: { toOpen: boolean }): void {
+  isOpening = toOpen
+  for (const part of document.querySelectorAll<HTMLElement>('#storageStep [data-for]'))
+    part.hidden = (part.dataset.for === 'existing') !== toOpen
 }
 
 function forgetOccupant(): void {
@@ -247,14 +256,21 @@ const wizardState = startWizard({
   checks: CHECKS,
   finish,
   onLeave: leaveFolder,
-  onShow: (step) => step === 5 && populateSummary(),
+  onShow: (step) => {
+    if (step !== FOLDER_STEP) wantFolder({ toOpen: false })
+    if (step === 5) populateSummary()
+  },
 })
 Object.assign(globalThis, { wizardState })
 bindClicks({
   browseFolderBtn: browseFolder,
   openExistingBtn: () => {
+    wantFolder({ toOpen: true })
     wizardState.currentStep = FOLDER_STEP
     dataPathInput.select()
+  },
+  setUpFirstBtn: () => {
+    wizardState.currentStep = 2
   },
 })
 dataPathInput.addEventListener('input', forgetOccupant)

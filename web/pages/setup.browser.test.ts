@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdtempSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { Page } from 'playwright-core'
@@ -165,6 +165,19 @@ test('a second company is announced, and the first is opened again from its fold
 
   const owner = await openPage(`${url}/first-run`)
   await owner.locator('#openExistingBtn').click()
+  // Whoever has nothing but a backup learns what to do with it.
+  await owner.getByRole('button', { name: 'إعداد المنشأة أولاً' }).click()
+  await owner.locator('#companyStep').waitFor()
+  await owner.goBack()
+  await owner.locator('#openExistingBtn').click()
+  const mistyped = `${folder}-`
+  await owner.locator('#dataPathInput').fill(mistyped)
+  await next(owner)
+  await alert(owner, 'لا يوجد مجلد بهذا المسار')
+  assert.equal(existsSync(mistyped), false)
+  mkdirSync(mistyped)
+  await next(owner)
+  await alert(owner, 'لا توجد في هذا المجلد منشأة')
   await owner.locator('#dataPathInput').fill(folder)
   await next(owner)
   await owner.locator('#occupant', { hasText: 'شركة النيل' }).waitFor()

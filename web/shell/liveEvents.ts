@@ -187,6 +187,8 @@ const isOutlived = (): boolean => isSaid(RESTORED)
 
 /** The page stays until its user has taken from it what he needs: what he has typed, or the result of the restore. */
 function tellOfRestore(): void {
+  // All sessions have ended with it, and the sign-in page says so.
+  sessionStorage.setItem('qorvelium_data_restored', '1')
   say(
     RESTORED,
     html`<strong>تمت استعادة قاعدة البيانات من نسخة احتياطية.</strong>

@@ -69,6 +69,11 @@ export function assertNotNewer(file: Pick<Connection, 'get'>): void {
   )
 }
 
+/** Whether a file lacks migrations, as one does that has none at all. It is not written to. */
+export const isBehind = (file: Connection): boolean =>
+  !hasTable(file, 'schema_migrations') ||
+  pendingAfter(file.all<AppliedMigration>('SELECT version FROM schema_migrations')).length > 0
+
 function initMigrationTable(connection: Connection): void {
   ensureTable(connection, {
     name: 'schema_migrations',

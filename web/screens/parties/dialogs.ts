@@ -42,7 +42,7 @@ const FIELDS = {
   address: 'address',
 } as const
 
-function identity(kind: PartyDialogKind, prefix: string, party?: Party): Html {
+function identity(kind: PartyDialogKind, prefix: string, party?: Party, name?: string): Html {
   const { texts } = kind
   const input = (id: keyof typeof FIELDS, label: string, hint: string, more = {}) =>
     inputField({
@@ -52,7 +52,7 @@ function identity(kind: PartyDialogKind, prefix: string, party?: Party): Html {
       more: party ? undefined : html`placeholder="${hint}"`,
       ...more,
     })
-  return html`${input('name', party ? texts.storedName : texts.name, texts.nameHint, { required: true, wide: true })}
+  return html`${input('name', party ? texts.storedName : texts.name, texts.nameHint, { required: true, wide: true, ...(name ? { value: name } : {}) })}
     ${input('phone', 'رقم الهاتف', '010XXXXXXXX', { type: 'phone' })}
     ${input('email', 'البريد الإلكتروني', texts.mailHint, { type: 'email' })}
     ${input('tax', 'الرقم الضريبي', 'EG-XXXXXXXXX', { type: 'code' })}
@@ -84,7 +84,8 @@ function detailsOf({ group }: PartyDialogKind, prefix: string, fields: FieldValu
   return { ...Object.fromEntries(details), [group.field]: entered[`${prefix}-${group.id}`] ?? '' }
 }
 
-async function add(kind: PartyDialogKind): Promise<void> {
+/** Gives whom it has added, for a form that waits for him. */
+async function add(kind: PartyDialogKind, name?: string): Promise<Party | undefined> {
   const { prefix, texts } = kind
   const takesAdvances = kind === CUSTOMER
   const saved = await openForm<Texts, Party>({
@@ -92,7 +93,7 @@ async function add(kind: PartyDialogKind): Promise<void> {
     sign: 'plus',
     body: html`<div class="form-grid">
       ${groupField(kind, prefix)}
-      ${identity(kind, prefix)}
+      ${identity(kind, prefix, undefined, name)}
       ${
         takesAdvances &&
         html`<label class="check field-wide"><input type="checkbox" id="cust-create-advance" name="cust-create-advance">
@@ -108,6 +109,7 @@ async function add(kind: PartyDialogKind): Promise<void> {
     done: texts.added,
   })
   if (saved) await tradeChanged(kind.side, SIDES[kind.side].partiesTab, kind.mutation)
+  return saved?.data
 }
 
 async function edit(kind: PartyDialogKind, id: string): Promise<void> {
@@ -224,7 +226,7 @@ async function remove(kind: PartyDialogKind, id: string, name: string): Promise<
 for (const kind of [CUSTOMER, SUPPLIER])
   Object.assign(
     erpModules,
-    withRight(`${kind.permission}.create`, { [kind.calls.add]: () => add(kind) }),
+    withRight(`${kind.permission}.create`, { [kind.calls.add]: (name?: string) => add(kind, name) }),
     withRight(`${kind.permission}.edit`, { [kind.calls.edit]: (id: string) => edit(kind, id) }),
     withRight(`${kind.permission}.delete`, {
       [kind.calls.remove]: (id: string, name: string) => remove(kind, id, name),

@@ -60,6 +60,22 @@ it('a customer is added once, gets an account for advances without losing what i
   assert.equal((await customers()).filter(({ name }) => name.includes('النور')).length, 0)
 })
 
+it('an invoice for somebody who is missing waits until he has been added, by the name that was typed', async () => {
+  await page.getByRole('tab', { name: 'فواتير المبيعات' }).click()
+  await page.getByRole('button', { name: 'إنشاء فاتورة مبيعات', exact: true }).click()
+  await page.fill('[name=discount]', '7.50')
+  await page.fill('#sinv-cust', 'ورشة الفجر')
+  await dialog().getByRole('button', { name: 'إضافة عميل' }).click()
+  await becomes(() => page.inputValue('#cust-name'), 'ورشة الفجر')
+  await dialog().getByRole('button', { name: 'حفظ العميل' }).click()
+  await becomes(() => page.inputValue('#sinv-cust'), /ورشة الفجر/)
+  assert.equal(await page.inputValue('[name=discount]'), '7.50')
+  const added = (await customers()).find(({ name }) => name === 'ورشة الفجر')
+  assert.equal(await page.inputValue('[name=party]'), added?.id)
+  page.once('dialog', (question) => question.accept())
+  await page.keyboard.press('Escape')
+})
+
 it('a statement shows what was asked for last, prints it and leads to the ledger', async () => {
   const { data } = await server.api<Party>('POST', 'tenant/customers', { name: 'مؤسسة الأمل' })
   const items = [{ description: 'خدمة', quantity: 1, unit_price: 100, tax_rate: 14 }]

@@ -235,4 +235,5 @@ it('a restore brings the books back to where a backup found them', async () => {
   await tab(page, 'استعادة نسخة')
   await result.getByRole('button', { name: 'تحديث وتطبيق البيانات الآن' }).click()
   await page.waitForURL('**/desktop-login?expired=1')
+  await page.locator('.alert', { hasText: 'استُعيدت البيانات من نسخة احتياطية' }).waitFor()
 })

@@ -18,12 +18,15 @@ import { postingButtons, postOnlyOnPurpose } from '../../../frame/posting.ts'
 import {
   approvalField,
   callApi,
+  callMember,
   cancelButton,
   createPicker,
   type FieldValues,
   type Html,
+  hasMember,
   html,
   inputField,
+  keepDialog,
   loadRows,
   modalHeader,
   notice,
@@ -37,6 +40,7 @@ import {
   refused,
   refusedAt,
   render,
+  reportFailure,
   selectField,
   selectOptions,
   showToast,
@@ -64,6 +68,8 @@ interface Texts {
   title: string
   party: string
   partyHint: string
+  /** What adds a party that is missing, and the member that does it. */
+  addParty: { text: string; call: string }
   /** The field of the party in a request. */
   partyId: 'customer_id' | 'supplier_id'
   warehouse: string
@@ -84,6 +90,7 @@ const TEXTS: Record<Side, Texts> = {
     title: 'إنشاء فاتورة مبيعات جديدة',
     party: 'العميل',
     partyHint: `ابحث بكود العميل (${isolated('CUST-...')}) أو الاسم (عربي / English)...`,
+    addParty: { text: '+ إضافة عميل', call: 'openAddCustomerModal' },
     partyId: 'customer_id',
     warehouse: 'مخزن الصرف',
     noWarehouse: 'يرجى اختيار مخزن الصرف قبل ترحيل الفاتورة.',
@@ -105,6 +112,7 @@ const TEXTS: Record<Side, Texts> = {
     title: 'إنشاء فاتورة مشتريات جديدة',
     party: 'المورد',
     partyHint: 'ابحث بكود المورد أو الاسم (عربي / English)...',
+    addParty: { text: '+ إضافة مورد', call: 'openAddSupplierModal' },
     partyId: 'supplier_id',
     warehouse: 'مخزن الاستلام',
     noWarehouse: 'يرجى اختيار مخزن الاستلام قبل ترحيل الفاتورة.',
@@ -180,7 +188,7 @@ export interface Prepared {
 }
 
 interface Lists {
-  parties: readonly Party[]
+  parties: Party[]
   products: Product[]
   warehouses: readonly Warehouse[]
 }
@@ -274,13 +282,14 @@ class InvoiceEditor {
   }
 
   #head(warehouseId?: string): Html {
-    const { prefix, party, warehouse } = this.#texts
+    const { prefix, party, addParty, warehouse } = this.#texts
     const { warehouses } = this.#lists
     const invoice = this.#stored
     const chosen = warehouseId ?? invoice?.warehouse_id ?? warehouses.find(({ is_default }) => is_default)?.id
     const places = warehouses.map(({ id, name, code }) => ({ id, name: `${name} (${code})` }))
     return html`<div class="invoice-head">
-        ${pickerField({ id: prefix === 'sinv' ? 'sinv-cust' : 'pinv-sup', label: party, required: this.#hasParty })}
+        <div>${pickerField({ id: this.#party.id, label: party, required: this.#hasParty })}
+          ${!invoice && hasMember(addParty.call) && html`<button type="button" class="btn btn-sm btn-quiet add-party">${addParty.text}</button>`}</div>
         ${selectField({
           id: 'warehouse_id',
           label: warehouse,
@@ -381,11 +390,24 @@ class InvoiceEditor {
     if (method) pairPaymentFields(method, accountsId)
     onPaymentMethodChange(method, accountsId)
     this.#drawn = this.#picture()
+    form
+      .querySelector('.add-party')
+      ?.addEventListener('click', () => void this.#addParty().catch(reportFailure))
     form.querySelector('.pay-all')?.addEventListener('click', () => {
       this.#payAll()
       this.#compute()
     })
     this.#compute()
+  }
+
+  /** Whoever is missing is added while the invoice waits as it was filled in, by the name that was searched for. */
+  async #addParty(): Promise<void> {
+    const field = this.#form.querySelector<HTMLInputElement>(`#${this.#party.id}`)
+    const name = this.#party.chosen ? '' : field?.value
+    const added = await keepDialog(async () => callMember(this.#texts.addParty.call, name))
+    if (!added) return
+    this.#lists.parties.push(added as Party)
+    this.#party.choose(added as Party)
   }
 
   #picture(): string {

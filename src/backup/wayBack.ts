@@ -1,0 +1,65 @@
+/** What somebody has to know whose books are missing or damaged: where they should be, and how he gets them back. */
+import { existsSync } from 'node:fs'
+import { isolated } from '../../core/text.ts'
+import { getActiveDbPath } from '../db/connections.ts'
+import { companyDbPath, dataConfigService } from '../db/dataLocation.ts'
+import { appPaths } from '../db/paths.ts'
+import { getStorageDetails } from '../db/storageReport.ts'
+import type { Obstacle } from '../http/obstaclePage.ts'
+import { Refusal } from '../http/refusal.ts'
+
+const LISTED = 5
+
+/** Why the start has failed. A refusal says all that there is to say. */
+export function explainFailedStart(error: unknown): Obstacle {
+  if (error instanceof Refusal) return { reason: error.message }
+  const file = expectedFile()
+  const isThere = existsSync(file)
+  const { backupsList } = getStorageDetails({ path: file, integrityStatus: '' }).backup
+  const backups = backupsList
+    .slice(0, LISTED)
+    .map(({ filePath, createdAt }) => `${isolated(createdAt.slice(0, 10))} — ${isolated(filePath)}`)
+  return {
+    reason: isThere ? troubleWith(error) : MISSING,
+    lists: [
+      { heading: 'مكان قاعدة البيانات', items: [isolated(file)] },
+      ...(backups.length > 0 ? [{ heading: 'أحدث النسخ الاحتياطية على هذا الجهاز', items: backups }] : []),
+      {
+        heading: 'إن ضاعت البيانات، تعود من نسخة احتياطية هكذا',
+        items: stepsBack(file, isThere),
+        isNumbered: true,
+      },
+    ],
+  }
+}
+
+/** Where a drive is missing, only the configuration knows the place. */
+function expectedFile(): string {
+  try {
+    return getActiveDbPath()
+  } catch {
+    const { dataPath } = dataConfigService.config
+    return companyDbPath(dataPath ?? dataConfigService.getDataPath())
+  }
+}
+
+const MISSING =
+  'لم يُعثر على بيانات المنشأة في مكانها. إن كانت على قرص غير موصول، أو نُقل مجلدها أو تغيّر اسمه، فأعِده كما كان ثم شغّل البرنامج من جديد.'
+
+function troubleWith(error: unknown): string {
+  const { code = '' } = error as NodeJS.ErrnoException
+  return /^SQLITE_(NOTADB|CORRUPT)/.test(code)
+    ? 'قاعدة بيانات المنشأة تالفة ولا يمكن فتحها.'
+    : `تعذر فتح قاعدة بيانات المنشأة. أغلق أي برنامج آخر يستخدمها، وتأكد من إمكان الكتابة في مجلدها، ثم شغّل البرنامج من جديد. السبب: ${isolated(code || 'ERROR')}`
+}
+
+function stepsBack(file: string, isThere: boolean): string[] {
+  const { configFile } = appPaths()
+  return [
+    'أغلق البرنامج نهائياً.',
+    ...(isThere ? [`انقل الملف التالف إلى مكان آخر، ولا تحذفه: ${isolated(file)}`] : []),
+    ...(existsSync(configFile) ? [`احذف الملف الذي يسجّل مكان البيانات: ${isolated(configFile)}`] : []),
+    `شغّل البرنامج، وافتح ${isolated(`http://localhost:${process.env.PORT || 3000}/first-run`)} في المتصفح، وأعدّ المنشأة كما في المرة الأولى.`,
+    'افتح "إدارة قاعدة البيانات والنسخ الاحتياطي"، ثم "استعادة نسخة احتياطية"، واختر أحدث نسخة.',
+  ]
+}

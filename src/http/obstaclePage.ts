@@ -1,0 +1,39 @@
+import { escapeHtml } from '../../core/text.ts'
+
+/** Why the program cannot work, and what its user can do about it. */
+export interface Obstacle {
+  reason: string
+  /** Lists below it, each with its heading. They name places on the disk, which are the business of this machine alone. */
+  lists?: readonly { heading: string; items: readonly string[]; isNumbered?: boolean }[]
+}
+
+/** Whoever copies a path gets none of the marks around it, by which it reads from left to right. */
+const markup = (text: string): string =>
+  escapeHtml(text).replace(/\u2066(.*?)\u2069/g, '<bdi dir="ltr">$1</bdi>')
+
+/** Paths in its texts are `isolated`. */
+export function obstaclePage({ reason, lists = [] }: Obstacle): string {
+  const below = lists.map(({ heading, items, isNumbered }) => {
+    const list = isNumbered ? 'ol' : 'ul'
+    return `<h2>${escapeHtml(heading)}</h2><${list}>${items.map((item) => `<li>${markup(item)}</li>`).join('')}</${list}>`
+  })
+  return `<!doctype html>
+<html lang="ar" dir="rtl">
+<head>
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width">
+<title>VUVIDAZUR AZE</title>
+<style>
+  body { display: grid; place-content: center; min-height: 100vh; margin: 0; padding: 24px; box-sizing: border-box;
+    background: #0b1f44; color: #fff; font: 18px/1.8 "Segoe UI", Tahoma, Arial, sans-serif; text-align: center; }
+  main { max-width: 680px; overflow-wrap: anywhere; }
+  h1 { margin: 0 0 8px; font-size: 26px; }
+  h2 { margin: 24px 0 4px; font-size: 18px; text-align: start; }
+  p { margin: 0; color: #c6d4ee; }
+  ol, ul { margin: 0; padding-inline-start: 24px; color: #c6d4ee; font-size: 16px; text-align: start; }
+  ul { padding: 0; list-style: none; }
+</style>
+</head>
+<body><main><h1>لم يبدأ البرنامج</h1><p>${markup(reason)}</p>${below.join('')}</main></body>
+</html>`
+}

@@ -1,0 +1,86 @@
+/** What the server does before it can open the books, or where it cannot. */
+import assert from 'node:assert/strict'
+import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import { it } from 'node:test'
+import { Connection } from '../src/db/connection.ts'
+import { db } from '../src/db/connections.ts'
+import { recordedVersion } from '../src/db/migrations/engine.ts'
+import { appPaths } from '../src/db/paths.ts'
+import { startServer } from './harness.ts'
+import { notOnWindows } from './platform.ts'
+import { until } from './until.ts'
+
+const { home } = appPaths()
+
+/** The home of a server that was set up for the books in a folder. */
+function homeFor(dataPath: string): string {
+  const place = join(dataPath, 'home')
+  mkdirSync(join(place, 'data'), { recursive: true })
+  const config = { isConfigured: true, dataPath, activeCompanyId: 'comp' }
+  writeFileSync(join(place, 'data', 'config.json'), JSON.stringify(config))
+  return place
+}
+
+async function pageOf(env: Record<string, string>): Promise<string> {
+  const server = await startServer(env)
+  const health = await fetch(`${server.url}/api/health`)
+  const page = await fetch(`${server.url}/desktop-login`)
+  const text = await page.text()
+  await server.stop()
+  assert.deepEqual([health.status, page.status], [200, 503])
+  return text
+}
+
+it('whoever misses his books reads where they should be, and how a backup brings them back', async () => {
+  const folder = join(home, 'books')
+  const env = { QORVELIUM_HOME: homeFor(folder) }
+  const missing = await pageOf(env)
+  const file = join(folder, 'database', 'qorvelium.db')
+  for (const told of ['لم يُعثر على بيانات المنشأة', file, 'config.json', 'first-run'])
+    assert.ok(missing.replaceAll('&amp;', '&').includes(told), told)
+
+  mkdirSync(join(folder, 'database', 'backups'), { recursive: true })
+  writeFileSync(file, 'no database at all, but long enough to have a header of its own'.repeat(100))
+  writeFileSync(join(folder, 'database', 'backups', 'of-monday.qvlt'), '')
+  const damaged = await pageOf(env)
+  for (const told of ['تالفة', 'انقل الملف التالف', 'of-monday.qvlt']) assert.ok(damaged.includes(told), told)
+})
+
+it('an update leaves books alone that another program has open, and brings them up to date afterwards', async () => {
+  const folder = join(home, 'open')
+  mkdirSync(folder)
+  const file = join(folder, 'qorvelium.db')
+  db.checkpointWal()
+  cpSync(db.getActivePath(), file)
+  const other = new Connection(file, ['journal_mode = WAL'])
+  const latest = recordedVersion(other)
+  other.run('DELETE FROM schema_migrations WHERE version = ?', latest)
+  assert.match(await pageOf({ QORVELIUM_DATA_DIR: folder }), /مفتوحة الآن في برنامج آخر/)
+  assert.notEqual(recordedVersion(other), latest)
+  other.close()
+  await (await startServer({ QORVELIUM_DATA_DIR: folder })).stop()
+  const updated = new Connection(file, [])
+  assert.equal(recordedVersion(updated), latest)
+  updated.close()
+})
+
+it(
+  'a second start disturbs nothing, and opens the page of the first where it should open one',
+  notOnWindows,
+  async () => {
+    const { url } = await startServer()
+    const { port } = new URL(url)
+    const underWay = join(appPaths().dataDir, 'qorvelium_restore_staging_1')
+    mkdirSync(underWay)
+    await assert.rejects(startServer({ PORT: port, HOST: '' }), /ended with 1:.*already occupied/s)
+
+    const [commands, opened] = [join(home, 'bin'), join(home, 'opened')]
+    mkdirSync(commands)
+    writeFileSync(join(commands, 'xdg-open'), `#!/bin/sh\necho "$1" > "${opened}"\n`, { mode: 0o755 })
+    const env = { PORT: port, HOST: '', OPEN_BROWSER: '1', PATH: commands + delimiter + process.env.PATH }
+    await assert.rejects(startServer(env), /ended with 0:.*running already/s)
+    await until(() => existsSync(opened) && readFileSync(opened, 'utf8') === `http://localhost:${port}/\n`)
+    assert.ok(existsSync(underWay))
+  },
+)
