@@ -4,7 +4,7 @@ import { REFERENCE_TYPE_LABELS_AR } from '../core/referenceTypes.ts'
 import { db } from '../src/db/connections.ts'
 import { PARTIES } from '../src/ledger/chart/holders.ts'
 import { kindOfEntry, kindOfMove } from '../src/ledger/documentKinds.ts'
-import { foldStock, readMoves, type StockMove } from '../src/stock/reading.ts'
+import { foldStock, readMoves } from '../src/stock/reading.ts'
 import { COMPANY } from './company.ts'
 import './documentKinds.ts'
 
@@ -78,24 +78,12 @@ export function assertBooksAgree(after = 'this step', companyId = COMPANY): void
 /** What products and warehouses keep is what all moves have left of them, one after the other. */
 export function assertStockAgrees(after = 'this step', companyId = COMPANY): void {
   assertKindsAreKnown(companyId)
-  const years = [
-    ...Map.groupBy(
-      readMoves<StockMove & { fiscal_year_id: string }>(companyId),
-      (move) => move.fiscal_year_id,
-    ).values(),
-  ]
-  const foldYears = (options: { warehouseId?: string } = {}) => {
-    const left = new Map<string, number>()
-    for (const moves of years)
-      for (const [id, quantity] of foldStock(moves, options))
-        left.set(id, round((left.get(id) ?? 0) + quantity, 4))
-    return left
-  }
+  const moves = readMoves(companyId)
   const ofProducts = db.all<Kept>(
     'SELECT id, stock_quantity AS quantity FROM products WHERE company_id = ?',
     companyId,
   )
-  assertKept(ofProducts, foldYears(), `After ${after} products keep something else than has moved.`)
+  assertKept(ofProducts, foldStock(moves), `After ${after} products keep something else than has moved.`)
   for (const { id: warehouseId } of db.all<Kept>(
     'SELECT id FROM warehouses WHERE company_id = ?',
     companyId,
@@ -105,7 +93,7 @@ export function assertStockAgrees(after = 'this step', companyId = COMPANY): voi
       warehouseId,
     )
     const message = `After ${after} the warehouse ${warehouseId} keeps something else than has moved.`
-    assertKept(inWarehouse, foldYears({ warehouseId }), message)
+    assertKept(inWarehouse, foldStock(moves, { warehouseId }), message)
   }
 }
 

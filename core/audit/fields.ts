@@ -455,13 +455,13 @@ export const FIELD_MAP: Dictionary = dictionary({
 
   // What is kept of stock by day, and of forms that were sent
   day: 'اليوم',
-  held: 'الرصيد القائم',
   held_in_year: 'رصيد السنة',
   stock_change: 'التغير في المخزون',
-  is_swallowed: 'استوعبها جرد لاحق',
+  found: 'ما وجده الجرد زيادة أو نقصاً',
+  said_cost: 'التكلفة المحددة يدوياً',
+  said_since: 'آخر حركة قبل تحديد التكلفة',
   in_place_of: 'تأخذ موضع الحركة',
   out_since: 'خرجت بضاعتها أولاً بالحركة',
-  is_counted: 'تم جرده',
   is_latest: 'الأحدث',
   last_move_id: 'آخر حركة',
   last_entry_id: 'آخر قيد',

@@ -47,10 +47,14 @@ it('brings back every row of every table', () => {
   })
   fillTables()
   restoreBackup(createBackup().filePath)
+  // Each restore notes its time for electronic invoices.
+  const forgetTime = () => db.run("DELETE FROM company_settings WHERE setting_key = 'eta_restored_at'")
+  forgetTime()
   const before = rows()
   const filled = [...before.values()].filter((found) => found.length > 0)
   assert.ok(filled.length > 0.8 * before.size, `${filled.length} of ${before.size}`)
   restoreBackup(createBackup().filePath)
+  forgetTime()
   for (const [table, found] of rows()) assert.deepEqual(found, before.get(table), String(table))
 })
 

@@ -66,7 +66,6 @@ const COLUMN_REPAIRS: Readonly<Record<string, Columns>> = {
     fiscal_year_id: 'TEXT REFERENCES fiscal_years(id) ON DELETE SET NULL',
     created_by: 'TEXT REFERENCES users(id) ON DELETE SET NULL',
     stock_change: 'REAL',
-    is_swallowed: 'INTEGER NOT NULL DEFAULT 0',
     found: 'REAL',
     in_place_of: 'TEXT',
     out_since: 'TEXT',

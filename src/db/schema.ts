@@ -82,7 +82,7 @@ export function hasTable(connection: Pick<Connection, 'get'>, table: string): bo
   return Boolean(connection.get("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?", table))
 }
 
-function columnsOf(connection: Pick<Connection, 'all'>, table: string): Set<string> {
+export function columnsOf(connection: Pick<Connection, 'all'>, table: string): Set<string> {
   const rows = connection.all<{ name: string }>('SELECT name FROM pragma_table_info(?)', table)
   return new Set(rows.map(({ name }) => name))
 }

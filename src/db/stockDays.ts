@@ -1,7 +1,7 @@
 import { entryDecimals } from '../../core/entries.ts'
 import { decimalPlaces } from '../../core/numbers.ts'
 import type { Connection } from './connection.ts'
-import { COMPANY, type Table } from './schema.ts'
+import { COMPANY, ensureTable, type Table } from './schema.ts'
 
 /*
  * What stock moves mean to the database. What they have left of a product in a place is kept for each day on which it
@@ -29,23 +29,22 @@ export const MOVE_DATE = (alias: string): string =>
 export const MOVE_POSITION = (alias: string): string =>
   `${MOVE_DATE(alias)}, ${ROW_OF_DAY(alias)}, ${alias}.rowid`
 
-const ROW_OF_DAY = (alias: string): string =>
+export const ROW_OF_DAY = (alias: string): string =>
   `IIF(${alias}.in_place_of IS NULL, ${alias}.rowid,
     (SELECT replaced.rowid FROM stock_moves replaced WHERE replaced.id = ${alias}.in_place_of))`
 
-/** Whether a move says what its warehouse holds: of documents only a count does, as long as nobody takes it back. */
-export function SETS_STOCK(alias: string): string {
-  const document = `SELECT 1 FROM warehouse_documents
-    WHERE id = ${alias}.reference_id AND (doc_type <> 'COUNT' OR reversal_document_id <> '')`
-  return `(${alias}.type = 'ADJUSTMENT' AND ${alias}.quantity >= 0 AND NOT
-    (COALESCE(${alias}.reference_type, '') = 'WAREHOUSE_DOCUMENT' AND EXISTS (${document})))`
-}
+/** Whether a move is a count that nobody has taken back: whatever is dated before it lowers what it has found. */
+export const IS_COUNT = (alias: string): string =>
+  `(${alias}.type = 'ADJUSTMENT' AND ${alias}.found IS NOT NULL)`
+
+/** The same of moves that nobody has told yet what they have changed: of documents, only a count says what there is. */
+const WAS_A_COUNT = `(sm.type = 'ADJUSTMENT' AND sm.stock_change IS NULL AND sm.quantity >= 0 AND NOT
+  (COALESCE(sm.reference_type, '') = 'WAREHOUSE_DOCUMENT' AND EXISTS (
+    SELECT 1 FROM warehouse_documents WHERE id = sm.reference_id AND doc_type <> 'COUNT')))`
 
 /**
- * `held` is what there was over the years when the day ended, `held_in_year` what the moves of its fiscal year alone
- * have left. A row that `is_counted` starts anew from a count, so nothing that comes before it reaches beyond.
- * `worth_in_year` is what the moves of the year have added at their own costs, and `uncosted_in_year` how much has moved
- * without a cost.
+ * `held_in_year` is what the moves of a fiscal year have left when the day ended, `worth_in_year` what they have added at
+ * their own costs, and `uncosted_in_year` how much has moved without a cost.
  */
 export const STOCK_DAYS: Table = {
   name: 'stock_days',
@@ -54,11 +53,9 @@ export const STOCK_DAYS: Table = {
     warehouse_id TEXT,
     fiscal_year_id TEXT REFERENCES fiscal_years(id) ON DELETE SET NULL,
     day TEXT NOT NULL,
-    held REAL NOT NULL,
     held_in_year REAL NOT NULL,
     worth_in_year REAL NOT NULL DEFAULT 0,
     uncosted_in_year REAL NOT NULL DEFAULT 0,
-    is_counted INTEGER NOT NULL DEFAULT 0,
     is_latest INTEGER NOT NULL DEFAULT 1,
     last_move_id TEXT`,
   indexes: [
@@ -71,7 +68,8 @@ export const STOCK_DAYS: Table = {
 
 /**
  * What each product costs in each year: the average of what the year has of it. `products.cost_price` repeats that of the
- * active one, and stands for a year that has had nothing to do with a product yet.
+ * active one, and stands for a year that has had nothing to do with a product yet. `said_cost` is what somebody has said last
+ * that it costs, and `said_since` the row of the latest move by then.
  */
 export const PRODUCT_COSTS: Table = {
   name: 'product_costs',
@@ -79,6 +77,8 @@ export const PRODUCT_COSTS: Table = {
     fiscal_year_id TEXT NOT NULL REFERENCES fiscal_years(id) ON DELETE CASCADE,
     product_id TEXT NOT NULL REFERENCES products(id) ON DELETE CASCADE,
     cost_price REAL NOT NULL,
+    said_cost REAL,
+    said_since INTEGER,
     PRIMARY KEY (product_id, fiscal_year_id)`,
   indexes: ['idx_product_costs_year (fiscal_year_id)'],
 }
@@ -96,11 +96,9 @@ export const STOCK_FRACTIONS: Table = {
     PRIMARY KEY (account_id, fiscal_year_id)`,
 }
 
-const MOVED = `CASE sm.type ${Object.entries(DIRECTIONS)
+const MOVED = `CASE type ${Object.entries(DIRECTIONS)
   .map(([type, direction]) => `WHEN '${type}' THEN ${direction}`)
-  .join(
-    ' ',
-  )} ELSE 0 END * IIF(sm.type = 'ADJUSTMENT' AND NOT ${SETS_STOCK('sm')}, COALESCE(sm.stock_change, sm.quantity), sm.quantity)`
+  .join(' ')} ELSE 0 END * quantity`
 
 /** An amount as `round` gives it: halves up, and the nudge lifts what is kept a little below its half. */
 export const ROUNDED = (amount: string, scale: string): string =>
@@ -120,56 +118,80 @@ function scalesOf(connection: Pick<Connection, 'all'>): Record<string, number> {
 const YEAR_OF_DAY = `(SELECT id FROM fiscal_years year WHERE year.company_id = sm.company_id
   AND ${MOVE_DATE('sm')} BETWEEN start_date AND end_date ORDER BY is_active DESC, start_date DESC LIMIT 1)`
 
-/** Reckons all days of a company, or of all, anew from its moves: for files and moves that the writer has not seen. */
+/** Makes the table anew, for files of earlier versions. */
+export function makeStockDays(connection: Connection): void {
+  connection.run('DROP TABLE IF EXISTS stock_days')
+  ensureTable(connection, STOCK_DAYS)
+  reckonStockDays(connection)
+}
+
+/** Brings what is kept of products over the years to the sum of these, where goods were ever counted or put right. */
+export function reckonKeptStock(connection: Pick<Connection, 'run'>, companyId?: string): void {
+  const held = 'SELECT ROUND(TOTAL(held_in_year), 4) FROM stock_days day WHERE is_latest AND day.product_id ='
+  const isMeant = `company_id = COALESCE(?, company_id) AND EXISTS (
+    SELECT 1 FROM stock_moves sm WHERE type = 'ADJUSTMENT' AND sm.product_id =`
+  connection.run(
+    `UPDATE products SET stock_quantity = (${held} products.id) WHERE ${isMeant} products.id)`,
+    companyId ?? null,
+  )
+  connection.run(
+    `UPDATE warehouse_stock AS place SET quantity = (${held} place.product_id AND day.warehouse_id = place.warehouse_id)
+     WHERE ${isMeant} place.product_id)`,
+    companyId ?? null,
+  )
+}
+
+/**
+ * Reckons all days of a company, or of all, anew from its moves, and what each of these has changed: for files and moves that
+ * the writer has not seen.
+ */
 export function reckonStockDays(connection: Pick<Connection, 'run' | 'all'>, companyId?: string): void {
   connection.run('DELETE FROM stock_days WHERE company_id = COALESCE(?, company_id)', companyId ?? null)
   connection.run(
     `CREATE TEMP TABLE reckoned AS WITH move AS MATERIALIZED (
-       SELECT sm.*, ${MOVE_DATE('sm')} AS day, COALESCE(NULLIF(sm.fiscal_year_id, ''), ${YEAR_OF_DAY}) AS year,
-         ${MOVED} AS change, ${SETS_STOCK('sm')} AS sets_stock,
+       SELECT sm.*, sm.rowid AS row, ${MOVE_DATE('sm')} AS day,
+         COALESCE(NULLIF(sm.fiscal_year_id, ''), ${YEAR_OF_DAY}) AS year,
+         ${IS_COUNT('sm')} OR ${WAS_A_COUNT} AS is_count,
          ROW_NUMBER() OVER (ORDER BY ${MOVE_POSITION('sm')}) * 2 AS written,
          COALESCE(sm.unit_cost, 0) AS cost, COALESCE(scale.value, 100) AS scale
        FROM stock_moves sm JOIN products product ON product.id = sm.product_id
        LEFT JOIN json_each(?) scale ON scale.key = sm.company_id
        WHERE sm.company_id = COALESCE(?, sm.company_id)),
      effect AS (
-       SELECT company_id, product_id, warehouse_id AS place, year, day, change, sets_stock, written, id, cost, scale
+       SELECT company_id, product_id, warehouse_id AS place, year, day, is_count, written, id, row, cost, scale,
+         IIF(type = 'ADJUSTMENT' AND NOT is_count, COALESCE(stock_change, quantity), ${MOVED}) AS change
        FROM move
        UNION ALL
-       SELECT company_id, product_id, destination_warehouse_id, year, day, -change, 0, written + 1, id, cost, scale
+       SELECT company_id, product_id, destination_warehouse_id, year, day, 0, written + 1, id, NULL, cost, scale, quantity
        FROM move
        WHERE type = 'TRANSFER' AND destination_warehouse_id <> ''),
      counted AS (
-       SELECT *, SUM(sets_stock) OVER (PARTITION BY product_id, place, year ORDER BY day, written) AS counts_in_year
+       SELECT *, SUM(is_count) OVER (PARTITION BY product_id, place, year ORDER BY day, written) AS counts
        FROM effect),
      running AS (
-       SELECT *,
-         SUM(change) OVER (PARTITION BY product_id, place, year, counts_in_year ORDER BY day, written) AS held_in_year,
-         MAX(sets_stock) OVER (PARTITION BY product_id, place, year, day) AS is_counted,
+       SELECT *, SUM(change) OVER (PARTITION BY product_id, place, year, counts ORDER BY day, written) AS held,
          LEAD(day) OVER (PARTITION BY product_id, place, year ORDER BY day, written) AS next_day
        FROM counted),
      changed AS (
-       SELECT *, held_in_year - LAG(held_in_year, 1, 0)
-         OVER (PARTITION BY product_id, place, year ORDER BY day, written) AS changed FROM running),
-     valued AS (
-       SELECT *, SUM(changed) OVER (PARTITION BY product_id, place ORDER BY day, written) AS held,
-         SUM(SIGN(changed) * ${ROUNDED('ABS(changed) * cost', 'scale')}) OVER in_year AS worth_in_year,
-         SUM(IIF(cost = 0, changed, 0)) OVER in_year AS uncosted_in_year
-       FROM changed WINDOW in_year AS (PARTITION BY product_id, place, year ORDER BY day, written))
-     SELECT * FROM valued ORDER BY day, written`,
+       SELECT *, ROUND(held - LAG(held, 1, 0) OVER (PARTITION BY product_id, place, year ORDER BY day, written), 4) AS changed
+       FROM running)
+     SELECT *,
+       SUM(SIGN(changed) * ${ROUNDED('ABS(changed) * cost', 'scale')}) OVER in_year AS worth,
+       SUM(IIF(cost = 0, changed, 0)) OVER in_year AS uncosted
+     FROM changed WINDOW in_year AS (PARTITION BY product_id, place, year ORDER BY day, written)
+     ORDER BY day, written`,
     JSON.stringify(scalesOf(connection)),
     companyId ?? null,
   )
   connection.run(
-    `INSERT INTO stock_days (company_id, product_id, warehouse_id, fiscal_year_id, day, held, held_in_year,
-       worth_in_year, uncosted_in_year, is_counted, is_latest, last_move_id)
-     SELECT company_id, product_id, place, year, day, held, held_in_year, worth_in_year, uncosted_in_year, is_counted,
-       next_day IS NULL, id
+    `INSERT INTO stock_days (company_id, product_id, warehouse_id, fiscal_year_id, day, held_in_year,
+       worth_in_year, uncosted_in_year, is_latest, last_move_id)
+     SELECT company_id, product_id, place, year, day, held, worth, uncosted, next_day IS NULL, id
      FROM reckoned WHERE next_day IS NOT day ORDER BY rowid`,
   )
   connection.run(
-    `UPDATE stock_moves SET stock_change = ROUND(changed, 4), found = IFNULL(found, ROUND(changed, 4))
-     FROM reckoned WHERE reckoned.id = stock_moves.id AND sets_stock`,
+    `UPDATE stock_moves SET stock_change = changed, found = IIF(is_count, IFNULL(found, changed), NULL)
+     FROM reckoned WHERE row = stock_moves.rowid AND (stock_change IS NOT changed OR is_count AND found IS NULL)`,
   )
   connection.run('DROP TABLE reckoned')
 }

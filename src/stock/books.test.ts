@@ -163,7 +163,7 @@ const ACTS: readonly [name: string, act: () => unknown][] = [
 
 const daysKept = () =>
   db.all(
-    `SELECT product_id, warehouse_id, day, ROUND(held, 4) AS held, ROUND(worth_in_year, 6) AS worth FROM stock_days
+    `SELECT product_id, warehouse_id, day, held_in_year AS held, ROUND(worth_in_year, 6) AS worth FROM stock_days
      ORDER BY product_id, warehouse_id, day`,
   )
 

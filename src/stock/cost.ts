@@ -11,6 +11,7 @@ import {
   onYearTurn,
   resolveFiscalYearIdForDate,
 } from '../ledger/fiscal/context.ts'
+import { COST_DECIMALS, costByMoves } from './costByMoves.ts'
 import { passCostOn } from './products/billCosting.ts'
 import { isMadeHere } from './products/madeCosts.ts'
 import { isNothing } from './products/places.ts'
@@ -36,32 +37,20 @@ onYearTurn(({ from, to }) => {
   )
 })
 
-/** A cost is as exact as it has to be for a thousand cheap pieces in a pack. */
-export const COST_DECIMALS = 8
-
-/** Goods of a document that have not moved yet, in the base unit of their product. */
 interface DocumentGoods {
   productId: string
-  quantity: number
   /** The day of the document. */
   date: string
-  /** How much of it a count behind that day has known already: the shelf is what it is with them come or gone. */
-  counted?: number
   /** Purchases pass a new cost on to what is made of their goods. The log names this if they cannot. */
   cause?: string
 }
 
+/** Goods of a document that have not moved yet, in the base unit of their product. */
 export interface GoodsIn extends DocumentGoods {
+  quantity: number
   unitCost: number
-}
-
-export interface GoodsOut extends DocumentGoods {
-  /** What all of them together came in at. */
-  value: number
-  /** The document that had brought them. */
-  broughtBy: string
-  /** Whether a count has found what there is all the same, which then goes on at another cost. */
-  isFound?: boolean
+  /** How much of it a count behind that day has known already: the shelf is what it is with them come. */
+  counted?: number
 }
 
 const COMING = {}
@@ -84,23 +73,39 @@ export function bringInAtCost(ctx: Ctx, goods: GoodsIn): void {
 }
 
 /**
- * Takes goods that go back out of the average again. What the others cannot carry has been sold at a wrong cost: they go
- * on at that of the goods that had come before.
+ * Gives a product the cost that it has without what was taken back, once that has moved: what is left costs what it would if
+ * nobody had ever written it, and what has been sold since takes its share of the difference.
  */
-export function takeOutOfCost(ctx: Ctx, goods: GoodsOut): void {
-  const { quantity, value, isFound, counted = 0 } = goods
+export function reckonCost(ctx: Ctx, goods: DocumentGoods): void {
   const shelf = shelfOn(ctx, goods)
-  const held = quantityOn(shelf) + counted
-  if (!isFound && round(held - quantity, 4) <= 0) return
-  const average = costWithout(held, shelf.cost, { quantity, value })
-  takeAverage(ctx, goods, shelf, average || costBefore(ctx, goods, shelf))
+  takeAverage(ctx, goods, shelf, costByMoves(ctx.companyId, shelf.yearId, goods.productId) || shelf.cost)
 }
+
+/** The same for goods that were written when others had moved on later days already. */
+export function reckonLateGoods(ctx: Ctx, productIds: Iterable<string>, date: string): void {
+  const yearId = resolveFiscalYearIdForDate(ctx.companyId, date)
+  for (const productId of new Set(productIds))
+    if (hasMovedAfter(productId, yearId, date)) reckonCost(ctx, { productId, date, cause: 'reckonLateGoods' })
+}
+
+const hasMovedAfter = (productId: string, yearId: string | undefined, day: string): boolean =>
+  db.get(
+    'SELECT 1 FROM stock_days WHERE product_id = ? AND fiscal_year_id IS ? AND is_latest AND day > ?',
+    ...[productId, yearId, day],
+  ) !== undefined
 
 /** Gives a product the cost that a user says, in the year that the company works in. */
 export function setProductCost(ctx: Ctx, productId: string, unitCost: number): void {
   const { cost_price } = findOwned<Product>('products', ctx.companyId, productId) as Product
   if (cost_price === unitCost) return
-  changeCost(ctx, { productId, yearId: activeYearId(ctx) }, unitCost)
+  const yearId = activeYearId(ctx)
+  changeCost(ctx, { productId, yearId }, unitCost)
+  // Whatever comes to light of earlier goods changes nothing of what somebody has said since.
+  db.run(
+    `UPDATE product_costs SET said_cost = cost_price, said_since = (SELECT IFNULL(MAX(rowid), 0) FROM stock_moves)
+     WHERE product_id = ? AND fiscal_year_id = ?`,
+    ...[productId, yearId],
+  )
   if (isOther(unitCost, cost_price)) passCostOn(ctx, productId)
 }
 
@@ -186,26 +191,6 @@ interface YearShelf extends Shelf {
 function shelfOn({ companyId }: Ctx, { productId, date }: DocumentGoods): YearShelf {
   const yearId = resolveFiscalYearIdForDate(companyId, date)
   return { yearId, ...shelfInYear(companyId, yearId, productId) }
-}
-
-/**
- * What the goods cost that came last by another document, or were found, and have not gone back, or else what the product
- * costs now.
- */
-function costBefore(
-  { companyId }: Ctx,
-  { productId, broughtBy, isFound }: GoodsOut,
-  shelf: YearShelf,
-): number {
-  const latest = db.get<{ unit_cost: number }>(
-    `SELECT unit_cost FROM stock_moves sm
-     WHERE product_id = ? AND company_id = ? AND fiscal_year_id IS ? AND type IN ('IN', ?) AND unit_cost > 0
-       AND reference_id IS NOT ? AND NOT EXISTS (SELECT 1 FROM stock_moves back
-         WHERE back.product_id = sm.product_id AND back.reference_id = sm.reference_id AND back.type = 'OUT')
-     ORDER BY move_date DESC, rowid DESC LIMIT 1`,
-    ...[productId, companyId, shelf.yearId ?? null, isFound ? 'ADJUSTMENT' : 'IN', broughtBy],
-  )
-  return latest?.unit_cost ?? shelf.cost
 }
 
 const isOther = (unitCost: number, before: number): boolean => !isNothing(unitCost - before)

@@ -3,31 +3,35 @@ import { round } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
-import { and, type SqlClause } from '../db/sql.ts'
+import type { SqlClause } from '../db/sql.ts'
 import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
-import { availableStock, MOVE_POSITION, SETS_STOCK, type StockMove, stockEffect } from './reading.ts'
+import { availableStock, IS_COUNT, MOVE_POSITION } from './reading.ts'
 import { worthOf } from './worth.ts'
 
 /*
  * What there is of a product is the sum of what its moves have changed. A count is a difference like any other: whatever is
- * dated before it changes that, and not what it has found.
+ * dated before it lowers that by as much, and changes nothing of what was found.
  */
 
-/** A move that has just been written. */
-export interface WrittenMove extends StockMove {
-  id: string
-  company_id: string
-  move_date: string
-  fiscal_year_id: string | null
-  unit_cost: number | null
+/** What a move changes in one place. */
+export interface PlaceChange {
+  companyId: string
+  productId: string
+  place: string | null
+  yearId: string | null
+  day: string
+  change: number
+  unitCost: number
+  moveId: string
   /** The move in whose place of the day it stands, if a count of that day comes behind. */
-  in_place_of: string | null
+  inPlaceOf: string | null
 }
 
-/** The first count behind a move, as that has found it. */
+/** The first count behind a move. */
 export interface Count {
   id: string
   move_date: string
+  quantity: number
   /** How much more it has found than the books say, by all that is written now. */
   stock_change: number
   /** The same when it was written. */
@@ -35,13 +39,6 @@ export interface Count {
   unit_cost: number | null
   reference_type: string
   reference_id: string | null
-}
-
-/** What a move has changed in one place, and the count that has known it already. */
-export interface StockChange {
-  place: string | null
-  change: number
-  count: Count | undefined
 }
 
 interface GoodsPlace {
@@ -58,106 +55,84 @@ export const countBehind = (
 ): Count | undefined =>
   db.get<Count>(
     `SELECT * FROM stock_moves sm
-     WHERE product_id = ? AND warehouse_id IS ? AND fiscal_year_id IS ? AND type = 'ADJUSTMENT' AND ${SETS_STOCK('sm')}
+     WHERE product_id = ? AND warehouse_id IS ? AND fiscal_year_id IS ? AND ${IS_COUNT('sm')}
        AND (move_date > ? OR move_date = ? AND rowid > (SELECT rowid FROM stock_moves WHERE id = ?))
      ORDER BY move_date, rowid LIMIT 1`,
     ...[productId, warehouseId, resolveFiscalYearIdForDate(companyId, day) ?? null, day, day, inPlaceOf],
   )
 
-const latestDay = ({ sql, params }: SqlClause, day: string) =>
-  db.get<{
-    day: string
-    held: number
-    held_in_year: number
-    worth_in_year: number
-    uncosted_in_year: number
-  }>(
-    `SELECT * FROM stock_days WHERE ${sql} AND day <= ? ORDER BY day DESC, rowid DESC LIMIT 1`,
+interface StockDay {
+  day: string
+  held_in_year: number
+  worth_in_year: number
+  uncosted_in_year: number
+}
+
+const latestDay = ({ sql, params }: SqlClause, day: string): StockDay | undefined =>
+  db.get<StockDay>(
+    `SELECT * FROM stock_days WHERE ${sql} AND day <= ? ORDER BY day DESC LIMIT 1`,
     ...params,
     day,
   )
 
-/** Enters a move into what is kept of a place by day, and into all days that follow until the next count. */
-export function enterIntoDays(move: WrittenMove, place: string | null): StockChange {
-  const { id, company_id, product_id: productId, move_date: day, fiscal_year_id: yearId, in_place_of } = move
-  const goods = { productId, warehouseId: place }
-  const everywhen = { sql: 'product_id = ? AND warehouse_id IS ?', params: [productId, place] }
-  const inYear = and(everywhen, { sql: 'fiscal_year_id IS ?', params: [yearId] })
-  const before = latestDay(inYear, day)
-  const change = stockEffect(move, before?.held_in_year ?? 0, place)
-  if (before?.day !== day) {
-    const isLatest = !db.get(
-      `SELECT 1 FROM stock_days WHERE ${inYear.sql} AND day > ?`,
-      ...inYear.params,
-      day,
-    )
-    if (isLatest)
-      db.run(`UPDATE stock_days SET is_latest = 0 WHERE ${inYear.sql} AND is_latest`, ...inYear.params)
-    const { held_in_year = 0, worth_in_year = 0, uncosted_in_year = 0 } = before ?? {}
-    insertRow('stock_days', {
-      ...{
-        company_id,
-        product_id: productId,
-        warehouse_id: place,
-        fiscal_year_id: yearId,
-        day,
-        is_latest: isLatest,
-      },
-      ...{ held: latestDay(everywhen, day)?.held ?? 0, held_in_year, worth_in_year, uncosted_in_year },
-    })
-  }
-  const count = countBehind(company_id, goods, day, in_place_of ?? id)
+const daysOf = (productId: string, place: string | null, yearId: string | null): SqlClause => ({
+  sql: 'product_id = ? AND warehouse_id IS ? AND fiscal_year_id IS ?',
+  params: [productId, place, yearId],
+})
+
+/** Enters a move into what is kept of a place by day. Gives the count that has known it already, as that was before. */
+export function enterIntoDays(moved: PlaceChange): Count | undefined {
+  const { companyId, productId, place, yearId, day, change, unitCost, moveId, inPlaceOf } = moved
+  const days = daysOf(productId, place, yearId)
+  ensureDay(moved, days)
   db.run(
-    `UPDATE stock_days SET held = held + ?, held_in_year = held_in_year + IIF(fiscal_year_id IS ?, ?, 0)
-     WHERE ${everywhen.sql} AND day >= ? AND day < ?`,
-    ...[change, yearId, change, ...everywhen.params, day, count?.move_date ?? '9999'],
+    `UPDATE stock_days SET last_move_id = ? WHERE ${days.sql} AND day = ? AND ?`,
+    ...[moveId, ...days.params, day, inPlaceOf === null],
   )
-  db.run(
-    `UPDATE stock_days SET last_move_id = IIF(?, last_move_id, ?)
-     WHERE ${inYear.sql} AND day = ?`,
-    ...[in_place_of !== null, id, ...inYear.params, day],
-  )
-  addWorth(inYear, company_id, day, { change, unitCost: move.unit_cost })
+  add(days, companyId, { day, change, unitCost })
+  const count = countBehind(companyId, { productId, warehouseId: place }, day, inPlaceOf ?? moveId)
   if (count) {
-    db.run('UPDATE stock_moves SET stock_change = ROUND(stock_change - ?, 4) WHERE id = ?', change, count.id)
-    const { move_date, stock_change, unit_cost: unitCost } = count
-    addWorth(inYear, company_id, move_date, { change: stock_change - change, unitCost })
-    addWorth(inYear, company_id, move_date, { change: stock_change, unitCost }, -1)
+    const { id, move_date, stock_change, unit_cost } = count
+    const left = round(stock_change - change, 4)
+    db.run('UPDATE stock_moves SET stock_change = ? WHERE id = ?', left, id)
+    add(days, companyId, { day: move_date, change: stock_change, unitCost: unit_cost }, -1)
+    add(days, companyId, { day: move_date, change: left, unitCost: unit_cost })
   }
-  return { place, change: round(change, 4), count }
+  return count
 }
 
-function addWorth(
+/** A day on which a place moves for the first time begins with what the one before has left. */
+function ensureDay({ companyId, productId, place, yearId, day }: PlaceChange, days: SqlClause): void {
+  const before = latestDay(days, day)
+  if (before?.day === day) return
+  const isLatest = !db.get(`SELECT 1 FROM stock_days WHERE ${days.sql} AND day > ?`, ...days.params, day)
+  if (isLatest) db.run(`UPDATE stock_days SET is_latest = 0 WHERE ${days.sql} AND is_latest`, ...days.params)
+  const { held_in_year = 0, worth_in_year = 0, uncosted_in_year = 0 } = before ?? {}
+  insertRow('stock_days', {
+    ...{ company_id: companyId, product_id: productId, warehouse_id: place, fiscal_year_id: yearId, day },
+    ...{ held_in_year, worth_in_year, uncosted_in_year, is_latest: isLatest },
+  })
+}
+
+/** Adds a difference to a day and all that follow, or takes one out that is no more. */
+function add(
   { sql, params }: SqlClause,
   companyId: string,
-  day: string,
-  { change, unitCost }: { change: number; unitCost: number | null },
-  sign = 1,
+  { day, change, unitCost }: { day: string; change: number; unitCost: number | null },
+  sign: 1 | -1 = 1,
 ): void {
   const { worth, uncosted } = worthOf(change, unitCost, bookDecimals(companyId))
   db.run(
-    `UPDATE stock_days SET worth_in_year = worth_in_year + ?, uncosted_in_year = uncosted_in_year + ?
-     WHERE ${sql} AND day >= ?`,
-    ...[sign * worth, sign * uncosted, ...params, day],
+    `UPDATE stock_days SET held_in_year = ROUND(held_in_year + ?, 4), worth_in_year = worth_in_year + ?,
+       uncosted_in_year = uncosted_in_year + ? WHERE ${sql} AND day >= ?`,
+    ...[sign * change, sign * worth, sign * uncosted, ...params, day],
   )
 }
 
 /** What the year of a day had of a product in a place when the day had ended. */
-export function heldOn(companyId: string, productId: string, place: string | null, day: string): number {
-  const inYear = {
-    sql: 'product_id = ? AND warehouse_id IS ? AND fiscal_year_id IS ?',
-    params: [productId, place, resolveFiscalYearIdForDate(companyId, day) ?? null],
-  }
-  return latestDay(inYear, day)?.held_in_year ?? 0
-}
-
-/** Whether goods were counted later in the year of a day: what moves on it changes nothing of what was found. */
-export const isCountedAfter = (
-  companyId: string,
-  goods: GoodsPlace,
-  day: string,
-  inPlaceOf?: string | null,
-): boolean => countBehind(companyId, goods, day, inPlaceOf) !== undefined
+export const heldOn = (companyId: string, productId: string, place: string | null, day: string): number =>
+  latestDay(daysOf(productId, place, resolveFiscalYearIdForDate(companyId, day) ?? null), day)
+    ?.held_in_year ?? 0
 
 /** How much of the goods that are about to move on a day a count behind it has known already. */
 export const countedOf = (
@@ -166,7 +141,7 @@ export const countedOf = (
   day: string,
 ): number =>
   sum(
-    goods.filter((one) => isCountedAfter(companyId, one, day)),
+    goods.filter((one) => countBehind(companyId, one, day)),
     'quantity',
     4,
   )
@@ -182,9 +157,22 @@ export function expectedByCount(
   inPlaceOf: string | null = null,
 ): number | undefined {
   const count = countBehind(companyId, goods, day, inPlaceOf)
-  const found =
-    count && db.get<{ quantity: number }>('SELECT quantity FROM stock_moves WHERE id = ?', count.id)
-  return found && round(found.quantity - count.stock_change, 4)
+  return count && round(count.quantity - count.stock_change, 4)
+}
+
+/** The same of all products of a warehouse that were counted behind a day. */
+export function expectedByCounts(
+  companyId: string,
+  warehouseId: string,
+  day: string,
+): ReadonlyMap<string, number> {
+  const counts = db.all<{ product_id: string; expected: number }>(
+    `SELECT product_id, ROUND(quantity - stock_change, 4) AS expected FROM stock_moves sm
+     WHERE company_id = ? AND fiscal_year_id IS ? AND move_date > ? AND warehouse_id = ? AND ${IS_COUNT('sm')}
+     ORDER BY move_date DESC, rowid DESC`,
+    ...[companyId, resolveFiscalYearIdForDate(companyId, day) ?? null, day, warehouseId],
+  )
+  return new Map(counts.map(({ product_id, expected }) => [product_id, expected]))
 }
 
 /** What can leave a place on a day: what its year has left there, or what was there for the first count behind that day. */
@@ -199,23 +187,39 @@ export const WAS_COUNTED = (sm: string): string =>
   `EXISTS (SELECT 1 FROM stock_moves counted
      WHERE counted.product_id = ${sm}.product_id AND +counted.fiscal_year_id IS ${sm}.fiscal_year_id
        AND (counted.warehouse_id IS ${sm}.warehouse_id OR counted.warehouse_id = ${sm}.destination_warehouse_id)
-       AND counted.type = 'ADJUSTMENT' AND ${SETS_STOCK('counted')} AND (${MOVE_POSITION('counted')}) > (${MOVE_POSITION(sm)})
+       AND ${IS_COUNT('counted')} AND (${MOVE_POSITION('counted')}) > (${MOVE_POSITION(sm)})
        AND +counted.rowid < IFNULL((SELECT rowid FROM stock_moves since WHERE since.id = ${sm}.out_since), ${sm}.rowid))`
 
-/** The day of a document's goods in a warehouse, if they were counted there: whatever undoes it on that day is known, too. */
-export function dayBeforeCount(
+/**
+ * Where a move stands that takes back another one: what a count had known of that, it knows of this, too. A count itself is
+ * taken back in its own place, and so is what had been counted before it was written.
+ */
+export function placeOfUndoing(
+  companyId: string,
+  undoneId: string | null | undefined,
+  day: string,
+): { date: string; inPlaceOf: string } | undefined {
+  const undone =
+    undoneId &&
+    db.get<{ date: string; inPlaceOf: string }>(
+      `SELECT move_date AS date, COALESCE(in_place_of, id) AS inPlaceOf FROM stock_moves sm
+       WHERE id = ? AND (${IS_COUNT('sm')} OR ${WAS_COUNTED('sm')})`,
+      undoneId,
+    )
+  return undone && isSameYear(companyId, undone.date, day) ? undone : undefined
+}
+
+/** The move by which a document has moved some goods last, wherever that was unless a warehouse is named. */
+export const moveOf = (
   companyId: string,
   documentId: string,
-  { productId, warehouseId, undoneOn }: GoodsPlace & { undoneOn: string },
-): string | undefined {
-  const move = db.get<{ was_counted: number; move_date: string }>(
-    `SELECT ${WAS_COUNTED('sm')} AS was_counted, move_date FROM stock_moves sm
-     WHERE company_id = ? AND reference_id = ? AND product_id = ? AND warehouse_id IS COALESCE(?, warehouse_id)
-     ORDER BY rowid DESC LIMIT 1`,
+  { productId, warehouseId = null }: { productId: string; warehouseId?: string | null },
+): string | undefined =>
+  db.get<{ id: string }>(
+    `SELECT id FROM stock_moves WHERE company_id = ? AND reference_id = ? AND product_id = ?
+       AND warehouse_id IS COALESCE(?, warehouse_id) ORDER BY rowid DESC LIMIT 1`,
     ...[companyId, documentId, productId, warehouseId],
-  )
-  return move?.was_counted && isSameYear(companyId, move.move_date, undoneOn) ? move.move_date : undefined
-}
+  )?.id
 
 /** In another year, whose counts know nothing of them, goods and entry are undone on one day like those of any document. */
 export const isSameYear = (companyId: string, one: string, other: string): boolean =>

@@ -49,7 +49,7 @@ registerDocumentKinds(
     source: openingBalance,
   },
   { name: 'التحويل المخزني', moves: ['TRANSFER'] },
-  { name: 'الحركة اليدوية', moves: ['MANUAL', 'INITIAL'], isUnbooked: () => true },
+  { name: 'الحركة اليدوية', moves: ['MANUAL', 'INITIAL'] },
   {
     name: 'إعادة تقييم الصنف',
     table: 'products',

@@ -9,7 +9,7 @@ import {
   resolveFiscalYearIdForDate,
   yearBefore,
 } from '../ledger/fiscal/context.ts'
-import { SETS_STOCK, type StockQuestion } from './reading.ts'
+import { IS_COUNT, type StockQuestion } from './reading.ts'
 import { COST_IN_YEAR } from './yearCosts.ts'
 
 /*
@@ -46,9 +46,9 @@ const BROUGHT_OF = (
   GROUP BY sm.product_id, sm.warehouse_id`
 
 /** A count has said what there is from its day on in the new year, whatever was left in the old one. */
-const COUNTED = `SELECT 1 FROM stock_moves sm LEFT JOIN warehouse_documents document ON document.id = sm.reference_id
-  WHERE sm.product_id = old.product_id AND sm.type = 'ADJUSTMENT' AND sm.warehouse_id IS old.warehouse_id
-    AND sm.fiscal_year_id = ? AND sm.move_date <= ? AND ${SETS_STOCK('sm')} AND document.reversal_document_id IS NULL`
+const COUNTED = `SELECT 1 FROM stock_moves sm
+  WHERE sm.product_id = old.product_id AND sm.warehouse_id IS old.warehouse_id
+    AND sm.fiscal_year_id = ? AND sm.move_date <= ? AND ${IS_COUNT('sm')}`
 
 /** What is still to be brought into a year, on its last day or an earlier one, of some products or of all. */
 export function goodsLeftBehind(

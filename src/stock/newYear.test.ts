@@ -7,7 +7,6 @@ import { addYear } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { settings } from '../company/settings.ts'
 import { db } from '../db/connections.ts'
-import { v76 } from '../db/migrations/076_counts_of_their_year.ts'
 import { v88 } from '../db/migrations/088_costs_of_each_year.ts'
 import { insertRow } from '../db/rows.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
@@ -79,11 +78,6 @@ it('a count speaks for its own year, whatever is dated into the one before', () 
       [0, 0],
     ],
   )
-  // Files of earlier versions say of the count what it has changed over all years.
-  db.run('UPDATE stock_moves SET stock_change = -8 WHERE reference_id = ?', count.id)
-  db.run("UPDATE stock_moves SET is_swallowed = 1 WHERE move_date = '2026-12-30'")
-  for (const _ of [1, 2]) v76.up(db.getDatabase())
-  assert.deepEqual(db.all('SELECT 1 FROM stock_moves WHERE is_swallowed'), [])
   reverseDocument(ctx, count.id, '')
   assert.deepEqual(
     [held(), goods()],
@@ -165,7 +159,7 @@ it('goods that lie in last year say so where they are missing, and come at what 
   assert.doesNotThrow(issue)
   assert.equal(isScarce(), true)
   assert.throws(issue, /المطلوب صرفه: 9\.$/)
-  assert.partialDeepStrictEqual(offered(), { cost_price: 16.66666667, left_stock: 0 })
+  assert.partialDeepStrictEqual(offered(), { cost_price: 10, left_stock: 0 })
 })
 
 it('what the year before has left in a warehouse holds up nobody', () => {

@@ -6,14 +6,7 @@ import { insertRow } from '../db/rows.ts'
 import type { Row } from '../db/sql.ts'
 import { reckonStockDays } from '../db/stockDays.ts'
 import { requireFiscalYear } from '../ledger/fiscal/context.ts'
-import {
-  availableStock,
-  foldStock,
-  followStock,
-  MOVE_POSITION,
-  SETS_STOCK,
-  type StockMove,
-} from './reading.ts'
+import { availableStock, foldStock, followStock, MOVE_POSITION, type StockMove } from './reading.ts'
 import { computeProductStockMapForFy } from './yearMaps.ts'
 
 const MAIN = 'wh_main'
@@ -62,11 +55,7 @@ function store(moves: readonly Move[]): void {
   reckonStockDays(db)
 }
 
-const readMoves = () =>
-  db.all<StockMove>(
-    `SELECT sm.*, ${SETS_STOCK('sm')} AS sets_stock FROM stock_moves sm
-     ORDER BY ${MOVE_POSITION('sm')}`,
-  )
+const readMoves = () => db.all<StockMove>(`SELECT * FROM stock_moves sm ORDER BY ${MOVE_POSITION('sm')}`)
 
 /** What the program makes of the moves one by one; the database must make the same of them all at once. */
 function leftIn(warehouseId?: string): Map<string, number> {

@@ -2,7 +2,7 @@ import { sum, sumIf } from '../../core/aggregates.ts'
 import { round } from '../../core/numbers.ts'
 import { db } from '../db/connections.ts'
 import { and, equal, type SqlClause } from '../db/sql.ts'
-import { DIRECTIONS, MOVE_POSITION, SETS_STOCK } from '../db/stockDays.ts'
+import { IS_COUNT, MOVE_POSITION } from '../db/stockDays.ts'
 import {
   type FiscalYear,
   getEffectiveFiscalYear,
@@ -10,7 +10,7 @@ import {
 } from '../ledger/fiscal/context.ts'
 import type { Worth } from './worth.ts'
 
-export { MOVE_POSITION, SETS_STOCK }
+export { IS_COUNT, MOVE_POSITION }
 
 /*
  * What stock moves mean to the program; `db/stockDays.ts` says it to the database. Every move counts: a document that
@@ -24,10 +24,8 @@ export interface StockMove {
   destination_warehouse_id: string | null
   type: string
   quantity: number
-  /** What it has changed in its warehouse, by all that is written now. */
-  stock_change?: number | null
-  /** Whether it says what its warehouse holds, not what has come or gone: `SETS_STOCK`. */
-  sets_stock: number
+  /** What it has changed in the warehouse that it names, by all that is written now. */
+  stock_change: number | null
 }
 
 /** What one product has in one warehouse, or where no warehouse has been named. */
@@ -37,17 +35,6 @@ export interface StockQuantity {
   quantity: number
   /** The id of the move that came last. */
   last_move_id: string | null
-}
-
-/** What a move changes in a warehouse that holds `running` of its product; by default in the one that it names. */
-export function stockEffect(move: StockMove, running: number, warehouseId = move.warehouse_id): number {
-  const { type, quantity, destination_warehouse_id: destination } = move
-  const arriving = type === 'TRANSFER' && destination && destination === warehouseId ? quantity : 0
-  if (move.warehouse_id !== warehouseId) return arriving
-  if (move.sets_stock) return quantity - running
-  return type === 'ADJUSTMENT'
-    ? (move.stock_change ?? quantity)
-    : arriving + (DIRECTIONS[type] ?? 0) * quantity
 }
 
 /** What one move has changed, and what there was of its product after it. */
@@ -65,38 +52,27 @@ export function* followStock<Move extends StockMove>(
   moves: Iterable<Move>,
   { warehouseId, opening = [] }: { warehouseId?: string; opening?: readonly StockQuantity[] } = {},
 ): Generator<StockStep<Move>> {
-  const held = new Map<string, number>()
   const balances = new Map<string, number>()
-  for (const { product_id, warehouse_id, quantity } of opening) {
-    if (warehouseId && warehouse_id !== warehouseId) continue
-    held.set(`${product_id} ${warehouse_id}`, quantity)
-    balances.set(product_id, (balances.get(product_id) ?? 0) + quantity)
+  const add = (productId: string, change: number) => {
+    const balance = round((balances.get(productId) ?? 0) + change, 4)
+    balances.set(productId, balance)
+    return balance
   }
+  for (const { product_id, warehouse_id, quantity } of opening)
+    if (!warehouseId || warehouse_id === warehouseId) add(product_id, quantity)
   for (const move of moves) {
-    const { product_id } = move
-    const places = placesOf(move).filter((place) => !warehouseId || place === warehouseId)
-    if (places.length === 0) continue
-    let change = 0
-    for (const place of places) {
-      const key = `${product_id} ${place}`
-      const running = held.get(key) ?? 0
-      const effect = stockEffect(move, running, place)
-      held.set(key, running + effect)
-      change += effect
-    }
-    const balance = round((balances.get(product_id) ?? 0) + change, 4)
-    balances.set(product_id, balance)
-    yield { move, change: round(change, 4), balance }
+    const changes = changesOf(move).filter(({ place }) => !warehouseId || place === warehouseId)
+    if (changes.length === 0) continue
+    const change = sum(changes, 'change', 4)
+    yield { move, change, balance: add(move.product_id, change) }
   }
 }
 
-/** The warehouses that a move changes. */
-function placesOf({
-  type,
-  warehouse_id,
-  destination_warehouse_id: destination,
-}: StockMove): (string | null)[] {
-  return type === 'TRANSFER' && destination ? [warehouse_id, destination] : [warehouse_id]
+/** What a move has changed in each of its warehouses. */
+function changesOf(move: StockMove): { place: string | null; change: number }[] {
+  const { type, quantity, stock_change, warehouse_id, destination_warehouse_id: destination } = move
+  const own = { place: warehouse_id, change: stock_change ?? 0 }
+  return type === 'TRANSFER' && destination ? [own, { place: destination, change: quantity }] : [own]
 }
 
 /** What is left of each product after a series of moves, in one warehouse or in all. */
@@ -205,15 +181,15 @@ export function goodsBefore(
   )
 }
 
-/** What there was of a product in each warehouse before a day, by the moves of a year or over all years. */
+/** What each year, or the one that is meant, had left of a product in each warehouse before a day. */
 export function stockBefore(day: string, productId: string, year: FiscalYear | undefined): StockQuantity[] {
   const { sql, params } = and(
     { sql: 'product_id = ? AND day < ?', params: [productId, day] },
     equal('fiscal_year_id', year?.id),
   )
   return db.all<StockQuantity>(
-    `SELECT product_id, warehouse_id, ${year ? 'held_in_year' : 'held'} AS quantity, last_move_id, MAX(day) AS day
-     FROM stock_days WHERE ${sql} GROUP BY warehouse_id`,
+    `SELECT product_id, warehouse_id, held_in_year AS quantity, last_move_id, MAX(day) AS day
+     FROM stock_days WHERE ${sql} GROUP BY warehouse_id, fiscal_year_id`,
     ...params,
   )
 }
@@ -264,8 +240,7 @@ export function readMoves<Move extends StockMove>(
 ): Move[] {
   const { sql, params } = and({ sql: 'sm.company_id = ?', params: [companyId] }, ...conditions)
   return db.all<Move>(
-    `SELECT sm.*, ${SETS_STOCK('sm')} AS sets_stock FROM stock_moves sm
-     WHERE ${sql} ORDER BY ${MOVE_POSITION('sm')}`,
+    `SELECT sm.* FROM stock_moves sm WHERE ${sql} ORDER BY ${MOVE_POSITION('sm')}`,
     ...params,
   )
 }

@@ -1,18 +1,21 @@
 import { randomUUID } from 'node:crypto'
-import { isExact } from '../../core/numbers.ts'
+import { sum } from '../../core/aggregates.ts'
+import { isExact, round } from '../../core/numbers.ts'
+import { bookDecimals } from '../company/localization.ts'
 import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
+import { ensureInventoryPostingAccount } from '../ledger/chart/guaranteed.ts'
 import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { assertInYear } from '../ledger/fiscal/missingYear.ts'
 import { keepCost, refillAtCost } from './cost.ts'
 import { bookCountedGoods } from './countedGoods.ts'
-import { countBehind, enterIntoDays, type StockChange, type WrittenMove } from './days.ts'
+import { type Count, countBehind, enterIntoDays, heldOn, placeOfUndoing } from './days.ts'
 import './documentKinds.ts'
+import { resolveWarehouseAccount } from './documents/accounts.ts'
 import './takeover.ts'
-import { SETS_STOCK } from './reading.ts'
-import { watchGoods } from './settlement.ts'
+import { expectDifference, watchGoods } from './settlement.ts'
 
 export type MoveType = 'IN' | 'OUT' | 'TRANSFER' | 'ADJUSTMENT'
 
@@ -20,9 +23,10 @@ export type MoveType = 'IN' | 'OUT' | 'TRANSFER' | 'ADJUSTMENT'
 export interface NewStockMove {
   companyId: string
   productId: string
-  /** An adjustment sets its warehouse to the quantity; that of any document but a count and a negative one are added. */
   type: MoveType
+  /** Of a count, what its warehouse holds; any other adjustment is added to that. */
   quantity: number
+  isCount?: boolean
   unitCost: number
   /** Of a transfer the source. Only a company without warehouses moves stock that lies in none. */
   warehouseId: string | null | undefined
@@ -38,6 +42,8 @@ export interface NewStockMove {
   lotId?: string | null
   /** The move in whose place of the day it stands, where it puts right what that one's document has said. */
   inPlaceOf?: string | null
+  /** The move that it takes back. What a count had known of that one stays as it was found. */
+  undoes?: string | null
   /** The move by which its goods had left first, where a correction has let them leave anew. */
   outSince?: string | null
   /** The id of the user who records it. */
@@ -59,15 +65,18 @@ export interface WrittenStockMove {
  * The only way into the stock: writes a move and brings along what is kept of its product. It hardly checks
  * anything and belongs into the transaction of what it records.
  */
-export function writeStockMove(move: NewStockMove): WrittenStockMove {
-  const { companyId, date, type } = move
-  assertExact(move.quantity, move.unitCost)
-  assertInYear(companyId, date)
+export function writeStockMove(asked: NewStockMove): WrittenStockMove {
+  const { companyId } = asked
+  assertExact(asked.quantity, asked.unitCost)
+  assertInYear(companyId, asked.date)
   return db.transaction(() => {
+    const move = { ...asked, ...placeOfUndoing(companyId, asked.undoes, asked.date) }
+    const { date, type } = move
     const yearId = move.fiscalYearId ?? resolveFiscalYearIdForDate(companyId, date)
     const shelf = watchGoods({ companyId, day: date, yearId, userId: move.createdBy }, move.productId)
     if (yearId && !shelf.isKept) keepCost(yearId, move.productId)
     if (type === 'IN') refillAtCost({ companyId, clientLocalDate: date }, { ...move, yearId }, move.unitCost)
+    const changes = changesOf(move)
     const row = {
       id: newRowId('sm_', 'stock_moves'),
       company_id: companyId,
@@ -82,6 +91,8 @@ export function writeStockMove(move: NewStockMove): WrittenStockMove {
       reference_id: move.referenceId,
       notes: move.notes ?? '',
       lot_id: move.lotId,
+      stock_change: changes[0].change,
+      found: move.isCount ? changes[0].change : null,
       in_place_of: isOrdered(move) ? (move.inPlaceOf ?? null) : null,
       out_since: move.outSince,
       created_by: knownUser(move.createdBy),
@@ -90,17 +101,51 @@ export function writeStockMove(move: NewStockMove): WrittenStockMove {
       fiscal_year_id: yearId ?? null,
     }
     insertRow('stock_moves', row)
-    const written = { ...row, sets_stock: setsStock(row.id) }
-    const places = type === 'TRANSFER' ? [row.warehouse_id, row.destination_warehouse_id] : [row.warehouse_id]
-    const changes = places.map((place) => enterIntoDays(written, place))
-    const change = changes[0]?.change ?? 0
-    db.run('UPDATE stock_moves SET stock_change = ?, found = ? WHERE id = ?', change, change, row.id)
-    if (isBooked(row.reference_type))
-      for (const { place, change, count } of changes)
-        if (count) bookCountedGoods({ ...move, createdBy: row.created_by }, { place, change, count })
-    return { id: row.id, moveNumber: row.move_number, newStock: keep(row, changes) }
+    const known = changes.map((change) => {
+      const place = { companyId, productId: move.productId, yearId: row.fiscal_year_id, day: date }
+      const { id: moveId, in_place_of: inPlaceOf } = row
+      const count = enterIntoDays({ ...place, ...change, unitCost: move.unitCost, moveId, inPlaceOf })
+      return { ...change, count }
+    })
+    for (const { count, ...change } of known)
+      if (!isBooked(move)) expectUnbooked(move, count ? 0 : change.change * shelf.cost, change.place)
+      else if (count) bookCountedGoods({ ...move, createdBy: row.created_by }, change, count)
+    return { id: row.id, moveNumber: row.move_number, newStock: keep(move, known) }
   })
 }
+
+/** How much more there is of a product in one place. */
+export interface StockChange {
+  place: string | null
+  change: number
+}
+
+/** What a move changes: first the warehouse that it names, and then the destination of a transfer. */
+function changesOf(move: NewStockMove): [StockChange, ...StockChange[]] {
+  const { companyId, productId, type, quantity, date, isCount } = move
+  const [place, destination] = [move.warehouseId ?? null, move.destinationWarehouseId ?? null]
+  switch (type) {
+    case 'ADJUSTMENT': {
+      const held = isCount ? heldOn(companyId, productId, place, date) : 0
+      return [{ place, change: round(quantity - held, 4) }]
+    }
+    case 'TRANSFER':
+      return [
+        { place, change: -quantity },
+        { place: destination, change: quantity },
+      ]
+    default:
+      return [{ place, change: type === 'IN' ? quantity : -quantity }]
+  }
+}
+
+/** Lets the counts of a document say nothing more of what is dated before them: it has been taken back. */
+export const endCounts = (companyId: string, documentId: string): unknown =>
+  db.run(
+    'UPDATE stock_moves SET found = NULL WHERE company_id = ? AND reference_id = ?',
+    companyId,
+    documentId,
+  )
 
 /** A barcode that is scanned into the field of a quantity would spoil all that is reckoned from it. */
 export function assertExact(quantity: number, unitCost: number): void {
@@ -108,45 +153,52 @@ export function assertExact(quantity: number, unitCost: number): void {
   throw new Refusal('الكمية أو قيمتها أكبر من أن يحفظها المخزون بدقة. يرجى مراجعة الكمية والتكلفة.')
 }
 
-/** Where a move stands in its day makes a difference only to a count. */
-const isOrdered = ({ companyId, productId, warehouseId = null, date, inPlaceOf }: NewStockMove): boolean =>
+/** Where a move stands in its day makes a difference only to a count, which knows a single place. */
+const isOrdered = ({
+  companyId,
+  productId,
+  warehouseId = null,
+  type,
+  date,
+  inPlaceOf,
+}: NewStockMove): boolean =>
+  Boolean(inPlaceOf) &&
+  type !== 'TRANSFER' &&
   countBehind(companyId, { productId, warehouseId }, date, inPlaceOf)?.move_date === date
 
 /** What has been entered by hand never stood in the ledger. */
-const isBooked = (referenceType: string): boolean => referenceType !== 'MANUAL'
+const isBooked = ({ referenceType }: NewStockMove): boolean => referenceType !== 'MANUAL'
 
-const setsStock = (moveId: string): number =>
-  db.get<{ sets_stock: number }>(
-    `SELECT ${SETS_STOCK('sm')} AS sets_stock FROM stock_moves sm WHERE sm.id = ?`,
-    moveId,
-  )?.sets_stock ?? 0
-
-type Moved = Pick<WrittenMove, 'company_id' | 'product_id'>
+/** Says that nobody books what such a move is worth. */
+function expectUnbooked({ companyId, date }: NewStockMove, worth: number, place: string | null): void {
+  if (!worth) return
+  const { id } = resolveWarehouseAccount(companyId, place) ?? ensureInventoryPostingAccount(companyId)
+  expectDifference({ companyId, day: date }, { worth: round(worth, bookDecimals(companyId)), inStock: id })
+}
 
 /** Brings what is kept over the years along, and gives what the company holds of the product. */
-function keep(move: Moved, changes: readonly StockChange[]): number {
+function keep(move: NewStockMove, changes: readonly (StockChange & { count: Count | undefined })[]): number {
   // What a count has known already has changed nothing of what there is.
   const lasting = changes.filter(({ count }) => !count)
   for (const { place, change } of lasting) if (place) keepInWarehouse(move, place, change)
-  const change = lasting.reduce((total, { change }) => total + change, 0)
   const product = db.get<{ stock_quantity: number }>(
     `UPDATE products SET stock_quantity = COALESCE(stock_quantity, 0) + ?, updated_at = datetime('now')
      WHERE id = ? RETURNING stock_quantity`,
-    change,
-    move.product_id,
+    sum(lasting, 'change', 4),
+    move.productId,
   )
   return product?.stock_quantity ?? 0
 }
 
-function keepInWarehouse({ company_id, product_id }: Moved, place: string, change: number): void {
+function keepInWarehouse({ companyId, productId }: NewStockMove, place: string, change: number): void {
   db.run(
     `INSERT INTO warehouse_stock (id, company_id, warehouse_id, product_id, quantity) VALUES (?, ?, ?, ?, ?)
      ON CONFLICT (company_id, warehouse_id, product_id)
      DO UPDATE SET quantity = quantity + excluded.quantity, updated_at = datetime('now')`,
     randomUUID(),
-    company_id,
+    companyId,
     place,
-    product_id,
+    productId,
     change,
   )
 }

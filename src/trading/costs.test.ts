@@ -298,7 +298,7 @@ it('goods that are dated before a count cost what they would have before it, and
 
   // More than anybody has counted, and yet it can be undone.
   const mistake = trade(purchases, 5000, 2)
-  assert.deepEqual([...outcome(), ...moved(FOUND, LOST)], [2, 200, 0, 400, 0, 9900])
+  assert.deepEqual([...outcome(), ...moved(FOUND, LOST)], [2.07920792, 207.92, 0, 392.08, 0, 9900])
   voidInvoice(ctx, purchases, mistake.id, '')
   assert.deepEqual([...outcome(), ...moved(FOUND, LOST)], [10, 1000, 0, 0, 500, 0])
 
@@ -311,7 +311,7 @@ it('goods that are dated before a count cost what they would have before it, and
     })),
   })
   cancelReturn(ctx, purchases, sentBack.id, '')
-  assert.deepEqual([...outcome(), ...moved(FOUND)], [15, 3000, 150, 0, 650])
+  assert.deepEqual([...outcome(), ...moved(FOUND)], [14.76190476, 2952.38, 147.62, 50, 650])
 })
 
 it('each year has costs of its own, also when the company goes back to the old one', () => {

@@ -20,7 +20,6 @@ import { heldOn } from '../stock/days.ts'
 import { createDocument } from '../stock/documents/drafts.ts'
 import { postDocument } from '../stock/documents/posting.ts'
 import { reverseDocument } from '../stock/documents/reversal.ts'
-import { createStockMove } from '../stock/moves/recording.ts'
 import { foldStock, readMoves } from '../stock/reading.ts'
 import { createWarehouse } from '../stock/warehouses/maintenance.ts'
 import { transferStock } from '../stock/warehouses/transfers.ts'
@@ -153,7 +152,7 @@ const ACTS: readonly [name: string, act: () => unknown][] = [
 
 const daysKept = (): Row[] =>
   db.all(
-    `SELECT product_id, warehouse_id, fiscal_year_id, day, ROUND(held, 4) AS held, ROUND(held_in_year, 4) AS held_in_year,
+    `SELECT product_id, warehouse_id, fiscal_year_id, day, held_in_year,
        ROUND(worth_in_year, 2) AS worth_in_year, ROUND(uncosted_in_year, 4) AS uncosted_in_year, is_latest, last_move_id FROM stock_days ORDER BY product_id, warehouse_id, day`,
   )
 
@@ -189,13 +188,9 @@ it('what is dated before a count leaves the shelf and its worth as they were fou
   const found = () => [heldOn(COMPANY, productId, warehouse_id, ofCount), goodsInLedger()]
 
   trade(purchases, 100, '2026-03-01')
-  createStockMove(ctx, {
-    productId,
-    warehouseId: warehouse_id,
-    type: 'ADJUSTMENT',
-    quantity: 100,
-    date: ofCount,
-  })
+  const items = [{ productId, quantity: 100 }]
+  const count = { docType: 'COUNT', documentDate: ofCount, sourceWarehouseId: warehouse_id, items }
+  postDocument(ctx, createDocument(ctx, count).id)
   const sold = trade(sales, 10, before)
   assert.deepEqual(found(), [100, 1000])
   assert.equal(heldOn(COMPANY, productId, warehouse_id, before), 90)

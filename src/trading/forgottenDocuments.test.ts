@@ -1,6 +1,8 @@
 /** A count says what there is as long as nobody takes it back, and what was forgotten before it can still be written. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
+import { sum } from '../../core/aggregates.ts'
+import { round } from '../../core/numbers.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../tests/books.ts'
 import { addYear } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
@@ -13,6 +15,8 @@ import { heldOn } from '../stock/days.ts'
 import { createDocument } from '../stock/documents/drafts.ts'
 import { postDocument } from '../stock/documents/posting.ts'
 import { reverseDocument } from '../stock/documents/reversal.ts'
+import { getWarehouseMovementReport } from '../stock/moves/movementReport.ts'
+import { createStockMove } from '../stock/moves/recording.ts'
 import { createWarehouse } from '../stock/warehouses/maintenance.ts'
 import { transferStock } from '../stock/warehouses/transfers.ts'
 import { createInvoice } from './invoices/creation.ts'
@@ -58,6 +62,8 @@ const ACTS: Readonly<Record<string, (date: string, quantity: number) => Written 
   sell: trade(sales),
   count: write('COUNT'),
   'first count': write('COUNT'),
+  'count by hand': (date, quantity) =>
+    void createStockMove(ctx, { productId, type: 'ADJUSTMENT', warehouseId: store, date, quantity }),
   issue: write('ISSUE'),
   move: write('TRANSFER'),
   transfer: (date, quantity) =>
@@ -93,6 +99,11 @@ const HISTORIES: readonly [acts: string, left: number, used: number, lost: numbe
   ['first count 90 on 12, count 88 on 14, undo the first count', 88, 0, 12],
   ['first count 90 on 12, count 88 on 12, undo the first count', 88, 0, 12],
   ['count 90 on 12, undo the count, count 95 on 12', 95, 0, 5],
+  // What a count by hand has found is booked by whoever explains it.
+  ['count by hand 90 on 13, sell 10 on 12', 90, 10, 0],
+  ['count by hand 120 on 13, buy 20 on 12', 120, 0, 0],
+  ['count by hand 90 on 13, count 85 on 14, sell 10 on 12', 85, 10, 5],
+  ['sell 10 on 12, count by hand 90 on 13, void the sale', 100, 0, 0],
   // Nothing is left today, and yet it was there by then.
   ['count 95 on 13, sell 95 on 14, issue 5 on 12', 0, 100, 0],
   ['count 95 on 13, sell 95 on 14, move 5 on 12', 5, 95, 0],
@@ -120,9 +131,59 @@ for (const [acts, left, used, lost] of HISTORIES)
     assertStockAgrees()
   })
 
+it('what nobody explains of a count by hand stays out of the books, and the movement report names it', async () => {
+  productId = 'prd_unexplained'
+  insertRow('products', { id: productId, company_id: COMPANY, name: productId, cost_price: COST })
+  const before = booked()
+  ACTS.buy?.('2026-03-10', 100)
+  ACTS['count by hand']?.('2026-03-13', 85)
+  const unexplained = async () =>
+    (await getWarehouseMovementReport(COMPANY)).reconciliation.manual_moves_value
+  const all = await unexplained()
+  const sold = ACTS.sell?.('2026-03-12', 10)
+  assert.deepEqual(
+    booked().map((worth, account) => worth - (before[account] ?? 0)),
+    [900, 100, 0],
+  )
+  assert.equal((await unexplained()) - all, 100)
+  voidInvoice(ctx, sales, sold?.id ?? '', '')
+  assert.equal(await unexplained(), all)
+})
+
+it('a count adds up the cartons and the pieces of a product', () => {
+  productId = 'prd_cartons'
+  const packs = { unit: 'piece', pack_unit: 'carton', pieces_per_pack: 12 }
+  insertRow('products', { id: productId, company_id: COMPANY, name: productId, cost_price: COST, ...packs })
+  ACTS.buy?.('2026-03-10', 100)
+  const before = booked()
+  const items = [
+    { productId, quantity: 7, unit: 'carton', is_pack: true },
+    { productId, quantity: 5, unit: 'piece' },
+  ]
+  const head = { docType: 'COUNT', documentDate: '2026-03-13', sourceWarehouseId: store }
+  const { id, items: lines } = createDocument(ctx, { ...head, items })
+  assert.equal(
+    round(
+      sum(lines, (line) => line.difference_quantity * line.conversion_factor),
+      2,
+    ),
+    -11,
+  )
+  postDocument(ctx, id)
+  const outcome = () => [
+    heldOn(COMPANY, productId, store, '2026-12-31'),
+    ...booked().map((worth, account) => worth - (before[account] ?? 0)),
+  ]
+  assert.deepEqual(outcome(), [89, -110, 0, 110])
+  ACTS.issue?.('2026-03-12', 4)
+  assert.deepEqual(outcome(), [89, -110, 40, 70])
+  reverseDocument(ctx, id, '')
+  assert.deepEqual(outcome(), [96, -40, 40, 0])
+})
+
 it('keeps by day what all moves say together', () => {
   const days = () =>
-    db.all(`SELECT product_id, warehouse_id, day, held, held_in_year, worth_in_year FROM stock_days
+    db.all(`SELECT product_id, warehouse_id, day, held_in_year, worth_in_year FROM stock_days
       ORDER BY product_id, warehouse_id, day`)
   const kept = days()
   reckonStockDays(db)

@@ -72,6 +72,7 @@ import { v91 } from './091_places_in_the_day.ts'
 import { v92 } from './092_chosen_lines_of_statements.ts'
 import { v96 } from './096_amounts_fixed_by_overrides.ts'
 import { v97 } from './097_shelves_by_index.ts'
+import { v102 } from './102_counts_as_differences.ts'
 import { v104 } from './104_materials_in_goods.ts'
 import { v110 } from './110_latin_digits_of_codes.ts'
 import { v113 } from './113_companies_that_file.ts'
@@ -161,6 +162,7 @@ export const MIGRATIONS: readonly Migration[] = [
   v92,
   v96,
   v97,
+  v102,
   v104,
   v110,
   v113,

@@ -1,6 +1,6 @@
 import { reckonAccountDays } from '../../db/accountDays.ts'
 import { db } from '../../db/connections.ts'
-import { reckonStockDays } from '../../db/stockDays.ts'
+import { reckonKeptStock, reckonStockDays } from '../../db/stockDays.ts'
 import type { FiscalYear } from './context.ts'
 
 type YearOfRecords = Pick<FiscalYear, 'id' | 'company_id' | 'start_date' | 'end_date'>
@@ -29,16 +29,7 @@ export function takeInRecords(year: YearOfRecords): void {
   )
   if (moves.changes > 0) {
     reckonStockDays(db, company_id)
-    const held = 'SELECT ROUND(TOTAL(held_in_year), 4) FROM stock_days day WHERE is_latest'
-    db.run(
-      `UPDATE products SET stock_quantity = (${held} AND day.product_id = products.id) WHERE company_id = ?`,
-      company_id,
-    )
-    db.run(
-      `UPDATE warehouse_stock AS place SET quantity =
-         (${held} AND day.product_id = place.product_id AND day.warehouse_id = place.warehouse_id) WHERE company_id = ?`,
-      company_id,
-    )
+    reckonKeptStock(db, company_id)
   }
   // Without a stamp they are placed by their day.
   const entries = db.run(

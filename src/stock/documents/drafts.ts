@@ -11,7 +11,7 @@ import { activeWarehouse } from '../warehouses/transfers.ts'
 import { knownUser } from '../writer.ts'
 import { type DocumentHead, requireDocument, type WarehouseDocument } from './documents.ts'
 import { type DocumentType, type Kind, kindOf } from './kinds.ts'
-import { given, type NewItem, readLine, type Sent } from './lines.ts'
+import { given, type NewItem, readLines, type Sent } from './lines.ts'
 
 /** Makes a draft, which moves nothing yet. */
 export function createDocument(ctx: Ctx, data: Sent): WarehouseDocument {
@@ -30,11 +30,7 @@ export function createDocument(ctx: Ctx, data: Sent): WarehouseDocument {
   const { items } = data
   if (!Array.isArray(items) || items.length === 0)
     throw new Refusal('يجب إضافة بند واحد على الأقل في السند المخزني.')
-  return insertDocument(
-    ctx,
-    head,
-    items.map((item) => readLine(head, Object(item))),
-  )
+  return insertDocument(ctx, head, readLines(head, items))
 }
 
 /** Writes a draft that has passed all checks. */

@@ -26,6 +26,11 @@ const KINDS = {
 
 export type DocumentType = keyof typeof KINDS
 
+/** The kinds whose goods come at a cost of their own. */
+export const BRINGING_COST = Object.entries<Kind>(KINDS).flatMap(([type, kind]) =>
+  kind.bringsCost ? type : [],
+)
+
 /** The kind of document that takes back what a move has done. */
 export const REVERSED_BY: Readonly<Record<MoveType, DocumentType>> = {
   IN: 'ISSUE',

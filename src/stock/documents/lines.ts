@@ -38,8 +38,18 @@ export function given(sent: Sent, name: string): unknown {
   return [sent[name], sent[stored]].find((value) => value !== undefined && value !== null && value !== '')
 }
 
+/** Reads the lines of a document. A count may have cartons of a product on one, and single pieces on another. */
+export function readLines(head: DocumentHead, sent: readonly unknown[]): NewItem[] {
+  const above = new Set<string>()
+  return sent.map((one) => {
+    const line = readLine(head, Object(one), above)
+    above.add(line.product_id)
+    return line
+  })
+}
+
 /** Reads a line, or refuses it: goods that are to leave a warehouse must be there. */
-export function readLine(head: DocumentHead, sent: Sent): NewItem {
+function readLine(head: DocumentHead, sent: Sent, above: ReadonlySet<string>): NewItem {
   const { product, quantity } = readGoods(head, sent)
   const { id: product_id, name: product_name } = product
   const measured = {
@@ -56,7 +66,11 @@ export function readLine(head: DocumentHead, sent: Sent): NewItem {
   const unitSize = safeDivide(base_quantity, quantity, factor)
   const unit_cost = positiveOrZero(given(sent, 'unitCost') ?? product.cost_price * unitSize)
   assertExact(Math.max(quantity, base_quantity), unit_cost)
-  const system_quantity = readSystemQuantity(head, product_id, sent, unitSize)
+  const system_quantity = readSystemQuantity(head, product, {
+    sent,
+    unitSize,
+    isAbove: above.has(product_id),
+  })
   return {
     product_id,
     quantity,
@@ -89,12 +103,19 @@ function readGoods(head: DocumentHead, sent: Sent): { product: Product; quantity
 const baseOfCount = (line: MeasuredLine, product: Product): number =>
   line.quantity && baseQuantityOf(line, product, 4)
 
-/** What the books say of the goods, in the unit of the line. Where a count does not tell, its warehouse does. */
-function readSystemQuantity(head: DocumentHead, productId: string, sent: Sent, unitSize: number): number {
+/**
+ * What the books say of the goods, in the unit of the line. Where a count does not tell, its warehouse does, once for all
+ * lines of a product.
+ */
+function readSystemQuantity(
+  head: DocumentHead,
+  { id }: Product,
+  { sent, unitSize, isAbove }: { sent: Sent; unitSize: number; isAbove: boolean },
+): number {
   const stated = given(sent, 'systemQuantity')
   const isStated = stated !== undefined || given(sent, 'differenceQuantity') !== undefined
   if (isStated || head.doc_type !== 'COUNT') return numberOrZero(stated)
-  return safeDivide(quantityBefore(head, productId), unitSize)
+  return isAbove ? 0 : safeDivide(quantityBefore(head, id), unitSize)
 }
 
 /** Whether the lot is one of this product is asked when the document is posted. */

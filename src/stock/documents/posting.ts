@@ -1,9 +1,10 @@
+import { sum } from '../../../core/aggregates.ts'
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
-import { bringInAtCost } from '../cost.ts'
-import { countedOf, dayBeforeCount, isSameYear } from '../days.ts'
+import { bringInAtCost, reckonLateGoods } from '../cost.ts'
+import { moveOf, placeOfUndoing } from '../days.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
 import { assertTrackable, type TrackedMovement, trackLine } from '../lots/tracking.ts'
 import { writeAdjustment } from '../moves/recording.ts'
@@ -32,12 +33,18 @@ export function postDocument(ctx: Ctx, id: string, { allowNegativeStock = false 
     }
     if (document.status === 'CANCELLED') throw new Refusal(`لا يمكن ترحيل سند ملغي (${documentNumber}).`)
     if (!allowNegativeStock)
-      assertDocumentAvailable(document, ({ product_id }) => !undoneGoods(document, product_id))
+      assertDocumentAvailable(
+        document,
+        ({ product_id }) =>
+          !placeOfUndoing(ctx.companyId, undoneMove(document, product_id), document.document_date),
+      )
     assertTrackable(trackedBy(document), document.items)
 
     const poster = knownUser(ctx.user.id) ?? null
     const mayBeMissing = allowNegativeStock || allowsNegativeStock(ctx.companyId, 'warehouseDocument')
     for (const line of document.items) moveGoods(ctx, document, line, mayBeMissing)
+    const products = document.items.map(({ product_id }) => product_id)
+    reckonLateGoods(ctx, products, document.document_date)
     const journalEntryId = generateDocumentJournalEntry(document, poster)
     db.run(
       `UPDATE warehouse_documents SET status = 'POSTED', posted_by = ?, posted_at = datetime('now'),
@@ -57,29 +64,36 @@ function moveGoods(ctx: Ctx, document: WarehouseDocument, line: DocumentItem, ma
   const { move: type, bringsCost } = kindOf(document.doc_type)
   const { product_id: productId, base_quantity: quantity } = line
   const unitCost = baseUnitCost(line)
-  if (bringsCost) {
-    const { company_id, document_date: date } = document
-    const counted = countedOf(company_id, [{ productId, quantity, warehouseId: placeOf(document) }], date)
-    bringInAtCost(ctx, { productId, quantity, unitCost, date, counted })
-  }
+  if (bringsCost) bringInAtCost(ctx, { productId, quantity, unitCost, date: document.document_date })
   trackLine(ctx, trackedBy(document), line)
+  const isCount = document.doc_type === 'COUNT'
   const write = type === 'ADJUSTMENT' && !mayBeMissing ? writeAdjustment : writeStockMove
-  const undone = undoneGoods(document, productId)
   write({
     companyId: document.company_id,
     productId,
     type,
-    quantity,
+    quantity: isCount ? countedTogether(document, line) : quantity,
+    isCount,
     unitCost,
     warehouseId: placeOf(document),
     destinationWarehouseId: document.destination_warehouse_id,
-    date: undone?.date ?? document.document_date,
-    inPlaceOf: undone?.inPlaceOf,
+    date: document.document_date,
+    undoes: undoneMove(document, productId),
     referenceType: 'WAREHOUSE_DOCUMENT',
     referenceId: document.id,
     notes: moveNotes(document, line),
     createdBy: ctx.user.id,
   })
+}
+
+/** What lines of a count have found of a product up to this one: cartons and single pieces are added up. */
+function countedTogether({ items }: WarehouseDocument, line: DocumentItem): number {
+  const counted = items.slice(0, items.indexOf(line) + 1)
+  return sum(
+    counted.filter(({ product_id }) => product_id === line.product_id),
+    'base_quantity',
+    4,
+  )
 }
 
 function trackedBy(document: WarehouseDocument): TrackedMovement {
@@ -96,26 +110,13 @@ function trackedBy(document: WarehouseDocument): TrackedMovement {
   }
 }
 
-/**
- * Of a document that takes another one back, where the goods of that lie, if they had been counted since. What a count has
- * found goes where the count stands: another one of the same day, or a later one, says what there is.
- */
-function undoneGoods(
-  { company_id, id, document_date: undoneOn }: WarehouseDocument,
-  productId: string,
-): { date: string; inPlaceOf?: string } | undefined {
-  const undone = db.get<{ id: string; doc_type: string; date: string; move_id: string }>(
-    `SELECT document.id, doc_type, document_date AS date, sm.id AS move_id FROM warehouse_documents document
-     LEFT JOIN stock_moves sm ON sm.company_id = document.company_id AND reference_id = document.id AND product_id = ?
-     WHERE reversal_document_id = ? ORDER BY sm.rowid DESC LIMIT 1`,
-    ...[productId, id],
+/** Of a document that takes another one back, the move by which that had moved some goods. */
+function undoneMove({ company_id, id }: WarehouseDocument, productId: string): string | undefined {
+  const undone = db.get<{ id: string }>(
+    'SELECT id FROM warehouse_documents WHERE reversal_document_id = ?',
+    id,
   )
-  if (!undone) return undefined
-  const { date, move_id: inPlaceOf } = undone
-  if (undone.doc_type === 'COUNT')
-    return isSameYear(company_id, date, undoneOn) ? { date, inPlaceOf } : undefined
-  const day = dayBeforeCount(company_id, undone.id, { productId, warehouseId: null, undoneOn })
-  return day ? { date: day } : undefined
+  return undone && moveOf(company_id, undone.id, { productId })
 }
 
 function moveNotes({ document_number }: WarehouseDocument, line: DocumentItem): string {

@@ -1,4 +1,3 @@
-import { sum } from '../../../core/aggregates.ts'
 import { textOf } from '../../../core/text.ts'
 import { requireApproval } from '../../access/approval.ts'
 import { db } from '../../db/connections.ts'
@@ -9,10 +8,11 @@ import { Refusal } from '../../http/refusal.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { undoingDay } from '../../ledger/fiscal/undoingDay.ts'
 import { type JournalEntry, mirrorEntry } from '../../ledger/journal/writer.ts'
-import { takeOutOfCost } from '../cost.ts'
-import { dayBeforeCount } from '../days.ts'
+import { reckonCost } from '../cost.ts'
+import { moveOf, placeOfUndoing } from '../days.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
+import { endCounts } from '../writer.ts'
 import { assertLineAvailable } from './availability.ts'
 import { changesBy } from './changes.ts'
 import {
@@ -40,19 +40,19 @@ export function reverseDocument(ctx: Ctx, id: string, statedReason: unknown) {
   const head = reversalOf(document, undoingDay(ctx, document.document_date), reason)
   assertOpenFor(ctx, 'STOCK', head.document_date)
   // What has been counted since then takes nothing of what is there today.
-  const place = { warehouseId: null, undoneOn: head.document_date }
-  const takes = ({ product_id: productId }: DocumentItem) =>
-    !dayBeforeCount(companyId, id, { productId, ...place })
-  for (const item of document.items.filter(takes)) assertLineAvailable(head, item)
+  for (const item of document.items)
+    if (!wasCounted(document, item.product_id, head)) assertLineAvailable(head, item)
 
   return db.transaction(() => {
     const reversalDocument = insertDocument(ctx, head, reversedLines(document))
     const { id: reversalDocId } = reversalDocument
     // Named before it is posted: that is how posting knows that it needs no entry of its own.
     updateRow('warehouse_documents', id, { reversal_document_id: reversalDocId })
-    if (kindOf(document.doc_type).bringsCost) averageOut(ctx, document, head.document_date)
     const allowNegativeStock = allowsNegativeStock(companyId, 'warehouseDocument')
     const postResult = postDocument(ctx, reversalDocId, { allowNegativeStock })
+    endCounts(companyId, id)
+    for (const productId of new Set(document.items.map(({ product_id }) => product_id)))
+      reckonCost(ctx, { productId, date: head.document_date })
     const entryId = reverseDocumentJournalEntry(document, head.document_date, reason, ctx.user.name)
     for (const { id: journal_entry_id } of laterEntriesOf(document))
       reverseDocumentJournalEntry(
@@ -68,14 +68,13 @@ export function reverseDocument(ctx: Ctx, id: string, statedReason: unknown) {
   })
 }
 
-/** Takes what a document has brought in out of the average cost again. */
-function averageOut(ctx: Ctx, { id, items }: WarehouseDocument, date: string): void {
-  for (const [productId, lines] of Map.groupBy(items, ({ product_id }) => product_id)) {
-    const goods = { quantity: sum(lines, 'base_quantity', 4), value: sum(lines, 'total_cost', 6) }
-    const place = { productId, warehouseId: null, undoneOn: date }
-    const isFound = dayBeforeCount(ctx.companyId, id, place) !== undefined
-    takeOutOfCost(ctx, { productId, ...goods, date, broughtBy: id, isFound })
-  }
+/** Whether a count has known of some goods of a document already before it was written. */
+function wasCounted(
+  { company_id, id }: WarehouseDocument,
+  productId: string,
+  { document_date }: DocumentHead,
+): boolean {
+  return placeOfUndoing(company_id, moveOf(company_id, id, { productId }), document_date) !== undefined
 }
 
 function reversalOf(document: WarehouseDocument, document_date: string, reason: string): DocumentHead {

@@ -5,7 +5,7 @@ import { LongList } from '../../db/longList.ts'
 import { and, inList, type SqlClause } from '../../db/sql.ts'
 import { businessDate } from '../../http/dates.ts'
 import { buildStockMoveFyClause, getEffectiveFiscalYear, MOVE_DATE } from '../../ledger/fiscal/context.ts'
-import { MOVE_POSITION, SETS_STOCK, type StockMove } from '../reading.ts'
+import { MOVE_POSITION, type StockMove } from '../reading.ts'
 import { COST_IN_YEAR } from '../yearCosts.ts'
 
 /** A move as it is stored. */
@@ -59,7 +59,7 @@ const NUMBERED = {
 export function moveHistory(companyId: string, ...conditions: (SqlClause | undefined)[]): HistoricMove[] {
   const { sql, params } = and({ sql: 'sm.company_id = ?', params: [companyId] }, ...conditions)
   return db.all<HistoricMove>(
-    `SELECT sm.*, ${MOVE_DATE('sm')} AS day, ${SETS_STOCK('sm')} AS sets_stock,
+    `SELECT sm.*, ${MOVE_DATE('sm')} AS day,
        product.name AS product_name, product.sku AS product_sku, product.unit,
        ${COST_IN_YEAR('product', 'sm.fiscal_year_id')} AS cost_price,
        source.name AS warehouse_name, destination.name AS destination_warehouse_name,

@@ -112,20 +112,12 @@ describe('a stock move', () => {
     assert.equal(getStockMoves(COMPANY).find((stored) => stored.id === id)?.move_date, ctx.clientLocalDate)
   })
 
-  it('of an adjusting document is added, and that of a count is not', () => {
-    const write = (doc_type: string, quantity: number) => {
-      insertRow('warehouse_documents', {
-        id: doc_type,
-        company_id: COMPANY,
-        document_number: doc_type,
-        doc_type,
-      })
-      const reference = { referenceType: 'WAREHOUSE_DOCUMENT', referenceId: doc_type, date: '2026-03-01' }
-      const facts = { companyId: COMPANY, productId: TEA, warehouseId: MAIN, unitCost: 3 }
-      return writeStockMove({ ...facts, ...reference, type: 'ADJUSTMENT', quantity }).newStock
-    }
+  it('puts right what there is, or says it as a count', () => {
+    const facts = { companyId: COMPANY, productId: TEA, warehouseId: MAIN, unitCost: 3, date: '2026-03-01' }
+    const write = (quantity: number, isCount: boolean) =>
+      writeStockMove({ ...facts, type: 'ADJUSTMENT', quantity, isCount, referenceType: 'MANUAL' }).newStock
     move({ type: 'IN', quantity: 10 })
-    assert.deepEqual([write('ADJUSTMENT', -3), write('COUNT', 8)], [7, 8])
+    assert.deepEqual([write(-3, false), write(8, true)], [7, 8])
     assertStockAgrees()
   })
 

@@ -10,7 +10,8 @@ import { Refusal } from '../../http/refusal.ts'
 import { defaultWarehouse } from '../../ledger/chart/linked.ts'
 import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
-import { expectedByCount } from '../days.ts'
+import { reckonLateGoods } from '../cost.ts'
+import { countBehind, expectedByCount, placeOfUndoing } from '../days.ts'
 import { shortage } from '../leftBehind.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
 import { assertMovable } from '../products/goods.ts'
@@ -43,8 +44,7 @@ export interface StockMoveData {
   /** As the writer knows them: for documents that put right what they have moved. */
   inPlaceOf?: string | null
   outSince?: string | null
-  /** Undoes on its own day what a count behind it has known already: what is there today stays as it is. */
-  isCounted?: boolean
+  undoes?: string | null
   date?: unknown
   createdAt?: unknown
 }
@@ -60,7 +60,18 @@ export function createManualMove(ctx: Ctx, data: StockMoveData): WrittenStockMov
     )
   const product = findOwned<Product>('products', ctx.companyId, data.productId)
   if (product) assertMovable(product)
-  return createStockMove(ctx, { ...data, lotId: null, inPlaceOf: null, outSince: null, isCounted: false })
+  return db.transaction(() => {
+    const written = createStockMove(ctx, {
+      ...data,
+      lotId: null,
+      inPlaceOf: null,
+      outSince: null,
+      undoes: null,
+    })
+    const day = businessDate(data.date) ?? businessDate(data.createdAt) ?? ctx.clientLocalDate
+    if (product) reckonLateGoods(ctx, [product.id], day)
+    return written
+  })
 }
 
 /** Records one move after all checks that stock needs. Trading documents move their goods through it. */
@@ -79,8 +90,11 @@ export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove
     productId: product.id,
     type,
     quantity,
+    isCount: type === 'ADJUSTMENT',
     unitCost: numberOrZero(
       data.unitCost ??
+        countBehind(companyId, { productId: product.id, warehouseId: warehouse?.id ?? null }, day)
+          ?.unit_cost ??
         atCostOn(companyId, day, requireProduct(companyId, product.id, MISSING_PRODUCT)).cost_price,
     ),
     warehouseId: warehouse?.id ?? null,
@@ -93,10 +107,13 @@ export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove
     lotId: data.lotId,
     inPlaceOf: data.inPlaceOf,
     outSince: data.outSince,
+    undoes: data.undoes,
     createdBy: ctx.user.id,
     createdAt: storedInstant(data.createdAt),
   }
-  if (data.isCounted || allowsNegativeStock(companyId, 'stockMove')) return writeStockMove(move)
+  // Nothing of what is there today goes with what a count has known already.
+  if (placeOfUndoing(companyId, data.undoes, day) || allowsNegativeStock(companyId, 'stockMove'))
+    return writeStockMove(move)
   assertInStock(move, product, warehouse)
   return type === 'ADJUSTMENT' ? writeAdjustment(move) : writeStockMove(move)
 }

@@ -5,6 +5,7 @@ import { addYear, clearCalendar } from '../../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
+import { reckonStockDays } from '../../db/stockDays.ts'
 import { insertAccount } from '../../ledger/chart/accounts.ts'
 import { insertEntry } from '../../ledger/journal/writer.ts'
 import { getStockMove } from './detail.ts'
@@ -264,6 +265,7 @@ describe('the movement report', () => {
        SELECT 'busy_' || i, ?, 'B-' || i, ?, ?, 'IN', 1, DATE('2026-01-01', (i * 37 % 300) || ' days') FROM n`,
       ...[COMPANY, TEA, MAIN],
     )
+    reckonStockDays(db)
     const { movements, summary } = await report()
     const days = movements.map((row) => row.move_date)
     assert.deepEqual([new Set(movements.map(({ id }) => id)).size, summary.inbound_quantity], [6500, 6500])

@@ -38,6 +38,7 @@ export const warehouseRows: Row[] = [
       getWarehouseVoucherProducts(companyId, params.id, {
         type: query.type,
         search: query.search || query.query,
+        date: query.date,
       }),
     ),
   ),

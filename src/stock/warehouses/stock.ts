@@ -10,6 +10,7 @@ import {
   getEffectiveFiscalYear,
   resolveFiscalYearIdForDate,
 } from '../../ledger/fiscal/context.ts'
+import { expectedByCounts } from '../days.ts'
 import { goodsLeftBehind } from '../leftBehind.ts'
 import { KEEPS_STOCK } from '../products/lowStock.ts'
 import { NOTHING } from '../products/places.ts'
@@ -115,19 +116,20 @@ function stockLine(product: Product, { quantity, last_move }: Held, decimals: nu
   }
 }
 
-/** The products that can be put on a receipt of a warehouse or, if there is anything of them, on an issue. */
+/** The products that can be put on a receipt of a warehouse or, if there is anything of them on its day, on an issue. */
 export function getWarehouseVoucherProducts(
   companyId: string,
   warehouseId: string,
-  { type = 'RECEIPT', search = '' }: { type?: string; search?: string } = {},
+  { type = 'RECEIPT', search = '', date }: { type?: string; search?: string; date?: string } = {},
 ) {
   if (!findOwned('warehouses', companyId, warehouseId)) throw new Refusal('المستودع المحدد غير موجود.')
   const offered = and(
     { sql: 'product.is_active = 1', params: [] },
     containing(['product.name', 'product.sku', 'product.barcode'], search.trim()),
   )
-  const year = getEffectiveFiscalYear(companyId)
+  const year = getEffectiveFiscalYear(companyId, date && resolveFiscalYearIdForDate(companyId, date))
   const heldOf = stockOf(companyId, warehouseId, year)
+  const expected = date ? expectedByCounts(companyId, warehouseId, date) : undefined
   const isIssue = ['ISSUE', 'PROD_ISSUE'].includes(type.toUpperCase())
   const toBring = goodsLeftBehind(companyId, year?.id, { warehouseId })
   const left = new Map(toBring.map((goods) => [goods.product_id, goods]))
@@ -144,7 +146,7 @@ export function getWarehouseVoucherProducts(
     // A receipt brings these in first, at what they have cost.
     cost_price: (isIssue ? undefined : left.get(product.id)?.cost) ?? product.cost_price,
     sale_price: product.sale_price,
-    available_stock: heldOf(product).quantity,
+    available_stock: Math.max(heldOf(product).quantity, expected?.get(product.id) ?? -Infinity),
     /** What the year before has left here, and no receipt has brought in yet. */
     left_stock: left.get(product.id)?.quantity ?? 0,
   }))

@@ -4,21 +4,16 @@ import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { ensureCogsPostingAccount } from '../../ledger/chart/guaranteed.ts'
+import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
-import { isCountedAfter } from '../../stock/days.ts'
+import { reckonCost } from '../../stock/cost.ts'
+import { costByMoves } from '../../stock/costByMoves.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import type { TradeSide } from '../sides.ts'
 import { bookInvoice, unbookInvoice } from './effects.ts'
 import { packsIn, productOf, quantityOf } from './goods.ts'
 import { type Invoice, type InvoiceLine, linesOf } from './invoices.ts'
-import {
-  bringBackAtCost,
-  compareGoods,
-  firstMoveOf,
-  type GoodsChange,
-  type Portion,
-  takeFrom,
-} from './portions.ts'
+import { compareGoods, firstMoveOf, type GoodsChange, type Portion, takeFrom } from './portions.ts'
 
 /** A posted sale before and after its correction. */
 interface Correction {
@@ -54,8 +49,7 @@ function isBookedAlike({ partyId }: TradeSide, { stored, edited }: Correction): 
 /**
  * Moves what has changed, and gives what all goods of the sale have cost. Goods come back on the day on which they had left,
  * and leave on that which the sale says now, like its entries. On both days they move as early as the sale was written: what
- * has been counted since stays as it was found. What had left before leaves again at the cost that it had then; only what is
- * added costs what it does today.
+ * has been counted since stays as it was found. They cost what they did by then, without what was a mistake.
  */
 function moveChangedGoods(
   ctx: Ctx,
@@ -69,14 +63,13 @@ function moveChangedGoods(
   const worthOf = (portions: readonly Pick<Portion, 'quantity' | 'unitCost'>[]) =>
     sum(portions, ({ quantity, unitCost }) => round(quantity * unitCost, decimals), decimals)
   const inPlaceOf = firstMoveOf(stored)
+  const changed = new Set([
+    ...comesBack.map(({ productId }) => productId),
+    ...leaves.map(({ line }) => line.product_id),
+  ])
+  const costs = costsThen(stored, changed)
   const booked = costOfSales(stored) || worthOf([...staysOut, ...comesBack])
 
-  const staysIn = comesBack.map((portion) => ({ ...portion }))
-  for (const { line, quantity } of leaves) takeFrom(staysIn, { productId: line.product_id }, quantity)
-  const kept = staysIn.filter(
-    (goods) => goods.quantity > 0 && !isCountedAfter(companyId, goods, invoice_date, inPlaceOf),
-  )
-  bringBackAtCost(ctx, kept, { date: invoice_date, cause: 'updateSalesInvoice' })
   for (const portion of comesBack) {
     const move = {
       ...({ type: 'IN', referenceType: `${invoices.type}_EDIT`, referenceId: id } as const),
@@ -93,7 +86,10 @@ function moveChangedGoods(
     const again = takeFrom(known, { productId }, quantity)
     const added = round(quantity - sum(again, 'quantity', 4), 4)
     const anew = added > 0 ? [{ quantity: added, unitCost: productOf(ctx, line).cost_price }] : []
-    const portions = [...again, ...anew].map((portion) => ({ ...portion, productId, warehouseId }))
+    const portions = [...again, ...anew].map((portion) => {
+      const unitCost = costs.get(productId) || portion.unitCost
+      return { ...portion, productId, warehouseId, unitCost }
+    })
     const isWhole = portions.length === 1 && quantity === quantityOf(line)
     for (const portion of portions) {
       const move = {
@@ -105,8 +101,23 @@ function moveChangedGoods(
     }
     return portions
   })
+  for (const productId of changed)
+    reckonCost(ctx, { productId, date: edited.invoice_date, cause: 'updateSalesInvoice' })
   if (staysOut.length + left.length === 0) return 0
-  return Math.max(0, round(booked - worthOf(comesBack) + worthOf(left), decimals))
+  const stays = staysOut.map((portion) => {
+    return { ...portion, unitCost: costs.get(portion.productId) || portion.unitCost }
+  })
+  const before = worthOf([...comesBack, ...staysOut])
+  return Math.max(0, round(booked - before + worthOf([...left, ...stays]), decimals))
+}
+
+/** What products had cost when a sale took them, by all that is known now. */
+function costsThen(
+  { company_id, id, invoice_date }: Invoice,
+  productIds: Iterable<string>,
+): ReadonlyMap<string, number> {
+  const yearId = resolveFiscalYearIdForDate(company_id, invoice_date)
+  return new Map([...productIds].map((one) => [one, costByMoves(company_id, yearId, one, id)]))
 }
 
 /** What the entry of a sale says that its goods have cost. */

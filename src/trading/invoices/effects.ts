@@ -1,10 +1,12 @@
 import type { Ctx } from '../../http/context.ts'
 import type { PostingPlace } from '../../ledger/fiscal/postingGate.ts'
 import { undoingDay } from '../../ledger/fiscal/undoingDay.ts'
+import { reckonCost, reckonLateGoods } from '../../stock/cost.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import { reverseDocumentEntries, writeDocumentEntry } from '../entries.ts'
 import { movePartyBalance } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
+import { goodsOf } from './goods.ts'
 import { type Invoice, linesOf } from './invoices.ts'
 import { INVOICES } from './sides.ts'
 
@@ -15,7 +17,10 @@ import { INVOICES } from './sides.ts'
 
 /** Puts an invoice into the books. Gives what the goods that leave have cost. */
 export function applyInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, place: PostingPlace): number {
-  const cost = INVOICES[side.name].moveGoods(ctx, invoice, linesOf(side, invoice.id))
+  const lines = linesOf(side, invoice.id)
+  const cost = INVOICES[side.name].moveGoods(ctx, invoice, lines)
+  const goods = goodsOf(lines).map(({ product_id }) => product_id)
+  reckonLateGoods(ctx, goods, invoice.invoice_date)
   bookInvoice(ctx, side, invoice, { cost, place })
   return cost
 }
@@ -66,7 +71,10 @@ export function undoInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, undoing
   const type = side.name === 'sales' ? 'IN' : 'OUT'
   // Nobody says which lots a purchase has brought: taken back, it leaves like any other goods.
   const undone = type === 'IN' ? [invoice.id] : []
-  for (const goods of INVOICES[side.name].goodsBack(ctx, invoice, day))
+  const back = INVOICES[side.name].goodsBack(ctx, invoice, day)
+  for (const goods of back)
     moveWithLots(ctx, { ...goods, type, referenceType, referenceId: invoice.id, notes }, undone)
+  for (const productId of new Set(back.map((goods) => goods.productId)))
+    reckonCost(ctx, { productId, date: day, cause: 'undoInvoice' })
   unbookInvoice(ctx, side, invoice, { reason, date: day })
 }

@@ -1,7 +1,7 @@
 import { sum } from '../../../core/aggregates.ts'
 import { round, safeAdd } from '../../../core/numbers.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
-import { COST_DECIMALS } from '../../stock/cost.ts'
+import { COST_DECIMALS } from '../../stock/costByMoves.ts'
 import { goodsOf, quantityOf } from './goods.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
 

@@ -1,9 +1,6 @@
 import { sum } from '../../../core/aggregates.ts'
 import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
-import type { Ctx } from '../../http/context.ts'
-import { bringInAtCost } from '../../stock/cost.ts'
-import { WAS_COUNTED } from '../../stock/days.ts'
 import { movedBy } from '../../stock/products/goods.ts'
 import { type GoodsLine, goodsOf, quantityOf } from './goods.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
@@ -16,8 +13,8 @@ export interface Portion {
   unitCost: number
   /** The move by which it had left first; later corrections may have let it leave anew. */
   outSince: string
-  /** Its day, if it had been counted before that: that is where it is undone, too. */
-  countedDay: string | null
+  /** The move by which it has left in the end. */
+  moveId: string
 }
 
 type Place = Pick<Portion, 'productId' | 'warehouseId'>
@@ -75,26 +72,13 @@ const quantityAt = (goods: readonly (Place & { quantity: number })[], place: Pla
     4,
   )
 
-/** Averages goods that are about to come back at the cost at which they had left, as if they had never been sold. */
-export function bringBackAtCost(
-  ctx: Ctx,
-  portions: readonly Portion[],
-  why: { date: string; cause: string },
-): void {
-  for (const [productId, ofProduct] of Map.groupBy(portions, (portion) => portion.productId)) {
-    const quantity = sum(ofProduct, 'quantity', 4)
-    const value = sum(ofProduct, (portion) => portion.quantity * portion.unitCost, 6)
-    bringInAtCost(ctx, { productId, quantity, unitCost: value / quantity, ...why })
-  }
-}
-
 /** What an invoice has out of stock. Earlier corrections have brought back what had left last. */
 export function portionsOut({ id, company_id }: Invoice): Portion[] {
   const out: Portion[] = []
   const moves = db.all<Portion & { type: string }>(
     `SELECT type, product_id AS productId, warehouse_id AS warehouseId, quantity, COALESCE(unit_cost, 0) AS unitCost,
-       COALESCE(out_since, id) AS outSince, IIF(${WAS_COUNTED('sm')}, move_date, NULL) AS countedDay
-     FROM stock_moves sm WHERE company_id = ? AND reference_id = ? ORDER BY rowid`,
+       COALESCE(out_since, id) AS outSince, id AS moveId
+     FROM stock_moves WHERE company_id = ? AND reference_id = ? ORDER BY rowid`,
     company_id,
     id,
   )

@@ -5,8 +5,9 @@ import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { ensureCogsPostingAccount, ensureReceivedDiscountAccount } from '../../ledger/chart/guaranteed.ts'
 import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
-import { bringInAtCost, COST_DECIMALS, takeOutOfCost } from '../../stock/cost.ts'
-import { countedOf, dayBeforeCount } from '../../stock/days.ts'
+import { bringInAtCost } from '../../stock/cost.ts'
+import { COST_DECIMALS } from '../../stock/costByMoves.ts'
+import { moveOf } from '../../stock/days.ts'
 import { movedBy } from '../../stock/products/goods.ts'
 import { causeOf, expectDifference, type KnownDifference } from '../../stock/settlement.ts'
 import type { DocumentLine } from '../entries.ts'
@@ -42,11 +43,9 @@ function receiveGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[])
   const unitCosts = landedUnitCosts(invoice, lines)
   for (const line of goodsOf(lines)) {
     const unitCost = unitCosts.get(line) as number
-    // Asked of what was there before, so that the second line of a product starts from the first.
-    const warehouseId = line.warehouse_id || invoice.warehouse_id
-    const goods = { productId: productOf(ctx, line).id, quantity: quantityOf(line), warehouseId }
-    const counted = countedOf(ctx.companyId, [goods], date)
-    bringInAtCost(ctx, { ...goods, unitCost, date, counted, cause: 'postPurchaseInvoice' })
+    // Averaged with what was there before, so that the second line of a product starts from the first.
+    const goods = { productId: productOf(ctx, line).id, quantity: quantityOf(line) }
+    bringInAtCost(ctx, { ...goods, unitCost, date, cause: 'postPurchaseInvoice' })
     moveLine(ctx, invoice, line, {
       type: 'IN',
       reference: SIDES.purchases.invoices.type,
@@ -64,20 +63,20 @@ function receiveGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[])
 }
 
 function sendBackGoods(ctx: Ctx, invoice: Invoice, day: string): GoodsBack[] {
-  averageOut(ctx, invoice, day)
   const costs = costsOfBrought(ctx.companyId, invoice.id)
+  const difference = costs.size > 0 && discountBack(invoice)
+  if (difference) expectDifference(causeOf(ctx, day), difference)
   return broughtLines(invoice, linesOf(SIDES.purchases, invoice.id))
     .filter((line) => quantityOf(line) > 0)
     .map((line) => {
       const { product_id: productId } = line
       const place = { productId, warehouseId: line.warehouse_id || invoice.warehouse_id }
-      const countedDay = dayBeforeCount(ctx.companyId, invoice.id, { ...place, undoneOn: day })
       return {
         ...place,
         quantity: quantityOf(line),
         unitCost: costs.get(productId) || productOf(ctx, line).cost_price,
-        date: countedDay ?? day,
-        isCounted: countedDay !== undefined,
+        date: day,
+        undoes: moveOf(ctx.companyId, invoice.id, place),
       }
     })
 }
@@ -86,19 +85,6 @@ function sendBackGoods(ctx: Ctx, invoice: Invoice, day: string): GoodsBack[] {
 function broughtLines({ company_id, id }: Invoice, lines: readonly InvoiceLine[]): GoodsLine[] {
   const moved = movedBy(company_id, id)
   return lines.filter((line): line is GoodsLine => moved.has(line.product_id))
-}
-
-/** Takes what an invoice has brought in out of the average cost again. */
-function averageOut(ctx: Ctx, invoice: Invoice, date: string): void {
-  const brought = broughtBy(ctx.companyId, invoice.id)
-  const difference = brought.length > 0 && discountBack(invoice)
-  if (difference) expectDifference(causeOf(ctx, date), difference)
-  const goods = { date, cause: 'voidPurchaseInvoice', broughtBy: invoice.id }
-  for (const receipt of brought) {
-    const place = { productId: receipt.productId, warehouseId: null, undoneOn: date }
-    const isFound = dayBeforeCount(ctx.companyId, invoice.id, place) !== undefined
-    takeOutOfCost(ctx, { ...receipt, ...goods, isFound })
-  }
 }
 
 /** How much less the goods of an invoice have cost than was booked for them: discounts have an account of their own. */

@@ -10,10 +10,8 @@ export interface GoodsBack {
   quantity: number
   unitCost: number
   date: string
-  /** The move in whose place of the day they go back. */
-  inPlaceOf?: string
-  /** Whether a count has known of them before, so that nothing of today's stock has to go. */
-  isCounted?: boolean
+  /** The move by which they had come or gone. */
+  undoes: string | undefined
 }
 
 /** What sales and purchase invoices do differently: texts, and the few steps that are not the same. */
@@ -35,7 +33,7 @@ export interface InvoiceRules {
   }
   /** Moves the goods of an invoice that goes into the books. Gives what those that leave have cost. */
   moveGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[]): number
-  /** The goods of an invoice that move back when it is undone on a day. Their average cost has followed already. */
+  /** The goods of an invoice that move back when it is undone on a day. Their average cost follows. */
   goodsBack(ctx: Ctx, invoice: Invoice, day: string): GoodsBack[]
   entryLines(companyId: string, invoice: Invoice, cost: number): DocumentLine[]
 }

@@ -5,16 +5,13 @@ import type { Ctx } from '../../http/context.ts'
 import { type Account, getOrCreateAccount } from '../../ledger/chart/accounts.ts'
 import { ensureAllowedDiscountAccount, ensureCogsPostingAccount } from '../../ledger/chart/guaranteed.ts'
 import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
-import { isSameYear } from '../../stock/days.ts'
-import { MISSING_PRODUCT, requireProduct } from '../../stock/products/products.ts'
-import { atCostOn } from '../../stock/yearCosts.ts'
 import type { DocumentLine } from '../entries.ts'
 import { firstAccount, partyAccount, taxAccount } from '../parties.ts'
 import { SIDES } from '../sides.ts'
 import { inventoryAccount } from '../warehouses.ts'
 import { goodsOf, moveLine, packsIn, productOf } from './goods.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
-import { bringBackAtCost, firstMoveOf, type Portion, portionsOut } from './portions.ts'
+import { portionsOut } from './portions.ts'
 import type { GoodsBack, InvoiceRules } from './rules.ts'
 
 export const SALES_INVOICES: InvoiceRules = {
@@ -52,19 +49,10 @@ function issueGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[]): 
   return sum(costs, undefined, bookDecimals(ctx.companyId))
 }
 
-function bringBackGoods(ctx: Ctx, invoice: Invoice, day: string): GoodsBack[] {
-  const { companyId } = ctx
-  const inPlaceOf = firstMoveOf(invoice)
-  const portions = portionsOut(invoice)
-  const isCounted = ({ countedDay }: Portion) => countedDay !== null && isSameYear(companyId, countedDay, day)
-  const comesBack = portions.filter((portion) => !isCounted(portion))
-  bringBackAtCost(ctx, comesBack, { date: day, cause: 'voidSalesInvoice' })
-  return portions.map((portion) => {
-    const { productId, warehouseId, quantity, countedDay } = portion
-    const place = isCounted(portion) ? { date: countedDay as string, inPlaceOf } : { date: day }
-    const product = requireProduct(companyId, productId, MISSING_PRODUCT)
-    const unitCost = atCostOn(companyId, place.date, product).cost_price
-    return { productId, warehouseId, quantity, unitCost, ...place }
+/** What comes back does at the cost at which it had left. */
+function bringBackGoods(_ctx: Ctx, invoice: Invoice, date: string): GoodsBack[] {
+  return portionsOut(invoice).map(({ productId, warehouseId, quantity, unitCost, moveId }) => {
+    return { productId, warehouseId, quantity, unitCost, date, undoes: moveId }
   })
 }
 

@@ -44,12 +44,11 @@ export function cancelReturn(ctx: Ctx, side: TradeSide, id: string, given: unkno
 
 function undoReturn(ctx: Ctx, side: TradeSide, returned: ReturnAnswer, reason: string): void {
   const { word, partyId, returns } = side
-  const { beforeGoods, goods, texts, unitCosts } = RETURNS[side.name]
+  const { afterGoods, goods, texts, unitCosts } = RETURNS[side.name]
   const { return_number: number, payment_voucher_id: voucherId, warehouse_id: warehouseId } = returned
   const date = undoingDay(ctx, returned.return_date, returns.type)
   if (voucherId && returned.payment_voucher_status === 'POSTED')
     voidPayment(ctx, voucherId, reason, new InternalApproval())
-  beforeGoods?.(ctx, returned, date, true)
   moveGoods(ctx, returned, {
     type: goods === 'IN' ? 'OUT' : 'IN',
     unitCost: unitCosts(returned),
@@ -59,6 +58,7 @@ function undoReturn(ctx: Ctx, side: TradeSide, returned: ReturnAnswer, reason: s
     undone: [returned.id],
     warehouseId,
   })
+  afterGoods?.(ctx, returned, date)
   const entryReason = `عكس القيد لإلغاء مردود ال${word} ${number}: ${reason}`
   reverseDocumentEntries(ctx, { entryId: returned.journal_entry_id }, entryReason, date)
   movePartyBalance(ctx.companyId, side, returned[partyId], returned.total_amount)

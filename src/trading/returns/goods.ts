@@ -3,7 +3,7 @@ import { baseQuantityOf } from '../../../core/units.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { findOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
-import { availableOn, dayBeforeCount } from '../../stock/days.ts'
+import { availableOn, moveOf } from '../../stock/days.ts'
 import { shortage } from '../../stock/leftBehind.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import { allowsNegativeStock } from '../../stock/negativeStock.ts'
@@ -74,18 +74,16 @@ export function moveGoods(ctx: Ctx, returned: ReturnAnswer, move: GoodsMove): nu
   const { reference, warehouseId, unitCost, undone, ...data } = move
   const worth = goodsOf(returned).map((line) => {
     const place = { productId: line.product_id, warehouseId: line.warehouse_id || (warehouseId ?? null) }
-    const countedDay = dayBeforeCount(ctx.companyId, returned.id, { ...place, undoneOn: data.date })
     const goods = {
       ...data,
       ...place,
-      date: countedDay ?? data.date,
-      isCounted: countedDay !== undefined,
+      undoes: undone?.includes(returned.id) ? moveOf(ctx.companyId, returned.id, place) : null,
       quantity: quantityOf(line),
       unitCost: unitCost(line),
       referenceType: reference,
       referenceId: returned.id,
     }
-    return worthMoved(causeOf(ctx, goods.date), goods, () => moveWithLots(ctx, goods, undone))
+    return worthMoved(causeOf(ctx, data.date), goods, () => moveWithLots(ctx, goods, undone))
   })
   return sum(worth, undefined, bookDecimals(ctx.companyId))
 }

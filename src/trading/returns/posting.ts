@@ -72,9 +72,8 @@ function applyReturn(
 ): void {
   const { companyId } = ctx
   const { word, partyId, returns } = side
-  const { beforeGoods, goods, unitCosts, texts, entryLines } = RETURNS[side.name]
+  const { afterGoods, goods, unitCosts, texts, entryLines } = RETURNS[side.name]
   const { id, return_number: number, original_invoice_number: invoiceNumber, return_date: date } = returned
-  beforeGoods?.(ctx, returned, date)
   const worth = moveGoods(ctx, returned, {
     type: goods,
     unitCost: unitCosts(returned),
@@ -84,6 +83,7 @@ function applyReturn(
     undone: goods === 'IN' ? soldAndReturned(companyId, side, returned) : [],
     warehouseId,
   })
+  afterGoods?.(ctx, returned, date)
 
   const account = partyAccount(companyId, side, returned[partyId])
   const { entryId } = writeDocumentEntry(ctx, {

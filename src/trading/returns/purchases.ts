@@ -6,14 +6,13 @@ import {
   ensureCogsPostingAccount,
   ensurePurchaseReturnsPostingAccount,
 } from '../../ledger/chart/guaranteed.ts'
-import { bringInAtCost, takeOutOfCost } from '../../stock/cost.ts'
-import { countedOf } from '../../stock/days.ts'
+import { reckonCost } from '../../stock/cost.ts'
 import type { DocumentLine } from '../entries.ts'
-import { broughtBy, costsOfBrought } from '../invoices/purchases.ts'
+import { costsOfBrought } from '../invoices/purchases.ts'
 import { taxAccount } from '../parties.ts'
 import { SIDES } from '../sides.ts'
 import { inventoryAccount } from '../warehouses.ts'
-import { goodsOf, quantityOf } from './goods.ts'
+import { goodsOf } from './goods.ts'
 import type { ReturnAnswer, ReturnLineAnswer } from './reading.ts'
 import type { ReturnFacts, ReturnRules } from './rules.ts'
 
@@ -28,7 +27,7 @@ export const PURCHASE_RETURNS: ReturnRules = {
     goodsMovedBack: (number) => `إدخال مخزني لعكس مردود مشتريات ${number}`,
     refunded: (number) => `استرداد نقدي فوري لمردود مشتريات رقم ${number}`,
   },
-  beforeGoods: average,
+  afterGoods: reckonCosts,
   goods: 'OUT',
   unitCosts({ company_id, original_invoice_id }) {
     const costs = costsOfBrought(company_id, original_invoice_id)
@@ -38,26 +37,10 @@ export const PURCHASE_RETURNS: ReturnRules = {
   entryLines,
 }
 
-/** Goods that go back leave the average cost as they had entered it, and enter it again if they stay after all. */
-function average(ctx: Ctx, returned: ReturnAnswer, date: string, isBack = false): void {
-  const { original_invoice_id: invoiceId } = returned
-  const lines = goodsOf(returned)
-  for (const { productId, quantity: brought, value } of broughtBy(ctx.companyId, invoiceId)) {
-    const ofProduct = lines.filter(({ product_id }) => product_id === productId)
-    const goods = { productId, quantity: sum(ofProduct, quantityOf, 4), date, cause: 'purchaseReturn' }
-    const unitCost = value / brought
-    if (goods.quantity === 0) continue
-    if (isBack) {
-      bringInAtCost(ctx, { ...goods, unitCost })
-      continue
-    }
-    const places = ofProduct.map((line) => {
-      const warehouseId = line.warehouse_id || returned.warehouse_id
-      return { productId, quantity: quantityOf(line), warehouseId }
-    })
-    const counted = countedOf(ctx.companyId, places, date)
-    takeOutOfCost(ctx, { ...goods, counted, value: goods.quantity * unitCost, broughtBy: invoiceId })
-  }
+/** Without the goods that go back, or with them again if they stay after all, the others may cost something else. */
+function reckonCosts(ctx: Ctx, returned: ReturnAnswer, date: string): void {
+  for (const productId of new Set(goodsOf(returned).map(({ product_id }) => product_id)))
+    reckonCost(ctx, { productId, date, cause: 'purchaseReturn' })
 }
 
 function entryLines(

@@ -18,8 +18,8 @@ export interface ReturnRules {
     goodsMovedBack(number: string): string
     refunded(number: string): string
   }
-  /** What is to be done before the goods move on a day, or move back again. */
-  beforeGoods?(ctx: Ctx, returned: ReturnAnswer, day: string, isBack?: boolean): void
+  /** What is to be done once the goods have moved on a day, or have moved back again. */
+  afterGoods?(ctx: Ctx, returned: ReturnAnswer, day: string): void
   /** Which way the goods go. */
   goods: 'IN' | 'OUT'
   /** Says what the base unit of each line is worth in stock. */

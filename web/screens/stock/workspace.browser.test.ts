@@ -178,6 +178,22 @@ it('a count by hand says where it counts and what it changes, and sets that ware
   assert.equal((await product()).stock_quantity, before - 1.5)
 })
 
+it('an issue that was forgotten before a count finds what was there on its day', async () => {
+  const before = (await product()).stock_quantity
+  await page.getByRole('button', { name: 'سند صرف مخزني' }).click()
+  await dialog().getByLabel('المستودع المصدر').selectOption({ label: 'مخزن الفرع (WH-B)' })
+  await choose('الصنف / المنتج', 'كابل')
+  await page.fill('#quantity', '8')
+  const short = dialog().getByText('تتجاوز الرصيد المتاح')
+  await short.waitFor()
+  await page.fill('#documentDate', '2026-03-14')
+  await short.waitFor({ state: 'detached' })
+  await page.fill('#notes', 'عينات منسية')
+  await press('حفظ وترحيل فوراً')
+  await toast('تم إنشاء وترحيل سند الصرف المخزني')
+  assert.equal((await product()).stock_quantity, before)
+})
+
 it('what is there of a new product may end within a unit', async () => {
   await page.getByRole('button', { name: 'إضافة منتج جديد' }).click()
   await page.fill('#prod-name', 'غراء')

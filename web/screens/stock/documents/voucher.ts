@@ -125,7 +125,7 @@ class Voucher {
   readonly #texts: Texts
   readonly #picker: Picker<VoucherProduct>
   #form!: HTMLFormElement
-  /** The products of the warehouse that was chosen last: on their way, and once they are there. */
+  /** The products of the warehouse and the day that were chosen last: on their way, and once they are there. */
   #asked: Promise<Answer<readonly VoucherProduct[]>> = Promise.resolve(accepted([]))
   #rows: readonly VoucherProduct[] | undefined
   /** The draft that has been stored when only its posting has failed. It is not stored again. */
@@ -164,7 +164,8 @@ class Voucher {
       showToast(this.#texts.first, 'warning')
       return undefined
     })
-    this.#input('warehouseId').addEventListener('change', () => this.#loadProducts())
+    for (const name of ['warehouseId', 'documentDate'])
+      this.#input(name).addEventListener('change', () => this.#loadProducts())
     for (const name of ['quantity', 'unitCost'])
       this.#input(name)?.addEventListener('input', () => this.#tell())
     void this.#loadProducts()
@@ -216,7 +217,8 @@ class Voucher {
 
   #askForProducts(search = ''): Promise<Answer<VoucherProduct[]>> {
     const { docType: type } = this.#texts
-    const query = new URLSearchParams({ type, search, _t: String(Date.now()) })
+    const date = this.#input('documentDate').value
+    const query = new URLSearchParams({ type, search, date, _t: String(Date.now()) })
     return callApi('GET', `tenant/warehouses/${this.#input('warehouseId').value}/voucher-products?${query}`)
   }
 

@@ -1,0 +1,41 @@
+import type { Connection } from '../connection.ts'
+import { columnsOf, ensureColumns } from '../schema.ts'
+import { makeStockDays, reckonKeptStock } from '../stockDays.ts'
+import type { Migration } from './registry.ts'
+
+export const v102: Migration = {
+  version: 102,
+  name: '102_counts_as_differences',
+  description:
+    'A count is kept as what it has found beyond the books, and years hold together what each of them holds',
+  up(connection) {
+    ensureColumns(connection, 'stock_moves', { found: 'REAL' })
+    ensureColumns(connection, 'product_costs', { said_cost: 'REAL', said_since: 'INTEGER' })
+    const isOld = columnsOf(connection, 'stock_moves').has('is_swallowed')
+    // Until now, a count that was taken back stood in its own place, and a correction never said what there is.
+    if (isOld)
+      connection.run(
+        `UPDATE stock_moves AS sm SET found = stock_change
+         WHERE type = 'ADJUSTMENT' AND quantity >= 0 AND in_place_of IS NOT id AND NOT EXISTS (
+           SELECT 1 FROM warehouse_documents WHERE id = sm.reference_id AND doc_type <> 'COUNT')`,
+      )
+    makeStockDays(connection)
+    connection.run(
+      `UPDATE stock_moves SET found = NULL WHERE found IS NOT NULL AND reference_id IN (
+         SELECT id FROM warehouse_documents WHERE reversal_document_id <> '')`,
+    )
+    if (isOld) connection.exec('ALTER TABLE stock_moves DROP COLUMN is_swallowed')
+    reckonKeptStock(connection)
+    keepSaidCosts(connection)
+  },
+}
+
+/** A cost that somebody has set by hand in its year stays, whatever is taken back of the goods before. */
+const keepSaidCosts = (connection: Connection) =>
+  connection.run(`
+    UPDATE product_costs SET said_cost = cost_price, said_since = (SELECT IFNULL(MAX(rowid), 0) FROM stock_moves)
+    WHERE (product_id, fiscal_year_id) IN (
+      SELECT log.entity_id, year.id FROM audit_logs log JOIN fiscal_years year ON year.company_id = log.company_id
+        AND SUBSTR(log.created_at, 1, 10) BETWEEN year.start_date AND year.end_date
+      WHERE log.action = 'UPDATE_PRODUCT' AND json_valid(log.new_values)
+        AND json_extract(log.new_values, '$.cost_price') IS NOT NULL)`)

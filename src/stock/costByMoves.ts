@@ -1,0 +1,127 @@
+import { averageCost } from '../../core/costing.ts'
+import { round } from '../../core/numbers.ts'
+import { db } from '../db/connections.ts'
+import { inList } from '../db/sql.ts'
+import { MOVE_DATE, ROW_OF_DAY } from '../db/stockDays.ts'
+import { BRINGING_COST } from './documents/kinds.ts'
+import { isMadeHere } from './products/madeCosts.ts'
+
+/** A cost is as exact as it has to be for a thousand cheap pieces in a pack. */
+export const COST_DECIMALS = 8
+
+interface StoredMove {
+  day: string
+  /** Its place in the day, and its own row. */
+  place: number
+  row: number
+  kind: string
+  document: string | null
+  change: number
+  unitCost: number | null
+}
+
+interface CostedMove extends Pick<StoredMove, 'row' | 'document' | 'change'> {
+  unitCost: number
+  /** Whether its goods come at a cost of their own. All others come or go at what there is costs. */
+  bringsCost: boolean
+  /** The document whose goods it takes back. */
+  undone: string | null | undefined
+}
+
+/**
+ * What a piece of a product costs by all that has happened to it in a year, in the order of its days: as if nothing that was
+ * taken back had ever been written; or what it had cost when a document moved it first. Nothing where no goods tell.
+ */
+export function costByMoves(
+  companyId: string,
+  yearId: string | undefined,
+  productId: string,
+  before?: string,
+): number {
+  const said = saidCost(yearId, productId)
+  const moves = costed(movesOf(companyId, yearId, productId))
+  const left = sharesLeft(moves)
+  const isMade = isMadeHere(companyId, productId)
+  let held = 0
+  let { cost } = said
+  const follow = ({ document, undone, unitCost, bringsCost, ...move }: CostedMove) => {
+    const change = undone && left.has(undone) ? 0 : move.change * (left.get(document) ?? 1)
+    const isFirst = unitCost > 0 && (!cost || (isMade && held <= 0))
+    if (change > 0 && move.row > said.since && (bringsCost || isFirst))
+      cost = round(averageCost(round(held, 4), cost, change, unitCost), COST_DECIMALS)
+    held += change
+  }
+  const [earlier, later] = [true, false].map((isSaid) =>
+    moves.filter(({ row }) => row <= said.since === isSaid),
+  ) as [CostedMove[], CostedMove[]]
+  for (const move of [...earlier, ...later]) {
+    if (before && move.document === before) return move.row > said.since ? cost : 0
+    follow(move)
+  }
+  return cost
+}
+
+/** What somebody has said last that a product costs, and the row of the latest move by then. */
+const saidCost = (yearId: string | undefined, productId: string): { cost: number; since: number } =>
+  db.get<{ cost: number; since: number }>(
+    `SELECT said_cost AS cost, said_since AS since FROM product_costs
+     WHERE product_id = ? AND fiscal_year_id = ? AND said_since IS NOT NULL`,
+    ...[productId, yearId],
+  ) ?? { cost: 0, since: 0 }
+
+/**
+ * The moves of a product in their order. They come by an index that has them nearly so. Whatever a workshop has taken went on
+ * at the cost of that day, so its goods are averaged as they were written.
+ */
+function movesOf(companyId: string, yearId: string | undefined, productId: string): StoredMove[] {
+  const moves = db.all<StoredMove>(
+    `SELECT ${MOVE_DATE('sm')} AS day, ${ROW_OF_DAY('sm')} AS place, rowid AS row, reference_type AS kind,
+       reference_id AS document, stock_change AS change, unit_cost AS unitCost
+     FROM stock_moves sm WHERE company_id = ? AND product_id = ? AND fiscal_year_id IS ? AND type <> 'TRANSFER'`,
+    ...[companyId, productId, yearId ?? null],
+  )
+  if (moves.some(({ kind }) => kind.startsWith('PRODUCTION')))
+    return moves.sort((one, other) => one.row - other.row)
+  return moves.sort((one, other) => {
+    if (one.day !== other.day) return one.day < other.day ? -1 : 1
+    return one.place - other.place || one.row - other.row
+  })
+}
+
+const BRINGS_COST = /^(PURCHASE_INVOICE$|OPENING$|PRODUCTION)/
+
+/** Says of each move what its document makes of its goods. */
+function costed(moves: readonly StoredMove[]): CostedMove[] {
+  const named = (kind: string) => {
+    const ids = moves.flatMap((move) => (move.document && move.kind.startsWith(kind) ? move.document : []))
+    return inList('document.id', [...new Set(ids)])
+  }
+  const [vouchers, returns] = [named('WAREHOUSE_DOCUMENT'), named('PURCHASE_RETURN')]
+  const documents = db.all<{ id: string; type: string; undone: string | null }>(
+    `SELECT document.id, document.doc_type AS type, undone.id AS undone FROM warehouse_documents document
+       LEFT JOIN warehouse_documents undone ON undone.reversal_document_id = document.id WHERE ${vouchers.sql}
+     UNION ALL SELECT id, '', original_invoice_id FROM purchase_returns document WHERE ${returns.sql}`,
+    ...[...vouchers.params, ...returns.params],
+  )
+  const byId = new Map<string | null, (typeof documents)[number]>(documents.map((one) => [one.id, one]))
+  return moves.map(({ row, kind, document, change, unitCost }) => {
+    const known = byId.get(document)
+    return {
+      ...{ row, document, change, unitCost: unitCost ?? 0 },
+      bringsCost: known ? BRINGING_COST.includes(known.type) : BRINGS_COST.test(kind),
+      undone: known?.undone ?? (kind.endsWith('_CANCEL') ? document : null),
+    }
+  })
+}
+
+/** How much is left of what a document has moved, if any of it was taken back. Of another year's nobody knows here. */
+function sharesLeft(moves: readonly CostedMove[]): ReadonlyMap<string | null, number> {
+  const add = (to: Map<string | null, number>, id: string | null, change: number) =>
+    to.set(id, (to.get(id) ?? 0) + change)
+  const back = new Map<string | null, number>()
+  for (const { undone, change } of moves) if (undone) add(back, undone, change)
+  const moved = new Map<string | null, number>()
+  for (const { undone, document, change } of moves)
+    if (!undone && back.has(document)) add(moved, document, change)
+  return new Map([...moved].filter(([, all]) => all).map(([id, all]) => [id, 1 + (back.get(id) ?? 0) / all]))
+}
