@@ -18,6 +18,7 @@ it('nobody else changes what a product costs', () => {
     .map((file) => file.replaceAll('\\', '/'))
     .filter((file) => !/migrations|\.(test|bench|fixture)\.ts$/.test(file))
     .filter((file) => !(readFileSync(src + file, 'utf8').match(UPDATES) ?? []).every(sparesCost))
-  // An edit takes the cost out of what the form says before it writes the rest.
-  assert.deepEqual(writers.sort(), ['stock/cost.ts', 'stock/products/maintenance.ts'])
+  // A start takes over what an earlier version has changed. An edit takes the cost out of what the form says before it writes
+  // the rest.
+  assert.deepEqual(writers.sort(), ['db/olderWork.ts', 'stock/cost.ts', 'stock/products/maintenance.ts'])
 })
