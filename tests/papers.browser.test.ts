@@ -14,6 +14,7 @@ import { COMPANY } from './company.ts'
 import { fillGrandCompany } from './grandCompany.ts'
 import { startServer } from './harness.ts'
 import { layoutFaults } from './layoutFaults.ts'
+import { becomes } from './until.ts'
 import { ctxOf } from './users.ts'
 import { DIALOG, openWalker, SCREEN, type Walker, walkTabs } from './walk.ts'
 
@@ -215,10 +216,8 @@ it('Ctrl+P makes the paper of what is open, and prints a dialog that has none al
   await page.locator(DIALOG).waitFor()
   assert.deepEqual(await cutOnPaper(page), [])
   await page.emulateMedia({ media: 'print' })
-  assert.deepEqual(
-    [await page.locator('.app').isVisible(), await page.locator(DIALOG).isVisible()],
-    [false, true],
-  )
+  await becomes(() => page.locator('.app').isVisible(), false)
+  await becomes(() => page.locator(DIALOG).isVisible(), true)
 })
 
 it('the ledger of a product can be read on paper', async () => {

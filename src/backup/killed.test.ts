@@ -24,9 +24,11 @@ const STEPS = ['copyFileSync', 'fsyncSync', 'linkSync', 'mkdirSync', 'renameSync
 /** Ends this process on the spot when it comes to a step. */
 function dieAt(step: number): void {
   let count = 0
+  // What happens within a transaction is kept at its end.
+  const isWithin = (place: unknown) => place instanceof Connection && place.inTransaction
   const guarded = (call: (...args: never[]) => unknown) =>
     function (this: unknown, ...args: never[]) {
-      if (++count === step) process.kill(process.pid, 'SIGKILL')
+      if (!isWithin(this) && ++count === step) process.kill(process.pid, 'SIGKILL')
       return call.apply(this, args)
     }
   for (const name of STEPS) Object.assign(fs, { [name]: guarded(fs[name] as () => void) })

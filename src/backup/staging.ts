@@ -82,7 +82,7 @@ function takeRows(backup: string, target: string): void {
     'foreign_keys = OFF',
   ])
   try {
-    bringUpToDate(database)
+    database.together(() => bringUpToDate(database))
     ensureTable(database, PROCESSED_COMMANDS)
     database.run('ATTACH ? AS backup', backup)
     database.transaction(() => withoutIndexes(database, () => copyTables(database)))

@@ -132,12 +132,8 @@ test('a backup is made, fetched, and put in the place of the whole file', async 
   await page.getByRole('button', { name: 'استعادة نسخة' }).click()
   await dialog(page).getByText('البيانات المحاسبية للمنشآت والشركات').waitFor()
   const restore = dialog(page).getByRole('button', { name: 'تأكيد وبدء الاستعادة' })
-  assert.match(
-    await dialog(page)
-      .getByLabel(/^النسخة/)
-      .innerText(),
-    new RegExp(name),
-  )
+  const backups = dialog(page).getByLabel(/^النسخة/)
+  await becomes(() => backups.innerText(), new RegExp(name))
   await page.locator('#confirmation').fill('استعاده')
   await restore.click()
   await dialog(page).getByText('بدقة لتأكيد العملية').waitFor()
