@@ -99,6 +99,9 @@ export function leftOfProducts(
   return new Map([...byProduct].map(([id, places]) => [id, sum(places, 'quantity', 4)]))
 }
 
+/** Tells a want of goods from other refusals. */
+export const SHORTAGE = 'SHORTAGE'
+
 /** Refuses for want of goods. Some are only missing because nobody has brought them into the year yet, and then it says so. */
 export function shortage(
   companyId: string,
@@ -112,5 +115,5 @@ export function shortage(
     4,
   )
   const way = `بقي منه ${left} من السنة المالية السابقة ولم يُدخل إلى هذه السنة بعد: أدخله أولاً بسند إضافة مخزنية.`
-  return new Refusal(left > 0 ? `${message} ${way}` : message)
+  return new Refusal(left > 0 ? `${message} ${way}` : message, { code: SHORTAGE })
 }

@@ -32,7 +32,7 @@ import { createReturn } from './returns/creation.ts'
 import { getInvoiceReturnableItems } from './returns/returnable.ts'
 import { SIDES, type TradeSide } from './sides.ts'
 
-const STEPS = 300
+const STEPS = 330
 /** Everything is bought at its cost, so that the goods are worth their number. */
 const COST = 10
 const PRODUCTS = ['prd_tea', 'prd_salt']

@@ -3,13 +3,20 @@ import { it } from 'node:test'
 import { assertBooksAgree } from '../../tests/books.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
+import { findOwned } from '../db/owned.ts'
 import { insertRow } from '../db/rows.ts'
-import { fiscalYears, makeActive } from '../ledger/fiscal/context.ts'
+import { getAccountByCode } from '../ledger/chart/accounts.ts'
+import { type FiscalYear, fiscalYears, makeActive } from '../ledger/fiscal/context.ts'
+import { computePartnerBalancesForFy } from '../ledger/fiscal/maps.ts'
 import { createFiscalYear } from '../ledger/fiscal/years.ts'
+import { createJournalEntry } from '../ledger/journal/entries.ts'
 import { CUSTOMERS, SUPPLIERS } from '../parties/kinds.ts'
 import { getParties } from '../parties/parties.ts'
+import { createDocument } from '../stock/documents/drafts.ts'
+import { postDocument } from '../stock/documents/posting.ts'
 import { createStockMove } from '../stock/moves/recording.ts'
 import { getProduct } from '../stock/products/products.ts'
+import { availableStock } from '../stock/reading.ts'
 import { getProductWarehouseStock } from '../stock/warehouses/stock.ts'
 import { createInvoice } from './invoices/creation.ts'
 import { updateInvoice } from './invoices/editing.ts'
@@ -65,7 +72,74 @@ it('a company that still works on its old year undoes the documents of that year
     assert.equal(db.get(`SELECT 1 FROM ${table} WHERE ${date} > '2025-12-31'`), undefined)
 })
 
-it('while the new year is missing, documents of every year are undone in the last one that there is', () => {
+it('what was written into last year after this one had been opened is undone there, and all else in this one', () => {
+  const ctx = ctxOf()
+  const years = fiscalYears(COMPANY).toReversed() as [FiscalYear, FiscalYear]
+  makeActive(COMPANY, years[1].id)
+  insertRow('products', { id: 'board', company_id: COMPANY, sku: 'P2', name: 'لوح', unit: 'piece' })
+  insertRow('suppliers', { id: 'mill', company_id: COMPANY, code: 'S2', name: 'المنشرة' })
+  const buy = (quantity: number) =>
+    createInvoice(ctx, purchases, {
+      ...{ auto_post: true, invoice_date: '2025-12-20', supplier_id: 'mill', warehouse_id: 'wh' },
+      items: [{ product_id: 'board', quantity, unit_price: 10, tax_rate: 0 }],
+    }).id
+  const pay = () =>
+    createPayment(ctx, { type: 'SUPPLIER_PAYMENT', party_id: 'mill', amount: 5, date: '2025-12-21' }).id
+  /** What each year has of the boards, and what it owes for them. */
+  const found = () =>
+    years.map((year) => [
+      availableStock(COMPANY, { productId: 'board', fiscalYearId: year.id }),
+      computePartnerBalancesForFy(COMPANY, year).supplierBalanceMap.get('mill') ?? 0,
+    ])
+
+  const early = buy(20)
+  buy(80)
+  const opening = createDocument(ctx, {
+    ...{ docType: 'RECEIPT', documentDate: '2026-01-01', destinationWarehouseId: 'wh' },
+    items: [{ productId: 'board', quantity: 100, unitCost: 10 }],
+  })
+  postDocument(ctx, opening.id)
+  const capital = getAccountByCode(COMPANY, '211000')?.id as string
+  const owed = findOwned<{ account_id: string }>('suppliers', COMPANY, 'mill')?.account_id as string
+  createJournalEntry(ctx, {
+    ...{ date: '2026-01-01', reference_type: 'OPENING', description: 'أرصدة', status: 'POSTED' },
+    lines: [
+      { account_id: capital, debit: 1000 },
+      { account_id: owed, credit: 1000 },
+    ],
+  })
+  const right = [
+    [100, 1000],
+    [100, 1000],
+  ]
+  assert.deepEqual(found(), right)
+
+  const [late, paid] = [buy(10), pay()]
+  assert.deepEqual(found()[0], [110, 1095])
+  voidPayment(ctx, paid, '')
+  voidInvoice(ctx, purchases, late, '')
+  assert.deepEqual(found(), right)
+
+  const items = [{ product_id: 'board', quantity: 10, unit_price: 10, tax_rate: 0 }]
+  const misdated = updateInvoice(ctx, purchases, buy(10), { invoice_date: '2026-02-01', items })
+  assert.deepEqual(found(), [right[0], [110, 1100]])
+  voidInvoice(ctx, purchases, misdated.id, '')
+
+  voidInvoice(ctx, purchases, early, '')
+  assert.deepEqual(found(), [right[0], [80, 800]])
+
+  const closed = buy(10)
+  db.run('UPDATE fiscal_years SET is_closed = 1 WHERE id = ?', years[0].id)
+  voidInvoice(ctx, purchases, closed, '')
+  assert.deepEqual(found(), [
+    [110, 1100],
+    [70, 700],
+  ])
+  db.run('UPDATE fiscal_years SET is_closed = 0 WHERE id = ?', years[0].id)
+  assertBooksAgree()
+})
+
+it('while the new year is missing, documents are undone in the last day of a year that there is', () => {
   const ctx = ctxOf()
   const [year] = fiscalYears(COMPANY)
   makeActive(COMPANY, year?.id as string)
@@ -75,8 +149,8 @@ it('while the new year is missing, documents of every year are undone in the las
   assert.throws(() => receive('2027-01-05'), { code: 'NO_FISCAL_YEAR' })
   for (const date of ['2025-12-22', '2026-12-30']) voidPayment(ctx, receive(date).id, '')
   assert.deepEqual(
-    db.all("SELECT date FROM journal_entries WHERE reference_type = 'REVERSAL' AND date > '2026-01-01'"),
-    [{ date: '2026-12-31' }, { date: '2026-12-31' }],
+    db.all("SELECT date FROM journal_entries WHERE reference_type = 'REVERSAL' ORDER BY rowid DESC LIMIT 2"),
+    [{ date: '2026-12-31' }, { date: '2025-12-31' }],
   )
   assertBooksAgree()
 })

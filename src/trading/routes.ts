@@ -13,6 +13,7 @@ import { createReturn } from './returns/creation.ts'
 import { searchInvoicesForReturn } from './returns/eligibility.ts'
 import { postReturn } from './returns/posting.ts'
 import { getReturn, returnList } from './returns/reading.ts'
+import { replaceReturn } from './returns/replacing.ts'
 import { getInvoiceReturnableItems } from './returns/returnable.ts'
 import { type DocumentKind, SIDES, type TradeSide } from './sides.ts'
 import { openInvoiceKeys, voucherKeys } from './vouchers/kinds.ts'
@@ -72,7 +73,7 @@ function invoiceRows(side: TradeSide): Row[] {
       'GET',
       `${path}/:id/(returnable-items|returnable)/?`,
       view,
-      endpoint((ctx) => getInvoiceReturnableItems(ctx.companyId, side, decodedId(ctx))),
+      endpoint((ctx) => getInvoiceReturnableItems(ctx.companyId, side, decodedId(ctx), ctx.query.replaced)),
     ),
     row(ANY_METHOD, `${path}/search/?`, view, search),
     row(
@@ -135,6 +136,15 @@ function returnRows(side: TradeSide): Row[] {
       endpoint((ctx) => cancelReturn(ctx, side, ctx.params.id, ctx.body.reason), {
         message: ({ journal_entry_id }) =>
           `تم إلغاء مردود ال${word}${journal_entry_id ? ' وعكس القيود والمخزون' : ''} بنجاح.`,
+      }),
+    ),
+    row(
+      'POST',
+      `${path}/:id/replace/?`,
+      [can(`${permission}.cancel`), ...canCreate(side)],
+      endpoint((ctx) => replaceReturn(ctx, side, ctx.params.id, ctx.body), {
+        status: 201,
+        message: `تم تصحيح مردود ال${word} بنجاح.`,
       }),
     ),
     row(

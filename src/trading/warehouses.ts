@@ -1,10 +1,11 @@
 import { textOf } from '../../core/text.ts'
 import { db } from '../db/connections.ts'
 import { requireOwned } from '../db/owned.ts'
+import { Refusal } from '../http/refusal.ts'
 import type { Account } from '../ledger/chart/accounts.ts'
 import { ensureInventoryPostingAccount } from '../ledger/chart/guaranteed.ts'
 import { ensureWarehouseSubaccount } from '../ledger/chart/linked.ts'
-import { shortage } from '../stock/leftBehind.ts'
+import { SHORTAGE, shortage } from '../stock/leftBehind.ts'
 import { allowsNegativeStock } from '../stock/negativeStock.ts'
 import { MISSING_PRODUCT, requireProduct } from '../stock/products/products.ts'
 import { availableStock } from '../stock/reading.ts'
@@ -46,6 +47,21 @@ export function assertNothingMissing(
     { productId, warehouseId },
     `الرصيد المتاح من الصنف (${name}) غير كافٍ لإتمام العملية (ينقص: ${-left}).`,
   )
+}
+
+/**
+ * Takes back what a document has done. Where its goods have left since, that is refused, and yet a document that was only
+ * written wrongly can be put right.
+ */
+export function takeBack<T>(work: () => T): T {
+  try {
+    return work()
+  } catch (error) {
+    if (!(error instanceof Refusal && error.code === SHORTAGE)) throw error
+    const way =
+      'إن كان المستند خاطئاً فقط، فاستخدم «تصحيح» بدلاً من الإلغاء: يحل الصحيح محله، ويُحسب الرصيد بعدهما معاً.'
+    throw new Refusal(`${error.message} ${way}`, { code: SHORTAGE })
+  }
 }
 
 /** Where the ledger keeps the goods of a warehouse, or those of which nobody says where they are. */

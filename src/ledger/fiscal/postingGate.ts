@@ -1,4 +1,5 @@
 import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
 import type { FiscalYear } from './context.ts'
 import { knownPlace } from './knownPlace.ts'
 import { assertInYear } from './missingYear.ts'
@@ -106,4 +107,15 @@ export function assertOpenFor<Kind extends GateKind>(
   if (asks === 'KNOWN_PERIOD') return knownPlace(ctx.companyId, date ?? ctx.clientLocalDate, refusal)
   if (asks === 'YEAR') assertYearOpen(ctx.companyId, date, refusal)
   return {}
+}
+
+/** Whether it may happen on a day of a year, also of one that the company no longer works in. Nobody is asked for his consent. */
+export function isOpenFor(ctx: Ctx, kind: GateKind, date: string, { id }: FiscalYear): boolean {
+  try {
+    assertOpenFor(ctx, kind, date, { fiscalYearId: id })
+    return true
+  } catch (error) {
+    if (error instanceof Refusal) return false
+    throw error
+  }
 }

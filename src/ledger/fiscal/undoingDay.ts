@@ -1,7 +1,8 @@
 import type { Ctx } from '../../http/context.ts'
-import { getEffectiveFiscalYear } from './context.ts'
+import { fiscalYears, getEffectiveFiscalYear } from './context.ts'
 import { dayInYears } from './missingYear.ts'
-import { assertOpenFor, type GateKind } from './postingGate.ts'
+import { isBroughtForward } from './openingFigures.ts'
+import { assertOpenFor, type GateKind, isOpenFor } from './postingGate.ts'
 import { contains } from './ranges.ts'
 
 /**
@@ -20,4 +21,19 @@ export function undoingDay(ctx: Ctx, documentDate: string, kind?: GateKind): str
   const day = documentDate > last ? documentDate : last
   if (kind && day !== today) assertOpenFor(ctx, kind, day)
   return day
+}
+
+/**
+ * The same for a document that its entries and goods name, or for an entry. What was written into an earlier year after this
+ * one had been opened is not among its opening figures: it is undone in its own year, as long as that takes it.
+ */
+export function undoingDayOf(ctx: Ctx, { id, date }: { id: string; date: string }, kind?: GateKind): string {
+  const { companyId, clientLocalDate: today } = ctx
+  const own = fiscalYears(companyId).find((year) => contains(year, date))
+  const isOfEarlierYear = own && own.end_date < today && own.id !== getEffectiveFiscalYear(companyId)?.id
+  return isOfEarlierYear &&
+    !isBroughtForward(own, id) &&
+    isOpenFor(ctx, kind ?? 'ENTRY_REVERSAL', own.end_date, own)
+    ? own.end_date
+    : undoingDay(ctx, date, kind)
 }

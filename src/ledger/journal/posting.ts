@@ -6,7 +6,7 @@ import { findOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { assertOpenFor } from '../fiscal/postingGate.ts'
-import { undoingDay } from '../fiscal/undoingDay.ts'
+import { undoingDayOf } from '../fiscal/undoingDay.ts'
 import { actOn, auditEntry, authorOf } from './audit.ts'
 import { checkedDate, postedAs } from './checks.ts'
 import { MISSING_ENTRY } from './entries.ts'
@@ -72,7 +72,7 @@ export function reverseJournalEntry(
 ): ReversedEntry {
   const { companyId } = ctx
   const entry = findOwned<JournalEntry>('journal_entries', companyId, id)
-  const day = checkedDate(date) ?? undoingDay(ctx, entry?.date ?? '')
+  const day = checkedDate(date) ?? undoingDayOf(ctx, { id, date: entry?.date ?? '' })
   assertOpenFor(ctx, 'ENTRY_REVERSAL', day)
   const act = { action: 'REVERSE_JOURNAL_ENTRY', entityType: 'JournalEntry', entityId: id }
   const { managerUser } = requireApproval(ctx, act, internal)

@@ -6,7 +6,7 @@ import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
-import { undoingDay } from '../../ledger/fiscal/undoingDay.ts'
+import { undoingDayOf } from '../../ledger/fiscal/undoingDay.ts'
 import { type JournalEntry, mirrorEntry } from '../../ledger/journal/writer.ts'
 import { reckonCost } from '../cost.ts'
 import { moveOf, placeOfUndoing } from '../days.ts'
@@ -37,7 +37,7 @@ export function reverseDocument(ctx: Ctx, id: string, statedReason: unknown) {
   if (document.status !== 'POSTED') throw new Refusal('لا يمكن إلغاء أو عكس سند غير مرحل.')
   if (document.reversal_document_id) throw new Refusal('هذا السند معكوس مسبقاً بموجب سند تسوية آخر.')
   const reason = textOf(statedReason)
-  const head = reversalOf(document, undoingDay(ctx, document.document_date), reason)
+  const head = reversalOf(document, undoingDayOf(ctx, { id, date: document.document_date }), reason)
   assertOpenFor(ctx, 'STOCK', head.document_date)
   // What has been counted since then takes nothing of what is there today.
   for (const item of document.items)

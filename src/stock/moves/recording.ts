@@ -45,6 +45,8 @@ export interface StockMoveData {
   inPlaceOf?: string | null
   outSince?: string | null
   undoes?: string | null
+  /** Whoever moves more of the goods in the same transaction judges himself, after that, whether there are enough. */
+  isJudgedLater?: boolean
   date?: unknown
   createdAt?: unknown
 }
@@ -60,14 +62,9 @@ export function createManualMove(ctx: Ctx, data: StockMoveData): WrittenStockMov
     )
   const product = findOwned<Product>('products', ctx.companyId, data.productId)
   if (product) assertMovable(product)
+  const unknown = { lotId: null, inPlaceOf: null, outSince: null, undoes: null, isJudgedLater: false }
   return db.transaction(() => {
-    const written = createStockMove(ctx, {
-      ...data,
-      lotId: null,
-      inPlaceOf: null,
-      outSince: null,
-      undoes: null,
-    })
+    const written = createStockMove(ctx, { ...data, ...unknown })
     const day = businessDate(data.date) ?? businessDate(data.createdAt) ?? ctx.clientLocalDate
     if (product) reckonLateGoods(ctx, [product.id], day)
     return written
@@ -112,7 +109,8 @@ export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove
     createdAt: storedInstant(data.createdAt),
   }
   // Nothing of what is there today goes with what a count has known already.
-  if (placeOfUndoing(companyId, data.undoes, day) || allowsNegativeStock(companyId, 'stockMove'))
+  const isKnown = placeOfUndoing(companyId, data.undoes, day) !== undefined
+  if (isKnown || data.isJudgedLater || allowsNegativeStock(companyId, 'stockMove'))
     return writeStockMove(move)
   assertInStock(move, product, warehouse)
   return type === 'ADJUSTMENT' ? writeAdjustment(move) : writeStockMove(move)

@@ -415,7 +415,9 @@ describe('an edit', () => {
     assert.equal(updateProduct(ctx, id, { unit: 'kg', allowUnitCorrection: true }).unit, 'kg')
     assert.equal(updateProduct(ctx, id, { unit: 'قطعة', allowUnitCorrection: true }).unit, 'piece')
 
+    assert.equal(getProduct(COMPANY, id)?.has_moved, false)
     move(id, 4)
+    assert.equal(getProduct(COMPANY, id)?.has_moved, true)
     assert.throws(() => updateProduct(ctx, id, { unit: 'kg', allowUnitCorrection: true }), refused)
     const { unit, stock_quantity } = updateProduct(ctx, id, { unit: 'kg', conversionRules: [rule] })
     assert.deepEqual([unit, stock_quantity], ['kg', 4])

@@ -7,6 +7,7 @@ import { and, containing, equal, inList } from '../../db/sql.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { stockOfYear } from '../reading.ts'
 import { atCostOf } from '../yearCosts.ts'
+import { hasMoved } from './history.ts'
 import { refreshMadeCosts } from './madeCosts.ts'
 import { placesOf } from './places.ts'
 
@@ -53,6 +54,8 @@ export interface ProductAnswer extends Product {
   raw_stock_quantity: number
   assigned_warehouses: ProductWarehouse[]
   warehouse_ids: string[]
+  /** Whether its unit is final. Lists do not say. */
+  has_moved?: boolean
 }
 
 /** A warehouse that is meant to keep a product, or has some of it. */
@@ -92,7 +95,8 @@ export function getProducts(companyId: string, filter: ProductFilter = {}): Prod
 
 export function getProduct(companyId: string, id: string): ProductAnswer | undefined {
   const product = findOwned<Product>('products', companyId, id)
-  return product && withStock(companyId, [product], id)[0]
+  const [answer] = product ? withStock(companyId, [product], id) : []
+  return answer && { ...answer, has_moved: hasMoved(id) }
 }
 
 /** The stored product at the cost that holds for it, without counting what there is; or the refusal. */

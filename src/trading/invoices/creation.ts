@@ -87,7 +87,7 @@ function postAtOnce(ctx: Ctx, side: TradeSide, invoice: Invoice, data: Data): Pa
 }
 
 /** The number that is sent, or the next one of the year. People and entries find an invoice by it, so it is unique. */
-function numberFor(companyId: string, side: TradeSide, data: Data, date: string): string {
+export function numberFor(companyId: string, side: TradeSide, data: Data, date: string): string {
   const { table } = side.invoices
   const sent = textOf(data.invoice_number)
   if (!sent) {

@@ -24,8 +24,12 @@ import { correctBooks } from './correction.ts'
 import { assertSurelyNotFiled, isWithAuthority } from './einvoicing.ts'
 import { findInvoice, hasReturns, type Invoice, type InvoiceLine, linesOf } from './invoices.ts'
 import { getInvoice, type InvoiceAnswer } from './reading.ts'
+import { isBookedAlike, replacePurchase } from './replacement.ts'
 
-/** Changes an invoice, and the books as far as it stands in them. */
+/**
+ * Changes an invoice, and the books as far as it stands in them. In the place of a posted purchase that the books would know
+ * otherwise stands another one from then on, which is given.
+ */
 export function updateInvoice(ctx: Ctx, side: TradeSide, name: string, data: Data): InvoiceAnswer {
   const { companyId } = ctx
   const { module, word, invoices } = side
@@ -40,6 +44,9 @@ export function updateInvoice(ctx: Ctx, side: TradeSide, name: string, data: Dat
   const { lines, ...changes } = readChanges(ctx, side, stored, data)
   const edited = { ...stored, ...changes }
   const before = linesOf(side, id)
+  const isSale = side.name === 'sales'
+  if (!isSale && isPosted(stored) && !isBookedAlike({ stored, edited, before, lines }))
+    return getInvoice(companyId, side, replacePurchase(ctx, side, { stored, edited, lines })) as InvoiceAnswer
   const change = {
     ...{ action, module, entityType: invoices.entity, entityId: id },
     beside: () => ({ items: linesOf(side, id).map(lineText) }),
@@ -48,7 +55,7 @@ export function updateInvoice(ctx: Ctx, side: TradeSide, name: string, data: Dat
     updateRow(invoices.table, id, changes)
     db.run(`DELETE FROM ${invoices.lines} WHERE invoice_id = ?`, id)
     insertInvoiceLines(side, id, lines)
-    if (isPosted(stored)) correctBooks(ctx, side, { stored, edited, before })
+    if (isSale && isPosted(stored)) correctBooks(ctx, side, { stored, edited, before })
   })
   return getInvoice(companyId, side, id) as InvoiceAnswer
 }
@@ -58,8 +65,6 @@ const lineText = ({ description, quantity, unit_price, unit_cost, total_amount }
 
 function assertEditable(side: TradeSide, invoice: Invoice): void {
   if (isVoid(invoice)) throw new Refusal('لا يمكن تعديل فاتورة ملغاة.')
-  if (side.name === 'purchases' && isPosted(invoice))
-    throw new Refusal('لا يمكن تعديل فاتورة مشتريات مرحلة. يرجى إلغاؤها وتسجيل فاتورة جديدة.')
   if (isWithAuthority(invoice.company_id, invoice.id)) {
     throw new Refusal(
       'لا يمكن تعديل هذه الفاتورة مباشرة نظراً لتقديمها واعتمادها في منظومة الفاتورة الإلكترونية لمصلحة الضرائب المصرية (ETA). طبقاً للقوانين واللوائح الضريبية، يجب إصدار إشعار دائن (Credit Note) أو إشعار مدين (Debit Note) لتسوية الفروقات.',
@@ -146,7 +151,7 @@ function paymentOf(side: TradeSide, stored: Invoice, partyId: string | undefined
   }
   if (paid > zero && round(paid - total, decimals) > zero) {
     throw new Refusal(
-      `لا يمكن تقليل إجمالي الفاتورة (${total} ${currency}) ليكون أقل من إجمالي المبالغ المسددة بالفعل (${paid} ${currency}). يرجى إلغاء أو تعديل سندات القبض أولاً.`,
+      `لا يمكن تقليل إجمالي الفاتورة (${total} ${currency}) ليكون أقل من إجمالي المبالغ المسددة بالفعل (${paid} ${currency}). يرجى إلغاء أو تعديل سندات ${side.name === 'sales' ? 'القبض' : 'الصرف'} أولاً.`,
     )
   }
   return standingOf(side, { ...stored, total_amount: total })

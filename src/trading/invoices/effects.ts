@@ -1,11 +1,12 @@
 import type { Ctx } from '../../http/context.ts'
 import type { PostingPlace } from '../../ledger/fiscal/postingGate.ts'
-import { undoingDay } from '../../ledger/fiscal/undoingDay.ts'
+import { undoingDayOf } from '../../ledger/fiscal/undoingDay.ts'
 import { reckonCost, reckonLateGoods } from '../../stock/cost.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import { reverseDocumentEntries, writeDocumentEntry } from '../entries.ts'
 import { movePartyBalance } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
+import { takeBack } from '../warehouses.ts'
 import { goodsOf } from './goods.ts'
 import { type Invoice, linesOf } from './invoices.ts'
 import { INVOICES } from './sides.ts'
@@ -62,18 +63,23 @@ export interface Undoing {
   reference: string
   notes: string
   reason: string
+  /** Whether other goods take the place of these, and it is seen after that whether there are enough. */
+  isJudgedLater?: boolean
 }
 
 /** Takes a posted invoice out of the books again. It must still count as posted, since its goods are still moved. */
 export function undoInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, undoing: Undoing): void {
-  const day = undoingDay(ctx, invoice.invoice_date, side.invoices.type)
-  const { reference: referenceType, notes, reason } = undoing
+  const day = undoingDayOf(ctx, { id: invoice.id, date: invoice.invoice_date }, side.invoices.type)
+  const { reference: referenceType, reason, ...said } = undoing
   const type = side.name === 'sales' ? 'IN' : 'OUT'
+  const move = { ...said, type, referenceType, referenceId: invoice.id } as const
   // Nobody says which lots a purchase has brought: taken back, it leaves like any other goods.
   const undone = type === 'IN' ? [invoice.id] : []
-  const back = INVOICES[side.name].goodsBack(ctx, invoice, day)
-  for (const goods of back)
-    moveWithLots(ctx, { ...goods, type, referenceType, referenceId: invoice.id, notes }, undone)
+  const back = takeBack(() => {
+    const goods = INVOICES[side.name].goodsBack(ctx, invoice, day)
+    for (const one of goods) moveWithLots(ctx, { ...one, ...move }, undone)
+    return goods
+  })
   for (const productId of new Set(back.map((goods) => goods.productId)))
     reckonCost(ctx, { productId, date: day, cause: 'undoInvoice' })
   unbookInvoice(ctx, side, invoice, { reason, date: day })

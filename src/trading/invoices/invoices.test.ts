@@ -466,13 +466,16 @@ describe('an edit', () => {
     assert.throws(() => voidInvoice(ctx, sales, id, ''), /مردود/)
   })
 
-  it('changes purchases only as drafts', () => {
+  it('changes purchases where they stand, but for what the books know of a posted one', () => {
     const { id } = buy({ freight_amount: 25, customs_amount: 10 })
     const edit = (data: Data) => updateInvoice(ctx, purchases, id, { items: [{ unit_cost: 50 }], ...data })
     assert.equal(edit({}).total_amount, 92)
     assert.equal(edit({ freight_amount: 0 }).total_amount, 67)
     postInvoice(ctx, purchases, id)
-    assert.throws(() => edit({}), /مرحلة/)
+    assert.equal(edit({ notes: 'عاجل' }).id, id)
+    const { id: other, notes, total_amount } = edit({ freight_amount: 5 })
+    assert.deepEqual([other === id, notes, total_amount], [false, 'عاجل', 72])
+    assert.throws(() => edit({}), /ملغاة/)
   })
 })
 

@@ -4,19 +4,28 @@ import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { undoingDay } from '../../ledger/fiscal/undoingDay.ts'
+import { undoingDayOf } from '../../ledger/fiscal/undoingDay.ts'
 import { reverseDocumentEntries } from '../entries.ts'
 import { movePartyBalance } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
 import { settleReturned } from '../vouchers/settlement.ts'
 import { voidPayment } from '../vouchers/vouchers.ts'
-import { assertNothingMissing } from '../warehouses.ts'
+import { assertNothingMissing, takeBack } from '../warehouses.ts'
 import { goodsOf, moveGoods } from './goods.ts'
 import { getReturn, type ReturnAnswer, requireReturn } from './reading.ts'
 import { RETURNS } from './rules.ts'
 
-/** Undoes all that a return has done, and keeps it as a cancelled one. Its goods can be returned again. */
-export function cancelReturn(ctx: Ctx, side: TradeSide, id: string, given: unknown): ReturnAnswer {
+/**
+ * Undoes all that a return has done, and keeps it as a cancelled one. Its goods can be returned again. Where another return
+ * takes its place, whether there are enough of them is judged after that.
+ */
+export function cancelReturn(
+  ctx: Ctx,
+  side: TradeSide,
+  id: string,
+  given: unknown,
+  { isReplaced = false } = {},
+): ReturnAnswer {
   const { companyId } = ctx
   const { module, word, returns } = side
   const act = { action: `CANCEL_${returns.type}`, entityType: returns.entity, entityId: id }
@@ -28,7 +37,7 @@ export function cancelReturn(ctx: Ctx, side: TradeSide, id: string, given: unkno
   const wasPosted = returned.status === 'POSTED'
   db.transaction(() => {
     // While it still counts as posted, since its goods are still moved.
-    if (wasPosted) undoReturn(ctx, side, returned, reason)
+    if (wasPosted) takeBack(() => undoReturn(ctx, side, returned, { reason, isReplaced }))
     db.run(
       `UPDATE ${returns.table} SET status = 'CANCELLED', cancelled_at = datetime('now'), cancellation_reason = ?,
          updated_at = datetime('now') WHERE id = ?`,
@@ -36,17 +45,22 @@ export function cancelReturn(ctx: Ctx, side: TradeSide, id: string, given: unkno
       id,
     )
     if (wasPosted) settleReturned(companyId, side, returned.original_invoice_id)
-    if (wasPosted && RETURNS[side.name].goods === 'IN') assertGoodsLeft(companyId, returned)
+    if (wasPosted && !isReplaced) takeBack(() => assertGoodsLeft(side, returned))
     auditBy(ctx, { ...act, module })
   })
   return getReturn(companyId, side, id) as ReturnAnswer
 }
 
-function undoReturn(ctx: Ctx, side: TradeSide, returned: ReturnAnswer, reason: string): void {
+function undoReturn(
+  ctx: Ctx,
+  side: TradeSide,
+  returned: ReturnAnswer,
+  { reason, isReplaced }: { reason: string; isReplaced: boolean },
+): void {
   const { word, partyId, returns } = side
   const { afterGoods, goods, texts, unitCosts } = RETURNS[side.name]
   const { return_number: number, payment_voucher_id: voucherId, warehouse_id: warehouseId } = returned
-  const date = undoingDay(ctx, returned.return_date, returns.type)
+  const date = undoingDayOf(ctx, { id: returned.id, date: returned.return_date }, returns.type)
   if (voucherId && returned.payment_voucher_status === 'POSTED')
     voidPayment(ctx, voucherId, reason, new InternalApproval())
   moveGoods(ctx, returned, {
@@ -56,6 +70,7 @@ function undoReturn(ctx: Ctx, side: TradeSide, returned: ReturnAnswer, reason: s
     notes: `${texts.goodsMovedBack(number)} — ${reason}`,
     date,
     undone: [returned.id],
+    isJudgedLater: isReplaced,
     warehouseId,
   })
   afterGoods?.(ctx, returned, date)
@@ -64,7 +79,9 @@ function undoReturn(ctx: Ctx, side: TradeSide, returned: ReturnAnswer, reason: s
   movePartyBalance(ctx.companyId, side, returned[partyId], returned.total_amount)
 }
 
-function assertGoodsLeft(companyId: string, returned: ReturnAnswer): void {
+/** What a customer has brought back may have been sold again. */
+export function assertGoodsLeft(side: TradeSide, returned: ReturnAnswer): void {
+  if (RETURNS[side.name].goods === 'OUT') return
   for (const { product_id, warehouse_id } of goodsOf(returned))
-    assertNothingMissing(companyId, product_id, warehouse_id || returned.warehouse_id)
+    assertNothingMissing(returned.company_id, product_id, warehouse_id || returned.warehouse_id)
 }

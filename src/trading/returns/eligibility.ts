@@ -98,14 +98,23 @@ export interface ReturnedSoFar {
   parts: number
 }
 
-/** What has been returned of each line of an invoice. Returned goods that name no line take from none. */
-export function returnedByLine(side: TradeSide, invoiceId: string): Map<string, ReturnedSoFar> {
+/**
+ * What has been returned of each line of an invoice, but for a return that is about to be replaced. Returned goods that name
+ * no line take from none.
+ */
+export function returnedByLine(
+  side: TradeSide,
+  invoiceId: string,
+  replacedId?: string,
+): Map<string, ReturnedSoFar> {
   const rows = db.all<ReturnedSoFar & { line_id: string }>(
     `SELECT line.original_line_id AS line_id, TOTAL(${BASE_QUANTITY}) AS quantity, COUNT(*) AS parts,
        TOTAL(line.discount_amount) AS discount, TOTAL(line.tax_amount) AS tax, TOTAL(line.total_amount) AS total
      FROM ${side.invoices.table} invoice JOIN ${returnedLines(side)}
-     WHERE invoice.id = ? AND line.original_line_id IS NOT NULL GROUP BY line.original_line_id`,
+     WHERE invoice.id = ? AND line.original_line_id IS NOT NULL AND returned.id IS NOT ?
+     GROUP BY line.original_line_id`,
     invoiceId,
+    replacedId,
   )
   return new Map(rows.map((row) => [row.line_id, row]))
 }

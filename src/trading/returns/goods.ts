@@ -65,6 +65,7 @@ interface GoodsMove {
   date: string
   /** The documents whose lots the goods go back to, or come from again. */
   undone?: readonly string[]
+  isJudgedLater?: boolean
   /** For lines that name none. */
   warehouseId: string | null | undefined
 }

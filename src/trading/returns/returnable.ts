@@ -63,8 +63,13 @@ export function requireInvoice<Found extends Invoice>(
   )
 }
 
-/** An invoice, by its id or number, with what can still be returned of each line. */
-export function getInvoiceReturnableItems(companyId: string, side: TradeSide, name: string): ReturnableItems {
+/** An invoice, by its id or number, with what can still be returned of each line, or could without a wrong return. */
+export function getInvoiceReturnableItems(
+  companyId: string,
+  side: TradeSide,
+  name: string,
+  replacedId?: string,
+): ReturnableItems {
   const { word, party, partyId, partyName } = side
   const sent = textOf(name)
   // Pages write out what they have no value for.
@@ -73,7 +78,7 @@ export function getInvoiceReturnableItems(companyId: string, side: TradeSide, na
   if (!invoice) throw new Refusal(`فاتورة ال${word} الأصلية (${sent}) غير مسجلة في المنظومة.`)
   if (!isPosted(invoice)) throw new Refusal(whyNot(side, invoice))
 
-  const lines = returnableLines(side, invoice)
+  const lines = returnableLines(side, invoice, replacedId)
   const { id, invoice_number, invoice_date, warehouse_id, warehouse_name } = invoice
   const { subtotal, tax_amount, discount_amount, total_amount } = invoice
   return {
@@ -99,8 +104,12 @@ function whyNot({ word }: TradeSide, invoice: Invoice): string {
     : `${refused} مسودة (DRAFT). يجب اعتماد وترحيل الفاتورة أولاً لتسجيل حركتها المخزنية والمالية.`
 }
 
-export function returnableLines(side: TradeSide, invoice: InvoiceAnswer): ReturnableLine[] {
-  const returned = returnedByLine(side, invoice.id)
+export function returnableLines(
+  side: TradeSide,
+  invoice: InvoiceAnswer,
+  replacedId?: string,
+): ReturnableLine[] {
+  const returned = returnedByLine(side, invoice.id, replacedId)
   const { decimals } = getCompanyLocalizationConfig(invoice.company_id)
   const priceOf = pricesOf(side, invoice)
   return invoice.lines.map((line) => {

@@ -1,5 +1,5 @@
 import { db } from '../../db/connections.ts'
-import { insertRow } from '../../db/rows.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
 import { SIDES, type TradeSide } from '../sides.ts'
 import type { StoredVoucher } from './reading.ts'
 
@@ -54,9 +54,36 @@ export function paymentsOf(invoiceId: string): InvoicePayment[] {
   )
 }
 
+/** What vouchers have paid of an invoice pays the one that has taken its place. */
+export function carryPayments(invoiceId: string, otherId: string): void {
+  for (const voucher of paymentsOf(invoiceId).filter(({ status }) => status === 'POSTED')) {
+    db.run(
+      'UPDATE voucher_allocations SET invoice_id = ? WHERE invoice_id = ? AND voucher_id = ?',
+      ...[otherId, invoiceId, voucher.id],
+    )
+    const allocations = invoicesPaidBy(voucher).map(
+      ({ invoice_id: invoiceId, invoice_number: invoiceNumber, allocated_amount: amount }) => ({
+        ...{ invoiceId, invoiceNumber, amount },
+        type: sideOf(voucher).invoiceEntry,
+      }),
+    )
+    updateRow('erp_payments', voucher.id, namedIn(allocations))
+  }
+}
+
+/** How a voucher itself says what it has paid. */
+export const namedIn = (allocations: readonly Allocation[]) => ({
+  invoice_id: allocations[0]?.invoiceId ?? null,
+  invoice_number: allocations.map(({ invoiceNumber }) => invoiceNumber).join(', ') || null,
+  applied_allocations: allocations.length > 0 ? JSON.stringify(allocations) : null,
+})
+
+const sideOf = ({ type }: Pick<StoredVoucher, 'type'>): TradeSide =>
+  type === SIDES.sales.voucher ? SIDES.sales : SIDES.purchases
+
 /** The invoices that a voucher has paid, in the order in which it did. */
 export function invoicesPaidBy({ id, type }: Pick<StoredVoucher, 'id' | 'type'>): PaidInvoice[] {
-  const { invoices } = type === SIDES.sales.voucher ? SIDES.sales : SIDES.purchases
+  const { invoices } = sideOf({ type })
   return db.all<PaidInvoice>(
     `SELECT paid.invoice_id, invoice.invoice_number, invoice.invoice_date, invoice.status,
        invoice.total_amount, invoice.remaining_amount, paid.amount AS allocated_amount

@@ -18,7 +18,7 @@ import { writeDocumentEntry } from '../entries.ts'
 import { nextByCount } from '../numbers.ts'
 import { chooseCashAccount, partyAccount } from '../parties.ts'
 import type { Data } from '../requests.ts'
-import { type Allocation, writeAllocations } from './allocations.ts'
+import { type Allocation, namedIn, writeAllocations } from './allocations.ts'
 import { movePartiesWithEntry } from './balances.ts'
 import { type Counterpart, findCounterpart } from './counterpart.ts'
 import { assertMayTouch, findKind, partyTypeOf, type VoucherKind } from './kinds.ts'
@@ -91,9 +91,7 @@ function record(ctx: Ctx, data: Data, order: Order): Voucher {
     date,
     reference: textOf(data.reference),
     notes: textOf(data.notes),
-    invoice_id: allocations[0]?.invoiceId ?? null,
-    invoice_number: allocations.map(({ invoiceNumber }) => invoiceNumber).join(', ') || null,
-    applied_allocations: allocations.length > 0 ? JSON.stringify(allocations) : null,
+    ...namedIn(allocations),
     ...refundedReturn(companyId, kind, data),
     created_by: authorOf(ctx),
   }

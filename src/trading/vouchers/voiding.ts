@@ -5,7 +5,7 @@ import { db } from '../../db/connections.ts'
 import { findOwned, requireOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { undoingDay } from '../../ledger/fiscal/undoingDay.ts'
+import { undoingDayOf } from '../../ledger/fiscal/undoingDay.ts'
 import { moveAccountBalance } from '../../ledger/journal/writer.ts'
 import { reverseDocumentEntries } from '../entries.ts'
 import { movePartyBalance } from '../parties.ts'
@@ -33,7 +33,7 @@ export function voidPayment(ctx: Ctx, id: string, given: unknown, internal?: Int
     if (kind.settles) reversePaymentInvoiceAllocations(kind.side, voucher)
     else if (!internal) leaveOnAccount(kind, voucher)
     const entryReason = `عكس القيد لإلغاء السند ${voucher.voucher_number}`
-    const day = undoingDay(ctx, voucher.date)
+    const day = undoingDayOf(ctx, voucher)
     reverseDocumentEntries(ctx, { entryId: voucher.journal_entry_id }, entryReason, day)
     db.run(
       `UPDATE erp_payments SET status = 'VOID', notes = COALESCE(notes, '') || ?, updated_at = datetime('now')

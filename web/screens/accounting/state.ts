@@ -28,8 +28,7 @@ export type AccountingMutation =
   | 'payment-void'
   | 'customer-create'
   | 'supplier-create'
-  | `sales-invoice-${'create' | 'edit' | 'post' | 'void'}`
-  | `purchase-invoice-${'create' | 'post' | 'void'}`
+  | `${'sales' | 'purchase'}-invoice-${'create' | 'edit' | 'post' | 'void'}`
   | `${'sales' | 'purchase'}-return-${'post' | 'cancel'}`
 
 /** Lists with balances or entries in them. Those of opening entries, adjustments, vouchers and expenses stay. */

@@ -21,7 +21,7 @@ export interface TradeSide {
   /** Paths below /api/tenant/. */
   paths: { invoices: string; returns: string; parties: string }
   /** The members of `erpModules` for what can be done with a return. */
-  returnCalls: Record<'view' | 'print' | 'post' | 'cancel', string>
+  returnCalls: Record<'view' | 'print' | 'post' | 'correct' | 'cancel', string>
   keys: Record<'view' | 'create' | 'post' | 'cancel' | 'export' | 'print', PermissionKey>
   /** What the books are told when an invoice or a return has changed them. */
   mutation(
@@ -44,6 +44,7 @@ export const SIDES: Record<Side, TradeSide> = {
       view: 'openViewSalesReturnModal',
       print: 'openSalesReturnPrintPreview',
       post: 'postSalesReturn',
+      correct: 'openCorrectSalesReturnModal',
       cancel: 'openCancelSalesReturnModal',
     },
     keys: {
@@ -77,6 +78,7 @@ export const SIDES: Record<Side, TradeSide> = {
       view: 'openViewPurchaseReturnModal',
       print: 'openPurchaseReturnPrintPreview',
       post: 'postPurchaseReturn',
+      correct: 'openCorrectPurchaseReturnModal',
       cancel: 'openCancelPurchaseReturnModal',
     },
     mutation: (document, act) => `purchase-${document}-${act}` as AccountingMutation,

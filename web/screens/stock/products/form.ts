@@ -48,7 +48,13 @@ export function productFields(prefix: Prefix, product?: ProductAnswer): Html {
     ${inputField({ id: `${prefix}-mfg-notes`, label: 'ملاحظات ومواصفات التصنيع (اختياري)', value: product?.manufacturing_notes, more: hint('ملاحظات فنية، مواصفات خلط، درجة نقاء...') })}
     ${inputField({ id: `${prefix}-cost`, label: 'سعر التكلفة', type: 'amount', least: 0, value: price(product?.cost_price), more: following('cost') })}
     ${inputField({ id: `${prefix}-sale`, label: 'سعر البيع', type: 'amount', least: 0, value: price(product?.sale_price), more: following('sale') })}
-    ${selectField({ id: `${prefix}-unit`, label: 'وحدة القياس', required: true, options: unitOptions(product?.unit) })}
+    ${selectField({
+      id: `${prefix}-unit`,
+      label: 'وحدة القياس',
+      required: true,
+      options: unitOptions(product?.unit),
+      hint: product?.has_moved ? undefined : 'اختر ما تُحسب به كمياته: لا تتغير الوحدة بعد أول حركة للصنف.',
+    })}
     <fieldset class="field-wide form-grid pack-fields">
       <legend>وحدات التعبئة والتجزئة (الكرتونة / العبوة) — اختياري</legend>
       <p class="field-wide text-soft">يدعم البيع والشراء بالكرتونة والتحويل التلقائي للوحدات الأساسية</p>

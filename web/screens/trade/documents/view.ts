@@ -286,7 +286,13 @@ function actionsOf(side: Side, invoice: InvoiceAnswer): ViewButton[] {
     args: [id],
     look: 'btn-primary',
   }
-  return status === 'DRAFT' ? [cancel, ...prints, post] : [cancel, ...prints]
+  const correct: ViewButton = {
+    text: 'تصحيح الفاتورة',
+    sign: 'edit',
+    call: 'openEditPurchaseInvoiceModal',
+    args: [id],
+  }
+  return [cancel, ...prints, correct, ...(status === 'DRAFT' ? [post] : [])]
 }
 
 Object.assign(

@@ -81,6 +81,10 @@ interface Texts {
   posted: string
   paid: string
   draft: string
+  /** What is said of a stored one that is put right. */
+  correct: string
+  corrected: string
+  correction: string
   states: Record<'paid' | 'partial' | 'credit', string>
 }
 
@@ -101,6 +105,9 @@ const TEXTS: Record<Side, Texts> = {
     posted: 'تم حفظ وترحيل فاتورة المبيعات',
     paid: ' وسداد دفعة بقيمة ',
     draft: 'تم حفظ فاتورة المبيعات كمسودة بنجاح.',
+    correct: 'تعديل فاتورة مبيعات',
+    corrected: 'تم حفظ تعديلات فاتورة المبيعات بنجاح.',
+    correction: 'حفظ التعديلات سيقوم بضبط رصيد العميل وتسوية حركات المخزون تلقائياً.',
     states: {
       paid: 'مدفوعة بالكامل (Fully Paid)',
       partial: 'مدفوعة جزئياً (Partially Paid)',
@@ -123,6 +130,10 @@ const TEXTS: Record<Side, Texts> = {
     posted: 'تم حفظ وترحيل فاتورة المشتريات',
     paid: ' وإثبات السداد بقيمة ',
     draft: 'تم حفظ مسودة فاتورة المشتريات بنجاح.',
+    correct: 'تصحيح فاتورة مشتريات',
+    corrected: 'تم تصحيح فاتورة المشتريات بنجاح.',
+    correction:
+      'إذا غيّرت ما قُيد منها، تُلغى وتحل محلها فاتورة جديدة برقم جديد، وينتقل إليها ما سُدد، حتى لو بيعت بضاعتها.',
     states: {
       paid: 'مسددة بالكامل (Fully Paid)',
       partial: 'مسددة جزئياً (Partially Paid)',
@@ -251,13 +262,13 @@ class InvoiceEditor {
   }
 
   async open(warehouseId?: string): Promise<void> {
-    const { title } = this.#texts
+    const { title, correct } = this.#texts
     const { id, invoice_number } = this.#stored ?? {}
     const accounts = this.#stored ? html`` : paymentAccountOptions(await loadPaymentAccounts())
     const search = createQuickSearch(this.#side, this.#lists.products, (product) => this.#lines.add(product))
     let sent: Fields | undefined
     const saved = await openForm<Fields & FieldValues<Fields>, InvoiceAnswer>({
-      title: id ? `تعديل فاتورة مبيعات (${invoice_number})` : title,
+      title: id ? `${correct} (${invoice_number})` : title,
       sign: id ? 'edit' : 'plus',
       size: 'modal-xl',
       body: html`${this.#head(warehouseId)}${this.#sums()}${id ? this.#correction() : this.#payment(accounts)}`,
@@ -315,8 +326,8 @@ class InvoiceEditor {
     const invoice = this.#stored
     const ofLines = (invoice?.lines ?? []).reduce((sum, line) => sum + numberOrZero(line.discount_amount), 0)
     const discount = invoice ? Math.max(0, roundDec(numberOrZero(invoice.discount_amount) - ofLines)) : 0
-    const charge = (id: string, label: string) =>
-      inputField({ id, label, type: 'amount', least: 0, value: '0' })
+    const charge = (id: 'freight_amount' | 'customs_amount', label: string) =>
+      inputField({ id, label, type: 'amount', least: 0, value: invoice?.[id] ?? 0 })
     return html`<div class="invoice-terms">
         ${
           this.#side === 'sales'
@@ -364,8 +375,8 @@ class InvoiceEditor {
       notice(
         'warning',
         'warning',
-        html`<b>تنبيه مالي ومخزني:</b> هذه الفاتورة مرحلة. حفظ التعديلات سيقوم بضبط رصيد العميل وتسوية حركات المخزون تلقائياً.
-          ${paid_amount > 0 && html`<br>المبالغ المسددة حتى الآن: <b>${moneyText(paid_amount)}</b>. لا يمكن تقليل إجمالي الفاتورة عن هذا المبلغ دون تعديل سندات القبض أولاً.`}`,
+        html`<b>تنبيه مالي ومخزني:</b> هذه الفاتورة مرحلة. ${this.#texts.correction}
+          ${paid_amount > 0 && html`<br>المبالغ المسددة حتى الآن: <b>${moneyText(paid_amount)}</b>. لا يمكن تقليل إجمالي الفاتورة عن هذا المبلغ دون تعديل سندات ${this.#side === 'sales' ? 'القبض' : 'الصرف'} أولاً.`}`,
       )
     }
       <div class="form-grid">
@@ -535,11 +546,11 @@ class InvoiceEditor {
   }
 
   async #finish({ asDraft, paid_amount }: Fields): Promise<void> {
-    const { posted, paid, draft } = this.#texts
+    const { posted, paid, draft, corrected } = this.#texts
     const { mutation } = SIDES[this.#side]
     const amount = numberOrZero(paid_amount)
     if (this.#stored) {
-      showToast('تم حفظ تعديلات فاتورة المبيعات بنجاح.', 'success')
+      showToast(corrected, 'success')
       return tradeChanged(this.#side, 'invoices', mutation('invoice', 'edit'))
     }
     if (!asDraft) {
@@ -563,11 +574,11 @@ function formulaOf(side: Side, containsTax: boolean): string {
 
 /** What a correction writes anew. The invoice may be paid meanwhile. */
 export const invoiceAsRead = (invoice: InvoiceAnswer): object => ({
-  ...written(invoice, 'customer_id', 'warehouse_id', 'invoice_date', 'due_date', 'notes'),
-  ...written(invoice, 'discount_amount', 'tax_inclusive'),
+  ...written(invoice, 'customer_id', 'supplier_id', 'warehouse_id', 'invoice_date', 'due_date', 'notes'),
+  ...written(invoice, 'discount_amount', 'tax_inclusive', 'freight_amount', 'customs_amount'),
   lines: invoice.lines.map((line) => ({
     ...written(line, 'product_id', 'description', 'quantity', 'unit', 'conversion_factor'),
-    ...written(line, 'unit_price', 'discount_rate', 'tax_rate'),
+    ...written(line, 'unit_price', 'unit_cost', 'discount_rate', 'tax_rate'),
   })),
 })
 
@@ -588,12 +599,12 @@ function explain(title: string, text: Html): void {
   )
 }
 
-async function openEditSalesInvoiceModal(id: string): Promise<void> {
+async function openStored(side: Side, id: string): Promise<void> {
   if (!assertFiscalYearModifiable()) return
-  const [invoice, lists] = await Promise.all([loadInvoice('sales', id), loadLists('sales')])
+  const [invoice, lists] = await Promise.all([loadInvoice(side, id), loadLists(side)])
   if (!invoice) return
   if (isEgyptCompany() && invoice.eta_status === 'VALID') return explain('قيود التعديل الضريبي', ACCEPTED)
-  await new InvoiceEditor('sales', lists, invoice).open()
+  await new InvoiceEditor(side, lists, invoice).open()
 }
 
 Object.assign(
@@ -602,5 +613,8 @@ Object.assign(
   withRight(SIDES.purchases.keys.create, {
     openCreatePurchaseInvoiceModal: (prepared?: Prepared) => openNew('purchases', prepared),
   }),
-  withRight('sales.invoice.edit', { openEditSalesInvoiceModal }),
+  withRight('sales.invoice.edit', { openEditSalesInvoiceModal: (id: string) => openStored('sales', id) }),
+  withRight('purchasing.invoice.edit', {
+    openEditPurchaseInvoiceModal: (id: string) => openStored('purchases', id),
+  }),
 )

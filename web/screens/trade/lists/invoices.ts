@@ -32,6 +32,7 @@ interface Register {
   calls: Record<'view' | 'post' | 'pay' | 'giveBack' | 'cancel', string>
   payText: string
   payKey: PermissionKey
+  editKey: PermissionKey
 }
 
 const REGISTERS: Record<Side, Register> = {
@@ -53,6 +54,7 @@ const REGISTERS: Record<Side, Register> = {
     },
     payText: 'سند قبض',
     payKey: 'sales.collection.create',
+    editKey: 'sales.invoice.edit',
   },
   purchases: {
     list: 'purchase_invoices',
@@ -72,6 +74,7 @@ const REGISTERS: Record<Side, Register> = {
     },
     payText: 'سند دفع',
     payKey: 'purchasing.invoice.post',
+    editKey: 'purchasing.invoice.edit',
   },
 }
 
@@ -164,7 +167,7 @@ function actionsOf(side: Side, register: Register, invoice: ListedInvoice): (Row
   const inBooks = isPosted(invoice)
   const remaining = remainingOf(invoice)
   const partyId = invoice[`${party}_id`] ?? ''
-  const mayEdit = side === 'sales' && hasPermission('sales.invoice.edit')
+  const mayEdit = hasPermission(register.editKey)
   return [
     { text: mayEdit ? 'عرض وتعديل' : 'عرض الفاتورة', icon: 'view', call: calls.view, args: [id] },
     hasPermission(keys.print) && {

@@ -1,6 +1,7 @@
 /** The registers of sales and purchase returns. */
 import { defineList, type Words, wordBadge } from '../../../frame/index.ts'
 import { html } from '../../../kit/index.ts'
+import { hasPermission } from '../../../shell/session.ts'
 import { SIDES, type Side } from '../sides.ts'
 import { stateWord } from './state.ts'
 
@@ -52,6 +53,10 @@ export const RETURN_STATES: Words = {
   POSTED: stateWord('مرحل ومسوى', 'success'),
   other: stateWord('مسودة', 'warning'),
 }
+
+/** Whoever cancels a return may write another one in its place, if he may write any. */
+export const mayReplace = (side: Side): boolean =>
+  hasPermission(SIDES[side].keys.create) && hasPermission(SIDES[side].keys.post)
 
 const counts = ({ status }: ListedReturn): boolean => status !== 'CANCELLED'
 
@@ -127,12 +132,14 @@ for (const side of ['sales', 'purchases'] as const) {
       { text: 'عرض', icon: 'view', call: calls.view, args: [id] },
       { text: 'طباعة', icon: 'print', call: calls.print, args: [id] },
       status === 'DRAFT' && { text: 'ترحيل', tone: 'primary', call: calls.post, args: [id] },
-      status === 'POSTED' && {
+      status === 'POSTED' &&
+        mayReplace(side) && { text: 'تصحيح', icon: 'edit', call: calls.correct, args: [id] },
+      status !== 'CANCELLED' && {
         text: 'إلغاء',
         icon: 'close',
         tone: 'danger',
         call: calls.cancel,
-        args: [id, return_number],
+        args: [id, return_number, status],
       },
     ],
     nothingFound: register.nothingFound,

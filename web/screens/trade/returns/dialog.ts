@@ -40,6 +40,7 @@ import {
 import { SIDES, type Side } from '../sides.ts'
 import { ReturnLines, type ReturnSums } from './lines.ts'
 import { RETURNS } from './texts.ts'
+import { loadReturn } from './view.ts'
 
 interface Fields {
   return_date: string
@@ -56,13 +57,17 @@ interface Fields {
 /** So many invoices are asked for at a time. */
 const PART = 25
 
+const ALL_BACK =
+  'تم إرجاع كامل أصناف هذه الفاتورة مسبقاً، ولا توجد كميات متبقية قابلة للإرجاع. إن كان المردود السابق خاطئاً، فصححه من سجل المردودات.'
+
 const METHODS = [
   { id: 'CASH', name: 'نقداً بالخزينة (Cash)' },
   { id: 'BANK', name: 'تحويل بنكي (Bank Transfer)' },
   { id: 'CHEQUE', name: 'شيك بنكي (Cheque)' },
 ]
 
-async function openReturn(side: Side, invoiceId = ''): Promise<void> {
+/** Writes a return, or the one that takes the place of another. */
+async function openReturn(side: Side, invoiceId = '', replaced?: ReturnAnswer): Promise<void> {
   if (!assertFiscalYearModifiable()) return
   const texts = RETURNS[side]
   const { paths, mutation, party, partyLabel, nobody } = SIDES[side]
@@ -87,7 +92,7 @@ async function openReturn(side: Side, invoiceId = ''): Promise<void> {
     if (!id) return
     const answer = await callApi<ReturnableItems>(
       'GET',
-      `tenant/${paths.invoices}/${encodeURIComponent(id)}/returnable-items`,
+      `tenant/${paths.invoices}/${encodeURIComponent(id)}/returnable-items${replaced ? `?replaced=${replaced.id}` : ''}`,
     )
     if (!isLatest() || !lines.element.isConnected) return
     if (!answer.ok) {
@@ -98,9 +103,10 @@ async function openReturn(side: Side, invoiceId = ''): Promise<void> {
     showInvoice()
     if (invoice.warehouse_id && !isPlaceChosen) warehouse().value = invoice.warehouse_id
     if (id === invoiceId) picker.name(invoice.invoice_number)
-    if (answer.data.lines.some(({ remaining_base_quantity: left }) => left > 0)) lines.show(answer.data.lines)
-    else
-      lines.say('تم إرجاع كامل أصناف هذه الفاتورة مسبقاً، ولا توجد كميات متبقية قابلة للإرجاع.', 'text-danger')
+    if (answer.data.lines.some(({ remaining_base_quantity: left }) => left > 0)) {
+      lines.show(answer.data.lines)
+      if (replaced) lines.enter(replaced.lines)
+    } else lines.say(ALL_BACK, 'text-danger')
   }
 
   function showInvoice(): void {
@@ -141,18 +147,23 @@ async function openReturn(side: Side, invoiceId = ''): Promise<void> {
 
   let sent: Fields | undefined
   const saved = await openForm<Fields & FieldValues<Fields>, ReturnAnswer>({
-    title: texts.create,
+    title: replaced ? `${texts.correct} (${replaced.return_number})` : texts.create,
     sign: 'undo',
     size: 'modal-xl',
-    body: bodyOf(side, places, paymentAccountOptions(accounts)),
+    body: bodyOf(side, places, paymentAccountOptions(accounts), replaced),
     pickers: [picker, lines],
-    ...postingButtons(
-      SIDES[side].keys.post,
-      { label: 'اعتماد وترحيل المردود', busy: 'جارٍ الترحيل...' },
-      { label: 'حفظ كمسودة', busy: 'جاري الحفظ...', name: 'asDraft' },
-    ),
+    ...(replaced
+      ? { submit: { label: 'اعتماد التصحيح', busy: 'جارٍ التصحيح...' } }
+      : postingButtons(
+          SIDES[side].keys.post,
+          { label: 'اعتماد وترحيل المردود', busy: 'جارٍ الترحيل...' },
+          { label: 'حفظ كمسودة', busy: 'جاري الحفظ...', name: 'asDraft' },
+        )),
     onOpen: (opened) => {
       form = opened
+      isPlaceChosen = replaced !== undefined
+      const account = opened.elements.namedItem('refund_account_id') as HTMLSelectElement
+      account.value = replaced?.refund_account_id ?? account.value
       postOnlyOnPurpose(opened)
       lines.onChange = (sums) => showSums(side, opened, sums)
       opened.querySelector('.return-all')?.addEventListener('click', () => lines.fill())
@@ -177,7 +188,8 @@ async function openReturn(side: Side, invoiceId = ''): Promise<void> {
       if (inCash && !fields.refund_account_id)
         return refusedAt(`${texts.prefix}-refund-account-id`, texts.noRefundAccount)
       if (!fields.asDraft && !(await ask(inCash ? texts.askCash : texts.askAccount))) return refused('')
-      return callApi<ReturnAnswer>('POST', `tenant/${paths.returns}`, {
+      const path = `tenant/${paths.returns}${replaced ? `/${replaced.id}/replace` : ''}`
+      return callApi<ReturnAnswer>('POST', path, {
         original_invoice_id: invoice.id,
         return_date: fields.return_date || getLocalToday(),
         warehouse_id: fields.warehouse_id || invoice.warehouse_id,
@@ -194,11 +206,17 @@ async function openReturn(side: Side, invoiceId = ''): Promise<void> {
   })
   if (!saved || !sent) return
   const posted = sent.refund_method === 'CASH' ? texts.doneCash : texts.donePosted
-  showToast(sent.asDraft ? texts.doneDraft : posted, 'success')
+  if (replaced) showToast('تم تصحيح المردود: أُلغي السابق وحل هذا محله.', 'success')
+  else showToast(sent.asDraft ? texts.doneDraft : posted, 'success')
   await tradeChanged(side, 'returns', sent.asDraft ? null : mutation('return', 'post'))
 }
 
-function bodyOf(side: Side, places: readonly { id: string; name: string }[], accounts: Html): Html {
+function bodyOf(
+  side: Side,
+  places: readonly { id: string; name: string }[],
+  accounts: Html,
+  replaced?: ReturnAnswer,
+): Html {
   const texts = RETURNS[side]
   const settlements = [
     { id: 'ON_ACCOUNT', name: texts.onAccount },
@@ -207,8 +225,8 @@ function bodyOf(side: Side, places: readonly { id: string; name: string }[], acc
   return html`<p class="text-soft">${texts.intro}</p>
     <div class="invoice-head">
       ${pickerField({ id: `${texts.prefix}-invoice-search`, label: texts.invoice, required: true })}
-      ${inputField({ id: 'return_date', label: 'تاريخ المردود', type: 'date', required: true, value: getLocalToday() })}
-      ${selectField({ id: 'warehouse_id', label: texts.warehouse, options: selectOptions(places, { stored: places[0]?.id }) })}
+      ${inputField({ id: 'return_date', label: 'تاريخ المردود', type: 'date', required: true, value: replaced?.return_date ?? getLocalToday() })}
+      ${selectField({ id: 'warehouse_id', label: texts.warehouse, options: selectOptions(places, { stored: replaced?.warehouse_id ?? places[0]?.id }) })}
     </div>
     <p class="return-invoice" role="status" hidden></p>
     <div class="invoice-payments"><h3 class="card-title">الأصناف والكميات القابلة للإرجاع</h3>
@@ -216,20 +234,20 @@ function bodyOf(side: Side, places: readonly { id: string; name: string }[], acc
     <div data-picker="lines"></div>
     <div class="invoice-sums" role="status"></div>
     <div class="form-grid">
-      ${inputField({ id: 'return_reason', label: 'سبب الإرجاع', required: true, more: html`placeholder="${texts.reason}" data-missing="يرجى إدخال سبب الإرجاع."` })}
-      ${selectField({ id: 'refund_method', label: 'طريقة تسوية المردود', options: selectOptions(settlements, { stored: 'ON_ACCOUNT' }) })}
+      ${inputField({ id: 'return_reason', label: 'سبب الإرجاع', required: true, value: replaced?.return_reason, more: html`placeholder="${texts.reason}" data-missing="يرجى إدخال سبب الإرجاع."` })}
+      ${selectField({ id: 'refund_method', label: 'طريقة تسوية المردود', options: selectOptions(settlements, { stored: replaced?.refund_method ?? 'ON_ACCOUNT' }) })}
     </div>
-    <fieldset class="invoice-pay return-refund" hidden>
+    <fieldset class="invoice-pay return-refund" ${replaced?.refund_method !== 'CASH' && html`hidden`}>
       <legend>تفاصيل السداد النقدي / البنكي الفوري (إصدار سند مالي تلقائي)</legend>
-      ${selectField({ id: 'payment_method', label: 'طريقة السداد', options: selectOptions(METHODS, { stored: 'CASH' }) })}
+      ${selectField({ id: 'payment_method', label: 'طريقة السداد', options: selectOptions(METHODS, { stored: replaced?.payment_method ?? 'CASH' }) })}
       ${field(
         { id: `${texts.prefix}-refund-account-id`, label: texts.refundAccount },
         html`<select class="input" id="${texts.prefix}-refund-account-id" name="refund_account_id"><option value="">-- اختر الخزينة أو البنك --</option>${accounts}</select>`,
       )}
-      ${inputField({ id: 'payment_reference', label: 'رقم المرجع / الشيك (اختياري)' })}
+      ${inputField({ id: 'payment_reference', label: 'رقم المرجع / الشيك (اختياري)', value: replaced?.payment_reference })}
       <p class="text-soft">✓ ${texts.refundNote}</p>
     </fieldset>
-    ${linesField({ id: 'notes', label: 'ملاحظات إضافية' })}`
+    ${linesField({ id: 'notes', label: 'ملاحظات إضافية', value: replaced?.notes })}`
 }
 
 /** Money that goes back at once needs an account. */
@@ -253,6 +271,20 @@ function showSums(side: Side, form: HTMLFormElement, { subtotal, discount, tax, 
     form.querySelector('.invoice-sums') as Element,
     html`${sum('المجموع قبل الضريبة:', subtotal)}${sum(sums.discount, discount)}${sum(sums.tax, tax)}
       ${sum(sums.total, total, 'invoice-total')}`,
+  )
+}
+
+async function openCorrection(side: Side, id: string): Promise<void> {
+  if (!assertFiscalYearModifiable()) return
+  const wrong = await loadReturn(side, id)
+  if (wrong) await openReturn(side, wrong.original_invoice_id, wrong)
+}
+
+for (const side of ['sales', 'purchases'] as const) {
+  const { returnCalls, keys } = SIDES[side]
+  Object.assign(
+    erpModules,
+    withRight(keys.cancel, { [returnCalls.correct]: (id: string) => openCorrection(side, id) }),
   )
 }
 

@@ -1,7 +1,9 @@
 /** The lines of an invoice that can come back: how much of each, in which unit, and what that is worth. */
+import { sum } from '../../../../core/aggregates.ts'
 import { numberOrZero, PERCENT_DECIMALS, round } from '../../../../core/numbers.ts'
 import { baseRateOf, creditOf, type ReturnAmounts, type ReturnTerms } from '../../../../core/returns.ts'
 import { unitName } from '../../../../core/units.ts'
+import type { ReturnLineAnswer } from '../../../../src/trading/returns/reading.ts'
 import type { ReturnableLine } from '../../../../src/trading/returns/returnable.ts'
 import { getDecimalPlaces, moneyText } from '../../../engines/index.ts'
 import { badge, roundDec } from '../../../frame/index.ts'
@@ -112,6 +114,25 @@ export class ReturnLines {
       if (left <= 0) continue
       entered.packs = mode === 'dual' ? Math.floor(left / pieces) : round(left / pieces, 6)
       entered.loose = mode === 'dual' ? round(left % pieces, 3) : left
+    }
+    this.#draw()
+  }
+
+  /** Enters what another return has said, at the prices of the invoice unless it had others. */
+  enter(returned: readonly ReturnLineAnswer[]): void {
+    for (const entered of this.#entered) {
+      const parts = returned.filter(({ original_line_id }) => original_line_id === entered.line.id)
+      const [said] = parts
+      if (!said) continue
+      const rate = numberOrZero(this.#side === 'sales' ? said.unit_price : said.unit_cost)
+      const baseRate = baseRateOf(rate, numberOrZero(said.conversion_factor) || 1)
+      const isOther = roundDec(baseRate - entered.baseRate) !== 0
+      Object.assign(entered, {
+        mode: 'base',
+        packs: 0,
+        loose: sum(parts, 'base_quantity', 4),
+        ...(isOther && { baseRate }),
+      })
     }
     this.#draw()
   }

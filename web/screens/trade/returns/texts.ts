@@ -6,6 +6,7 @@ interface Texts {
   /** Begins the ids of its elements. */
   prefix: 'sret' | 'pret'
   create: string
+  correct: string
   intro: string
   invoice: string
   invoiceHint: string
@@ -43,6 +44,7 @@ export const RETURNS: Record<Side, Texts> = {
   sales: {
     prefix: 'sret',
     create: 'إنشاء فاتورة مردود مبيعات (إشعار دائن)',
+    correct: 'تصحيح مردود مبيعات',
     intro: 'حدد فاتورة المبيعات الأصلية والكميات المراد إرجاعها للمخزن وتخفيضها من حساب العميل',
     invoice: 'فاتورة المبيعات الأصلية',
     invoiceHint: 'ابحث برقم الفاتورة، اسم العميل، أو الكود...',
@@ -87,6 +89,7 @@ export const RETURNS: Record<Side, Texts> = {
   purchases: {
     prefix: 'pret',
     create: 'إنشاء فاتورة مردود مشتريات (إشعار مدين للمورد)',
+    correct: 'تصحيح مردود مشتريات',
     intro: 'حدد فاتورة المشتريات الأصلية والكميات المراد إرجاعها للمورد وصرفها من المخزن',
     invoice: 'فاتورة المشتريات الأصلية',
     invoiceHint: 'ابحث برقم فاتورة المشتريات، اسم المورد، أو الكود...',

@@ -26,12 +26,12 @@ import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { tradeChanged } from '../changes.ts'
 import { buildPrintableInvoiceHtml } from '../documents/paper.ts'
-import { RETURN_STATES } from '../lists/returns.ts'
+import { mayReplace, RETURN_STATES } from '../lists/returns.ts'
 import { SIDES, type Side } from '../sides.ts'
 import { askToVoid } from '../voiding.ts'
 import { RETURNS } from './texts.ts'
 
-async function loadReturn(side: Side, id: string): Promise<ReturnAnswer | undefined> {
+export async function loadReturn(side: Side, id: string): Promise<ReturnAnswer | undefined> {
   const answer = await callApi<ReturnAnswer>('GET', `tenant/${SIDES[side].paths.returns}/${id}`)
   if (answer.ok && answer.data) return answer.data
   showToast(`خطأ: ${answer.ok ? 'تعذر تحميل بيانات المردود.' : answer.message}`, 'error')
@@ -62,7 +62,8 @@ async function openView(side: Side, id: string): Promise<void> {
         ${cancelButton('إغلاق')}
         <button type="button" class="btn" ${callOnClick(calls.print, id)}>${icon('print')}طباعة إشعار المردود</button>
         ${status === 'DRAFT' && hasMember(calls.post) && html`<button type="button" class="btn btn-primary" ${callOnClick(calls.post, id)}>اعتماد وترحيل المردود</button>`}
-        ${status === 'POSTED' && hasMember(calls.cancel) && html`<button type="button" class="btn btn-quiet text-danger" ${callOnClick(calls.cancel, id, return_number)}>إلغاء وعكس المردود</button>`}
+        ${status === 'POSTED' && mayReplace(side) && hasMember(calls.correct) && html`<button type="button" class="btn" ${callOnClick(calls.correct, id)}>${icon('edit')}تصحيح</button>`}
+        ${status !== 'CANCELLED' && hasMember(calls.cancel) && html`<button type="button" class="btn btn-quiet text-danger" ${callOnClick(calls.cancel, id, return_number, status)}>${status === 'DRAFT' ? 'إلغاء المسودة' : 'إلغاء وعكس المردود'}</button>`}
       </footer>`,
     'modal-lg',
   )
@@ -130,18 +131,23 @@ async function postReturn(side: Side, id: string): Promise<void> {
   await tradeChanged(side, 'returns', SIDES[side].mutation('return', 'post'))
 }
 
-async function openCancelling(side: Side, id: string, number: string): Promise<void> {
+/** A draft has moved nothing, but holds its goods against the invoice. */
+const DRAFT_WARNING =
+  'هذا المردود مسودة لم تُرحل: إلغاؤه لا يغير المخزون ولا الحسابات، وتعود كمياته متاحة للإرجاع من الفاتورة.'
+
+async function openCancelling(side: Side, id: string, number: string, status: string): Promise<void> {
   const { cancelTitle, cancelWarning } = RETURNS[side]
+  const isDraft = status === 'DRAFT'
   const cancelled = await askToVoid({
     title: `${cancelTitle} (${number})`,
-    warning: html`<b>تحذير:</b> ${cancelWarning}`,
+    warning: isDraft ? html`${DRAFT_WARNING}` : html`<b>تحذير:</b> ${cancelWarning}`,
     reason: html`placeholder="اكتب سبب إلغاء المردود..." data-missing="يرجى تحديد سبب الإلغاء."`,
-    submit: 'تأكيد الإلغاء وعكس القيود',
+    submit: isDraft ? 'إلغاء المسودة' : 'تأكيد الإلغاء وعكس القيود',
     path: `${SIDES[side].paths.returns}/${id}/cancel`,
   })
   if (!cancelled) return
   showToast(cancelled.message, 'success')
-  await tradeChanged(side, 'returns', SIDES[side].mutation('return', 'cancel'))
+  await tradeChanged(side, 'returns', isDraft ? null : SIDES[side].mutation('return', 'cancel'))
 }
 
 /** A credit or debit note. What is not paid back stands on the account of the party, and nobody is asked for it. */
@@ -179,6 +185,8 @@ for (const side of ['sales', 'purchases'] as const) {
       [print]: (id: string) => printReturn(side, id),
     }),
     withRight(keys.post, { [post]: (id: string) => postReturn(side, id) }),
-    withRight(keys.cancel, { [cancel]: (id: string, number: string) => openCancelling(side, id, number) }),
+    withRight(keys.cancel, {
+      [cancel]: (id: string, number: string, status: string) => openCancelling(side, id, number, status),
+    }),
   )
 }

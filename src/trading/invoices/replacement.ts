@@ -1,0 +1,88 @@
+import { auditBy } from '../../audit/recorder.ts'
+import { newRowId } from '../../db/codes.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import { authorOf } from '../../ledger/journal/audit.ts'
+import type { TradeSide } from '../sides.ts'
+import { carryPayments } from '../vouchers/allocations.ts'
+import { assertNothingMissing } from '../warehouses.ts'
+import { type ComputedLine, insertInvoiceLines } from './contents.ts'
+import { numberFor } from './creation.ts'
+import { undoInvoice } from './effects.ts'
+import { goodsOf } from './goods.ts'
+import { findInvoice, type Invoice, type InvoiceLine, linesOf } from './invoices.ts'
+import { postDraft } from './posting.ts'
+import { INVOICES } from './sides.ts'
+
+/** What the books know of a purchase. All else can be written anew where it stands. */
+const BOOKED = [
+  ...(['invoice_date', 'warehouse_id', 'supplier_id', 'total_amount', 'discount_amount'] as const),
+  ...(['tax_amount', 'freight_amount', 'customs_amount'] as const),
+] as const
+const BOOKED_OF_LINE = [
+  ...(['product_id', 'base_quantity', 'unit', 'unit_cost'] as const),
+  ...(['discount_amount', 'tax_amount', 'warehouse_id'] as const),
+] as const
+
+/** A posted purchase as it stands, and as somebody wants it. */
+interface Replacement {
+  stored: Invoice
+  edited: Invoice
+  before: readonly InvoiceLine[]
+  lines: readonly ComputedLine[]
+}
+
+export function isBookedAlike({ stored, edited, before, lines }: Replacement): boolean {
+  const saidBy = (all: readonly (InvoiceLine | ComputedLine)[]) =>
+    JSON.stringify(all.map((line) => BOOKED_OF_LINE.map((column) => line[column] ?? null)))
+  return BOOKED.every((column) => stored[column] === edited[column]) && saidBy(before) === saidBy(lines)
+}
+
+/**
+ * Puts another purchase into the place of a posted one, with what has been paid of it, and gives its id. Goods of the old one
+ * may have been sold: there only has to be enough of them once the right ones have come.
+ */
+export function replacePurchase(
+  ctx: Ctx,
+  side: TradeSide,
+  { stored, edited, lines }: Omit<Replacement, 'before'>,
+): string {
+  const { companyId } = ctx
+  const { table, idPrefix } = side.invoices
+  const id = newRowId(idPrefix, table)
+  const { created_at, updated_at, posted_at, paid_amount, remaining_amount, status, ...contents } = edited
+  db.transaction(() => {
+    const invoice_number = numberFor(companyId, side, {}, edited.invoice_date)
+    takeOut(ctx, side, stored, `تصحيح، وحلت محلها الفاتورة ${invoice_number}`)
+    insertRow(table, { ...contents, id, invoice_number, status: 'DRAFT', created_by: authorOf(ctx) })
+    insertInvoiceLines(
+      side,
+      id,
+      lines.map((line) => ({ ...line, id: undefined })),
+    )
+    postDraft(ctx, side, findInvoice(companyId, side, id) as Invoice)
+    carryPayments(stored.id, id)
+    updateRow(table, id, { paid_amount, remaining_amount, status })
+    for (const { product_id, warehouse_id } of goodsOf(linesOf(side, stored.id)))
+      assertNothingMissing(companyId, product_id, warehouse_id || stored.warehouse_id)
+  })
+  return id
+}
+
+function takeOut(ctx: Ctx, side: TradeSide, invoice: Invoice, reason: string): void {
+  const { module, invoices } = side
+  const { id, invoice_number: number, notes, total_amount: remaining_amount } = invoice
+  const { texts } = INVOICES[side.name]
+  undoInvoice(ctx, side, invoice, {
+    reference: `${invoices.type}_CANCEL`,
+    notes: `${texts.goodsVoided(number)} — ${reason}`,
+    reason: texts.entryVoided(number),
+    isJudgedLater: true,
+  })
+  updateRow(invoices.table, id, {
+    ...{ status: 'VOID', paid_amount: 0, remaining_amount },
+    notes: `${notes ?? ''} [تم الإلغاء: ${reason}]`,
+  })
+  auditBy(ctx, { action: `VOID_${invoices.type}`, module, entityType: invoices.entity, entityId: id })
+}

@@ -1,0 +1,164 @@
+/**
+ * A purchase or a return that was typed wrongly is put right after its goods have been sold, and leaves behind what a twin does
+ * that was right at once.
+ */
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { round } from '../../core/numbers.ts'
+import { assertBooksAgree, assertStockAgrees } from '../../tests/books.ts'
+import { addYear } from '../../tests/fiscal.ts'
+import { COMPANY, ctxOf } from '../../tests/harness.ts'
+import { db } from '../db/connections.ts'
+import { insertRow } from '../db/rows.ts'
+import { seedDefaultAccounts } from '../ledger/chart/template.ts'
+import { generateFiscalYearPeriods } from '../ledger/fiscal/generation.ts'
+import { getProduct } from '../stock/products/products.ts'
+import { createWarehouse } from '../stock/warehouses/maintenance.ts'
+import { createInvoice } from './invoices/creation.ts'
+import { updateInvoice } from './invoices/editing.ts'
+import { getInvoice } from './invoices/reading.ts'
+import { voidInvoice } from './invoices/voiding.ts'
+import type { Data } from './requests.ts'
+import { cancelReturn } from './returns/cancelling.ts'
+import { createReturn } from './returns/creation.ts'
+import { replaceReturn } from './returns/replacing.ts'
+import { SIDES } from './sides.ts'
+import { createPayment, getPayment } from './vouchers/vouchers.ts'
+
+const { sales, purchases } = SIDES
+const ctx = ctxOf()
+generateFiscalYearPeriods(ctx, addYear(2026, { is_active: 1 }))
+seedDefaultAccounts(COMPANY)
+const warehouse_id = createWarehouse(ctx, { name: 'المخزن' }).id
+insertRow('customers', { id: 'cust', company_id: COMPANY, code: 'C1', name: 'مكتبة الأمل' })
+for (const id of ['sup', 'carrier']) insertRow('suppliers', { id, company_id: COMPANY, code: id, name: id })
+
+const balances = () =>
+  new Map(
+    db
+      .all<{ code: string; balance: number }>('SELECT code, balance FROM accounts')
+      .map(({ code, balance }) => [code, balance]),
+  )
+
+const trade = { warehouse_id, invoice_date: '2026-02-10', auto_post: true }
+let products = 0
+
+/** Lets something happen to a product of its own, and gives what that has left of it and on all accounts. */
+function leftBy(history: (product_id: string) => void) {
+  const productId = `prd_${++products}`
+  insertRow('products', { id: productId, company_id: COMPANY, name: productId, cost_price: 10 })
+  const before = balances()
+  history(productId)
+  assertBooksAgree()
+  assertStockAgrees()
+  const { stock_quantity, cost_price } = getProduct(COMPANY, productId) ?? {}
+  const moved = [...balances()].map(([code, now]) => [code, round(now - (before.get(code) ?? 0))] as const)
+  return { stock_quantity, cost_price, moved: moved.filter(([, amount]) => amount !== 0) }
+}
+
+it('a purchase that was typed wrongly is corrected although its goods have been sold', () => {
+  const purchase = (product_id: string, { quantity = 10, unit_cost = 10, ...more }: Data): Data => ({
+    ...{ ...trade, supplier_id: 'sup', ...more },
+    items: [{ product_id, quantity, unit_cost, tax_rate: 14 }],
+  })
+  const sell = (product_id: string) =>
+    createInvoice(ctx, sales, { ...trade, items: [{ product_id, quantity: 9, unit_price: 30 }] })
+  const twin = leftBy((id) => {
+    createInvoice(ctx, purchases, purchase(id, {}))
+    sell(id)
+  })
+  for (const wrong of [{ unit_cost: 100 }, { quantity: 12 }, { freight_amount: 7 }, { supplier_id: '' }]) {
+    const corrected = leftBy((id) => {
+      const typed = createInvoice(ctx, purchases, purchase(id, wrong))
+      sell(id)
+      assert.throws(() => voidInvoice(ctx, purchases, typed.id, ''), /فاستخدم «تصحيح»/)
+      const right = updateInvoice(ctx, purchases, typed.id, purchase(id, { freight_amount: 0 }))
+      assert.match(getInvoice(COMPANY, purchases, typed.id)?.notes ?? '', new RegExp(right.invoice_number))
+    })
+    assert.deepEqual(corrected, twin, JSON.stringify(wrong))
+  }
+  leftBy((id) => {
+    const typed = createInvoice(ctx, purchases, purchase(id, {}))
+    sell(id)
+    const correct = (more: Data) => updateInvoice(ctx, purchases, typed.id, purchase(id, more))
+    assert.throws(() => correct({ quantity: 8 }), /غير كافٍ/)
+    assert.equal(correct({ notes: 'تسلمها أحمد' }).id, typed.id, 'Its books say the same.')
+  })
+})
+
+it('what has been paid of a purchase stays with the one that takes its place', () => {
+  const items = (unit_cost: number) => [{ description: 'نقل', quantity: 1, unit_cost, tax_rate: 0 }]
+  const buy = (unit_cost: number) =>
+    createInvoice(ctx, purchases, { ...trade, supplier_id: 'carrier', items: items(unit_cost) })
+  const [first, second] = [buy(100), buy(50)]
+  const voucher = createPayment(ctx, {
+    ...{
+      type: 'SUPPLIER_PAYMENT',
+      party_id: 'carrier',
+      amount: 120,
+      date: '2026-02-11',
+      invoice_id: first.id,
+    },
+  })
+  const right = updateInvoice(ctx, purchases, first.id, { items: items(130) })
+  assert.partialDeepStrictEqual(right, { status: 'POSTED', paid_amount: 100, remaining_amount: 30 })
+  assert.deepEqual(
+    getPayment(COMPANY, voucher.id)?.paid_invoices.map((paid) => [paid.invoice_id, paid.allocated_amount]),
+    [
+      [right.id, 100],
+      [second.id, 20],
+    ],
+  )
+  assert.throws(() => updateInvoice(ctx, purchases, right.id, { items: items(90) }), /سندات الصرف/)
+  assert.equal(updateInvoice(ctx, purchases, right.id, { items: items(100) }).status, 'PAID')
+  assertBooksAgree()
+})
+
+it('a return that was typed too large is corrected although a piece has been sold again', () => {
+  const sell = (product_id: string, quantity: number) =>
+    createInvoice(ctx, sales, {
+      ...trade,
+      customer_id: 'cust',
+      items: [{ product_id, quantity, unit_price: 30 }],
+    })
+  const begin = (product_id: string) => {
+    const items = [{ product_id, quantity: 10, unit_cost: 10 }]
+    createInvoice(ctx, purchases, { ...trade, items })
+    return sell(product_id, 10)
+  }
+  const back = ({ id, lines }: ReturnType<typeof sell>, quantity: number): Data => ({
+    ...{ original_invoice_id: id, return_date: '2026-02-12', post_now: true, refund_method: 'CASH' },
+    lines: [{ original_line_id: lines[0]?.id, quantity }],
+  })
+  const twin = leftBy((id) => {
+    createReturn(ctx, sales, back(begin(id), 1))
+    sell(id, 1)
+  })
+  const corrected = leftBy((id) => {
+    const sold = begin(id)
+    const typed = createReturn(ctx, sales, back(sold, 10))
+    sell(id, 1)
+    assert.throws(() => cancelReturn(ctx, sales, typed.id, ''), /غير كافٍ.*فاستخدم «تصحيح»/)
+    assert.throws(() => createReturn(ctx, sales, back(sold, 1)), /تتجاوز/)
+    assert.throws(() => replaceReturn(ctx, sales, typed.id, back(sold, 11)), /تتجاوز/)
+    assert.throws(() => replaceReturn(ctx, sales, typed.id, { ...back(sold, 1), post_now: false }), /ينقص: 1/)
+    assert.equal(replaceReturn(ctx, sales, typed.id, back(sold, 1)).status, 'POSTED')
+  })
+  assert.deepEqual(corrected, twin)
+})
+
+it('a return to a supplier that was typed too large is corrected on an empty shelf', () => {
+  const begin = (product_id: string) =>
+    createInvoice(ctx, purchases, { ...trade, items: [{ product_id, quantity: 10, unit_cost: 10 }] })
+  const back = ({ id, lines }: ReturnType<typeof begin>, quantity: number): Data => ({
+    ...{ original_invoice_id: id, return_date: '2026-02-12', post_now: true, refund_method: 'CASH' },
+    lines: [{ original_line_id: lines[0]?.id, quantity }],
+  })
+  const twin = leftBy((id) => createReturn(ctx, purchases, back(begin(id), 1)))
+  const corrected = leftBy((id) => {
+    const bought = begin(id)
+    const typed = createReturn(ctx, purchases, back(bought, 10))
+    replaceReturn(ctx, purchases, typed.id, back(bought, 1))
+  })
+  assert.deepEqual(corrected, twin)
+})

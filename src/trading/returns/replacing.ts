@@ -1,0 +1,21 @@
+import { db } from '../../db/connections.ts'
+import type { Ctx } from '../../http/context.ts'
+import type { Data } from '../requests.ts'
+import type { TradeSide } from '../sides.ts'
+import { assertGoodsLeft, cancelReturn } from './cancelling.ts'
+import { createReturn } from './creation.ts'
+import { type ReturnAnswer, requireReturn } from './reading.ts'
+
+/**
+ * Puts a return into the place of one that was written wrongly. Some of its goods may have been sold again, and others can
+ * only come back once it is gone: so both are judged when the right one stands.
+ */
+export function replaceReturn(ctx: Ctx, side: TradeSide, id: string, data: Data): ReturnAnswer {
+  const replaced = requireReturn(ctx.companyId, side, id)
+  return db.transaction(() => {
+    cancelReturn(ctx, side, id, 'تصحيح، وحل محله مردود آخر', { isReplaced: true })
+    const returned = createReturn(ctx, side, data)
+    assertGoodsLeft(side, replaced)
+    return returned
+  })
+}

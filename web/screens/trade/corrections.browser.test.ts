@@ -1,0 +1,95 @@
+/** What somebody has typed wrongly has a way back on screen, also after the goods have been sold. */
+import assert from 'node:assert/strict'
+import { before, it } from 'node:test'
+import type { Page } from 'playwright-core'
+import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
+import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
+import { becomes } from '../../../tests/until.ts'
+
+let server: TestServer
+let page: Page
+let product_id: string
+
+interface Written {
+  id: string
+  lines: { id: string }[]
+}
+
+const ask = async <T = Written>(method: string, path: string, body?: object): Promise<T> => {
+  const answer = await server.api<T>(method, `tenant/${path}`, body)
+  assert.ok(answer.success, `${path}: ${answer.message}`)
+  return answer.data
+}
+const trade = (side: string, quantity: number, price: number) =>
+  ask('POST', `${side}-invoices`, {
+    ...{ invoice_date: '2026-03-10', auto_post: true },
+    items: [{ product_id, quantity, unit_price: price, tax_rate: 0 }],
+  })
+const held = async () =>
+  (await ask<{ stock_quantity: number }>('GET', `products/${product_id}`)).stock_quantity
+
+before(async () => {
+  server = await startServer()
+  await ask('POST', 'warehouses', { name: 'المخزن', is_default: true })
+  product_id = (await ask('POST', 'products', { name: 'ماكينة', sale_price: 30 })).id
+  page = await openPage(`${server.url}/app#/purchasing`, ADMIN)
+  page.on('dialog', (dialog) => dialog.accept())
+})
+
+it('a purchase is corrected after its goods have been sold', async () => {
+  await trade('purchase', 10, 100)
+  await trade('sales', 9, 30)
+  await page.reload()
+  await page.locator('tbody tr', { hasText: '1,000.00' }).getByRole('button', { name: 'عرض وتعديل' }).click()
+  await page.getByRole('button', { name: 'تصحيح الفاتورة' }).click()
+  await page.locator('.invoice-lines [name=rate]').fill('10')
+  await page.getByRole('button', { name: 'حفظ تعديلات الفاتورة' }).click()
+  await page.getByText('تم تصحيح فاتورة المشتريات بنجاح.').waitFor()
+  await page.locator('tbody tr', { hasText: '1,000.00' }).getByText('ملغاة').waitFor()
+  await page.locator('tbody tr', { hasText: '100.00' }).getByText('مرحلة (مستحقة)').waitFor()
+  assert.equal(await held(), 1)
+})
+
+it('a return that was typed too large is corrected after a piece has been sold again, and a draft is discarded', async () => {
+  const sold = await trade('sales', 1, 30)
+  const back = (quantity: number, post_now: boolean) => ({
+    ...{ original_invoice_id: sold.id, return_date: '2026-03-11', return_reason: 'زيادة', post_now },
+    lines: [{ original_line_id: sold.lines[0]?.id, quantity }],
+  })
+  await ask('POST', 'sales-returns', back(1, true))
+  await trade('sales', 1, 31)
+  await page.goto(`${server.url}/app#/sales`)
+  await page.getByRole('tab', { name: 'مردودات المبيعات' }).click()
+  const row = page.locator('tbody tr', { hasText: 'SR-2026-0001' })
+  await row.getByRole('button', { name: 'إلغاء' }).click()
+  await page.locator('[name=reason]').fill('خطأ')
+  await page.getByRole('button', { name: 'تأكيد الإلغاء وعكس القيود' }).click()
+  await page.getByRole('alert').getByText('فاستخدم «تصحيح»').waitFor()
+  await page.keyboard.press('Escape')
+
+  await row.getByRole('button', { name: 'تصحيح' }).click()
+  const quantity = page.locator('.return-lines [name=loose]')
+  await becomes(() => quantity.inputValue(), '1')
+  await page.locator('[name=return_reason]').fill('عيب تصنيع')
+  await page.getByRole('button', { name: 'اعتماد التصحيح' }).click()
+  await row.getByText('ملغي').waitFor()
+  await page.locator('tbody tr', { hasText: 'SR-2026-0002' }).getByText('مرحل ومسوى').waitFor()
+  assert.equal(await held(), 0)
+
+  const other = await trade('purchase', 5, 10)
+  await ask('POST', 'purchase-returns', {
+    ...{ original_invoice_id: other.id, return_date: '2026-03-11' },
+    lines: [{ original_line_id: other.lines[0]?.id, quantity: 5 }],
+  })
+  await page.goto(`${server.url}/app#/purchasing`)
+  await page.getByRole('tab', { name: 'مردودات المشتريات' }).click()
+  const draft = page.locator('tbody tr', { hasText: 'PR-2026-0001' })
+  await draft.getByRole('button', { name: 'إلغاء' }).click()
+  await page.getByText('هذا المردود مسودة لم تُرحل').waitFor()
+  await page.locator('[name=reason]').fill('خطأ')
+  await page.getByRole('button', { name: 'إلغاء المسودة' }).click()
+  await draft.getByText('ملغي').waitFor()
+  assert.equal(await held(), 5)
+  assertBooksAgree()
+  assertStockAgrees()
+})
