@@ -266,6 +266,7 @@ export const FIELD_MAP: Dictionary = dictionary({
   voucher_number: 'رقم السند',
   expense_number: 'رقم المصروف',
   applied_allocations: 'توزيع السداد على الفواتير',
+  paid_at_once: 'سُدد مع الفاتورة',
   voucher_id: 'السند المالي',
   project_id: 'المشروع',
 

@@ -100,8 +100,8 @@ describe('the figures of a year', () => {
 
   it('value what the year has left of the products, and find those that run low', () => {
     for (const [id, cost_price, stock_quantity, min_quantity, more] of [
-      ['rice', 2, 500, 5, {}],
-      ['oil', 3, 500, 10, {}],
+      ['rice', 2.0009, 500, 5, {}],
+      ['oil', 3.0009, 500, 10, {}],
       ['unmoved', 9, 500, 0, {}],
       ['idle', 1, 0, 0, { is_active: 0 }],
       ['without minimum', 0, 500, null, { reorder_point: 600 }],
@@ -121,7 +121,8 @@ describe('the figures of a year', () => {
     settings.write(COMPANY, VIEWED_YEAR, fiscal_year_id, 'general')
     assert.equal(fiscalFigures(COMPANY).stockValue(), 100 * 4, 'a year that is only looked at')
     settings.remove(COMPANY, VIEWED_YEAR)
-    assertFigures({ stockValue: [6 * 2 + 10 * 3, 500 * (2 + 3 + 9)], lowProducts: [2, 1] })
+    // Of the products by themselves: 12.01 and 30.01.
+    assertFigures({ stockValue: [42.02, 7000.9], lowProducts: [2, 1] })
   })
 })
 

@@ -1,5 +1,6 @@
 import { BOOKED_INVOICE, UNPAID_INVOICE } from '../../core/invoiceStates.ts'
-import { numberOrZero } from '../../core/numbers.ts'
+import { numberOrZero, round } from '../../core/numbers.ts'
+import { bookDecimals } from '../company/localization.ts'
 import type { Account } from '../ledger/chart/accounts.ts'
 import { readBooks } from '../ledger/chart/balances.ts'
 import { yearBefore } from '../ledger/fiscal/context.ts'
@@ -113,8 +114,15 @@ function stockFigures({ companyId, year, all, count, dated, inDecimals }: YearRe
     }))
   })
   return {
-    stockValue: () =>
-      inDecimals(total(products().map(({ quantity, cost_price }) => quantity * numberOrZero(cost_price)))),
+    /** Each product is rounded by itself, as in the list of products and in the books. */
+    stockValue: () => {
+      const decimals = bookDecimals(companyId)
+      return inDecimals(
+        total(
+          products().map((product) => round(product.quantity * numberOrZero(product.cost_price), decimals)),
+        ),
+      )
+    },
     lowProducts: () => {
       const low = products().filter(
         ({ is_active, keeps_stock, quantity, least }) => is_active && keeps_stock && isLow(quantity, least),

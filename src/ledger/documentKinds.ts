@@ -27,6 +27,8 @@ export interface DocumentKind {
   /** The types under which entries name them, those in older files included. */
   entries?: readonly string[]
   list?: EntryList
+  /** The condition on an entry `je` for it to bring into a year no more than what the one before has left. */
+  opensYear?: string
   /** Whether people write these entries themselves. */
   isByHand?: boolean
   /** Whether the journal moves the balance of the party too. Other documents do that themselves. */

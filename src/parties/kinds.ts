@@ -18,6 +18,8 @@ export interface Party {
   balance: number
   /** What is open altogether: owed by a customer, owed to a supplier. */
   raw_balance: number
+  /** What there is to pay now: also what earlier years have left, until somebody has brought it into this one. */
+  owed: number
   is_active: number
   /** The account in the ledger. */
   account_id: string

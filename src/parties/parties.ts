@@ -1,8 +1,9 @@
-import { numberOrZero } from '../../core/numbers.ts'
+import { numberOrZero, safeAdd } from '../../core/numbers.ts'
 import { textOf } from '../../core/text.ts'
 import { db } from '../db/connections.ts'
 import { and, containing, type SqlClause } from '../db/sql.ts'
 import { ensureLinkedAccount } from '../ledger/chart/linked.ts'
+import { bookedBalances, carriedYears } from '../ledger/fiscal/carried.ts'
 import { getEffectiveFiscalYear } from '../ledger/fiscal/context.ts'
 import { computePartnerBalancesForFy } from '../ledger/fiscal/maps.ts'
 import type { Party, PartyKind } from './kinds.ts'
@@ -49,9 +50,15 @@ function withBalances(
 ): Party[] {
   const year = getEffectiveFiscalYear(companyId)
   const ofYear = year && computePartnerBalancesForFy(companyId, year, accountId)[yearBalances]
-  return parties.map((party) => ({
-    ...party,
-    raw_balance: numberOrZero(party.balance),
-    balance: ofYear ? (ofYear.get(party.id) ?? 0) : party.balance,
-  }))
+  const earlier = year ? carriedYears(year).slice(0, -1) : []
+  const left = earlier.map((one) => bookedBalances(one, accountId)[yearBalances])
+  return parties.map((party) => {
+    const balance = ofYear ? (ofYear.get(party.id) ?? 0) : party.balance
+    return {
+      ...party,
+      raw_balance: numberOrZero(party.balance),
+      balance,
+      owed: safeAdd(balance, ...left.map((balances) => balances.get(party.id))),
+    }
+  })
 }

@@ -1,6 +1,8 @@
 import { tolerances } from '../../core/invoice.ts'
 import { round } from '../../core/numbers.ts'
 import { sectionsOf } from '../../core/statements.ts'
+import { carriedYears } from '../ledger/fiscal/carried.ts'
+import { fiscalYears, yearBefore } from '../ledger/fiscal/context.ts'
 import type { Movement } from '../ledger/journal/scope.ts'
 import { normalSide } from '../ledger/journal/writer.ts'
 import { add, NOTHING, netDebit, plainAmount, splitSides } from './amounts.ts'
@@ -16,10 +18,12 @@ import {
 import { profitOf } from './incomeStatement.ts'
 import { sumLines } from './journal.ts'
 import type { BalanceAccount, BalanceSheet, StatementFilters } from './types.ts'
+import { type ReportWindow, reportWindow } from './window.ts'
 
 /** What the company owns and owes at the end of a window, and whether both sides agree. */
 export function getBalanceSheet(companyId: string, filters: StatementFilters = {}): BalanceSheet {
-  const balances = computeAccountBalances(companyId, filters)
+  const window = reportWindow(companyId, filters)
+  const balances = computeAccountBalances(companyId, { ...filters, ...daysBehind(companyId, window) })
   const lines = sumByLine(balances, 'BALANCE_SHEET', closingOf, (entry) =>
     accountOf(entry, balances.decimals),
   )
@@ -48,7 +52,7 @@ export function getBalanceSheet(companyId: string, filters: StatementFilters = {
   }
   return {
     company: balances.company,
-    filters: scopeOf(balances),
+    filters: scopeOf({ ...balances, window }),
     equation: equationOf(totals, Math.abs(gapOf(lines) - profit.exact), balances),
     assets: { current, nonCurrent, totalAssets },
     liabilities: { current: owed, nonCurrent: owedLater, totalLiabilities },
@@ -62,6 +66,18 @@ export function getBalanceSheet(companyId: string, filters: StatementFilters = {
     },
     hasActivity: [totalAssets, totalLiabilities, totalEquity].some(Boolean),
   }
+}
+
+/**
+ * The days that say what there is on the last one, where several years are asked for: those of its own year, or since the last
+ * one that somebody has opened with what there was.
+ */
+function daysBehind(companyId: string, { year, from, to }: ReportWindow): StatementFilters {
+  const ofDay = fiscalYears(companyId).find(({ start_date }) => start_date <= to)
+  if (!ofDay || (ofDay.id === year?.id && from >= ofDay.start_date)) return {}
+  const [first = ofDay] = carriedYears(ofDay)
+  const fiscalYearId = yearBefore(first) ? first.id : 'ALL'
+  return { fiscalYearId, periodId: undefined, dateFrom: first.start_date, dateTo: to }
 }
 
 type Lines = Map<string, StatementLine<BalanceAccount>>

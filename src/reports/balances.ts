@@ -9,7 +9,13 @@ import { companyOf } from './company.ts'
 import type { EntryFilters } from './journal.ts'
 import { ensureAccountMappings } from './mappings.ts'
 import type { AccountMapping, Company, StatementFilters, StatementScope } from './types.ts'
-import { type AccountMovements, openingAndPeriod, type ReportWindow, reportWindow } from './window.ts'
+import {
+  type AccountMovements,
+  openingAndPeriod,
+  type ReportWindow,
+  repeatedIn,
+  reportWindow,
+} from './window.ts'
 
 type MappedAccount = Account &
   Pick<
@@ -50,7 +56,11 @@ export function computeAccountBalances(companyId: string, filters: StatementFilt
   ensureAccountMappings(companyId)
   const window = reportWindow(companyId, filters)
   const decimals = bookDecimals(companyId)
-  const entries = { types: { except: ['CLOSING'] }, drafts: filters.includeDrafts }
+  const entries = {
+    types: { except: ['CLOSING'] },
+    drafts: filters.includeDrafts,
+    repeated: repeatedIn(companyId, window),
+  }
   const movements = openingAndPeriod(companyId, window, entries)
   const accounts = db.all<MappedAccount>(
     `SELECT account.*, statement, section, line_item, normal_balance, is_contra, display_order

@@ -2,7 +2,7 @@ import { db } from '../db/connections.ts'
 import { and, equal, inList, not, type SqlClause } from '../db/sql.ts'
 import type { Account, AccountType } from '../ledger/chart/accounts.ts'
 import { accountMovements, type EntryTypes } from '../ledger/journal/days.ts'
-import { dated, type Movement, movementsByAccount } from '../ledger/journal/scope.ts'
+import { dated, less, type Movement, movementsByAccount } from '../ledger/journal/scope.ts'
 import { COUNTED_ENTRY } from '../ledger/journal/writer.ts'
 import { add, NOTHING } from './amounts.ts'
 
@@ -11,6 +11,8 @@ export interface EntryFilters {
   /** Whether drafts count like posted entries. */
   drafts?: boolean
   costCenterId?: string | null
+  /** Entries that are left out. */
+  repeated?: SqlClause
 }
 
 /** Which lines of the journal count. Both `from` and `to` belong to them, `before` does not. */
@@ -23,18 +25,27 @@ export interface LineFilters extends EntryFilters {
 
 /** What the lines of a company have moved, by account. */
 export function sumLines(companyId: string, filters: LineFilters): Map<string, Movement> {
-  const { from, before, to, types, drafts, costCenterId, accountTypes } = filters
+  const { from, before, to, types, drafts, costCenterId, accountTypes, repeated } = filters
   const accountIds = accountTypes && accountsOf(companyId, accountTypes)
   const counted = costCenterId
     ? readLines(companyId, filters, COUNTED_ENTRY('je'))
     : accountMovements(companyId, { from, before, to, types, accountIds })
-  return drafts ? addAll(counted, readLines(companyId, filters, "je.status = 'DRAFT'")) : counted
+  const once = repeated
+    ? less(counted, readLines(companyId, filters, COUNTED_ENTRY('je'), repeated))
+    : counted
+  return drafts ? addAll(once, readLines(companyId, filters, "je.status = 'DRAFT'")) : once
 }
 
-function readLines(companyId: string, filters: LineFilters, status: string): Map<string, Movement> {
+function readLines(
+  companyId: string,
+  filters: LineFilters,
+  status: string,
+  among?: SqlClause,
+): Map<string, Movement> {
   const { from, before, to, types, costCenterId, accountTypes } = filters
   return movementsByAccount(
     { sql: `je.company_id = ? AND ${status}`, params: [companyId] },
+    among,
     dated('>=', from),
     dated('<', before),
     dated('<=', to),

@@ -10,6 +10,7 @@ import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import { getAccounts } from '../ledger/chart/tree.ts'
 import { createFiscalYear } from '../ledger/fiscal/years.ts'
 import { createJournalEntry } from '../ledger/journal/entries.ts'
+import { getGeneralLedger } from '../ledger/journal/generalLedger.ts'
 import { CUSTOMERS } from '../parties/kinds.ts'
 import { getParties } from '../parties/parties.ts'
 import { createDocument } from '../stock/documents/drafts.ts'
@@ -49,9 +50,10 @@ const buy = (invoice_date: string, supplier: number, quantity: number, raise = 1
     })),
   })
 
-/** What the lines of the balance sheet of a year say. */
-function sheetOf(fiscalYearId: string) {
-  const { assets, liabilities, equity, equation } = getBalanceSheet(COMPANY, { fiscalYearId })
+/** What the lines of the balance sheet of a year say, or of all years on a day. */
+function sheetOf(fiscalYearId: string, dateTo?: string, dateFrom?: string) {
+  const filters = { fiscalYearId, dateTo, dateFrom }
+  const { assets, liabilities, equity, equation } = getBalanceSheet(COMPANY, filters)
   assert.equal(equation.isBalanced, true)
   const lines = [assets.current, assets.nonCurrent, liabilities.current, liabilities.nonCurrent].flatMap(
     ({ total, ...block }) => Object.entries(block).map(([name, { amount }]) => [name, amount] as const),
@@ -109,6 +111,8 @@ it('a year opens as the one before has closed, with goods of January bought befo
   }).id
   buy('2027-01-04', 2, 5, 1.5)
   const ofJanuary = new Map(sheetOf(year))
+  const together = closing.map(([name, amount]) => [name, sum([amount, ofJanuary.get(name) ?? 0])])
+  assert.deepEqual(sheetOf('ALL', '2027-01-31'), together)
 
   on('2027-01-13')
   for (const warehouse of [main, shop])
@@ -122,6 +126,7 @@ it('a year opens as the one before has closed, with goods of January bought befo
       }
       postDocument(ctx, createDocument(ctx, receipt).id)
     }
+  assert.deepEqual(sheetOf('ALL', '2027-01-31'), together, 'the goods are brought in, and not there twice')
   const brought = getAccounts(COMPANY, null, { fiscalYearId: old }).filter(
     ({ is_posting, type, code, net_debit }) =>
       is_posting && net_debit && ['ASSET', 'LIABILITY'].includes(type) && !code.startsWith('123'),
@@ -141,6 +146,18 @@ it('a year opens as the one before has closed, with goods of January bought befo
 
   const opening = sheetOf(year).map(([name, amount]) => [name, sum([amount, -(ofJanuary.get(name) ?? 0)])])
   assert.deepEqual(opening, closing)
+  assert.deepEqual(sheetOf('ALL', '2027-12-31'), sheetOf(year))
+  assert.deepEqual(sheetOf('', '2027-12-31', '2026-05-01'), sheetOf(year))
+  assert.deepEqual(sheetOf('ALL', '2026-12-31'), closing)
+  for (const code of ['121000', '122', '123', '231']) {
+    const ledgers = [year, 'ALL'].map((fiscalYearId) =>
+      getGeneralLedger(COMPANY, { fiscalYearId, accountId: account(code), dateTo: '2027-12-31' }),
+    )
+    const [ofYear, ofAll] = await Promise.all(ledgers)
+    assert.equal(ofAll?.closingBalance, ofYear?.closingBalance, code)
+    const [shown] = ofAll?.accounts.filter(({ id }) => id === account(code)) ?? []
+    assert.equal(shown?.balance ?? ofAll?.closingBalance, ofAll?.closingBalance, code)
+  }
 
   const { id } = createPayment(ctx, { type: 'CUSTOMER_RECEIPT', party_id: 'customers_1', amount: 100 })
   const report = await getSalesAndCustomersReport(COMPANY, { customerId: 'customers_1' } as SalesFilters)

@@ -5,8 +5,11 @@ import { COMPANY, ctxOf, OTHER_COMPANY } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { insertAccount } from '../ledger/chart/accounts.ts'
+import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import { reverseJournalEntry } from '../ledger/journal/posting.ts'
 import { insertEntry } from '../ledger/journal/writer.ts'
+import { createExpense } from '../trading/expenses.ts'
+import { createPayment, voidPayment } from '../trading/vouchers/vouchers.ts'
 import { createProject } from './projects.ts'
 import {
   getAccountsPayableAging,
@@ -16,6 +19,7 @@ import {
 } from './summaries.ts'
 
 const company_id = COMPANY
+seedDefaultAccounts(COMPANY)
 addYear(2026, { is_active: 1 })
 insertRow('customers', { id: 'cust', company_id, code: 'C1', name: 'النيل' })
 insertRow('customers', { id: 'cust_delta', company_id: OTHER_COMPANY, code: 'C1', name: 'غريب' })
@@ -25,7 +29,7 @@ const invoice = (invoice_date: string, status: string, remaining_amount: number,
   insertRow('sales_invoices', {
     ...{ id: `sinv_${++written}`, company_id, invoice_number: `INV-${written}`, customer_id: 'cust' },
     ...{ invoice_date, due_date, status, total_amount: 100, paid_amount: 100 - remaining_amount },
-    remaining_amount,
+    ...{ remaining_amount, tax_amount: 20 },
   })
 
 it('ages what is owed in the year from the day on which it was due', () => {
@@ -92,6 +96,36 @@ describe('the cash flow', () => {
     })
   })
 
+  it('ends with what there was on its last day, though receipts and expenses have been taken back since', () => {
+    const ctx = ctxOf()
+    const flow = (from: string, to: string) => {
+      const { customerReceipts, operatingExpenses, closingBalance } = getCashFlowStatement(COMPANY, from, to)
+      return [customerReceipts, operatingExpenses, closingBalance]
+    }
+    const days: [from: string, to: string][] = [
+      ['2026-05-01', '2026-05-31'],
+      ['2026-06-01', '2026-06-30'],
+      ['2026-05-01', '2026-06-30'],
+    ]
+    const before = days.map((window) => flow(...window))
+    const receipt = createPayment(ctx, {
+      ...{ type: 'CUSTOMER_RECEIPT', date: '2026-05-02', amount: 30, party_id: 'cust' },
+    })
+    const { id } = createExpense(ctx, { date: '2026-05-03', amount: 10 })
+    ctx.clientLocalDate = '2026-06-05'
+    voidPayment(ctx, receipt.id, '')
+    const entry = db.get<{ id: string }>('SELECT id FROM journal_entries WHERE reference_id = ?', id)
+    reverseJournalEntry(ctx, `${entry?.id}`, '', { date: '2026-06-05' })
+    const changes = days.map((window, i) =>
+      flow(...window).map((figure, column) => figure - (before[i]?.[column] ?? 0)),
+    )
+    assert.deepEqual(changes, [
+      [30, 10, 20],
+      [-30, -10, 0],
+      [0, 0, 0],
+    ])
+  })
+
   it('counts nothing twice where there is no year', () => {
     db.run('DELETE FROM fiscal_years')
     assert.equal(getCashFlowStatement(COMPANY).openingBalance, 0)
@@ -119,7 +153,7 @@ describe('projects', () => {
     insertRow('expenses', { id: 'exp_2', company_id, date: '2026-05-01', amount: 60, project_id: id })
     assert.partialDeepStrictEqual(getProjectProfitability(COMPANY, id), {
       project: { id, status: 'ACTIVE', spent: 0 },
-      ...{ invoicedRevenue: 300, collectedRevenue: 233, actualExpenses: 60, isOverBudget: true },
+      ...{ invoicedRevenue: 240, collectedRevenue: 186.4, actualExpenses: 60, isOverBudget: true },
     })
     assert.throws(() => getProjectProfitability(OTHER_COMPANY, id), /غير مسجل/)
   })

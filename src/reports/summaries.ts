@@ -6,7 +6,7 @@ import { round } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { requireOwned } from '../db/owned.ts'
-import { and, equal, inList, type SqlClause } from '../db/sql.ts'
+import { and, inList, not, type SqlClause } from '../db/sql.ts'
 import { Refusal } from '../http/refusal.ts'
 import {
   buildDateColumnFyClause,
@@ -55,24 +55,30 @@ export function getCashFlowStatement(companyId: string, startDate?: string, endD
   const from = dayOf(startDate) || year?.start_date
   const to = dayOf(endDate) || year?.end_date
   assertInOrder(from, to)
-  const within = and(
-    ofCompany(companyId),
-    buildDateColumnFyClause(year, 'date'),
-    from ? { sql: 'date >= ?', params: [from] } : undefined,
-    to ? { sql: 'date <= ?', params: [to] } : undefined,
-  )
-  const flows = (kind: string, table: string, more?: SqlClause) => {
-    const { sql, params } = and(within, more)
-    return db.all<Flow>(
-      `SELECT ${kind} AS kind, TOTAL(amount) AS total, COUNT(*) AS count FROM ${table} WHERE ${sql} GROUP BY kind`,
-      ...params,
+  const within = (date: string) =>
+    and(
+      buildDateColumnFyClause(year, date),
+      from ? { sql: `${date} >= ?`, params: [from] } : undefined,
+      to ? { sql: `${date} <= ?`, params: [to] } : undefined,
     )
+  const flows = (kind: string, table: string, standing: SqlClause) => {
+    const { sql, params } = and(ofCompany(companyId), within('date'), standing)
+    return [
+      ...db.all<Flow>(
+        `SELECT ${kind} AS kind, TOTAL(amount) AS total, COUNT(*) AS count FROM ${table} WHERE ${sql} GROUP BY kind`,
+        ...params,
+      ),
+      ...undoneFlows(companyId, { kind, table, standing, within }),
+    ]
   }
   const found = [
-    ...flows('type', 'erp_payments', equal('status', 'POSTED')),
+    ...flows('type', 'erp_payments', { sql: "erp_payments.status = 'POSTED'", params: [] }),
     ...flows("'EXPENSE'", 'expenses', spentIn(companyId)),
   ]
-  const flowOf = (kind: string) => found.find((flow) => flow.kind === kind) ?? { total: 0, count: 0 }
+  const flowOf = (kind: string) => {
+    const ofKind = found.filter((flow) => flow.kind === kind)
+    return { total: sum(ofKind, 'total', 4), count: sum(ofKind, 'count', 0) }
+  }
   const receipts = flowOf('CUSTOMER_RECEIPT')
   const payments = flowOf('SUPPLIER_PAYMENT')
   const expenses = flowOf('EXPENSE')
@@ -97,6 +103,34 @@ export function getCashFlowStatement(companyId: string, startDate?: string, endD
     receiptsCount: receipts.count,
     paymentsCount: payments.count + expenses.count,
   }
+}
+
+interface Undone {
+  kind: string
+  table: string
+  /** The condition for documents that have not been undone. */
+  standing: SqlClause
+  /** That for a day of the report. */
+  within(date: string): SqlClause
+}
+
+/** Money that was taken back has moved all the same until then, and moves back on the day of that. */
+function undoneFlows(companyId: string, { kind, table, standing, within }: Undone): Flow[] {
+  const [moved, movedBack] = [within(`${table}.date`), within('undoing.date')]
+  const undone = not(standing)
+  return db.all<Flow>(
+    `WITH undone AS (
+       SELECT ${kind} AS kind, amount, ${moved.sql} AS moved, ${movedBack.sql} AS moved_back
+       FROM journal_entries je JOIN journal_entries undoing ON undoing.id = je.reversal_entry_id
+         JOIN ${table} ON ${table}.id = je.reference_id
+       WHERE je.reversal_entry_id > '' AND +je.company_id = ? AND ${undone.sql})
+     SELECT kind, TOTAL(amount * (moved - moved_back)) AS total, TOTAL(moved > moved_back) AS count
+     FROM undone GROUP BY kind`,
+    ...moved.params,
+    ...movedBack.params,
+    companyId,
+    ...undone.params,
+  )
 }
 
 /** What there was before the first day; within a year, its opening entries too, whatever their date. */
@@ -149,8 +183,11 @@ export function getProjectProfitability(companyId: string, projectId: string) {
     inList('status', BOOKED_INVOICE),
     buildDateColumnFyClause(year, 'invoice_date'),
   )
-  const invoices = db.all<{ total_amount: number; paid_amount: number }>(
-    `SELECT total_amount, paid_amount FROM sales_invoices WHERE ${sold.sql}`,
+  // The tax is the state's, in what is paid as well.
+  const invoices = db.all<{ earned: number; collected: number }>(
+    `SELECT total_amount - tax_amount AS earned,
+       paid_amount * COALESCE((total_amount - tax_amount) / NULLIF(total_amount, 0), 1) AS collected
+     FROM sales_invoices WHERE ${sold.sql}`,
     ...sold.params,
   )
   const spent = and(
@@ -169,9 +206,9 @@ export function getProjectProfitability(companyId: string, projectId: string) {
     ...calculateProjectProfitability(
       {
         contractBudget: project.budget,
-        invoicedRevenue: sum(invoices, 'total_amount', decimals),
+        invoicedRevenue: sum(invoices, 'earned', decimals),
         actualExpenses: sum(expenses, 'amount', decimals) || project.spent,
-        collectedRevenue: sum(invoices, 'paid_amount', decimals),
+        collectedRevenue: sum(invoices, 'collected', decimals),
       },
       decimals,
     ),

@@ -16,6 +16,7 @@ import {
   type AccountMovements,
   openingAndPeriod,
   type ReportWindow,
+  repeatedIn,
   reportWindow,
   type WindowFilters,
 } from './window.ts'
@@ -83,6 +84,7 @@ export function trialBalanceRows(companyId: string, request: TrialBalanceRequest
     types: REPORT_TYPES.get(filters.reportType),
     drafts: filters.includeDrafts,
     costCenterId: filters.costCenterId,
+    repeated: repeatedIn(companyId, window),
   }
   const movements = openingAndPeriod(companyId, window, entries)
   const accounts = readAccounts(companyId).filter(

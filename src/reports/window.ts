@@ -1,8 +1,10 @@
 import { getLocalDateString, isRealDate } from '../../core/dates.ts'
 import { findOwned } from '../db/owned.ts'
+import type { SqlClause } from '../db/sql.ts'
 import { Refusal } from '../http/refusal.ts'
 import { type FiscalYear, getEffectiveFiscalYear, getFiscalYear } from '../ledger/fiscal/context.ts'
 import type { AccountingPeriod } from '../ledger/fiscal/periods.ts'
+import { repeatedEntries } from '../ledger/journal/repeated.ts'
 import type { Movement } from '../ledger/journal/scope.ts'
 import { NOTHING } from './amounts.ts'
 import { type EntryFilters, sumLines } from './journal.ts'
@@ -63,6 +65,15 @@ export function dayOf(given: string | null | undefined): string {
   if (day && !isRealDate(day))
     throw new Refusal(`التاريخ (${day.slice(0, 20)}) غير صحيح. الصيغة المطلوبة: YYYY-MM-DD.`)
   return day
+}
+
+/** What only repeats earlier years in a window of several. */
+export function repeatedIn(
+  companyId: string,
+  { allYears, yearStart, yearEnd, from, to }: ReportWindow,
+): SqlClause | undefined {
+  if (allYears) return repeatedEntries(companyId)
+  return from < yearStart || to > yearEnd ? repeatedEntries(companyId, from) : undefined
 }
 
 /** What an account has brought forward, and what has moved in the window. */

@@ -27,6 +27,17 @@ const DOCUMENT_STATES: Labels = {
   CANCELLED: 'معكوس/ملغي',
 }
 
+/** A receipt that stands against capital alone, and has nothing but goods that there were in an earlier year. */
+const BRINGS_LEFT_GOODS = `NOT EXISTS (
+    SELECT 1 FROM journal_lines line JOIN accounts account ON account.id = line.account_id
+    WHERE line.entry_id = je.id AND line.credit > 0 AND account.type <> 'EQUITY')
+  AND EXISTS (SELECT 1 FROM warehouse_documents WHERE id = je.reference_id AND doc_type = 'RECEIPT')
+  AND NOT EXISTS (
+    SELECT 1 FROM warehouse_document_items item
+    WHERE item.document_id = je.reference_id AND NOT EXISTS (
+      SELECT 1 FROM stock_days old JOIN fiscal_years year ON year.id = old.fiscal_year_id
+      WHERE old.product_id = item.product_id AND old.is_latest AND old.held_in_year > 0 AND year.end_date < je.date))`
+
 registerDocumentKinds(
   {
     name: 'سند المخزن',
@@ -34,6 +45,7 @@ registerDocumentKinds(
     number: 'document_number',
     entries: ['WAREHOUSE_DOCUMENT', 'WAREHOUSE', 'STOCK_MOVE'],
     list: 'warehouseDocuments',
+    opensYear: BRINGS_LEFT_GOODS,
     moves: ['WAREHOUSE_DOCUMENT'],
     bringsGoods: {
       as: ['WAREHOUSE_DOCUMENT'],

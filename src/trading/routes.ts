@@ -65,9 +65,12 @@ function invoiceRows(side: TradeSide): Row[] {
       'POST',
       `${path}/:id/(void|cancel)/?`,
       can(`${permission}.cancel`),
-      endpoint((ctx) => voidInvoice(ctx, side, decodedId(ctx), ctx.body.reason), {
-        message: `تم إلغاء فاتورة ال${word} بنجاح.`,
-      }),
+      endpoint(
+        (ctx) => voidInvoice(ctx, side, decodedId(ctx), ctx.body.reason, Boolean(ctx.body.voidPayment)),
+        {
+          message: `تم إلغاء فاتورة ال${word} بنجاح.`,
+        },
+      ),
     ),
     row(
       'GET',

@@ -76,6 +76,7 @@ import { v102 } from './102_counts_as_differences.ts'
 import { v104 } from './104_materials_in_goods.ts'
 import { v110 } from './110_latin_digits_of_codes.ts'
 import { v113 } from './113_companies_that_file.ts'
+import { v116 } from './116_paid_at_once.ts'
 
 export interface Migration {
   version: number
@@ -166,4 +167,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v104,
   v110,
   v113,
+  v116,
 ]

@@ -1,9 +1,9 @@
 import { round } from '../../../core/numbers.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
-import { and, equal, inList, type SqlClause } from '../../db/sql.ts'
-import { accountMovements } from '../../ledger/journal/days.ts'
-import { dated, type Movement } from '../../ledger/journal/scope.ts'
+import { and, equal, inList, not, type SqlClause } from '../../db/sql.ts'
+import { repeatedEntries } from '../../ledger/journal/repeated.ts'
+import { dated, type Movement, movementsIn } from '../../ledger/journal/scope.ts'
 import { COUNTED_ENTRY } from '../../ledger/journal/writer.ts'
 import type { Actor } from '../access.ts'
 import { type ReportFilters, report, totalOf } from './report.ts'
@@ -40,11 +40,14 @@ export function getEmployeeLedgerActivityReport(
     const staff = staffAccounts(companyId, filters.employee_id)
     const decimals = bookDecimals(companyId)
     const accountIds = staff.map(({ account_id }) => account_id)
+    const repeated = repeatedEntries(companyId)
     const entries = and(
       { sql: `je.company_id = ? AND ${COUNTED_ENTRY('je')}`, params: [companyId] },
       inList('line.account_id', accountIds),
+      repeated && not(repeated),
     )
-    const openings = date_from ? accountMovements(companyId, { before: date_from, accountIds }) : undefined
+    const before = { before: date_from, accountIds }
+    const openings = date_from ? movementsIn(companyId, { repeated }, before) : undefined
     const lines = linesByAccount(and(entries, dated('>=', date_from), dated('<=', date_to)))
     const accounts = staff.map((account) =>
       activityOf(account, openings?.get(account.account_id), lines.get(account.account_id) ?? [], decimals),

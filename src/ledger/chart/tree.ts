@@ -1,6 +1,8 @@
 import { groupDigits, round } from '../../../core/numbers.ts'
 import { type CompanyLocalization, getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
+import { repeatedEntries } from '../journal/repeated.ts'
+import { dated, less, movementsByAccount } from '../journal/scope.ts'
 import { normalSide } from '../journal/writer.ts'
 import type { Account } from './accounts.ts'
 import { AccountTree } from './accountTree.ts'
@@ -62,7 +64,7 @@ export function getAccounts(
 ): AccountWithBalance[] {
   const yearId = allYears ? 'ALL' : (fiscalYearId ?? undefined)
   const day = asOfDate?.split('T', 1)[0]?.trim()
-  const books = readBooks(companyId, yearId, day)
+  const books = countedOnce(companyId, readBooks(companyId, yearId, day), day)
   tryToRepair('Completion of the chart', () => completeChart(companyId))
 
   const accounts = readAccounts(companyId)
@@ -81,6 +83,13 @@ export function getAccounts(
       keeps_goods: ofGoods.has(account.id),
     }
   })
+}
+
+/** Over all years, without what only repeats the earlier ones. */
+function countedOnce(companyId: string, books: Books, day?: string): Books {
+  const repeated = books.year ? undefined : repeatedEntries(companyId)
+  if (!repeated) return books
+  return { ...books, movements: less(books.movements, movementsByAccount(repeated, dated('<=', day))) }
 }
 
 function goodsAccounts(companyId: string): ReadonlySet<string> {

@@ -290,6 +290,8 @@ describe('reversing', () => {
     assert.throws(() => on('2025-12-31'), /سنة مالية مغلقة/)
     assert.throws(() => on('2026-02-30'), /تاريخ القيد غير صحيح/)
     assert.throws(() => on('2019-01-01'), { code: 'NO_FISCAL_YEAR' })
+    const { id: later } = write({ date: '2026-04-01', status: 'POSTED' })
+    assert.throws(() => reverseJournalEntry(ctx, later, '', { date: '2026-03-31' }), /لا يمكن أن يسبق/)
     assert.equal(on('2026-03-31'), '2026-03-31')
   })
 

@@ -6,9 +6,8 @@ import { Refusal } from '../../http/refusal.ts'
 import { gathered } from '../../http/turns.ts'
 import { type Account, getAccount } from '../chart/accounts.ts'
 import { type AccountWithBalance, getAccounts } from '../chart/tree.ts'
-import { accountMovements } from './days.ts'
 import { isRollupParent, ledgerAccounts } from './rollups.ts'
-import { dated, type ReportFilters, type ReportScope, reportScope } from './scope.ts'
+import { dated, movementsIn, type ReportFilters, type ReportScope, reportScope } from './scope.ts'
 import { normalBalance, normalSide } from './writer.ts'
 
 export interface LedgerFilters extends ReportFilters {
@@ -151,14 +150,9 @@ function ownerOf(companyId: string, accountId: string): Owner {
 /** The lines of an account are few among those of a year, so the engine is made to begin with them. */
 const LINES = 'journal_lines line CROSS JOIN journal_entries je ON je.id = line.entry_id'
 
-function openingBalance(
-  companyId: string,
-  { year, dateFrom }: ReportScope,
-  accountIds: string[],
-  type: string,
-): number {
-  if (!dateFrom) return 0
-  const before = accountMovements(companyId, { year, before: dateFrom, accountIds })
+function openingBalance(companyId: string, scope: ReportScope, accountIds: string[], type: string): number {
+  if (!scope.dateFrom) return 0
+  const before = movementsIn(companyId, scope, { before: scope.dateFrom, accountIds })
   return [...before.values()].reduce((sum, { debit, credit }) => sum + normalSide(type, debit, credit), 0)
 }
 

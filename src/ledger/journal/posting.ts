@@ -80,6 +80,9 @@ export function reverseJournalEntry(
   if (entry.status !== 'POSTED')
     throw new Refusal(`لا يمكن عكس قيد بحالة (${entry.status}). يمكن عكس القيود المرحلة فقط.`)
   if (entry.reversal_entry_id) throw new Refusal('هذا القيد تم عكسه وإلغاؤه مسبقاً.')
+  // It would change what has been reported of the days before.
+  if (day < entry.date)
+    throw new Refusal(`تاريخ القيد العكسي (${day}) لا يمكن أن يسبق تاريخ القيد الأصلي (${entry.date}).`)
   if (!internal) assertUndoneInJournal(entry)
 
   const authorizedBy = managerUser?.name || authorOf(ctx)

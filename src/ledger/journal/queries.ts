@@ -104,10 +104,13 @@ export function entryList(companyId: string, filters: EntryFilters = {}): LongLi
 export const getJournalEntries = (...asked: Parameters<typeof entryList>): ListedEntry[] =>
   entryList(...asked).all()
 
-/** Whether somebody has brought balances into a year: those of new products are entered with each of them. */
+/**
+ * Whether somebody has brought balances into a year: those of new products are entered with each of them. The plus sign leads
+ * to the few entries of this type.
+ */
 export const hasOpeningEntry = (companyId: string, { start_date, end_date }: DateRange): boolean =>
   db.get(
-    `SELECT 1 FROM journal_entries WHERE company_id = ? AND date BETWEEN ? AND ? AND reference_type = 'OPENING'
+    `SELECT 1 FROM journal_entries WHERE company_id = ? AND +date BETWEEN ? AND ? AND reference_type = 'OPENING'
        AND status = 'POSTED' AND COALESCE(reference_id, '') = ''`,
     companyId,
     start_date,

@@ -1,8 +1,11 @@
+import { round } from '../../../core/numbers.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
-import { and, type SqlClause } from '../../db/sql.ts'
+import { and, not, type SqlClause } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { buildJournalFyClause, type FiscalYear, getEffectiveFiscalYear } from '../fiscal/context.ts'
+import { accountMovements, type MovementFilters } from './days.ts'
+import { repeatedEntries } from './repeated.ts'
 import { COUNTED_ENTRY } from './writer.ts'
 
 export interface ReportFilters {
@@ -20,6 +23,8 @@ export interface ReportScope {
   dateTo: string | null
   /** The entries that count, whatever their date. */
   entries: SqlClause
+  /** Those that only repeat what earlier years have left, where several are added up. */
+  repeated?: SqlClause
   /** How many of them amounts have: those of the company, and no fewer than the entries themselves. */
   decimals: number
 }
@@ -34,11 +39,13 @@ export function reportScope(companyId: string, filters: ReportFilters): ReportSc
     throw new Refusal('تاريخ البداية يجب أن يسبق تاريخ النهاية.')
   const year = filters.allYears ? undefined : getEffectiveFiscalYear(companyId, filters.fiscalYearId)
   const counted = { sql: `je.company_id = ? AND ${COUNTED_ENTRY('je')}`, params: [companyId] }
+  const repeated = year ? undefined : repeatedEntries(companyId)
   return {
     year,
+    repeated,
     dateFrom: filters.dateFrom || year?.start_date || null,
     dateTo: filters.dateTo || year?.end_date || null,
-    entries: and(counted, buildJournalFyClause(year)),
+    entries: and(counted, buildJournalFyClause(year), repeated && not(repeated)),
     decimals: bookDecimals(companyId),
   }
 }
@@ -47,6 +54,31 @@ export function reportScope(companyId: string, filters: ReportFilters): ReportSc
 export function dated(comparison: '<' | '<=' | '>=', date: string | null | undefined): SqlClause | undefined {
   return date ? { sql: `je.date ${comparison} ?`, params: [date] } : undefined
 }
+
+/** What accounts have moved in a report. */
+export function movementsIn(
+  companyId: string,
+  { year, repeated }: Pick<ReportScope, 'year' | 'repeated'>,
+  filters: Pick<MovementFilters, 'from' | 'before' | 'to' | 'accountIds'>,
+): Map<string, Movement> {
+  const moved = accountMovements(companyId, { year, ...filters })
+  const { from, before, to } = filters
+  return repeated
+    ? less(moved, movementsByAccount(repeated, dated('>=', from), dated('<', before), dated('<=', to)))
+    : moved
+}
+
+/** The movements of the same accounts without a part of them. */
+export const less = (
+  moved: ReadonlyMap<string, Movement>,
+  part: ReadonlyMap<string, Movement>,
+): Map<string, Movement> =>
+  new Map(
+    [...moved].map(([id, { debit, credit }]) => {
+      const { debit: lessDebit = 0, credit: lessCredit = 0 } = part.get(id) ?? {}
+      return [id, { debit: round(debit - lessDebit, 6), credit: round(credit - lessCredit, 6) }]
+    }),
+  )
 
 /**
  * What the entries `je` and their lines that meet all conditions have moved, by account. It reads every line: whoever

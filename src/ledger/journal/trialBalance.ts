@@ -1,9 +1,8 @@
 import { round, safeAdd } from '../../../core/numbers.ts'
 import type { Account } from '../chart/accounts.ts'
 import { readAccounts } from '../chart/tree.ts'
-import { accountMovements } from './days.ts'
 import { accountHolders, type FoldedGroup, foldedGroups } from './rollups.ts'
-import { type Movement, type ReportFilters, type ReportScope, reportScope } from './scope.ts'
+import { type Movement, movementsIn, type ReportFilters, type ReportScope, reportScope } from './scope.ts'
 import { normalBalance, normalSide } from './writer.ts'
 
 /** Opening and ending amounts stand on the side where the account is; those of the period are not set off. */
@@ -89,9 +88,9 @@ function balanceLines(companyId: string, scope: ReportScope): BalanceLine[] {
   const accounts = readAccounts(companyId)
   const groups = foldedGroups(accounts, accountHolders(companyId))
   const folded = new Set([...groups.values()].flatMap(({ members }) => [...members]))
-  const { year, dateFrom: from, dateTo: to } = scope
+  const { dateFrom: from, dateTo: to } = scope
   const opening = openingMovements(companyId, scope)
-  const period = accountMovements(companyId, { year, from, to })
+  const period = movementsIn(companyId, scope, { from, to })
   return accounts
     .filter(({ id }) => !folded.has(id))
     .map((account) => {
@@ -102,9 +101,10 @@ function balanceLines(companyId: string, scope: ReportScope): BalanceLine[] {
 }
 
 /** Within a year, only what the year itself has moved before. */
-function openingMovements(companyId: string, { year, dateFrom }: ReportScope): Map<string, Movement> {
+function openingMovements(companyId: string, scope: ReportScope): Map<string, Movement> {
+  const { year, dateFrom } = scope
   if (!dateFrom || (year && dateFrom <= year.start_date)) return new Map()
-  return accountMovements(companyId, { year, from: year?.start_date, before: dateFrom })
+  return movementsIn(companyId, scope, { from: year?.start_date, before: dateFrom })
 }
 
 function sum(movements: Map<string, Movement>, accountIds: string[]): Movement {

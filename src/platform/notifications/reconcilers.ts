@@ -1,10 +1,12 @@
 import { addDays } from '../../../core/dates.ts'
 import { UNPAID_INVOICE } from '../../../core/invoiceStates.ts'
-import { round } from '../../../core/numbers.ts'
+import { round, safeAdd } from '../../../core/numbers.ts'
 import { companyToday, getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { hasTable } from '../../db/schema.ts'
 import { inList } from '../../db/sql.ts'
+import { bookedBalances, carriedYears } from '../../ledger/fiscal/carried.ts'
+import { getActiveFiscalYearRecord } from '../../ledger/fiscal/context.ts'
 import { leftOfProducts } from '../../stock/leftBehind.ts'
 import { KEEPS_STOCK } from '../../stock/products/lowStock.ts'
 import { heldNow } from '../../stock/reading.ts'
@@ -155,6 +157,7 @@ export const reconcilePayables = (companyId: string): void => reconcileDues(comp
 interface DueInvoice {
   id: string
   number: string
+  party_id: string | null
   party: string | null
   due_date: string
   remaining: number
@@ -164,15 +167,16 @@ function reconcileDues(companyId: string, { table, party, partyWord, overdue, so
   const { currency } = getCompanyLocalizationConfig(companyId)
   const today = companyToday(companyId)
   const unpaid = inList('status', UNPAID_INVOICE)
-  const invoices = db.all<DueInvoice>(
-    `SELECT id, invoice_number AS number, ${party}_name AS party, due_date, remaining_amount AS remaining
+  const due = db.all<DueInvoice>(
+    `SELECT id, invoice_number AS number, ${party}_id AS party_id, ${party}_name AS party, due_date,
+       remaining_amount AS remaining
      FROM ${table}
      WHERE company_id = ? AND ${unpaid.sql} AND remaining_amount > 0 AND due_date > '' AND due_date <= ?`,
     companyId,
     ...unpaid.params,
     addDays(today, NOTICE_DAYS),
   )
-  const notices = invoices.map((invoice): Notice => {
+  const notices = owedOf(companyId, party, due).map((invoice): Notice => {
     const { kind, title, remaining, due } = invoice.due_date < today ? overdue : soon
     const owed = `${remaining} ${plain(invoice.remaining)} ${currency}`
     return {
@@ -206,6 +210,20 @@ export function reconcileFilings(companyId: string): void {
     }),
   )
   reconcile(companyId, ['ETA_UNSENT'], notices)
+}
+
+/** A party that has something to its credit owes less than its invoices say; who owes nothing is not told of. */
+function owedOf(companyId: string, party: Dues['party'], invoices: readonly DueInvoice[]): DueInvoice[] {
+  const year = getActiveFiscalYearRecord(companyId)
+  if (!year || invoices.every(({ party_id }) => !party_id)) return [...invoices]
+  const byYear = carriedYears(year).map((one) => bookedBalances(one)[`${party}BalanceMap`])
+  const owedBy = (partyId: string) => safeAdd(...byYear.map((ofYear) => ofYear.get(partyId)))
+  return invoices
+    .map((invoice) => {
+      const { party_id, remaining } = invoice
+      return party_id ? { ...invoice, remaining: Math.min(remaining, owedBy(party_id)) } : invoice
+    })
+    .filter(({ remaining }) => remaining > 0)
 }
 
 export function reconcileAccounting(companyId: string): void {

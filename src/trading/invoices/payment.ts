@@ -5,7 +5,8 @@ import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { TradeSide } from '../sides.ts'
-import { createPayment, type Voucher } from '../vouchers/vouchers.ts'
+import { paymentsOf } from '../vouchers/allocations.ts'
+import { createPayment, type Voucher, voidPayment } from '../vouchers/vouchers.ts'
 import type { Invoice } from './invoices.ts'
 
 /** What is paid of an invoice in the same act that posts it. */
@@ -23,6 +24,22 @@ export interface PaidInvoice {
   payment_voucher?: Voucher
   payment_voucher_id?: string
   payment_voucher_number?: string
+}
+
+/**
+ * Takes back what has been paid of an invoice that is void: what was written together with it, if that is wanted, and all
+ * money of nobody in particular, who could never have it to his credit.
+ */
+export function voidPayments(
+  ctx: Ctx,
+  side: TradeSide,
+  invoice: Invoice,
+  { reason, isWanted }: { reason: string; isWanted: boolean },
+): void {
+  const isOfNobody = !invoice[side.partyId]
+  for (const { id, status, paid_at_once } of paymentsOf(invoice.id))
+    if (status === 'POSTED' && (isOfNobody || (isWanted && paid_at_once)))
+      voidPayment(ctx, id, reason, new InternalApproval())
 }
 
 export function payAtOnce(ctx: Ctx, side: TradeSide, invoice: Invoice, payment: PaymentAtOnce): PaidInvoice {
@@ -48,6 +65,7 @@ export function payAtOnce(ctx: Ctx, side: TradeSide, invoice: Invoice, payment: 
     },
     // The invoice itself has been allowed, and this follows from it.
     new InternalApproval(),
+    { isAtOnce: true },
   )
   return {
     payment_voucher: voucher,

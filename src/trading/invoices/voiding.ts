@@ -11,11 +11,21 @@ import { undoInvoice } from './effects.ts'
 import { assertSurelyNotFiled, isWithAuthority } from './einvoicing.ts'
 import { goodsOf } from './goods.ts'
 import { findInvoice, hasReturns, type Invoice, linesOf } from './invoices.ts'
+import { voidPayments } from './payment.ts'
 import { getInvoice, type InvoiceAnswer } from './reading.ts'
 import { INVOICES } from './sides.ts'
 
-/** Undoes all that an invoice has done, and keeps it as a void one. What has been paid of it stays with the party. */
-export function voidInvoice(ctx: Ctx, side: TradeSide, name: string, given: unknown): InvoiceAnswer {
+/**
+ * Undoes all that an invoice has done, and keeps it as a void one. What has been paid of it stays with the party, unless the
+ * voucher that was written with it is to be void too.
+ */
+export function voidInvoice(
+  ctx: Ctx,
+  side: TradeSide,
+  name: string,
+  given: unknown,
+  isPaymentVoid = false,
+): InvoiceAnswer {
   const { companyId } = ctx
   const { module, word, invoices } = side
   const { texts } = INVOICES[side.name]
@@ -35,6 +45,7 @@ export function voidInvoice(ctx: Ctx, side: TradeSide, name: string, given: unkn
   const { id, invoice_number: number } = invoice
   const reason = textOf(given) || `إلغاء فاتورة ${word} معتمد`
   db.transaction(() => {
+    voidPayments(ctx, side, invoice, { reason, isWanted: isPaymentVoid })
     if (isPosted(invoice))
       undoInvoice(ctx, side, invoice, {
         reference: `${invoices.type}_CANCEL`,

@@ -63,6 +63,7 @@ function readReturn(ctx: Ctx, side: TradeSide, data: Data) {
 
   const { decimals } = getCompanyLocalizationConfig(companyId)
   const totals = totalsOf(lines, decimals)
+  const unpaid = invoice[partyId] ? 0 : invoice.remaining_amount
   const header = {
     company_id: companyId,
     original_invoice_id: invoice.id,
@@ -72,7 +73,7 @@ function readReturn(ctx: Ctx, side: TradeSide, data: Data) {
     warehouse_id: warehouseId,
     return_date: date,
     ...totals,
-    ...resolveReturnSettlementConfig(companyId, data, totals.total_amount, decimals),
+    ...resolveReturnSettlementConfig(companyId, data, totals.total_amount, decimals, unpaid),
     return_reason: textOf(data.return_reason) || usualReason,
     notes: textOf(data.notes),
     created_by: authorOf(ctx),

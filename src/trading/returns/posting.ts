@@ -8,13 +8,13 @@ import { writeDocumentEntry } from '../entries.ts'
 import { findInvoice } from '../invoices/invoices.ts'
 import { movePartyBalance, partyAccount } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
-import { settleReturned } from '../vouchers/settlement.ts'
+import { assertNotLeftToNobody, settleReturned } from '../vouchers/settlement.ts'
 import { resolveWarehouse } from '../warehouses.ts'
 import { assertInStock, moveGoods } from './goods.ts'
 import { getReturn, type ReturnAnswer, requireReturn } from './reading.ts'
 import { requireInvoice } from './returnable.ts'
 import { RETURNS } from './rules.ts'
-import { issueReturnCashVoucher } from './settlement.ts'
+import { creditOn, issueReturnCashVoucher } from './settlement.ts'
 
 /** Puts a draft into the books. One that is there already is left as it is. */
 export const postReturn = (ctx: Ctx, side: TradeSide, id: string): ReturnAnswer =>
@@ -29,6 +29,7 @@ export function executePostReturn(ctx: Ctx, side: TradeSide, id: string): Return
   if (draft.status === 'CANCELLED') throw new Refusal('لا يمكن ترحيل مردود ملغي.')
   // It may have been voided since the return was written.
   const invoice = requireInvoice(side, findInvoice(companyId, side, draft.original_invoice_id))
+  assertNotLeftToNobody(side, invoice, creditOn(draft))
   // Some old drafts name it by its number.
   const returned = { ...draft, original_invoice_id: invoice.id }
   assertOpenFor(ctx, returns.type, returned.return_date)

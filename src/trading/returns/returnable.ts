@@ -47,7 +47,7 @@ export interface ReturnableLine extends Packing, ReturnPrices {
 }
 
 export interface ReturnableItems {
-  invoice: ReturnedInvoice
+  invoice: ReturnedInvoice & Pick<Invoice, 'paid_amount'>
   lines: ReturnableLine[]
 }
 
@@ -80,11 +80,11 @@ export function getInvoiceReturnableItems(
 
   const lines = returnableLines(side, invoice, replacedId)
   const { id, invoice_number, invoice_date, warehouse_id, warehouse_name } = invoice
-  const { subtotal, tax_amount, discount_amount, total_amount } = invoice
+  const { subtotal, tax_amount, discount_amount, total_amount, paid_amount } = invoice
   return {
     invoice: {
       ...{ id, invoice_number, invoice_date, warehouse_id, warehouse_name: warehouse_name ?? '' },
-      ...{ subtotal, tax_amount, discount_amount, total_amount },
+      ...{ subtotal, tax_amount, discount_amount, total_amount, paid_amount },
       [partyId]: invoice[partyId],
       [partyName]: invoice[partyName],
       [`${party}_code`]: invoice[`${party}_code`] ?? '',

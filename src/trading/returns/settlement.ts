@@ -16,17 +16,19 @@ import { RETURNS } from './rules.ts'
 
 /**
  * How a return is settled: on the account of its party, or in cash as soon as it is posted. From which cash box or
- * bank may be left to the payment method.
+ * bank may be left to the payment method. What is `unpaid` of an invoice without a party is not given back.
  */
 export function resolveReturnSettlementConfig(
   companyId: string,
   data: Data,
   total: number,
   decimals: number,
+  unpaid = 0,
 ) {
-  const inCash = textOf(data.refund_method).toUpperCase() === 'CASH'
+  const paid = Math.max(0, total - unpaid)
+  const inCash = textOf(data.refund_method).toUpperCase() === 'CASH' && (paid > 0 || total === 0)
   const accountId = inCash && (data.refund_account_id || data.account_id)
-  const amount = Math.min(positiveOrZero(data.refund_amount) || total, total)
+  const amount = Math.min(positiveOrZero(data.refund_amount) || paid, total)
   return {
     refund_method: inCash ? 'CASH' : 'ON_ACCOUNT',
     refund_account_id: accountId ? validatePaymentAccount(companyId, accountId).id : null,
@@ -35,6 +37,10 @@ export function resolveReturnSettlementConfig(
     payment_reference: textOf(data.payment_reference) || textOf(data.reference),
   }
 }
+
+/** What a return leaves on the account of its party. */
+export const creditOn = ({ refund_method, refund_amount, total_amount }: ReturnAnswer): number =>
+  refund_method === 'CASH' ? total_amount - (refund_amount || total_amount) : total_amount
 
 /** Pays a customer back, or takes the money back from a supplier, by a voucher that the return then names. */
 export function issueReturnCashVoucher(

@@ -33,13 +33,20 @@ interface Order {
   method: string
   /** The cash box or bank account. */
   accountId: string
+  /** Whether it is written together with the invoice that it pays. */
+  isAtOnce: boolean
 }
 
 /**
  * Records money that has come in or gone out, and books it at once. With an internal approval the voucher follows from
  * a document that has been allowed already, and belongs into its transaction.
  */
-export function createPayment(ctx: Ctx, data: Data, internal?: InternalApproval): Voucher {
+export function createPayment(
+  ctx: Ctx,
+  data: Data,
+  internal?: InternalApproval,
+  { isAtOnce = false } = {},
+): Voucher {
   const { companyId } = ctx
   const date = businessDate(data.date) ?? ctx.clientLocalDate
   assertOpenFor(ctx, 'VOUCHER', date)
@@ -55,7 +62,7 @@ export function createPayment(ctx: Ctx, data: Data, internal?: InternalApproval)
   const { id: accountId } = named
     ? validatePaymentAccount(companyId, named)
     : chooseCashAccount(companyId, method)
-  return db.transaction(() => record(ctx, data, { kind, amount, date, method, accountId }))
+  return db.transaction(() => record(ctx, data, { kind, amount, date, method, accountId, isAtOnce }))
 }
 
 function requestedKind({ type, return_type, party_type }: Data): VoucherKind {
@@ -93,6 +100,7 @@ function record(ctx: Ctx, data: Data, order: Order): Voucher {
     notes: textOf(data.notes),
     ...namedIn(allocations),
     ...refundedReturn(companyId, kind, data),
+    paid_at_once: Number(order.isAtOnce),
     created_by: authorOf(ctx),
   }
   const booked = { ...voucher, journal_entry_id: writeEntry(ctx, kind, voucher) }

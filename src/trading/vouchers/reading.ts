@@ -44,6 +44,8 @@ export interface StoredVoucher {
   return_number: string | null
   return_type: string | null
   party_type: string | null
+  /** Whether it was written together with its invoice. */
+  paid_at_once: number
 }
 
 /** A voucher with all that lists show. Of several paid invoices it names the first. */

@@ -71,6 +71,16 @@ function assertNothingLeft(invoice: Invoice, amount: number, decimals: number): 
   throw new Refusal(`مبلغ السداد المدخل (${amount}) أكبر من ${most} (${remaining}).`)
 }
 
+/** What comes back of an invoice without a party settles what is still to be paid of it. The rest nobody could ever claim. */
+export function assertNotLeftToNobody(side: TradeSide, invoice: Invoice, credited: number): void {
+  const { decimals } = getCompanyLocalizationConfig(invoice.company_id)
+  if (invoice[side.partyId] || credited - invoice.remaining_amount <= tolerances(decimals).zero) return
+  const party = side.name === 'sales' ? 'عميل' : 'مورد'
+  throw new Refusal(
+    `الفاتورة (${invoice.invoice_number}) بلا ${party} مسجل، فلا حساب يُقيد عليه ما سُدد منها: يلزم رده نقداً مع المردود.`,
+  )
+}
+
 const isAmong = (states: readonly string[], status: string): boolean => states.includes(status)
 
 /** Gives invoices back what a voucher has paid of them. Those that have been voided since stay as they are. */

@@ -8,11 +8,12 @@ import { Refusal } from '../../http/refusal.ts'
 import { undoingDayOf } from '../../ledger/fiscal/undoingDay.ts'
 import { moveAccountBalance } from '../../ledger/journal/writer.ts'
 import { reverseDocumentEntries } from '../entries.ts'
+import { findInvoice } from '../invoices/invoices.ts'
 import { movePartyBalance } from '../parties.ts'
 import { movePartiesWithEntry } from './balances.ts'
 import { assertMayTouch, findKind, type VoucherKind } from './kinds.ts'
 import { getPayment, type StoredVoucher, type Voucher } from './reading.ts'
-import { reversePaymentInvoiceAllocations, settleReturned } from './settlement.ts'
+import { assertNotLeftToNobody, reversePaymentInvoiceAllocations, settleReturned } from './settlement.ts'
 
 /**
  * Undoes all that a voucher has done, and keeps it as a void one. With an internal approval it goes together with the
@@ -59,9 +60,11 @@ function undoBalances({ type, side, settles }: VoucherKind, voucher: StoredVouch
 }
 
 /** A return whose refund is undone stays in the books; its party has the amount on his account. */
-function leaveOnAccount({ side }: VoucherKind, { id, company_id, return_id }: StoredVoucher): void {
+function leaveOnAccount({ side }: VoucherKind, { id, company_id, return_id, amount }: StoredVoucher): void {
   const returned = findOwned<{ original_invoice_id: string }>(side.returns.table, company_id, return_id)
   if (!returned) return
+  const invoice = findInvoice(company_id, side, returned.original_invoice_id)
+  if (invoice) assertNotLeftToNobody(side, invoice, amount)
   db.run(
     `UPDATE ${side.returns.table} SET payment_voucher_id = NULL, refund_method = 'ON_ACCOUNT', refund_amount = 0,
        updated_at = datetime('now') WHERE id = ? AND company_id = ? AND payment_voucher_id = ?`,

@@ -106,15 +106,24 @@ it('a statement shows what was asked for last, prints it and leads to the ledger
   const figures = await dialog().locator('.figures').innerText()
   for (const figure of ['114.00', '228.00', 'الرصيد الختامي — مدين'])
     assert.ok(figures.includes(figure), figures)
-  const paper = await page.evaluate(() => {
-    const { buildPrintablePartnerActivityHtml: build, _currentActivityReportData: data } =
-      globalThis.erpModules as never as {
-        buildPrintablePartnerActivityHtml(data: unknown): string
-        _currentActivityReportData: unknown
-      }
-    return build(data)
-  })
-  assert.match(paper, /من تاريخ 01\/04\/2026 حتى تاريخه/)
+  const paperNow = () =>
+    page.evaluate(() => {
+      const { buildPrintablePartnerActivityHtml: build, _currentActivityReportData: data } =
+        globalThis.erpModules as never as {
+          buildPrintablePartnerActivityHtml(data: unknown): string
+          _currentActivityReportData: unknown
+        }
+      return build(data)
+    })
+  assert.match(await paperNow(), /من تاريخ 01\/04\/2026 حتى تاريخه/)
+
+  await page.fill('#partner-act-from', '2025-04-01')
+  await page.fill('#partner-act-to', '2025-04-30')
+  await dialog().getByRole('button', { name: 'تصفية' }).click()
+  await dialog().getByText('هذه الأيام تقع في سنة مالية أخرى').waitFor()
+  const ofOtherDays = await paperNow()
+  assert.match(ofOtherDays, /هذه الأيام تقع في سنة مالية أخرى/)
+  assert.doesNotMatch(ofOtherDays, /رصيد متزن|لا توجد حركات/)
 
   await dialog().getByRole('button', { name: 'فتح في الأستاذ العام' }).click()
   await page.getByText('رصيد آخر المدة النهائي').waitFor()

@@ -14,6 +14,8 @@ import { assertFiscalYearModifiable } from '../fiscal/model.ts'
 interface Voiding {
   title: string
   warning: Html
+  /** What else there is to choose. */
+  choices?: Html
   /** Attributes of the field for the reason. */
   reason: Html
   submit: string
@@ -23,10 +25,11 @@ interface Voiding {
 
 export async function askToVoid(voiding: Voiding): Promise<Success<unknown> | null> {
   if (!assertFiscalYearModifiable()) return null
-  return openForm<{ reason: string; txPassword: string }, unknown>({
+  return openForm<{ reason: string; txPassword: string; voidPayment?: boolean }, unknown>({
     title: voiding.title,
     sign: 'warning',
     body: html`${notice('danger', 'warning', voiding.warning)}
+      ${voiding.choices}
       ${linesField({ id: 'reason', label: 'سبب الإلغاء', required: true, more: voiding.reason })}
       ${approvalField({
         id: 'txPassword',
@@ -37,7 +40,7 @@ export async function askToVoid(voiding: Voiding): Promise<Success<unknown> | nu
       })}`,
     leave: 'تراجع',
     submit: { label: voiding.submit, busy: 'جاري الإلغاء...', danger: true },
-    onSubmit: ({ reason, txPassword }) =>
-      callApi('POST', `tenant/${voiding.path}`, { reason: reason.trim(), txPassword }),
+    onSubmit: ({ reason, ...more }) =>
+      callApi('POST', `tenant/${voiding.path}`, { reason: reason.trim(), ...more }),
   })
 }

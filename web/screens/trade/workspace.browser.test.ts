@@ -444,3 +444,62 @@ it('a receipt names all invoices that it has paid, and leads to each', async () 
   await seller.getByRole('button', { name: second.invoice_number }).click()
   await seller.getByText(`تفاصيل فاتورة المبيعات (${second.invoice_number})`).waitFor()
 })
+
+it('nobody is asked for what he has to his credit, and the money of a void invoice goes where its dialog says', async () => {
+  const ask = async <T>(path: string, body: object) => {
+    const answer = await server.api<T>('POST', `tenant/${path}`, body)
+    assert.ok(answer.success, answer.message)
+    return answer.data
+  }
+  const party = await ask<{ id: string }>('customers', { name: 'معرض الوفاء' })
+  const sell = (unit_price: number, more: object = {}) =>
+    ask<Invoice & { lines: { id: string }[] }>('sales-invoices', {
+      ...{ customer_id: party.id, invoice_date: '2026-03-16', auto_post: true },
+      items: [{ description: 'خدمة', quantity: 1, unit_price, tax_rate: 0 }],
+      ...more,
+    })
+  const paid = await sell(300, { paid_amount: 300 })
+  await ask('sales-returns', {
+    ...{ original_invoice_id: paid.id, return_date: '2026-03-17', post_now: true },
+    lines: [{ original_line_id: paid.lines[0]?.id, quantity: 1 }],
+  })
+  const open = await sell(500)
+  const [ofNobody, ofParty] = [
+    await sell(57, { customer_id: '', paid_amount: 57 }),
+    await sell(80, { paid_amount: 80 }),
+  ]
+
+  const seller = await openPage(`${server.url}/app#/sales`, ADMIN)
+  // On a slow machine a form is filled so late that it asks whether to give that up.
+  seller.on('dialog', (question) => question.accept())
+  const row = ({ invoice_number }: Invoice) => seller.locator('tbody tr', { hasText: invoice_number })
+  await row(open).getByRole('button', { name: 'سند قبض' }).click()
+  await becomes(() => seller.locator('[name=amount]').inputValue(), '200')
+  await seller.getByText('رصيد لصالح العميل لم يُخصم من فواتيره المفتوحة').waitFor()
+  await seller.keyboard.press('Escape')
+
+  await row(ofNobody).getByRole('button', { name: 'مردود' }).click()
+  await becomes(() => seller.locator('[name=refund_method]').inputValue(), 'CASH')
+  await becomes(() => seller.locator('#sret-refund-account-id').inputValue(), /./)
+  await seller.keyboard.press('Escape')
+
+  for (const [invoice, text] of [
+    [ofNobody, 'لا حساب باسم «عميل نقدي»'],
+    [ofParty, 'إلغاء سند السداد الذي سُجل مع الفاتورة أيضاً'],
+  ] as const) {
+    await row(invoice).getByRole('button', { name: 'إلغاء الفاتورة' }).click()
+    await seller.getByText(text).waitFor()
+    await seller.locator('[name=reason]').fill('خطأ في الصنف')
+    await seller.getByRole('button', { name: 'تأكيد إلغاء الفاتورة' }).click()
+    await row(invoice).getByText('ملغاة').waitFor()
+    const { data } = await server.api<{ payments: { status: string }[] }>(
+      'GET',
+      `tenant/sales-invoices/${invoice.id}`,
+    )
+    assert.deepEqual(
+      data.payments.map(({ status }) => status),
+      ['VOID'],
+    )
+  }
+  assertBooksAgree('voided with their money')
+})

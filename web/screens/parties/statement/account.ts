@@ -1,6 +1,7 @@
 /** The statement of a party's account: what it holds, and how its figures read for whose account it is. */
 import { tolerances } from '../../../../core/invoice.ts'
 import { numberOrZero } from '../../../../core/numbers.ts'
+import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
 import type { GeneralLedgerResult, GeneralLedgerRow } from '../../../../src/ledger/journal/generalLedger.ts'
 import { getDecimalPlaces, moneyText } from '../../../engines/index.ts'
 import type { Tone } from '../../../frame/index.ts'
@@ -16,6 +17,8 @@ export interface Statement {
   /** What was asked for, not what the server made of it. */
   dateFrom: string
   dateTo: string
+  /** The year that it holds, where only that has been read. */
+  year?: Pick<FiscalYear, 'name' | 'start_date' | 'end_date'> | null
   openingBalance: number
   totalDebit: number
   totalCredit: number
@@ -87,6 +90,24 @@ export const PARTNERS: Record<PartnerType, KindTexts> = {
   },
 }
 
+/** Which of the days that were asked for lie in other years, of which the statement holds nothing. */
+export function daysElsewhere({ year, dateFrom, dateTo }: Statement): 'all' | 'some' | 'none' {
+  if (!year) return 'none'
+  const { start_date: first, end_date: last } = year
+  if (dateFrom > last || (dateTo && dateTo < first)) return 'all'
+  return (dateFrom && dateFrom < first) || dateTo > last ? 'some' : 'none'
+}
+
+/** Says so, and what to do about it. */
+export function elsewhereText(statement: Statement): string {
+  const year = `السنة المالية المعروضة (${statement.year?.name})`
+  return {
+    all: `هذه الأيام تقع في سنة مالية أخرى، والكشف لا يشمل إلا ${year}. اعرض السنة التي تقع فيها هذه الأيام لترى حركاتها ورصيدها.`,
+    some: `بعض هذه الأيام يقع في سنة مالية أخرى، والكشف لا يشمل إلا ${year}.`,
+    none: '',
+  }[daysElsewhere(statement)]
+}
+
 export interface Reading {
   /** Names the closing balance, with the side on which it stands. */
   title: string
@@ -99,7 +120,12 @@ export interface Reading {
 }
 
 /** The closing balance in words, the same on screen and on paper. */
-export function readStatement({ partnerType, closingBalance }: Statement): Reading {
+export function readStatement(statement: Statement): Reading {
+  const { partnerType, closingBalance } = statement
+  if (daysElsewhere(statement) === 'all') {
+    const title = 'الرصيد الختامي'
+    return { title, shown: '-', full: `${title}: -`, status: 'أيام من سنة مالية أخرى', tone: 'warning' }
+  }
   const { above, below, owed, owing } = PARTNERS[partnerType]
   const isEven = Math.abs(closingBalance) < tolerances(getDecimalPlaces()).same
   const title = isEven ? 'الرصيد الختامي' : `الرصيد الختامي — ${closingBalance > 0 ? above : below}`
@@ -111,7 +137,7 @@ export function readStatement({ partnerType, closingBalance }: Statement): Readi
 
 /** What the general ledger has answered, as a statement. */
 export function statementOf(
-  asked: Pick<Statement, 'partnerType' | 'partnerId' | 'partnerName' | 'dateFrom' | 'dateTo'>,
+  asked: Pick<Statement, 'partnerType' | 'partnerId' | 'partnerName' | 'dateFrom' | 'dateTo' | 'year'>,
   found: { id: string; code?: string; name_ar?: string },
   data: Partial<GeneralLedgerResult> | null,
 ): Statement {

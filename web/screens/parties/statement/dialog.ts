@@ -16,6 +16,7 @@ import {
   icon,
   latest,
   modalHeader,
+  notice,
   openModal,
   renderTable,
   showToast,
@@ -25,7 +26,16 @@ import { erpModules } from '../../../shell/modules.ts'
 import { currentScreen } from '../../../shell/routes.ts'
 import { withRight } from '../../../shell/session.ts'
 import { amountCell, queryOf } from '../../accounting/reports/parts.ts'
-import { memoOf, PARTNERS, type PartnerType, readStatement, type Statement, statementOf } from './account.ts'
+import {
+  daysElsewhere,
+  elsewhereText,
+  memoOf,
+  PARTNERS,
+  type PartnerType,
+  readStatement,
+  type Statement,
+  statementOf,
+} from './account.ts'
 
 declare module '../../../kit/act.ts' {
   interface ErpModules {
@@ -61,7 +71,8 @@ async function openPartnerAccountActivityModal(
   if (!isLatest()) return
   if (!answer.ok) return void fail(answer.message || 'تعذر تحميل كشف حركة الحساب.')
   const name = partnerName || account.name_ar || ''
-  const asked = { partnerType, partnerId, partnerName: name, dateFrom, dateTo }
+  const year = erpModules._selectedFiscalYear
+  const asked = { partnerType, partnerId, partnerName: name, dateFrom, dateTo, year }
   const statement = statementOf(asked, account, answer.data)
   erpModules._currentActivityReportData = statement
   show(statement)
@@ -70,6 +81,7 @@ async function openPartnerAccountActivityModal(
 function show(statement: Statement): void {
   const { partnerType, partnerName, account, rows } = statement
   const { status, tone, full } = readStatement(statement)
+  const elsewhere = elsewhereText(statement)
   void openModal(
     html`${modalHeader({
       title: `كشف حركة الحساب المالي: ${partnerName || account.name_ar}`,
@@ -88,11 +100,13 @@ function show(statement: Statement): void {
             ${callOnClick('printPartnerAccountActivity')}>${icon('print')}طباعة ومعاينة PDF</button>
         </div>
         ${dateBar(statement)}
-        ${figures(statement)}
+        ${elsewhere && notice('warning', 'warning', html`${elsewhere}`)}
+        ${daysElsewhere(statement) !== 'all' && figures(statement)}
         ${
           rows.length > 0
             ? html`<div class="table-wrap" id="partner-act-rows"></div>`
-            : statusCard({
+            : !elsewhere &&
+              statusCard({
                 state: 'empty',
                 title: 'لا توجد حركات مالية مسجلة في هذه الفترة',
                 text: 'لم يتم تسجيل أي فواتير أو سندات قبض أو صرف أو قيود يومية لهذا الحساب خلال نطاق التواريخ المحدد.',

@@ -14,7 +14,7 @@ import {
 import { erpModules } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
 import { amountOrDash } from '../../accounting/reports/parts.ts'
-import { memoOf, PARTNERS, readStatement, type Statement } from './account.ts'
+import { daysElsewhere, elsewhereText, memoOf, PARTNERS, readStatement, type Statement } from './account.ts'
 
 async function printPartnerAccountActivity(): Promise<void> {
   const statement = erpModules._currentActivityReportData
@@ -29,6 +29,7 @@ export function buildPrintablePartnerActivityHtml(statement: Statement): string 
   const texts = PARTNERS[partnerType]
   const name = statement.partnerName || texts.nobody
   const { title, shown, full, status, tone } = readStatement(statement)
+  const elsewhere = elsewhereText(statement)
   const card = (value: string, label: string, look = '', note = '') =>
     html`<div class="${look}"><b><bdi>${value}</bdi></b>${label}${note && html`<div>${note}</div>`}</div>`
   return a4Document({
@@ -49,14 +50,18 @@ export function buildPrintablePartnerActivityHtml(statement: Statement): string 
         </div>
         <div>حالة الرصيد النهائي:<b class="${tone}">${status || `رصيد متزن (${moneyText(0)})`}</b></div>
       </section>
-      <div class="print-cards">
+      ${elsewhere && html`<p><b>${elsewhere}</b></p>`}
+      ${
+        daysElsewhere(statement) !== 'all' &&
+        html`<div class="print-cards">
         ${card(moneyText(statement.openingBalance), 'الرصيد الافتتاحي')}
         ${card(moneyText(statement.totalDebit), 'إجمالي المدين (+)', 'success')}
         ${card(moneyText(statement.totalCredit), 'إجمالي الدائن (-)', 'warning')}
         ${card(moneyText(netMovement), 'صافي حركة الفترة', netMovement < 0 ? 'danger' : 'success')}
         ${card(shown, title, '', full)}
       </div>
-      ${ledgerTable(statement, full)}
+      ${ledgerTable(statement, full)}`
+      }
       ${signatureRow(['إعداد المحاسب', 'المراجعة والتدقيق', 'اعتماد الإدارة المالية'])}
       <footer class="print-footer">
         <span>نظام VUVIDAZUR AZE — منظومة إدارة موارد المؤسسات لسطح المكتب</span>

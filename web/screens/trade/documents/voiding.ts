@@ -1,10 +1,14 @@
 /** Voids an invoice, for a reason. */
-import { html, showToast } from '../../../kit/index.ts'
+import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
+import { moneyText } from '../../../engines/index.ts'
+import { type Html, html, notice, showToast } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
+import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { tradeChanged } from '../changes.ts'
 import { SIDES, type Side } from '../sides.ts'
 import { askToVoid } from '../voiding.ts'
+import { loadInvoice } from './invoice.ts'
 
 interface Texts {
   title: string
@@ -32,9 +36,13 @@ const TEXTS: Record<Side, Texts> = {
 
 async function openVoiding(side: Side, id: string, number: string): Promise<void> {
   const { title, warning, placeholder, done } = TEXTS[side]
+  if (!assertFiscalYearModifiable()) return
+  const invoice = await loadInvoice(side, id)
+  if (!invoice) return
   const voided = await askToVoid({
     title: `${title} (${number})`,
     warning: html`<b>تنبيه هام:</b> ${warning}`,
+    choices: paymentsOf(side, invoice),
     reason: html`placeholder="${placeholder}" data-missing="يرجى توضيح سبب إلغاء الفاتورة."`,
     submit: 'تأكيد إلغاء الفاتورة',
     path: `${SIDES[side].paths.invoices}/${id}/void`,
@@ -42,6 +50,27 @@ async function openVoiding(side: Side, id: string, number: string): Promise<void
   if (!voided) return
   showToast(voided.message || done, 'success')
   await tradeChanged(side, 'invoices', SIDES[side].mutation('invoice', 'void'))
+}
+
+/** What is void along with the invoice: its own voucher unless somebody wants to keep it, and all money of nobody. */
+function paymentsOf(side: Side, invoice: InvoiceAnswer): Html {
+  const { party, nobody } = SIDES[side]
+  const isOfNobody = !invoice[`${party}_id`]
+  const vouchers = invoice.payments.filter(
+    ({ status, paid_at_once }) => status === 'POSTED' && (isOfNobody || paid_at_once),
+  )
+  if (vouchers.length === 0) return html``
+  const named = vouchers.map(
+    ({ voucher_number, amount }) => html` <b><bdi>${voucher_number}</bdi></b> (${moneyText(amount)})`,
+  )
+  if (isOfNobody)
+    return notice(
+      'info',
+      'money',
+      html`يُلغى معها سند السداد${named} ويعود مبلغه إلى الخزينة أو البنك كما كان، إذ لا حساب باسم «${nobody}» يبقى رصيداً له.`,
+    )
+  return html`<label class="check"><input type="checkbox" name="voidPayment" checked>
+    <span>إلغاء سند السداد الذي سُجل مع الفاتورة أيضاً:${named}. بدون ذلك يبقى المبلغ رصيداً في حساب الطرف.</span></label>`
 }
 
 Object.assign(

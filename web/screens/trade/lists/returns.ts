@@ -107,7 +107,7 @@ for (const side of ['sales', 'purchases'] as const) {
       },
       {
         key: 'discount_amount',
-        label: { workbook: 'الخصم المردود' },
+        label: { print: 'الخصم', workbook: 'الخصم المردود' },
         type: 'money',
         total: true,
         counts,

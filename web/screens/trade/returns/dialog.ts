@@ -81,6 +81,8 @@ async function openReturn(side: Side, invoiceId = '', replaced?: ReturnAnswer): 
   const warehouse = () => form?.elements.namedItem('warehouse_id') as HTMLSelectElement
   /** Whether somebody has said where the goods go. That stays, whichever invoice he turns to and however late it comes. */
   let isPlaceChosen = false
+  /** The same of how the return is settled. */
+  let isSettlementChosen = replaced !== undefined
   const lines = new ReturnLines(side, texts.choose)
 
   /** What belonged to an earlier choice is gone at once; an answer that comes too late changes nothing. */
@@ -102,6 +104,9 @@ async function openReturn(side: Side, invoiceId = '', replaced?: ReturnAnswer): 
     invoice = answer.data.invoice
     showInvoice()
     if (invoice.warehouse_id && !isPlaceChosen) warehouse().value = invoice.warehouse_id
+    // Nobody has an account on which the money could wait for him.
+    if (form && !isSettlementChosen)
+      settle(form, invoice[`${party}_id`] || !invoice.paid_amount ? 'ON_ACCOUNT' : 'CASH')
     if (id === invoiceId) picker.name(invoice.invoice_number)
     if (answer.data.lines.some(({ remaining_base_quantity: left }) => left > 0)) {
       lines.show(answer.data.lines)
@@ -170,6 +175,9 @@ async function openReturn(side: Side, invoiceId = '', replaced?: ReturnAnswer): 
       followSettlement(side, opened)
       warehouse().addEventListener('change', () => {
         isPlaceChosen = true
+      })
+      opened.querySelector('[name=refund_method]')?.addEventListener('input', () => {
+        isSettlementChosen = true
       })
       void choose(invoiceId)
     },
@@ -248,6 +256,13 @@ function bodyOf(
       <p class="text-soft">✓ ${texts.refundNote}</p>
     </fieldset>
     ${linesField({ id: 'notes', label: 'ملاحظات إضافية', value: replaced?.notes })}`
+}
+
+function settle(form: HTMLFormElement, way: 'ON_ACCOUNT' | 'CASH'): void {
+  const settlement = form.elements.namedItem('refund_method') as HTMLSelectElement
+  if (settlement.value === way) return
+  settlement.value = way
+  settlement.dispatchEvent(new Event('change', { bubbles: true }))
 }
 
 /** Money that goes back at once needs an account. */

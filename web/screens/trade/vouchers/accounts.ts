@@ -6,7 +6,10 @@ import { loadRows, type PickerOption } from '../../../kit/index.ts'
 import { hasPermission } from '../../../shell/session.ts'
 import { SIDES, type Side } from '../sides.ts'
 
-export type Party = Pick<StoredParty, 'id' | 'code' | 'name' | 'account_id' | 'account_code' | 'balance'>
+export type Party = Pick<
+  StoredParty,
+  'id' | 'code' | 'name' | 'account_id' | 'account_code' | 'balance' | 'owed'
+>
 
 export type CounterAccount = Pick<Account, 'id' | 'code' | 'name_ar' | 'balance'> &
   Partial<Pick<Account, 'name_en' | 'type' | 'category'>>

@@ -1,4 +1,5 @@
 /** Records money that comes in or goes out, and what it pays. */
+import { sum } from '../../../../core/aggregates.ts'
 import { tolerances } from '../../../../core/invoice.ts'
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { Voucher } from '../../../../src/trading/vouchers/reading.ts'
@@ -75,7 +76,8 @@ async function openVoucher(
     )
 
   /** Whose voucher it is. It follows the account on the other side. */
-  let party: Pick<Party, 'id'> | undefined = asked ?? (partyId ? { id: partyId } : undefined)
+  let party: (Pick<Party, 'id'> & Partial<Pick<Party, 'owed'>>) | undefined =
+    asked ?? (partyId ? { id: partyId } : undefined)
   let given: OpenInvoice | undefined = invoiceId
     ? { id: invoiceId, number: invoiceNumber, remaining: defaultAmount }
     : undefined
@@ -88,6 +90,7 @@ async function openVoucher(
   const showAllocation = () => {
     if (!form) return
     if (!isOfNobody) tellAllocation(form, offered)
+    tellCredit(form, type, offered, party?.owed)
     const invoice = offered.find(({ id }) => id === list()?.value)
     const notes = form.elements.namedItem('notes') as HTMLInputElement
     notes.placeholder = statementFor(
@@ -141,13 +144,18 @@ async function openVoucher(
     title: kind.title,
     sign: 'plus',
     size: 'modal-lg',
-    body: bodyOf(type, given, isOfNobody, paymentAccountOptions(money)),
+    body: bodyOf(type, given, isOfNobody, proposal(given, party?.owed), paymentAccountOptions(money)),
     pickers: isOfNobody ? [] : [account],
     submit: { label: kind.save, busy: 'جارٍ الحفظ والترحيل...' },
     onOpen: (opened) => {
       form = opened
       postOnlyOnPurpose(opened)
-      begin(opened, showAllocation, () => offered)
+      begin(opened, showAllocation, (id) =>
+        proposal(
+          offered.find((invoice) => invoice.id === id),
+          party?.owed,
+        ),
+      )
       void follow()
     },
     onSubmit: ({ managerPassword: password, counterAccountId, invoiceId: paid, ...fields }) => {
@@ -179,10 +187,10 @@ function bodyOf(
   type: VoucherType,
   given: OpenInvoice | undefined,
   isOfNobody: boolean,
+  amount: number | '',
   accounts: Html,
 ): Html {
   const kind = KINDS[type]
-  const amount = given && given.remaining > 0 ? given.remaining : ''
   return html`${
     given?.number &&
     html`<div class="voucher-banner">${notice(
@@ -203,6 +211,7 @@ function bodyOf(
         value: amount,
         more: html`placeholder="${(0).toFixed(getDecimalPlaces())}"`,
       })}
+      <p class="field-wide text-warning" id="pmt-credit-hint" role="status" hidden></p>
       <p class="field-wide text-soft" id="pmt-overpayment-hint" role="status" hidden></p>
       ${selectField({ id: 'payment_method', label: kind.method, required: true, options: selectOptions(kind.methods, { stored: kind.methods[0]?.id }) })}
       ${field(
@@ -223,7 +232,7 @@ function bodyOf(
 function begin(
   form: HTMLFormElement,
   showAllocation: () => unknown,
-  offered: () => readonly OpenInvoice[],
+  proposed: (invoiceId: string) => number | '',
 ): void {
   const method = form.elements.namedItem('payment_method') as HTMLSelectElement
   pairPaymentFields(method)
@@ -236,10 +245,34 @@ function begin(
   })
   const invoices = form.elements.namedItem('invoiceId') as HTMLSelectElement
   invoices.addEventListener('change', () => {
-    const { remaining = 0 } = offered().find(({ id }) => id === invoices.value) ?? {}
-    if (!isTyped) amount.value = remaining > 0 ? String(remaining) : ''
+    if (!isTyped) amount.value = String(proposed(invoices.value))
     showAllocation()
   })
+}
+
+/** What to pay of an invoice: no more than its party owes altogether, since credits settle no invoice by themselves. */
+function proposal(invoice: OpenInvoice | undefined, owed = Number.POSITIVE_INFINITY): number | '' {
+  const amount = Math.min(invoice?.remaining ?? 0, owed)
+  return amount > 0 ? amount : ''
+}
+
+/** Says what stands to the credit of a party that owes less than its invoices say. */
+function tellCredit(
+  form: HTMLFormElement,
+  type: VoucherType,
+  offered: readonly OpenInvoice[],
+  owed = Number.POSITIVE_INFINITY,
+): void {
+  const place = form.querySelector<HTMLElement>('#pmt-credit-hint')
+  if (!place) return
+  const credit = sum(offered, 'remaining', getDecimalPlaces()) - owed
+  const words = KINDS[type]
+  place.hidden = offered.length === 0 || credit < tolerances(getDecimalPlaces()).zero
+  if (!place.hidden)
+    render(
+      place,
+      html`${words.credit}: <b>${moneyText(credit)}</b> — ${words.owed}: <b>${moneyText(Math.max(0, owed))}</b>`,
+    )
 }
 
 /** What to write about the money, by what it is for. */

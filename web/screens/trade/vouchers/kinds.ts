@@ -33,6 +33,9 @@ interface Kind {
   invoice: string
   noInvoice: string
   nothingOpen: string
+  /** What has not been set off against any invoice, and what is owed with it. */
+  credit: string
+  owed: string
   amount: string
   method: string
   methods: readonly { id: string; name: string }[]
@@ -61,6 +64,8 @@ export const KINDS: Record<VoucherType, Kind> = {
     invoice: 'ربط بفاتورة مبيعات مستحقة (اختياري)',
     noInvoice: '-- بدون ربط بفاتورة (تحصيل دفعة على الحساب) --',
     nothingOpen: '-- لا توجد فواتير مبيعات مستحقة (تحصيل على الحساب) --',
+    credit: 'رصيد لصالح العميل لم يُخصم من فواتيره المفتوحة',
+    owed: 'المستحق عليه فعلياً',
     amount: 'المبلغ المحصل',
     method: 'طريقة التحصيل',
     methods: [CASH, BANK, CHEQUE],
@@ -87,6 +92,8 @@ export const KINDS: Record<VoucherType, Kind> = {
     invoice: 'ربط بفاتورة مشتريات مستحقة (اختياري)',
     noInvoice: '-- بدون ربط بفاتورة (سداد دفعة على الحساب) --',
     nothingOpen: '-- لا توجد فواتير مشتريات مستحقة (سداد على الحساب) --',
+    credit: 'رصيد لنا لدى المورد لم يُخصم من فواتيره المفتوحة',
+    owed: 'المستحق له فعلياً',
     amount: 'المبلغ المسدد',
     method: 'طريقة الصرف',
     methods: [BANK, { ...CASH, name: 'نقداً من الخزينة (Cash)' }, CHEQUE],

@@ -1,0 +1,145 @@
+/** Whoever has paid is not asked again, and money never stands to the credit of nobody. */
+import assert from 'node:assert/strict'
+import { beforeEach, describe, it } from 'node:test'
+import { assertBooksAgree } from '../../tests/books.ts'
+import { clearCalendar } from '../../tests/fiscal.ts'
+import { COMPANY, ctxOf } from '../../tests/harness.ts'
+import { db } from '../db/connections.ts'
+import { insertRow } from '../db/rows.ts'
+import { getAccountByCode } from '../ledger/chart/accounts.ts'
+import { seedDefaultAccounts } from '../ledger/chart/template.ts'
+import { createFiscalYear } from '../ledger/fiscal/years.ts'
+import { createJournalEntry } from '../ledger/journal/entries.ts'
+import { CUSTOMERS, SUPPLIERS } from '../parties/kinds.ts'
+import { getParty } from '../parties/parties.ts'
+import { reconcileAll } from '../platform/notifications/runs.ts'
+import { createInvoice } from './invoices/creation.ts'
+import { getInvoice, type InvoiceAnswer } from './invoices/reading.ts'
+import { voidInvoice } from './invoices/voiding.ts'
+import type { Data } from './requests.ts'
+import { cancelReturn } from './returns/cancelling.ts'
+import { createReturn } from './returns/creation.ts'
+import { SIDES } from './sides.ts'
+import { createPayment, voidPayment } from './vouchers/vouchers.ts'
+
+const ctx = ctxOf()
+seedDefaultAccounts(COMPANY)
+
+const addYear = (year: number) =>
+  createFiscalYear(ctx, {
+    name: `${year}`,
+    start_date: `${year}-01-01`,
+    end_date: `${year}-12-31`,
+    is_active: true,
+  })
+
+let party = 0
+let partyId: string
+beforeEach(() => {
+  clearCalendar()
+  addYear(2026)
+  for (const table of ['erp_payments', 'notifications', 'journal_lines']) db.run(`DELETE FROM ${table}`)
+  db.run('UPDATE accounts SET balance = 0')
+  for (const { parties, invoices, returns } of Object.values(SIDES)) {
+    for (const { table } of [returns, invoices]) db.run(`DELETE FROM ${table}`)
+    db.run(`DELETE FROM ${parties}`)
+    partyId = `party_${++party}`
+  }
+  for (const { parties } of Object.values(SIDES))
+    insertRow(parties, { id: partyId, company_id: COMPANY, code: partyId, name: 'شركة الأمل' })
+})
+
+/** What is in the cash box. */
+const cash = () =>
+  db.get<{ cash: number }>(
+    "SELECT TOTAL(balance) AS cash FROM accounts WHERE company_id = ? AND code LIKE '121%'",
+    COMPANY,
+  )?.cash
+
+for (const side of Object.values(SIDES)) {
+  const invoice = (price: number, data: Data = {}) =>
+    createInvoice(ctx, side, {
+      ...{ [side.partyId]: partyId, invoice_date: '2026-02-01', auto_post: true },
+      items: [{ [side.rate]: price, tax_rate: 0 }],
+      ...data,
+    })
+  const toNobody = (price: number, paid_amount: number) => invoice(price, { [side.partyId]: '', paid_amount })
+  const giveBack = ({ id, lines }: InvoiceAnswer, data: Data = {}) =>
+    createReturn(ctx, side, {
+      ...{ original_invoice_id: id, return_date: '2026-02-02', post_now: true },
+      lines: [{ original_line_id: lines[0]?.id, quantity: 1 }],
+      ...data,
+    })
+  const owed = () => getParty(COMPANY, side.name === 'sales' ? CUSTOMERS : SUPPLIERS, partyId)?.owed
+  /** The amounts that are said to be overdue. */
+  const overdue = () => {
+    reconcileAll(COMPANY, true)
+    return db
+      .all<{ message: string }>("SELECT message FROM notifications WHERE dedup_key LIKE '%OVERDUE%'")
+      .map(({ message }) => message.match(/متبقي (\S+)/)?.[1])
+  }
+  const inflow = side.name === 'sales' ? 1 : -1
+
+  describe(`in ${side.name}`, () => {
+    it('a credit lowers what is asked for, though it settles no invoice', () => {
+      giveBack(invoice(300, { paid_amount: 300 }))
+      const { id } = invoice(500, { due_date: '2026-02-10' })
+      assert.deepEqual([owed(), overdue()], [200, ['200']])
+      createPayment(ctx, { type: side.voucher, party_id: partyId, invoice_id: id, amount: 200 })
+      assert.equal(getInvoice(COMPANY, side, id)?.remaining_amount, 300)
+      assert.deepEqual([owed(), overdue()], [0, []])
+    })
+
+    it('what last year has left is owed in this one, before and after somebody has brought it in', () => {
+      invoice(500, { due_date: '2026-02-10' })
+      addYear(2027)
+      assert.deepEqual([owed(), overdue()], [500, ['500']])
+      const { account_id } = db.get<{ account_id: string }>(
+        `SELECT account_id FROM ${side.parties} WHERE id = ?`,
+        partyId,
+      ) as { account_id: string }
+      const capital = getAccountByCode(COMPANY, '211000')?.id as string
+      const [debited, credited] = inflow > 0 ? [account_id, capital] : [capital, account_id]
+      createJournalEntry(ctx, {
+        ...{ date: '2027-01-01', reference_type: 'OPENING', status: 'POSTED' },
+        lines: [
+          { account_id: debited, debit: 500 },
+          { account_id: credited, credit: 500 },
+        ],
+      })
+      assert.deepEqual([owed(), overdue()], [500, ['500']])
+    })
+
+    it('what nobody in particular has paid goes back in money, and no more than that', () => {
+      const paid = toNobody(57, 57)
+      assert.throws(() => giveBack(paid), /يلزم رده نقداً/)
+      const refunded = giveBack(paid, { refund_method: 'CASH' })
+      assert.deepEqual([refunded.refund_amount, cash()], [57, 0])
+      assert.throws(() => voidPayment(ctx, `${refunded.payment_voucher_id}`, ''), /يلزم رده نقداً/)
+      cancelReturn(ctx, side, refunded.id, '')
+      assert.equal(cash(), 57 * inflow)
+
+      const [inPart, unpaid] = [toNobody(100, 30), toNobody(40, 0)]
+      assert.equal(giveBack(inPart, { refund_method: 'CASH' }).refund_amount, 30)
+      assert.equal(giveBack(unpaid, { refund_method: 'CASH' }).refund_method, 'ON_ACCOUNT')
+      assert.equal(giveBack(toNobody(40, 0)).refund_method, 'ON_ACCOUNT')
+      assert.equal(cash(), 57 * inflow)
+      assertBooksAgree()
+    })
+
+    it('the money that was written with an invoice goes with it when it is void, if that is wanted or it is nobody’s', () => {
+      const [kept, undone] = [invoice(100, { paid_amount: 60 }), invoice(100, { paid_amount: 100 })]
+      createPayment(ctx, { type: side.voucher, party_id: partyId, invoice_id: kept.id, amount: 40 })
+      voidInvoice(ctx, side, undone.id, '', true)
+      assert.deepEqual([cash(), owed()], [100 * inflow, 0])
+      voidInvoice(ctx, side, kept.id, '', true)
+      assert.deepEqual([cash(), owed()], [40 * inflow, -40], 'what was paid later stays to his credit')
+      voidInvoice(ctx, side, invoice(7, { paid_amount: 7 }).id, '')
+      assert.deepEqual([cash(), owed()], [47 * inflow, -47])
+
+      voidInvoice(ctx, side, toNobody(57, 57).id, '')
+      assert.equal(cash(), 47 * inflow)
+      assertBooksAgree()
+    })
+  })
+}
