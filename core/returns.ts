@@ -60,6 +60,20 @@ export function returnTerms(line: InvoicedLine, taxInclusive: boolean, decimals:
   }
 }
 
+/** What is left of an invoiced line, and by how much rounding alone may have changed that. */
+export interface QuantityLeft {
+  remaining_base_quantity: number
+  rounding: number
+}
+
+/** How much comes back that is asked for: all that is left, where only rounding has made a difference. */
+export function quantityBack(
+  wanted: number,
+  { remaining_base_quantity: left, rounding }: QuantityLeft,
+): number {
+  return wanted > 0 && round(Math.abs(wanted - left), 4) <= rounding ? left : wanted
+}
+
 /** What is credited for some goods of an invoiced line, at its own terms, while `rest` is left of its money. */
 export function creditOf(
   goods: { baseQuantity: number; isLast: boolean },

@@ -5,6 +5,7 @@ import {
   canConvertUnits,
   convertUnitQuantity,
   getUnitArabicLabel,
+  inPacks,
   normalizeUnit,
   resolveLineUnit,
 } from './units.ts'
@@ -79,4 +80,15 @@ test('a line counts in its own unit, stock in the base unit', () => {
   ] as const)
     assert.deepEqual(resolveLineUnit(line, product), resolved)
   assert.equal(baseQuantityOf({ quantity: 1 / 3 }, null, 4), 0.3333)
+})
+
+test('a quantity is so many whole packs, whatever fractions make of it', () => {
+  for (const [quantity, perPack, packs, loose] of [
+    [3.3, 1.1, 3, 0],
+    [104, 12, 8, 8],
+    [8.93, 2.9768, 3, 0],
+    [2.976, 2.9768, 0, 2.976],
+    [4999, 5000, 0, 4999],
+  ] as const)
+    assert.deepEqual(inPacks(quantity, perPack), { packs, loose })
 })

@@ -104,6 +104,19 @@ export function baseQuantityOf(
   return stated > 0 ? stated : round(line.quantity * factorOf(line, product), places)
 }
 
+/** Invoices keep thousandths of a base unit. So much at most is gained or lost where one is rounded. */
+export const HALF_THOUSANDTH = 0.0005
+
+/** Whether a pack holds what no invoice can keep, as a board of 2.9768 m² does. */
+export const isUneven = (perPack: number): boolean => round(perPack, 3) !== perPack
+
+/** So many whole packs, and what is left beside them, as far as `rounding` has not made it. */
+export function inPacks(quantity: number, perPack: number, rounding = HALF_THOUSANDTH) {
+  const packs = Math.floor((quantity + rounding) / perPack)
+  const loose = round(quantity - packs * perPack, 4)
+  return { packs, loose: loose > rounding ? loose : 0 }
+}
+
 function factorOf(line: MeasuredLine, product?: PackedProduct | null): number {
   const stated = numberOrZero(line.conversion_factor)
   if (stated > 0) return stated

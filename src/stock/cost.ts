@@ -30,10 +30,12 @@ onYearTurn(({ from, to }) => {
   for (const year of [from, to]) if (year) keepCosts(year)
   if (!to) return
   db.run(
-    `UPDATE products SET cost_price = of_year.cost_price FROM product_costs AS of_year
+    `UPDATE products SET cost_price = of_year.cost_price,
+       pack_cost_price = IIF(pieces_per_pack > 1, ROUND(of_year.cost_price * pieces_per_pack, ?), pack_cost_price)
+     FROM product_costs AS of_year
      WHERE of_year.fiscal_year_id = ? AND of_year.product_id = products.id
        AND of_year.cost_price IS NOT products.cost_price`,
-    to.id,
+    ...[bookDecimals(to.company_id), to.id],
   )
 })
 
@@ -110,22 +112,27 @@ export function setProductCost(ctx: Ctx, productId: string, unitCost: number): v
 }
 
 /**
- * Gives a product the cost that its bill of materials says, and its pack too, if there is nothing of it: what lies on a
- * shelf keeps what it has cost. What is made of it keeps its own.
+ * Gives a product the cost that its bill of materials says, if there is nothing of it: what lies on a shelf keeps what it has
+ * cost. What is made of it keeps its own.
  */
 export function setMadeCost(
   author: CostAuthor,
   product: Product,
   unitCost: number,
 ): Partial<Product> | undefined {
-  const { id: productId, pieces_per_pack } = product
+  const { id: productId } = product
   if (coming().has(productId) || isOnShelf(product)) return undefined
   changeCost(author, { productId, yearId: activeYearId(author) }, unitCost)
-  if (!(pieces_per_pack > 1)) return { cost_price: unitCost }
-  const pack_cost_price = round(unitCost * pieces_per_pack, bookDecimals(author.companyId))
-  updateRow('products', productId, { pack_cost_price })
-  return { cost_price: unitCost, pack_cost_price }
+  return costsOf(product, unitCost)
 }
+
+/** What a piece of a product costs, and with it a pack. */
+const costsOf = ({ company_id, pieces_per_pack }: Product, cost_price: number): Partial<Product> => ({
+  cost_price,
+  ...(pieces_per_pack > 1 && {
+    pack_cost_price: round(cost_price * pieces_per_pack, bookDecimals(company_id)),
+  }),
+})
 
 /**
  * Whether any year has left some of a product: the next one opens with it, at what it has cost. Years and warehouses that
@@ -221,7 +228,8 @@ function changeCost(author: CostAuthor, { productId, yearId }: CostPlace, cost_p
       ...[author.companyId, yearId, productId, cost_price],
     )
   const isShown = showsCost(activeYearId(author), { productId, yearId })
-  if (isShown) updateRow('products', productId, { cost_price })
+  const product = isShown && findOwned<Product>('products', author.companyId, productId)
+  if (product) updateRow('products', productId, costsOf(product, cost_price))
   return isShown
 }
 

@@ -27,6 +27,14 @@ export function costText(cost: unknown): string {
 /** How many digits of a cost are shown, from the first one on that is not 0. */
 const DIGITS_OF_COSTS = 4
 
+/** How many decimals a price is written with: all that it has, as a screw that is sold at 0.045. */
+export function priceDecimals(price: number): number {
+  const [, fraction = ''] = String(round(price, 8)).split('.')
+  return Math.max(fraction.length, getDecimalPlaces())
+}
+
+export const priceText = (price: number): string => moneyText(price, undefined, priceDecimals(price))
+
 export function getLocalToday(): string {
   return getLocalDateString()
 }

@@ -77,6 +77,7 @@ import { v104 } from './104_materials_in_goods.ts'
 import { v110 } from './110_latin_digits_of_codes.ts'
 import { v113 } from './113_companies_that_file.ts'
 import { v116 } from './116_paid_at_once.ts'
+import { v120 } from './120_costs_of_packs.ts'
 
 export interface Migration {
   version: number
@@ -168,4 +169,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v110,
   v113,
   v116,
+  v120,
 ]

@@ -8,6 +8,7 @@ import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { availableOn } from '../../stock/days.ts'
+import { quantityLeaving } from '../../stock/lastPack.ts'
 import { shortage } from '../../stock/leftBehind.ts'
 import { allowsNegativeStock } from '../../stock/negativeStock.ts'
 import type { Product } from '../../stock/products/products.ts'
@@ -136,7 +137,8 @@ function assertAvailable({ items, warehouse }: Issue, date: string): void {
     const { id, name } = product
     const unit = unitName(product.unit)
     const available = left.get(id) ?? 0
-    if (quantity > available + TOLERANCE) {
+    const leaves = quantityLeaving(company_id, { productId: id, warehouseId, quantity }, date)
+    if (leaves > available + TOLERANCE) {
       throw shortage(
         company_id,
         { productId: id, warehouseId, date },
@@ -158,14 +160,14 @@ function issueItem(
   if (lotId) takeFromLot(product, lotId, quantity, mayRunShort)
   // Services leave no shelf: what they have cost has been an expense until now.
   watchGoods(causeOf(ctx, date), product.id)
+  const goods = { productId: product.id, warehouseId: warehouse.id, quantity }
   if (keepsStock(product))
     writeStockMove({
+      ...goods,
       companyId: ctx.companyId,
-      productId: product.id,
       type: 'OUT',
-      quantity,
+      quantity: quantityLeaving(ctx.companyId, goods, date),
       unitCost,
-      warehouseId: warehouse.id,
       date,
       referenceType: 'PRODUCTION_ORDER',
       referenceId: order.id,

@@ -5,6 +5,7 @@ import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
+import { quantityLeaving } from '../../stock/lastPack.ts'
 import { shortage } from '../../stock/leftBehind.ts'
 import { allowsNegativeStock } from '../../stock/negativeStock.ts'
 import { knownUser } from '../../stock/writer.ts'
@@ -54,7 +55,12 @@ export function releaseProductionOrder(
 
 function assertMaterialsAvailable({ company_id, id, source_warehouse_name }: ProductionOrderDetails): void {
   const { components } = calculateMaterialRequirements(company_id, { orderId: id })
-  const short = components.find(({ shortage_quantity }) => shortage_quantity > 0)
+  const short = components.find((component) => {
+    const { product_id: productId, warehouse_id: warehouseId, shortage_quantity: missing } = component
+    const available = component.warehouse_available_quantity
+    const goods = { productId, warehouseId, quantity: available + missing }
+    return missing > 0 && quantityLeaving(company_id, goods, nowUtc().slice(0, 10)) > available
+  })
   if (!short) return
   const [available, required] = [short.warehouse_available_quantity, short.required_quantity].map(
     quantityText,

@@ -693,3 +693,16 @@ it('after all this the books agree', () => {
   assertStockAgrees()
   assertBooksAgree()
 })
+
+it('three boards are enough for what takes three, though less came in by the decimals of an invoice', () => {
+  const board = { unit: 'meter', cost_price: 30, pack_unit: 'لوح', pieces_per_pack: 2.9768 }
+  insertRow('products', { id: 'prd_board', company_id: COMPANY, name: 'خشب', sku: 'BOARD', ...board })
+  stockUp('prd_board', 8.93)
+  const items = [{ rawMaterialId: 'prd_board', quantity: 8.9304 }]
+  const door = bill({ yieldQuantity: 1, items })
+  const { id } = releaseProductionOrder(ctx, order(door, 1).id)
+  assert.equal(lineOf(issue(id), 'prd_board')?.status, 'COMPLETED')
+  assert.equal(stockOf('prd_board'), 0)
+  assertBooksAgree('a door of three boards')
+  refuses(() => releaseProductionOrder(ctx, order(door, 1).id), 'لعدم توفر رصيد كافٍ')
+})

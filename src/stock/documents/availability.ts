@@ -1,6 +1,7 @@
 import { sum } from '../../../core/aggregates.ts'
 import { findOwned } from '../../db/owned.ts'
 import { availableOn } from '../days.ts'
+import { quantityLeaving } from '../lastPack.ts'
 import { shortage } from '../leftBehind.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
@@ -47,7 +48,8 @@ function assertAvailable(
 ): void {
   const warehouseId = placeOf(head)
   const available = availableOn(head.company_id, { productId, warehouseId }, head.document_date)
-  if (available >= base_quantity) return
+  const wanted = { productId, warehouseId, quantity: base_quantity }
+  if (available >= quantityLeaving(head.company_id, wanted, head.document_date)) return
   const warehouse = findOwned<Warehouse>('warehouses', head.company_id, warehouseId)
   throw shortage(
     head.company_id,

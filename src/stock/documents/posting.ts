@@ -6,6 +6,7 @@ import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { bringInAtCost, reckonLateGoods } from '../cost.ts'
 import { moveOf, placeOfUndoing } from '../days.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
+import { quantityLeaving } from '../lastPack.ts'
 import { assertTrackable, type TrackedMovement, trackLine } from '../lots/tracking.ts'
 import { writeAdjustment } from '../moves/recording.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
@@ -68,17 +69,21 @@ function moveGoods(ctx: Ctx, document: WarehouseDocument, line: DocumentItem, ma
   trackLine(ctx, trackedBy(document), line)
   const isCount = document.doc_type === 'COUNT'
   const write = type === 'ADJUSTMENT' && !mayBeMissing ? writeAdjustment : writeStockMove
+  const undoes = undoneMove(document, productId)
+  const goods = { productId, warehouseId: placeOf(document), quantity }
+  const leaves = takesFromSource(document.doc_type) && !undoes
+  const moved = leaves ? quantityLeaving(document.company_id, goods, document.document_date) : quantity
   write({
     companyId: document.company_id,
     productId,
     type,
-    quantity: isCount ? countedTogether(document, line) : quantity,
+    quantity: isCount ? countedTogether(document, line) : moved,
     isCount,
     unitCost,
     warehouseId: placeOf(document),
     destinationWarehouseId: document.destination_warehouse_id,
     date: document.document_date,
-    undoes: undoneMove(document, productId),
+    undoes,
     referenceType: 'WAREHOUSE_DOCUMENT',
     referenceId: document.id,
     notes: moveNotes(document, line),

@@ -12,6 +12,7 @@ import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { reckonLateGoods } from '../cost.ts'
 import { countBehind, expectedByCount, placeOfUndoing } from '../days.ts'
+import { quantityLeaving } from '../lastPack.ts'
 import { shortage } from '../leftBehind.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
 import { assertMovable } from '../products/goods.ts'
@@ -80,18 +81,21 @@ export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove
   const product = requireOwned<Product>('products', companyId, data.productId, 'Product not found.')
   assertSameMeasure(product, data)
   const type = readType(data.type)
-  const quantity = type === 'ADJUSTMENT' ? readCounted(data.quantity) : readMoved(data.quantity)
+  const said = type === 'ADJUSTMENT' ? readCounted(data.quantity) : readMoved(data.quantity)
   const warehouse = warehouseOf(companyId, data.warehouseId)
+  const goods = { productId: product.id, warehouseId: warehouse?.id ?? null, quantity: said }
+  // Nothing of what is there today goes with what a count has known already.
+  const isKnown = placeOfUndoing(companyId, data.undoes, day) !== undefined
+  const leaves = (type === 'OUT' || type === 'TRANSFER') && !isKnown
   const move: NewStockMove = {
     companyId,
     productId: product.id,
     type,
-    quantity,
+    quantity: leaves ? quantityLeaving(companyId, goods, day) : said,
     isCount: type === 'ADJUSTMENT',
     unitCost: numberOrZero(
       data.unitCost ??
-        countBehind(companyId, { productId: product.id, warehouseId: warehouse?.id ?? null }, day)
-          ?.unit_cost ??
+        countBehind(companyId, goods, day)?.unit_cost ??
         atCostOn(companyId, day, requireProduct(companyId, product.id, MISSING_PRODUCT)).cost_price,
     ),
     warehouseId: warehouse?.id ?? null,
@@ -108,8 +112,6 @@ export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove
     createdBy: ctx.user.id,
     createdAt: storedInstant(data.createdAt),
   }
-  // Nothing of what is there today goes with what a count has known already.
-  const isKnown = placeOfUndoing(companyId, data.undoes, day) !== undefined
   if (isKnown || data.isJudgedLater || allowsNegativeStock(companyId, 'stockMove'))
     return writeStockMove(move)
   assertInStock(move, product, warehouse)

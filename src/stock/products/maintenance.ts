@@ -31,8 +31,9 @@ export function updateProduct(ctx: Ctx, id: string, data: ProductData): ProductA
   }
   auditChange(ctx, change, () => {
     if (Array.isArray(data.warehouse_ids)) reassign(ctx.companyId, id, data.warehouse_ids)
-    updateRow('products', id, changes)
     if (isOtherCost) setProductCost(ctx, id, cost_price)
+    // The form may say another cost of the pack than that of its pieces.
+    updateRow('products', id, changes)
   })
   return answer(ctx, id)
 }

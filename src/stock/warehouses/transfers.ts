@@ -11,6 +11,7 @@ import { Refusal } from '../../http/refusal.ts'
 import { named } from '../../http/sent.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { availableOn } from '../days.ts'
+import { quantityLeaving } from '../lastPack.ts'
 import { shortage } from '../leftBehind.ts'
 import { bringLots } from '../lots/tracking.ts'
 import { assertMovable } from '../products/goods.ts'
@@ -117,8 +118,10 @@ function linesOf(companyId: string, data: Sent, sourceId: string, date: string):
   if (sent.length === 0) throw new Refusal('يجب تحديد صنف واحد على الأقل للتحويل.')
   const lines: Line[] = []
   for (const [index, line] of sent.entries()) {
-    const { product: stored, quantity } = readLine(companyId, Object(line), index + 1)
+    const { product: stored, quantity: wanted } = readLine(companyId, Object(line), index + 1)
     const product = atCostOn(companyId, date, stored)
+    const goods = { productId: product.id, warehouseId: sourceId, quantity: wanted }
+    const quantity = quantityLeaving(companyId, goods, date)
     if (lines.some((other) => other.product.id === product.id))
       throw new Refusal(`الصنف (${product.name}) مكرر في أكثر من سطر. يرجى تعديل الكمية في سطر واحد.`)
     const available = availableOn(companyId, { productId: product.id, warehouseId: sourceId }, date)

@@ -11,7 +11,7 @@ import { costByMoves } from '../../stock/costByMoves.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import type { TradeSide } from '../sides.ts'
 import { bookInvoice, unbookInvoice } from './effects.ts'
-import { packsIn, productOf, quantityOf } from './goods.ts'
+import { asMuchAsLeaves, packsIn, productOf, quantityOf } from './goods.ts'
 import { type Invoice, type InvoiceLine, linesOf } from './invoices.ts'
 import { compareGoods, firstMoveOf, type GoodsChange, type Portion, takeFrom } from './portions.ts'
 
@@ -80,7 +80,9 @@ function moveChangedGoods(
   }
 
   const known = comesBack.map((portion) => ({ ...portion }))
-  const left = leaves.flatMap(({ line, quantity }) => {
+  const left = leaves.flatMap(({ line: sold, quantity: wanted }) => {
+    const line = asMuchAsLeaves(edited, sold, wanted)
+    const quantity = round(wanted + quantityOf(line) - quantityOf(sold), 4)
     const { product_id: productId } = line
     const warehouseId = line.warehouse_id || edited.warehouse_id
     const again = takeFrom(known, { productId }, quantity)

@@ -166,13 +166,16 @@ function withStoredGoods(known: InvoiceLine, line: Data): Data {
   return sent(line, 'productId') === undefined ? { product_id, unit, conversion_factor, ...said } : said
 }
 
-/** What a line has moved says nothing of another quantity, or another unit, though it is sent back with it. */
-function measuredAnew({ quantity, conversion_factor, base_quantity }: InvoiceLine, line: Data): Data {
+/** What a line has moved stays as long as it says the same, and says nothing of other goods, though it is sent back. */
+function measuredAnew(known: InvoiceLine, line: Data): Data {
+  const { product_id, quantity, conversion_factor, base_quantity } = known
   const { conversion_factor: factor = conversion_factor } = line
-  const isSame = quantityOf(line) === quantity && readNumber(factor) === conversion_factor
-  return isSame || readNumber(line.base_quantity) !== base_quantity
-    ? line
-    : { ...line, base_quantity: undefined }
+  const isSame =
+    (sent(line, 'productId') ?? product_id) === product_id &&
+    quantityOf(line) === quantity &&
+    readNumber(factor) === conversion_factor
+  if (isSame) return { base_quantity, ...line }
+  return readNumber(line.base_quantity) === base_quantity ? { ...line, base_quantity: undefined } : line
 }
 
 /** A line that is known by its id keeps the discount that it had, if it says the same of it. */

@@ -1,9 +1,13 @@
+import { round } from '../../../core/numbers.ts'
 import { baseQuantityOf, unitName } from '../../../core/units.ts'
+import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
+import { quantityLeaving } from '../../stock/lastPack.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import { goodsAmong } from '../../stock/products/goods.ts'
 import { type Product, requireProduct } from '../../stock/products/products.ts'
 import { causeOf, worthMoved } from '../../stock/settlement.ts'
+import { SIDES } from '../sides.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
 
 /** A line with goods. All other lines, services among them, move no stock. */
@@ -32,6 +36,21 @@ export interface GoodsMove {
 
 /** How much a line is in the base unit of its product. */
 export const quantityOf = (line: InvoiceLine): number => baseQuantityOf(line, null, 3)
+
+/** A line that sells the last of its product says how much that was. */
+export function asMuchAsLeaves(invoice: Invoice, line: GoodsLine, quantity = quantityOf(line)): GoodsLine {
+  const { company_id, invoice_date: date } = invoice
+  const goods = {
+    productId: line.product_id,
+    warehouseId: line.warehouse_id || invoice.warehouse_id,
+    quantity,
+  }
+  const difference = quantityLeaving(company_id, goods, date) - quantity
+  if (difference === 0) return line
+  const base_quantity = round(quantityOf(line) + difference, 4)
+  updateRow(SIDES.sales.invoices.lines, line.id, { base_quantity })
+  return { ...line, base_quantity }
+}
 
 /** Gives what the goods are worth. */
 export function moveLine(ctx: Ctx, invoice: Invoice, line: GoodsLine, move: GoodsMove): number {

@@ -9,7 +9,7 @@ import type { DocumentLine } from '../entries.ts'
 import { firstAccount, partyAccount, taxAccount } from '../parties.ts'
 import { SIDES } from '../sides.ts'
 import { inventoryAccount } from '../warehouses.ts'
-import { goodsOf, moveLine, packsIn, productOf } from './goods.ts'
+import { asMuchAsLeaves, goodsOf, moveLine, packsIn, productOf } from './goods.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
 import { portionsOut } from './portions.ts'
 import type { GoodsBack, InvoiceRules } from './rules.ts'
@@ -35,7 +35,8 @@ export const SALES_INVOICES: InvoiceRules = {
 function issueGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[]): number {
   const { invoice_number: number, invoice_date: date } = invoice
   const yearId = resolveFiscalYearIdForDate(ctx.companyId, date)
-  const costs = goodsOf(lines).map((line) => {
+  const costs = goodsOf(lines).map((sold) => {
+    const line = asMuchAsLeaves(invoice, sold)
     const { cost_price: unitCost } = productOf(ctx, line)
     return moveLine(ctx, invoice, line, {
       type: 'OUT',

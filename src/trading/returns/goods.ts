@@ -4,6 +4,7 @@ import { bookDecimals } from '../../company/localization.ts'
 import { findOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { availableOn, moveOf } from '../../stock/days.ts'
+import { quantityLeaving } from '../../stock/lastPack.ts'
 import { shortage } from '../../stock/leftBehind.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import { allowsNegativeStock } from '../../stock/negativeStock.ts'
@@ -38,12 +39,10 @@ export function assertInStock(
   for (const line of goodsOf(returned)) {
     const { product_id: productId, product_name: name } = line
     const warehouseId = line.warehouse_id || usualWarehouseId
-    const wanted = quantityOf(line)
-    const available = availableOn(
-      companyId,
-      { productId, warehouseId: warehouseId ?? null },
-      returned.return_date,
-    )
+    const place = { productId, warehouseId: warehouseId ?? null }
+    const goods = { ...place, quantity: quantityOf(line) }
+    const wanted = quantityLeaving(companyId, goods, returned.return_date)
+    const available = availableOn(companyId, place, returned.return_date)
     if (available >= wanted) continue
     const warehouse = findOwned<Warehouse>('warehouses', companyId, warehouseId)
     const where = warehouseId ? ` في (${warehouse?.name || 'المستودع'})` : ''

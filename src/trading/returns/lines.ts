@@ -1,6 +1,6 @@
 import { sum } from '../../../core/aggregates.ts'
 import { numberOrZero, positiveOrZero, round, safeDivide } from '../../../core/numbers.ts'
-import { lessPart } from '../../../core/returns.ts'
+import { lessPart, quantityBack } from '../../../core/returns.ts'
 import { textOf } from '../../../core/text.ts'
 import { unitName } from '../../../core/units.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
@@ -40,7 +40,8 @@ export function readLines(
     const original = originalOf(invoiced, line)
     const product = productOf(companyId, line, original)
     const packing = original ?? packingOf(product, textOf(line.unit))
-    const returned = quantityOf(line, packing, original)
+    const wanted = quantityOf(line, packing, original)
+    const returned = original ? leftOf(original, wanted) : wanted
     if (returned.baseQuantity <= 0) return []
     const unitRate = Math.min(...ratesSent(side, line).map(numberOrZero))
     assertMeant({ unitRate, discountRate: line.discount_rate }, position + 1)
@@ -120,6 +121,13 @@ function quantityOf(line: Data, packing: Packing, original?: ReturnableLine): Re
   const ownFactor = unit === original?.unit ? original.conversion_factor : 1
   const factor = stated || packFactor || ownFactor
   return { quantity, unit, factor, baseQuantity: round(quantity * factor, 4) }
+}
+
+/** The same, as far as only rounding keeps it from being all that is left. */
+function leftOf(original: ReturnableLine, wanted: ReturnedQuantity): ReturnedQuantity {
+  const baseQuantity = quantityBack(wanted.baseQuantity, original)
+  const quantity = wanted.factor === 1 ? baseQuantity : wanted.quantity
+  return { ...wanted, quantity, baseQuantity }
 }
 
 /** Several lines may take back goods of the same invoiced one, but together no more than is left of it. */

@@ -1,5 +1,5 @@
-import { positiveOrZero, round } from '../../../core/numbers.ts'
-import { type PackedProduct, unitName } from '../../../core/units.ts'
+import { positiveOrZero } from '../../../core/numbers.ts'
+import { inPacks, type PackedProduct, unitName } from '../../../core/units.ts'
 
 /** In which units a product is counted. */
 export interface Packing {
@@ -45,11 +45,12 @@ export function availableUnits(packing: Packing, lineUnit: string, lineFactor: n
 }
 
 /** A quantity in packs and single pieces: "8 كرتونة و 8 قطعة (104 قطعة)". */
-export function breakdown(quantity: number, packing: Packing): string {
+export function breakdown(quantity: number, packing: Packing, rounding: number): string {
   const { base_unit, pack_unit, pieces_per_pack } = packing
   const inPieces = (pieces: number) => `${pieces} ${unitName(base_unit)}`
-  const packs = comesInPacks(packing) ? Math.floor(quantity / pieces_per_pack) : 0
+  const { packs, loose } = comesInPacks(packing)
+    ? inPacks(quantity, pieces_per_pack, rounding)
+    : { packs: 0, loose: quantity }
   if (!pack_unit || packs === 0) return inPieces(quantity)
-  const loose = round(quantity - packs * pieces_per_pack, 4)
   return `${packs} ${unitName(pack_unit)}${loose > 0 ? ` و ${inPieces(loose)}` : ''} (${inPieces(quantity)})`
 }

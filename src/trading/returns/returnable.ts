@@ -1,9 +1,9 @@
 import { sum } from '../../../core/aggregates.ts'
 import { isPosted, isVoid } from '../../../core/invoiceStates.ts'
 import { round } from '../../../core/numbers.ts'
-import type { ReturnAmounts } from '../../../core/returns.ts'
+import type { QuantityLeft, ReturnAmounts } from '../../../core/returns.ts'
 import { textOf } from '../../../core/text.ts'
-import { baseQuantityOf, resolveLineUnit } from '../../../core/units.ts'
+import { baseQuantityOf, HALF_THOUSANDTH, isUneven, resolveLineUnit } from '../../../core/units.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { Invoice } from '../invoices/invoices.ts'
@@ -22,7 +22,7 @@ import { pricesOf, type ReturnPrices, termsOf } from './prices.ts'
 import { restOf } from './rest.ts'
 
 /** A line of an invoice, and what is left of it to return. */
-export interface ReturnableLine extends Packing, ReturnPrices {
+export interface ReturnableLine extends Packing, ReturnPrices, QuantityLeft {
   id: string
   original_line_id: string
   product_id: string | null
@@ -36,7 +36,6 @@ export interface ReturnableLine extends Packing, ReturnPrices {
   original_base_quantity: number
   previously_returned_base_quantity: number
   previously_returned_quantity: number
-  remaining_base_quantity: number
   remaining_quantity: number
   has_pack_unit: boolean
   available_units: ReturnUnit[]
@@ -120,6 +119,10 @@ export function returnableLines(
     const soFar = returned.get(line.id)
     const back = soFar?.quantity ?? 0
     const remaining = Math.max(0, round(original - back, 4))
+    // Of uneven packs the invoice, each part that has come back and the next one are rounded.
+    const rounding = isUneven(packing.pieces_per_pack)
+      ? Math.abs(original - line.quantity * factor) + HALF_THOUSANDTH * ((soFar?.parts ?? 0) + 2)
+      : HALF_THOUSANDTH
     const prices = priceOf(line, original, factor)
     return {
       id: line.id,
@@ -136,10 +139,11 @@ export function returnableLines(
       previously_returned_quantity: round(back / factor, 4),
       remaining_base_quantity: remaining,
       remaining_quantity: round(remaining / factor, 4),
+      rounding,
       ...packing,
       has_pack_unit: comesInPacks(packing),
       available_units: availableUnits(packing, unit, factor),
-      remaining_breakdown: breakdown(remaining, packing),
+      remaining_breakdown: breakdown(remaining, packing, rounding),
       ...prices,
       rest: restOf(original, termsOf(side, prices, factor), soFar, decimals),
       warehouse_id: line.warehouse_id || invoice.warehouse_id,
@@ -147,12 +151,10 @@ export function returnableLines(
   })
 }
 
-const packingOfLine = (line: InvoiceLineAnswer): Packing =>
-  packingOf(
-    {
-      unit: line.product_unit,
-      pack_unit: line.product_pack_unit,
-      pieces_per_pack: line.product_pieces_per_pack,
-    },
-    line.unit,
-  )
+/** A carton of an invoice is what it was then, whatever the product comes in since. */
+function packingOfLine(line: InvoiceLineAnswer): Packing {
+  const { unit, conversion_factor: factor, product_pack_unit: pack_unit } = line
+  const product = { unit: line.product_unit, pack_unit, pieces_per_pack: line.product_pieces_per_pack }
+  if (!(factor > 1)) return packingOf(product, unit)
+  return packingOf({ ...product, pack_unit: unit || pack_unit, pieces_per_pack: factor })
+}

@@ -1,6 +1,7 @@
 /** The lists of the warehouses: products, moves, places and documents. */
 import { isMovable } from '../../../core/itemTypes.ts'
 import { numberOrZero } from '../../../core/numbers.ts'
+import { inPacks } from '../../../core/units.ts'
 import type { ListedDocument } from '../../../src/stock/documents/documents.ts'
 import type { ProductAnswer } from '../../../src/stock/products/products.ts'
 import type { WarehouseAnswer } from '../../../src/stock/warehouses/warehouses.ts'
@@ -23,9 +24,8 @@ const hasPack = ({ pack_unit, pieces_per_pack }: ProductAnswer): boolean =>
 
 /** So many whole packs, and what is left beside them. */
 export function packsText({ stock_quantity, pack_unit, pieces_per_pack }: ProductAnswer): string {
-  const packs = Math.floor(numberOrZero(stock_quantity) / pieces_per_pack)
-  const rest = numberOrZero(stock_quantity) - packs * pieces_per_pack
-  return `≈ ${packs} ${pack_unit}${rest > 0 ? ` + ${numberText(rest)} قطعة` : ''}`
+  const { packs, loose } = inPacks(numberOrZero(stock_quantity), pieces_per_pack)
+  return `≈ ${packs} ${pack_unit}${loose > 0 ? ` + ${numberText(loose)} قطعة` : ''}`
 }
 
 defineList<ProductAnswer>({

@@ -19,7 +19,7 @@ import {
 import { erpModules } from '../../../shell/modules.ts'
 import { unitKey } from '../units.ts'
 import { ITEM_TYPES } from '../wording.ts'
-import { isWholePack, type PackSource, packPrices } from './packs.ts'
+import { isWholePack, type PackSource, packPrices, wasTyped } from './packs.ts'
 
 export type Prefix = 'prod' | 'edit-prod'
 export type Fields = Record<string, string>
@@ -31,6 +31,12 @@ export function productFields(prefix: Prefix, product?: ProductAnswer): Html {
     html`${text && hint(text)} ${act('input', calcProductPackPrices, prefix, source)}`
   const price = (value: number | undefined) => (product ? (value ?? 0) : '0.00')
   const pack = product?.pack_unit ? product : undefined
+  const packPrice = (of: 'cost' | 'sale') => {
+    const isOwn =
+      pack &&
+      wasTyped(pack[`pack_${of}_price`], pack[`${of}_price`], pack.pieces_per_pack, getDecimalPlaces())
+    return html`${hint('تلقائي أو مخصص')} ${act('input', noteTyped)} ${isOwn && html`data-manual="true"`}`
+  }
   const currency = getCurrencyLabelAr()
   return html`<div class="form-grid">
     ${inputField({ id: `${prefix}-sku`, label: 'كود الصنف (SKU)', type: 'scanned', value: product?.sku, more: product ? undefined : hint('اتركه فارغاً للتوليد التلقائي') })}
@@ -60,8 +66,8 @@ export function productFields(prefix: Prefix, product?: ProductAnswer): Html {
       <p class="field-wide text-soft">يدعم البيع والشراء بالكرتونة والتحويل التلقائي للوحدات الأساسية</p>
       ${inputField({ id: `${prefix}-pack-unit`, label: 'اسم وحدة التعبئة (الكرتونة)', value: pack?.pack_unit, more: following('unit', 'مثال: كرتونة، علبة، دستة') })}
       ${inputField({ id: `${prefix}-pack-pieces`, label: 'عدد القطع بالكرتونة', type: 'amount', least: 1, value: pack?.pieces_per_pack, more: following('pieces', 'مثال: 12 أو 24') })}
-      ${inputField({ id: `${prefix}-pack-sale`, label: `سعر بيع الكرتونة (${currency})`, type: 'amount', least: 0, value: pack?.pack_sale_price, more: html`${hint('تلقائي أو مخصص')} ${act('input', noteTyped)}` })}
-      ${inputField({ id: `${prefix}-pack-cost`, label: `تكلفة الكرتونة (${currency})`, type: 'amount', least: 0, value: pack?.pack_cost_price, more: html`${hint('تلقائي أو مخصص')} ${act('input', noteTyped)}` })}
+      ${inputField({ id: `${prefix}-pack-sale`, label: `سعر بيع الكرتونة (${currency})`, type: 'amount', least: 0, value: pack?.pack_sale_price, more: packPrice('sale') })}
+      ${inputField({ id: `${prefix}-pack-cost`, label: `تكلفة الكرتونة (${currency})`, type: 'amount', least: 0, value: pack?.pack_cost_price, more: packPrice('cost') })}
     </fieldset>
   </div>`
 }

@@ -18,6 +18,10 @@ export function isWholePack({ unit, pieces }: Pick<PackState, 'unit' | 'pieces'>
   return unit.trim() !== '' && pieces > 0
 }
 
+/** A stored pack price that does not follow from that of the single unit was typed by somebody. */
+export const wasTyped = (packPrice: number | null, price: number, pieces: number, places: number): boolean =>
+  packPrice !== null && packPrice !== roundDec(price * pieces, places)
+
 /**
  * The pack prices that have to be written after a change, or null where there is no pack to have any. A typed price
  * outlives a change of the other one.

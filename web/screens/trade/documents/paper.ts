@@ -10,6 +10,7 @@ import {
   getDecimalPlaces,
   getDefaultTaxRate,
   openReportPreview,
+  priceDecimals,
 } from '../../../engines/index.ts'
 import { type Tone, toneLook } from '../../../frame/index.ts'
 import {
@@ -95,6 +96,7 @@ const NOTHING = { subtotal: 0, discount_amount: 0, tax_amount: 0, total_amount: 
 
 const plain = (value: unknown): string => groupDigits(value, getDecimalPlaces())
 const currency = (): string => session.currentCompany?.currency || getCurrency()
+const price = (value: number): string => groupDigits(value, priceDecimals(value))
 const money = (value: unknown): string => `${plain(value)} ${currency()}`
 
 /** The complete document, ready for the printer. */
@@ -166,7 +168,7 @@ function linesTable(side: Side, { lines }: Complete): Html {
   const rows = lines.map(
     (line, i) => html`<tr>
       <td class="print-ordinal">${i + 1}</td><td><bdi>${withWholeCodes(codeOf(line))}</bdi></td><td><b>${nameOf(line)}</b></td>
-      <td>${unitOf(line)}</td><td class="num">${line.quantity}</td><td class="num">${plain(rateOf(side, line))}</td>
+      <td>${unitOf(line)}</td><td class="num">${line.quantity}</td><td class="num">${price(rateOf(side, line))}</td>
       <td class="num">${numberOrZero(line.discount_amount) > 0 ? plain(line.discount_amount) : '-'}</td>
       <td class="num">${round(line.tax_rate ?? getDefaultTaxRate(), PERCENT_DECIMALS)}%</td><td class="num">${plain(line.total_amount)}</td>
     </tr>`,

@@ -1,7 +1,7 @@
 /** Shows an invoice with all that belongs to it, and leads to what can be done with it. */
 import { isPosted } from '../../../../core/invoiceStates.ts'
 import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
-import { isEgyptCompany, moneyText } from '../../../engines/index.ts'
+import { isEgyptCompany, moneyText, priceText } from '../../../engines/index.ts'
 import { badge, figureCard, type Words, wordBadge } from '../../../frame/index.ts'
 import {
   callOnClick,
@@ -174,7 +174,7 @@ function linesTable(side: Side, invoice: InvoiceAnswer): Html {
         (line, i) => html`<tr>
           <td>${i + 1}</td><td class="code">${codeOf(line)}</td><td class="strong">${nameOf(line)}</td>
           <td class="num">${line.quantity} (${unitOf(line)})</td>
-          <td class="num">${moneyText(rateOf(side, line))}</td>
+          <td class="num">${priceText(rateOf(side, line))}</td>
           <td class="num">${moneyText(line.discount_amount ?? 0)}</td>
           <td class="num">${line.tax_rate}%</td>
           <td class="num">${moneyText(line.tax_amount ?? 0)}</td>

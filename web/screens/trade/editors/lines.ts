@@ -3,7 +3,13 @@ import { discountKept, type InvoiceAmounts, type LineInput } from '../../../../c
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { Product } from '../../../../src/stock/products/products.ts'
 import type { InvoiceLineAnswer } from '../../../../src/trading/invoices/reading.ts'
-import { getDecimalPlaces, getDefaultTaxRate, moneyText } from '../../../engines/index.ts'
+import {
+  costText,
+  getDecimalPlaces,
+  getDefaultTaxRate,
+  moneyText,
+  priceDecimals,
+} from '../../../engines/index.ts'
 import {
   changeLines,
   createPicker,
@@ -20,6 +26,7 @@ import {
 } from '../../../kit/index.ts'
 import { productOption } from '../../stock/productOption.ts'
 import { findNewProduct } from '../../stock/scans.ts'
+import { rateOf } from '../documents/invoice.ts'
 import type { Side } from '../sides.ts'
 import { baseRate, chosenOf, type UnitOption, unitOptions, unitSelectOptions } from './units.ts'
 
@@ -67,6 +74,8 @@ export class InvoiceLines {
   readonly #units = new WeakMap<Element, UnitOption[]>()
   readonly #pickers = new WeakMap<Element, Picker<Product>>()
   readonly #stored = new WeakMap<Element, InvoiceLineAnswer>()
+  /** The prices that products have brought with them. */
+  readonly #offered = new WeakMap<Element, string>()
   #rowsMade = 0
   /** Told of every change of an amount. */
   onChange: () => void = () => {}
@@ -133,7 +142,7 @@ export class InvoiceLines {
     const stored = this.#stored.get(row)
     if (!stored) return undefined
     const { quantity, discount_rate: discountRate, discount_amount: discountAmount } = stored
-    const unitRate = this.#side === 'sales' ? stored.unit_price : stored.unit_cost
+    const unitRate = rateOf(this.#side, stored)
     return discountKept(line, { quantity, unitRate, discountRate, discountAmount }, getDecimalPlaces())
   }
 
@@ -185,7 +194,7 @@ export class InvoiceLines {
       placeholder: 'اختر صنفاً أو اكتب بنداً',
       nothing: 'لا يوجد صنف بهذا الاسم. ما ليس صنفاً يُكتب في «بيان الصنف» أدناه.',
       rows: this.#products,
-      show: (one) => productOption(one, moneyText(baseRate(this.#side, one))),
+      show: (one) => productOption(one, costText(baseRate(this.#side, one))),
       chosen: product,
       stored: line?.product_id ? { id: line.product_id, name: line.product_name ?? line.description } : null,
       findCode: (code) => findNewProduct(code, this.#products),
@@ -196,7 +205,11 @@ export class InvoiceLines {
     })
     row.cells[0]?.prepend(picker.element)
     this.#pickers.set(row, picker)
-    const stored = line && { unit: line.unit ?? 'قطعة', conversion_factor: line.conversion_factor }
+    const stored = line && {
+      unit: line.unit ?? 'قطعة',
+      conversion_factor: line.conversion_factor,
+      rate: rateOf(this.#side, line),
+    }
     const options = unitOptions(this.#side, product, stored)
     this.#offerUnits(row, options, stored && (chosenOf(options, stored) ?? options.at(-1)))
     this.#body.append(row)
@@ -206,9 +219,18 @@ export class InvoiceLines {
   /** A chosen product fills its line. */
   #take(row: HTMLTableRowElement, product: Product): void {
     inputOf(row, 'description').value = product.name
-    inputOf(row, 'rate').value = baseRate(this.#side, product).toFixed(getDecimalPlaces())
-    this.#offerUnits(row, unitOptions(this.#side, product))
+    const options = unitOptions(this.#side, product)
+    this.#offerUnits(row, options)
+    this.#offerRate(row, options[0]?.rate)
     this.onChange()
+  }
+
+  /** The price of what has been chosen. One that nobody knows takes the place of none that somebody has typed. */
+  #offerRate(row: Element, rate = 0): void {
+    const field = inputOf(row, 'rate')
+    if (!rate && field.value !== this.#offered.get(row)) return
+    field.value = rate.toFixed(priceDecimals(rate))
+    this.#offered.set(row, field.value)
   }
 
   #offerUnits(row: HTMLTableRowElement, options: UnitOption[], chosen?: UnitOption): void {
@@ -222,8 +244,8 @@ export class InvoiceLines {
       const select = target as HTMLSelectElement
       const row = select.closest('tr') as HTMLTableRowElement
       if (select.name !== 'unit') return
-      const rate = this.#units.get(row)?.find(({ value }) => value === select.value)?.rate
-      if (rate !== undefined) inputOf(row, 'rate').value = rate.toFixed(getDecimalPlaces())
+      const chosen = this.#units.get(row)?.find(({ value }) => value === select.value)
+      this.#offerRate(row, chosen?.rate)
       this.onChange()
     })
     passScans(this.#body, (field) => this.#pickers.get(field.closest('tr') as Element))
@@ -259,7 +281,7 @@ const FRAME = html`
   <button type="button" class="btn btn-quiet line-add">${icon('plus')}إضافة سطر بند يدوي</button>`
 
 function cells(side: Side, line?: InvoiceLineAnswer): Html {
-  const rate = line ? (side === 'sales' ? line.unit_price : line.unit_cost) : (0).toFixed(getDecimalPlaces())
+  const rate = line ? rateOf(side, line) : (0).toFixed(getDecimalPlaces())
   const amount = (name: keyof LineFields, label: string, value: unknown, bounds = {}) =>
     html`<td>${lineInput({ name, label, type: 'amount', value: String(value ?? ''), ...bounds })}</td>`
   return html`<td class="line-product">${lineInput({

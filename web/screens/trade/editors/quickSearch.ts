@@ -1,7 +1,7 @@
 /** The field above the lines: a name, a code or a barcode, typed or scanned, becomes a line. */
 import { keepsStock } from '../../../../core/itemTypes.ts'
 import type { Product } from '../../../../src/stock/products/products.ts'
-import { moneyText } from '../../../engines/index.ts'
+import { costText } from '../../../engines/index.ts'
 import { numberText } from '../../../frame/index.ts'
 import { createPicker, type Picker, showStep } from '../../../kit/index.ts'
 import { nothingIn } from '../../../shell/lists.ts'
@@ -32,7 +32,7 @@ export function createQuickSearch(
       productOption(
         product,
         [
-          moneyText(baseRate(side, product)),
+          costText(baseRate(side, product)),
           ...(keepsStock(product) ? [`رصيد: ${numberText(product.stock_quantity)}`] : []),
         ].join(' | '),
       ),

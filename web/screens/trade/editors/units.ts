@@ -1,5 +1,5 @@
 /** The units in which a line can count: the product's own, its pack, and what an old line was sold in. */
-import { numberOrZero } from '../../../../core/numbers.ts'
+import { numberOrZero, round } from '../../../../core/numbers.ts'
 import { getUnitArabicLabel, unitName } from '../../../../core/units.ts'
 import type { Product } from '../../../../src/stock/products/products.ts'
 import { roundDec } from '../../../frame/index.ts'
@@ -13,17 +13,18 @@ export interface UnitOption {
   name: string
   /** Base units in one of it. */
   factor: number
-  /** The price or cost of one, where the product says it. */
-  rate?: number
+  /** The price or cost of one, 0 where nobody knows it. */
+  rate: number
 }
 
-/** A unit as a line has kept it. */
+/** A unit as a line has kept it, with the price of one. */
 export interface StoredUnit {
   unit: string
   conversion_factor: number
+  rate: number
 }
 
-const ANY: UnitOption = { value: 'BASE', label: 'قطعة', name: 'قطعة', factor: 1 }
+const ANY: UnitOption = { value: 'BASE', label: 'قطعة', name: 'قطعة', factor: 1, rate: 0 }
 
 /** The price of the base unit. */
 export const baseRate = (side: Side, product: Product): number =>
@@ -34,10 +35,10 @@ export function unitOptions(side: Side, product: Product | undefined, stored?: S
   if (!stored) return product ? optionsOf(side, product) : [ANY]
   const offered = product ? optionsOf(side, product) : []
   const kept = chosenOf(offered, stored)
-  const { unit: name, conversion_factor: factor } = stored
+  const { unit: name, conversion_factor: factor, rate } = stored
   const label = factor === 1 ? getUnitArabicLabel(name) : packLabel(unitName(name), factor)
   if (kept) return offered.map((option) => (option === kept ? { ...option, label, name } : option))
-  return [...offered, { value: 'STORED', label, name, factor }]
+  return [...offered, { value: 'STORED', label, name, factor, rate }]
 }
 
 /** The option that a stored line was counted in. */
@@ -52,7 +53,9 @@ export function chosenOf(options: readonly UnitOption[], stored: StoredUnit): Un
 function optionsOf(side: Side, product: Product): UnitOption[] {
   const base = baseRate(side, product)
   const label = getUnitArabicLabel(product.unit || 'piece')
-  const options: UnitOption[] = [{ value: 'BASE', label, name: label, factor: 1, rate: base }]
+  // An average cost has no end.
+  const rate = side === 'sales' ? base : round(base, base < 1 ? 6 : 4)
+  const options: UnitOption[] = [{ value: 'BASE', label, name: label, factor: 1, rate }]
   const { pack_unit, pieces_per_pack, pack_sale_price, pack_cost_price } = product
   const factor = numberOrZero(pieces_per_pack)
   if (pack_unit && factor > 1) {

@@ -1,11 +1,17 @@
 /** The lines of an invoice that can come back: how much of each, in which unit, and what that is worth. */
 import { sum } from '../../../../core/aggregates.ts'
 import { numberOrZero, PERCENT_DECIMALS, round } from '../../../../core/numbers.ts'
-import { baseRateOf, creditOf, type ReturnAmounts, type ReturnTerms } from '../../../../core/returns.ts'
-import { unitName } from '../../../../core/units.ts'
+import {
+  baseRateOf,
+  creditOf,
+  quantityBack,
+  type ReturnAmounts,
+  type ReturnTerms,
+} from '../../../../core/returns.ts'
+import { inPacks, unitName } from '../../../../core/units.ts'
 import type { ReturnLineAnswer } from '../../../../src/trading/returns/reading.ts'
 import type { ReturnableLine } from '../../../../src/trading/returns/returnable.ts'
-import { getDecimalPlaces, moneyText } from '../../../engines/index.ts'
+import { getDecimalPlaces, moneyText, priceDecimals } from '../../../engines/index.ts'
 import { badge, roundDec } from '../../../frame/index.ts'
 import { type Html, html, leadTo, lineInput, render, typedNumber } from '../../../kit/index.ts'
 import type { Side } from '../sides.ts'
@@ -36,8 +42,10 @@ const packUnit = ({ pack_unit }: ReturnableLine): string => pack_unit || 'عبو
 const remainingOf = ({ remaining_base_quantity }: ReturnableLine): number =>
   numberOrZero(remaining_base_quantity)
 
-const quantityOf = ({ line, mode, packs, loose }: Entered): number =>
-  round((mode === 'base' ? 0 : packs * piecesOf(line)) + (mode === 'pack' ? 0 : loose), 3)
+function quantityOf({ line, mode, packs, loose }: Entered): number {
+  const entered = (mode === 'base' ? 0 : packs * piecesOf(line)) + (mode === 'pack' ? 0 : loose)
+  return quantityBack(round(entered, 3), line)
+}
 
 /** What a line is credited, by the same rules as on the server. */
 function worthOf(side: Side, entered: Entered): ReturnAmounts {
@@ -112,8 +120,9 @@ export class ReturnLines {
       const { line, mode } = entered
       const [left, pieces] = [remainingOf(line), piecesOf(line)]
       if (left <= 0) continue
-      entered.packs = mode === 'dual' ? Math.floor(left / pieces) : round(left / pieces, 6)
-      entered.loose = mode === 'dual' ? round(left % pieces, 3) : left
+      const whole = inPacks(left, pieces, line.rounding)
+      entered.packs = mode === 'dual' ? whole.packs : round(left / pieces, 6)
+      entered.loose = mode === 'dual' ? round(whole.loose, 3) : left
     }
     this.#draw()
   }
@@ -225,6 +234,10 @@ export class ReturnLines {
   }
 }
 
+/** A price as somebody has typed it. That of a piece of a pack may have no end. */
+const rateText = (rate: number): string =>
+  rate.toFixed(round(rate, 4) === rate ? priceDecimals(rate) : getDecimalPlaces())
+
 function stateOf(entered: Entered): Html {
   const { line } = entered
   const quantity = quantityOf(entered)
@@ -232,8 +245,8 @@ function stateOf(entered: Entered): Html {
   if (quantity <= 0) return html`<span class="text-soft">-</span>`
   if (exceeds(entered)) return badge(`${quantity} ${unit} (تجاوز المتبقي: ${remainingOf(line)})`, 'danger')
   if (!line.has_pack_unit) return badge(`${quantity} ${unit}`, 'success')
-  const packs = `${Math.floor(quantity / pieces)} ${packUnit(line)} + ${round(quantity % pieces, 3)} ${unit}`
-  return badge(`${quantity} ${unit} (${packs})`, 'success')
+  const { packs, loose } = inPacks(quantity, pieces, line.rounding)
+  return badge(`${quantity} ${unit} (${packs} ${packUnit(line)} + ${round(loose, 3)} ${unit})`, 'success')
 }
 
 const table = (
@@ -275,7 +288,7 @@ function row(entered: Entered, position: number): Html {
     <td>${mode !== 'base' && html`${input('packs', pack, packs)}<small class="cell-note">${pack}</small>`}
       ${mode !== 'pack' && html`${input('loose', unit, loose)}<small class="cell-note">${unit}</small>`}</td>
     <td class="return-state">-</td>
-    <td>${input('rate', 'السعر', (mode === 'pack' ? baseRate * pieces : baseRate).toFixed(getDecimalPlaces()))}
+    <td>${input('rate', 'السعر', rateText(mode === 'pack' ? baseRate * pieces : baseRate))}
       <small class="cell-note">لكل ${mode === 'pack' ? pack : unit}</small></td>
     <td>${input('discount_rate', 'خصم %', round(discountRate, PERCENT_DECIMALS), 100)}${input('tax_rate', 'ضريبة %', round(taxRate, PERCENT_DECIMALS))}</td>
     <td class="num strong line-total">${moneyText(0)}</td>

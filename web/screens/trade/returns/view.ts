@@ -3,7 +3,7 @@ import { numberOrZero } from '../../../../core/numbers.ts'
 import { safeFileName } from '../../../../core/text.ts'
 import { unitName } from '../../../../core/units.ts'
 import type { ReturnAnswer } from '../../../../src/trading/returns/reading.ts'
-import { moneyText, openReportPreview } from '../../../engines/index.ts'
+import { moneyText, openReportPreview, priceText } from '../../../engines/index.ts'
 import { wordBadge } from '../../../frame/index.ts'
 import {
   ask,
@@ -110,7 +110,7 @@ function linesTable(side: Side, { lines }: ReturnAnswer): Html {
       return html`<tr>
         <td><span class="strong">${line.product_name || line.description}</span>${line.product_code && html`<small class="cell-note code">${line.product_code}</small>`}</td>
         <td>${quantity} ${unitName(line.unit || 'قطعة')}${isPacked && html`<small class="cell-note">(${base} ${product_unit ? unitName(product_unit) : 'وحدة أساسية'})</small>`}</td>
-        <td class="num">${moneyText(side === 'sales' ? line.unit_price : line.unit_cost)}</td>
+        <td class="num">${priceText(numberOrZero(side === 'sales' ? line.unit_price : line.unit_cost))}</td>
         <td class="num">${moneyText(line.discount_amount)}</td><td class="num">${moneyText(line.tax_amount)}</td>
         <td class="num strong">${moneyText(line.total_amount)}</td>
       </tr>`
