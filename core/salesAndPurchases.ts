@@ -10,7 +10,8 @@ import { round, safeDivide } from './numbers.ts'
 
 /*
  * The amounts of `invoice.ts` in the words of each side: what is sold has a price, what is bought a cost. Only a
- * price can contain the tax, and only what is bought bears freight and customs.
+ * price can contain the tax, and only what is bought bears freight and customs. Invoices and their form do not go through
+ * here, but reckon by `invoice.ts` itself: what sales or purchases reckon otherwise belongs there.
  */
 
 type RatedLine = Omit<LineInput, 'unitRate'>

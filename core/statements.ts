@@ -26,7 +26,16 @@ export interface Section {
   }
 }
 
-const income = (key: string, line: string, side: Side, ar: string, screen: string, en: string): Section => ({
+type Group = NonNullable<Section['group']>
+
+const income = (
+  key: string,
+  line: string,
+  side: Side,
+  ar: string,
+  screen: string,
+  en: string,
+): Section & { group?: undefined } => ({
   key,
   statement: 'INCOME_STATEMENT',
   side,
@@ -35,17 +44,17 @@ const income = (key: string, line: string, side: Side, ar: string, screen: strin
 })
 
 /** A block of the balance sheet. In the workbook some lines have a shorter name. */
-const block = (
-  group: NonNullable<Section['group']>,
+const block = <const Place extends Group, const Line extends string>(
+  group: Place,
   lines: readonly (readonly [
     key: string,
-    line: string,
+    line: Line,
     ar: string,
     en: string,
     screen: string,
     short?: string,
   ])[],
-): Section[] =>
+): (Section & { group: Place; line: Line })[] =>
   lines.map(([key, line, ar, en, screen, short = screen]) => ({
     key,
     statement: 'BALANCE_SHEET',
@@ -56,7 +65,7 @@ const block = (
   }))
 
 // biome-ignore format: a table is read by its columns
-export const SECTIONS: readonly Section[] = [
+export const SECTIONS = [
   income('OPERATING_REVENUE', 'gross_sales', 'CREDIT', 'إيرادات المبيعات والنشاط الرئيسي', '1. إجمالي المبيعات', 'Gross Sales'),
   income('SALES_RETURNS', 'sales_returns', 'DEBIT', 'مردودات ومسموحات المبيعات', '2. يخصم: مردودات ومسموحات المبيعات', 'Sales Returns & Allowances'),
   income('SALES_DISCOUNTS', 'sales_discounts', 'DEBIT', 'خصم مسموح به (مبيعات)', '3. يخصم: خصم مسموح به (مبيعات)', 'Sales Discounts'),
@@ -91,7 +100,13 @@ export const SECTIONS: readonly Section[] = [
     ['CAPITAL_EQUITY', 'capitalAndOtherEquity', 'رأس المال وحقوق المساهمين', 'Capital & Other Equity', 'رأس المال وحقوق الشركاء'],
     ['RETAINED_EARNINGS', 'retainedEarnings', 'الأرباح (الخسائر) المرحلة والمبقاة', 'Retained Earnings', 'الأرباح (الخسائر) المرحلة والمبقاة', 'الأرباح (الخسائر) المرحلة'],
   ]),
-]
+] as const
+
+/** The names of the lines in a block of the balance sheet. */
+export type LineIn<Place extends readonly string[]> = Extract<
+  (typeof SECTIONS)[number],
+  { group: Readonly<Place> }
+>['line']
 
 /** Where accounts stand that nobody can place. They are on no line. */
 export const UNCLASSIFIED = 'UNCLASSIFIED'

@@ -20,5 +20,4 @@ if (files.some((file) => file.includes('*') || file.includes('.browser.'))) {
     process.exit(1)
   }
 }
-// The limit is for what hangs. A slow machine that is busy takes minutes where another one takes seconds.
-process.exit(runPrepared(['--test', '--test-timeout=600000', ...files]))
+process.exit(runPrepared(['scripts/testRun.ts', ...files]))

@@ -156,9 +156,12 @@ function assertKindsAreKnown(companyId: string): void {
   }
 }
 
+let keepers: readonly { name: string }[] | undefined
+
 /** Whoever has an account and a balance beside it is a party. One that is none of `PARTIES` would keep its balance for good. */
 function assertPartiesAreKnown(): void {
-  const keepers = db.all<{ name: string }>(
+  // No entry makes a table, and looking through all of them takes as long as reading the books.
+  keepers ??= db.all<{ name: string }>(
     `SELECT name FROM sqlite_schema WHERE type = 'table' AND 2 =
        (SELECT COUNT(*) FROM pragma_table_info(sqlite_schema.name) AS column WHERE column.name IN ('balance', 'account_id'))
      ORDER BY name`,

@@ -20,11 +20,17 @@ const tables = db
   .all<{ name: string }>("SELECT name FROM sqlite_schema WHERE type = 'table' ORDER BY name")
   .map(({ name }) => name)
 
-const columnsOf = (table: string) =>
-  db.all<Column>(
-    'SELECT name, ("notnull" OR pk) AND dflt_value IS NULL AS required FROM pragma_table_info(?)',
+/** Read once: every route looks at all tables. */
+const columns = new Map(
+  tables.map((table) => [
     table,
-  )
+    db.all<Column>(
+      'SELECT name, ("notnull" OR pk) AND dflt_value IS NULL AS required FROM pragma_table_info(?)',
+      table,
+    ),
+  ]),
+)
+const columnsOf = (table: string) => columns.get(table) ?? []
 const hasColumn = (table: string, column: string) => columnsOf(table).some(({ name }) => name === column)
 
 /** The tables whose rows belong to companies. */
@@ -49,6 +55,9 @@ function rowsOf(table: string, companyId = OTHER_COMPANY): { id?: string }[] {
   return db.all(`SELECT * FROM "${table}" WHERE company_id = ? ORDER BY rowid`, companyId)
 }
 
+const firstOf = (table: string, companyId = OTHER_COMPANY) =>
+  db.get<{ id?: string }>(`SELECT * FROM "${table}" WHERE company_id = ? ORDER BY rowid LIMIT 1`, companyId)
+
 /**
  * Gives both companies a row in each table where they have none, so that every route has something to find, and
  * something to leave alone. A table that refuses such a row has to be told of here.
@@ -67,7 +76,7 @@ export function fillTables(): void {
 const SAID = /(^|_)(name|name_ar|title|description|code|number)$/
 
 function fillTable(table: string, companyId: string): void {
-  if (companyTables.includes(table) && rowsOf(table, companyId).length > 0) return
+  if (companyTables.includes(table) && firstOf(table, companyId)) return
   const name = companyId === OTHER_COMPANY ? 'مؤسسة الدلتا' : 'شركة النيل'
   const values = columnsOf(table).map(({ name: column, required }) => {
     const reference = references.find((known) => known.child === table && known.column === column)
@@ -76,7 +85,7 @@ function fillTable(table: string, companyId: string): void {
     if (column === 'action') return [column, 'UPDATE']
     if (column === 'permission_id') return [column, 'accounting.journal.view']
     if (reference && reference.parent !== table)
-      return [column, rowsOf(reference.parent, companyId)[0]?.id ?? filledId(reference.parent, companyId)]
+      return [column, firstOf(reference.parent, companyId)?.id ?? filledId(reference.parent, companyId)]
     if (column.endsWith('_date') || column === 'date') return [column, '2026-03-01']
     return [column, required || SAID.test(column) ? name : undefined]
   })
@@ -88,7 +97,7 @@ const filledId = (table: string, companyId: string) => `${companyId}_${table}`
 fillTables()
 
 /** One row of each table. */
-export const strangeIds = companyTables.flatMap((table) => rowsOf(table)[0]?.id ?? [])
+export const strangeIds = companyTables.flatMap((table) => firstOf(table)?.id ?? [])
 
 const camelCase = (column: string) => column.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase())
 
@@ -99,7 +108,7 @@ const camelCase = (column: string) => column.replace(/_(\w)/g, (_, letter: strin
 export const strangeReferences = [...new Set(references.map(({ parent }) => parent))].map((strange) =>
   Object.fromEntries(
     references.flatMap(({ column, parent }) => {
-      const id = rowsOf(parent, parent === strange ? OTHER_COMPANY : COMPANY)[0]?.id
+      const id = firstOf(parent, parent === strange ? OTHER_COMPANY : COMPANY)?.id
       return [column, camelCase(column)].map((name) => [name, id])
     }),
   ),

@@ -1,10 +1,9 @@
 import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { backupsOf } from '../db/backupFiles.ts'
 import { CENTRAL_DB_PATH } from '../db/central.ts'
-import { DEFAULT_DB_PATH, db } from '../db/connections.ts'
+import { DEFAULT_DB_DIR, DEFAULT_DB_PATH, db } from '../db/connections.ts'
 import { isSameFile, meantPath, patiently, statOf } from '../db/files.ts'
 import { isOpenElsewhere } from '../db/otherPrograms.ts'
 import { backupFolders } from '../db/storageReport.ts'
@@ -46,13 +45,14 @@ export function localTime(time: Date, until: 'minute' | 'second'): string {
 /** A name that nobody else on this machine uses now. */
 const uniqueName = (prefix: string): string => `${prefix}_${Date.now()}_${randomBytes(4).toString('hex')}`
 
-/** Gives some work a file for a database that nobody needs afterwards. */
+/** Gives some work a file for a database that nobody needs afterwards, where no other server clears up. */
 export function withTemporaryDatabase<T>(purpose: 'snapshot' | 'verify', work: (file: string) => T): T {
-  const file = join(tmpdir(), `${uniqueName(`qorvelium_${purpose}`)}.db`)
+  const folder = join(DEFAULT_DB_DIR, uniqueName(`qorvelium_${purpose}`))
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
   try {
-    return work(file)
+    return work(join(folder, 'copy.db'))
   } finally {
-    for (const part of ['', '-wal', '-shm']) removeIfPossible(file + part)
+    removeIfPossible(folder)
   }
 }
 
@@ -78,8 +78,6 @@ export function removeIfPossible(path: string): boolean {
 /** The name under which a package is written until it is whole. No list of backups takes it for one. */
 export const draftOf = (file: string): string => `${file}.part`
 
-const DAY_MS = 86_400_000
-
 /**
  * Removes what a server has left behind that was killed during a backup or a restore. To be called before the database is
  * opened: where another program has it open, that may be at work on them.
@@ -87,14 +85,12 @@ const DAY_MS = 86_400_000
 export function clearLeftovers(live = db.getActivePath()): void {
   if (isOpenElsewhere(live)) return
   const backups = getDefaultBackupDir(live)
-  const isOld = (file: string) => Date.now() - Number(/_(\d+)_/.exec(basename(file))?.[1]) > DAY_MS
   const leftovers = [
     ...filesOf(dirname(live), (name) => name.startsWith(STAGING)),
     ...filesOf(backups, (name) => name.endsWith(draftOf(PACKAGE))),
     // A safety copy that is still the live file itself has not become one.
     ...filesOf(backups, (name) => name.endsWith('.bak')).filter((file) => isSameFile(file, live)),
-    // Other servers of this machine may be at work there.
-    ...filesOf(tmpdir(), (name) => /^qorvelium_(snapshot|verify)_/.test(name)).filter(isOld),
+    ...filesOf(DEFAULT_DB_DIR, (name) => /^qorvelium_(snapshot|verify)_/.test(name)),
   ]
   leftovers.forEach(removeIfPossible)
 }

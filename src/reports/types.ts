@@ -1,4 +1,4 @@
-import type { Side, Statement } from '../../core/statements.ts'
+import type { LineIn, Side, Statement } from '../../core/statements.ts'
 import type { FiscalYear } from '../ledger/fiscal/context.ts'
 
 export interface Company {
@@ -117,6 +117,8 @@ export interface BalanceLine {
   accounts: BalanceAccount[]
 }
 
+type Block<Place extends readonly string[]> = Record<LineIn<Place>, BalanceLine>
+
 export interface BalanceSheet {
   company: Company
   filters: StatementScope
@@ -130,22 +132,16 @@ export interface BalanceSheet {
     banner: { status: 'BALANCED' | 'OUT_OF_BALANCE'; message: string; discrepancy: number }
   }
   assets: {
-    current: Record<
-      'cashAndEquivalents' | 'tradeReceivables' | 'inventory' | 'prepaidExpenses' | 'otherCurrentAssets',
-      BalanceLine
-    > & { total: number }
-    nonCurrent: Record<'fixedAssetsCost' | 'accumulatedDepreciation', BalanceLine> & { total: number }
+    current: Block<['assets', 'current']> & { total: number }
+    nonCurrent: Block<['assets', 'nonCurrent']> & { total: number }
     totalAssets: number
   }
   liabilities: {
-    current: Record<
-      'tradePayables' | 'taxesPayable' | 'shortTermLoans' | 'otherCurrentLiabilities',
-      BalanceLine
-    > & { total: number }
-    nonCurrent: Record<'longTermLiabilities', BalanceLine> & { total: number }
+    current: Block<['liabilities', 'current']> & { total: number }
+    nonCurrent: Block<['liabilities', 'nonCurrent']> & { total: number }
     totalLiabilities: number
   }
-  equity: Record<'capitalAndOtherEquity' | 'retainedEarnings', BalanceLine> & {
+  equity: Block<['equity']> & {
     currentPeriodProfit: { amount: number; note: string }
     totalEquity: number
   }

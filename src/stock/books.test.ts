@@ -13,6 +13,7 @@ import { reckonStockDays } from '../db/stockDays.ts'
 import { getAccount } from '../ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import { createDocument } from './documents/drafts.ts'
+import type { DocumentType } from './documents/kinds.ts'
 import { postDocument } from './documents/posting.ts'
 import { reverseDocument } from './documents/reversal.ts'
 import { createStockMove } from './moves/recording.ts'
@@ -75,7 +76,7 @@ const DOCUMENTS = {
   TRANSFER: [-1, 1],
   ADJUSTMENT: [1, 0],
   COUNT: [1, 0],
-} as const
+} as const satisfies Record<DocumentType, readonly [source: number, destination: number]>
 const KINDS = Object.keys(DOCUMENTS) as (keyof typeof DOCUMENTS)[]
 
 /** What documents have put into each warehouse in money, less what they have taken out. */

@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { sum } from '../../core/aggregates.ts'
+import { beginEachAnew } from '../../tests/anew.ts'
 import { assertBooksAgree } from '../../tests/books.ts'
 import { TODAY } from '../../tests/company.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
@@ -53,6 +54,8 @@ for (const { parties } of Object.values(SIDES))
       code: `P${id}`,
       name: `${parties} ${id}`,
     })
+
+beginEachAnew()
 
 function randomInvoice({ parties, partyId, rate }: TradeSide): Record<string, unknown> {
   const items = Array.from({ length: 1 + random(4) }, () => ({

@@ -11,6 +11,7 @@ import { createFiscalYear } from '../../ledger/fiscal/years.ts'
 import { createJournalEntry } from '../../ledger/journal/entries.ts'
 import { DEPARTMENTS, POSITIONS } from '../organisation/lists.ts'
 import { createMaster } from '../organisation/masters.ts'
+import { getEmployeeRegisterReport } from '../reports/staff.ts'
 import type { Data } from '../requests.ts'
 import { getEmployee, getEmployees } from './employees.ts'
 import { createEmployee, deleteEmployee, toggleEmployeeActive, updateEmployee } from './maintenance.ts'
@@ -125,6 +126,21 @@ it('what last year has left owed is owed once, also after the opening entry has 
     [getEmployee(COMPANY, id), ...getEmployees(COMPANY)].map((one) => one?.account_balance),
     [6000, 6000],
   )
+})
+
+it('a new column reaches nobody until it is named', () => {
+  const { id } = hire()
+  db.exec("ALTER TABLE employees ADD COLUMN warnings TEXT DEFAULT 'x'")
+  const told = [
+    getEmployee(COMPANY, id),
+    ...getEmployees(COMPANY),
+    ...getEmployeeRegisterReport(COMPANY).employees,
+  ]
+  assert.deepEqual(
+    told.map((one) => one && 'warnings' in one),
+    [false, false, false],
+  )
+  db.exec('ALTER TABLE employees DROP COLUMN warnings')
 })
 
 describe('deletion', () => {

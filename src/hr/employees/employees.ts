@@ -49,6 +49,16 @@ export interface EmployeeRow {
   updated_at: string
 }
 
+/** What everybody reads of it who may see employees. A field for staff managers alone is not among these. */
+export const SHOWN_OF_EMPLOYEE =
+  `id company_id code name national_id phone email department position basic_salary hire_date
+  status created_at updated_at first_name last_name job_title account_id name_en address manager_id work_location
+  employment_type contract_start_date contract_end_date contract_type termination_date termination_reason notes documents
+  is_active department_id position_id shift_id`
+    .split(/\s+/)
+    .map((column) => `employee.${column}`)
+    .join(', ')
+
 /** An employee with the names of all that he is linked to. His title and department are never empty. */
 export interface Employee extends EmployeeRow {
   employee_code: string
@@ -125,7 +135,7 @@ function linkAccounts(companyId: string, condition?: SqlClause): void {
 function readEmployees(companyId: string, condition?: SqlClause): Employee[] {
   const { sql, params } = and({ sql: 'employee.company_id = ?', params: [companyId] }, condition)
   const found = db.all<Omit<Employee, 'account_balance'>>(
-    `SELECT employee.*, employee.code AS employee_code,
+    `SELECT ${SHOWN_OF_EMPLOYEE}, employee.code AS employee_code,
        ${TITLE.register} AS job_title, ${TITLE.register} AS position_title, ${TITLE.register} AS position,
        position.code AS position_code, department.code AS department_code,
        ${DEPARTMENT_NAME} AS department_name, ${DEPARTMENT_NAME} AS department,

@@ -5,7 +5,7 @@ import { db } from '../../db/connections.ts'
 import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { Actor } from '../access.ts'
-import type { EmployeeRow } from '../employees/employees.ts'
+import { type EmployeeRow, SHOWN_OF_EMPLOYEE } from '../employees/employees.ts'
 import { PLACE_JOINS } from '../people.ts'
 import { unlessAll } from '../requests.ts'
 import { type ReportFilters, report, shareOf, sumOf } from './report.ts'
@@ -49,7 +49,7 @@ export function getEmployeeRegisterReport(companyId: string, filters: ReportFilt
 function readRegister(companyId: string, condition: SqlClause): RegisteredEmployee[] {
   const { sql, params } = and({ sql: 'employee.company_id = ?', params: [companyId] }, condition)
   return db.all<RegisteredEmployee>(
-    `SELECT employee.*, department.name AS department_name, department.code AS department_code,
+    `SELECT ${SHOWN_OF_EMPLOYEE}, department.name AS department_name, department.code AS department_code,
        position.title AS position_title, account.code AS account_code, account.name_ar AS account_name,
        COALESCE(account.balance, 0) AS account_balance, manager.name AS manager_name
      FROM employees employee ${PLACE_JOINS}

@@ -7,6 +7,7 @@ import {
   costedOrders,
   countedRows,
   netVariance,
+  ORDER,
   PLANNED_COSTS,
   PLANNED_TOTALS,
   sinceBegun,
@@ -22,11 +23,7 @@ const shareOf = (read: (costing: ProductionOrderFigures) => number) =>
   unlessCancelled((costing) => percent(read(costing), costing.totalActualProductionCost))
 
 const COLUMNS = columnsOf<CostedOrder>()(
-  ['orderId', null, ({ order }) => order.id],
-  ['orderNumber', null, ({ order }) => order.order_number],
-  ['productName', null, ({ order }) => order.product_name],
-  ['productSku', null, ({ order }) => order.product_sku],
-  ['status', null, ({ order }) => order.status],
+  ...ORDER,
   ...PLANNED_COSTS,
   [
     ['materialCost', 'actualMaterialCost'],

@@ -8,6 +8,7 @@ import {
   countedRows,
   isCancelled,
   netVariance,
+  ORDER,
   PLANNED_COSTS,
   PLANNED_TOTALS,
   sinceBegun,
@@ -23,11 +24,7 @@ interface Judged extends CostedOrder {
 }
 
 const COLUMNS = columnsOf<Judged>()(
-  ['orderId', null, ({ costing }) => costing.orderId],
-  ['orderNumber', null, ({ costing }) => costing.orderNumber],
-  ['productName', null, ({ costing }) => costing.productName],
-  ['productSku', null, ({ costing }) => costing.productSku],
-  ['status', null, ({ costing }) => costing.status],
+  ...ORDER,
   ...PLANNED_COSTS,
   [
     ['actualMaterialCost', 'actualDirectMaterialCost'],

@@ -67,6 +67,15 @@ export const varianceOf = sinceBegun(
 /** The same in per cent of the plan. */
 export const variancePercentageOf = sinceBegun((costing) => costing.variancePercentage)
 
+/** Which order it is, what it makes, and how far it is. */
+export const ORDER = columnsOf<CostedOrder>()(
+  ['orderId', null, ({ order }) => order.id],
+  ['orderNumber', null, ({ order }) => order.order_number],
+  ['productName', null, ({ order }) => order.product_name],
+  ['productSku', null, ({ order }) => order.product_sku],
+  ['status', null, ({ order }) => order.status],
+)
+
 /** What was planned, and what has come of the quantity. */
 export const PLANNED_COSTS = columnsOf<CostedOrder>()(
   ['targetQuantity', null, unlessCancelled((costing) => costing.targetQuantity)],

@@ -3,6 +3,7 @@ import type { ProductionOrderStatus } from '../records.ts'
 import {
   type CostedOrder,
   costedOrders,
+  ORDER,
   sinceBegun,
   unlessCancelled,
   varianceOf,
@@ -13,12 +14,9 @@ import { buildRow, columnsOf, percent, type RowOf, shownPercent, totals } from '
 import type { ReportRun } from './run.ts'
 
 const COLUMNS = columnsOf<CostedOrder>()(
-  [['id', 'orderId'], null, ({ order }) => order.id],
-  ['orderNumber', null, ({ order }) => order.order_number],
-  ['status', null, ({ order }) => order.status],
+  ['id', null, ({ order }) => order.id],
+  ...ORDER,
   ['productId', null, ({ order }) => order.product_id],
-  ['productName', null, ({ order }) => order.product_name],
-  ['productSku', null, ({ order }) => order.product_sku],
   ['productUnit', null, ({ order }) => order.product_unit],
   ['bomId', null, ({ order }) => order.bom_id],
   ['bomCode', null, ({ order }) => order.bom_code],

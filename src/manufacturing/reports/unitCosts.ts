@@ -1,7 +1,7 @@
 import { round, safeDivide } from '../../../core/numbers.ts'
 import { findOneByOne } from '../../http/turns.ts'
 import type { ProductionOrderFigures } from '../costing/orderCosting.ts'
-import { type CostedOrder, costedOrders } from './costedOrders.ts'
+import { type CostedOrder, costedOrders, ORDER } from './costedOrders.ts'
 import { buildRow, columnsOf, percent, totals } from './rows.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
 
@@ -22,12 +22,8 @@ const ofMade =
     read(costing) * share
 
 const COLUMNS = columnsOf<Priced>()(
-  ['orderId', null, ({ order }) => order.id],
-  ['orderNumber', null, ({ order }) => order.order_number],
+  ...ORDER,
   ['productId', null, ({ order }) => order.product_id],
-  ['productName', null, ({ order }) => order.product_name],
-  ['productSku', null, ({ order }) => order.product_sku],
-  ['status', null, ({ order }) => order.status],
   ['unit', null, ({ order }) => order.product_unit],
   ['completionDate', null, 'completedOn'],
   ['producedQuantity', 4, ({ costing, share }) => costing.producedQuantity * share],

@@ -4,7 +4,7 @@ import { inList } from '../../db/sql.ts'
 import { oneByOne } from '../../http/turns.ts'
 import { fiscalYears } from '../../ledger/fiscal/context.ts'
 import { accountMovements } from '../../ledger/journal/days.ts'
-import { type CostedOrder, costedOrders } from './costedOrders.ts'
+import { type CostedOrder, costedOrders, ORDER } from './costedOrders.ts'
 import { buildRow, columnsOf, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
@@ -14,12 +14,8 @@ interface Open extends CostedOrder {
 }
 
 const COLUMNS = columnsOf<Open>()(
-  ['orderId', null, ({ order }) => order.id],
-  ['orderNumber', null, ({ order }) => order.order_number],
+  ...ORDER,
   ['productId', null, ({ order }) => order.product_id],
-  ['productName', null, ({ order }) => order.product_name],
-  ['productSku', null, ({ order }) => order.product_sku],
-  ['status', null, ({ order }) => order.status],
   ['productUnit', null, ({ order }) => order.product_unit],
   ['sourceWarehouseName', null, ({ order }) => order.source_warehouse_name || '-'],
   ['startDate', null, 'startedOn'],

@@ -11,6 +11,7 @@ import { requireCapitalAccount } from './capitalAccount.ts'
 import { changesBy } from './changes.ts'
 import { baseUnitCost, placeOf, type WarehouseDocument } from './documents.ts'
 import { evaluateVoucherItemsEligibility } from './firstReceipts.ts'
+import { isAdjusting } from './kinds.ts'
 
 /** What stands against the stock, by codes; the first account that a company has is taken. */
 const ACCOUNTS = {
@@ -95,8 +96,7 @@ function linesOf(document: WarehouseDocument): NewLine[] {
   const { company_id, doc_type, items, total_amount } = document
   const decimals = bookDecimals(company_id)
   if (doc_type === 'RECEIPT') return receiptLines(document)
-  if (doc_type !== 'COUNT' && doc_type !== 'ADJUSTMENT')
-    return pairOf(document, ENTRIES[doc_type], round(total_amount, decimals))
+  if (!isAdjusting(doc_type)) return pairOf(document, ENTRIES[doc_type], round(total_amount, decimals))
   // Since the draft was made, the stock may have moved. What counts is the difference that there was in the end.
   const changes = changesBy(document)
   const worth = items.map((item, line) => baseUnitCost(item) * (changes[line] ?? 0))

@@ -5,8 +5,10 @@ import type { MoveType } from '../writer.ts'
 export interface Kind {
   /** Stands in their numbers. */
   prefix: string
-  /** What posting does with the goods. An adjustment is added to what there is; of them "COUNT" alone says what there is. */
+  /** What posting does with the goods. An adjustment is added to what there is. */
   move: MoveType
+  /** Its adjustment says what there is instead, which `SETS_STOCK` tells the database. */
+  isCount?: true
   /** The warehouses that must be named. Counts and adjustments are content with either. */
   needs: readonly ('source' | 'destination')[]
   /** The goods come at a cost of their own, which enters the average of the product. */
@@ -18,7 +20,7 @@ const KINDS = {
   ISSUE: { prefix: 'ISS', move: 'OUT', needs: ['source'] },
   TRANSFER: { prefix: 'TRF', move: 'TRANSFER', needs: ['source', 'destination'] },
   ADJUSTMENT: { prefix: 'ADJ', move: 'ADJUSTMENT', needs: [] },
-  COUNT: { prefix: 'CNT', move: 'ADJUSTMENT', needs: [] },
+  COUNT: { prefix: 'CNT', move: 'ADJUSTMENT', needs: [], isCount: true },
   PROD_ISSUE: { prefix: 'PIS', move: 'OUT', needs: ['source'] },
   FG_RECEIPT: { prefix: 'PGR', move: 'IN', needs: ['destination'], bringsCost: true },
   PROD_RETURN: { prefix: 'PRT', move: 'IN', needs: [] },
@@ -43,6 +45,12 @@ export function kindOf(type: string): Kind {
   if (Object.hasOwn(KINDS, type)) return KINDS[type as DocumentType]
   throw new Refusal(`نوع السند غير صالح (${type}). الأنواع المقبولة: ${Object.keys(KINDS).join(', ')}`)
 }
+
+type Adjusting = {
+  [Type in DocumentType]: (typeof KINDS)[Type]['move'] extends 'ADJUSTMENT' ? Type : never
+}[DocumentType]
+
+export const isAdjusting = (type: DocumentType): type is Adjusting => kindOf(type).move === 'ADJUSTMENT'
 
 /** Whether goods leave the source, where they must then be. */
 export const takesFromSource = (type: DocumentType): boolean => kindOf(type).needs.includes('source')

@@ -12,6 +12,7 @@ import { atCostOn } from '../yearCosts.ts'
 import { assertLineAvailable } from './availability.ts'
 import { quantityBefore } from './changes.ts'
 import type { DocumentHead, DocumentItem } from './documents.ts'
+import { kindOf } from './kinds.ts'
 
 /** A record as a request sends it, its names in either spelling: `docType` or `doc_type`. */
 export type Sent = Readonly<Record<string, unknown>>
@@ -60,7 +61,7 @@ function readLine(head: DocumentHead, sent: Sent, above: ReadonlySet<string>): N
     base_quantity: given(sent, 'baseQuantity'),
   }
   const { unit, factor, baseQuantity } = resolveLineUnit(measured, product)
-  const base_quantity = head.doc_type === 'COUNT' ? baseOfCount(measured, product) : baseQuantity
+  const base_quantity = kindOf(head.doc_type).isCount ? baseOfCount(measured, product) : baseQuantity
   assertLineAvailable(head, { product_id, product_name, base_quantity })
 
   const unitSize = safeDivide(base_quantity, quantity, factor)
@@ -93,9 +94,9 @@ function readGoods(head: DocumentHead, sent: Sent): { product: Product; quantity
   if (!product.is_active)
     throw new Refusal(`المنتج (${product.name}) غير نشط ولا يمكن إجراء حركات مخزنية عليه.`)
   assertMovable(product)
-  const quantity = head.doc_type === 'COUNT' ? readCounted(sent.quantity) : numberOrZero(sent.quantity)
-  if (quantity > 0 || head.doc_type === 'COUNT')
-    return { product: atCostOn(companyId, document_date, product), quantity }
+  const { isCount } = kindOf(head.doc_type)
+  const quantity = isCount ? readCounted(sent.quantity) : numberOrZero(sent.quantity)
+  if (quantity > 0 || isCount) return { product: atCostOn(companyId, document_date, product), quantity }
   throw new Refusal(`الكمية المحددة للمنتج (${product.name}) يجب أن تكون أكبر من الصفر.`)
 }
 
@@ -114,7 +115,7 @@ function readSystemQuantity(
 ): number {
   const stated = given(sent, 'systemQuantity')
   const isStated = stated !== undefined || given(sent, 'differenceQuantity') !== undefined
-  if (isStated || head.doc_type !== 'COUNT') return numberOrZero(stated)
+  if (isStated || !kindOf(head.doc_type).isCount) return numberOrZero(stated)
   return isAbove ? 0 : safeDivide(quantityBefore(head, id), unitSize)
 }
 

@@ -62,12 +62,11 @@ export function postDocument(ctx: Ctx, id: string, { allowNegativeStock = false 
 }
 
 function moveGoods(ctx: Ctx, document: WarehouseDocument, line: DocumentItem, mayBeMissing: boolean): void {
-  const { move: type, bringsCost } = kindOf(document.doc_type)
+  const { move: type, bringsCost, isCount } = kindOf(document.doc_type)
   const { product_id: productId, base_quantity: quantity } = line
   const unitCost = baseUnitCost(line)
   if (bringsCost) bringInAtCost(ctx, { productId, quantity, unitCost, date: document.document_date })
   trackLine(ctx, trackedBy(document), line)
-  const isCount = document.doc_type === 'COUNT'
   const write = type === 'ADJUSTMENT' && !mayBeMissing ? writeAdjustment : writeStockMove
   const undoes = undoneMove(document, productId)
   const goods = { productId, warehouseId: placeOf(document), quantity }

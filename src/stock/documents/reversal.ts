@@ -24,7 +24,7 @@ import {
   type WarehouseDocument,
 } from './documents.ts'
 import { insertDocument } from './drafts.ts'
-import { kindOf, REVERSED_BY } from './kinds.ts'
+import { isAdjusting, kindOf, REVERSED_BY } from './kinds.ts'
 import type { NewItem } from './lines.ts'
 import { postDocument } from './posting.ts'
 
@@ -113,7 +113,7 @@ function enteredWarehouse({ company_id, id }: WarehouseDocument): string | null 
 }
 
 function reversedLines(document: WarehouseDocument): NewItem[] {
-  const changes = kindOf(document.doc_type).move === 'ADJUSTMENT' ? changesBy(document) : []
+  const changes = isAdjusting(document.doc_type) ? changesBy(document) : []
   return document.items.map((item, index) => {
     const line = corrected(item, changes[index])
     const { product_id, quantity, unit, conversion_factor, base_quantity, unit_cost } = line

@@ -23,16 +23,20 @@ export interface StoredMove extends StockMove {
   fiscal_year_id: string | null
 }
 
-/** A move with what readers want to know of its document and of everybody and everything that it names. */
-export interface HistoricMove extends StoredMove {
-  /** Its business date. */
-  day: string
+/** A move as the list shows it. */
+export interface ListedMove extends StoredMove {
   product_name: string
   product_sku: string | null
+  warehouse_name: string | null
+}
+
+/** A move with what readers want to know of its document and of everybody and everything that it names. */
+export interface HistoricMove extends ListedMove {
+  /** Its business date. */
+  day: string
   unit: string | null
   /** What the product costs in the year of the move. */
   cost_price: number
-  warehouse_name: string | null
   destination_warehouse_name: string | null
   /** Of a warehouse document. */
   document_type: string | null
@@ -156,7 +160,7 @@ export interface MovePage {
 }
 
 /** The moves of the year that the company works in, the latest first. */
-export function moveList(companyId: string, asked: MovePage = {}): LongList<StoredMove> {
+export function moveList(companyId: string, asked: MovePage = {}): LongList<ListedMove> {
   const [limit, offset] = [asked.limit, asked.offset].map((rows) => Math.floor(positiveOrZero(rows)))
   return new LongList({
     table: 'stock_moves sm',
@@ -169,7 +173,7 @@ export function moveList(companyId: string, asked: MovePage = {}): LongList<Stor
     ),
     page: limit || offset ? { limit: limit || undefined, offset } : undefined,
     read: (where, page) =>
-      db.all<StoredMove>(
+      db.all<ListedMove>(
         `SELECT sm.*, product.name AS product_name, product.sku AS product_sku, warehouse.name AS warehouse_name
          FROM stock_moves sm
          JOIN products product ON product.id = sm.product_id
@@ -181,4 +185,4 @@ export function moveList(companyId: string, asked: MovePage = {}): LongList<Stor
   })
 }
 
-export const getStockMoves = (...asked: Parameters<typeof moveList>): StoredMove[] => moveList(...asked).all()
+export const getStockMoves = (...asked: Parameters<typeof moveList>): ListedMove[] => moveList(...asked).all()

@@ -79,15 +79,14 @@ export function linesOf(side: TradeSide, invoiceId: string): InvoiceLine[] {
 /** Whether goods of an invoice have been returned, or are about to be. */
 export function hasReturns(
   side: TradeSide,
-  { id, company_id, invoice_number }: Invoice,
+  { id, company_id }: Invoice,
   ...states: ('DRAFT' | 'POSTED')[]
 ): boolean {
   // The plus signs lead to the few returns of the invoice instead of all that the company has.
   const returned = db.get(
-    `SELECT 1 FROM ${side.returns.table} WHERE original_invoice_id IN (?, ?) AND +company_id = ?
+    `SELECT 1 FROM ${side.returns.table} WHERE original_invoice_id = ? AND +company_id = ?
        AND +status IN (SELECT value FROM json_each(?))`,
     id,
-    invoice_number,
     company_id,
     JSON.stringify(states),
   )

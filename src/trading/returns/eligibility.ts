@@ -72,13 +72,12 @@ function stateOf(
 
 /**
  * The lines of all returns `returned` of an invoice that count against it: a draft holds its goods, and what has been
- * cancelled is free again. Some old returns name their invoice by its number. The plus signs keep the database from
- * going through all returns of the company instead.
+ * cancelled is free again. The plus signs keep the database from going through all returns of the company instead.
  */
 const returnedLines = ({ returns }: TradeSide): string =>
   `${returns.table} returned JOIN ${returns.lines} line ON line.return_id = returned.id
      AND +returned.company_id = invoice.company_id
-     AND returned.original_invoice_id IN (invoice.id, invoice.invoice_number)
+     AND returned.original_invoice_id = invoice.id
      AND +returned.status IN ('POSTED', 'DRAFT')
    LEFT JOIN products product ON product.id = line.product_id`
 

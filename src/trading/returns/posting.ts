@@ -1,11 +1,12 @@
 import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
+import { findOwned } from '../../db/owned.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { writeDocumentEntry } from '../entries.ts'
-import { findInvoice } from '../invoices/invoices.ts'
+import type { Invoice } from '../invoices/invoices.ts'
 import { movePartyBalance, partyAccount } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
 import { assertNotLeftToNobody, settleReturned } from '../vouchers/settlement.ts'
@@ -24,23 +25,19 @@ export const postReturn = (ctx: Ctx, side: TradeSide, id: string): ReturnAnswer 
 export function executePostReturn(ctx: Ctx, side: TradeSide, id: string): ReturnAnswer {
   const { companyId } = ctx
   const { module, returns } = side
-  const draft = requireReturn(companyId, side, id)
-  if (draft.status === 'POSTED') return draft
-  if (draft.status === 'CANCELLED') throw new Refusal('لا يمكن ترحيل مردود ملغي.')
+  const returned = requireReturn(companyId, side, id)
+  if (returned.status === 'POSTED') return returned
+  if (returned.status === 'CANCELLED') throw new Refusal('لا يمكن ترحيل مردود ملغي.')
   // It may have been voided since the return was written.
-  const invoice = requireInvoice(side, findInvoice(companyId, side, draft.original_invoice_id))
-  assertNotLeftToNobody(side, invoice, creditOn(draft))
-  // Some old drafts name it by its number.
-  const returned = { ...draft, original_invoice_id: invoice.id }
+  const invoice = findOwned<Invoice>(side.invoices.table, companyId, returned.original_invoice_id)
+  assertNotLeftToNobody(side, requireInvoice(side, invoice), creditOn(returned))
   assertOpenFor(ctx, returns.type, returned.return_date)
   const warehouseId = resolveWarehouse(companyId, returned.warehouse_id)?.id
   if (RETURNS[side.name].goods === 'OUT') assertInStock(companyId, returned, warehouseId)
 
   db.run(
-    `UPDATE ${returns.table} SET status = 'POSTED', original_invoice_id = ?, posted_at = datetime('now'),
-       updated_at = datetime('now')
+    `UPDATE ${returns.table} SET status = 'POSTED', posted_at = datetime('now'), updated_at = datetime('now')
      WHERE id = ?`,
-    invoice.id,
     id,
   )
   applyReturn(ctx, side, returned, warehouseId)

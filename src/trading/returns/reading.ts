@@ -168,9 +168,7 @@ function readReturns(
      ${joined('warehouses', 'warehouse', 'warehouse_id')}
      ${joined('accounts', 'account', 'refund_account_id')}
      ${joined('erp_payments', 'voucher', 'payment_voucher_id')}
-     LEFT JOIN ${invoices.table} invoice ON +invoice.company_id = returned.company_id
-       AND (invoice.id = returned.original_invoice_id OR (invoice.company_id = returned.company_id
-         AND invoice.invoice_number = returned.original_invoice_id))
+     ${joined(invoices.table, 'invoice', 'original_invoice_id')}
      WHERE ${sql} ORDER BY returned.created_at DESC, returned.rowid DESC`,
     ...params,
   )

@@ -50,16 +50,17 @@ export interface ReturnableItems {
   lines: ReturnableLine[]
 }
 
-/** The invoice against which a return is written or posted, or the refusal. */
+/** The invoice of which something can come back, or the refusal, in the words of whoever asks. */
 export function requireInvoice<Found extends Invoice>(
   { word }: TradeSide,
   invoice: Found | undefined,
+  missing = `فاتورة ال${word} الأصلية غير موجودة.`,
+  whyNot = ({ status }: Invoice) =>
+    `لا يمكن إنشاء مردود لفاتورة بحالة (${status}). يمكن الإرجاع من الفواتير المرحلة فقط.`,
 ): Found {
-  if (!invoice) throw new Refusal(`فاتورة ال${word} الأصلية غير موجودة.`)
-  if (isPosted(invoice)) return invoice
-  throw new Refusal(
-    `لا يمكن إنشاء مردود لفاتورة بحالة (${invoice.status}). يمكن الإرجاع من الفواتير المرحلة فقط.`,
-  )
+  if (!invoice) throw new Refusal(missing)
+  if (!isPosted(invoice)) throw new Refusal(whyNot(invoice))
+  return invoice
 }
 
 /** An invoice, by its id or number, with what can still be returned of each line, or could without a wrong return. */
@@ -73,9 +74,12 @@ export function getInvoiceReturnableItems(
   const sent = textOf(name)
   // Pages write out what they have no value for.
   if (['', 'null', 'undefined'].includes(sent)) throw new Refusal(`يجب تحديد معرف فاتورة ال${word} الأصلية.`)
-  const invoice = getInvoice(companyId, side, sent)
-  if (!invoice) throw new Refusal(`فاتورة ال${word} الأصلية (${sent}) غير مسجلة في المنظومة.`)
-  if (!isPosted(invoice)) throw new Refusal(whyNot(side, invoice))
+  const invoice = requireInvoice(
+    side,
+    getInvoice(companyId, side, sent),
+    `فاتورة ال${word} الأصلية (${sent}) غير مسجلة في المنظومة.`,
+    (found) => whyNot(side, found),
+  )
 
   const lines = returnableLines(side, invoice, replacedId)
   const { id, invoice_number, invoice_date, warehouse_id, warehouse_name } = invoice

@@ -148,7 +148,6 @@ describe('what is left to return', () => {
     db.run("UPDATE purchase_invoices SET status = 'PARTIALLY_PAID' WHERE id = ?", second.id)
     buy({ auto_post: false })
     giveBack(purchases, first, { lines: [{ product_id: 'prd', quantity: 6, unit_cost: 5 }] })
-    db.run('UPDATE purchase_returns SET original_invoice_id = original_invoice_number')
     const found = (filters: Record<string, string>, companyId = COMPANY) =>
       searchInvoicesForReturn(companyId, purchases, filters).map((row) => [row.id, row.remaining_quantity])
 
@@ -300,8 +299,6 @@ describe('a return of a purchase', () => {
     const invoice = buy({ invoice_date: '2026-03-02' })
     const line = { original_line_id: invoice.lines[0]?.id, quantity: 2, unit: 'كرتونة' }
     const { id } = giveBack(purchases, invoice, { lines: [line], return_date: '2026-03-05' })
-    // As some drafts of earlier versions name it.
-    db.run('UPDATE purchase_returns SET original_invoice_id = original_invoice_number')
     const returned = postReturn(ctx, purchases, id)
     assert.deepEqual(entryOf(returned), [
       ['231000', 136.8, 0],

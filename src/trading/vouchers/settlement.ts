@@ -1,12 +1,12 @@
 import { tolerances } from '../../../core/invoice.ts'
-import { BOOKED_INVOICE, isPosted, UNPAID_INVOICE } from '../../../core/invoiceStates.ts'
+import { isPosted, UNPAID_INVOICE } from '../../../core/invoiceStates.ts'
 import { round } from '../../../core/numbers.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import { updateRow } from '../../db/rows.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { findInvoice, type Invoice } from '../invoices/invoices.ts'
+import type { Invoice } from '../invoices/invoices.ts'
 import type { TradingParty } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
 import { type Allocation, allocationsOf } from './allocations.ts'
@@ -88,15 +88,15 @@ export function reversePaymentInvoiceAllocations(side: TradeSide, { id, company_
   const { decimals } = getCompanyLocalizationConfig(company_id)
   for (const { invoice_id, amount } of allocationsOf(id)) {
     const invoice = findOwned<Invoice>(side.invoices.table, company_id, invoice_id)
-    if (!invoice || !isAmong(BOOKED_INVOICE, invoice.status)) continue
+    if (!invoice || !isPosted(invoice)) continue
     settle(side, { ...invoice, paid_amount: Math.max(0, round(invoice.paid_amount - amount, decimals)) })
   }
 }
 
 /** Says anew what is left to be paid of an invoice, after goods of it have come back or the money for them has been refunded. */
 export function settleReturned(companyId: string, side: TradeSide, invoiceId: string): void {
-  const invoice = findInvoice(companyId, side, invoiceId)
-  if (invoice && isAmong(BOOKED_INVOICE, invoice.status)) settle(side, invoice)
+  const invoice = findOwned<Invoice>(side.invoices.table, companyId, invoiceId)
+  if (invoice && isPosted(invoice)) settle(side, invoice)
 }
 
 function settle(side: TradeSide, invoice: Invoice): void {
@@ -120,15 +120,14 @@ export const remainderOf = (
   credited = 0,
 ): number => Math.max(0, round(round(total, decimals) - paid - credited, decimals))
 
-/** What returns have left on the account of the party: not what was refunded in cash. Some old ones name the number. */
-function creditedTo({ returns }: TradeSide, { id, company_id, invoice_number }: Invoice): number {
+/** What returns have left on the account of the party: not what was refunded in cash. */
+function creditedTo({ returns }: TradeSide, { id, company_id }: Invoice): number {
   const found = db.get<{ credited: number }>(
     `SELECT TOTAL(returned.total_amount - COALESCE(refund.amount, 0)) AS credited
      FROM ${returns.table} returned
        LEFT JOIN erp_payments refund ON refund.id = returned.payment_voucher_id AND refund.status = 'POSTED'
-     WHERE original_invoice_id IN (?, ?) AND +returned.company_id = ? AND +returned.status = 'POSTED'`,
+     WHERE original_invoice_id = ? AND +returned.company_id = ? AND +returned.status = 'POSTED'`,
     id,
-    invoice_number,
     company_id,
   )
   return found?.credited ?? 0

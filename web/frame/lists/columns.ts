@@ -11,15 +11,19 @@ import type { Insert } from '../../kit/index.ts'
 import { numberText, roundDec } from '../figures.ts'
 import { type Place, type Words, wordBadge, wordFor } from './wording.ts'
 
-export interface Column<Row extends object, Entry = Row> {
-  /** The field of the row that it shows. */
-  key: string
+export type Column<Row extends object, Entry = Row> = ColumnLook<Row, Entry> & Shown<Row, Entry>
+
+/** A field of the row, or what a column with a name of its own makes of the row: for all places, or on screen alone. */
+type Shown<Row extends object, Entry> =
+  | { key: keyof Row & string; value?(row: Row, place: Place): unknown }
+  | { key: string; value(row: Row, place: Place): unknown }
+  | { key: string; value?: undefined; label: { table: string }; cell(entry: Entry): Insert }
+
+interface ColumnLook<Row extends object, Entry> {
   /** Its heading. One that has headings for single places stands only in those. */
   label: string | Partial<Record<Place, string>>
   /** A text, unless it says otherwise. */
   type?: keyof typeof TYPES
-  /** What it holds, where that is not simply the field. */
-  value?(row: Row, place: Place): unknown
   /** What codes are called. On screen they are badges. */
   words?: Words
   /** Stands where a row has nothing. */

@@ -18,7 +18,7 @@ export interface ListDefinition<Row extends object, Entry extends Row = Row>
     Report<Row> {
   columns: readonly Column<Row, Entry>[]
   /** What the list can be sorted by, and what that is called. */
-  sortFields: Record<string, string>
+  sortFields: { readonly [Field in keyof Row]?: string }
   /** What can be done with a row. */
   actions?(entry: Entry): readonly (RowAction | Html | false)[]
   /** Says that a search has found nothing; what was searched for follows. */
@@ -77,7 +77,7 @@ export function defineList<Row extends object, Entry extends Row = Row>(
   const { columns, sortFields, sortTypes } = definition
   const config: ModuleConfig<Row> = {
     ...definition,
-    sortFields: Object.entries(sortFields).map(([key, label]) => ({ key, label })),
+    sortFields: Object.entries(sortFields).map(([key, label]) => ({ key, label: String(label) })),
     sortTypes: { ...sortTypesOf(columns), ...sortTypes },
     printColumns: descriptorsFor('print', columns),
     exportColumns: descriptorsFor('workbook', columns),

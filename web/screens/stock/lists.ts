@@ -3,6 +3,7 @@ import { isMovable } from '../../../core/itemTypes.ts'
 import { numberOrZero } from '../../../core/numbers.ts'
 import { inPacks } from '../../../core/units.ts'
 import type { ListedDocument } from '../../../src/stock/documents/documents.ts'
+import type { ListedMove } from '../../../src/stock/moves/history.ts'
 import type { ProductAnswer } from '../../../src/stock/products/products.ts'
 import type { WarehouseAnswer } from '../../../src/stock/warehouses/warehouses.ts'
 import { formatShortDate, moneyText } from '../../engines/index.ts'
@@ -143,14 +144,6 @@ defineList<ProductAnswer>({
   ],
   nothingFound: 'لا توجد منتجات تطابق بحثك عن',
 })
-
-interface ListedMove {
-  id: string
-  move_number: string
-  /** Empty in very old files. */
-  move_date: string | null
-  created_at: string
-}
 
 defineList<ListedMove>({
   name: 'stock_moves',

@@ -1,15 +1,6 @@
 import { isVoid } from '../../../../core/invoiceStates.ts'
+import type { Expense } from '../../../../src/trading/expenses.ts'
 import { badge, defineList, headerButton } from '../../../frame/index.ts'
-
-interface Expense {
-  expense_number: string
-  date: string
-  category: string
-  amount: number
-  payment_method: string
-  description: string | null
-  status: string
-}
 
 defineList<Expense>({
   name: 'expenses',

@@ -1,42 +1,22 @@
 /** Receipts and payments: the vouchers of cash boxes and banks. */
 
 import { isVoid } from '../../../../core/invoiceStates.ts'
+import type { Voucher } from '../../../../src/trading/vouchers/reading.ts'
 import { moneyText } from '../../../engines/index.ts'
 import { badge, defineList, headerButton, type RowAction, withNote } from '../../../frame/index.ts'
 import { callOnClick, type Html, hasMember, html } from '../../../kit/index.ts'
 
-/** A voucher as the list reads it. */
-interface Payment {
-  id: string
-  type: string
-  status: string
-  payment_number: string
-  account_name: string | null
-  account_code: string | null
-  amount: number
-  notes: string | null
-  party_type: string | null
-  return_id: string | null
-  return_number: string | null
-  return_type: string | null
-  invoice_id: string | null
-  resolved_invoice_id: string | null
-  invoice_number: string | null
-  resolved_invoice_number: string | null
-  display_description: string | null
-}
-
-const isReceipt = ({ type }: Payment): boolean => type === 'CUSTOMER_RECEIPT'
+const isReceipt = ({ type }: Voucher): boolean => type === 'CUSTOMER_RECEIPT'
 
 /** Money that has come in, or gone out; a void voucher has moved none. */
 const moved =
   (direction: 'in' | 'out') =>
-  (payment: Payment): number =>
+  (payment: Voucher): number =>
     isVoid(payment) || isReceipt(payment) !== (direction === 'in') ? 0 : payment.amount
 
-const describe = ({ display_description, notes }: Payment): string => display_description || notes || '-'
+const describe = ({ display_description, notes }: Voucher): string => display_description || notes || '-'
 
-defineList<Payment>({
+defineList<Voucher>({
   name: 'payments',
   searchPlaceholder: 'ابحث برقم السند أو الحساب أو المرجع...',
   searchConfig: {
@@ -124,7 +104,7 @@ defineList<Payment>({
   nothingFound: 'لا توجد سندات تطابق بحثك عن',
 })
 
-function actionsOf(payment: Payment): (RowAction | false)[] {
+function actionsOf(payment: Voucher): (RowAction | false)[] {
   return [
     { text: 'عرض', icon: 'view', call: 'openViewPaymentModal', args: [payment.id] },
     {
@@ -145,7 +125,7 @@ function actionsOf(payment: Payment): (RowAction | false)[] {
 }
 
 /** Money usually comes from customers and goes to suppliers; the other way round it pays for a return. */
-function kindBadge(payment: Payment): Html {
+function kindBadge(payment: Voucher): Html {
   const { return_type, party_type } = payment
   if (isReceipt(payment)) {
     const isRefund = return_type === 'PURCHASE_RETURN' || party_type === 'SUPPLIER'
@@ -156,7 +136,7 @@ function kindBadge(payment: Payment): Html {
 }
 
 /** The document that the voucher pays or refunds. */
-function documentLink(payment: Payment): Html | false {
+function documentLink(payment: Voucher): Html | false {
   const { return_id, return_number, return_type, party_type } = payment
   if (return_id) {
     const isSale = return_type === 'SALES_RETURN' || (!isReceipt(payment) && party_type === 'CUSTOMER')

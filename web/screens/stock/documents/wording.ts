@@ -1,7 +1,8 @@
 /** Warehouse documents in words: in their own dialog and on paper they are called otherwise than in lists. */
-import type { Words } from '../../../frame/index.ts'
+import type { DocumentType } from '../../../../src/stock/documents/kinds.ts'
+import type { Word, Words } from '../../../frame/index.ts'
 
-export const KIND_WORDS: Words = {
+export const KIND_WORDS: Words & Record<DocumentType, Word> = {
   RECEIPT: {
     text: 'إذن استلام وارد',
     print: 'إذن استلام مخزني وارد (Warehouse Receipt)',

@@ -2,21 +2,12 @@
 import { pricesContainTax } from '../../../../core/invoice.ts'
 import { isPosted, isVoid } from '../../../../core/invoiceStates.ts'
 import type { PermissionKey } from '../../../../src/db/permissionCatalogue.ts'
+import type { ListedInvoice } from '../../../../src/trading/invoices/reading.ts'
 import { isEgyptCompany } from '../../../engines/index.ts'
 import { defineList, type RowAction, roundDec } from '../../../frame/index.ts'
 import { hasPermission } from '../../../shell/session.ts'
 import { SIDES, type Side } from '../sides.ts'
-import { INVOICE_WORDS, invoiceState, paidOf, remainingOf, type Settled } from './state.ts'
-
-/** An invoice as both registers read it; the party's fields bear the name of its kind. */
-interface ListedInvoice extends Settled {
-  id: string
-  invoice_number: string
-  subtotal: number
-  tax_amount: number
-  customer_id?: string | null
-  supplier_id?: string | null
-}
+import { INVOICE_WORDS, invoiceState, paidOf, remainingOf } from './state.ts'
 
 interface Register {
   list: string
@@ -112,7 +103,7 @@ for (const side of ['sales', 'purchases'] as const) {
     columns: [
       { key: 'invoice_number', label: 'رقم الفاتورة', type: 'code', look: 'strong' },
       { key: 'invoice_date', label: 'التاريخ', type: 'date' },
-      { key: `${party}_name`, label: partyLabel, empty: nobody, look: 'strong' },
+      { key: `${party}_name` as const, label: partyLabel, empty: nobody, look: 'strong' },
       {
         key: 'subtotal',
         label: { table: 'المجموع', print: register.net, workbook: 'المجموع قبل الضريبة' },

@@ -1,20 +1,8 @@
 /** The directories of customers and suppliers. */
 import type { PermissionKey } from '../../../../src/db/permissionCatalogue.ts'
+import type { Party } from '../../../../src/parties/kinds.ts'
 import { badge, defineList } from '../../../frame/index.ts'
 import { type Html, html } from '../../../kit/index.ts'
-
-interface ListedParty {
-  id: string
-  code: string
-  name: string
-  account_id: string | null
-  account_code: string | null
-  account_name?: string | null
-  balance: number
-  sector?: string | null
-  supplier_type?: string | null
-  advance_account_code?: string | null
-}
 
 interface Directory {
   list: 'customers' | 'suppliers'
@@ -32,7 +20,7 @@ interface Directory {
   calls: { edit: string; remove: string }
   sortsByTaxNumber?: true
   /** Where it is, and other accounts of its own. */
-  marks(party: ListedParty): Html
+  marks(party: Party): Html
 }
 
 const isAbroad = (code: string | null | undefined, ...names: string[]): boolean =>
@@ -79,7 +67,7 @@ const DIRECTORIES: readonly Directory[] = [
 
 for (const directory of DIRECTORIES) {
   const { nameLabel, codeLabel, balanceLabel, marks, calls } = directory
-  defineList<ListedParty>({
+  defineList<Party>({
     name: directory.list,
     searchPlaceholder: directory.searchPlaceholder,
     searchConfig: { nameFields: ['name', 'address'], codeFields: ['code', 'phone', 'tax_number'] },

@@ -1,18 +1,10 @@
 /** The registers of sales and purchase returns. */
+import type { ListedReturn } from '../../../../src/trading/returns/reading.ts'
 import { defineList, type Words, wordBadge } from '../../../frame/index.ts'
 import { html } from '../../../kit/index.ts'
 import { hasPermission } from '../../../shell/session.ts'
 import { SIDES, type Side } from '../sides.ts'
 import { stateWord } from './state.ts'
-
-interface ListedReturn {
-  id: string
-  return_number: string
-  status: string
-  refund_method: string | null
-  refund_account_name: string | null
-  payment_voucher_number: string | null
-}
 
 interface Register {
   list: string
@@ -88,7 +80,7 @@ for (const side of ['sales', 'purchases'] as const) {
       { key: 'return_number', label: 'رقم المردود', type: 'code', look: 'strong text-danger' },
       { key: 'original_invoice_number', label: 'الفاتورة الأصلية', type: 'code' },
       { key: 'return_date', label: 'التاريخ', type: 'date' },
-      { key: `${party}_name`, label: partyLabel, empty: nobody, look: 'strong' },
+      { key: `${party}_name` as const, label: partyLabel, empty: nobody, look: 'strong' },
       { key: 'warehouse_name', label: { table: 'المستودع' }, look: 'text-soft' },
       {
         key: 'subtotal',

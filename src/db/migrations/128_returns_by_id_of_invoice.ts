@@ -1,0 +1,21 @@
+import type { Connection } from '../connection.ts'
+import type { Migration } from './registry.ts'
+
+export const v128: Migration = {
+  version: 128,
+  name: '128_returns_by_id_of_invoice',
+  description: 'Returns that named their invoice by its number name it by its id, as all others do',
+  up(connection) {
+    nameById(connection, 'sales_invoices', 'sales_returns')
+    nameById(connection, 'purchase_invoices', 'purchase_returns')
+  },
+}
+
+function nameById(connection: Connection, invoices: string, returns: string): void {
+  connection.exec(
+    `UPDATE ${returns} AS returned SET original_invoice_id = invoice.id FROM ${invoices} invoice
+     WHERE invoice.company_id = returned.company_id AND invoice.invoice_number = returned.original_invoice_id
+       AND NOT EXISTS (SELECT 1 FROM ${invoices} own
+         WHERE own.id = returned.original_invoice_id AND own.company_id = returned.company_id)`,
+  )
+}
