@@ -3,6 +3,10 @@ import { latinDigits, textOf } from './text.ts'
 /** The tax authority's systems: one to try things out, and the real one. */
 export type Environment = 'preprod' | 'prod'
 
+/** What is settled by a return stands with the authority as it did, until somebody files the note there. */
+export const NOTE_BY_HAND =
+  'لا يرسل النظام المردود إلى مصلحة الضرائب، ولا تعلم به: سجّل إشعاره الدائن بنفسك على بوابة المصلحة.'
+
 /** Which invoice nobody may change before he has looked on the authority's portal: it may be there. */
 export const MAY_BE_FILED = 'MAY_BE_FILED'
 

@@ -47,6 +47,7 @@ export const REFERENCE_TYPE_LABELS_AR: Readonly<Record<string, string>> = {
   PRODUCTION_ISSUE: 'صرف خامات للتصنيع',
   PRODUCTION_RETURN: 'إرجاع خامات من التصنيع',
   PRODUCTION_REVERSAL: 'عكس صرف خامات للتصنيع',
+  FINISHED_GOODS_REVERSAL: 'عكس استلام منتج تام',
   FINISHED_GOODS_RECEIPT: 'استلام منتج تام',
   MANUFACTURING: 'أمر تصنيع',
 }

@@ -9,7 +9,8 @@ import { createBom } from '../src/manufacturing/bills/maintenance.ts'
 import { CUSTOMERS, SUPPLIERS } from '../src/parties/kinds.ts'
 import { createParty } from '../src/parties/maintenance.ts'
 import { createProduct } from '../src/stock/products/creation.ts'
-import { createWarehouse } from '../src/stock/warehouses/maintenance.ts'
+import { toggleProductActive } from '../src/stock/products/maintenance.ts'
+import { createWarehouse, toggleWarehouseActive } from '../src/stock/warehouses/maintenance.ts'
 import { createInvoice } from '../src/trading/invoices/creation.ts'
 import { SIDES } from '../src/trading/sides.ts'
 import { fillBelievableYear } from './demoYear.ts'
@@ -27,6 +28,9 @@ const NUMBER = '8088'
 const MEANT = 'المقصود'
 const RECORDS = 60
 
+/** What the company has put away. */
+const PUT_AWAY = 'متروك'
+
 /** The oldest of each kind has the code itself, so that it stands last in lists that begin with the latest. */
 function fillCompany(): void {
   const warehouse = createWarehouse(ctx, { name: 'المخزن الرئيسي' }).id
@@ -39,6 +43,14 @@ function fillCompany(): void {
     cost_price: 7077,
     stock_quantity: 7077,
   })
+  const old = {
+    warehouse: createWarehouse(ctx, { name: PUT_AWAY }),
+    product: createProduct(ctx, { name: PUT_AWAY }),
+  }
+  toggleWarehouseActive(ctx, old.warehouse.id, false)
+  // Its account goes on taking entries.
+  db.run("UPDATE accounts SET name_ar = 'بضاعة قديمة', name_en = '' WHERE name_ar = ?", PUT_AWAY)
+  toggleProductActive(ctx, old.product.id, false)
   for (let i = 0; i < RECORDS; i++) {
     const rest = i === 0 ? '' : String(10 + i)
     const name = i === 0 ? MEANT : `غيره ${i}`
@@ -122,6 +134,22 @@ async function tryPickers({ page }: Walker, place: string): Promise<void> {
   }
 }
 
+/** Forms that show what there has been, and record nothing new. */
+const LOOKS_BACK = /Ledger/
+
+/** Warehouses that are switched off and archived products are offered no more. */
+async function findPutAway({ page }: Walker, place: string): Promise<void> {
+  if (LOOKS_BACK.test(place)) return
+  const listed = page.locator(`${DIALOG} :is(option, label.check)`, { hasText: PUT_AWAY })
+  if ((await listed.count()) > 0) faults.push(`${place} offers the warehouse`)
+  for (const id of await page
+    .locator(`${DIALOG} .picker-input`)
+    .evaluateAll((all) => all.map(({ id }) => id))) {
+    const { names } = await search(page.locator(`#${id}`), PUT_AWAY)
+    if (names.length > 0) faults.push(`${place}: ${id} offers ${names}`)
+  }
+}
+
 const opened = new Set<string>()
 
 it('whoever has the code that is typed comes first, and all that fit can be reached', async () => {
@@ -130,6 +158,7 @@ it('whoever has the code that is typed comes first, and all that fit can be reac
     await walker.openDialogs(opened, async (kind) => {
       await chooseLists(walker)
       await tryPickers(walker, `${tab}, ${kind}`)
+      await findPutAway(walker, `${tab}, ${kind}`)
     })
   })
   assert.ok(searched.size >= 30, `Only these were found: ${[...searched]}`)

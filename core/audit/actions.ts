@@ -63,6 +63,7 @@ export const ACTION_MAP: Dictionary = dictionary({
   PROD_MATERIAL_RETURN: 'إرجاع مواد من الإنتاج',
   PROD_MATERIAL_REVERSAL: 'عكس صرف مواد للإنتاج',
   PROD_FG_RECEIPT: 'استلام إنتاج تام',
+  PROD_FG_REVERSAL: 'عكس استلام إنتاج تام',
   PROD_SCRAP_RECORD: 'تسجيل هالك إنتاج',
   PROD_CONVERSION_COST: 'تسجيل تكاليف التشغيل',
   PROD_COST_ALLOCATION: 'تحميل تكاليف على أمر إنتاج',

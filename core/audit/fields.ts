@@ -173,6 +173,8 @@ export const FIELD_MAP: Dictionary = dictionary({
   remaining_balance: 'الرصيد المتبقي',
   credit_limit: 'الحد الائتماني',
   paid_amount: 'المبلغ المدفوع',
+  draft_payment: 'المدفوع مع المسودة',
+  flushed_cost: 'التكلفة المحملة على الانحرافات',
   remaining_amount: 'المبلغ المتبقي',
   refund_amount: 'المبلغ المسترد',
   settled_amount: 'المبلغ المصروف',

@@ -170,6 +170,7 @@ const SENTENCES: ReadonlyMap<string, Sentence> = new Map(
     PROD_MATERIAL_RETURN: onOrder('إرجاع مواد خام من التشغيل لأمر الإنتاج'),
     PROD_MATERIAL_REVERSAL: onOrder('عكس صرف مواد خام لأمر الإنتاج'),
     PROD_FG_RECEIPT: onOrder('استلام منتج تام الصنع من أمر الإنتاج', telling('بكمية', 'quantity')),
+    PROD_FG_REVERSAL: onOrder('عكس استلام منتج تام من أمر الإنتاج', telling('بكمية', 'quantity')),
     PROD_SCRAP_RECORD: onOrder('تسجيل وتوثيق توالف وهالك تصنيع لأمر الإنتاج'),
     'PROD_CONVERSION_COST PROD_COST_ALLOCATION': onOrder('تسجيل وتحميل تكاليف تشغيل وتحويل لأمر الإنتاج'),
 

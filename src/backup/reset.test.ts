@@ -7,6 +7,7 @@ import { ctxOf } from '../../tests/users.ts'
 import { hashPassword } from '../access/passwords.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
+import { getAccount, insertAccount } from '../ledger/chart/accounts.ts'
 import { OPERATIONS, resetBusinessData } from './reset.ts'
 
 /** What a company that starts anew keeps. A new table stands here, or among the operations. */
@@ -64,6 +65,24 @@ it('a reset empties the operations of one company and nothing else', () => {
   assert.deepEqual([balances(COMPANY), Number(balances(OTHER_COMPANY)) > 0], [0, true])
   assert.ok(
     db.get("SELECT 1 FROM audit_logs WHERE action = 'RESET_BUSINESS_DATA' AND entity_id = ?", COMPANY),
+  )
+})
+
+it('a reset takes the accounts of those who go along, and leaves the others in the chart', () => {
+  const create = (name_ar: string, code: string) =>
+    insertAccount(COMPANY, { code, name_ar, type: 'ASSET', category: 'RECEIVABLE' }).id
+  const [theirs, own] = [create('مكتبة الأمل', '122999'), create('عهدة', '122998')]
+  insertRow('customers', {
+    id: 'c9',
+    company_id: COMPANY,
+    code: 'C9',
+    name: 'مكتبة الأمل',
+    account_id: theirs,
+  })
+  reset({ confirmation: 'RESET' })
+  assert.deepEqual(
+    [theirs, own].map((id) => getAccount(COMPANY, id)?.name_ar),
+    [undefined, 'عهدة'],
   )
 })
 

@@ -6,6 +6,7 @@ import { db } from '../db/connections.ts'
 import { hasTable } from '../db/schema.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
+import { dropLinkedAccount } from '../ledger/chart/linked.ts'
 
 /** The tables of a company's operations. Whoever adds a table decides whether a company that starts anew keeps it. */
 export const OPERATIONS: readonly string[] = [
@@ -35,6 +36,21 @@ const LINKS = {
   departments: 'manager_id',
 }
 
+/** The accounts that bear the names of people who go. */
+const personalAccounts = (companyId: string): string[] =>
+  db
+    .all<{ id: string }>(
+      `SELECT account_id AS id FROM customers WHERE company_id = ?
+       UNION SELECT advance_account_id FROM customers WHERE company_id = ?
+       UNION SELECT account_id FROM suppliers WHERE company_id = ?
+       UNION SELECT account_id FROM employees WHERE company_id = ?`,
+      companyId,
+      companyId,
+      companyId,
+      companyId,
+    )
+    .flatMap(({ id }) => id ?? [])
+
 const PHRASES = ['حذف بيانات العمليات', 'RESET']
 
 /** Lets a company start anew: its accounts, years, warehouses, users and settings stay, and all else goes. */
@@ -48,7 +64,9 @@ export function resetBusinessData(ctx: Ctx): { success: true; message: string } 
     for (const [table, link] of Object.entries(LINKS))
       if (hasTable(db, table))
         db.run(`UPDATE ${table} SET ${link} = NULL WHERE company_id = ? AND ${link} IS NOT NULL`, companyId)
+    const personal = personalAccounts(companyId)
     emptyTables(db, companyId, OPERATIONS)
+    for (const account of personal) dropLinkedAccount(companyId, account)
     db.run('UPDATE accounts SET balance = 0.0 WHERE company_id = ?', companyId)
   })
   auditBy(ctx, { ...act, module: 'SYSTEM' })

@@ -7,6 +7,7 @@ import { db } from '../db/connections.ts'
 import { updateRow } from '../db/rows.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
+import { settings } from './settings.ts'
 
 export interface CompanyProfile {
   id: string
@@ -21,6 +22,8 @@ export interface CompanyProfile {
   email: string | null
   address: string | null
   tax_number: string | null
+  /** Kept among the settings, where the setup has put it. */
+  commercial_reg: string | null
   logo: string | null
   storage_used_mb: number
   status: string
@@ -28,13 +31,17 @@ export interface CompanyProfile {
   updated_at: string
 }
 
+const REGISTER = 'commercial_reg'
+
 type Sent = Readonly<Record<string, unknown>>
 
 export function getCompanyProfile(companyId: string): CompanyProfile | undefined {
   return db.get<CompanyProfile>(
     `SELECT id, name, legal_name, slug, company_type, country, currency, timezone, phone, email, address,
-       tax_number, logo, storage_used_mb, status, created_at, updated_at
+       tax_number, logo, storage_used_mb, status, created_at, updated_at,
+       (SELECT setting_value FROM company_settings WHERE company_id = companies.id AND setting_key = ?) AS commercial_reg
      FROM companies WHERE id = ?`,
+    REGISTER,
     companyId,
   )
 }
@@ -53,6 +60,8 @@ export function updateCompanyProfile(ctx: Ctx, data: Sent): CompanyProfile {
     tax_number: given(data.tax_number),
     ...placeIn(data),
   })
+  const register = given(data.commercial_reg)
+  if (register !== undefined) settings.write(companyId, REGISTER, register, 'company')
   healTenantToCentral(companyId)
   const after = requireProfile(companyId)
   const [oldValues, newValues] = [before, after].map(recorded)
@@ -94,6 +103,7 @@ const recorded = (profile: CompanyProfile) => ({
   email: profile.email,
   address: profile.address,
   taxNumber: profile.tax_number,
+  commercial_reg: profile.commercial_reg,
   country: profile.country,
   timezone: profile.timezone,
   currency: profile.currency,

@@ -22,6 +22,7 @@ export type ManufacturingAuditEvent =
   | 'PROD_COST_ALLOCATION'
   | 'PROD_SCRAP_RECORD'
   | 'PROD_FG_RECEIPT'
+  | 'PROD_FG_REVERSAL'
 
 /**
  * Notes an act of manufacturing in the record of the stock and in the company's own, in the transaction of the act. It never

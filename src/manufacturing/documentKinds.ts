@@ -13,6 +13,7 @@ const ORDER_STATES: Readonly<Record<string, string>> = {
 const MATERIAL_BACK: Readonly<Record<string, string>> = {
   PRODUCTION_RETURN: 'إرجاع مواد متبقية من التشغيل',
   PRODUCTION_REVERSAL: 'عكس حركة تشغيل (إلغاء أمر)',
+  FINISHED_GOODS_REVERSAL: 'عكس استلام منتج تام',
 }
 
 /** Those in the files of earlier versions are among them. */
@@ -23,6 +24,7 @@ const TYPES = [
   'PRODUCTION_RETURN',
   'PRODUCTION_REVERSAL',
   'FINISHED_GOODS_RECEIPT',
+  'FINISHED_GOODS_REVERSAL',
   'MANUFACTURING',
 ]
 

@@ -13,6 +13,7 @@ export type IdempotentOperationType =
   | 'COST_ALLOCATION'
   | 'SCRAP_RECORD'
   | 'FG_RECEIPT'
+  | 'FG_REVERSAL'
 
 /** What a page calls one posting, so that sending it twice books it once. */
 export interface PostingKey {

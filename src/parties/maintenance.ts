@@ -92,9 +92,10 @@ export function deleteParty(ctx: Ctx, kind: PartyKind, id: string): { success: t
 
 function assertSettled({ table, holder, invoices, settled, losing, texts }: PartyKind, party: Party): void {
   if (db.get(`SELECT 1 FROM ${invoices} WHERE ${holder}_id = ?`, party.id)) throw new Refusal(texts.invoiced)
+  // What stays comes before what can be settled, or nobody could delete him after settling it.
+  if (isReferenced(db, table, party.id, losing)) throw new Refusal(texts.recorded)
   const open = settled.map((balance) => party[balance]).find((balance) => Math.abs(balance) > 0.001)
   if (open) throw new Refusal(texts.unsettled(round(party.balance || open, 4)))
-  if (isReferenced(db, table, party.id, losing)) throw new Refusal(texts.recorded)
 }
 
 type Act = 'CREATE' | 'UPDATE' | 'DELETE'

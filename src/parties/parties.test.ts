@@ -262,6 +262,7 @@ describe('deletion', () => {
         account_id: paid.account_id,
         amount: 0,
       })
+      updateRow(kind.table, paid.id, { balance: 5 })
       refused(paid, texts.recorded)
     }
   })

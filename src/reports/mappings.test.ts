@@ -86,7 +86,7 @@ describe('the mappings of a company', () => {
     })
   })
 
-  it('take known values only, and call for a review where a section is not of the statement', () => {
+  it('take known values only, and a statement with one of its sections', () => {
     const id = add('1212')
     for (const wrong of [
       { statement: 'INCOME' },
@@ -95,9 +95,10 @@ describe('the mappings of a company', () => {
       { section: {} },
     ])
       assert.throws(() => updateAccountMapping(ctx, id, wrong), /قيمة غير معروفة/)
-    assert.equal(listed(id)?.needs_review, false)
+    assert.throws(() => updateAccountMapping(ctx, id, { statement: 'INCOME_STATEMENT' }), /ليس من أقسام/)
+    assert.equal(listed(id)?.statement, 'BALANCE_SHEET')
     updateAccountMapping(ctx, id, { section: 'COGS' })
-    assert.equal(listed(id)?.needs_review, true)
+    assert.deepEqual([listed(id)?.statement, listed(id)?.needs_review], ['INCOME_STATEMENT', false])
   })
 
   it('follow an account that becomes something else or moves, and so does what hangs below it', () => {

@@ -100,6 +100,21 @@ const CHOICES: Readonly<Record<string, readonly string[]>> = {
   normal_balance: ['DEBIT', 'CREDIT'],
 }
 
+/**
+ * A section says to which statement it belongs. A statement does not say which of its sections is meant, and an account in
+ * a section of the other one would stand in neither.
+ */
+function placed(choice: Row, stored: AccountMapping): Row {
+  const { statement, section } = choice
+  if (statement === undefined && section === undefined) return choice
+  const found = SECTIONS.find(({ key }) => key === (section ?? stored.section))
+  if (!found || found.statement === (statement ?? found.statement))
+    return { ...choice, statement: found?.statement ?? statement }
+  throw new Refusal(
+    `القسم (${found.labels.ar}) ليس من أقسام القائمة المالية المختارة. اختر معها القسم الذي ينتقل إليه الحساب.`,
+  )
+}
+
 /** Moves an account to another line of the statements. */
 export function updateAccountMapping(
   ctx: Ctx,
@@ -119,7 +134,7 @@ export function updateAccountMapping(
 
   const order = readNumber(changes.display_order)
   const choice: Row = {
-    ...Object.fromEntries(chosen),
+    ...placed(Object.fromEntries(chosen), mapping),
     line_item: textOf(changes.line_item) || undefined,
     is_contra: 'is_contra' in changes ? Number(Boolean(changes.is_contra)) : undefined,
     display_order: Number.isNaN(order) ? undefined : order,

@@ -24,6 +24,8 @@ interface CostedMove extends Pick<StoredMove, 'row' | 'document' | 'change'> {
   unitCost: number
   /** Whether its goods come at a cost of their own. All others come or go at what there is costs. */
   bringsCost: boolean
+  /** Whether it takes such goods away again at the cost at which they had come. */
+  takesCost: boolean
   /** The document whose goods it takes back. */
   undone: string | null | undefined
 }
@@ -44,10 +46,11 @@ export function costByMoves(
   const isMade = isMadeHere(companyId, productId)
   let held = 0
   let { cost } = said
-  const follow = ({ document, undone, unitCost, bringsCost, ...move }: CostedMove) => {
+  const follow = ({ document, undone, unitCost, bringsCost, takesCost, ...move }: CostedMove) => {
     const change = undone && left.has(undone) ? 0 : move.change * (left.get(document) ?? 1)
     const isFirst = unitCost > 0 && (!cost || (isMade && held <= 0))
-    if (change > 0 && move.row > said.since && (bringsCost || isFirst))
+    const isAveraged = change > 0 ? bringsCost || isFirst : takesCost && round(held + change, 4) > 0
+    if (isAveraged && move.row > said.since)
       cost = round(averageCost(round(held, 4), cost, change, unitCost), COST_DECIMALS)
     held += change
   }
@@ -89,6 +92,7 @@ function movesOf(companyId: string, yearId: string | undefined, productId: strin
 }
 
 const BRINGS_COST = /^(PURCHASE_INVOICE$|OPENING$|PRODUCTION)/
+const TAKES_COST = 'FINISHED_GOODS_REVERSAL'
 
 /** Says of each move what its document makes of its goods. */
 function costed(moves: readonly StoredMove[]): CostedMove[] {
@@ -108,6 +112,7 @@ function costed(moves: readonly StoredMove[]): CostedMove[] {
     const known = byId.get(document)
     return {
       ...{ row, document, change, unitCost: unitCost ?? 0 },
+      takesCost: kind === TAKES_COST,
       bringsCost: known ? BRINGING_COST.includes(known.type) : BRINGS_COST.test(kind),
       undone: known?.undone ?? (kind.endsWith('_CANCEL') ? document : null),
     }

@@ -30,6 +30,12 @@ export function resolveWarehouse(companyId: string, wanted?: unknown): Warehouse
   )
 }
 
+/** What has been switched off takes part in nothing new. */
+export function assertInUse(warehouse: Warehouse | undefined): void {
+  if (warehouse && !warehouse.is_active)
+    throw new Refusal(`المستودع (${warehouse.name}) غير مفعّل. اختر مستودعاً آخر، أو أعد تفعيله أولاً.`)
+}
+
 /**
  * Refuses to take back what a document had brought in, if it has left since. Stock holds each line against what is
  * there by itself; once the document counts no more, it shows what all its lines together leave.

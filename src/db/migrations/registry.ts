@@ -78,6 +78,8 @@ import { v110 } from './110_latin_digits_of_codes.ts'
 import { v113 } from './113_companies_that_file.ts'
 import { v116 } from './116_paid_at_once.ts'
 import { v120 } from './120_costs_of_packs.ts'
+import { v124 } from './124_payments_of_drafts.ts'
+import { v125 } from './125_losses_of_closed_orders.ts'
 import { v128 } from './128_returns_by_id_of_invoice.ts'
 
 export interface Migration {
@@ -171,5 +173,7 @@ export const MIGRATIONS: readonly Migration[] = [
   v113,
   v116,
   v120,
+  v124,
+  v125,
   v128,
 ]

@@ -157,12 +157,13 @@ describe('deletion', () => {
     const about = { company_id: COMPANY, employee_id: id }
     updateRow('accounts', account_id ?? '', { balance: 0.01 })
     refused(() => deleteEmployee(ctx, id), /رصيداً قائماً \(0.01\)/)
+    // What others can take over is told as long as nothing stands against it that stays.
+    createMaster(ctx, DEPARTMENTS, { name: 'المبيعات', manager_id: id })
+    refused(() => deleteEmployee(ctx, id), /كمدير لـ \(1\) قسم/)
     insertRow('journal_entries', { id: 'je_1', company_id: COMPANY, status: 'DRAFT' })
     insertRow('journal_lines', { id: 'jl_1', entry_id: 'je_1', account_id })
     refused(() => deleteEmployee(ctx, id), new RegExp(`\\(1\\) حركة محاسبية .+\\(${account_code}\\)`))
     insertRow('attendance_records', { ...about, id: 'att_1', code: 'x', attendance_date: '2026-03-01' })
     refused(() => deleteEmployee(ctx, id), new RegExp(`\\(${name}\\) لوجود \\(1\\) سجل حضور`))
-    createMaster(ctx, DEPARTMENTS, { name: 'المبيعات', manager_id: id })
-    refused(() => deleteEmployee(ctx, id), /كمدير لـ \(1\) قسم/)
   })
 })

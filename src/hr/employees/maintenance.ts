@@ -107,52 +107,68 @@ export function toggleEmployeeActive(ctx: Ctx, id: string): Employee {
   })
 }
 
-/** What keeps an employee from being deleted, in the order in which it is told. */
-const REFERENCES: readonly [table: string, column: string, told: (name: string, count: number) => string][] =
+type References = readonly (readonly [
+  table: string,
+  column: string,
+  told: (name: string, count: number) => string,
+])[]
+
+/** What keeps an employee for good, in the order in which it is told. */
+const HISTORY: References = [
   [
-    [
-      'departments',
-      'manager_id',
-      (name, count) =>
-        `لا يمكن حذف الموظف (${name}) لأنه مسجل كمدير لـ (${count}) قسم إداري. يرجى تعيين مدير آخر للقسم أولاً.`,
-    ],
-    [
-      'employees',
-      'manager_id',
-      (name, count) =>
-        `لا يمكن حذف الموظف (${name}) لأنه مسجل كمدير مباشر لـ (${count}) موظف آخر. يرجى نقل التبعية الإدارية أولاً أو تغيير حالة الموظف.`,
-    ],
-    [
-      'payroll_records',
-      'employee_id',
-      (_, count) =>
-        `لا يمكن حذف الموظف لوجود (${count}) مسير رواتب مسجل له. يرجى تغيير حالة الموظف إلى (منتهي الخدمة) بدلاً من الحذف.`,
-    ],
-    [
-      'attendance_records',
-      'employee_id',
-      (name, count) =>
-        `لا يمكن حذف الموظف (${name}) لوجود (${count}) سجل حضور وانصراف مرتبط به. يرجى تعطيل الموظف أو إنهاء خدمته للحفاظ على السجل التاريخي.`,
-    ],
-    [
-      'leave_requests',
-      'employee_id',
-      (name, count) =>
-        `لا يمكن حذف الموظف (${name}) لوجود (${count}) طلب إجازة مسجل له. يرجى تعطيل الموظف أو إنهاء خدمته للحفاظ على السجل التاريخي.`,
-    ],
-    [
-      'employee_advances',
-      'employee_id',
-      (name, count) =>
-        `لا يمكن حذف الموظف (${name}) لوجود (${count}) سلفة/قرض مسجل له. يرجى تعطيل الموظف أو إنهاء خدمته للحفاظ على السجل المالي.`,
-    ],
-    [
-      'employee_salary_components',
-      'employee_id',
-      (name, count) =>
-        `لا يمكن حذف الموظف (${name}) لوجود (${count}) بند راتب/بدل مخصص له. يرجى تعطيل الموظف أو إنهاء خدمته للحفاظ على السجل التاريخي.`,
-    ],
-  ]
+    'payroll_records',
+    'employee_id',
+    (_, count) =>
+      `لا يمكن حذف الموظف لوجود (${count}) مسير رواتب مسجل له. يرجى تغيير حالة الموظف إلى (منتهي الخدمة) بدلاً من الحذف.`,
+  ],
+  [
+    'attendance_records',
+    'employee_id',
+    (name, count) =>
+      `لا يمكن حذف الموظف (${name}) لوجود (${count}) سجل حضور وانصراف مرتبط به. يرجى تعطيل الموظف أو إنهاء خدمته للحفاظ على السجل التاريخي.`,
+  ],
+  [
+    'leave_requests',
+    'employee_id',
+    (name, count) =>
+      `لا يمكن حذف الموظف (${name}) لوجود (${count}) طلب إجازة مسجل له. يرجى تعطيل الموظف أو إنهاء خدمته للحفاظ على السجل التاريخي.`,
+  ],
+  [
+    'employee_advances',
+    'employee_id',
+    (name, count) =>
+      `لا يمكن حذف الموظف (${name}) لوجود (${count}) سلفة/قرض مسجل له. يرجى تعطيل الموظف أو إنهاء خدمته للحفاظ على السجل المالي.`,
+  ],
+  [
+    'employee_salary_components',
+    'employee_id',
+    (name, count) =>
+      `لا يمكن حذف الموظف (${name}) لوجود (${count}) بند راتب/بدل مخصص له. يرجى تعطيل الموظف أو إنهاء خدمته للحفاظ على السجل التاريخي.`,
+  ],
+]
+
+/** Whom he leads. Others can take that over, so it is told only where he could be deleted then. */
+const LED: References = [
+  [
+    'departments',
+    'manager_id',
+    (name, count) =>
+      `لا يمكن حذف الموظف (${name}) لأنه مسجل كمدير لـ (${count}) قسم إداري. يرجى تعيين مدير آخر للقسم أولاً.`,
+  ],
+  [
+    'employees',
+    'manager_id',
+    (name, count) =>
+      `لا يمكن حذف الموظف (${name}) لأنه مسجل كمدير مباشر لـ (${count}) موظف آخر. يرجى نقل التبعية الإدارية أولاً أو تغيير حالة الموظف.`,
+  ],
+]
+
+function assertUnnamed(companyId: string, { id, name }: Employee, references: References): void {
+  for (const [table, column, told] of references) {
+    const count = countRows(`${table} WHERE company_id = ? AND ${column} = ?`, companyId, id)
+    if (count > 0) throw new Refusal(told(name, count))
+  }
+}
 
 /** Deletes an employee of whom no record speaks, together with his account. */
 export function deleteEmployee(ctx: Ctx, id: string) {
@@ -161,15 +177,13 @@ export function deleteEmployee(ctx: Ctx, id: string) {
   const employee = getEmployee(companyId, id)
   if (!employee) throw new Refusal(MISSING)
   const { name, code, account_id, account_code } = employee
-  for (const [table, column, told] of REFERENCES) {
-    const count = countRows(`${table} WHERE company_id = ? AND ${column} = ?`, companyId, id)
-    if (count > 0) throw new Refusal(told(name, count))
-  }
+  assertUnnamed(companyId, employee, HISTORY)
   const lines = countRows('journal_lines WHERE account_id = ?', account_id ?? '')
   if (lines > 0)
     throw new Refusal(
       `لا يمكن حذف الموظف لوجود (${lines}) حركة محاسبية مسجلة على حسابه المالي (${account_code}). يمكنك تعطيل الموظف أو إنهاء خدمته.`,
     )
+  assertUnnamed(companyId, employee, LED)
   const balance = getAccount(companyId, account_id)?.balance ?? 0
   if (Math.abs(balance) > 0.001)
     throw new Refusal(`لا يمكن حذف الموظف لأن حسابه المالي يحمل رصيداً قائماً (${balance}).`)

@@ -65,7 +65,7 @@ function findPlace(companyId: string, day: string, options: PlaceOptions): Place
   if (options.fiscalYearId && !year) throw new Refusal('السنة المالية المحددة غير موجودة في سجلات الشركة.')
   if (year && !contains(year, day)) {
     throw new Refusal(
-      `تاريخ القيد (${day}) خارج نطاق السنة المالية (${rangeText(year)}).${options.fiscalYearId ? '' : yearToActivate(companyId, day)}`,
+      `تاريخ القيد (${day}) خارج نطاق السنة المالية (${rangeText(year)}).${options.fiscalYearId ? '' : yearToActivate(companyId, day, year)}`,
     )
   }
 
@@ -83,11 +83,14 @@ function findPlace(companyId: string, day: string, options: PlaceOptions): Place
 }
 
 /** In January the next year often stands ready, and nobody has told the company to work in it. */
-function yearToActivate(companyId: string, day: string): string {
+function yearToActivate(companyId: string, day: string, working: FiscalYear): string {
   const year = fiscalYears(companyId).find((known) => !known.is_closed && contains(known, day))
-  return year
-    ? ` هذا التاريخ في السنة المالية (${year.name})، ويلزم تعيينها كسنة نشطة من «المالية ← السنوات والفترات المالية» قبل الترحيل فيها. يعيّنها مدير النظام أو من يدير الحسابات.`
-    : ''
+  if (!year) return ''
+  const meanwhile =
+    day < working.start_date
+      ? ` وما دامت نشطة يتوقف ترحيل مستندات (${working.name}) عند الجميع، فأعد تعيينها نشطة فور الانتهاء.`
+      : ''
+  return ` هذا التاريخ في السنة المالية (${year.name})، ويلزم تعيينها كسنة نشطة من «المالية ← السنوات والفترات المالية» قبل الترحيل فيها. يعيّنها مدير النظام أو من يدير الحسابات.${meanwhile}`
 }
 
 /** Where new entries go. While a closed year is looked at, its user must not post into another one unseen. */

@@ -14,6 +14,7 @@ import { cancelProductionOrder, closeProductionOrder } from './ending.ts'
 import { issueMaterialsToProduction } from './issue.ts'
 import { completeProductionOrder, releaseProductionOrder } from './lifecycle.ts'
 import { receiveFinishedGoods } from './receipt.ts'
+import { reverseFinishedGoodsReceipt } from './receiptReversal.ts'
 import { returnMaterialsFromProduction } from './returns.ts'
 import { reverseMaterialIssue } from './reversal.ts'
 import { recordScrapAndLoss } from './scrap.ts'
@@ -91,6 +92,7 @@ const steps = {
       markAsCompleted: random(6) === 0,
       warehouseId: pick([STORE, SHOP]),
     }),
+  unreceive: (id: string) => reverseFinishedGoodsReceipt(ctx, id, { date: date() }),
   complete: (id: string) => completeProductionOrder(ctx, id),
   close: (id: string) => closeProductionOrder(ctx, id, { date: date() }),
   cancel: (id: string) => cancelProductionOrder(ctx, id, { date: date(), reason: 'صرف خامات رقم SM-00001' }),

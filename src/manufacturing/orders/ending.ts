@@ -127,6 +127,7 @@ const CLOSING: Movement<ProductionOrderCosting, ProductionOrderCosting> = {
       overhead_variance: overheadVariance,
       scrap_variance: scrapVariance,
       total_variance: costVariance,
+      flushed_cost: heldInWip(order.id),
       explanation: `إقفال أمر التصنيع ${order.order_number}: انحراف خامات (${materialVariance}) وهالك (${scrapVariance}) وإجمالي (${costVariance})`,
     })
     // To the last cent: what an order forgets stays in the ledger for good.

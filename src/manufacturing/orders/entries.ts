@@ -80,6 +80,16 @@ const ENTRIES = {
     debit: ['stock', `مدين: مخزون المنتجات التامة (أمر ${order})`],
     credit: ['wip', `دائن: إنتاج تحت التشغيل (أمر ${order})`],
   }),
+  FG_REVERSAL: (order: string): WipEntry => ({
+    description: `عكس استلام منتج تام وإعادة تكلفته إلى الإنتاج تحت التشغيل لأمر ${order}`,
+    debit: ['wip', `مدين: إنتاج تحت التشغيل (أمر ${order})`],
+    credit: ['stock', `دائن: مخزون المنتجات التامة (أمر ${order})`],
+  }),
+  VARIANCE_REVERSAL: (order: string): WipEntry => ({
+    description: `عكس انحرافات إقفال أمر ${order} بعد عكس استلام منتجه`,
+    debit: ['wip', `مدين: إنتاج تحت التشغيل (أمر ${order})`],
+    credit: ['variance', `دائن: مصروف انحرافات وتالف التصنيع (أمر ${order})`],
+  }),
   SCRAP_EXPENSE: loss,
   VARIANCE_FLUSH: loss,
   RECOVERABLE_SCRAP: (order: string): WipEntry => ({

@@ -15,6 +15,7 @@ import { completeProductionOrder, releaseProductionOrder, startProductionOrder }
 import { getProductionOrder, orderList, type ProductionOrderDetails } from './orders.ts'
 import { createProductionOrder, updateProductionOrder } from './planning.ts'
 import { receiveFinishedGoods } from './receipt.ts'
+import { reverseFinishedGoodsReceipt } from './receiptReversal.ts'
 import { calculateMaterialRequirements } from './requirements.ts'
 import { returnMaterialsFromProduction } from './returns.ts'
 import { reverseMaterialIssue } from './reversal.ts'
@@ -160,6 +161,12 @@ export const orderRows: Row[] = [
     receiveFinishedGoods,
     'تم استلام المنتج التام وتخفيض الإنتاج تحت التشغيل بنجاح.',
     ['quantity'],
+  ),
+  act(
+    'reverse-receipt',
+    'manufacturing.order.post',
+    reverseFinishedGoodsReceipt,
+    'تم عكس استلام المنتج التام وإعادة تكلفته إلى الإنتاج تحت التشغيل بنجاح.',
   ),
   act(
     'close',

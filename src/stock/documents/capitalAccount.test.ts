@@ -3,6 +3,7 @@ import { beforeEach, describe, it } from 'node:test'
 import { COMPANY } from '../../../tests/company.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
+import type { Refusal } from '../../http/refusal.ts'
 import { getAccount, insertAccount, type NewAccount } from '../../ledger/chart/accounts.ts'
 import { requireCapitalAccount, resolveCapitalAccount } from './capitalAccount.ts'
 
@@ -52,7 +53,19 @@ describe('the capital account', () => {
 
   it('must be chosen where several could be meant', () => {
     chart({ 211000: group, 2110001: {}, 2110002: {} })
-    assert.throws(found, /عدة حسابات فرعية لرأس المال/)
+    // The form that is refused offers them, and what is chosen there counts.
+    assert.throws(found, (refusal: Refusal) => {
+      const { accounts } = refusal.remedy as { accounts: { id: string; name: string }[] }
+      assert.match(refusal.message, /عدة حسابات فرعية لرأس المال/)
+      assert.deepEqual(
+        accounts.map(({ name }) => name),
+        ['2110001 - حساب 2110001', '2110002 - حساب 2110002'],
+      )
+      settings.write(COMPANY, 'capital_account_id', accounts[1]?.id ?? '', 'general')
+      return refusal.code === 'NO_CAPITAL_ACCOUNT'
+    })
+    assert.equal(found(), '2110002')
+    settings.remove(COMPANY, 'capital_account_id')
     db.run("DELETE FROM accounts WHERE code LIKE '211000%'")
     chart({ 215: { name_ar: 'رأس المال' }, 216: { name_en: 'Capital' } })
     assert.throws(found, /عدة حسابات باسم رأس المال/)

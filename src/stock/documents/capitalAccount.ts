@@ -48,7 +48,7 @@ export function resolveCapitalAccount(companyId: string): Account | undefined {
   for (const { where, value, ambiguous } of SEARCHES) {
     const found = postingAccounts(companyId, where, value)
     if (found.length === 1) return found[0]
-    if (found.length > 1 && ambiguous) throw new Refusal(ambiguous)
+    if (found.length > 1 && ambiguous) throw unchosen(ambiguous, found)
   }
   const hasEquity = db.get("SELECT 1 FROM accounts WHERE company_id = ? AND type = 'EQUITY'", companyId)
   return hasEquity ? undefined : db.transaction(() => makeCapitalAccount(companyId))
@@ -57,10 +57,18 @@ export function resolveCapitalAccount(companyId: string): Account | undefined {
 export function requireCapitalAccount(companyId: string): Account {
   const account = resolveCapitalAccount(companyId)
   if (account) return account
-  throw new Refusal(
+  throw unchosen(
     'تعذر العثور على حساب رأس المال المعتمد بدليل الحسابات لقيد الرصيد الافتتاحي للمخزون. يرجى تهيئة وتحديد حساب رأس المال في دليل الحسابات أو إعدادات الشركة أولاً.',
+    postingAccounts(companyId, 'account.type = ?', 'EQUITY'),
   )
 }
+
+/** The form that is refused offers the accounts to choose from. */
+const unchosen = (message: string, accounts: readonly Account[]): Refusal =>
+  new Refusal(message, {
+    code: 'NO_CAPITAL_ACCOUNT',
+    remedy: { accounts: accounts.map(({ id, code, name_ar }) => ({ id, name: `${code} - ${name_ar}` })) },
+  })
 
 function makeCapitalAccount(companyId: string): Account {
   const equity = { type: 'EQUITY', category: 'EQUITY' } as const

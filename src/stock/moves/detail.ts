@@ -35,6 +35,7 @@ const REFERENCES: Readonly<Record<string, string>> = {
   PURCHASE,
   PRODUCTION_RETURN: 'إرجاع مواد متبقية من أمر إنتاج',
   PRODUCTION_REVERSAL: 'عكس حركة صرف إنتاج / إلغاء أمر التشغيل',
+  FINISHED_GOODS_REVERSAL: 'عكس استلام منتج تام',
   OPENING,
   OPENING_STOCK: OPENING,
   PRODUCT_OPENING: OPENING,

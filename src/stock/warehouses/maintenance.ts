@@ -32,6 +32,7 @@ export type WarehouseData = Partial<
 >
 
 const DEFAULT_STAYS_ACTIVE = 'لا يمكن تعطيل المستودع الافتراضي للنظام.'
+const INACTIVE_IS_NO_DEFAULT = 'المستودع المعطل لا يكون المستودع الافتراضي. أعد تفعيله أولاً.'
 
 /** What belongs to a warehouse and goes with it. Anything else that names it is history. */
 const ITS_OWN = ['warehouse_stock', 'product_warehouses']
@@ -78,6 +79,7 @@ export function updateWarehouse(ctx: Ctx, id: string, data: WarehouseData): Ware
   const flags = { is_default: flag(data.is_default), is_active: flag(data.is_active) }
   if (flags.is_active === 0 && (flags.is_default ?? stored.is_default))
     throw new Refusal(DEFAULT_STAYS_ACTIVE)
+  if (flags.is_default && !(flags.is_active ?? stored.is_active)) throw new Refusal(INACTIVE_IS_NO_DEFAULT)
 
   const change = { action: 'UPDATE_WAREHOUSE', module: 'INVENTORY', entityType: 'Warehouse', entityId: id }
   return auditChange(ctx, change, () => {
@@ -123,15 +125,16 @@ function approvedWarehouse(ctx: Ctx, action: string, id: string): Warehouse {
 }
 
 function assertUnused(companyId: string, id: string): void {
+  // Goods can be moved away, but what has moved them stays.
+  if (isReferenced(db, 'warehouses', id, ITS_OWN)) {
+    throw new Refusal(
+      'لا يمكن حذف المستودع نهائياً لوجود حركات وسجلات تاريخية مسجلة عليه حفاظاً على سلامة السجلات المالية والمخزنية. يمكنك تعطيل/أرشفة المستودع بدلاً من حذفه.',
+    )
+  }
   const { total_stock_quantity: held } = answer(companyId, id)
   if (held > NOTHING) {
     throw new Refusal(
       `لا يمكن حذف المستودع لوجود أرصدة مخزنية قائمة فيه (إجمالي الكميات: ${held}). يرجى نقل البضائع أو تصفير الرصيد أولاً.`,
-    )
-  }
-  if (isReferenced(db, 'warehouses', id, ITS_OWN)) {
-    throw new Refusal(
-      'لا يمكن حذف المستودع نهائياً لوجود حركات وسجلات تاريخية مسجلة عليه حفاظاً على سلامة السجلات المالية والمخزنية. يمكنك تعطيل/أرشفة المستودع بدلاً من حذفه.',
     )
   }
 }
@@ -199,7 +202,8 @@ function clearDefault(companyId: string): void {
 function passDefaultOn(companyId: string, fromId: string): void {
   db.run(
     `UPDATE warehouses SET is_default = 1, updated_at = datetime('now') WHERE id =
-       (SELECT id FROM warehouses WHERE company_id = ? AND id <> ? ORDER BY created_at, rowid LIMIT 1)`,
+       (SELECT id FROM warehouses WHERE company_id = ? AND id <> ? AND is_active = 1
+        ORDER BY created_at, rowid LIMIT 1)`,
     companyId,
     fromId,
   )

@@ -104,6 +104,7 @@ describe('a warehouse', () => {
     assert.throws(() => update(main.id, { is_active: false }), { message })
     assert.throws(() => update(shop.id, { is_active: false, is_default: true }), { message })
     assert.equal(toggleWarehouseActive(ctx, shop.id, false).is_active, 0)
+    assert.throws(() => update(shop.id, { is_default: true }), /المستودع المعطل لا يكون المستودع الافتراضي/)
     assert.equal(toggleWarehouseActive(ctx, shop.id, true).is_active, 1)
   })
 
@@ -122,8 +123,7 @@ describe('a warehouse', () => {
   it('can be deleted until it has a history; its account goes with it and its code is not given again', () => {
     const [main, shop, store] = [create({ name: 'أ' }), create({ name: 'ب' }), create({ name: 'ج' })]
     receive(store.id, 5)
-    assert.throws(() => deleteWarehouse(ctx, store.id), /إجمالي الكميات: 5\)/)
-    receive(store.id, 5, 'OUT')
+    // Moving its goods away would not help.
     assert.throws(() => deleteWarehouse(ctx, store.id), /لوجود حركات وسجلات تاريخية/)
 
     const { message } = deleteWarehouse(ctx, main.id)

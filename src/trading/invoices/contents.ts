@@ -133,6 +133,20 @@ function productsOf(companyId: string, lines: readonly Data[]): Map<string, Prod
   throw new Refusal(`الصنف ${name && `(${name}) `}في البند رقم ${position + 1} غير موجود.`)
 }
 
+/** An archived product is neither bought nor sold any more; an invoice keeps those that it has had `before`. */
+export function assertTraded(
+  lines: readonly Pick<InvoiceLine, 'product_id'>[],
+  before: readonly InvoiceLine[] = [],
+): void {
+  const kept = new Set(before.map(({ product_id }) => product_id))
+  const named = [...new Set(lines.map(({ product_id }) => product_id))].filter((id) => id && !kept.has(id))
+  const archived = db.get<Product>(
+    `SELECT name FROM products WHERE id IN (SELECT value FROM json_each(?)) AND is_active = 0`,
+    JSON.stringify(named),
+  )
+  if (archived) throw new Refusal(`المنتج (${archived.name}) مؤرشف ولا يمكن بيعه أو شراؤه. أعد تنشيطه أولاً.`)
+}
+
 export function insertInvoiceLines(
   { invoices }: TradeSide,
   invoiceId: string,

@@ -18,11 +18,11 @@ import { namedParty } from '../parties.ts'
 import { type Data, postsAtOnce } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import { remainderOf } from '../vouchers/settlement.ts'
-import { resolveWarehouse } from '../warehouses.ts'
-import { insertInvoiceLines, readContents, sentLines } from './contents.ts'
+import { assertInUse, resolveWarehouse } from '../warehouses.ts'
+import { assertTraded, insertInvoiceLines, readContents, sentLines } from './contents.ts'
 import { forgottenNumbers } from './einvoicing.ts'
 import { findInvoice, type Invoice } from './invoices.ts'
-import { type PaidInvoice, payAtOnce } from './payment.ts'
+import { keepPayment, type PaidInvoice, payAtOnce } from './payment.ts'
 import { postDraft } from './posting.ts'
 import { getInvoice, type InvoiceAnswer } from './reading.ts'
 import { INVOICES } from './sides.ts'
@@ -59,15 +59,21 @@ function readInvoice(ctx: Ctx, side: TradeSide, data: Data) {
   if (sentLines(data).length === 0)
     throw new Refusal(`يجب إضافة بند واحد على الأقل في فاتورة ال${side.word}.`)
   const { amounts, lines } = readContents(companyId, side, data)
+  assertTraded(lines)
+  const warehouse = resolveWarehouse(companyId, sent(data, 'warehouseId'))
+  assertInUse(warehouse)
   const header = {
     company_id: companyId,
     invoice_date: date,
     due_date: textOf(data.due_date) || null,
     [partyId]: party?.id ?? null,
     [partyName]: party?.name || textOf(data[partyName]) || side.unknownParty,
-    warehouse_id: resolveWarehouse(companyId, sent(data, 'warehouseId'))?.id ?? null,
+    warehouse_id: warehouse?.id ?? null,
     ...amounts,
     remaining_amount: remainderOf(amounts, getCompanyLocalizationConfig(companyId).decimals),
+    draft_payment: postsAtOnce(data)
+      ? null
+      : keepPayment(companyId, data.draft_payment, amounts.total_amount),
     notes: textOf(data.notes),
     created_by: authorOf(ctx),
   }

@@ -1,4 +1,5 @@
 import { sum } from '../../../core/aggregates.ts'
+import { NOTE_BY_HAND } from '../../../core/einvoicing.ts'
 import { discountKept, pricesContainTax, tolerances } from '../../../core/invoice.ts'
 import { isPosted, isVoid } from '../../../core/invoiceStates.ts'
 import { readNumber, round } from '../../../core/numbers.ts'
@@ -18,11 +19,19 @@ import { namedParty, type TradingParty } from '../parties.ts'
 import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import { standingOf } from '../vouchers/settlement.ts'
-import { namedWarehouse, resolveWarehouse } from '../warehouses.ts'
-import { type ComputedLine, insertInvoiceLines, quantityOf, readContents, sentLines } from './contents.ts'
+import { assertInUse, namedWarehouse, resolveWarehouse } from '../warehouses.ts'
+import {
+  assertTraded,
+  type ComputedLine,
+  insertInvoiceLines,
+  quantityOf,
+  readContents,
+  sentLines,
+} from './contents.ts'
 import { correctBooks } from './correction.ts'
 import { assertSurelyNotFiled, isWithAuthority } from './einvoicing.ts'
 import { findInvoice, hasReturns, type Invoice, type InvoiceLine, linesOf } from './invoices.ts'
+import { keepPayment } from './payment.ts'
 import { getInvoice, type InvoiceAnswer } from './reading.ts'
 import { isBookedAlike, replacePurchase } from './replacement.ts'
 
@@ -67,7 +76,7 @@ function assertEditable(side: TradeSide, invoice: Invoice): void {
   if (isVoid(invoice)) throw new Refusal('لا يمكن تعديل فاتورة ملغاة.')
   if (isWithAuthority(invoice.company_id, invoice.id)) {
     throw new Refusal(
-      'لا يمكن تعديل هذه الفاتورة مباشرة نظراً لتقديمها واعتمادها في منظومة الفاتورة الإلكترونية لمصلحة الضرائب المصرية (ETA). طبقاً للقوانين واللوائح الضريبية، يجب إصدار إشعار دائن (Credit Note) أو إشعار مدين (Debit Note) لتسوية الفروقات.',
+      `لا يمكن تعديل هذه الفاتورة مباشرة نظراً لتقديمها واعتمادها في منظومة الفاتورة الإلكترونية لمصلحة الضرائب المصرية (ETA). طبقاً للقوانين واللوائح الضريبية، يجب إصدار إشعار دائن (Credit Note) أو إشعار مدين (Debit Note) لتسوية الفروقات. ${NOTE_BY_HAND}`,
     )
   }
   assertSurelyNotFiled(side, invoice)
@@ -92,6 +101,7 @@ function readChanges(ctx: Ctx, side: TradeSide, stored: Invoice, data: Data) {
   })
   const contents = { ...withStoredAmounts(data, stored, storedLines), items }
   const { amounts, lines } = readContents(companyId, side, contents)
+  assertTraded(lines, storedLines)
   const warehouse_id = warehouseOf(stored, data)
   // Whoever chooses a warehouse means all lines.
   const known = warehouse_id === stored.warehouse_id ? storedLines : storedLines.map(withoutWarehouse)
@@ -103,6 +113,10 @@ function readChanges(ctx: Ctx, side: TradeSide, stored: Invoice, data: Data) {
     warehouse_id,
     ...amounts,
     ...paymentOf(side, stored, party?.id, amounts.total_amount),
+    draft_payment:
+      data.draft_payment === undefined || isPosted(stored)
+        ? stored.draft_payment
+        : keepPayment(companyId, data.draft_payment, amounts.total_amount),
     notes: data.notes === undefined ? stored.notes : textOf(data.notes),
     lines: asBefore(side, known, items, lines),
   }
@@ -121,7 +135,9 @@ function warehouseOf(stored: Invoice, data: Data): string | null {
   const named = sent(data, 'warehouseId')
   if (named === undefined) return stored.warehouse_id
   const find = isPosted(stored) ? resolveWarehouse : namedWarehouse
-  return find(stored.company_id, named)?.id ?? null
+  const warehouse = find(stored.company_id, named)
+  if (warehouse?.id !== stored.warehouse_id) assertInUse(warehouse)
+  return warehouse?.id ?? null
 }
 
 /** Freight, customs, the invoice's own discount and the meaning of its prices stay if none are sent. */
@@ -151,7 +167,7 @@ function paymentOf(side: TradeSide, stored: Invoice, partyId: string | undefined
   }
   if (paid > zero && round(paid - total, decimals) > zero) {
     throw new Refusal(
-      `لا يمكن تقليل إجمالي الفاتورة (${total} ${currency}) ليكون أقل من إجمالي المبالغ المسددة بالفعل (${paid} ${currency}). يرجى إلغاء أو تعديل سندات ${side.name === 'sales' ? 'القبض' : 'الصرف'} أولاً.`,
+      `لا يمكن تقليل إجمالي الفاتورة (${total} ${currency}) ليكون أقل من إجمالي المبالغ المسددة بالفعل (${paid} ${currency}). يرجى إلغاء أو تعديل سندات ${side.name === 'sales' ? 'القبض' : 'الصرف'} أولاً. يُعدّل السند بإلغائه وتسجيل سند جديد.`,
     )
   }
   return standingOf(side, { ...stored, total_amount: total })

@@ -80,6 +80,37 @@ const entryOf = ({ journal_entry_id }: InvoiceAnswer) =>
     )
     .map(({ code, debit, credit }) => [code, debit, credit])
 
+describe('what is switched off', () => {
+  const archive = (is_active: number) => db.run('UPDATE products SET is_active = ?', is_active)
+  const close = (is_active: number) =>
+    db.run("UPDATE warehouses SET is_active = ? WHERE id = 'shop'", is_active)
+  beforeEach(() => {
+    insertRow('warehouses', { id: 'shop', company_id: COMPANY, code: 'W2', name: 'المعرض' })
+  })
+
+  it('is neither sold nor bought, nor are goods moved there', () => {
+    const drafts = [sell({ warehouse_id: 'shop' }), sell()].map(({ id }) => id)
+    close(0)
+    for (const trade of [sell, buy]) assert.throws(() => trade({ warehouse_id: 'shop' }), /المعرض\) غير مفعّل/)
+    assert.throws(() => postInvoice(ctx, sales, drafts[0] as string), /المعرض\) غير مفعّل/)
+    archive(0)
+    for (const trade of [sell, buy]) assert.throws(() => trade(), /دفتر\) مؤرشف/)
+    assert.throws(() => postInvoice(ctx, sales, drafts[1] as string), /دفتر\) مؤرشف/)
+  })
+
+  it('stays in an invoice that has it already, and takes back what came from there', () => {
+    buy({ auto_post: true, warehouse_id: 'shop', items: [{ product_id: 'prd', quantity: 9, unit_cost: 6 }] })
+    const { id, lines } = sell({ auto_post: true, warehouse_id: 'shop' })
+    close(0)
+    archive(0)
+    const edited = updateInvoice(ctx, sales, id, { warehouse_id: 'shop', notes: 'عاجل', items: lines })
+    assert.equal(edited.notes, 'عاجل')
+    const [line] = lines
+    createReturn(ctx, sales, { invoice_id: id, post_now: true, lines: [{ line_id: line?.id, quantity: 1 }] })
+    assertBooksAgree()
+  })
+})
+
 describe('a sale', () => {
   it('moves goods, books and the balance of the customer on posting, and back when it is void', () => {
     stock(10)

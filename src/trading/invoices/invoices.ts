@@ -27,6 +27,8 @@ export interface Invoice {
   remaining_amount: number
   /** A few old ones are PARTIAL, PARTIALLY_PAID or CANCELLED. */
   status: string
+  /** What has been paid of a draft, as a `DraftPayment`: its voucher is written once the invoice is in the books. */
+  draft_payment: string | null
   notes: string | null
   created_by: string | null
   posted_at: string | null

@@ -5,9 +5,11 @@ import { COMPANY, ctxOf } from '../../../tests/harness.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
+import { getEligiblePaymentAccounts } from '../../ledger/chart/paymentAccounts.ts'
 import type { Data } from '../requests.ts'
 import { SIDES } from '../sides.ts'
 import { createInvoice } from './creation.ts'
+import { updateInvoice } from './editing.ts'
 import { postInvoice } from './posting.ts'
 import { getInvoice } from './reading.ts'
 import { voidInvoice } from './voiding.ts'
@@ -45,6 +47,24 @@ for (const side of Object.values(SIDES)) {
       assert.equal(voidInvoice(ctx, side, paid.id, '').paid_amount, 114)
       assert.equal(getInvoice(COMPANY, side, paid.id)?.payments[0]?.status, 'POSTED')
       assertBooksAgree('voiding')
+    })
+
+    it('is kept by a draft, and recorded when that is posted', () => {
+      const { id: account_id } = getEligiblePaymentAccounts(COMPANY)[0] as { id: string }
+      const payment = { amount: 60, payment_method: 'BANK', account_id, reference: 'TR-7' }
+      const draft = create({ draft_payment: payment })
+      assert.deepEqual([draft.status, draft.paid_amount, draft.kept_payment], ['DRAFT', 0, payment])
+      assert.throws(() => create({ draft_payment: { ...payment, amount: 115 } }), /أكبر من إجمالي/)
+      const edited = updateInvoice(ctx, side, draft.id, { items: draft.lines, notes: 'عاجل' })
+      assert.deepEqual(edited.kept_payment, payment)
+
+      const posted = postInvoice(ctx, side, draft.id)
+      assert.deepEqual([posted.paid_amount, posted.remaining_amount, posted.kept_payment], [60, 54, null])
+      assert.deepEqual(
+        posted.payments.map(({ reference, date }) => [reference, date]),
+        [['TR-7', draft.invoice_date]],
+      )
+      assertBooksAgree()
     })
 
     it('is not more than is owed, and nothing on a draft', () => {

@@ -1,9 +1,12 @@
 import { tolerances } from '../../../core/invoice.ts'
-import { round } from '../../../core/numbers.ts'
+import { numberOrZero, round } from '../../../core/numbers.ts'
+import { textOf } from '../../../core/text.ts'
 import { InternalApproval } from '../../access/approval.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { validatePaymentAccount } from '../../ledger/chart/paymentAccounts.ts'
+import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import { paymentsOf } from '../vouchers/allocations.ts'
 import { createPayment, type Voucher, voidPayment } from '../vouchers/vouchers.ts'
@@ -42,13 +45,41 @@ export function voidPayments(
       voidPayment(ctx, id, reason, new InternalApproval())
 }
 
-export function payAtOnce(ctx: Ctx, side: TradeSide, invoice: Invoice, payment: PaymentAtOnce): PaidInvoice {
-  const { amount } = payment
-  const { total_amount: total } = invoice
-  if (amount <= 0) return {}
-  const { decimals } = getCompanyLocalizationConfig(ctx.companyId)
+/** Money that somebody has taken or given for an invoice which is still a draft. */
+export interface DraftPayment {
+  amount: number
+  payment_method: string
+  account_id: string
+  reference: string
+}
+
+/** What a request says to have been paid of a draft, as the draft keeps it. */
+export function keepPayment(companyId: string, sent: unknown, total: number): string | null {
+  const { amount: typed, payment_method, account_id, reference } = Object(sent) as Data
+  const amount = numberOrZero(typed)
+  if (amount <= 0) return null
+  assertWithin(companyId, amount, total)
+  const account = validatePaymentAccount(companyId, account_id)
+  const method = textOf(payment_method) || 'CASH'
+  const kept: DraftPayment = {
+    ...{ amount, payment_method: method, account_id: account.id, reference: textOf(reference) },
+  }
+  return JSON.stringify(kept)
+}
+
+export const keptPayment = ({ draft_payment }: Pick<Invoice, 'draft_payment'>): DraftPayment | null =>
+  draft_payment ? JSON.parse(draft_payment) : null
+
+function assertWithin(companyId: string, amount: number, total: number): void {
+  const { decimals } = getCompanyLocalizationConfig(companyId)
   if (round(amount - total, 6) > tolerances(decimals).zero)
     throw new Refusal(`مبلغ السداد المدخل (${amount}) أكبر من إجمالي الفاتورة (${total}).`)
+}
+
+export function payAtOnce(ctx: Ctx, side: TradeSide, invoice: Invoice, payment: PaymentAtOnce): PaidInvoice {
+  const { amount } = payment
+  if (amount <= 0) return {}
+  assertWithin(ctx.companyId, amount, invoice.total_amount)
   const voucher = createPayment(
     ctx,
     {

@@ -8,11 +8,12 @@ import { sent } from '../../http/sent.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
-import { namedWarehouse, resolveWarehouse } from '../warehouses.ts'
+import { assertInUse, namedWarehouse, resolveWarehouse } from '../warehouses.ts'
+import { assertTraded } from './contents.ts'
 import { applyInvoice } from './effects.ts'
 import { goodsOf } from './goods.ts'
 import { findInvoice, type Invoice, linesOf } from './invoices.ts'
-import { type PaidInvoice, payAtOnce } from './payment.ts'
+import { keptPayment, type PaidInvoice, payAtOnce } from './payment.ts'
 import { getInvoice, type InvoiceAnswer } from './reading.ts'
 import { INVOICES } from './sides.ts'
 
@@ -29,16 +30,21 @@ export function postInvoice(
   if (!invoice) throw new Refusal(texts.missing)
   if (isPosted(invoice)) throw new Refusal(texts.posted)
   if (isVoid(invoice)) throw new Refusal('لا يمكن ترحيل فاتورة ملغاة.')
-  const warehouse = namedWarehouse(companyId, sent(data, 'warehouseId'))
+  const warehouse = namedWarehouse(companyId, sent(data, 'warehouseId') || invoice.warehouse_id)
+  assertInUse(warehouse)
+  assertTraded(linesOf(side, invoice.id))
+
+  const isPaidNow = numberOrZero(data.paid_amount || data.amount) > 0
+  const kept = isPaidNow ? null : keptPayment(invoice)
 
   const paid = db.transaction(() => {
-    postDraft(ctx, side, { ...invoice, warehouse_id: warehouse?.id ?? invoice.warehouse_id })
+    postDraft(ctx, side, { ...invoice, warehouse_id: warehouse?.id ?? null })
     return payAtOnce(ctx, side, invoice, {
-      amount: numberOrZero(data.paid_amount || data.amount),
-      method: data.payment_method,
-      accountId: data.account_id,
-      date: data.date || ctx.clientLocalDate,
-      reference: data.reference,
+      amount: kept?.amount ?? numberOrZero(data.paid_amount || data.amount),
+      method: kept?.payment_method ?? data.payment_method,
+      accountId: kept?.account_id ?? data.account_id,
+      date: kept ? invoice.invoice_date : data.date || ctx.clientLocalDate,
+      reference: kept?.reference ?? data.reference,
       notes: data.notes || texts.paidAtPosting(invoice.invoice_number),
     })
   })
@@ -57,7 +63,7 @@ export function postDraft(ctx: Ctx, side: TradeSide, draft: Invoice): void {
     throw new Refusal(`يرجى تحديد ${texts.warehouse} قبل ترحيل الفاتورة.`)
 
   db.run(
-    `UPDATE ${side.invoices.table} SET status = 'POSTED', warehouse_id = ?, posted_at = datetime('now'),
+    `UPDATE ${side.invoices.table} SET status = 'POSTED', draft_payment = NULL, warehouse_id = ?, posted_at = datetime('now'),
        updated_at = datetime('now') WHERE id = ?`,
     warehouseId,
     id,

@@ -10,6 +10,7 @@ import type { TradeSide } from '../sides.ts'
 import { type InvoicePayment, paymentsOf } from '../vouchers/allocations.ts'
 import { type Submission, submissionsOf } from './einvoicing.ts'
 import { findInvoice, type Invoice, type InvoiceLine } from './invoices.ts'
+import { type DraftPayment, keptPayment } from './payment.ts'
 
 /** An invoice in a list, with the names of those who have to do with it. */
 export interface ListedInvoice extends Invoice {
@@ -46,6 +47,8 @@ export interface InvoiceAnswer extends ListedInvoice, PartyFacts<'customer'>, Pa
   lines: InvoiceLineAnswer[]
   items: InvoiceLineAnswer[]
   payments: InvoicePayment[]
+  /** What has been paid of a draft. */
+  kept_payment: DraftPayment | null
   journal_entry: InvoiceEntry | null
   journal_entry_id: string | null
   journal_entry_number: string | null
@@ -119,6 +122,7 @@ export function getInvoice(companyId: string, side: TradeSide, name: string): In
     lines,
     items: lines,
     payments: paymentsOf(invoice.id),
+    kept_payment: keptPayment(invoice),
     journal_entry: entry ?? null,
     journal_entry_id: entry?.id ?? null,
     journal_entry_number: entry?.entry_number ?? null,

@@ -18,7 +18,7 @@ import { getInvoice } from '../invoices/reading.ts'
 import { nextByCount } from '../numbers.ts'
 import { type Data, postsAtOnce } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
-import { namedWarehouse } from '../warehouses.ts'
+import { assertInUse, namedWarehouse } from '../warehouses.ts'
 import { type ComputedLine, readLines } from './lines.ts'
 import { executePostReturn } from './posting.ts'
 import { getReturn, type ReturnAnswer } from './reading.ts'
@@ -57,7 +57,10 @@ function readReturn(ctx: Ctx, side: TradeSide, data: Data) {
   const invoice = requireInvoice(side, getInvoice(companyId, side, named))
   const asked = sentLines(data)
   if (asked.length === 0) throw new Refusal(texts.noLines)
-  const warehouseId = namedWarehouse(companyId, sent(data, 'warehouseId'))?.id ?? invoice.warehouse_id
+  const warehouse = namedWarehouse(companyId, sent(data, 'warehouseId'))
+  // Goods may always go back to where they were.
+  if (warehouse?.id !== invoice.warehouse_id) assertInUse(warehouse)
+  const warehouseId = warehouse?.id ?? invoice.warehouse_id
   const lines = readLines(companyId, side, asked, invoice, warehouseId)
   if (lines.length === 0) throw new Refusal(texts.noQuantity)
 

@@ -6,6 +6,7 @@ import { textOf } from '../../../core/text.ts'
 import { baseQuantityOf, HALF_THOUSANDTH, isUneven, resolveLineUnit } from '../../../core/units.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { isWithAuthority } from '../invoices/einvoicing.ts'
 import type { Invoice } from '../invoices/invoices.ts'
 import { getInvoice, type InvoiceAnswer, type InvoiceLineAnswer } from '../invoices/reading.ts'
 import type { TradeSide } from '../sides.ts'
@@ -46,7 +47,8 @@ export interface ReturnableLine extends Packing, ReturnPrices, QuantityLeft {
 }
 
 export interface ReturnableItems {
-  invoice: ReturnedInvoice & Pick<Invoice, 'paid_amount'>
+  /** With whether the tax authority has it. */
+  invoice: ReturnedInvoice & Pick<Invoice, 'paid_amount'> & { is_filed: boolean }
   lines: ReturnableLine[]
 }
 
@@ -88,6 +90,7 @@ export function getInvoiceReturnableItems(
     invoice: {
       ...{ id, invoice_number, invoice_date, warehouse_id, warehouse_name: warehouse_name ?? '' },
       ...{ subtotal, tax_amount, discount_amount, total_amount, paid_amount },
+      is_filed: side.name === 'sales' && isWithAuthority(companyId, invoice.id),
       [partyId]: invoice[partyId],
       [partyName]: invoice[partyName],
       [`${party}_code`]: invoice[`${party}_code`] ?? '',

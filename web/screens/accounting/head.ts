@@ -1,5 +1,6 @@
 /** The head of the accounting workspace: where it works, and the ways to new records. */
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
+import { getLocalToday } from '../../engines/index.ts'
 import { badge, type CallButton, callButton } from '../../frame/index.ts'
 import { callOnClick, type Html, html, icon, render } from '../../kit/index.ts'
 import { rangeOf } from '../fiscal/display.ts'
@@ -37,6 +38,11 @@ function place({ year, period, isManual, isClosed }: WorkingYear): Html {
   return html`<p class="workspace-place ${isClosed && 'closed'}">
     <span class="strong">${year.name}${isClosed && ' (مغلقة - للعرض فقط)'}</span>
     ${badge(formatFrequencyLabel(year.period_frequency))}
+    ${
+      !isClosed &&
+      year.end_date < getLocalToday() &&
+      badge('سنة ماضية: مستندات اليوم متوقفة حتى تعيين السنة الحالية نشطة', 'warning')
+    }
     <span aria-hidden="true">|</span>
     ${isClosed ? html`${icon('lock')}<span>سنة مغلقة (${rangeOf(year)})</span>` : period && workingIn(period, isManual)}
   </p>`

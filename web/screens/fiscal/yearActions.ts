@@ -1,6 +1,7 @@
 /** What is done with a whole fiscal year at the press of a button, and the choice of the period to work in. */
 import type { FiscalYear } from '../../../src/ledger/fiscal/context.ts'
-import { type Answer, callApi, callMember, showToast } from '../../kit/index.ts'
+import { getLocalToday } from '../../engines/index.ts'
+import { type Answer, ask, callApi, callMember, showToast } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
 import { openFiscalTab, yearsChanged } from './changes.ts'
@@ -9,8 +10,16 @@ import { followSelection } from './selection/screen.ts'
 
 const post = <T>(path: string): Promise<Answer<T>> => callApi('POST', `tenant/fiscal-years/${path}`)
 
+const STOPS_TODAY =
+  'هذه سنة ماضية. ما دامت هي السنة النشطة يتوقف ترحيل مستندات اليوم عند جميع المستخدمين، إلى أن تعيد تعيين السنة الحالية نشطة. هل تريد المتابعة؟'
+
+/** Asks before the company turns back to a year that is over. */
+export const isYearMeant = async (endDate: string): Promise<boolean> =>
+  !endDate || endDate >= getLocalToday() || ask(STOPS_TODAY)
+
 /** Makes a year the one that the whole company works in. */
-export async function setActiveFiscalYear(yearId: string): Promise<void> {
+export async function setActiveFiscalYear(yearId: string, endDate = ''): Promise<void> {
+  if (!(await isYearMeant(endDate))) return
   const answer = await post(`${yearId}/set-active`)
   if (!answer.ok) return showToast(answer.message, 'error')
   setManualPeriodOverride()

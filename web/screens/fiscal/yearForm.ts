@@ -80,13 +80,13 @@ export const previewPeriods = ({
 }: YearFields): Promise<Answer<PeriodDraft[]>> =>
   callApi('POST', 'tenant/fiscal-years/preview-periods', { start_date, end_date, frequency })
 
-/** Asks before a year gets longer than twelve months. Once it has an entry, it cannot be shortened, nor the next one be added. */
+/** Asks before a year gets longer than twelve months. Once its last months have an entry, it cannot be shortened, nor the next one be added. */
 export async function lengthIsMeant({ start_date, end_date }: DateRange): Promise<boolean> {
   return end_date <= twelveMonths(start_date).end_date || ask(LONG_YEAR)
 }
 
 const LONG_YEAR =
-  'هذه السنة المالية أطول من اثني عشر شهراً، وبعد أول قيد فيها لا يمكن تقصيرها ولا إضافة السنة التالية قبل نهايتها. لتسجيل مستندات السنة التالية أضف سنة مالية جديدة. هل تريد حفظها بهذا الطول؟'
+  'هذه السنة المالية أطول من اثني عشر شهراً، ولا يمكن إضافة السنة التالية قبل نهايتها، ولا تقصيرها بعد تسجيل أول قيد في أيامها الزائدة. لتسجيل مستندات السنة التالية أضف سنة مالية جديدة. هل تريد حفظها بهذا الطول؟'
 
 const tooLong = () => refusedAt('end_date', 'يرجى مراجعة تاريخ نهاية السنة المالية.')
 

@@ -23,6 +23,7 @@ import {
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
+import { assertFiscalYearModifiable } from '../fiscal/model.ts'
 import { tradeChanged } from '../trade/changes.ts'
 import { SIDES } from '../trade/sides.ts'
 import { CUSTOMER, type PartyDialogKind, SUPPLIER } from './kinds.ts'
@@ -86,6 +87,7 @@ function detailsOf({ group }: PartyDialogKind, prefix: string, fields: FieldValu
 
 /** Gives whom it has added, for a form that waits for him. */
 async function add(kind: PartyDialogKind, name?: string): Promise<Party | undefined> {
+  if (!assertFiscalYearModifiable()) return undefined
   const { prefix, texts } = kind
   const takesAdvances = kind === CUSTOMER
   const saved = await openForm<Texts, Party>({

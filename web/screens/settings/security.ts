@@ -58,6 +58,13 @@ const passwordField = ({ placeholder, autocomplete, ...text }: PasswordField): H
     html`<input type="password" class="input" id="${text.id}" name="${text.id}" placeholder="${placeholder}" autocomplete="${autocomplete}">`,
   )
 
+const stateOf = (enabled: boolean, hasPassword: boolean): Html => {
+  if (!hasPassword) return badge('لم يتم تعيين كلمة المرور بعد', 'warning')
+  return enabled
+    ? badge('كلمة المرور مضبوطة ومفعلة', 'success')
+    : badge('كلمة المرور مضبوطة، والحماية متوقفة', 'warning')
+}
+
 const protectionForm = ({ enabled, hasPassword }: ProtectionConfig): Html => html`
   <form class="card" novalidate ${act('submit', handleUpdateTransactionSecurity)}>
     <header class="card-header">
@@ -68,10 +75,11 @@ const protectionForm = ({ enabled, hasPassword }: ProtectionConfig): Html => htm
     <div class="card-body settings-form">
       <div><label class="check strong"><input type="checkbox" id="tx-sec-enabled" name="tx-sec-enabled" ${enabled && html`checked`}>
         تفعيل الحماية الصارمة لتعديل وحذف الحركات</label>
-        <p class="field-hint">عند التفعيل، لن يسمح بإلغاء فواتير المبيعات أو المشتريات، أو إلغاء سندات الدفع، أو عكس قيود اليومية، أو حذف الأصناف والمستودعات إلا بعد إدخال كلمة مرور الحماية.</p></div>
+        <p class="field-hint">عند التفعيل، لن يسمح بإلغاء فواتير المبيعات أو المشتريات، أو إلغاء سندات الدفع، أو عكس قيود اليومية، أو حذف الأصناف والمستودعات إلا بعد إدخال كلمة مرور الحماية.
+          وتُطلب كذلك عند تسجيل كل سند قبض أو صرف، وتعديل الفواتير والسجلات المحفوظة، وإقفال الفترات والسنوات المالية وإعادة فتحها.</p></div>
       <section class="form-section">
         <header class="protection-state"><h3>ضبط كلمة مرور حماية العمليات</h3>
-          ${hasPassword ? badge('كلمة المرور مضبوطة ومفعلة', 'success') : badge('لم يتم تعيين كلمة المرور بعد', 'warning')}</header>
+          ${stateOf(enabled, hasPassword)}</header>
         <p class="field-hint">تستخدم هذه الكلمة حصرياً لحماية العمليات الحساسة وهي منفصلة تماماً عن كلمة مرور تسجيل دخول المستخدم.</p>
         <div class="form-grid">
           ${

@@ -183,6 +183,8 @@ it('the company is saved as it stands on screen, and closed years cannot be chos
       () => (globalThis as unknown as { currentActiveFiscalYear: FiscalYear }).currentActiveFiscalYear?.id,
     )
   assert.notEqual(await activeYear(), next.id)
+  // Old invoices will be printed in it too, and whoever changes it is asked.
+  page.once('dialog', (dialog) => dialog.accept())
   await page.selectOption('#set-currency', 'KWD')
   await page.selectOption('#set-decimals', '3')
   await page.fill('#set-tax-rate', '')

@@ -1,4 +1,5 @@
 /** Warehouses with all that is kept, moved and recorded in them. */
+import './capitalAccount.ts'
 import './documents/manualMove.ts'
 import './documents/movement.ts'
 import './documents/paper.ts'

@@ -28,6 +28,7 @@ import {
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { stockChanged } from './changes.ts'
+import { inUse, isInUse } from './inUse.ts'
 import { productOption } from './productOption.ts'
 import { findNewProduct } from './scans.ts'
 
@@ -166,7 +167,7 @@ async function loadLists(): Promise<Lists> {
     loadRows<Product>('products', warn),
     loadRows<Warehouse>('warehouses', warn),
   ])
-  return { products: products.filter(({ is_active }) => is_active), warehouses }
+  return { products: inUse(products), warehouses: inUse(warehouses) }
 }
 
 /** The label of the piece or lot is scanned after that of its product. */
@@ -178,7 +179,7 @@ const productPicker = (products: Product[], number: 'lotNumber' | 'serialNumber'
     required: true,
     rows: products,
     show: (product) => productOption(product),
-    findCode: (code) => findNewProduct(code, products, ({ is_active }) => Boolean(is_active)),
+    findCode: (code) => findNewProduct(code, products, isInUse),
     next: () => document.getElementById(number) as HTMLInputElement,
   })
 

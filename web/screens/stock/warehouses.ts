@@ -13,6 +13,7 @@ import {
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
+import { assertFiscalYearModifiable } from '../fiscal/model.ts'
 import { stockChanged } from './changes.ts'
 
 interface Fields {
@@ -51,6 +52,7 @@ const trimmed = ({ code, name, branch_name, location, is_default }: Fields): Fie
 })
 
 async function openAddWarehouseModal(): Promise<WarehouseAnswer | undefined> {
+  if (!assertFiscalYearModifiable()) return undefined
   const saved = await openForm<Fields, WarehouseAnswer>({
     title: 'إضافة مستودع جديد (Multi-Warehouse)',
     sign: 'plus',
@@ -92,7 +94,10 @@ async function openEditWarehouseModal(id: string): Promise<void> {
       const entered = trimmed(fields)
       if (!entered.code) return refusedAt('code', 'كود المستودع مطلوب ولا يمكن تركه فارغاً.')
       const changes = changesTo(warehouse, trimmed(drawn), entered)
-      return callApi<WarehouseAnswer>('PUT', `${PATH}/${id}`, { ...changes, ...approval(managerPassword) })
+      // An empty name of a branch says nothing to the server.
+      const branch = changes.branch_name === '' ? { branch_id: null } : {}
+      const body = { ...changes, ...branch, ...approval(managerPassword) }
+      return callApi<WarehouseAnswer>('PUT', `${PATH}/${id}`, body)
     },
     done: 'تم تحديث بيانات المستودع بنجاح.',
   })
@@ -110,7 +115,7 @@ async function openToggleWarehouseModal(id: string, isActive: boolean, name = ''
       html`${
         isActive
           ? 'إعادة تفعيل المستودع ستتيح استخدامه وإظهاره في القوائم المنسدلة للعمليات المخزنية والتحويلات وفواتير المبيعات والمشتريات.'
-          : 'تعطيل المستودع سيمنع استخدامه في العمليات المخزنية الجديدة، مع الحفاظ الكامل على كافة الأرصدة والحركات والتقارير التاريخية دون أي فقدان للبيانات.'
+          : 'تعطيل المستودع سيمنع استخدامه في العمليات المخزنية الجديدة، مع الحفاظ الكامل على كافة الأرصدة والحركات والتقارير التاريخية دون أي فقدان للبيانات. ما فيه من بضاعة يبقى فيه: انقله قبل التعطيل، أو أعد تفعيل المستودع متى أردت نقله.'
       }`,
     )}
       ${approvalField({

@@ -1,5 +1,6 @@
 /** The workspaces of sales and of purchasing: their invoices, returns, and customers or suppliers. */
 import type { PermissionKey } from '../../../src/db/permissionCatalogue.ts'
+import type { PaidInvoice } from '../../../src/trading/invoices/payment.ts'
 import {
   badge,
   type CallButton,
@@ -218,11 +219,12 @@ async function postInvoice(side: Side, id: string): Promise<void> {
   const { paths, mutation } = SIDES[side]
   if (!(await ask(postQuestion))) return
   const answer = await withNote(id, 'جارٍ ترحيل الفاتورة...', () =>
-    callApi('POST', `tenant/${paths.invoices}/${id}/post`),
+    callApi<PaidInvoice>('POST', `tenant/${paths.invoices}/${id}/post`),
   )
   if (!answer) return
   if (!answer.ok) return showToast(answer.message || 'فشل ترحيل الفاتورة.', 'error')
-  showToast(posted, 'success')
+  const { payment_voucher_number: voucher } = answer.data
+  showToast(voucher ? `${posted} وسُجل ما دُفع منها بالسند (${voucher}).` : posted, 'success')
   await tradeChanged(side, 'invoices', mutation('invoice', 'post'))
 }
 

@@ -54,7 +54,9 @@ async function openLeaveTypesModal(): Promise<void> {
 const table = (types: readonly LeaveType[]): Html => html`<div class="table-wrap"><table class="table">
   <thead><tr><th>الكود</th><th>النوع</th><th>الأجر</th><th>الاستحقاق السنوي</th><th>طريقة الاستحقاق</th><th>رصيد سالب</th><th class="table-actions">الإجراءات</th></tr></thead>
   <tbody>${types.map(
-    (type) => html`<tr><td class="code strong">${type.code}</td><td class="strong">${type.name}</td>
+    (
+      type,
+    ) => html`<tr><td class="code strong">${type.code}</td><td class="strong">${type.name} ${!type.is_active && badge('معطل', 'quiet')}</td>
       <td>${badge(type.is_paid ? 'مدفوعة' : 'بدون أجر', type.is_paid ? 'success' : 'quiet')}</td><td>${String(type.annual_entitlement_days)} يوم</td>
       <td>${methodText(type.accrual_method)}</td><td>${type.allow_negative_balance ? 'مسموح' : 'غير مسموح'}</td>
       <td class="table-actions">
@@ -79,6 +81,10 @@ const fieldsOf = (type?: LeaveType): Html => html`<div class="form-grid">
   ${selectField({ id: 'accrual_method', label: 'طريقة الاستحقاق', required: true, options: selectOptions(METHODS, { stored: type?.accrual_method ?? 'ANNUAL_UPFRONT' }) })}
   <label class="check"><input type="checkbox" name="is_paid" ${(type?.is_paid ?? 1) ? html`checked` : ''}>مدفوعة الأجر</label>
   <label class="check"><input type="checkbox" name="allow_negative_balance" ${type?.allow_negative_balance ? html`checked` : ''}>السماح بالرصيد السالب</label>
+  ${
+    type &&
+    html`<label class="check field-wide"><input type="checkbox" name="is_active" ${Boolean(type.is_active) && html`checked`}>متاح لطلبات الإجازة الجديدة</label>`
+  }
 </div>`
 
 function bodyOf(fields: Entered): Record<string, unknown> {

@@ -15,6 +15,7 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
+import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { formatProductUnit } from '../../stock/units.ts'
 import { manufacturingChanged, orderMoved } from '../changes.ts'
 import { loadOrder, pathOf } from './orders.ts'
@@ -95,8 +96,31 @@ function confirmCancellation(order: ProductionOrderDetails, isProtected: boolean
   })
 }
 
+/** The goods leave the shelf again, and what they have cost is in progress as before. */
+async function openReverseReceiptModal(id: string): Promise<void> {
+  if (!assertFiscalYearModifiable()) return
+  const order = await loadOrder(id)
+  const receipt = order?.receipts[0]
+  if (!order || !receipt) return
+  const { quantity, warehouse_name, receipt_date } = receipt
+  const reversed = await confirmDialog<{ reason: string }, unknown>({
+    title: `عكس استلام منتج تام (${order.order_number})`,
+    sign: 'undo',
+    note: `${order.product_name}: ${numberText(quantity)} ${formatProductUnit(order.product_unit)} بتاريخ ${receipt_date ?? '-'}`,
+    size: 'modal-md',
+    text: `تخرج الكمية من ${warehouse_name || 'المستودع'}، وتعود تكلفتها إلى الإنتاج تحت التشغيل، ويبقى الأمر مفتوحاً لاستلام الكمية الصحيحة.`,
+    more: inputField({ id: 'reason', label: 'سبب العكس', required: true, value: 'استلام مسجل بالخطأ' }),
+    submit: { label: 'تأكيد عكس الاستلام', busy: 'جاري العكس...', danger: true },
+    onSubmit: ({ reason }) =>
+      callApi('POST', `${pathOf(id)}/reverse-receipt`, { receiptId: receipt.id, reason: reason.trim() }),
+    done: 'تم عكس استلام المنتج التام بنجاح.',
+  })
+  if (reversed) await orderMoved()
+}
+
 Object.assign(
   erpModules,
+  withRight('manufacturing.order.post', { openReverseReceiptModal }),
   withRight('manufacturing.order.approve', { handleReleaseProductionOrder }),
   withRight('manufacturing.order.cancel', { handleCancelProductionOrder }),
 )

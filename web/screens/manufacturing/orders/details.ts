@@ -13,6 +13,7 @@ import {
   type Html,
   hasMember,
   html,
+  icon,
   latest,
   modalHeader,
   notice,
@@ -129,14 +130,23 @@ function materials({ materialIssues: lines }: Order): Html {
     </table></div>`
 }
 
-function receipts({ receipts: lines }: Order): Html {
+/** The latest can be taken back, and then the one before. */
+function receipts({ id, receipts: lines }: Order): Html {
+  const undo = hasMember('openReverseReceiptModal')
   return html`<h3 class="card-title">دفعات استلام المنتج التام (Finished Goods Receipts)</h3>
     <div class="table-wrap"><table class="table">
-      <thead><tr><th>تاريخ الاستلام</th><th>الكمية المستلمة</th><th>المستودع المستلم</th><th>رقم التشغيلة (Lot)</th><th>المستلم</th></tr></thead>
+      <thead><tr><th>تاريخ الاستلام</th><th>الكمية المستلمة</th><th>المستودع المستلم</th><th>رقم التشغيلة (Lot)</th><th>المستلم</th>${undo && html`<th class="table-actions">الإجراءات</th>`}</tr></thead>
       <tbody>${lines.map(
-        ({ receipt_date, received_at, quantity, warehouse_name, lot_number, received_by_name }) => html`<tr>
+        (
+          { receipt_date, received_at, quantity, warehouse_name, lot_number, received_by_name },
+          i,
+        ) => html`<tr>
           <td class="nowrap"><bdi>${receipt_date || getLocalDateString(received_at)}</bdi></td><td class="strong">${numberText(quantity)}</td>
-          <td>${warehouse_name || '-'}</td><td><bdi>${lot_number || '-'}</bdi></td><td>${received_by_name || '-'}</td></tr>`,
+          <td>${warehouse_name || '-'}</td><td><bdi>${lot_number || '-'}</bdi></td><td>${received_by_name || '-'}</td>
+          ${
+            undo &&
+            html`<td class="table-actions">${i === 0 && html`<button type="button" class="btn btn-sm btn-quiet" ${act('click', goOn, 'openReverseReceiptModal', id)}>${icon('undo')}عكس الاستلام</button>`}</td>`
+          }</tr>`,
       )}</tbody>
     </table></div>`
 }

@@ -25,6 +25,7 @@ interface Fields {
   'prof-name': string
   'prof-legal-name': string
   'prof-tax-number': string
+  'prof-commercial-reg': string
   'prof-email': string
   'prof-phone': string
   'prof-country': string
@@ -43,13 +44,14 @@ export const drawProfile = (view: HTMLElement): Promise<void> =>
 
 function profileForm(profile: CompanyProfile): Html {
   shown = profile
-  const { name, legal_name, tax_number, email, phone, country, address } = profile
+  const { name, legal_name, tax_number, commercial_reg, email, phone, country, address } = profile
   return html`<form class="card" id="tab-profile" novalidate ${act('submit', saveCompanyProfile)}>
     <header class="card-header"><h2 class="card-title">بيانات الشركة</h2></header>
     <div class="card-body settings-form"><div class="form-grid">
       ${inputField({ id: 'prof-name', label: 'اسم الشركة', value: name, hint: 'يظهر في القائمة الجانبية وعلى المستندات المطبوعة.' })}
       ${inputField({ id: 'prof-legal-name', label: 'الاسم القانوني', value: legal_name, hint: 'كما ورد في السجل التجاري.' })}
       ${inputField({ id: 'prof-tax-number', label: 'الرقم الضريبي', type: 'code', value: tax_number })}
+      ${inputField({ id: 'prof-commercial-reg', label: 'رقم السجل التجاري', type: 'code', value: commercial_reg, hint: 'يظهر على الفواتير والمستندات المطبوعة.' })}
       ${selectField({ id: 'prof-country', label: 'الدولة', options: selectOptions(countries(country), { stored: country || 'Egypt' }) })}
       ${inputField({ id: 'prof-email', label: 'البريد الإلكتروني', type: 'email', value: email, hint: 'يدخل به مستخدمو الشركة إلى النظام.' })}
       ${inputField({ id: 'prof-phone', label: 'رقم الهاتف', type: 'phone', value: phone })}
@@ -65,6 +67,7 @@ function readForm(form: HTMLFormElement) {
     name: fields['prof-name'].trim(),
     legal_name: fields['prof-legal-name'].trim(),
     tax_number: fields['prof-tax-number'].trim(),
+    commercial_reg: fields['prof-commercial-reg'].trim(),
     email: fields['prof-email'].trim(),
     phone: fields['prof-phone'].trim(),
     country: fields['prof-country'] || 'Egypt',

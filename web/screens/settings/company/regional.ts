@@ -1,20 +1,25 @@
 /** How the company counts, dates and numbers, and the fiscal year that it works in. */
 import type { CompanyProfile } from '../../../../src/company/profile.ts'
+import type { Account } from '../../../../src/ledger/chart/accounts.ts'
 import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
 import type { CompanySettings } from '../../../engines/company.ts'
 import {
   type ActEvent,
   type Answer,
   act,
+  ask,
+  type Choice,
   callApi,
   changesOn,
   checkFields,
   type Html,
   html,
   inputField,
+  loadRows,
   orUnchanged,
   plainBidi,
   readFields,
+  render,
   selectField,
   selectOptions,
   showToast,
@@ -24,6 +29,7 @@ import { loadActiveFiscalYearConfig } from '../../../shell/fiscalYear.ts'
 import { renderHeaderAndSidebar } from '../../../shell/header.ts'
 import { fetchNotifications } from '../../../shell/notifications.ts'
 import { session } from '../../../shell/session.ts'
+import { isYearMeant } from '../../fiscal/yearActions.ts'
 import { drawLoaded } from '../loading.ts'
 import { countFromHere, sendPageForm } from '../pageForm.ts'
 import { companyChanged } from './changes.ts'
@@ -31,6 +37,7 @@ import { currencies, timezones } from './places.ts'
 
 interface Settings extends CompanySettings {
   fiscal_year_start?: string | null
+  capital_account_id?: string
   current_fiscal_year?: FiscalYear | null
 }
 
@@ -39,6 +46,7 @@ interface Fields {
   'set-timezone': string
   'set-active-fiscal-year': string
   'set-fiscal-start': string
+  'set-capital-account': string
   'set-tax-rate': string
   'set-date-format': string
   'set-decimals': string
@@ -71,8 +79,9 @@ page.__availableFiscalYears = []
 /** The settings that are on screen. */
 let shown: Settings
 
-export const drawRegional = (view: HTMLElement): Promise<void> =>
-  drawLoaded<{ settings: Settings; years: FiscalYear[] }>(view, {
+export async function drawRegional(view: HTMLElement): Promise<void> {
+  const accounts = loadRows<Account>('accounts')
+  await drawLoaded<{ settings: Settings; years: FiscalYear[] }>(view, {
     wait: 'جاري تحميل إعدادات الشركة والتهيئة الإقليمية...',
     paths: { settings: 'settings', years: 'fiscal-years' },
     draw: ({ settings, years }) => {
@@ -80,6 +89,21 @@ export const drawRegional = (view: HTMLElement): Promise<void> =>
       return regionalForm(settings)
     },
   })
+  offerCapitalAccounts(view, await accounts)
+}
+
+/** They come from the chart, which not everybody may read who sees the settings. */
+function offerCapitalAccounts(view: HTMLElement, accounts: readonly Account[]): void {
+  const field = view.querySelector<HTMLSelectElement>('#set-capital-account')
+  const capital = accounts.filter(
+    ({ type, is_posting, is_active }) => type === 'EQUITY' && is_posting && is_active,
+  )
+  const rows = capital.map(({ id, code, name_ar }) => ({ id, name: `${code} - ${name_ar}` }))
+  if (field) render(field, capitalOptions(field.value, rows))
+}
+
+const capitalOptions = (stored = '', rows: readonly Choice[] = []): Html =>
+  selectOptions(rows, { stored, storedName: 'الحساب المختار', none: 'يُعرف من دليل الحسابات' })
 
 function regionalForm(settings: Settings): Html {
   shown = settings
@@ -100,6 +124,9 @@ function regionalForm(settings: Settings): Html {
         ${selectField({ id: 'set-fiscal-start', label: 'بداية السنة المالية', options: selectOptions(MONTH_STARTS, { stored: settings.fiscal_year_start || '01-01' }) })}
         ${shownDate('set-fy-start-date', 'تبدأ السنة المختارة في', active?.start_date)}
         ${shownDate('set-fy-end-date', 'وتنتهي في', active?.end_date)}
+      </div></fieldset>
+      <fieldset class="form-section"><legend>المخزون الافتتاحي</legend><div class="form-grid">
+        ${selectField({ id: 'set-capital-account', label: 'حساب رأس المال', hint: 'تُقيد عليه الأرصدة الافتتاحية للأصناف.', options: capitalOptions(settings.capital_account_id) })}
       </div></fieldset>
       <fieldset class="form-section"><legend>الضريبة وترقيم المستندات</legend><div class="form-grid">
         ${inputField({ id: 'set-tax-rate', label: 'نسبة الضريبة الافتراضية (%)', type: 'amount', least: 0, value: settings.default_tax_rate ?? '14.0' })}
@@ -152,6 +179,7 @@ function readForm(form: HTMLElement) {
     timezone: fields['set-timezone'].trim() || currentCompany?.timezone || 'Africa/Cairo',
     current_fiscal_year_id: shownYear(form),
     fiscal_year_start: fields['set-fiscal-start'] || '01-01',
+    capital_account_id: fields['set-capital-account'],
     default_tax_rate: fields['set-tax-rate'].trim() || '14.0',
     date_format: fields['set-date-format'] || 'DD/MM/YYYY',
     number_decimal_places: fields['set-decimals'] || '2',
@@ -161,12 +189,18 @@ function readForm(form: HTMLElement) {
   }
 }
 
+const OTHER_CURRENCY =
+  'تغيير العملة لا يحوّل أي مبلغ: تبقى الأرقام كما هي، وتظهر الفواتير والتقارير القديمة وتُطبع من جديد بالعملة الجديدة. هل تريد تغيير عملة الشركة؟'
+
 type Sent = Partial<ReturnType<typeof readForm>> & { asRead: object }
 
 async function saveCompanySettings({ currentTarget }: ActEvent<'submit'>): Promise<void> {
   const form = currentTarget as HTMLFormElement
   if (!checkFields(form)) return
   const sent = changesOn(shown, form, readForm)
+  if (sent.currency && !(await ask(OTHER_CURRENCY))) return
+  const year = page.__availableFiscalYears.find(({ id }) => id === sent.current_fiscal_year_id)
+  if (year && !(await isYearMeant(year.end_date))) return
   const saved = await sendPageForm(form, () => saveBoth(sent))
   if (!saved) return
   countFromHere(form)

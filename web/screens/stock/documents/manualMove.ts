@@ -29,6 +29,7 @@ import {
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { stockChanged } from '../changes.ts'
+import { inUse, isInUse } from '../inUse.ts'
 import { productOption } from '../productOption.ts'
 import { findNewProduct, takeNextScan } from '../scans.ts'
 import { formatProductUnit } from '../units.ts'
@@ -50,9 +51,11 @@ interface Fields {
   notes: string
 }
 
+const isOffered = (product: ProductAnswer): boolean => isInUse(product) && isMovable(product)
+
 async function loadGoods(): Promise<Answer<ProductAnswer[]>> {
   const answer = await callApi<ProductAnswer[]>('GET', 'tenant/products')
-  return answer.ok ? { ...answer, data: answer.data.filter(isMovable) } : answer
+  return answer.ok ? { ...answer, data: answer.data.filter(isOffered) } : answer
 }
 
 /** One open dialog. */
@@ -74,7 +77,7 @@ class ManualMove {
         return productOption(product, held === undefined ? '' : `رصيد: ${held}`)
       },
       onChoose: () => this.#tell(),
-      findCode: (code) => findNewProduct(code, [], isMovable),
+      findCode: (code) => findNewProduct(code, [], isOffered),
       next: () => this.#quantity,
       onNextScan: (product) => takeNextScan(this.products, product, this.#quantity),
     })
@@ -142,9 +145,7 @@ function changeText(before: number, after: number): Html {
 async function openStockMoveModal(): Promise<void> {
   const answer = await callApi<WarehouseAnswer[]>('GET', 'tenant/warehouses')
   if (!answer.ok) return showToast(answer.message, 'error')
-  const warehouses = answer.data
-    .filter(({ is_active }) => is_active)
-    .map(({ id, name, code }) => ({ id, name: `${name} (${code})` }))
+  const warehouses = inUse(answer.data).map(({ id, name, code }) => ({ id, name: `${name} (${code})` }))
   const move = new ManualMove()
   const saved = await openForm<Fields, unknown>({
     title: 'تسجيل حركة مخزنية يدوية',

@@ -29,6 +29,7 @@ import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { stockChanged } from '../changes.ts'
+import { inUse } from '../inUse.ts'
 import { productOption } from '../productOption.ts'
 import { countPiece, findNewProduct } from '../scans.ts'
 import { formatProductUnit } from '../units.ts'
@@ -202,7 +203,7 @@ async function openStockTransferModal(defaultSourceId = '', defaultDestId = ''):
   ])
   if (!places.ok || !goods.ok)
     return showToast((!places.ok && places.message) || (!goods.ok && goods.message) || '', 'error')
-  const warehouses = places.data.map(({ id, name, code }) => ({ id, name: `${name} (${code})` }))
+  const warehouses = inUse(places.data).map(({ id, name, code }) => ({ id, name: `${name} (${code})` }))
   const lines = new TransferLines(goods.data.filter(isOffered))
   const choice = (id: 'fromWarehouseId' | 'toWarehouseId', label: string, none: string, stored: string) =>
     selectField({ id, label, required: true, options: selectOptions(warehouses, { stored, none }) })

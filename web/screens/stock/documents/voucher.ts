@@ -28,6 +28,7 @@ import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { stockChanged } from '../changes.ts'
+import { inUse } from '../inUse.ts'
 import { aboutNewYear } from '../newYear.ts'
 import { productOption } from '../productOption.ts'
 import { takeNextScan } from '../scans.ts'
@@ -342,7 +343,7 @@ async function openVoucher(texts: Texts, warehouseId = ''): Promise<void> {
   if (!assertFiscalYearModifiable()) return
   const answer = await callApi<WarehouseAnswer[]>('GET', 'tenant/warehouses')
   if (!answer.ok) return showToast(answer.message, 'error')
-  const warehouses = answer.data.map(({ id, name, code }) => ({ id, name: `${name} (${code})` }))
+  const warehouses = inUse(answer.data).map(({ id, name, code }) => ({ id, name: `${name} (${code})` }))
   const isReceipt = texts === RECEIPT
   const voucher = new Voucher(texts)
   const saved = await openForm<Fields, string>({

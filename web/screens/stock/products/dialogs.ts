@@ -24,7 +24,9 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
+import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { stockChanged } from '../changes.ts'
+import { inUse } from '../inUse.ts'
 import { formatProductUnit } from '../units.ts'
 import {
   balanceNote,
@@ -56,6 +58,7 @@ const sentWarehouses = (rows: unknown, itemClass: Checklist['itemClass'], fields
   rows ? { warehouse_ids: tickedWarehouses(itemClass, fields) } : {}
 
 async function openAddProductModal(): Promise<void> {
+  if (!assertFiscalYearModifiable()) return
   const warehouses = await loadWarehouses()
   const saved = await openForm<Fields, ProductAnswer>({
     title: 'إضافة منتج / صنف جديد',
@@ -112,7 +115,7 @@ function placesOfNew(warehouses: readonly WarehouseAnswer[] | undefined): Html {
     required: true,
     hint: '(حدد المستودعات المخصصة لاحتواء هذا المنتج)',
     search: 'بحث في المستودعات بالاسم أو الكود...',
-    rows: warehouses,
+    rows: inUse(warehouses),
     ticked: ({ is_default }, index) => Boolean(is_default) || index === 0,
     note: defaultBadge,
   })
@@ -184,7 +187,7 @@ function placesOfStored(
     label: 'المستودعات المخصصة',
     hint: '(حدد المستودعات المسموح بتوفر المنتج فيها)',
     search: 'تصفية المستودعات...',
-    rows: warehouses,
+    rows: inUse(warehouses, ...assigned.map(({ id }) => id)),
     ticked: ({ id }) => placeOf(id) !== undefined,
     note: ({ id }) => balanceNote(placeOf(id)?.quantity ?? 0),
   })

@@ -201,11 +201,12 @@ function summary({ figures: words }: Texts, figures: Figures, containsTax: boole
 
 function payments(side: Side, invoice: InvoiceAnswer): Html {
   const texts = TEXTS[side]
-  const { payments: vouchers, id, invoice_number, remaining_amount: remaining } = invoice
+  const { payments: vouchers, kept_payment: kept, id, invoice_number, remaining_amount: remaining } = invoice
   const partyId = invoice[`${SIDES[side].party}_id`] ?? ''
   const mayPay = isPosted(invoice) && remaining > 0
   return html`<div class="invoice-payments">
       <h3 class="card-title">${texts.payments} (${vouchers.length})</h3>
+      ${kept && !isPosted(invoice) && html`<p class="text-soft">مدفوع مع المسودة: <b>${moneyText(kept.amount)}</b>. يُسجل سنده عند ترحيل الفاتورة.</p>`}
       ${mayPay && button({ ...texts.pay, sign: 'plus', args: [id, partyId, remaining, invoice_number] })}
     </div>
     ${

@@ -1,9 +1,11 @@
 /** Writes an invoice: a new one, with what is paid at once, or a stored one that is corrected. */
+import { NOTE_BY_HAND } from '../../../../core/einvoicing.ts'
 import { computeInvoice, type InvoiceAmounts, tolerances } from '../../../../core/invoice.ts'
 import { isPosted } from '../../../../core/invoiceStates.ts'
 import { numberOrZero, round } from '../../../../core/numbers.ts'
 import { isolated } from '../../../../core/text.ts'
 import type { Product } from '../../../../src/stock/products/products.ts'
+import type { DraftPayment } from '../../../../src/trading/invoices/payment.ts'
 import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
 import {
   getCurrencyLabelAr,
@@ -51,6 +53,7 @@ import { nothingIn } from '../../../shell/lists.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
+import { inUse } from '../../stock/inUse.ts'
 import { tradeChanged } from '../changes.ts'
 import { loadInvoice, taxHeading } from '../documents/invoice.ts'
 import { SIDES, type Side } from '../sides.ts'
@@ -170,6 +173,7 @@ interface Warehouse {
   name: string
   code: string
   is_default: number
+  is_active: number
 }
 
 interface Fields {
@@ -204,14 +208,20 @@ interface Lists {
   warehouses: readonly Warehouse[]
 }
 
-async function loadLists(side: Side): Promise<Lists> {
+/** The people, goods and places to choose from, with those that a stored invoice names. */
+async function loadLists(side: Side, stored?: InvoiceAnswer): Promise<Lists> {
   const warn = (message: string) => showToast(message, 'warning')
   const [parties, products, warehouses] = await Promise.all([
     loadRows<Party>(SIDES[side].paths.parties, warn),
     loadRows<Product>('products', warn),
     loadRows<Warehouse>('warehouses', warn),
   ])
-  return { parties, products, warehouses }
+  const goods = stored?.lines.map(({ product_id }) => product_id) ?? []
+  return {
+    parties,
+    products: inUse(products, ...goods),
+    warehouses: inUse(warehouses, stored?.warehouse_id),
+  }
 }
 
 /** One open dialog with its fields, lines and totals. */
@@ -261,17 +271,22 @@ class InvoiceEditor {
     return Boolean(this.#stored?.[this.#texts.partyId])
   }
 
+  /** Whether something can be paid here. What is posted is paid by vouchers. */
+  get #isPaidHere(): boolean {
+    return !this.#stored || !isPosted(this.#stored)
+  }
+
   async open(warehouseId?: string): Promise<void> {
     const { title, correct } = this.#texts
     const { id, invoice_number } = this.#stored ?? {}
-    const accounts = this.#stored ? html`` : paymentAccountOptions(await loadPaymentAccounts())
+    const accounts = this.#isPaidHere ? paymentAccountOptions(await loadPaymentAccounts()) : html``
     const search = createQuickSearch(this.#side, this.#lists.products, (product) => this.#lines.add(product))
     let sent: Fields | undefined
     const saved = await openForm<Fields & FieldValues<Fields>, InvoiceAnswer>({
       title: id ? `${correct} (${invoice_number})` : title,
       sign: id ? 'edit' : 'plus',
       size: 'modal-xl',
-      body: html`${this.#head(warehouseId)}${this.#sums()}${id ? this.#correction() : this.#payment(accounts)}`,
+      body: html`${this.#head(warehouseId)}${this.#sums()}${this.#isPaidHere && this.#payment(accounts)}${id && this.#correction()}`,
       pickers: [this.#party, search, this.#lines],
       ...(id
         ? { submit: { label: 'حفظ تعديلات الفاتورة', busy: 'جاري الحفظ...' } }
@@ -355,15 +370,15 @@ class InvoiceEditor {
 
   #payment(accounts: Html): Html {
     const { prefix, account } = this.#texts
-    const nothing = (0).toFixed(getDecimalPlaces())
+    const { amount = 0, payment_method = 'CASH', reference } = this.#stored?.kept_payment ?? {}
     return html`<fieldset class="invoice-pay">
       <legend>بيانات السداد والدفع الفوري (Integrated Payment) <span class="pay-state"></span></legend>
-      ${inputField({ id: 'paid_amount', label: `المبلغ المدفوع الآن (${getCurrencyLabelAr()})`, type: 'amount', least: 0, value: nothing })}
+      ${inputField({ id: 'paid_amount', label: `المبلغ المدفوع الآن (${getCurrencyLabelAr()})`, type: 'amount', least: 0, value: amount.toFixed(getDecimalPlaces()) })}
       <button type="button" class="btn pay-all">كامل المبلغ</button>
-      ${selectField({ id: 'payment_method', label: 'طريقة الدفع', options: selectOptions(METHODS, { stored: 'CASH' }) })}
+      ${selectField({ id: 'payment_method', label: 'طريقة الدفع', options: selectOptions(METHODS, { stored: payment_method }) })}
       <div class="field"><label class="field-label" for="${prefix}-payment-account-id">${account} (مطلوب عند السداد)</label>
         <select class="input" id="${prefix}-payment-account-id" name="account_id">${accounts}</select></div>
-      ${inputField({ id: 'payment_reference', label: 'رقم المرجع / الشيك (اختياري)', more: html`placeholder="مثال: رقم الحوالة أو الشيك..."` })}
+      ${inputField({ id: 'payment_reference', label: 'رقم المرجع / الشيك (اختياري)', value: reference, more: html`placeholder="مثال: رقم الحوالة أو الشيك..."` })}
     </fieldset>`
   }
 
@@ -376,7 +391,7 @@ class InvoiceEditor {
         'warning',
         'warning',
         html`<b>تنبيه مالي ومخزني:</b> هذه الفاتورة مرحلة. ${this.#texts.correction}
-          ${paid_amount > 0 && html`<br>المبالغ المسددة حتى الآن: <b>${moneyText(paid_amount)}</b>. لا يمكن تقليل إجمالي الفاتورة عن هذا المبلغ دون تعديل سندات ${this.#side === 'sales' ? 'القبض' : 'الصرف'} أولاً.`}`,
+          ${paid_amount > 0 && html`<br>المبالغ المسددة حتى الآن: <b>${moneyText(paid_amount)}</b>. لا يمكن تقليل إجمالي الفاتورة عن هذا المبلغ دون تعديل سندات ${this.#side === 'sales' ? 'القبض' : 'الصرف'} أولاً، ويُعدّل السند بإلغائه وتسجيل سند جديد.`}`,
       )
     }
       <div class="form-grid">
@@ -400,6 +415,8 @@ class InvoiceEditor {
     const accountsId = `${this.#texts.prefix}-payment-account-id`
     if (method) pairPaymentFields(method, accountsId)
     onPaymentMethodChange(method, accountsId)
+    const kept = this.#stored?.kept_payment
+    if (method && kept) this.#input('account_id').value = kept.account_id
     this.#drawn = this.#picture()
     form
       .querySelector('.add-party')
@@ -448,7 +465,7 @@ class InvoiceEditor {
     })
     this.#lines.showTotals(this.#amounts.lines)
     if (this.#whole && this.#input('paid_amount').value === this.#whole) this.#payAll()
-    const paid = this.#stored ? numberOrZero(this.#stored.paid_amount) : amountIn('paid_amount')
+    const paid = this.#isPaidHere ? amountIn('paid_amount') : numberOrZero(this.#stored?.paid_amount)
     this.#showSums(paid)
   }
 
@@ -498,7 +515,7 @@ class InvoiceEditor {
     const { prefix, noWarehouse, noAccount, partyId, line: unnamed } = this.#texts
     const isNew = !this.#stored
     const posts = isNew && !fields.asDraft
-    const paid = posts ? numberOrZero(fields.paid_amount) : 0
+    const paid = this.#isPaidHere ? numberOrZero(fields.paid_amount) : 0
     if (posts && !fields.warehouse_id && this.#lists.warehouses.length > 0)
       return refusedAt('warehouse_id', noWarehouse)
     if (paid > 0 && !fields.account_id) return refusedAt(`${prefix}-payment-account-id`, noAccount)
@@ -525,11 +542,14 @@ class InvoiceEditor {
         .read()
         .map((line) => ({ ...line, description: line.description || (isNew ? unnamed : '') })),
     }
+    // A draft keeps it until it is posted.
+    const draft_payment = paid > 0 ? paymentIn(fields, paid) : null
     const path = `tenant/${SIDES[this.#side].paths.invoices}`
     if (this.#stored) {
       const { notes, managerPassword: password } = fields
       const asRead = invoiceAsRead(this.#stored)
-      const corrected = { ...body, notes, asRead, managerApproval: { password } }
+      const payment = this.#isPaidHere ? { draft_payment } : {}
+      const corrected = { ...body, ...payment, notes, asRead, managerApproval: { password } }
       return callApi<InvoiceAnswer>('PUT', `${path}/${this.#stored.id}`, {
         ...corrected,
         isUnchanged: this.#picture() === this.#drawn,
@@ -538,7 +558,8 @@ class InvoiceEditor {
     return callApi<InvoiceAnswer>('POST', path, {
       ...body,
       auto_post: posts,
-      paid_amount: paid,
+      ...(posts ? {} : { draft_payment }),
+      paid_amount: posts ? paid : 0,
       payment_method: fields.payment_method,
       account_id: fields.account_id || null,
       payment_reference: fields.payment_reference.trim(),
@@ -559,11 +580,19 @@ class InvoiceEditor {
     }
     showToast(draft, 'success')
     if (amount > 0)
-      showToast('لم يُسجل المبلغ المدفوع: يُسجل السداد عند ترحيل الفاتورة أو بسند مستقل.', 'warning')
+      showToast(
+        `حُفظ المبلغ المدفوع (${moneyText(amount)}) مع المسودة: يُسجل السداد عند ترحيل الفاتورة.`,
+        'info',
+      )
     erpModules._monthlyAnalyticsCache = null
     await tradeChanged(this.#side, 'invoices', null)
   }
 }
+
+const paymentIn = (
+  { payment_method, account_id, payment_reference }: Fields,
+  amount: number,
+): DraftPayment => ({ amount, payment_method, account_id, reference: payment_reference.trim() })
 
 /** How the sums of an invoice lead to each other. Prices that contain the tax have it in them already. */
 function formulaOf(side: Side, containsTax: boolean): string {
@@ -575,7 +604,14 @@ function formulaOf(side: Side, containsTax: boolean): string {
 /** What a correction writes anew. The invoice may be paid meanwhile. */
 export const invoiceAsRead = (invoice: InvoiceAnswer): object => ({
   ...written(invoice, 'customer_id', 'supplier_id', 'warehouse_id', 'invoice_date', 'due_date', 'notes'),
-  ...written(invoice, 'discount_amount', 'tax_inclusive', 'freight_amount', 'customs_amount'),
+  ...written(
+    invoice,
+    'discount_amount',
+    'tax_inclusive',
+    'freight_amount',
+    'customs_amount',
+    'draft_payment',
+  ),
   lines: invoice.lines.map((line) => ({
     ...written(line, 'product_id', 'description', 'quantity', 'unit', 'conversion_factor'),
     ...written(line, 'unit_price', 'unit_cost', 'discount_rate', 'tax_rate'),
@@ -588,7 +624,7 @@ async function openNew(side: Side, prepared?: Prepared): Promise<void> {
 }
 
 const ACCEPTED = html`<b>تنبيه قانوني:</b> هذه الفاتورة تم إرسالها واعتمادها رسمياً في منظومة الفاتورة الإلكترونية لمصلحة الضرائب المصرية (ETA).<br>
-  طبقاً للوائح والقوانين الضريبية المصرية، لا يجوز تعديل الفواتير المعتمدة مباشرة. لمعالجة أي فروقات أو مرتجعات، يجب إصدار <b>إشعار دائن (Credit Note)</b> أو <b>إشعار مدين (Debit Note)</b>.`
+  طبقاً للوائح والقوانين الضريبية المصرية، لا يجوز تعديل الفواتير المعتمدة مباشرة. لمعالجة أي فروقات أو مرتجعات، يجب إصدار <b>إشعار دائن (Credit Note)</b> أو <b>إشعار مدين (Debit Note)</b>. ${NOTE_BY_HAND}`
 
 /** Says why something cannot be done. */
 function explain(title: string, text: Html): void {
@@ -601,10 +637,10 @@ function explain(title: string, text: Html): void {
 
 async function openStored(side: Side, id: string): Promise<void> {
   if (!assertFiscalYearModifiable()) return
-  const [invoice, lists] = await Promise.all([loadInvoice(side, id), loadLists(side)])
+  const invoice = await loadInvoice(side, id)
   if (!invoice) return
   if (isEgyptCompany() && invoice.eta_status === 'VALID') return explain('قيود التعديل الضريبي', ACCEPTED)
-  await new InvoiceEditor(side, lists, invoice).open()
+  await new InvoiceEditor(side, await loadLists(side, invoice), invoice).open()
 }
 
 Object.assign(

@@ -24,6 +24,7 @@ import {
   render,
   typedNumber,
 } from '../../../kit/index.ts'
+import { isInUse } from '../../stock/inUse.ts'
 import { productOption } from '../../stock/productOption.ts'
 import { findNewProduct } from '../../stock/scans.ts'
 import { rateOf } from '../documents/invoice.ts'
@@ -197,7 +198,7 @@ export class InvoiceLines {
       show: (one) => productOption(one, costText(baseRate(this.#side, one))),
       chosen: product,
       stored: line?.product_id ? { id: line.product_id, name: line.product_name ?? line.description } : null,
-      findCode: (code) => findNewProduct(code, this.#products),
+      findCode: (code) => findNewProduct(code, this.#products, isInUse),
       onChoose: (one) => one && this.#take(row, one),
       onNextScan: (one) => this.add(one),
       // A line without goods is one that was begun without them.

@@ -5,6 +5,7 @@ import { costText } from '../../../engines/index.ts'
 import { numberText } from '../../../frame/index.ts'
 import { createPicker, type Picker, showStep } from '../../../kit/index.ts'
 import { nothingIn } from '../../../shell/lists.ts'
+import { isInUse } from '../../stock/inUse.ts'
 import { productOption } from '../../stock/productOption.ts'
 import { findNewProduct } from '../../stock/scans.ts'
 import type { Side } from '../sides.ts'
@@ -27,7 +28,7 @@ export function createQuickSearch(
     nothing: nothingIn('products', 'لم يتم العثور على صنف مطابق للبحث'),
     rows: products,
     takesBest: true,
-    findCode: (code) => findNewProduct(code, products),
+    findCode: (code) => findNewProduct(code, products, isInUse),
     show: (product) =>
       productOption(
         product,

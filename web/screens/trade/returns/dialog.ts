@@ -1,4 +1,5 @@
 /** Takes back what an invoice has sold or bought. */
+import { NOTE_BY_HAND } from '../../../../core/einvoicing.ts'
 import type { ReturnSearchRow } from '../../../../src/trading/returns/eligibility.ts'
 import type { ReturnAnswer } from '../../../../src/trading/returns/reading.ts'
 import type { ReturnableItems } from '../../../../src/trading/returns/returnable.ts'
@@ -30,6 +31,7 @@ import {
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
+import { inUse } from '../../stock/inUse.ts'
 import { tradeChanged } from '../changes.ts'
 import {
   loadPaymentAccounts,
@@ -71,11 +73,12 @@ async function openReturn(side: Side, invoiceId = '', replaced?: ReturnAnswer): 
   if (!assertFiscalYearModifiable()) return
   const texts = RETURNS[side]
   const { paths, mutation, party, partyLabel, nobody } = SIDES[side]
-  const [places, accounts] = await Promise.all([
-    loadRows<{ id: string; name: string }>('warehouses'),
+  const [warehouses, accounts] = await Promise.all([
+    loadRows<{ id: string; name: string; is_active: number }>('warehouses'),
     loadPaymentAccounts(),
   ])
 
+  const places = inUse(warehouses)
   let invoice: ReturnableItems['invoice'] | undefined
   let form: HTMLFormElement | undefined
   const warehouse = () => form?.elements.namedItem('warehouse_id') as HTMLSelectElement
@@ -103,7 +106,11 @@ async function openReturn(side: Side, invoiceId = '', replaced?: ReturnAnswer): 
     }
     invoice = answer.data.invoice
     showInvoice()
-    if (invoice.warehouse_id && !isPlaceChosen) warehouse().value = invoice.warehouse_id
+    if (invoice.warehouse_id && !isPlaceChosen) {
+      // Goods go back to where they were, also if nothing new is kept there.
+      const { warehouse_id: stored, warehouse_name: storedName } = invoice
+      render(warehouse(), selectOptions(places, { stored, storedName }))
+    }
     // Nobody has an account on which the money could wait for him.
     if (form && !isSettlementChosen)
       settle(form, invoice[`${party}_id`] || !invoice.paid_amount ? 'ON_ACCOUNT' : 'CASH')
@@ -119,12 +126,13 @@ async function openReturn(side: Side, invoiceId = '', replaced?: ReturnAnswer): 
     if (!place || !form) return
     place.hidden = !invoice
     if (!invoice) return
-    const { invoice_number, invoice_date, total_amount, can_return, eligibility_label } = invoice
+    const { invoice_number, invoice_date, total_amount, can_return, eligibility_label, is_filed } = invoice
     render(
       place,
       html`<b><bdi>${invoice_number}</bdi></b> | ${partyLabel}: <b>${invoice[`${party}_name`] || nobody}</b> | تاريخ الفاتورة:
         <bdi>${invoice_date ?? '-'}</bdi> | إجمالي الفاتورة الأصلية: <b>${moneyText(total_amount)}</b>
-        ${badge(eligibility_label, can_return ? 'success' : 'danger')}`,
+        ${badge(eligibility_label, can_return ? 'success' : 'danger')}
+        ${is_filed && html`<br><span class="text-warning">${NOTE_BY_HAND}</span>`}`,
     )
   }
 

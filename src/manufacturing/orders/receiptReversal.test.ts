@@ -1,0 +1,61 @@
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
+import { COMPANY, ctxOf } from '../../../tests/harness.ts'
+import { BAG, BREAD, bill, FLOUR, order, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
+import { getLots } from '../../stock/lots/lots.ts'
+import { getSerials } from '../../stock/lots/serials.ts'
+import { createStockMove } from '../../stock/moves/recording.ts'
+import { availableStock } from '../../stock/reading.ts'
+import { cancelProductionOrder } from './ending.ts'
+import { issueMaterialsToProduction } from './issue.ts'
+import { releaseProductionOrder } from './lifecycle.ts'
+import { getProductionOrder } from './orders.ts'
+import { receiveFinishedGoods } from './receipt.ts'
+import { reverseFinishedGoodsReceipt } from './receiptReversal.ts'
+
+const ctx = ctxOf()
+const bomId = bill()
+for (const product of [FLOUR, BAG]) stockUp(product, 1000)
+const started = () => {
+  const { id } = releaseProductionOrder(ctx, order(bomId, 10).id)
+  return issueMaterialsToProduction(ctx, id, {}).id
+}
+const bread = () => availableStock(COMPANY, { productId: BREAD, warehouseId: SHOP })
+const stateOf = (id: string) => {
+  const found = getProductionOrder(COMPANY, id)
+  return [found?.status, found?.produced_quantity, found?.wip_cost, bread()]
+}
+const undo = (id: string, data = {}) => reverseFinishedGoodsReceipt(ctx, id, data)
+
+it('ten loaves that were received where one was ready go back, and the one is worth its share', () => {
+  const id = started()
+  receiveFinishedGoods(ctx, id, { quantity: 2 })
+  const before = stateOf(id)
+  const units = { lotNumber: 'L-7', serialNumbers: ['S-1', 'S-2'] }
+  const { receipts } = receiveFinishedGoods(ctx, id, { quantity: 5, markAsCompleted: true, ...units })
+  assert.equal(stateOf(id)[0], 'COMPLETED')
+
+  assert.throws(() => undo(id, { receiptId: receipts[1]?.id }), /الاستلام الأحدث أولاً/)
+  undo(id, { receiptId: receipts[0]?.id })
+  assert.deepEqual(stateOf(id), before)
+  assert.deepEqual([getLots(COMPANY, {}).length, getSerials(COMPANY).length], [0, 0])
+  assertBooksAgree()
+  assertStockAgrees()
+
+  // The right receipt can bear the same names, and an order that has given nothing can be given up.
+  receiveFinishedGoods(ctx, id, { quantity: 1, ...units })
+  undo(id)
+  undo(id)
+  assert.throws(() => undo(id), /لا يوجد استلام/)
+  assert.equal(cancelProductionOrder(ctx, id, {}).status, 'CANCELLED')
+  assert.equal(availableStock(COMPANY, { productId: FLOUR, warehouseId: STORE }), 1000)
+  assertBooksAgree()
+})
+
+it('what has left the shelf cannot be taken back', () => {
+  const id = started()
+  receiveFinishedGoods(ctx, id, { quantity: 10 })
+  createStockMove(ctx, { type: 'OUT', productId: BREAD, warehouseId: SHOP, quantity: 1, date: '2026-03-02' })
+  assert.throws(() => undo(id), /المتاح في المستودع من المنتج \(9\) أقل من الكمية المستلمة \(10\)/)
+})

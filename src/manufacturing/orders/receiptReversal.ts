@@ -1,0 +1,151 @@
+import { round } from '../../../core/numbers.ts'
+import { db } from '../../db/connections.ts'
+import { updateRow } from '../../db/rows.ts'
+import { isReferenced } from '../../db/schema.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { dayInYears } from '../../ledger/fiscal/missingYear.ts'
+import { reckonCost } from '../../stock/cost.ts'
+import { availableOn } from '../../stock/days.ts'
+import { shortage } from '../../stock/leftBehind.ts'
+import type { ProductLot } from '../../stock/lots/lots.ts'
+import type { Serial } from '../../stock/lots/serials.ts'
+import { changeLot } from '../../stock/lots/shares.ts'
+import { writeStockMove } from '../../stock/writer.ts'
+import type { FinishedGoodsReceipt } from '../records.ts'
+import { type Data, named, quantityText, TOLERANCE } from '../requests.ts'
+import { type Movement, postOrderMovement } from './movement.ts'
+import type { ProductionOrderDetails } from './orders.ts'
+import { addToWip } from './wip.ts'
+
+interface Mistake {
+  receipt: FinishedGoodsReceipt
+  lot: ProductLot | undefined
+  serials: Serial[]
+  reason: string
+}
+
+const REVERSAL: Movement<Mistake, object> = {
+  operation: 'FG_REVERSAL',
+  statuses: ['PARTIALLY_COMPLETED', 'IN_PROGRESS', 'COMPLETED'],
+  wrongStatus: ({ status }) => `لا يمكن عكس استلام منتج تام لأمر إنتاج بحالة (${status}).`,
+  defaultDate: (_order, { companyId, clientLocalDate }) => dayInYears(companyId, clientLocalDate),
+  read(_ctx, order, data) {
+    const receipt = latestReceipt(order, data)
+    const [lot, serials] = [lotOf(receipt), serialsOf(receipt)]
+    if ((lot && lot.quantity_available < receipt.quantity - TOLERANCE) || serials.some(hasLeft))
+      throw new Refusal('لا يمكن عكس الاستلام: خرجت وحدات من تشغيلته أو من أرقامه التسلسلية.')
+    return { receipt, lot, serials, reason: named(data, 'reason') || 'استلام مسجل بالخطأ' }
+  },
+  write(ctx, order, mistake, date) {
+    const { receipt, reason } = mistake
+    const { quantity, total_cost: amount, warehouse_id: warehouseId } = receipt
+    takeGoodsBack(ctx, order, mistake, date)
+    forgetUnits(mistake)
+    giveBackUse(order, quantity)
+    addToWip(ctx, order, { event: 'FG_REVERSAL', amount, date, warehouseId })
+    reopen(ctx, order, date)
+    db.run('DELETE FROM production_finished_goods_receipts WHERE id = ?', receipt.id)
+    const produced_quantity = Math.max(0, round(order.produced_quantity - quantity, 4))
+    const status = produced_quantity > TOLERANCE ? 'PARTIALLY_COMPLETED' : 'IN_PROGRESS'
+    updateRow('production_orders', order.id, { produced_quantity, status, completed_at: null })
+    return { quantity, amount, receivedOn: receipt.receipt_date, reason }
+  },
+  event: 'PROD_FG_REVERSAL',
+  details: (reversed) => reversed,
+  changesCosts: true,
+}
+
+/** Takes back what was received by mistake: its goods leave the shelf, and their cost is in progress again. */
+export const reverseFinishedGoodsReceipt = (ctx: Ctx, orderId: string, data: Data): ProductionOrderDetails =>
+  postOrderMovement(ctx, orderId, REVERSAL, data)
+
+/** Each receipt has taken its share of what the others before it had left, so the last one goes first. */
+function latestReceipt({ receipts }: ProductionOrderDetails, data: Data): FinishedGoodsReceipt {
+  const [latest] = receipts
+  const id = named(data, 'receiptId')
+  if (!latest) throw new Refusal('لا يوجد استلام لمنتج تام على هذا الأمر لعكسه.')
+  if (id && id !== latest.id) {
+    const isKnown = receipts.some((receipt) => receipt.id === id)
+    throw new Refusal(isKnown ? 'اعكس الاستلام الأحدث أولاً.' : 'الاستلام المحدد غير موجود على هذا الأمر.')
+  }
+  return latest
+}
+
+const lotOf = ({ company_id, product_id, production_order_id, lot_number }: FinishedGoodsReceipt) =>
+  db.get<ProductLot>(
+    `SELECT * FROM product_lots WHERE company_id = ? AND product_id = ? AND production_order_id = ? AND lot_number = ?`,
+    ...[company_id, product_id, production_order_id, lot_number],
+  )
+
+/** Those that were named with the receipt, or later. */
+const serialsOf = ({ company_id, production_order_id, received_at }: FinishedGoodsReceipt): Serial[] =>
+  db.all<Serial>(
+    `SELECT * FROM product_serials WHERE company_id = ? AND production_order_id = ?
+       AND unixepoch(created_at) >= unixepoch(?) - 1`,
+    ...[company_id, production_order_id, received_at],
+  )
+
+const hasLeft = ({ status }: Serial): boolean => status !== 'IN_STOCK'
+
+function takeGoodsBack(
+  ctx: Ctx,
+  order: ProductionOrderDetails,
+  { receipt, reason }: Mistake,
+  date: string,
+): void {
+  const { companyId, user } = ctx
+  const { product_id: productId, warehouse_id: warehouseId, quantity, unit_cost } = receipt
+  const place = { productId, warehouseId }
+  const available = availableOn(companyId, place, date)
+  if (available < quantity - TOLERANCE)
+    throw shortage(
+      companyId,
+      { ...place, date },
+      `لا يمكن عكس الاستلام: المتاح في المستودع من المنتج (${quantityText(available)}) أقل من الكمية المستلمة (${quantityText(quantity)}).`,
+    )
+  writeStockMove({
+    ...{ companyId, type: 'OUT', productId, warehouseId, quantity, unitCost: unit_cost, date },
+    ...{ referenceType: 'FINISHED_GOODS_REVERSAL', referenceId: order.id, createdBy: user.id },
+    notes: `عكس استلام منتج تام من أمر الإنتاج ${order.order_number}: ${reason}`,
+  })
+  reckonCost(ctx, { productId, date })
+}
+
+/** What was never made has neither a lot nor serial numbers, and the right receipt may need them. */
+function forgetUnits({ receipt, lot, serials }: Mistake): void {
+  for (const { id } of serials) {
+    db.run('DELETE FROM serial_lifecycle_events WHERE serial_id = ?', id)
+    db.run('DELETE FROM product_serials WHERE id = ?', id)
+  }
+  if (receipt.rejected_quantity > 0)
+    db.run(
+      `DELETE FROM qc_inspections WHERE id = (SELECT id FROM qc_inspections WHERE production_order_id = ?
+         AND accepted_quantity = ? AND rejected_quantity = ? ORDER BY inspected_at DESC, rowid DESC LIMIT 1)`,
+      ...[receipt.production_order_id, receipt.quantity, receipt.rejected_quantity],
+    )
+  if (!lot) return
+  if (isReferenced(db, 'product_lots', lot.id)) changeLot(lot.id, -receipt.quantity)
+  else db.run('DELETE FROM product_lots WHERE id = ?', lot.id)
+}
+
+/** Materials lie in production again. The receipt that ends an order notes nothing of what it has used of them. */
+function giveBackUse(
+  { materialIssues, produced_quantity: produced, target_quantity: target }: ProductionOrderDetails,
+  quantity: number,
+): void {
+  if (produced >= target - TOLERANCE) return
+  const kept = Math.max(0, produced - quantity) / produced
+  for (const { id, used_cost } of materialIssues)
+    updateRow('production_material_issues', id, { used_cost: used_cost * kept })
+}
+
+/** An order that was closed with the receipt gets back what it had written off. */
+function reopen(ctx: Ctx, order: ProductionOrderDetails, date: string): void {
+  const closings = db.all<{ flushed_cost: number }>(
+    'DELETE FROM production_cost_variances WHERE production_order_id = ? RETURNING flushed_cost',
+    order.id,
+  )
+  for (const { flushed_cost: amount } of closings)
+    addToWip(ctx, order, { event: 'VARIANCE_REVERSAL', amount, date })
+}

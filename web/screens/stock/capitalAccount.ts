@@ -1,0 +1,35 @@
+/** The account of what the owners have put in, chosen in the form that was refused for want of it. */
+
+import {
+  type Choice,
+  callApi,
+  heedRefusals,
+  openForm,
+  selectField,
+  selectOptions,
+  type WayOut,
+} from '../../kit/index.ts'
+import { isAdmin } from '../../shell/session.ts'
+
+async function choose(accounts: readonly Choice[]): Promise<boolean> {
+  const chosen = await openForm<{ capital_account_id: string }, unknown>({
+    title: 'اختيار حساب رأس المال',
+    note: 'تُقيد عليه الأرصدة الافتتاحية للمخزون. يمكن تغييره لاحقاً من إعدادات الشركة.',
+    sign: 'accounting',
+    body: selectField({
+      id: 'capital_account_id',
+      label: 'حساب رأس المال',
+      required: true,
+      options: selectOptions(accounts, { stored: accounts[0]?.id }),
+    }),
+    submit: { label: 'اعتماد الحساب', busy: 'جاري الحفظ...' },
+    onSubmit: (fields) => callApi('PUT', 'tenant/settings', fields),
+  })
+  return chosen !== null
+}
+
+heedRefusals('NO_CAPITAL_ACCOUNT', ({ remedy }): WayOut | string => {
+  const { accounts } = remedy as { accounts: readonly Choice[] }
+  if (!isAdmin()) return 'اطلب اختياره من مدير النظام.'
+  return accounts.length > 0 ? { label: 'اختيار حساب رأس المال', add: () => choose(accounts) } : ''
+})
