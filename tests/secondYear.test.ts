@@ -66,6 +66,8 @@ const KEPT: readonly [path: RegExp, names: RegExp][] = [
   [/^boms/, /^(raw_material|total|unit)_cost$/],
   // What the year before has left comes at what it had cost there.
   [/voucher-products$/, /^cost_price$/],
+  // What is missing, and what to buy, is said of the year that the company works in, whatever it looks at.
+  [/^(notifications|inventory\/low-stock)/, /./],
   // A proposal stays as it was worked out.
   [/^replenishment/, /^(current_stock|available_stock|calculation_rationale)$/],
 ]
@@ -125,7 +127,5 @@ it('bell, dashboard, lists and reports say of a product what its card and its le
   for (const path of ['products/:id FLOUR', 'products/:id/ledger FLOUR', 'dashboard', 'replenishment/plans'])
     assert.ok(now.includes(path), path)
   assert.ok(now.length > 30, `Only ${now.length} say anything.`)
-  // There was enough of it.
-  assert.deepEqual([...new Set(now).difference(new Set(then))], ['notifications'])
-  assert.deepEqual([...new Set(then).difference(new Set(now))], [])
+  assert.deepEqual([...new Set(now).symmetricDifference(new Set(then))], [])
 })

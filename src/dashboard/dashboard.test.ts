@@ -109,6 +109,10 @@ describe('the dashboard', () => {
     const owed = 'أرصدة السنة السابقة لم تُدخل إلى هذه السنة بعد'
     assert.deepEqual(await said(), [true, owed, unpaid, goods, nothingOwed])
     addEntry('2026-01-01', { reference_type: 'OPENING' })
+    // Some of it has been bought anew, and the shelf is no longer worth nothing.
+    db.run('UPDATE products SET cost_price = 5')
+    add('stock_moves', { id: 'new', product_id: 'left', type: 'IN', quantity: 1, move_date: '2026-01-05' })
+    reckonStockDays(db)
     assert.deepEqual(await said(), [false, 'أرصدة العملاء مسددة بالكامل', unpaid, goods, nothingOwed])
     for (const table of ['stock_moves', 'sales_invoices', 'journal_lines', 'customers'])
       db.run(`DELETE FROM ${table}`)

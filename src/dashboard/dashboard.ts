@@ -3,6 +3,7 @@ import type { SessionUser } from '../access/types.ts'
 import { oneByOne } from '../http/turns.ts'
 import { getActiveFiscalYearRecord } from '../ledger/fiscal/context.ts'
 import { missingYear } from '../ledger/fiscal/missingYear.ts'
+import { type YearToTurnTo, yearToTurnTo } from '../ledger/fiscal/otherYear.ts'
 import type { DateRange, NamedRange } from '../ledger/fiscal/ranges.ts'
 import { type DashboardAlert, getAuthorizedAlerts } from './alerts.ts'
 import { type Counts, getAuthorizedCounts } from './counts.ts'
@@ -38,6 +39,8 @@ export interface ShownYear extends NamedRange {
   lacksOpening: boolean
   /** The days of the year that nobody has added yet although today lies in it. */
   missing: DateRange | null
+  /** The year that holds today, while the company still works in another one. */
+  turnTo: YearToTurnTo | null
 }
 
 export interface DashboardPayload {
@@ -109,7 +112,8 @@ function shownYear({ companyId, year, lacksOpening }: FiscalFigures, today: stri
   const { name, start_date, end_date } = shown
   const workingYear = working && working.id !== shown.id ? working.name : null
   const missing = missingYear(companyId, today) ?? null
-  return { name, start_date, end_date, workingYear, lacksOpening: lacksOpening(), missing }
+  const turnTo = yearToTurnTo(companyId, today) ?? null
+  return { name, start_date, end_date, workingYear, lacksOpening: lacksOpening(), missing, turnTo }
 }
 
 /** The widgets that the user may see, in his order. Where he has not said anything, it is that of the catalogue. */

@@ -9,8 +9,8 @@ import { WRITTEN_BY_USERS } from '../ledger/journal/families.ts'
 import { hasOpeningEntry } from '../ledger/journal/queries.ts'
 import { normalSide } from '../ledger/journal/writer.ts'
 import { ofYear } from '../manufacturing/orders/atWork.ts'
-import { goodsLeftBehind, leftOfProducts } from '../stock/leftBehind.ts'
-import { isLow, KEEPS_STOCK, LEAST_QUANTITY } from '../stock/products/lowStock.ts'
+import { goodsLeftBehind } from '../stock/leftBehind.ts'
+import { scarceProducts } from '../stock/products/lowStock.ts'
 import { atCostOf } from '../stock/yearCosts.ts'
 import { computeProductStockMapForFy } from '../stock/yearMaps.ts'
 import { spentIn } from '../trading/expenses.ts'
@@ -90,21 +90,13 @@ function tradeFigures({ companyId, one, count, sum, dated }: YearReader) {
 interface MeasuredProduct {
   id: string
   cost_price: unknown
-  is_active: number
   /** What is left of it: of this year or, where there are no years, of all. */
   quantity: number
-  least: number
-  keeps_stock: number
 }
 
 function stockFigures({ companyId, year, all, count, dated, inDecimals }: YearReader) {
   const products = once(() => {
-    const measured = all<MeasuredProduct>(
-      `id, cost_price, is_active, stock_quantity AS quantity, ${LEAST_QUANTITY} AS least,
-       ${KEEPS_STOCK} AS keeps_stock`,
-      'products',
-      [],
-    )
+    const measured = all<MeasuredProduct>('id, cost_price, stock_quantity AS quantity', 'products', [])
     const fiscalYear = year()
     if (!fiscalYear) return measured
     const left = computeProductStockMapForFy(companyId, fiscalYear)
@@ -123,16 +115,8 @@ function stockFigures({ companyId, year, all, count, dated, inDecimals }: YearRe
         ),
       )
     },
-    lowProducts: () => {
-      const low = products().filter(
-        ({ is_active, keeps_stock, quantity, least }) => is_active && keeps_stock && isLow(quantity, least),
-      )
-      const left = leftOfProducts(
-        companyId,
-        low.map(({ id }) => id),
-      )
-      return low.filter(({ id, quantity, least }) => isLow(quantity + (left.get(id) ?? 0), least)).length
-    },
+    /** What to buy is asked today, whatever year is looked at. */
+    lowProducts: once(() => scarceProducts(companyId).length),
     pendingDocuments: () =>
       count('warehouse_documents', inState('DRAFT', 'APPROVED'), dated('document_date')),
   }

@@ -21,7 +21,7 @@ export interface Widget {
   compute: (figures: FiscalFigures) => number
   /** What is said of a value above zero, and of any other where that differs. */
   subtitles: readonly [some: Bilingual, none?: Bilingual]
-  /** What there is of it in earlier years, and what is said in place of "none" if there is any. */
+  /** What there is of it in earlier years, and what is said as long as there is any. */
   left?: readonly [count: (figures: FiscalFigures) => number, words: Bilingual]
   /** Whether a value is good news. */
   isPositive: (value: number) => boolean
@@ -285,8 +285,8 @@ export const CHARTED = WIDGET_CATALOG.filter(({ id }) =>
 export function computeWidget(widget: Widget, figures: FiscalFigures): WidgetData {
   const { subtitles, left, isPositive, warns } = widget
   const value = widget.compute(figures)
-  const isLeft = !any(value) && left && any(left[0](figures))
-  const words = any(value) ? subtitles[0] : isLeft ? left[1] : subtitles[1]
+  const isLeft = left !== undefined && any(left[0](figures))
+  const words = isLeft ? left[1] : any(value) ? subtitles[0] : subtitles[1]
   const [subtitleAr, subtitleEn] = words ?? subtitles[0]
   const data = { value, subtitleAr, subtitleEn, isPositive: !isLeft && isPositive(value) }
   return warns ? { ...data, alertLevel: any(value) ? 'warning' : 'safe' } : data

@@ -55,6 +55,9 @@ export class Ctx {
   /** The day that counts as today for this request, `YYYY-MM-DD`. */
   clientLocalDate = ''
 
+  /** The days of what this request writes into the books. */
+  readonly writtenDays = new Set<string>()
+
   #approval: Approval | undefined
 
   constructor({ req, res, path, query, body }: CtxFacts) {

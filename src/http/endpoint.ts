@@ -42,6 +42,13 @@ type Options<T> = undefined extends T
     : [EndpointOptions<T> & Required<Pick<EndpointOptions<T>, 'missing'>>]
   : [EndpointOptions<T>?]
 
+let asideTo: (ctx: Ctx) => string | undefined = () => undefined
+
+/** Takes what finds something to be read besides a success. The ledger knows in which year its user has written. */
+export function heedSuccesses(find: typeof asideTo): void {
+  asideTo = find
+}
+
 /**
  * Makes a route's work of a service call: sends its result in the envelope and turns an error into its answer.
  */
@@ -51,10 +58,10 @@ export function endpoint<T>(
     { status = 200, data, message, missing, refusal, onWholeFile, hasDateWords, numberWords } = {},
   ]: Options<T>
 ): Run {
-  const tell = (result: T): Success | null => {
+  const tell = (ctx: Ctx, result: T): Success | null => {
     if (missing !== undefined && (result === undefined || result === null)) return null
     const text = typeof message === 'function' ? message(result) : message
-    return { data: data ? data(result) : result, message: text, status }
+    return { data: data ? data(result) : result, message: text, status, aside: asideTo(ctx) }
   }
   const run = async (ctx: Ctx) => {
     // A service that sends a file or a stream has answered already.
@@ -77,7 +84,7 @@ export function endpoint<T>(
           })
           return service(ctx)
         },
-        tell: (result) => (hasAnswered() ? null : tell(result)),
+        tell: (result) => (hasAnswered() ? null : tell(ctx, result)),
         onWholeFile,
       })
       if (hasAnswered()) return

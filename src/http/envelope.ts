@@ -23,8 +23,9 @@ export function sendSuccess(
   data: unknown = {},
   message: string | null = 'Success',
   status = 200,
+  aside?: string,
 ): void {
-  sendJson(res, status, { success: true, message, data })
+  sendJson(res, status, { success: true, message, aside, data })
 }
 
 export function sendError(

@@ -14,6 +14,8 @@ export interface Success {
   data?: unknown
   message?: string | null
   status?: number
+  /** What its user should read besides. */
+  aside?: string
 }
 
 /** A form that has been sent with a key. Only who has the key can read its answer, or try out what it had asked. */

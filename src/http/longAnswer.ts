@@ -18,10 +18,10 @@ const BLOCK_LENGTH = 500_000
 /** Sends a success. The long lists in it, or in its data, become text bit by bit, so that others are served meanwhile. */
 export async function sendAnswer(
   res: ServerResponse,
-  { data, message = 'Success', status = 200 }: Success,
+  { data, message = 'Success', status = 200, aside }: Success,
 ): Promise<void> {
-  if (!isLong(data) && !isRecordWithLong(data)) return sendSuccess(res, data, message, status)
-  const texts = blocksOf(textsOf(message, data))
+  if (!isLong(data) && !isRecordWithLong(data)) return sendSuccess(res, data, message, status, aside)
+  const texts = blocksOf(textsOf({ success: true, message, aside }, data))
   const isBeingRead = [data, ...Object.values(data)].some((one) => one instanceof LongList)
   await (isBeingRead ? sendAsRead(res, status, texts) : sendPacked(res, status, texts))
 }
@@ -84,11 +84,8 @@ async function* blocksOf(texts: AsyncIterable<string>): AsyncGenerator<string> {
   yield block
 }
 
-async function* textsOf(
-  message: string | null,
-  data: Long | Record<string, unknown>,
-): AsyncGenerator<string> {
-  yield `{"success":true,"message":${JSON.stringify(message)},"data":`
+async function* textsOf(head: object, data: Long | Record<string, unknown>): AsyncGenerator<string> {
+  yield `${JSON.stringify(head).slice(0, -1)},"data":`
   if (isLong(data)) yield* textsOfRows(data)
   else {
     let start = '{'

@@ -171,21 +171,12 @@ export const keepCost = (yearId: string, productId: string) =>
     productId,
   )
 
-/** Averages goods that come to a year from another one, or takes them out of it if there are less than none of them. */
-export function carryCost(
-  author: CostAuthor,
-  yearId: string,
-  { productId, quantity, value }: { productId: string; quantity: number; value: number },
-): void {
-  const shelf = shelfInYear(author.companyId, yearId, productId)
-  const cost = costWithout(quantityOn(shelf), shelf.cost, { quantity: -quantity, value: -value })
-  changeCost(author, { productId, yearId }, cost || shelf.cost)
-}
-
-/** What a piece costs after some have gone that were worth so much; nothing where the others cannot carry it. */
-function costWithout(held: number, cost: number, gone: { quantity: number; value: number }): number {
-  const left = round(held - gone.quantity, 4)
-  return left > 0 ? Math.max(0, round((held * cost - gone.value) / left, COST_DECIMALS)) : 0
+/** Gives a product the cost that it has in a year by its moves, once some have gone to another one or come from there. */
+export function reckonCostIn(author: CostAuthor, place: CostPlace): void {
+  const { companyId } = author
+  const { productId, yearId } = place
+  const { cost } = shelfInYear(companyId, yearId, productId)
+  changeCost(author, place, costByMoves(companyId, yearId, productId) || cost)
 }
 
 const activeYearId = ({ companyId }: CostAuthor) => getActiveFiscalYearRecord(companyId)?.id

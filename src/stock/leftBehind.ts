@@ -4,7 +4,7 @@ import { db } from '../db/connections.ts'
 import { and, equal, inList } from '../db/sql.ts'
 import { Refusal } from '../http/refusal.ts'
 import {
-  getEffectiveFiscalYear,
+  getActiveFiscalYearRecord,
   getFiscalYear,
   resolveFiscalYearIdForDate,
   yearBefore,
@@ -50,6 +50,9 @@ const COUNTED = `SELECT 1 FROM stock_moves sm
   WHERE sm.product_id = old.product_id AND sm.warehouse_id IS old.warehouse_id
     AND sm.fiscal_year_id = ? AND sm.move_date <= ? AND ${IS_COUNT('sm')}`
 
+/** One by hand books nothing, and so it does not say either whose the goods are. */
+const COUNTED_IN_BOOKS = `${COUNTED} AND sm.reference_type IS NOT 'MANUAL'`
+
 /** What is still to be brought into a year, on its last day or an earlier one, of some products or of all. */
 export function goodsLeftBehind(
   companyId: string,
@@ -58,7 +61,8 @@ export function goodsLeftBehind(
     productIds,
     warehouseId,
     date,
-  }: { productIds?: readonly string[]; warehouseId?: string | null; date?: string } = {},
+    isForBooks,
+  }: { productIds?: readonly string[]; warehouseId?: string | null; date?: string; isForBooks?: true } = {},
 ): LeftGoods[] {
   const year = yearId ? getFiscalYear(companyId, yearId) : undefined
   const before = year && yearBefore(year)
@@ -79,7 +83,7 @@ export function goodsLeftBehind(
            AND old.held_in_year > COALESCE(brought.quantity, 0))
        SELECT old.product_id, old.warehouse_id, old.quantity, ${COST_IN_YEAR('product')} AS cost
        FROM old JOIN products product ON product.id = old.product_id
-       WHERE NOT EXISTS (${COUNTED})`,
+       WHERE NOT EXISTS (${isForBooks ? COUNTED_IN_BOOKS : COUNTED})`,
       ...(few ? [companyId, year.id, ...few.params] : [companyId, year.start_date, year.end_date]),
       ...[companyId, before.id, ...params],
       ...[before.id, year.id, date ?? year.end_date],
@@ -88,13 +92,13 @@ export function goodsLeftBehind(
     .filter(({ quantity }) => quantity > 0)
 }
 
-/** How much of each product is still to be brought into the year that the company looks at: that is no reason to buy it anew. */
+/** How much of each product is still to be brought into the year that the company works in: that is no reason to buy it anew. */
 export function leftOfProducts(
   companyId: string,
   productIds?: readonly string[],
 ): ReadonlyMap<string, number> {
   if (productIds?.length === 0) return new Map()
-  const left = goodsLeftBehind(companyId, getEffectiveFiscalYear(companyId)?.id, { productIds })
+  const left = goodsLeftBehind(companyId, getActiveFiscalYearRecord(companyId)?.id, { productIds })
   const byProduct = Map.groupBy(left, ({ product_id }) => product_id)
   return new Map([...byProduct].map(([id, places]) => [id, sum(places, 'quantity', 4)]))
 }

@@ -12,10 +12,12 @@ import { insertRow } from '../db/rows.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import { type FiscalYear, getFiscalYear, VIEWED_YEAR } from '../ledger/fiscal/context.ts'
 import { computeAccountMovementsMapForFy } from '../ledger/fiscal/maps.ts'
+import { reconcileLowStock } from '../platform/notifications/reconcilers.ts'
 import { createDocument } from './documents/drafts.ts'
 import { postDocument } from './documents/posting.ts'
 import { reverseDocument } from './documents/reversal.ts'
 import { getWarehouseMovementReport } from './moves/movementReport.ts'
+import { createManualMove } from './moves/recording.ts'
 import { getLowStockProducts } from './products/lowStock.ts'
 import { deleteProduct, updateProduct } from './products/maintenance.ts'
 import { getProduct } from './products/products.ts'
@@ -113,6 +115,13 @@ it('an opening is what the company never had, or what the year before has left u
 
   another()
   receive('2026-12-01')
+  for (const type of ['ADJUSTMENT', 'OUT'])
+    createManualMove(ctx, { productId, type, quantity: 5, warehouseId: main, date: '2027-01-01' })
+  assert.equal(getWarehouseVoucherProducts(COMPANY, main).find(({ id }) => id === productId)?.left_stock, 0)
+  assert.deepEqual(receive('2027-01-02').booked, opening, 'counted by hand, which books nothing')
+
+  another()
+  receive('2026-12-01')
   write('COUNT', '2027-01-10', 5)
   assert.deepEqual(receive('2027-01-01').booked, opening, 'brought in on a day before the count')
 
@@ -160,6 +169,34 @@ it('goods that lie in last year say so where they are missing, and come at what 
   assert.equal(isScarce(), true)
   assert.throws(issue, /المطلوب صرفه: 9\.$/)
   assert.partialDeepStrictEqual(offered(), { cost_price: 10, left_stock: 0 })
+})
+
+it('what is missing is said of the year that the company works in, with what the one before has left', (t) => {
+  const look = () => settings.write(COMPANY, VIEWED_YEAR, years[0] as string, 'general')
+  const lookAway = () => settings.remove(COMPANY, VIEWED_YEAR)
+  t.after(lookAway)
+  db.run('UPDATE products SET min_quantity = 10 WHERE id = ?', productId)
+  write('RECEIPT', '2026-12-01', 7)
+  const bell = () => {
+    reconcileLowStock(COMPANY)
+    return db.all<{ id: string; message: string }>(
+      'SELECT id, message FROM notifications WHERE dedup_key = ?',
+      `LOW_STOCK_${productId}`,
+    )
+  }
+  const said = () => getLowStockProducts(COMPANY).find(({ id }) => id === productId)
+  const [noticed, listed] = [bell(), said()]
+  assert.match(noticed[0]?.message ?? '', / إلى 7 \(منه 7 من السنة السابقة/)
+  assert.partialDeepStrictEqual(listed, { current_quantity: 7, left_quantity: 7, status: 'LOW_STOCK' })
+  assert.equal(listed?.warehouse_names, 'المخزن (7)')
+
+  write('ISSUE', '2026-12-02', 1)
+  look()
+  assert.deepEqual([bell(), said()?.current_quantity], [noticed, 6])
+  lookAway()
+  write('RECEIPT', '2027-01-05', 20)
+  look()
+  assert.deepEqual([bell(), said()], [[], undefined])
 })
 
 it('what the year before has left in a warehouse holds up nobody', () => {

@@ -5,6 +5,7 @@ import { and, equal, type SqlClause } from '../db/sql.ts'
 import { IS_COUNT, MOVE_POSITION } from '../db/stockDays.ts'
 import {
   type FiscalYear,
+  getActiveFiscalYearRecord,
   getEffectiveFiscalYear,
   resolveFiscalYearIdForDate,
 } from '../ledger/fiscal/context.ts'
@@ -110,9 +111,9 @@ interface Asked {
   kept: string
 }
 
-/** For queries of many products: what there is of each in the year that the company works in or looks at. */
+/** For queries of many products: what there is of each in the year that the company works in, whatever it looks at. */
 export function heldNow(companyId: string, { product, warehouse, kept }: Asked): SqlClause {
-  const year = getEffectiveFiscalYear(companyId)
+  const year = getActiveFiscalYearRecord(companyId)
   if (!year) return { sql: `COALESCE(${kept}, 0)`, params: [] }
   const place = warehouse ? `AND warehouse_id = ${warehouse}` : ''
   return {

@@ -2,6 +2,7 @@ import { getLocalDateString, mapToIanaTimezone } from '../../core/dates.ts'
 import { loadInHand } from './latest.ts'
 import { formOnItsWay } from './sending.ts'
 import { readCompany, readToken } from './session.ts'
+import { showAside } from './toast.ts'
 
 export interface Success<T> {
   ok: true
@@ -118,6 +119,8 @@ export function sessionHeaders(): Record<string, string> {
 interface Envelope<T> {
   success: boolean
   message?: string | null
+  /** What is to be read besides a success. */
+  aside?: string
   /** The same text; some refusals have only this one. */
   error?: string | null
   code?: string
@@ -130,7 +133,8 @@ function readEnvelope<T>(status: number, text: string): Answer<T> {
   if (typeof envelope?.success !== 'boolean')
     return refused(`وصل من الخادم رد غير مفهوم (${status}). أعد المحاولة بعد قليل.`, 'NO_JSON', status)
 
-  const { success, data, error, message = error, code, remedy } = envelope
+  const { success, data, error, message = error, code, remedy, aside } = envelope
+  if (aside) showAside(aside)
   if (success && status < 400) return { ok: true, status, data, message: message ?? '' }
   if (!message) return refused('رفض الخادم الطلب دون ذكر السبب.', code ?? 'NO_REASON', status)
   return { ...refused(message, code, status), ...(remedy === undefined ? {} : { remedy }) }

@@ -15,7 +15,7 @@ import {
 } from './fields.ts'
 import { focusFirst } from './focus.ts'
 import { type Html, html, render } from './html.ts'
-import { icon } from './icons.ts'
+import { type IconName, icon } from './icons.ts'
 import {
   cancelButton,
   closeModal,
@@ -32,6 +32,7 @@ import { hideToast, reportFailure, showNote, showToast } from './toast.ts'
 /** What a form lacks, and the user can add without leaving it. */
 export interface WayOut {
   label: string
+  sign?: IconName
   /** Opens whatever it takes, while the form waits, and tells whether it is there now. */
   add(): Promise<boolean>
 }
@@ -299,7 +300,7 @@ function showRefusal(box: HTMLElement, answer: Failure, button: HTMLButtonElemen
   if (typeof way === 'object') {
     render(
       refusal,
-      html`${bidi(answer.message)}<button type="button" class="btn btn-sm way-out">${icon('plus')}${way.label}</button>`,
+      html`${bidi(answer.message)}<button type="button" class="btn btn-sm way-out">${icon(way.sign ?? 'plus')}${way.label}</button>`,
     )
     refusal.querySelector('button')?.addEventListener('click', async () => {
       if (!(await keepDialog(way.add))) return

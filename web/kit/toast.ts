@@ -60,6 +60,14 @@ export function showStep(message: string, within: Element): void {
   if (dialogs) watcher.observe(dialogs, { childList: true })
 }
 
+let lastAside: HTMLElement | null = null
+
+/** Says what is to be read besides a success: once, where several records are written one after the other. */
+export function showAside(message: string): void {
+  hideToast(lastAside)
+  lastAside = QorveliumNotifications.show(message, 'warning')
+}
+
 /** For an error that nobody expected: the user learns that something failed, the console what it was. */
 export function reportFailure(error: unknown): void {
   console.error(error)

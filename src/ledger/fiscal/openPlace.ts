@@ -63,11 +63,7 @@ const opensYear = (year: FiscalYear, day: string, { referenceType }: PlaceOption
 function findPlace(companyId: string, day: string, options: PlaceOptions): Place {
   const year = options.fiscalYearId ? getFiscalYear(companyId, options.fiscalYearId) : workingYear(companyId)
   if (options.fiscalYearId && !year) throw new Refusal('السنة المالية المحددة غير موجودة في سجلات الشركة.')
-  if (year && !contains(year, day)) {
-    throw new Refusal(
-      `تاريخ القيد (${day}) خارج نطاق السنة المالية (${rangeText(year)}).${options.fiscalYearId ? '' : yearToActivate(companyId, day, year)}`,
-    )
-  }
+  if (year && !contains(year, day)) throw outsideYear(companyId, year, day, options)
 
   if (options.periodId) return namedPlace(companyId, options.periodId, year)
   const place = year
@@ -83,14 +79,19 @@ function findPlace(companyId: string, day: string, options: PlaceOptions): Place
 }
 
 /** In January the next year often stands ready, and nobody has told the company to work in it. */
-function yearToActivate(companyId: string, day: string, working: FiscalYear): string {
-  const year = fiscalYears(companyId).find((known) => !known.is_closed && contains(known, day))
-  if (!year) return ''
+function outsideYear(companyId: string, year: FiscalYear, day: string, options: PlaceOptions): Refusal {
+  const message = `تاريخ القيد (${day}) خارج نطاق السنة المالية (${rangeText(year)}).`
+  const other = fiscalYears(companyId).find((known) => !known.is_closed && contains(known, day))
+  if (options.fiscalYearId || !other) return new Refusal(message)
+  const { id, name, end_date } = other
   const meanwhile =
-    day < working.start_date
-      ? ` وما دامت نشطة يتوقف ترحيل مستندات (${working.name}) عند الجميع، فأعد تعيينها نشطة فور الانتهاء.`
+    day < year.start_date
+      ? ` وما دامت نشطة يتوقف ترحيل مستندات (${year.name}) عند الجميع، فأعد تعيينها نشطة فور الانتهاء.`
       : ''
-  return ` هذا التاريخ في السنة المالية (${year.name})، ويلزم تعيينها كسنة نشطة من «المالية ← السنوات والفترات المالية» قبل الترحيل فيها. يعيّنها مدير النظام أو من يدير الحسابات.${meanwhile}`
+  return new Refusal(
+    `${message} هذا التاريخ في السنة المالية (${name})، ويلزم تعيينها كسنة نشطة من «المالية ← السنوات والفترات المالية» قبل الترحيل فيها. يعيّنها مدير النظام أو من يدير الحسابات.${meanwhile}`,
+    { code: 'OTHER_FISCAL_YEAR', remedy: { id, name, end_date } },
+  )
 }
 
 /** Where new entries go. While a closed year is looked at, its user must not post into another one unseen. */

@@ -92,7 +92,7 @@ export interface PostingPlace {
 }
 
 /** Whoever asks for a known period takes nobody's consent to a closed one, and needs no request that could bring one. */
-type Author = Pick<Ctx, 'companyId' | 'clientLocalDate'>
+type Author = Pick<Ctx, 'companyId' | 'clientLocalDate'> & Partial<Pick<Ctx, 'writtenDays'>>
 
 /** Refuses a day on which nothing of this kind may happen any more, or not yet: its year is still missing. */
 export function assertOpenFor<Kind extends GateKind>(
@@ -102,7 +102,10 @@ export function assertOpenFor<Kind extends GateKind>(
   options: PlaceOptions = {},
 ): PostingPlace {
   const { asks, isPlan, refusal }: Gate = GATES[kind]
-  if (date && !isPlan) assertInYear(ctx.companyId, date)
+  if (date && !isPlan) {
+    assertInYear(ctx.companyId, date)
+    ctx.writtenDays?.add(date.slice(0, 10))
+  }
   if (asks === 'PERIOD') return openPlace(ctx as Ctx, date, options)
   if (asks === 'KNOWN_PERIOD') return knownPlace(ctx.companyId, date ?? ctx.clientLocalDate, refusal)
   if (asks === 'YEAR') assertYearOpen(ctx.companyId, date, refusal)

@@ -17,6 +17,7 @@ import { getAccountingPeriods, requirePeriod, updateAccountingPeriod } from './p
 import { getFiscalManagementSummary, hasValidFiscalYearConfig } from './status.ts'
 import { createFiscalYear, getFiscalYears, previewPeriods, updateFiscalYear } from './years.ts'
 import './companySettings.ts'
+import './otherYear.ts'
 
 const VIEW = ['accounting.account.view', 'accounting.journal.view'] as const
 const canView = can(VIEW)

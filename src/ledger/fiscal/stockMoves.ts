@@ -5,10 +5,13 @@ import type { FiscalYear } from './context.ts'
 
 type YearOfRecords = Pick<FiscalYear, 'id' | 'company_id' | 'start_date' | 'end_date'>
 
-type TakeoverWork = (year: YearOfRecords) => void
+type TakeoverWork = (year: YearOfRecords) => (() => void) | undefined
 const beforeTakeover: TakeoverWork[] = []
 
-/** Has something done before a year takes in moves and entries that have counted in another one so far. */
+/**
+ * Has something done before a year takes in moves and entries that have counted in another one so far. What that gives is done
+ * once they stand there.
+ */
 export function onTakeover(work: TakeoverWork): void {
   beforeTakeover.push(work)
 }
@@ -19,7 +22,7 @@ export function onTakeover(work: TakeoverWork): void {
  */
 export function takeInRecords(year: YearOfRecords): void {
   const { id, company_id, start_date, end_date } = year
-  for (const work of beforeTakeover) work(year)
+  const afterwards = beforeTakeover.map((work) => work(year))
   const dated = [company_id, start_date, end_date, id] as const
   const moves = db.run(
     `UPDATE stock_moves SET fiscal_year_id = ?
@@ -38,4 +41,5 @@ export function takeInRecords(year: YearOfRecords): void {
     ...dated,
   )
   if (entries.changes > 0) reckonAccountDays(db, company_id)
+  for (const finish of afterwards) finish?.()
 }

@@ -20,6 +20,7 @@ export function undoingDay(ctx: Ctx, documentDate: string, kind?: GateKind): str
       : dayInYears(companyId, today)
   const day = documentDate > last ? documentDate : last
   if (kind && day !== today) assertOpenFor(ctx, kind, day)
+  ctx.writtenDays.add(day)
   return day
 }
 

@@ -86,12 +86,14 @@ export function reconcileLowStock(companyId: string): void {
   )
   const scarce = products.filter(({ id, quantity, least }) => quantity + (left.get(id) ?? 0) <= least)
   const notices = scarce.map(({ id, name, sku, quantity, least }): Notice => {
+    const old = left.get(id) ?? 0
+    const ofThem = old > 0 ? ` (منه ${plain(old)} من السنة السابقة لم يُدخل بعد)` : ''
     const limit = least > 0 ? `حد الطلب الأدنى (${plain(least)})` : 'الرصيد الصفري (0)'
     return {
       kind: 'LOW_STOCK',
       recordId: id,
       title: `تنبيه انخفاض المخزون: ${name}`,
-      message: `وصل رصيد الصنف "${name}" (كود: ${sku || id}) إلى ${plain(quantity)} وهو ما يقل عن أو يساوي ${limit}.`,
+      message: `وصل رصيد الصنف "${name}" (كود: ${sku || id}) إلى ${plain(quantity + old)}${ofThem} وهو ما يقل عن أو يساوي ${limit}.`,
     }
   })
   reconcile(companyId, ['LOW_STOCK'], notices)

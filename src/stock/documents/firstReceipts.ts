@@ -77,10 +77,9 @@ export function evaluateVoucherItemsEligibility(items: readonly ReceivedLine[], 
   const productIds = [...new Set(items.map(({ product_id }) => product_id))]
   const yearId = resolveFiscalYearIdForDate(companyId, date)
   const left = new Map(
-    goodsLeftBehind(companyId, yearId, { productIds, warehouseId: place, date }).map((goods) => [
-      goods.product_id,
-      goods.quantity,
-    ]),
+    goodsLeftBehind(companyId, yearId, { productIds, warehouseId: place, date, isForBooks: true }).map(
+      (goods) => [goods.product_id, goods.quantity],
+    ),
   )
   for (const id of productIds)
     if (!hasPriorQualifyingStockMovement(companyId, id, documentId)) left.set(id, Number.POSITIVE_INFINITY)

@@ -1,7 +1,8 @@
+import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
-import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
-import { leftOfProducts } from '../leftBehind.ts'
+import { getActiveFiscalYearRecord } from '../../ledger/fiscal/context.ts'
+import { goodsLeftBehind, leftOfProducts } from '../leftBehind.ts'
 import { heldNow } from '../reading.ts'
 import { atCostOf } from '../yearCosts.ts'
 import type { Product } from './products.ts'
@@ -22,7 +23,12 @@ interface Measured extends Pick<Product, Shown> {
   current_quantity: number
 }
 
-export interface LowStockProduct extends Measured {
+interface Scarce extends Measured {
+  /** How much of that last year has left, and no receipt has brought into this one yet. */
+  left_quantity: number
+}
+
+export interface LowStockProduct extends Scarce {
   /** The warehouses that keep it, each with what it has of it. */
   warehouse_names: string
   status: keyof typeof STATES
@@ -42,8 +48,8 @@ export const KEEPS_STOCK = "COALESCE(item_type, '') <> 'SERVICE'"
 /** Whether nothing is left of a product, or no more than there should be at least. */
 export const isLow = (left: number, least: number): boolean => left <= Math.max(0, least)
 
-/** The active products that are low, also with what last year has left of them; the scarcest first. */
-export function getLowStockProducts(companyId: string): LowStockProduct[] {
+/** The active products that are low, also with what last year has left of them. */
+export function scarceProducts(companyId: string): Scarce[] {
   const low = measuredProducts(companyId).filter(({ current_quantity, min_quantity }) =>
     isLow(current_quantity, min_quantity),
   )
@@ -51,11 +57,23 @@ export function getLowStockProducts(companyId: string): LowStockProduct[] {
     companyId,
     low.map(({ id }) => id),
   )
-  const scarce = low
-    .filter(({ id, current_quantity, min_quantity }) =>
-      isLow(current_quantity + (left.get(id) ?? 0), min_quantity),
-    )
-    .sort((a, b) => a.current_quantity - b.current_quantity || byName.compare(a.name, b.name))
+  return low
+    .map((product) => {
+      const left_quantity = left.get(product.id) ?? 0
+      return {
+        ...product,
+        left_quantity,
+        current_quantity: round(product.current_quantity + left_quantity, 4),
+      }
+    })
+    .filter(({ current_quantity, min_quantity }) => isLow(current_quantity, min_quantity))
+}
+
+/** The same with the places that keep them, the scarcest first. */
+export function getLowStockProducts(companyId: string): LowStockProduct[] {
+  const scarce = scarceProducts(companyId).sort(
+    (a, b) => a.current_quantity - b.current_quantity || byName.compare(a.name, b.name),
+  )
   const places = placeNames(
     companyId,
     scarce.map(({ id }) => id),
@@ -76,7 +94,7 @@ function measuredProducts(companyId: string): readonly Measured[] {
     ...held.params,
     companyId,
   )
-  return atCostOf(getEffectiveFiscalYear(companyId), products)
+  return atCostOf(getActiveFiscalYearRecord(companyId), products)
 }
 
 function placeNames(companyId: string, productIds: readonly string[]): Map<string, string> {
@@ -86,12 +104,21 @@ function placeNames(companyId: string, productIds: readonly string[]): Map<strin
     kept: 'stock.quantity',
   })
   const { sql, params } = inList('stock.product_id', productIds)
-  const places = db.all<{ product_id: string; names: string }>(
-    `SELECT stock.product_id, GROUP_CONCAT(FORMAT('%s (%.15g)', warehouse.name, ${held.sql}), '، ') AS names
-     FROM warehouse_stock stock JOIN warehouses warehouse ON warehouse.id = stock.warehouse_id
-     WHERE ${sql} GROUP BY stock.product_id`,
+  const places = db.all<{ product_id: string; warehouse_id: string; name: string; quantity: number }>(
+    `SELECT stock.product_id, stock.warehouse_id, warehouse.name, ${held.sql} AS quantity
+     FROM warehouse_stock stock JOIN warehouses warehouse ON warehouse.id = stock.warehouse_id WHERE ${sql}`,
     ...held.params,
     ...params,
   )
-  return new Map(places.map(({ product_id, names }) => [product_id, names]))
+  const yearId = getActiveFiscalYearRecord(companyId)?.id
+  const left = new Map(
+    goodsLeftBehind(companyId, yearId, { productIds }).map((goods) => [
+      `${goods.product_id} ${goods.warehouse_id}`,
+      goods.quantity,
+    ]),
+  )
+  const textOf = ({ product_id, warehouse_id, name, quantity }: (typeof places)[number]) =>
+    `${name} (${round(quantity + (left.get(`${product_id} ${warehouse_id}`) ?? 0), 4)})`
+  const byProduct = Map.groupBy(places, ({ product_id }) => product_id)
+  return new Map([...byProduct].map(([id, ofProduct]) => [id, ofProduct.map(textOf).join('، ')]))
 }

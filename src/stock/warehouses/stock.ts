@@ -65,10 +65,14 @@ export function getWarehouseStock(companyId: string, warehouseId: string, date?:
   if (!warehouse) throw new Refusal('المستودع غير موجود.')
   const year = getEffectiveFiscalYear(companyId, date && resolveFiscalYearIdForDate(companyId, date))
   const heldOf = stockOf(companyId, warehouseId, year)
+  const leftOf = leftIn(companyId, warehouseId, year)
   const decimals = bookDecimals(companyId)
   const items = productsOf(companyId, warehouseId, year)
     .filter((product) => belongsTo(product, heldOf(product)))
-    .map((product) => stockLine(product, heldOf(product), decimals))
+    .map((product) => ({
+      ...stockLine(product, heldOf(product), decimals),
+      left_stock: leftOf(product)?.quantity ?? 0,
+    }))
   const countOf = (status: keyof typeof STATES) => items.filter((item) => item.stock_status === status).length
   return {
     warehouse: {
@@ -131,8 +135,7 @@ export function getWarehouseVoucherProducts(
   const heldOf = stockOf(companyId, warehouseId, year)
   const expected = date ? expectedByCounts(companyId, warehouseId, date) : undefined
   const isIssue = ['ISSUE', 'PROD_ISSUE'].includes(type.toUpperCase())
-  const toBring = goodsLeftBehind(companyId, year?.id, { warehouseId })
-  const left = new Map(toBring.map((goods) => [goods.product_id, goods]))
+  const leftOf = leftIn(companyId, warehouseId, year)
   const goods = productsOf(companyId, warehouseId, year, offered).filter(
     (product) => product.keeps_stock || heldOf(product).quantity !== 0,
   )
@@ -144,11 +147,10 @@ export function getWarehouseVoucherProducts(
     category: product.category,
     unit: product.unit,
     // A receipt brings these in first, at what they have cost.
-    cost_price: (isIssue ? undefined : left.get(product.id)?.cost) ?? product.cost_price,
+    cost_price: (isIssue ? undefined : leftOf(product)?.cost) ?? product.cost_price,
     sale_price: product.sale_price,
     available_stock: Math.max(heldOf(product).quantity, expected?.get(product.id) ?? -Infinity),
-    /** What the year before has left here, and no receipt has brought in yet. */
-    left_stock: left.get(product.id)?.quantity ?? 0,
+    left_stock: leftOf(product)?.quantity ?? 0,
   }))
   return isIssue ? products.filter(({ available_stock }) => available_stock > NOTHING) : products
 }
@@ -183,6 +185,13 @@ function productsOf(
     ...condition.params,
   )
   return atCostOf(year, products)
+}
+
+/** Tells of any product what the year before has left in a warehouse, and no receipt has brought in yet. */
+function leftIn(companyId: string, warehouseId: string, year: FiscalYear | undefined) {
+  const left = goodsLeftBehind(companyId, year?.id, { warehouseId })
+  const byProduct = new Map(left.map((goods) => [goods.product_id, goods]))
+  return ({ id }: Product) => byProduct.get(id)
 }
 
 /** Tells of any product what a warehouse has in a year, and what moved it last. */

@@ -10,6 +10,7 @@ import { screenLink } from '../../shell/routes.ts'
 import { session } from '../../shell/session.ts'
 import { rangeOf } from '../fiscal/display.ts'
 import { missingToday } from '../fiscal/missingYear.ts'
+import { todayElsewhere } from '../fiscal/otherYear.ts'
 import { openCustomizeDashboardModal } from './customisation.ts'
 import { signOf } from './signs.ts'
 
@@ -72,8 +73,9 @@ const yearLine = (year: ShownYear): Html =>
     ${wordsOnYear(year).map(({ text, way }) => html`<span class="text-warning">${icon('warning')}${text}</span>${way}`)}</div>`
 
 /** What is amiss with the year, each with the way to where it is mended. */
-const wordsOnYear = ({ lacksOpening, missing }: ShownYear): { text: string; way: Html | false }[] => [
+const wordsOnYear = ({ lacksOpening, missing, turnTo }: ShownYear): { text: string; way: Html | false }[] => [
   ...(missing ? [missingToday(missing)] : []),
+  ...(turnTo ? [todayElsewhere(turnTo)] : []),
   ...(lacksOpening
     ? [
         {

@@ -1,6 +1,7 @@
 /** The screens, dialogs and acts of fiscal years and their periods. */
 import './details.ts'
 import './missingYear.ts'
+import './otherYear.ts'
 import './periodForm.ts'
 import './periodStatus.ts'
 import './selection/screen.ts'

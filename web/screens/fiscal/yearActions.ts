@@ -17,15 +17,20 @@ const STOPS_TODAY =
 export const isYearMeant = async (endDate: string): Promise<boolean> =>
   !endDate || endDate >= getLocalToday() || ask(STOPS_TODAY)
 
-/** Makes a year the one that the whole company works in. */
-export async function setActiveFiscalYear(yearId: string, endDate = ''): Promise<void> {
-  if (!(await isYearMeant(endDate))) return
+/** Makes a year the one that the whole company works in, and tells whether it is. */
+export async function turnToYear(yearId: string): Promise<boolean> {
   const answer = await post(`${yearId}/set-active`)
-  if (!answer.ok) return showToast(answer.message, 'error')
-  setManualPeriodOverride()
-  setSelectedFiscalAndPeriod(yearId)
-  showToast('تم تعيين السنة المالية كسنة نشطة وتحديث بيانات النظام لهذه السنة.', 'success')
-  await yearsChanged(yearId)
+  if (answer.ok) {
+    setManualPeriodOverride()
+    setSelectedFiscalAndPeriod(yearId)
+    showToast('تم تعيين السنة المالية كسنة نشطة وتحديث بيانات النظام لهذه السنة.', 'success')
+  } else showToast(answer.message, 'error')
+  return answer.ok
+}
+
+/** The same, and the tab of fiscal years shows it. */
+export async function setActiveFiscalYear(yearId: string, endDate = ''): Promise<void> {
+  if ((await isYearMeant(endDate)) && (await turnToYear(yearId))) await yearsChanged(yearId)
 }
 
 /** Shows the books of a closed year to the whole company, which cannot write meanwhile. */

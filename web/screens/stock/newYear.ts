@@ -18,3 +18,7 @@ export function goodsElsewhere(): Html {
   const text = areElsewhere && aboutNewYear()
   return html`${text && html`<p class="toolbar-line text-soft">${text}</p>`}`
 }
+
+/** Said of a product that lies in its warehouse since last year, and that no receipt has brought into this one. */
+export const leftOverText = (quantity: number): string =>
+  `بقي منه ${quantity} من السنة المالية السابقة ولم يُدخل إلى هذه السنة بعد`

@@ -9,10 +9,14 @@ import { postOnlyOnPurpose } from '../../../frame/index.ts'
 import {
   type Answer,
   callApi,
+  callMember,
   createPicker,
   type Html,
+  hasMember,
   html,
+  icon,
   inputField,
+  keepDialog,
   latest,
   notice,
   openForm,
@@ -22,6 +26,7 @@ import {
   readFields,
   refusedAt,
   render,
+  reportFailure,
   selectField,
   selectOptions,
   showToast,
@@ -30,6 +35,7 @@ import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { stockChanged } from '../changes.ts'
 import { inUse, isInUse } from '../inUse.ts'
+import { leftOverText } from '../newYear.ts'
 import { productOption } from '../productOption.ts'
 import { findNewProduct, takeNextScan } from '../scans.ts'
 import { formatProductUnit } from '../units.ts'
@@ -52,6 +58,10 @@ interface Fields {
 }
 
 const isOffered = (product: ProductAnswer): boolean => isInUse(product) && isMovable(product)
+type HeldProduct = Pick<
+  ReturnType<typeof getWarehouseStock>['items'][number],
+  'product_id' | 'quantity' | 'left_stock'
+>
 
 async function loadGoods(): Promise<Answer<ProductAnswer[]>> {
   const answer = await callApi<ProductAnswer[]>('GET', 'tenant/products')
@@ -62,8 +72,8 @@ async function loadGoods(): Promise<Answer<ProductAnswer[]>> {
 class ManualMove {
   readonly products: Picker<ProductAnswer>
   #form!: HTMLFormElement
-  /** How much the warehouse has of each product, as long as that is known. */
-  #held: ReadonlyMap<string, number> | undefined
+  /** What the warehouse has of each product, as long as that is known. */
+  #held: ReadonlyMap<string, HeldProduct> | undefined
 
   constructor() {
     this.products = createPicker<ProductAnswer>({
@@ -89,6 +99,9 @@ class ManualMove {
     passScans(form, () => this.products)
     form.querySelector('#warehouseId')?.addEventListener('change', () => this.#loadHeld())
     form.addEventListener('input', () => this.#tell())
+    form.addEventListener('click', ({ target }) => {
+      if ((target as Element).closest('.bring-in')) void this.#bringIn().catch(reportFailure)
+    })
     void this.#loadHeld()
   }
 
@@ -107,13 +120,13 @@ class ManualMove {
     const answer = await callApi<ReturnType<typeof getWarehouseStock>>('GET', path)
     if (!isLatest()) return
     if (!answer.ok) return showToast(`تعذر تحميل رصيد المستودع: ${answer.message}`, 'error')
-    this.#held = new Map(answer.data.items.map(({ product_id, quantity }) => [product_id, quantity]))
+    this.#held = new Map(answer.data.items.map((held) => [held.product_id, held]))
     this.#tell()
   }
 
   #heldOf({ id, stock_quantity }: ProductAnswer): number | undefined {
     if (!this.#form?.querySelector('#warehouseId')) return stock_quantity
-    return this.#held && (this.#held.get(id) ?? 0)
+    return this.#held && (this.#held.get(id)?.quantity ?? 0)
   }
 
   /** What there is of the product, and what a count will change of it. */
@@ -127,10 +140,25 @@ class ManualMove {
       this.#form.querySelector('#move-line') as Element,
       held === undefined
         ? html``
-        : type === COUNT && quantity >= 0
-          ? html`الرصيد: ${changeText(held, round(quantity, 4))} ${unit}`
-          : html`الرصيد: <b><bdi>${held}</bdi></b> ${unit}`,
+        : html`الرصيد: ${type === COUNT && quantity >= 0 ? changeText(held, round(quantity, 4)) : html`<b><bdi>${held}</bdi></b>`} ${unit}
+          ${this.#aboutLeft(chosen)}`,
     )
+  }
+
+  /** Whoever counts his shelves in January finds what last year has left there: only a receipt brings its worth along. */
+  #aboutLeft(product: ProductAnswer | null): Html | false {
+    const left = this.#held?.get(product?.id ?? '')?.left_stock
+    return (
+      Boolean(left) &&
+      html`<br><span class="text-warning">${leftOverText(left ?? 0)}. الحركة اليدوية لا تسجل قيمته في الدفاتر: أدخله بسند إضافة مخزنية.</span>
+        ${hasMember('openStockReceiptModal') && html`<button type="button" class="btn btn-sm bring-in">${icon('plus')}سند إضافة مخزنية</button>`}`
+    )
+  }
+
+  async #bringIn(): Promise<void> {
+    const { warehouseId, productId } = readFields<Fields>(this.#form)
+    await keepDialog(async () => callMember('openStockReceiptModal', warehouseId, productId))
+    await this.#loadHeld()
   }
 }
 

@@ -1,5 +1,5 @@
 /** Receipts and issues of one product, kept as drafts or posted at once. */
-import { numberOrZero } from '../../../../core/numbers.ts'
+import { numberOrZero, round } from '../../../../core/numbers.ts'
 import type { WarehouseDocument } from '../../../../src/stock/documents/documents.ts'
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
 import { getLocalToday, moneyText } from '../../../engines/index.ts'
@@ -29,7 +29,7 @@ import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { stockChanged } from '../changes.ts'
 import { inUse } from '../inUse.ts'
-import { aboutNewYear } from '../newYear.ts'
+import { aboutNewYear, leftOverText } from '../newYear.ts'
 import { productOption } from '../productOption.ts'
 import { takeNextScan } from '../scans.ts'
 import { formatProductUnit } from '../units.ts'
@@ -115,7 +115,7 @@ const ISSUE: Texts = {
 /** Goods of last year, which are there and yet can't be issued, or which a receipt is likely to be about. */
 function aboutLeft(product: VoucherProduct | null, docType: Texts['docType']): string {
   if (!product?.left_stock) return ''
-  const left = `بقي منه ${product.left_stock} من السنة المالية السابقة ولم يُدخل إلى هذه السنة بعد`
+  const left = leftOverText(product.left_stock)
   return docType === 'ISSUE'
     ? `${left}: أدخله أولاً بسند إضافة مخزنية.`
     : `${left}، والتكلفة المقترحة تكلفته فيها.`
@@ -131,9 +131,12 @@ class Voucher {
   #rows: readonly VoucherProduct[] | undefined
   /** The draft that has been stored when only its posting has failed. It is not stored again. */
   #stored: WarehouseDocument | undefined
+  /** The product that the voucher is opened for. */
+  #meant: string | undefined
 
-  constructor(texts: Texts) {
+  constructor(texts: Texts, productId?: string) {
     this.#texts = texts
+    this.#meant = productId
     this.#picker = this.#createPicker()
   }
 
@@ -237,6 +240,12 @@ class Voucher {
     const isIssue = this.#texts.docType === 'ISSUE'
     const { chosen } = this.#picker
     this.#rows = rows
+    const meant = rows.find(({ id }) => id === this.#meant)
+    this.#meant = undefined
+    if (meant) {
+      this.#input('quantity').value = String(meant.left_stock || 1)
+      this.#picker.choose(meant)
+    }
     if (isIssue && chosen && !rows.some(({ id }) => id === chosen.id)) {
       showToast('تم إلغاء اختيار الصنف لعدم وجود رصيد متاح في المستودع المحدد.', 'warning')
       this.#picker.choose(null)
@@ -270,11 +279,13 @@ class Voucher {
     const { docType, available } = this.#texts
     const quantity = this.#number('quantity')
     const held = product?.available_stock ?? 0
+    const more = docType === 'RECEIPT' && product?.left_stock ? round(quantity - product.left_stock, 4) : 0
     const isShort = docType === 'ISSUE' && product !== null && quantity > held
     render(
       this.#line(),
       html`${product && html`${available}: <b>${held} ${formatProductUnit(product.unit) || 'وحدة'}</b>`}
         ${product && product.left_stock > 0 && html`— ${aboutLeft(product, docType)}`}
+        ${more > 0 && html`<span class="text-warning">ما زاد على الباقي (${more}) ليس من بضاعة السنة السابقة، ويُسجَّل مستحقاً للموردين.</span>`}
         ${isShort && html`<span class="text-danger">الكمية المطلوبة (${quantity}) تتجاوز الرصيد المتاح بالمستودع (${held}).</span>`}`,
     )
     const total = this.#form.querySelector('#voucher-total')
@@ -339,13 +350,13 @@ class Voucher {
   }
 }
 
-async function openVoucher(texts: Texts, warehouseId = ''): Promise<void> {
+async function openVoucher(texts: Texts, warehouseId = '', productId?: string): Promise<void> {
   if (!assertFiscalYearModifiable()) return
   const answer = await callApi<WarehouseAnswer[]>('GET', 'tenant/warehouses')
   if (!answer.ok) return showToast(answer.message, 'error')
   const warehouses = inUse(answer.data).map(({ id, name, code }) => ({ id, name: `${name} (${code})` }))
   const isReceipt = texts === RECEIPT
-  const voucher = new Voucher(texts)
+  const voucher = new Voucher(texts, productId)
   const saved = await openForm<Fields, string>({
     title: texts.title,
     sign: 'plus',
@@ -394,7 +405,8 @@ async function openVoucher(texts: Texts, warehouseId = ''): Promise<void> {
 Object.assign(
   erpModules,
   withRight('inventory.receipt.create', {
-    openStockReceiptModal: () => openVoucher(RECEIPT),
+    openStockReceiptModal: (warehouseId?: string, productId?: string) =>
+      openVoucher(RECEIPT, warehouseId, productId),
     openStockIssueModal: (defaultSourceId?: string) => openVoucher(ISSUE, defaultSourceId),
   }),
 )

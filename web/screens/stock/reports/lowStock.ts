@@ -71,7 +71,8 @@ const table = (rows: readonly LowStockProduct[]): Html => html`<div class="toolb
   <tbody>${rows.map((row) => {
     const isOut = row.current_quantity <= 0
     return html`<tr><td class="code">${codeOf(row)}</td><td>${withNote(row.name, row.category)}</td><td>${row.warehouse_names}</td>
-      <td class="strong ${isOut ? 'text-danger' : 'text-warning'}">${numberText(row.current_quantity)} ${formatProductUnit(row.unit)}</td>
+      <td class="strong ${isOut ? 'text-danger' : 'text-warning'}">${numberText(row.current_quantity)} ${formatProductUnit(row.unit)}
+        ${row.left_quantity > 0 && html`<small class="cell-note" dir="rtl">منه ${numberText(row.left_quantity)} من السنة السابقة لم يُدخل بعد</small>`}</td>
       <td>${numberText(row.min_quantity)} ${formatProductUnit(row.unit)}</td><td>${badge(row.status_label, isOut ? 'danger' : 'warning')}</td></tr>`
   })}</tbody></table></div>`
 

@@ -1,4 +1,5 @@
 /** Shows an invoice with all that belongs to it, and leads to what can be done with it. */
+import { contains } from '../../../../core/dates.ts'
 import { isPosted } from '../../../../core/invoiceStates.ts'
 import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
 import { isEgyptCompany, moneyText, priceText } from '../../../engines/index.ts'
@@ -17,7 +18,7 @@ import {
   openModal,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
-import { hasPermission, withRight } from '../../../shell/session.ts'
+import { hasPermission, session, withRight } from '../../../shell/session.ts'
 import { INVOICE_WORDS, invoiceState, leastOpen } from '../lists/state.ts'
 import { SIDES, type Side } from '../sides.ts'
 import {
@@ -255,6 +256,12 @@ function button({ text, call, args, sign, look = '', isSmall }: ViewButton): Htm
     ${callOnClick(call, ...args)}>${sign && icon(sign)}${!isSmall && text}</button>`
 }
 
+/** What is in the books of another year is corrected there. */
+function isOfShownYear({ invoice_date }: InvoiceAnswer): boolean {
+  const year = session.currentEffectiveFiscalYear
+  return !year || contains(year, invoice_date)
+}
+
 function actionsOf(side: Side, invoice: InvoiceAnswer): ViewButton[] {
   const { id, invoice_number, status } = invoice
   const state = invoiceState(invoice, leastOpen())
@@ -268,10 +275,16 @@ function actionsOf(side: Side, invoice: InvoiceAnswer): ViewButton[] {
   if (state === 'VOID') return prints
   if (side === 'sales') {
     const submits = state !== 'DRAFT' && isEgyptCompany()
+    const edit: ViewButton = {
+      text: 'تعديل الفاتورة',
+      sign: 'edit',
+      call: 'openEditSalesInvoiceModal',
+      args: [id],
+    }
     return [
       ...prints,
       ...(submits ? [{ text: 'إرسال للضرائب', call: 'openEtaSubmitModal', args: [id] }] : []),
-      { text: 'تعديل الفاتورة', sign: 'edit', call: 'openEditSalesInvoiceModal', args: [id] },
+      ...(state === 'DRAFT' || isOfShownYear(invoice) ? [edit] : []),
     ]
   }
   const cancel: ViewButton = {

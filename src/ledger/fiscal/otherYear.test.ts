@@ -1,0 +1,57 @@
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { addYear } from '../../../tests/fiscal.ts'
+import { COMPANY, startServer } from '../../../tests/harness.ts'
+import { getAccountByCode } from '../chart/accounts.ts'
+import { seedDefaultAccounts } from '../chart/template.ts'
+
+seedDefaultAccounts(COMPANY)
+const server = await startServer()
+for (const year of [2026, 2027])
+  await server.api('POST', `tenant/fiscal-years/${addYear(year)}/generate-periods`)
+const turnTo = (year: number) => server.api('POST', `tenant/fiscal-years/fy_${year}/set-active`)
+
+const lines = ['121000', '211000'].map((code, i) => ({
+  account_id: getAccountByCode(COMPANY, code)?.id,
+  ...(i === 0 ? { debit: 5 } : { credit: 5 }),
+}))
+
+/** What is to be read beside a success. */
+async function besides(path: string, body: object): Promise<string> {
+  const answer = await server.api<{ id: string }>('POST', `tenant/${path}`, body)
+  assert.ok(answer.success, `${path}: ${answer.message}`)
+  return (answer as { aside?: string }).aside ?? ''
+}
+
+const sale = (invoice_date: string, auto_post = false) => ({
+  ...{ invoice_date, auto_post },
+  items: [{ description: 'خدمة', quantity: 1, unit_price: 100 }],
+})
+
+it('says in which year something is written, and that no opening entry follows the year before', async () => {
+  await turnTo(2026)
+  const sold = await server.api<{ id: string }>('POST', 'tenant/sales-invoices', sale('2026-12-20', true))
+  const [elsewhere, stays] = [/^سُجّل في سنة 2027 .* سنة 2026\.$/, /القيد الافتتاحي في سنة 2027 لا يتبع/]
+  assert.equal(await besides('sales-invoices', sale('2026-12-20')), '')
+  assert.match(await besides('sales-invoices', sale('2027-01-05')), elsewhere)
+  const bought = {
+    ...sale('2027-01-05', true),
+    items: [{ description: 'خدمة', quantity: 1, unit_cost: 100 }],
+  }
+  assert.match(await besides('purchase-invoices', bought), elsewhere)
+
+  await turnTo(2027)
+  await besides('opening-entries', { date: '2027-01-01', lines, status: 'POSTED' })
+  assert.equal(await besides('sales-invoices', sale('2027-01-05')), '')
+  const late = await besides('purchase-invoices', { ...bought, invoice_date: '2026-12-20' })
+  assert.match(late, /^سُجّل في سنة 2026 .* سنة 2027\./)
+  assert.match(late, stays)
+  await turnTo(2026)
+  assert.match(await besides('sales-invoices', sale('2026-12-20', true)), stays)
+  const refused = await server.api('POST', 'tenant/sales-invoices', sale('2027-01-05', true))
+  assert.partialDeepStrictEqual(refused, {
+    code: 'OTHER_FISCAL_YEAR',
+    remedy: { id: 'fy_2027', name: 'سنة 2027' },
+  })
+  assert.match(await besides(`sales-invoices/${sold.data.id}/void`, { reason: 'خطأ' }), stays)
+})

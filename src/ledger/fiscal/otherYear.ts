@@ -1,0 +1,44 @@
+import { heedSuccesses } from '../../http/endpoint.ts'
+import { hasOpeningEntry } from '../journal/queries.ts'
+import {
+  type FiscalYear,
+  fiscalYears,
+  getActiveFiscalYearRecord,
+  getEffectiveFiscalYear,
+  isOpen,
+} from './context.ts'
+import { contains } from './ranges.ts'
+
+export type YearToTurnTo = Pick<FiscalYear, 'id' | 'name' | 'end_date'>
+
+/** The year that holds today, as long as nobody has told the company to work in it. */
+export function yearToTurnTo(companyId: string, today: string): YearToTurnTo | undefined {
+  const active = getActiveFiscalYearRecord(companyId)
+  if (!active || contains(active, today)) return undefined
+  return fiscalYears(companyId).find((year) => isOpen(year) && contains(year, today))
+}
+
+/** Lists show one year: whoever writes into another one would take his documents for lost, and enter them again. */
+heedSuccesses((ctx) => {
+  const { writtenDays } = ctx
+  // Whoever writes nothing may belong to no company.
+  if (writtenDays.size === 0) return undefined
+  const { companyId } = ctx
+  const shown = getEffectiveFiscalYear(companyId)
+  const years = fiscalYears(companyId)
+  const written = years.filter((year) => writtenDays.values().some((day) => contains(year, day)))
+  const texts = written.flatMap((year) => [
+    year.id !== shown?.id &&
+      `سُجّل في ${year.name} حسب تاريخه، ولا يظهر في القوائم المعروضة: هي قوائم ${shown?.name}.`,
+    staysBehind(year, years),
+  ])
+  return texts.filter(Boolean).join(' ') || undefined
+})
+
+/** The balances that a year has begun with were entered by somebody, and nothing changes them but he. */
+function staysBehind(year: FiscalYear, years: readonly FiscalYear[]): string | undefined {
+  const next = years.findLast(({ start_date }) => start_date > year.end_date)
+  return next && hasOpeningEntry(year.company_id, next)
+    ? `القيد الافتتاحي في ${next.name} لا يتبع ما يتغير في ${year.name} تلقائياً: صحّح أرصدته إن تأثرت.`
+    : undefined
+}

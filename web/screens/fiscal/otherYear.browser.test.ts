@@ -1,0 +1,48 @@
+import { it } from 'node:test'
+import type { Page } from 'playwright-core'
+import { fillBelievableYear } from '../../../tests/demoYear.ts'
+import { addYear } from '../../../tests/fiscal.ts'
+import { ADMIN, openPage, startServer } from '../../../tests/harness.ts'
+
+fillBelievableYear()
+addYear(2027)
+const server = await startServer()
+await server.api('POST', 'tenant/fiscal-years/fy_2027/generate-periods')
+await server.api('POST', 'tenant/customers', { name: 'مقهى النيل' })
+
+/** In January, in a company that has prepared its new year and still works in the old one. */
+async function openInJanuary(route: string): Promise<Page> {
+  const page = await openPage(`${server.url}/locales/ar.json`, ADMIN)
+  await page.clock.install({ time: '2027-01-05T08:00:00Z' })
+  await page.goto(`${server.url}/app#/${route}`)
+  return page
+}
+
+const TURN = 'الانتقال إلى'
+const said = (page: Page, text: string) => page.locator('.toast-warning', { hasText: text }).first().waitFor()
+
+const openSale = async (page: Page) => {
+  await page.getByRole('button', { name: 'إنشاء فاتورة مبيعات' }).first().click()
+  await page.locator('.invoice-lines [name=description]').fill('خدمة')
+  await page.locator('.invoice-lines [name=rate]').fill('100')
+}
+const press = (page: Page, name: string) =>
+  page.locator('.modal-footer').getByRole('button', { name }).click()
+
+it('whoever writes into another year than the one on screen reads so, and a refused sale leads there', async () => {
+  const start = await openInJanuary('dashboard')
+  const way = start.locator('.widgets-year').getByRole('button', { name: TURN })
+  await way.waitFor()
+
+  const page = await openInJanuary('sales')
+  await openSale(page)
+  await Promise.all([said(page, 'سُجّل في سنة 2027'), press(page, 'حفظ كمسودة')])
+  await openSale(page)
+  await press(page, 'حفظ وترحيل الفاتورة')
+  await page.locator('.form-error').getByRole('button', { name: TURN }).click()
+  await page.locator('.modal-footer .btn-primary:focus').waitFor()
+  await press(page, 'حفظ وترحيل الفاتورة')
+  await page.locator('.modal-content').waitFor({ state: 'detached' })
+  await page.locator('tbody tr', { hasText: 'مرحلة (مستحقة)' }).waitFor()
+  await way.waitFor({ state: 'detached' })
+})

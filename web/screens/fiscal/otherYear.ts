@@ -1,0 +1,30 @@
+/** What leads on where today lies in another year than the one that the company works in. */
+import type { YearToTurnTo } from '../../../src/ledger/fiscal/otherYear.ts'
+import { act, type Html, hasMember, heedRefusals, html, icon, type WayOut } from '../../kit/index.ts'
+import { followSettings } from '../../shell/fiscalYear.ts'
+import { isYearMeant, turnToYear } from './yearActions.ts'
+
+/** The screen behind the form is drawn in that year once it is done with. */
+async function turn({ id, end_date }: YearToTurnTo): Promise<boolean> {
+  const isTurned = (await isYearMeant(end_date)) && (await turnToYear(id))
+  if (isTurned) await followSettings()
+  return isTurned
+}
+
+const labelOf = ({ name }: YearToTurnTo): string => `الانتقال إلى ${name}`
+
+const mayTurn = (): boolean => hasMember('setActiveFiscalYear')
+
+/** The refusal says itself who else may do it. */
+heedRefusals('OTHER_FISCAL_YEAR', ({ remedy }): WayOut | string => {
+  const year = remedy as YearToTurnTo
+  return mayTurn() ? { label: labelOf(year), sign: 'calendar', add: () => turn(year) } : ''
+})
+
+/** The same for whoever has not been refused anything yet. */
+export const todayElsewhere = (year: YearToTurnTo): { text: string; way: Html } => ({
+  text: `تاريخ اليوم في ${year.name}، والمنشأة لم تنتقل إليها بعد: ما يُسجل بتاريخ اليوم لا يظهر في القوائم المعروضة.`,
+  way: mayTurn()
+    ? html`<button type="button" class="btn btn-sm" ${act('click', turn, { ...year })}>${icon('calendar')}${labelOf(year)}</button>`
+    : html`اطلب الانتقال إليها من مدير النظام أو ممن يدير الحسابات.`,
+})
