@@ -36,6 +36,7 @@ export const REFERENCE_TYPE_LABELS_AR: Readonly<Record<string, string>> = {
   EMPLOYEE_ADVANCE_DISBURSEMENT_REVERSAL: 'عكس صرف سلفة موظف',
   MANUAL_JOURNAL: 'قيد يومية يدوي',
   OPENING_STOCK: 'رصيد مخزني افتتاحي',
+  OPENING_CANCEL: 'تصحيح رصيد مخزني افتتاحي',
   PAYMENT_VOUCHER: 'سند مالي',
   PURCHASE_RECEIPT: 'فاتورة مشتريات',
   SALES_INVOICE_EDIT: 'تعديل فاتورة مبيعات',

@@ -71,6 +71,8 @@ it('a month goes from the first fiscal year to printed books', async () => {
   await press('إضافة حساب')
   await page.fill('#code', '121900')
   await page.fill('#name_ar', 'خزينة المعرض')
+  await page.fill('#parent_id', '121')
+  await page.keyboard.press('Enter')
   await press('حفظ الحساب')
   await said('تمت إضافة الحساب بنجاح.')
 

@@ -208,6 +208,7 @@ export const FIELD_MAP: Dictionary = dictionary({
   parent_id: 'الحساب الرئيسي',
   is_parent: 'حساب رئيسي',
   is_posting: 'يقبل الترحيل',
+  known_as: 'الكود الأصلي لدى النظام',
   normal_balance: 'طبيعة الرصيد',
   is_contra: 'حساب مقابل',
   statement: 'القائمة المالية',

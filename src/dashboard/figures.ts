@@ -1,7 +1,7 @@
 import { BOOKED_INVOICE, UNPAID_INVOICE } from '../../core/invoiceStates.ts'
 import { numberOrZero, round } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
-import type { Account } from '../ledger/chart/accounts.ts'
+import { type Account, KNOWN_CODE } from '../ledger/chart/accounts.ts'
 import { readBooks } from '../ledger/chart/balances.ts'
 import { yearBefore } from '../ledger/fiscal/context.ts'
 import { computePartnerBalancesForFy, partnerBalances } from '../ledger/fiscal/maps.ts'
@@ -176,6 +176,6 @@ function accountFigures({ companyId, year, all, sum, inDecimals }: YearReader) {
     payables: () => owed('suppliers', partners()?.supplierBalanceMap),
     cash: () => worth(treasury().cash),
     bank: () => worth(treasury().bank),
-    workInProgress: () => worth(all<Account>('*', 'accounts', [where("code = '1250'")])),
+    workInProgress: () => worth(all<Account>('*', 'accounts', [where(`${KNOWN_CODE('accounts')} = '1250'`)])),
   }
 }

@@ -1,5 +1,5 @@
 import { db } from '../db/connections.ts'
-import type { Account } from '../ledger/chart/accounts.ts'
+import { type Account, knownCode } from '../ledger/chart/accounts.ts'
 import { getRoot121Account, paymentAccounts } from '../ledger/chart/paymentAccounts.ts'
 
 /** The accounts of a company's money. Each is in one of the lists, so that no balance counts twice. */
@@ -14,15 +14,17 @@ export function treasuryAccounts(companyId: string): Treasury {
   return { cash: accounts.filter((account) => !isBank(account)), bank: accounts.filter(isBank) }
 }
 
-const isBank = ({ category, code, name_ar }: Account): boolean =>
-  category === 'BANK' || /^(1020|12100[456])$/.test(code) || /بنك/.test(name_ar)
+const isBank = (account: Account): boolean =>
+  account.category === 'BANK' || /^(1020|12100[456])$/.test(knownCode(account)) || /بنك/.test(account.name_ar)
 
 /** A chart that has no group for the money tells it by its codes, of this version or of earlier ones. */
 function treasuryByCode(companyId: string): Treasury {
-  const accounts = db.all<Account>(
-    'SELECT * FROM accounts WHERE company_id = ? AND is_posting = 1 AND is_active = 1',
-    companyId,
-  )
+  const accounts = db
+    .all<Account>(
+      'SELECT * FROM accounts WHERE company_id = ? AND is_posting = 1 AND is_active = 1',
+      companyId,
+    )
+    .map((account) => ({ ...account, code: knownCode(account) }))
   const isBankCode = ({ category, code }: Account) =>
     category === 'BANK' ||
     /^102|^12100[456]$/.test(code) ||

@@ -3,7 +3,7 @@ import { db } from '../db/connections.ts'
 import { and, equal, inList } from '../db/sql.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
-import type { Account } from '../ledger/chart/accounts.ts'
+import { type Account, KNOWN_CODE, knownCode } from '../ledger/chart/accounts.ts'
 import { tryToRepair } from '../ledger/chart/balances.ts'
 import { completeChart } from '../ledger/chart/template.ts'
 import { assertOpenFor } from '../ledger/fiscal/postingGate.ts'
@@ -31,13 +31,13 @@ export function _resolveDefaultSalaryAccounts(companyId: string): SalaryAccounts
   tryToRepair('Completion of the chart', () => completeChart(companyId))
   const { sql, params } = and(
     equal('company_id', companyId),
-    inList('code', Object.values(SALARY_ACCOUNTS).flat()),
+    inList(KNOWN_CODE('accounts'), Object.values(SALARY_ACCOUNTS).flat()),
   )
-  const accounts = db.all<Pick<Account, 'id' | 'code'>>(
-    `SELECT id, code FROM accounts WHERE ${sql}`,
+  const accounts = db.all<Pick<Account, 'id' | 'code' | 'known_as'>>(
+    `SELECT id, code, known_as FROM accounts WHERE ${sql}`,
     ...params,
   )
-  const ids = new Map(accounts.map(({ id, code }) => [code, id]))
+  const ids = new Map(accounts.map((account) => [knownCode(account), account.id]))
   return Object.fromEntries(
     Object.entries(SALARY_ACCOUNTS).map(([role, codes]) => [
       role,

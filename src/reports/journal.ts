@@ -1,6 +1,7 @@
 import { db } from '../db/connections.ts'
 import { and, equal, inList, not, type SqlClause } from '../db/sql.ts'
-import type { Account, AccountType } from '../ledger/chart/accounts.ts'
+import { type Account, type AccountType, knownCode } from '../ledger/chart/accounts.ts'
+import { AccountTree } from '../ledger/chart/accountTree.ts'
 import { accountMovements, type EntryTypes } from '../ledger/journal/days.ts'
 import { dated, less, type Movement, movementsByAccount } from '../ledger/journal/scope.ts'
 import { COUNTED_ENTRY } from '../ledger/journal/writer.ts'
@@ -84,18 +85,25 @@ function accountsOf(companyId: string, types: readonly AccountType[]): string[] 
   return db.all<{ id: string }>(`SELECT id FROM accounts WHERE ${sql}`, ...params).map(({ id }) => id)
 }
 
-/** What all accounts with certain codes have moved together. */
+/** What all accounts with certain codes have moved together. What somebody has added himself counts with its group. */
 export function sumByCode(
   accounts: readonly Account[],
   movements: ReadonlyMap<string, Movement>,
   belongs: (code: string) => boolean,
 ): Movement {
   const total = { debit: 0, credit: 0 }
-  for (const { id, code } of accounts) {
-    const moved = movements.get(id)
-    if (!moved || !belongs(code)) continue
+  const tree = new AccountTree(accounts)
+  for (const account of accounts) {
+    const moved = movements.get(account.id)
+    if (!moved || !belongs(codeInPlace(account, tree))) continue
     total.debit += moved.debit
     total.credit += moved.credit
   }
   return total
+}
+
+function codeInPlace(account: Account, tree: AccountTree<Account>): string {
+  const known = [...tree.path(account)].find(({ known_as }) => known_as !== '')
+  if (!known) return ''
+  return known.id === account.id ? knownCode(known) : `${knownCode(known)}.`
 }

@@ -9,6 +9,7 @@ import { db } from '../db/connections.ts'
 import { type Figures, LongList } from '../db/longList.ts'
 import { inList, type SqlClause } from '../db/sql.ts'
 import { totalsOf } from '../http/turns.ts'
+import { KNOWN_CODE } from '../ledger/chart/accounts.ts'
 import { readAccounts } from '../ledger/chart/tree.ts'
 import type { EntryTypes } from '../ledger/journal/days.ts'
 import { type Movement, movementsByAccount } from '../ledger/journal/scope.ts'
@@ -120,7 +121,8 @@ function bookedSales(companyId: string, from: string, to: string) {
     )
   const undone = undoneElsewhere(companyId, from, to)
   return {
-    revenue: revenueOf(open),
+    // What was sold before the books were opened has no invoices in them.
+    revenue: revenueOf(moved({ except: ['CLOSING', 'OPENING'] })),
     undoneRevenue: revenueOf(undone),
     undoneVat: onSide('CREDIT', vatOf(undone)),
     vat: onSide('CREDIT', vat),
@@ -203,7 +205,7 @@ function creditTakenBack(companyId: string, from: string, to: string): number {
      FROM journal_entries reversed
      CROSS JOIN journal_entries entry ON entry.id IN (reversed.id, reversed.reversal_entry_id)
      CROSS JOIN journal_lines line ON line.entry_id = entry.id
-     JOIN accounts account ON account.id = line.account_id AND account.code = ?
+     JOIN accounts account ON account.id = line.account_id AND ${KNOWN_CODE('account')} = ?
      WHERE reversed.reversal_entry_id > '' AND +reversed.company_id = ? AND entry.date BETWEEN ? AND ?
        AND (${documented.sql}) IS NOT TRUE`,
     OUTPUT_VAT,

@@ -83,6 +83,13 @@ it('adds up what was sold, and agrees with the ledger whatever has been done to 
       { account_id: retained as string, credit: 150 },
     ],
   })
+  createJournalEntry(ctx, {
+    ...{ date: '2026-03-01', reference_type: 'OPENING', status: 'POSTED' },
+    lines: [
+      { account_id: retained as string, debit: 640_000 },
+      { account_id: sales as string, credit: 640_000 },
+    ],
+  })
 
   const { summary, reconciliation, customers, invoices } = await report()
   assert.deepEqual(

@@ -15,6 +15,9 @@ interface WarehouseDocumentRow {
 
 type Labels = Readonly<Record<string, string>>
 
+/** Takes opening goods back whose quantity or cost is being corrected. */
+export const OPENING_CANCEL = 'OPENING_CANCEL'
+
 const DOCUMENT_TYPES: Labels = {
   RECEIPT: 'إذن إضافة / استلام مخزني',
   ISSUE: 'إذن صرف مخزني',
@@ -57,7 +60,7 @@ registerDocumentKinds(
     name: 'الرصيد المخزني الافتتاحي',
     entries: ['PRODUCT_OPENING'],
     list: 'productOpenings',
-    moves: ['OPENING', 'OPENING_STOCK', 'PRODUCT_OPENING'],
+    moves: ['OPENING', 'OPENING_STOCK', 'PRODUCT_OPENING', OPENING_CANCEL],
     source: openingBalance,
   },
   { name: 'التحويل المخزني', moves: ['TRANSFER'] },

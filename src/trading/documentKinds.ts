@@ -39,7 +39,7 @@ registerDocumentKinds(
     moves: ['PURCHASE_INVOICE', 'PURCHASE_INVOICE_CANCEL', 'PURCHASE', 'PURCHASE_RECEIPT'],
     bringsGoods: {
       as: ['PURCHASE_INVOICE', 'PURCHASE', 'PURCHASE_RECEIPT'],
-      when: "status NOT IN ('CANCELLED', 'DRAFT')",
+      when: "status NOT IN ('CANCELLED', 'DRAFT', 'VOID')",
     },
     source: purchaseInvoice,
   },

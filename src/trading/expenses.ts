@@ -131,7 +131,8 @@ function expenseAccount(companyId: string, category: string): Account {
   const [, code, name_ar] = found as (typeof ACCOUNTS)[number]
   const anyExpense = () =>
     db.get<Account>(
-      `SELECT * FROM accounts WHERE company_id = ? AND type = 'EXPENSE' AND is_posting = 1 ORDER BY code LIMIT 1`,
+      `SELECT * FROM accounts WHERE company_id = ? AND type = 'EXPENSE' AND is_posting = 1 AND known_as IS NOT ''
+       ORDER BY code LIMIT 1`,
       companyId,
     )
   return firstAccount(

@@ -2,7 +2,13 @@ import { sum } from '../../core/aggregates.ts'
 import { textOf } from '../../core/text.ts'
 import { db } from '../db/connections.ts'
 import { findOwned, requireOwned } from '../db/owned.ts'
-import { type Account, getAccount, getAccountByCode, getOrCreateAccount } from '../ledger/chart/accounts.ts'
+import {
+  type Account,
+  getAccount,
+  getKnownAccount,
+  getOrCreateAccount,
+  knownCode,
+} from '../ledger/chart/accounts.ts'
 import { ensureAccount } from '../ledger/chart/guaranteed.ts'
 import { KINDS } from '../ledger/chart/holders.ts'
 import { ensureLinkedAccount } from '../ledger/chart/linked.ts'
@@ -80,8 +86,8 @@ export function owedWithoutParty(
   companyId: string,
   { name, party, parties, partyAccounts }: Pick<TradeSide, 'name' | 'party' | 'parties' | 'partyAccounts'>,
 ): number {
-  const shared = partyAccounts.map((code) => getAccountByCode(companyId, code)).find(Boolean)
-  const sundry = KINDS[party].excluded.map((code) => getAccountByCode(companyId, code))
+  const shared = partyAccounts.map((code) => getKnownAccount(companyId, code)).find(Boolean)
+  const sundry = KINDS[party].excluded.map((code) => getKnownAccount(companyId, code))
   const accountIds = [shared, ...sundry]
     .flatMap((account) => account?.id ?? [])
     // In old files it may be that of a party.
@@ -95,7 +101,7 @@ export function owedWithoutParty(
 /** The account with the first of these codes that the chart has, else the one that is made. */
 export function firstAccount(companyId: string, codes: readonly string[], make: () => Account): Account {
   for (const code of codes) {
-    const account = getAccountByCode(companyId, code)
+    const account = getKnownAccount(companyId, code)
     if (account) return account
   }
   return make()
@@ -106,16 +112,18 @@ export const taxAccount = (companyId: string, { taxAccounts: { codes, made } }: 
   firstAccount(companyId, codes, () => getOrCreateAccount(companyId, made))
 
 const BANK = {
-  isOne: ({ category, code, name_ar }: Account) =>
-    category === 'BANK' || ['1020', '121004', '121005', '121006'].includes(code) || name_ar.includes('بنك'),
+  isOne: (account: Account) =>
+    account.category === 'BANK' ||
+    ['1020', '121004', '121005', '121006'].includes(knownCode(account)) ||
+    account.name_ar.includes('بنك'),
   made: { code: '1020', name_ar: 'الحساب البنكي التجاري', type: 'ASSET', category: 'BANK' },
 } as const
 
 const CASH = {
-  isOne: ({ category, code, name_ar }: Account) =>
-    category === 'CASH' ||
-    ['1010', '121000', '121001', '121002', '121003'].includes(code) ||
-    (!name_ar.includes('بنك') && category !== 'BANK'),
+  isOne: (account: Account) =>
+    account.category === 'CASH' ||
+    ['1010', '121000', '121001', '121002', '121003'].includes(knownCode(account)) ||
+    (!account.name_ar.includes('بنك') && account.category !== 'BANK'),
   made: { code: '1010', name_ar: 'الصندوق والخزينة', type: 'ASSET', category: 'CASH' },
 } as const
 

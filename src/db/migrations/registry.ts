@@ -76,6 +76,7 @@ import { v102 } from './102_counts_as_differences.ts'
 import { v104 } from './104_materials_in_goods.ts'
 import { v110 } from './110_latin_digits_of_codes.ts'
 import { v113 } from './113_companies_that_file.ts'
+import { v114 } from './114_purposes_of_accounts.ts'
 import { v116 } from './116_paid_at_once.ts'
 import { v120 } from './120_costs_of_packs.ts'
 import { v124 } from './124_payments_of_drafts.ts'
@@ -171,6 +172,7 @@ export const MIGRATIONS: readonly Migration[] = [
   v104,
   v110,
   v113,
+  v114,
   v116,
   v120,
   v124,

@@ -1,4 +1,4 @@
-import { newRowId } from '../../db/codes.ts'
+import { newRowId, nextFreeCode } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import { insertRow } from '../../db/rows.ts'
@@ -9,6 +9,11 @@ export interface Account {
   id: string
   company_id: string
   code: string
+  /**
+   * The code by which the program finds an account that it has made, where its `code` is another one by now. Empty for what
+   * somebody has added himself: whatever his codes are, they say nothing of what the account is for.
+   */
+  known_as: string | null
   name_ar: string
   name_en: string | null
   type: AccountType
@@ -28,6 +33,7 @@ export interface NewAccount {
   /** Given only where others must be able to tell it beforehand. */
   id?: string
   code: string
+  known_as?: string
   name_ar: string
   /** The Arabic name where there is none. */
   name_en?: string | null
@@ -81,12 +87,30 @@ export function getAccountByCode(companyId: string, code: string): Account | und
   return db.get<Account>('SELECT * FROM accounts WHERE company_id = ? AND code = ?', companyId, code)
 }
 
-/** Whoever adds an account has made sure that its code is free. */
+/** The code that says what an account is for, on a row and in a query. */
+export const knownCode = ({ code, known_as }: Pick<Account, 'code'> & { known_as?: string | null }): string =>
+  known_as ?? code
+export const KNOWN_CODE = (alias: string): string => `COALESCE(${alias}.known_as, ${alias}.code)`
+
+/** The account that the program has made for what a code stands for, whatever its code is today. */
+export function getKnownAccount(companyId: string, code: string): Account | undefined {
+  return db.get<Account>(
+    `SELECT * FROM accounts WHERE company_id = ? AND ${KNOWN_CODE('accounts')} = ?`,
+    companyId,
+    code,
+  )
+}
+
+/** Where somebody has taken the code for an account of his own, the next free one after it is given. */
 export function insertAccount(companyId: string, account: NewAccount): Account {
-  const { id = newRowId('acc_', 'accounts'), is_system = 1, name_ar, name_en } = account
+  const { id = newRowId('acc_', 'accounts'), is_system = 1, name_ar, name_en, code: wanted } = account
+  const isTaken = getAccountByCode(companyId, wanted) !== undefined
+  const code = isTaken ? nextFreeCode({ table: 'accounts', companyId, prefix: wanted, digits: 1 }) : wanted
   insertRow('accounts', {
     ...account,
     id,
+    code,
+    known_as: isTaken ? wanted : account.known_as,
     company_id: companyId,
     name_en: name_en || name_ar,
     is_system,
@@ -96,17 +120,23 @@ export function insertAccount(companyId: string, account: NewAccount): Account {
 
 /**
  * The account with a code, or the one that does its work: the successor of an old four-digit code, or any cash
- * box or bank account where one is asked for. Only when there is none is the account made; the next look at the
- * chart gives it its place in the tree.
+ * box or bank account where one is asked for. Only when there is none is the account made.
  */
 export function getOrCreateAccount(companyId: string, wanted: NewAccount): Account {
   const successor = LEGACY_ACCOUNT_CODE_MAP.get(wanted.code)
   return (
-    getAccountByCode(companyId, wanted.code) ??
-    (successor ? getAccountByCode(companyId, successor) : undefined) ??
+    getKnownAccount(companyId, wanted.code) ??
+    (successor ? getKnownAccount(companyId, successor) : undefined) ??
     firstPaymentAccount(companyId, wanted.category) ??
-    insertAccount(companyId, wanted)
+    insertAccount(companyId, { ...wanted, parent_id: groupFor(companyId, wanted.code)?.id })
   )
+}
+
+/** The group of an old code, or the nearest one whose code this one begins with. */
+function groupFor(companyId: string, code: string): Account | undefined {
+  const above = Array.from(code, (_, end) => code.slice(0, code.length - 1 - end))
+  const codes = [LEGACY_PARENT_CODE_MAP.get(code) ?? '', ...above].filter(Boolean)
+  return codes.map((group) => getKnownAccount(companyId, group)).find((group) => group?.is_parent)
 }
 
 function firstPaymentAccount(companyId: string, category: string | null): Account | undefined {

@@ -1,7 +1,7 @@
 import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
-import { type Account, getAccountByCode, insertAccount } from './accounts.ts'
+import { type Account, getKnownAccount, insertAccount, KNOWN_CODE } from './accounts.ts'
 import { GROUP, GUARANTEED, type Guaranteed, type GuaranteedCode, POSTING } from './guaranteedChart.ts'
 
 export function isGuaranteed(code: string): code is GuaranteedCode {
@@ -11,9 +11,9 @@ export function isGuaranteed(code: string): code is GuaranteedCode {
 /** The account with one of the guaranteed codes, or one that does its work. What is wrong with it is put right. */
 export function ensureAccount(companyId: string, code: GuaranteedCode): Account {
   const { standIns } = GUARANTEED[code]
-  const account = getAccountByCode(companyId, code)
+  const account = getKnownAccount(companyId, code)
   if (account?.is_posting !== 1) {
-    const other = firstPosting(companyId, 'code = ?', standIns?.codes)
+    const other = firstPosting(companyId, `${KNOWN_CODE('accounts')} = ?`, standIns?.codes)
     if (other) return other
   }
   if (account) return putRight(account, code)
@@ -51,7 +51,7 @@ function make(companyId: string, code: GuaranteedCode): Account {
 function parentId(companyId: string, below: Guaranteed['below'] = []): string | null {
   if (typeof below === 'string') return ensureAccount(companyId, below).id
   for (const code of below) {
-    const parent = getAccountByCode(companyId, code)
+    const parent = getKnownAccount(companyId, code)
     if (parent) return parent.id
   }
   return null

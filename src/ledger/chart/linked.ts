@@ -3,7 +3,14 @@ import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { onStartup } from '../../startup.ts'
-import { type Account, getAccount, getAccountByCode, insertAccount } from './accounts.ts'
+import {
+  type Account,
+  getAccount,
+  getKnownAccount,
+  insertAccount,
+  KNOWN_CODE,
+  knownCode,
+} from './accounts.ts'
 import { forgetDeletedCode, generateNextSubAccountCode, rememberDeletedCode } from './codes.ts'
 import { correctAccount, ensureAccount, isGuaranteed } from './guaranteed.ts'
 import { POSTING } from './guaranteedChart.ts'
@@ -68,7 +75,8 @@ function claimOf(companyId: string, kind: Kind, holder: Holder): Claim {
 function linkedAccount(claim: Claim): Account | undefined {
   const { companyId, kind, holder, parent } = claim
   const account = getAccount(companyId, holder[kind.link])
-  if (!account || isGuaranteed(account.code) || (kind.parted && isTaken(claim, account))) return undefined
+  if (!account || isGuaranteed(knownCode(account)) || (kind.parted && isTaken(claim, account)))
+    return undefined
   return kind.inherits ? renumberOldInventory(account, holder, parent.id) : account
 }
 
@@ -93,7 +101,7 @@ function bringInLine({ kind, holder, names, parent }: Claim, account: Account): 
 function inheritedAccount(claim: Claim): Account | undefined {
   const { companyId, kind, holder, parent } = claim
   for (const code of kind.inherits?.(holder) ?? []) {
-    const account = getAccountByCode(companyId, code)
+    const account = getKnownAccount(companyId, code)
     if (!account || isTaken(claim, account)) continue
     if (code === OLD_INVENTORY) return renumberOldInventory(account, holder, parent.id)
     return bringInLine(claim, account)
@@ -109,8 +117,9 @@ function namesakeAccount({ companyId, kind, holder, names, parent }: Claim): Acc
     `SELECT account.* FROM accounts account LEFT JOIN accounts parent ON parent.id = account.parent_id
      WHERE account.company_id = ? AND account.name_ar = ?
        AND account.is_active = 1 AND account.is_posting = 1 AND account.is_parent = 0
-       AND (parent.id = ? OR parent.code IN (SELECT value FROM json_each(?)) OR account.code GLOB ?)
-       AND account.code NOT IN (SELECT value FROM json_each(?))
+       AND (parent.id = ? OR ${KNOWN_CODE('parent')} IN (SELECT value FROM json_each(?))
+         OR ${KNOWN_CODE('account')} GLOB ?)
+       AND ${KNOWN_CODE('account')} NOT IN (SELECT value FROM json_each(?))
        AND NOT EXISTS (SELECT 1 FROM ${kind.table} WHERE ${kind.link} = account.id AND id <> ?)
      ORDER BY parent.id = ? DESC, account.code LIMIT 1`,
     companyId,
@@ -122,12 +131,15 @@ function namesakeAccount({ companyId, kind, holder, names, parent }: Claim): Acc
     holder.id ?? '',
     parent.id,
   )
-  return account && correctAccount(account, { parent_id: parent.id })
+  if (!account) return undefined
+  // What somebody has added himself is known from now on as one of its group.
+  const known_as = account.known_as === '' ? `${knownCode(parent)}.` : account.known_as
+  return correctAccount(account, { parent_id: parent.id, known_as })
 }
 
 function newAccount({ companyId, kind, holder, names, parent }: Claim): Account {
   const [name_ar, name_en] = kind.unnamed
-  const code = generateNextSubAccountCode(companyId, parent.code)
+  const code = generateNextSubAccountCode(companyId, knownCode(parent))
   forgetDeletedCode(companyId, code)
   return insertAccount(companyId, {
     code,
@@ -166,7 +178,7 @@ export function ensureCustomerAdvanceAccount(companyId: string, idOrHolder: stri
  */
 export function dropLinkedAccount(companyId: string, accountId?: string | null): Account | undefined {
   const account = getAccount(companyId, accountId)
-  if (!account || isGuaranteed(account.code) || account.code === OLD_INVENTORY) return undefined
+  if (!account || isGuaranteed(knownCode(account)) || knownCode(account) === OLD_INVENTORY) return undefined
   if (!deleteUnused(account)) return undefined
   // Local customers take the lowest free number, whoever had it before.
   if (!account.code.startsWith('122000')) rememberDeletedCode(companyId, account.code)
@@ -220,8 +232,9 @@ export function repairWarehouseAccountingLinks(companyId?: string): { repairedCo
   let repairedCount = 0
   for (const { id, company_id, account_id } of warehouses) {
     // Asked only now, since the repair of one warehouse may have mended the account of the next.
-    const code = getAccount(company_id, account_id)?.code
-    if (code && code !== OLD_INVENTORY && !isGuaranteed(code)) continue
+    const account = getAccount(company_id, account_id)
+    const code = account && knownCode(account)
+    if (code !== undefined && code !== OLD_INVENTORY && !isGuaranteed(code)) continue
     ensureWarehouseSubaccount(company_id, id)
     repairedCount++
   }

@@ -50,6 +50,7 @@ it('a new account is trimmed, gets what is missing, and makes a group of its par
   assert.deepEqual(account, {
     company_id: COMPANY,
     code: '4150',
+    known_as: '',
     name_ar: 'إيرادات عقود الصيانة',
     name_en: 'إيرادات عقود الصيانة',
     type: 'REVENUE',

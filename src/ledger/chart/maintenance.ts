@@ -16,6 +16,7 @@ import {
   getAccountByCode,
   insertAccount,
   isRoot,
+  knownCode,
 } from './accounts.ts'
 import { AccountTree } from './accountTree.ts'
 import { rememberDeletedCode } from './codes.ts'
@@ -23,6 +24,7 @@ import { checkAccountDeletionSafety } from './deletion.ts'
 import { isGuaranteed } from './guaranteed.ts'
 import { GROUP, GUARANTEED } from './guaranteedChart.ts'
 import { KINDS, type Kind } from './holders.ts'
+import { isOfTypeOf, placeOrphans } from './template.ts'
 import { readAccounts } from './tree.ts'
 
 /** An account as a form sends it. What is missing was not on the form. */
@@ -57,8 +59,9 @@ export function createAccount(ctx: Ctx, data: AccountData): Account {
   const is_parent = flag(data.is_parent) ?? 0
   const account = db.transaction(() => {
     if (parent) updateRow('accounts', parent.id, GROUP)
-    return insertAccount(companyId, {
+    const { id } = insertAccount(companyId, {
       code,
+      known_as: '',
       name_ar,
       name_en: textOf(data.name_en),
       type,
@@ -68,6 +71,8 @@ export function createAccount(ctx: Ctx, data: AccountData): Account {
       is_posting: is_parent ? 0 : (flag(data.is_posting) ?? 1),
       is_system: 0,
     })
+    if (!parent) placeOrphans(companyId)
+    return getAccount(companyId, id) as Account
   })
   const newValues = { code: data.code, name_ar: data.name_ar, parentId: account.parent_id }
   record(ctx, 'CREATE_ACCOUNT', account, newValues)
@@ -99,6 +104,7 @@ export function updateAccount(ctx: Ctx, id: string, data: AccountData): Account 
     updateRow('accounts', id, {
       ...flags,
       code,
+      known_as: knownAfter(account, code),
       name_ar: textOf(data.name_ar) || account.name_ar,
       name_en: optionalText(data.name_en),
       category: optionalText(data.category),
@@ -106,8 +112,15 @@ export function updateAccount(ctx: Ctx, id: string, data: AccountData): Account 
       is_active,
     })
     if (parent) updateRow('accounts', parent.id, GROUP)
+    else placeOrphans(companyId)
     return getAccount(companyId, id) as Account
   })
+}
+
+/** An account that gets another code goes on doing what the program has made it for. */
+function knownAfter(account: Account, code: string): string | null {
+  const known = knownCode(account)
+  return known === code || isRoot(account) ? null : known
 }
 
 /** What hangs below an account goes along with it. */
@@ -143,7 +156,7 @@ export function deleteAccount(ctx: Ctx, id: string) {
 
   db.transaction(() => {
     db.run('DELETE FROM accounts WHERE id = ?', id)
-    rememberDeletedCode(companyId, account.code)
+    for (const code of [account.code, account.known_as]) if (code) rememberDeletedCode(companyId, code)
   })
   record(ctx, 'DELETE_ACCOUNT', account)
   const message = `تم حذف الحساب (${account.code} - ${account.name_ar}) نهائياً بنجاح من قاعدة البيانات ودليل الحسابات.`
@@ -176,10 +189,8 @@ function findParent(companyId: string, id: unknown): Account | undefined {
     : undefined
 }
 
-/** Statements go by the types of accounts, and the chart by where they hang: both have to say the same. */
 function assertOfTypeOf(parent: Account, type: AccountType): void {
-  const holdsBoth = isRoot(parent) && parent.type === 'LIABILITY' && type === 'EQUITY'
-  if (type === parent.type || holdsBoth) return
+  if (isOfTypeOf(parent, type)) return
   throw new Refusal(
     `نوع الحساب لا يتفق مع نوع حسابه الرئيسي (${parent.code} - ${parent.name_ar}). اختر لهما النوع نفسه، أو غيّر النوع والحساب الرئيسي معاً.`,
   )
@@ -207,7 +218,10 @@ function assertNobodys(account: Account): void {
   )
   const links = Object.values<Kind>(KINDS).map(({ table, link }) => `SELECT ${link} FROM ${table}`)
   const held =
-    branch.find(({ code }) => isGuaranteed(code) && GUARANTEED[code].restores) ??
+    branch.find((one) => {
+      const code = knownCode(one)
+      return isGuaranteed(code) && GUARANTEED[code].restores
+    }) ??
     db.get<Account>(
       `SELECT * FROM accounts account WHERE ${sql} AND id IN (${links.join(' UNION ALL ')}) ORDER BY code`,
       ...params,

@@ -1,7 +1,7 @@
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { type Account, getAccount } from './accounts.ts'
+import { type Account, getAccount, getKnownAccount } from './accounts.ts'
 import { balanceIn, readBooks, tryToRepair } from './balances.ts'
 import { ensureChart } from './template.ts'
 
@@ -13,15 +13,12 @@ export interface PaymentAccount extends Account {
 
 /** The group of all cash boxes and bank accounts. */
 export function getRoot121Account(companyId: string): Account | undefined {
-  const coded = db.get<Account>(
-    "SELECT * FROM accounts WHERE company_id = ? AND code = '121' LIMIT 1",
-    companyId,
-  )
-  if (coded) return coded
-  return db.get<Account>(
-    `SELECT * FROM accounts WHERE company_id = ? AND (code = '121' OR name_ar LIKE '%النقدية وما في حكمها%')
-     ORDER BY code = '121' DESC, code LIMIT 1`,
-    companyId,
+  return (
+    getKnownAccount(companyId, '121') ??
+    db.get<Account>(
+      `SELECT * FROM accounts WHERE company_id = ? AND name_ar LIKE '%النقدية وما في حكمها%' ORDER BY code LIMIT 1`,
+      companyId,
+    )
   )
 }
 

@@ -5,6 +5,7 @@ import { ctxOf } from '../../../tests/users.ts'
 import { db } from '../../db/connections.ts'
 import {
   type Account,
+  type AccountType,
   getAccountByCode,
   insertAccount,
   LEGACY_ACCOUNT_CODE_MAP,
@@ -119,24 +120,28 @@ it('the next look at a damaged tree repairs it, and leaves alone what has its pl
   removeAccount('3')
   removeAccount('329002')
   rememberDeletedCode(COMPANY, '329002')
-  const groups = {
-    1010: '121',
-    5030: '311',
-    411000: '411',
-    7001: '12',
-    5999: '31',
-    39: '32',
-    2999: '23',
-    49: '41',
-  }
+  const groups: readonly (readonly [code: string, type: AccountType, group: string])[] = [
+    ['1010', 'ASSET', '121'],
+    ['5030', 'EXPENSE', '311'],
+    ['411000', 'REVENUE', '411'],
+    ['7001', 'ASSET', '12'],
+    ['5999', 'EXPENSE', '31'],
+    ['39', 'EXPENSE', '32'],
+    ['2999', 'LIABILITY', '23'],
+    ['49', 'REVENUE', '41'],
+    // Where the first digit is that of another type, the type counts.
+    ['3101', 'EQUITY', '21'],
+    ['4101', 'EXPENSE', '32'],
+    ['5030-1', 'ASSET', '12'],
+  ]
   db.run("DELETE FROM accounts WHERE code = '411000'")
-  for (const code of Object.keys(groups)) add(code)
+  for (const [code, type] of groups) add(code, { type })
   const elsewhere = getAccountByCode(COMPANY, '125')?.id
   db.run("UPDATE accounts SET parent_id = ? WHERE code = '121003'", elsewhere)
 
   completeChart(COMPANY)
 
-  for (const [code, group] of Object.entries(groups)) assert.equal(parentCode(code), group, code)
+  for (const [code, , group] of groups) assert.equal(parentCode(code), group, code)
   assert.equal(getAccountByCode(COMPANY, '3')?.id, `acc_${COMPANY.slice(-6)}_3`)
   assert.equal(parentCode('31'), '3')
   assert.equal(parentCode('121003'), '125')

@@ -2,10 +2,13 @@ import { requireApproval } from '../../access/approval.ts'
 import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
+import { onStartup } from '../../startup.ts'
 import {
   type Account,
+  type AccountType,
   insertAccount,
   isRoot,
+  knownCode,
   LEGACY_ACCOUNT_CODE_MAP,
   LEGACY_PARENT_CODE_MAP,
   ROOT_CODES,
@@ -14,9 +17,16 @@ import { AccountTree } from './accountTree.ts'
 import { deletedAccountCodes } from './codes.ts'
 import { type TemplateAccount, UNIVERSAL_CHART_OF_ACCOUNTS } from './templateChart.ts'
 
-/** The group for an account of which only its code is known, by the first digit. */
+/** The group for an account that nobody has placed: by the first digit of its code, as far as that has its type. */
 const ORPHAN_GROUPS: Readonly<Record<string, string>> = { 2: '23', 3: '32', 4: '41', 5: '31', 6: '32' }
 const LAST_RESORT = '12'
+const GROUPS_BY_TYPE: Readonly<Record<AccountType, readonly string[]>> = {
+  ASSET: ['12', '1'],
+  LIABILITY: ['23', '2'],
+  EQUITY: ['21', '2'],
+  EXPENSE: ['32', '3'],
+  REVENUE: ['41', '4'],
+}
 
 const templateParents = new Map(
   UNIVERSAL_CHART_OF_ACCOUNTS.map((account) => [account.code, account.parent_code]),
@@ -47,7 +57,7 @@ export function seedDefaultAccounts(companyId: string): SeedResult {
     return { message: 'دليل الحسابات مهيأ بالفعل.' }
   const count = db.transaction(() => {
     const added = addMissing(companyId, UNIVERSAL_CHART_OF_ACCOUNTS, companyId.slice(-4))
-    placeAccounts(companyId, (code) => [templateParents.get(code)])
+    placeAccounts(companyId, (account) => [templateParents.get(knownCode(account))])
     return added
   })
   return { count, message: 'تم إنشاء الهيكل القياسي لدليل الحسابات الموحد بأرصدة صفرية بنجاح.' }
@@ -63,13 +73,23 @@ export function completeChart(companyId: string): void {
     const deleted = new Set(deletedAccountCodes(companyId))
     const template = UNIVERSAL_CHART_OF_ACCOUNTS.filter(({ code }) => !deleted.has(code))
     addMissing(companyId, template, companyId.slice(-6))
-    placeAccounts(companyId, (code) => [
-      deleted.has(code) ? undefined : templateParents.get(code),
-      LEGACY_PARENT_CODE_MAP.get(code),
-      ORPHAN_GROUPS[code.charAt(0)] ?? LAST_RESORT,
-    ])
+    placeAccounts(companyId, (account) => {
+      const code = knownCode(account)
+      return [deleted.has(code) ? undefined : templateParents.get(code), ...groupsByCodeAndType(account)]
+    })
   })
 }
+
+/** Gives an account that has been added or edited without a parent its place, so that no statement changes later. */
+export function placeOrphans(companyId: string): void {
+  placeAccounts(companyId, groupsByCodeAndType)
+}
+
+const groupsByCodeAndType = (account: PlacedAccount): (string | undefined)[] => [
+  LEGACY_PARENT_CODE_MAP.get(knownCode(account)),
+  ORPHAN_GROUPS[account.code.charAt(0)] ?? LAST_RESORT,
+  ...(GROUPS_BY_TYPE[account.type] ?? []),
+]
 
 function isTreeWhole(companyId: string): boolean {
   const accounts = db.all<Pick<Account, 'code' | 'parent_id'>>(
@@ -82,6 +102,12 @@ function isTreeWhole(companyId: string): boolean {
     accounts.every((account) => account.parent_id || isRoot(account))
   )
 }
+
+/** Accounts of earlier versions get their place before anybody reads a statement. */
+onStartup('chart', () => {
+  for (const { id } of db.all<{ id: string }>('SELECT DISTINCT company_id AS id FROM accounts'))
+    completeChart(id)
+})
 
 type PreviewAccount = Omit<Account, 'company_id' | 'is_system' | 'is_active' | 'created_at'>
 
@@ -121,7 +147,7 @@ export function executeMergeChartOfAccounts(ctx: Ctx) {
   requireApproval(ctx, act)
   const [addedCount, linkedCount] = db.transaction(() => {
     const added = addMissing(companyId, UNIVERSAL_CHART_OF_ACCOUNTS)
-    const linked = placeAccounts(companyId, (code) => [templateParents.get(code)])
+    const linked = placeAccounts(companyId, (account) => [templateParents.get(knownCode(account))])
     db.run(
       `UPDATE accounts SET is_parent = 1, is_posting = 0
        WHERE company_id = ? AND id IN (SELECT parent_id FROM accounts WHERE company_id = ?)`,
@@ -136,8 +162,11 @@ export function executeMergeChartOfAccounts(ctx: Ctx) {
 }
 
 function missingFrom(companyId: string, template: readonly TemplateAccount[]): TemplateAccount[] {
-  const rows = db.all<{ code: string }>('SELECT code FROM accounts WHERE company_id = ?', companyId)
-  const codes = new Set(rows.map(({ code }) => code))
+  const rows = db.all<Pick<Account, 'code' | 'known_as'>>(
+    'SELECT code, known_as FROM accounts WHERE company_id = ?',
+    companyId,
+  )
+  const codes = new Set(rows.flatMap((account) => [account.code, knownCode(account)]))
   return template.filter(({ code }) => !codes.has(code))
 }
 
@@ -155,23 +184,38 @@ function addMissing(companyId: string, template: readonly TemplateAccount[], idS
   return missing.length
 }
 
+type PlacedAccount = Pick<Account, 'id' | 'code' | 'known_as' | 'type' | 'parent_id'>
+
+/** Statements go by the types of accounts, and the chart by where they hang: both have to say the same. */
+export const isOfTypeOf = (parent: Pick<Account, 'code' | 'type'>, type: AccountType): boolean =>
+  type === parent.type || (isRoot(parent) && parent.type === 'LIABILITY' && type === 'EQUITY')
+
+/** Some old accounts have no type. */
+const hasTypeFor = (group: PlacedAccount, type: AccountType): boolean =>
+  !(type in GROUPS_BY_TYPE) || isOfTypeOf(group, type)
+
 /**
- * Puts each account that hangs nowhere below the first of its groups that the company has, and gives their number.
- * `groupsOf` names the codes of these groups.
+ * Puts each account that hangs nowhere below the first of its groups that the company has and that is of its type, and gives
+ * their number. `groupsOf` names the codes of these groups.
  */
-function placeAccounts(companyId: string, groupsOf: (code: string) => (string | undefined)[]): number {
-  const accounts = db.all<Pick<Account, 'id' | 'code' | 'parent_id'>>(
-    'SELECT id, code, parent_id FROM accounts WHERE company_id = ?',
+function placeAccounts(
+  companyId: string,
+  groupsOf: (account: PlacedAccount) => (string | undefined)[],
+): number {
+  const accounts = db.all<PlacedAccount>(
+    'SELECT id, code, known_as, type, parent_id FROM accounts WHERE company_id = ?',
     companyId,
   )
   const tree = new AccountTree(accounts)
-  const byCode = new Map(accounts.map((account) => [account.code, account]))
+  const byCode = new Map(accounts.map((account) => [knownCode(account), account]))
   let placed = 0
   for (const account of accounts) {
     if (account.parent_id || isRoot(account)) continue
-    const group = groupsOf(account.code)
-      .map((code) => byCode.get(code ?? ''))
-      .find((candidate) => candidate && !tree.path(candidate).has(account))
+    const group = groupsOf(account)
+      .map((code) => code && byCode.get(code))
+      .find(
+        (candidate) => candidate && hasTypeFor(candidate, account.type) && !tree.path(candidate).has(account),
+      )
     if (!group) continue
     db.run('UPDATE accounts SET parent_id = ? WHERE id = ?', group.id, account.id)
     account.parent_id = group.id

@@ -1,7 +1,8 @@
 import { type AccountType, isRoot, type NewAccount } from './accounts.ts'
 
 /** An account as every company starts with it. */
-export interface TemplateAccount extends Required<Omit<NewAccount, 'id' | 'parent_id' | 'balance'>> {
+export interface TemplateAccount
+  extends Required<Omit<NewAccount, 'id' | 'known_as' | 'parent_id' | 'balance'>> {
   /** Only the four roots have none. */
   parent_code: string | undefined
 }

@@ -170,6 +170,9 @@ it('an account that is asked for by its code is found, replaced or made', () => 
   updateRow('accounts', account('121001').id, { is_active: 0 })
   assert.equal(ask('1010', 'CASH').code, '121002')
   const made = ask('1010')
-  assert.deepEqual([made.code, made.name_en, made.parent_id, made.is_system], ['1010', 'حساب', null, 1])
+  assert.deepEqual(
+    [made.code, made.name_en, made.parent_id, made.is_system],
+    ['1010', 'حساب', account('121').id, 1],
+  )
   assert.equal(ask('1010').id, made.id)
 })

@@ -1,6 +1,6 @@
 import { db } from '../../db/connections.ts'
 import { isReferenced } from '../../db/schema.ts'
-import { type Account, getAccountByCode } from './accounts.ts'
+import { type Account, getAccountByCode, KNOWN_CODE, knownCode } from './accounts.ts'
 import { correctAccount } from './guaranteed.ts'
 import { POSTING } from './guaranteedChart.ts'
 
@@ -12,7 +12,7 @@ export const FIRST_WAREHOUSE = '123000'
  * Whether an `account` below its `parent` keeps the goods of warehouses, so that their documents book to it. Older charts keep
  * what is being made there too.
  */
-export const KEEPS_GOODS = `(account.code IS NOT '1250' AND ('123' IN (account.code, parent.code)
+export const KEEPS_GOODS = `(${KNOWN_CODE('account')} IS NOT '1250' AND ('123' IN (${KNOWN_CODE('account')}, ${KNOWN_CODE('parent')})
   OR EXISTS (SELECT 1 FROM warehouses WHERE account_id = account.id)))`
 
 const MAIN_WAREHOUSE = 'المستودع الرئيسي'
@@ -30,14 +30,15 @@ interface Warehouse {
  * code where another account is at work under the new one. Any other account is given back as it is.
  */
 export function renumberOldInventory(account: Account, warehouse: Warehouse, parentId: string): Account {
-  if (account.code !== OLD_INVENTORY) return account
+  if (knownCode(account) !== OLD_INVENTORY) return account
   const inTheWay = getAccountByCode(account.company_id, FIRST_WAREHOUSE)
-  if (inTheWay && !deleteUnused(inTheWay)) return account
+  if (inTheWay && (inTheWay.known_as === '' || !deleteUnused(inTheWay))) return account
 
   const name = warehouse.name?.trim()
   const name_ar = !name || (warehouse.is_default && OLD_NAMES.test(name)) ? MAIN_WAREHOUSE : name
   return correctAccount(account, {
     code: FIRST_WAREHOUSE,
+    known_as: null,
     name_ar,
     name_en: warehouse.name_en || name_ar,
     parent_id: parentId,

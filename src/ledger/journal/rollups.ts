@@ -1,10 +1,10 @@
 import { db } from '../../db/connections.ts'
-import type { Account } from '../chart/accounts.ts'
+import { type Account, knownCode } from '../chart/accounts.ts'
 import { AccountTree } from '../chart/accountTree.ts'
 import { isExternalSector, isForeignSupplierType } from '../chart/guaranteed.ts'
 import { readAccounts } from '../chart/tree.ts'
 
-type Placed = Pick<Account, 'id' | 'code' | 'parent_id'>
+type Placed = Pick<Account, 'id' | 'code' | 'parent_id'> & Partial<Pick<Account, 'known_as'>>
 
 /** Somebody or something with an account of its own. */
 export interface AccountHolder {
@@ -48,10 +48,11 @@ const ROLLUP_GROUPS: readonly RollupGroup[] = [
 ]
 
 /** The group whose parent an account is. */
-const groupOf = ({ code }: Pick<Placed, 'code'>): RollupGroup | undefined =>
-  ROLLUP_GROUPS.find((group) => group.code === code.trim())
+const groupOf = (account: Omit<Placed, 'id' | 'parent_id'>): RollupGroup | undefined =>
+  ROLLUP_GROUPS.find((group) => group.code === knownCode(account).trim())
 
-export const isRollupParent = (account: Pick<Placed, 'code'>): boolean => groupOf(account) !== undefined
+export const isRollupParent = (account: Omit<Placed, 'id' | 'parent_id'>): boolean =>
+  groupOf(account) !== undefined
 
 export function accountHolders(companyId: string): AccountHolder[] {
   return db.all<AccountHolder>(
@@ -91,8 +92,10 @@ export function foldedGroups(
     const free = accounts.filter(({ id }) => !taken.has(id))
     const tree = new AccountTree(free)
     const claimed = free.filter(
-      ({ id, code, parent_id }) =>
-        parent_id === parent.id || linked.has(id) || group.codes?.test(code.trim()),
+      (account) =>
+        account.parent_id === parent.id ||
+        linked.has(account.id) ||
+        group.codes?.test(knownCode(account).trim()),
     )
     const members = new Set(claimed.flatMap((account) => [...tree.branch(account)].map(({ id }) => id)))
     for (const id of members) taken.add(id)
@@ -117,7 +120,7 @@ export function ledgerAccounts(companyId: string, account: Account): string[] {
   const linked = linkedAccounts(group, accountHolders(companyId), ({ kind, class: type }) =>
     STORED_ABROAD[kind === 'customer' ? 'customer' : 'supplier'].test(type ?? ''),
   )
-  const claimed = accounts.filter(({ id, code }) => linked.has(id) || group.codes?.test(code))
+  const claimed = accounts.filter((one) => linked.has(one.id) || group.codes?.test(knownCode(one)))
   return [...new Set([...below, ...claimed].map(({ id }) => id))]
 }
 

@@ -3,6 +3,7 @@ import { nowUtc } from '../../../core/dates.ts'
 import { round } from '../../../core/numbers.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
+import { KNOWN_CODE } from '../../ledger/chart/accounts.ts'
 import {
   DIFFERENT,
   getInventoryValuationReport,
@@ -33,7 +34,7 @@ export function getManufacturingReconciliationReport(companyId: string) {
     companyId,
   ) as { count: number; wip: number }
   const totalWipOrdersValue = round(open.wip, decimals)
-  const glWipBalance = ledgerBalance(companyId, "account.code = '1250'")
+  const glWipBalance = ledgerBalance(companyId, `${KNOWN_CODE('account')} = '1250'`)
   const workInProgress = compared(totalWipOrdersValue, glWipBalance, decimals)
 
   const ledger = db.get<{ debits: number; credits: number }>(

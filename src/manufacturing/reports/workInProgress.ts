@@ -2,6 +2,7 @@ import { parseToUtcDate } from '../../../core/dates.ts'
 import { db } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
 import { oneByOne } from '../../http/turns.ts'
+import { getKnownAccount } from '../../ledger/chart/accounts.ts'
 import { fiscalYears } from '../../ledger/fiscal/context.ts'
 import { accountMovements } from '../../ledger/journal/days.ts'
 import { type CostedOrder, costedOrders, ORDER } from './costedOrders.ts'
@@ -99,10 +100,7 @@ function reconciliation(run: ReportRun) {
     'SELECT TOTAL(wip_cost) AS wip FROM production_orders WHERE company_id = ?',
     companyId,
   )
-  const account = db.get<{ id: string }>(
-    "SELECT id FROM accounts WHERE company_id = ? AND code = '1250'",
-    companyId,
-  )
+  const account = getKnownAccount(companyId, '1250')
   const balance = account ? balanceOverYears(companyId, account.id) : 0
   const difference = run.money((held?.wip ?? 0) - balance)
   return {

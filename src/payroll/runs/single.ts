@@ -12,7 +12,7 @@ import type { EmployeeRow } from '../../hr/employees/employees.ts'
 import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { type Account, getAccountByCode, insertAccount } from '../../ledger/chart/accounts.ts'
+import { type Account, getKnownAccount, insertAccount } from '../../ledger/chart/accounts.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { assertInYear } from '../../ledger/fiscal/missingYear.ts'
 import { createJournalEntry } from '../../ledger/journal/entries.ts'
@@ -193,7 +193,7 @@ export function postPayrollRecord(ctx: Ctx, id: string, data: Data) {
 
 /** The account that salaries are booked on. A company that has none gets one. */
 function salariesAccount(companyId: string): Account {
-  const codes = ['321000', '5200'].map((code) => getAccountByCode(companyId, code))
+  const codes = ['321000', '5200'].map((code) => getKnownAccount(companyId, code))
   return (
     codes.find((account) => account?.is_posting) ??
     codes[0] ??
@@ -202,7 +202,7 @@ function salariesAccount(companyId: string): Account {
       name_ar: 'رواتب و أجور',
       name_en: 'Salaries and Wages',
       ...{ type: 'EXPENSE', category: 'OPERATING_EXPENSE' },
-      parent_id: getAccountByCode(companyId, '321')?.id,
+      parent_id: getKnownAccount(companyId, '321')?.id,
     })
   )
 }

@@ -7,8 +7,9 @@ import { Refusal } from '../../http/refusal.ts'
 import {
   type Account,
   getAccount,
-  getAccountByCode,
+  getKnownAccount,
   insertAccount,
+  KNOWN_CODE,
   LEGACY_ACCOUNT_CODE_MAP,
 } from '../../ledger/chart/accounts.ts'
 import { ensureAccount } from '../../ledger/chart/guaranteed.ts'
@@ -49,7 +50,7 @@ export function chosenAccount(companyId: string, keys: readonly string[]): Accou
 export function getPostingAcc(companyId: string, codes: readonly string[]): Account | undefined {
   const successors = codes.flatMap((code) => LEGACY_ACCOUNT_CODE_MAP.get(code) ?? [])
   return db.get<Account>(
-    `SELECT account.* FROM json_each(?) wanted JOIN accounts account ON account.code = wanted.value
+    `SELECT account.* FROM json_each(?) wanted JOIN accounts account ON ${KNOWN_CODE('account')} = wanted.value
      WHERE account.company_id = ? AND account.is_posting = 1 ORDER BY wanted.key LIMIT 1`,
     JSON.stringify([...codes, ...successors]),
     companyId,
@@ -85,7 +86,7 @@ export function resolveWarehouseAccount(companyId: string, warehouseId: string |
 const accountNamed = ({ company_id, name }: Warehouse): Account | undefined =>
   db.get<Account>(
     `SELECT account.* FROM accounts account JOIN accounts parent ON parent.id = account.parent_id
-     WHERE account.company_id = ? AND parent.code = ? AND ? IN (account.name_ar, account.name_en)`,
+     WHERE account.company_id = ? AND ${KNOWN_CODE('parent')} = ? AND ? IN (account.name_ar, account.name_en)`,
     company_id,
     INVENTORY,
     name,
@@ -93,7 +94,8 @@ const accountNamed = ({ company_id, name }: Warehouse): Account | undefined =>
 
 const firstInventoryAccount = (companyId: string): Account | undefined =>
   db.get<Account>(
-    'SELECT * FROM accounts WHERE company_id = ? AND code GLOB ? AND is_posting = 1 ORDER BY code LIMIT 1',
+    `SELECT * FROM accounts WHERE company_id = ? AND ${KNOWN_CODE('accounts')} GLOB ? AND is_posting = 1
+     ORDER BY code LIMIT 1`,
     companyId,
     `${INVENTORY}*`,
   )
@@ -105,6 +107,6 @@ const makeInventoryAccount = (companyId: string): Account =>
     name_en: 'Main Warehouse',
     type: 'ASSET',
     category: 'CURRENT_ASSET',
-    parent_id: getAccountByCode(companyId, INVENTORY)?.id,
+    parent_id: getKnownAccount(companyId, INVENTORY)?.id,
     is_system: 0,
   })

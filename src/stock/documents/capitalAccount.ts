@@ -1,6 +1,6 @@
 import { db } from '../../db/connections.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { type Account, getAccountByCode, insertAccount } from '../../ledger/chart/accounts.ts'
+import { type Account, getKnownAccount, insertAccount, KNOWN_CODE } from '../../ledger/chart/accounts.ts'
 import { chosenAccount, postingAccounts } from './accounts.ts'
 
 const SETTINGS = [
@@ -23,9 +23,9 @@ interface Search {
 
 /** Where the capital account is looked for, the surest place first. */
 const SEARCHES: readonly Search[] = [
-  { where: 'account.code = ?', value: CAPITAL },
+  { where: `${KNOWN_CODE('account')} = ?`, value: CAPITAL },
   {
-    where: 'parent.code = ?',
+    where: `${KNOWN_CODE('parent')} = ?`,
     value: CAPITAL,
     ambiguous:
       'توجد عدة حسابات فرعية لرأس المال بدليل الحسابات دون تحديد الحساب المعتمد. يرجى تحديد حساب رأس المال في إعدادات الشركة أو دليل الحسابات أولاً.',
@@ -37,8 +37,8 @@ const SEARCHES: readonly Search[] = [
       'توجد عدة حسابات باسم رأس المال بدليل الحسابات دون تحديد الحساب المعتمد. يرجى تحديد حساب رأس المال في إعدادات الشركة أولاً.',
   },
   // What it was called in charts of earlier versions.
-  { where: 'account.code = ?', value: '3010' },
-  { where: "account.type = 'EQUITY' AND parent.code IN ('21', ?)", value: '211' },
+  { where: `${KNOWN_CODE('account')} = ?`, value: '3010' },
+  { where: `account.type = 'EQUITY' AND ${KNOWN_CODE('parent')} IN ('21', ?)`, value: '211' },
 ]
 
 /** The account of what the owners have put in. Where there is any doubt about it, none is made up. */
@@ -73,7 +73,7 @@ const unchosen = (message: string, accounts: readonly Account[]): Refusal =>
 function makeCapitalAccount(companyId: string): Account {
   const equity = { type: 'EQUITY', category: 'EQUITY' } as const
   const parent =
-    ['21', '2', '3'].map((code) => getAccountByCode(companyId, code)).find(Boolean) ??
+    ['21', '2', '3'].map((code) => getKnownAccount(companyId, code)).find(Boolean) ??
     insertAccount(companyId, {
       ...equity,
       code: '21',

@@ -65,7 +65,11 @@ function post(...document: Parameters<typeof draft>) {
 }
 
 const receive = (productId: string, quantity: number, unitCost = 4) =>
-  post('RECEIPT', { productId, quantity, unitCost }, { destinationWarehouseId: main })
+  post(
+    'RECEIPT',
+    { productId, quantity, unitCost },
+    { destinationWarehouseId: main, documentDate: '2026-02-01' },
+  )
 
 const stockOf = (id: string) =>
   [main, shop].map((warehouse) => getProductWarehouseStock(COMPANY, warehouse, id))

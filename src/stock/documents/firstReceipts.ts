@@ -2,9 +2,10 @@ import { sum } from '../../../core/aggregates.ts'
 import { round } from '../../../core/numbers.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
+import { MOVE_DATE } from '../../db/stockDays.ts'
 import { documentKinds, kindOfMove } from '../../ledger/documentKinds.ts'
 import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
-import '../documentKinds.ts'
+import { OPENING_CANCEL } from '../documentKinds.ts'
 import { goodsLeftBehind } from '../leftBehind.ts'
 import type { DocumentItem } from './documents.ts'
 
@@ -12,10 +13,15 @@ type ReceivedLine = Pick<DocumentItem, 'product_id' | 'base_quantity' | 'total_c
 
 const listed = (types: readonly string[] = []): string => `('${types.join("', '")}')`
 
-const OPENING = listed(kindOfMove('OPENING')?.moves)
+const openings = kindOfMove('OPENING')?.moves ?? []
+const OPENING = listed(openings)
 
+/** What is received on the day of the first receipt is part of it, and what came later has nothing to say. */
 const MOVES = `stock_moves sm WHERE sm.company_id = asked.company_id AND sm.product_id = asked.product_id
-  AND NOT COALESCE(asked.document_id IN (sm.id, sm.reference_id), FALSE)`
+  AND NOT COALESCE(asked.document_id IN (sm.id, sm.reference_id), FALSE)
+  AND (asked.day IS NULL OR ${MOVE_DATE('sm')} < asked.day
+    OR ${MOVE_DATE('sm')} = asked.day
+      AND NOT (sm.type = 'IN' AND sm.reference_type IN ${listed(['WAREHOUSE_DOCUMENT', ...openings])}))`
 
 /** Whether the document counts that has brought goods in, as each kind of them says. */
 const itsDocumentCounts = (): string =>
@@ -30,30 +36,38 @@ const itsDocumentCounts = (): string =>
 
 /** What shows that there has been some of a product, unless it has been taken back since. */
 const history = (): string[] => [
-  `SELECT 1 FROM ${MOVES} AND sm.reference_type IN ${OPENING} AND NOT EXISTS (
+  `SELECT 1 FROM ${MOVES} AND sm.reference_type IN ${OPENING} AND sm.type = 'IN' AND NOT EXISTS (
+     SELECT 1 FROM stock_moves back WHERE back.product_id = sm.product_id AND back.reference_type = '${OPENING_CANCEL}'
+       AND back.reference_id = sm.reference_id)
+     AND NOT EXISTS (
      SELECT 1 FROM journal_entries je
      WHERE je.company_id = sm.company_id AND (je.id = sm.reference_id OR je.reference_id = sm.id)
        AND (je.status = 'CANCELLED' OR je.reversal_entry_id IS NOT NULL))`,
   `SELECT 1 FROM ${MOVES} AND sm.quantity > 0
      AND sm.type IN ('IN', 'RECEIPT', 'ADJUSTMENT')
-     AND COALESCE(sm.reference_type, '') NOT IN ${OPENING}
+     AND COALESCE(sm.reference_type, '') NOT IN ${OPENING} AND COALESCE(sm.reference_type, '') NOT LIKE '%CANCEL'
      AND CASE ${itsDocumentCounts()} ELSE TRUE END`,
 ]
 
-/** Whether a company has had some of a product, apart from what a document brings in. What has been counted was there. */
+/**
+ * Whether a company has had some of a product, apart from what a document brings in, or had it before what is received on a
+ * day. What has been counted was there.
+ */
 export function hasPriorQualifyingStockMovement(
   companyId: string,
   productId: string,
   exceptDocumentId: string | null = null,
+  day: string | null = null,
 ): boolean {
   const found = db.get(
-    `WITH asked AS (SELECT ? AS company_id, ? AS product_id, ? AS document_id)
+    `WITH asked AS (SELECT ? AS company_id, ? AS product_id, ? AS document_id, ? AS day)
      SELECT 1 FROM asked WHERE ${history()
        .map((records) => `EXISTS (${records})`)
        .join(' OR ')}`,
     companyId,
     productId,
     exceptDocumentId,
+    day,
   )
   return found !== undefined
 }
@@ -82,7 +96,8 @@ export function evaluateVoucherItemsEligibility(items: readonly ReceivedLine[], 
     ),
   )
   for (const id of productIds)
-    if (!hasPriorQualifyingStockMovement(companyId, id, documentId)) left.set(id, Number.POSITIVE_INFINITY)
+    if (!hasPriorQualifyingStockMovement(companyId, id, documentId, date))
+      left.set(id, Number.POSITIVE_INFINITY)
 
   const parts = items.map((item) => {
     const { product_id: id, base_quantity: quantity } = item

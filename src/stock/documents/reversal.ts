@@ -28,8 +28,16 @@ import { isAdjusting, kindOf, REVERSED_BY } from './kinds.ts'
 import type { NewItem } from './lines.ts'
 import { postDocument } from './posting.ts'
 
-/** Undoes a posted document by another one, which takes the goods back, and reverses its entry. */
-export function reverseDocument(ctx: Ctx, id: string, statedReason: unknown) {
+/**
+ * Undoes a posted document by another one, which takes the goods back, and reverses its entry. One that is replaced is undone
+ * on its own day, and only what comes of both can be missing.
+ */
+export function reverseDocument(
+  ctx: Ctx,
+  id: string,
+  statedReason: unknown,
+  { isReplaced = false }: { isReplaced?: boolean } = {},
+) {
   const { companyId } = ctx
   const document = requireDocument(companyId, id)
   const act = { action: 'REVERSE_WAREHOUSE_DOCUMENT', entityType: 'WarehouseDocument', entityId: id }
@@ -37,18 +45,19 @@ export function reverseDocument(ctx: Ctx, id: string, statedReason: unknown) {
   if (document.status !== 'POSTED') throw new Refusal('لا يمكن إلغاء أو عكس سند غير مرحل.')
   if (document.reversal_document_id) throw new Refusal('هذا السند معكوس مسبقاً بموجب سند تسوية آخر.')
   const reason = textOf(statedReason)
-  const head = reversalOf(document, undoingDayOf(ctx, { id, date: document.document_date }), reason)
+  const { document_date: date } = document
+  const head = reversalOf(document, isReplaced ? date : undoingDayOf(ctx, { id, date }), reason)
   assertOpenFor(ctx, 'STOCK', head.document_date)
   // What has been counted since then takes nothing of what is there today.
   for (const item of document.items)
-    if (!wasCounted(document, item.product_id, head)) assertLineAvailable(head, item)
+    if (!isReplaced && !wasCounted(document, item.product_id, head)) assertLineAvailable(head, item)
 
   return db.transaction(() => {
     const reversalDocument = insertDocument(ctx, head, reversedLines(document))
     const { id: reversalDocId } = reversalDocument
     // Named before it is posted: that is how posting knows that it needs no entry of its own.
     updateRow('warehouse_documents', id, { reversal_document_id: reversalDocId })
-    const allowNegativeStock = allowsNegativeStock(companyId, 'warehouseDocument')
+    const allowNegativeStock = isReplaced || allowsNegativeStock(companyId, 'warehouseDocument')
     const postResult = postDocument(ctx, reversalDocId, { allowNegativeStock })
     endCounts(companyId, id)
     for (const productId of new Set(document.items.map(({ product_id }) => product_id)))

@@ -2,7 +2,7 @@ import { sum } from '../../../core/aggregates.ts'
 import { numberOrZero, round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import { and, equal } from '../../db/sql.ts'
-import type { Account } from '../../ledger/chart/accounts.ts'
+import { type Account, getKnownAccount, knownCode } from '../../ledger/chart/accounts.ts'
 import type { FiscalYear } from '../../ledger/fiscal/context.ts'
 import { computeAccountMovementsMapForFy } from '../../ledger/fiscal/maps.ts'
 import { agreementOf } from '../agreement.ts'
@@ -116,12 +116,9 @@ const DISAGREEMENT = 'تنبيه: يوجد فارق تسوية، قد يعود �
 
 const inventoryAccounts = (companyId: string): Account[] =>
   db.all<Account>(
-    `SELECT * FROM accounts WHERE company_id = ? AND (code = ? OR parent_id =
-       (SELECT id FROM accounts WHERE company_id = ? AND code = ?))`,
+    'SELECT * FROM accounts WHERE company_id = ? AND ? IN (id, parent_id)',
     companyId,
-    INVENTORY,
-    companyId,
-    INVENTORY,
+    getKnownAccount(companyId, INVENTORY)?.id,
   )
 
 /** The account that speaks for what is looked at, and what it and the whole inventory are worth. */
@@ -133,7 +130,7 @@ function ledgerSide({ companyId, year, warehouse, decimals }: Scope) {
     const { debit, credit } = movements.get(id) ?? { debit: 0, credit: 0 }
     return debit - credit
   }
-  const group = accounts.find(({ code }) => code === INVENTORY)
+  const group = accounts.find((account) => knownCode(account) === INVENTORY)
   const groupBalance = sum(accounts, balanceOf, decimals)
   if (!warehouse?.account_id) return { account: group, balance: groupBalance, groupBalance }
   const own = accounts.find(({ id }) => id === warehouse.account_id)

@@ -4,10 +4,12 @@ import { type Row, row } from '../../http/routes.ts'
 import { createProduct } from './creation.ts'
 import { getLowStockProducts } from './lowStock.ts'
 import { deleteProduct, toggleProductActive, updateProduct } from './maintenance.ts'
+import { correctOpeningGoods, openingGoods } from './openingCorrection.ts'
 import { getProduct, getProducts, MISSING_PRODUCT } from './products.ts'
 
 const view = can('inventory.product.view')
 const edit = can('inventory.product.edit')
+const CORRECTED = 'تم تصحيح الرصيد الافتتاحي، والفرق مقيد على رأس المال.'
 
 export const productRows: Row[] = [
   row(
@@ -52,6 +54,34 @@ export const productRows: Row[] = [
     'products/:id',
     can('inventory.product.delete'),
     endpoint((ctx) => deleteProduct(ctx, ctx.params.id), { message: ({ message }) => message }),
+  ),
+  row(
+    'GET',
+    'products/:id/opening-goods',
+    view,
+    endpoint(({ companyId, params }) => openingGoods(companyId, { productId: params.id })),
+  ),
+  row(
+    'POST',
+    'products/:id/opening-goods',
+    edit,
+    endpoint((ctx) => correctOpeningGoods(ctx, { productId: ctx.params.id }, ctx.body.lines), {
+      message: CORRECTED,
+    }),
+  ),
+  row(
+    'GET',
+    'warehouse-documents/:id/opening-goods',
+    can('inventory.warehouse.view', 'inventory.receipt.view'),
+    endpoint(({ companyId, params }) => openingGoods(companyId, { documentId: params.id })),
+  ),
+  row(
+    'POST',
+    'warehouse-documents/:id/opening-goods',
+    can('inventory.receipt.post', 'inventory.receipt.edit'),
+    endpoint((ctx) => correctOpeningGoods(ctx, { documentId: ctx.params.id }, ctx.body.lines), {
+      message: CORRECTED,
+    }),
   ),
   row(
     'GET',

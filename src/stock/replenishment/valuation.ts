@@ -4,6 +4,7 @@ import { round } from '../../../core/numbers.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { and, equal } from '../../db/sql.ts'
+import { KNOWN_CODE } from '../../ledger/chart/accounts.ts'
 import { readBooks } from '../../ledger/chart/balances.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { KEEPS_STOCK } from '../products/lowStock.ts'
@@ -93,7 +94,10 @@ function warningOf({ quantityOnHand, wacUnitCost }: Holding): string | null {
  * charts keep its account below that of the inventory.
  */
 export const inventoryBalance = (companyId: string): number =>
-  ledgerBalance(companyId, "account.code <> '1250' AND (account.code LIKE '123%' OR parent.code = '123')")
+  ledgerBalance(
+    companyId,
+    `${KNOWN_CODE('account')} <> '1250' AND (${KNOWN_CODE('account')} LIKE '123%' OR ${KNOWN_CODE('parent')} = '123')`,
+  )
 
 /** What has been debited to accounts that take entries, less what has been credited. Kept balances may be another year's. */
 export function ledgerBalance(companyId: string, condition: string): number {

@@ -1,3 +1,4 @@
+import { sum } from '../../../core/aggregates.ts'
 import { tolerances } from '../../../core/invoice.ts'
 import { isPosted, UNPAID_INVOICE } from '../../../core/invoiceStates.ts'
 import { round } from '../../../core/numbers.ts'
@@ -6,6 +7,7 @@ import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import { updateRow } from '../../db/rows.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { accountMovements } from '../../ledger/journal/days.ts'
 import type { Invoice } from '../invoices/invoices.ts'
 import type { TradingParty } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
@@ -22,8 +24,8 @@ interface Money {
 }
 
 /**
- * Pays invoices with the money of a voucher: the one that is named, then those of the party, the oldest first. What
- * is left stays on the party's account.
+ * Pays invoices with the money of a voucher: the one that is named, then those of the party, the oldest first. Older than all
+ * of them is what was owed by the opening entry. What is left stays on the party's account.
  */
 export function applyPaymentAllocationsToInvoices(
   companyId: string,
@@ -34,6 +36,7 @@ export function applyPaymentAllocationsToInvoices(
   const { tiny } = tolerances(decimals)
   const allocations: Allocation[] = []
   let left = amount
+  const opened = party ? openedDebt(companyId, side, party) : 0
   const pay = (invoice: Invoice) => {
     const paid = round(Math.min(left, invoice.remaining_amount), decimals)
     if (paid <= tiny) return
@@ -48,12 +51,25 @@ export function applyPaymentAllocationsToInvoices(
     if (!invoice[side.partyId]) assertNothingLeft(invoice, amount, decimals)
     pay(invoice)
   }
+  left = round(left - opened, decimals)
   if (!party || left <= tiny) return allocations
   for (const open of openInvoices(companyId, side, party.id)) {
     if (left <= tiny) break
     if (open.id !== invoice?.id) pay(open)
   }
   return allocations
+}
+
+/** What is still open of the debt with which a party has been brought into the books: no invoice says so. */
+function openedDebt(companyId: string, side: TradeSide, { id, account_id, balance }: TradingParty): number {
+  if (!account_id) return 0
+  const { decimals } = getCompanyLocalizationConfig(companyId)
+  const types = { only: ['OPENING'] }
+  const moved = accountMovements(companyId, { accountIds: [account_id], types }).get(account_id)
+  const debit = moved ? moved.debit - moved.credit : 0
+  const invoiced = sum(openInvoices(companyId, side, id), 'remaining_amount', decimals)
+  const others = round(balance - invoiced, decimals)
+  return Math.max(0, Math.min(side.name === 'sales' ? debit : -debit, others))
 }
 
 function assertPayable(invoice: Invoice, decimals: number): void {

@@ -187,6 +187,34 @@ it('An invoice is paid as soon as no more is left than its currency can tell, an
   assert.deepEqual(openInvoices(COMPANY, SIDES.sales, partyId), [])
 })
 
+it('What was owed when the books were opened is paid before any invoice that is not named', () => {
+  for (const side of Object.values(SIDES)) {
+    const isSale = side.name === 'sales'
+    const account_id = (isSale ? ensureCustomerAccount : ensureSupplierAccount)(COMPANY, partyId)?.id ?? ''
+    const [own, other] = isSale ? (['debit', 'credit'] as const) : (['credit', 'debit'] as const)
+    createJournalEntry(ctx, {
+      date: '2026-01-01',
+      reference_type: 'OPENING',
+      status: 'POSTED',
+      lines: [
+        { account_id, [own]: 5000 },
+        { account_id: idOf('211000'), [other]: 5000 },
+      ],
+    })
+    const [old, young] = [invoice(side, '2026-01-05', 1000), invoice(side, '2026-01-06', 1000)]
+    const pay = (amount: number, invoice_id?: string) =>
+      createPayment(ctx, { type: side.voucher, date: '2026-03-01', party_id: partyId, amount, invoice_id })
+    const open = () => openInvoices(COMPANY, side, partyId).map((one) => [one.id, one.remaining_amount])
+    pay(3000)
+    pay(2500, young.id)
+    assert.deepEqual(open(), [[old.id, 1000]])
+    pay(600)
+    assert.deepEqual(open(), [[old.id, 900]])
+    assert.equal(balanceOf(side), 900)
+  }
+  assertBooksAgree()
+})
+
 it('What is owed since an earlier year is offered and paid like everything else', () => {
   const { id } = invoice(SIDES.sales, '2026-01-05', 100)
   const young = invoice(SIDES.sales, '2026-01-06', 100)

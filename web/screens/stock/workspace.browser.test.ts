@@ -235,6 +235,23 @@ it('a product with a history is put away instead of deleted, and its price stays
   await rowOf('كابل نحاس').getByRole('button', { name: 'حذف' }).waitFor()
 })
 
+it('opening goods that were typed wrongly are put right where their product is edited', async () => {
+  const { data: made } = await server.api<{ id: string }>('POST', 'tenant/products', {
+    ...{ name: 'زيت محركات', cost_price: 10, stock_quantity: 1000 },
+  })
+  await page.reload()
+  await rowOf('زيت محركات').getByRole('button', { name: 'تعديل' }).click()
+  await press('تصحيح الرصيد الافتتاحي')
+  await dialog().getByLabel('الكمية').fill('100')
+  await dialog().getByLabel('تكلفة الوحدة').fill('12')
+  await press('حفظ التصحيح')
+  await toast('تم تصحيح الرصيد الافتتاحي')
+  const { data } = await server.api<Held>('GET', `tenant/products/${made.id}`)
+  assert.deepEqual([data.stock_quantity, data.cost_price], [100, 12])
+  assertBooksAgree()
+  assertStockAgrees()
+})
+
 it('the list of products says why a new year begins at nothing', async () => {
   const line = page.getByText('تبدأ كل سنة مالية (المعروضة: سنة 2027) ببضاعة تُدخل')
   await becomes(() => page.getByText('تبدأ كل سنة مالية').count(), 0)

@@ -45,8 +45,8 @@ export async function openAddAccountModal(parentId?: string): Promise<void> {
   const added = await openForm<AccountFields, Account>({
     title: 'إضافة حساب بدليل الحسابات',
     sign: 'plus',
-    body: fields({ type: accounts.find(({ id }) => id === parentId)?.type }),
-    pickers: [parentPicker(accounts, parentId, takeTypeOf)],
+    body: fields({ type: accounts.find(({ id }) => id === parentId)?.type }, answer.ok),
+    pickers: [parentPicker(accounts, parentId, takeTypeOf, answer.ok)],
     submit: { label: 'حفظ الحساب', busy: 'جاري الحفظ...' },
     onSubmit: (values) => callApi('POST', 'tenant/accounts', accountFrom(values)),
     done: 'تمت إضافة الحساب بنجاح.',
@@ -90,7 +90,8 @@ function takeTypeOf(parent: Account | null): void {
 
 const loadAccounts = (): Promise<Answer<readonly Account[]>> => callApi('GET', 'tenant/accounts')
 
-function fields(account: Partial<Account>): Html {
+/** Where an account hangs decides on which line of the statements it stands, so that whoever adds one is asked. */
+function fields(account: Partial<Account>, asksForParent = false): Html {
   const { id, code, name_ar, name_en, type = 'ASSET', category, is_posting = 1 } = account
   return html`<div class="form-grid">
     ${inputField({
@@ -120,7 +121,12 @@ function fields(account: Partial<Account>): Html {
       required: true,
       options: selectOptions(TYPES, { stored: type }),
     })}
-    ${pickerField({ id: 'parent_id', label: 'الحساب الرئيسي الأب (Parent)', wide: true })}
+    ${pickerField({
+      id: 'parent_id',
+      label: 'الحساب الرئيسي الأب (Parent)',
+      wide: true,
+      required: asksForParent,
+    })}
     ${inputField({
       id: 'category',
       label: 'التصنيف المحاسبي',
@@ -141,10 +147,12 @@ function parentPicker(
   accounts: readonly Account[],
   parentId?: string | null,
   onChoose?: (parent: Account | null) => void,
+  required = false,
 ) {
   return createPicker({
     id: 'parent_id',
-    placeholder: '-- بدون حساب أب (حساب رئيسي) --',
+    required,
+    placeholder: required ? 'ابحث برقم أو اسم الحساب الذي يتبعه...' : '-- بدون حساب أب (حساب رئيسي) --',
     rows: accounts,
     show: ({ id, code, name_ar }) => ({ id, code, name: name_ar, chosenText: `${code} - ${name_ar}` }),
     chosen: accounts.find(({ id }) => id === parentId),

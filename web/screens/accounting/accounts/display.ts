@@ -2,7 +2,8 @@
 import type { Account } from '../../../../src/ledger/chart/accounts.ts'
 
 /** A record may bring descriptions of its own. */
-export type Described = Pick<Account, 'code' | 'type'> & { nature?: string; statement?: string }
+export type Described = Pick<Account, 'code' | 'type'> &
+  Partial<Pick<Account, 'known_as'>> & { nature?: string; statement?: string }
 
 export const DEBIT = 'مدين'
 export const CREDIT = 'دائن'
@@ -14,7 +15,7 @@ const SUB = 'فرعي'
 export const codeOf = ({ code }: Pick<Account, 'code'>): string => String(code ?? '').trim()
 
 export function getAccountNature(account: Described): string {
-  const code = codeOf(account)
+  const code = account.known_as ?? codeOf(account)
   if (code === '311004' || code === '321004' || isDepreciation(code)) return CREDIT
   if (code === '411001') return DEBIT
   if (account.nature) return account.nature

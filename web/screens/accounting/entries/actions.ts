@@ -1,13 +1,24 @@
 /** Posts an entry, reverses one, or deletes a draft. */
 import type { ReversedEntry } from '../../../../src/ledger/journal/posting.ts'
-import { ask, callApi, html, linesField, notice, openForm, showToast, withNote } from '../../../kit/index.ts'
+import { getLocalToday } from '../../../engines/index.ts'
+import {
+  ask,
+  callApi,
+  html,
+  inputField,
+  linesField,
+  notice,
+  openForm,
+  showToast,
+  withNote,
+} from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { shownTab } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { type AccountingTab, accountingChanged } from '../state.ts'
 import { switchAccTab } from '../workspace.ts'
-import { passwordField } from './entry.ts'
+import { loadEntry, passwordField } from './entry.ts'
 
 /** The entry may have been opened from any tab, and its user goes on there. */
 const tabOfUser = (): AccountingTab => (shownTab() ?? 'entries') as AccountingTab
@@ -28,7 +39,11 @@ export async function postJournalEntry(id: string, entryNumber: string): Promise
 
 export async function cancelJournalEntry(id: string): Promise<void> {
   if (!assertFiscalYearModifiable()) return
-  const reversed = await openForm<{ reason: string; txPassword: string }, ReversedEntry>({
+  const entry = await loadEntry(id)
+  if (!entry) return
+  const isOpening = entry.reference_type === 'OPENING'
+  const today = getLocalToday()
+  const reversed = await openForm<{ date: string; reason: string; txPassword: string }, ReversedEntry>({
     title: 'إلغاء وعكس قيد يومية مرحل',
     sign: 'warning',
     body: html`${notice(
@@ -37,6 +52,15 @@ export async function cancelJournalEntry(id: string): Promise<void> {
       html`<b>قواعد الرقابة والتدقيق المحاسبي:</b> القيود المرحلة لا يتم حذفها مباشرة للحفاظ على سلامة الدورة المستندية.
           سيقوم النظام آلياً بإنشاء <b>قيد عكسي متوازن <bdi>(REV-...)</bdi></b> يعكس المدين والدائن ويلغي أثر القيد على ميزان المراجعة والأستاذ العام.`,
     )}
+      ${inputField({
+        id: 'date',
+        label: 'تاريخ القيد العكسي',
+        type: 'date',
+        required: true,
+        value: isOpening || entry.date > today ? entry.date : today,
+        hint: isOpening ? 'تُعكس الأرصدة الافتتاحية في يومها، فلا يبقى لها أثر في الشهور التالية.' : undefined,
+        more: html`min="${entry.date}"`,
+      })}
       ${linesField({
         id: 'reason',
         label: 'سبب الإلغاء والعكس',
@@ -46,12 +70,17 @@ export async function cancelJournalEntry(id: string): Promise<void> {
       ${passwordField('كلمة مرور تعديل وحماية الحركات (إذا كانت مفعلة)', 'أدخل كلمة مرور تعديل الحركات إن طُلبت...', 'إذا كانت حماية الحركات مفعلة في إعدادات الشركة، يجب إدخال كلمة المرور لاعتماد العملية.')}`,
     leave: 'تراجع',
     submit: { label: 'تأكيد إلغاء وعكس القيد', busy: 'جارٍ العكس...', danger: true },
-    onSubmit: ({ reason, txPassword }) =>
-      callApi('POST', `tenant/journal-entries/${id}/cancel`, { reason: reason.trim(), txPassword }),
+    // Where nobody says another day, the server knows to which year an undone entry belongs.
+    onSubmit: ({ date, reason, txPassword }, drawn) =>
+      callApi('POST', `tenant/journal-entries/${id}/cancel`, {
+        reason: { reason: reason.trim(), date: isOpening || date !== drawn.date ? date : undefined },
+        txPassword,
+      }),
   })
   if (!reversed) return
   const { entry_number } = reversed.data.reversalEntry
-  showToast(`تم إلغاء القيد وإنشاء القيد العكسي بنجاح (${entry_number})`, 'success')
+  const next = isOpening ? '. يبدأ القيد الافتتاحي الجديد بسطور القيد الملغى لتصحيحها.' : ''
+  showToast(`تم إلغاء القيد وإنشاء القيد العكسي بنجاح (${entry_number})${next}`, 'success')
   await accountingChanged('journal-entry-cancel', tabOfUser())
 }
 

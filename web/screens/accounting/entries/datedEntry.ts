@@ -35,15 +35,15 @@ interface DatedFields {
 
 async function openDatedEntry(kind: DatedKind): Promise<void> {
   if (!assertFiscalYearModifiable()) return
-  const calendar = await loadCalendar()
-  const grid = new LineGrid(kind.lines)
+  const [calendar, reversed] = await Promise.all([loadCalendar(), kind.correctedEntry?.()])
+  const grid = new LineGrid(kind.lines, reversed?.lines)
   let place: EntryPlace
   const saved = await openForm<DatedFields, EntryWithLines>({
     title: kind.title,
     sign: kind.sign,
     note: kind.note,
     size: 'modal-xl',
-    body: body(kind),
+    body: body(kind, reversed),
     pickers: [grid],
     ...postingButtons(
       'accounting.journal.post',
@@ -52,7 +52,7 @@ async function openDatedEntry(kind: DatedKind): Promise<void> {
     ),
     onOpen: (form) => {
       postOnlyOnPurpose(form)
-      place = new EntryPlace(kind, calendar, form, grid)
+      place = new EntryPlace(kind, calendar, form, grid, reversed?.date)
     },
     onSubmit: async (fields) => {
       const answer = await send(kind, fields, place, grid)
@@ -65,7 +65,10 @@ async function openDatedEntry(kind: DatedKind): Promise<void> {
   await accountingChanged(kind.mutation, kind.tab)
 }
 
-const body = ({ labels, within, description, moreFields, approval, advice }: DatedKind): Html => html`
+const body = (
+  { labels, within, description, moreFields, approval, advice }: DatedKind,
+  reversed?: EntryWithLines,
+): Html => html`
   <div class="entry-fields entry-place">
     ${selectField({ id: 'fiscal_year_id', label: 'السنة المالية المعتمدة', required: true, options: html`` })}
     ${selectField({ id: 'period_id', label: 'الفترة المحاسبية', required: true, options: html`` })}
@@ -77,10 +80,10 @@ const body = ({ labels, within, description, moreFields, approval, advice }: Dat
       id: 'description',
       label: labels.description,
       required: true,
-      value: description,
+      value: reversed?.description || description,
       more: html`autofocus placeholder="${labels.descriptionHint}"`,
     })}
-    ${inputField({ id: 'notes', label: labels.notes, more: html`placeholder="${labels.notesHint}"` })}
+    ${inputField({ id: 'notes', label: labels.notes, value: reversed?.notes, more: html`placeholder="${labels.notesHint}"` })}
     ${moreFields}
   </div>
   ${LINES_PLACE}

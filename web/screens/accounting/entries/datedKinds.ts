@@ -2,8 +2,11 @@
 import { contains, type DateRange } from '../../../../core/dates.ts'
 import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
 import type { AccountingPeriod } from '../../../../src/ledger/fiscal/periods.ts'
+import type { EntryWithLines } from '../../../../src/ledger/journal/queries.ts'
+import type { JournalEntry } from '../../../../src/ledger/journal/writer.ts'
 import { getDeviceTimezone, getLocalDateString, getLocalToday } from '../../../engines/index.ts'
 import {
+  callApi,
   type Heading,
   type Html,
   isProtected,
@@ -13,7 +16,7 @@ import {
 } from '../../../kit/index.ts'
 import { rangeText } from '../../fiscal/display.ts'
 import type { AccountingMutation, AccountingTab } from '../state.ts'
-import { passwordField } from './entry.ts'
+import { loadEntry, passwordField } from './entry.ts'
 import { ENTRY_WORDS, type LineWords } from './lines.ts'
 
 export interface DatedKind extends Heading {
@@ -51,6 +54,8 @@ export interface DatedKind extends Heading {
   /** For a manager's consent to an entry in a closed period. */
   approval?: () => Html
   notesOf?(category: string, notes: string): string
+  /** The entry that has been reversed to be written anew, if there is one: the new one begins as it was. */
+  correctedEntry?(): Promise<EntryWithLines | undefined>
 }
 
 export interface Notice {
@@ -100,6 +105,8 @@ export const OPENING: DatedKind = {
   posted: 'تم حفظ وترحيل القيد الافتتاحي للأستاذ العام بنجاح.',
   saved: 'تم حفظ مسودة القيد الافتتاحي بنجاح (بدون أثر مالي).',
 
+  correctedEntry: reversedOpening,
+
   // Opening balances are taken over on the day on which somebody sits at this machine.
   today: () => getLocalDateString(undefined, getDeviceTimezone()),
   chooseYear: (years, today) => years.find(holding(today)) ?? usableYear(years),
@@ -135,6 +142,17 @@ export const OPENING: DatedKind = {
       },
     })
   },
+}
+
+/** Whoever finds a mistake in his opening balances reverses them, and has no need to type them all again. */
+async function reversedOpening(): Promise<EntryWithLines | undefined> {
+  const answer = await callApi<readonly JournalEntry[]>('GET', 'tenant/opening-entries')
+  const entries = answer.ok ? answer.data : []
+  const [last] = entries
+    .filter(({ status }) => status === 'CANCELLED')
+    .toSorted((a, b) => String(b.cancelled_at).localeCompare(String(a.cancelled_at)))
+  const isReplaced = entries.some((one) => one !== last && one.created_at >= String(last?.cancelled_at))
+  return last && !isReplaced ? loadEntry(last.id) : undefined
 }
 
 const CATEGORIES = [

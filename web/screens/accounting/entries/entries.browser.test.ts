@@ -180,6 +180,34 @@ it('opening balances follow the day that is typed, and never leave its period', 
   )
 })
 
+it('opening balances are reversed on their own day, and the new ones begin as they were', async () => {
+  const amounts = () =>
+    page
+      .locator('.entry-lines input:is([name=debit], [name=credit])')
+      .evaluateAll((inputs) => inputs.map((input) => (input as HTMLInputElement).value))
+  const opening = 'الأرصدة الافتتاحية للمؤسسة لبداية النشاط'
+  await row(opening).getByLabel('إلغاء وعكس').click()
+  await becomes(() => page.locator('#date').inputValue(), '2026-01-02')
+  await page.locator('#reason').fill('رصيد البنك خطأ')
+  await submit().click()
+  await said('يبدأ القيد الافتتاحي الجديد بسطور القيد الملغى')
+  const { reversal_entry_id } = await entry(opening, 'opening-entries')
+  const { data } = await server.api<EntryWithLines>('GET', `tenant/journal-entries/${reversal_entry_id}`)
+  assert.equal(data.date, '2026-01-02')
+
+  await openNew('قيد افتتاحي')
+  await becomes(amounts, ['9000', '', '', '9000'])
+  await becomes(() => page.locator('#date').inputValue(), '2026-01-02')
+  await page.locator('.entry-lines [name=debit]').first().fill('8000')
+  await page.locator('.entry-lines [name=credit]').last().fill('8000')
+  await submit().click()
+  await said('تم حفظ وترحيل القيد الافتتاحي')
+  await openNew('قيد افتتاحي')
+  await becomes(amounts, ['', '', '', ''])
+  await type('Escape')
+  assertBooksAgree()
+})
+
 it('a line is written on while the balances of another day are on their way', async () => {
   await openNew('قيد يومية')
   await type('شراء وقود', 'Tab')

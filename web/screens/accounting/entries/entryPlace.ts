@@ -38,7 +38,8 @@ export class EntryPlace {
   #period: AccountingPeriod | undefined
   #isBalanced = false
 
-  constructor(kind: DatedKind, calendar: Calendar, form: HTMLFormElement, grid: LineGrid) {
+  /** An entry that stands for another one begins on the `day` of that. */
+  constructor(kind: DatedKind, calendar: Calendar, form: HTMLFormElement, grid: LineGrid, day?: string) {
     this.#kind = kind
     this.#calendar = calendar
     this.#form = form
@@ -46,11 +47,11 @@ export class EntryPlace {
     this.#today = kind.today()
 
     const { years } = calendar
-    const year = kind.chooseYear(years, this.#today)
+    const year = years.find((one) => day && contains(one, day)) ?? kind.chooseYear(years, this.#today)
     const options = years.map((one) => ({ id: one.id, name: yearText(one) }))
     render(this.#field('fiscal_year_id'), selectOptions(options, { stored: year?.id }))
-    this.#openYear(year, this.#today)
-    this.#setDay(kind.firstDay(this.#range, this.#today))
+    this.#openYear(year, day ?? this.#today)
+    this.#setDay(day ?? kind.firstDay(this.#range, this.#today))
     this.#listen()
   }
 

@@ -24,6 +24,7 @@ import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { stockChanged } from '../changes.ts'
+import { correctionButton, loadOpeningGoods } from '../products/opening.ts'
 import { documentLines } from './lines.ts'
 import { KIND_WORDS, STATE_WORDS } from './wording.ts'
 
@@ -40,7 +41,10 @@ export async function loadDocument(id: string, failure: string): Promise<Warehou
 async function openViewWarehouseDocModal(id: string): Promise<void> {
   const isLatest = latest(openViewWarehouseDocModal)
   const document = await loadDocument(id, 'تعذر تحميل بيانات السند المخزني.')
-  if (!document || !isLatest()) return
+  if (!document) return
+  const mayBeOpening = document.doc_type === 'RECEIPT' && document.status === 'POSTED'
+  const opening = mayBeOpening ? await loadOpeningGoods('warehouse-documents', id) : []
+  if (!isLatest()) return
   void openModal(
     html`${modalHeader({ title: `تفاصيل السند المخزني: ${document.document_number}`, sign: 'inventory' })}
       <div class="modal-body">
@@ -48,7 +52,7 @@ async function openViewWarehouseDocModal(id: string): Promise<void> {
         ${facts(document)}
         ${linesTable(document)}
       </div>
-      <footer class="modal-footer">${cancelButton('إغلاق')}${actionsOf(document)}</footer>`,
+      <footer class="modal-footer">${cancelButton('إغلاق')}${correctionButton('warehouse-documents', id, opening)}${actionsOf(document)}</footer>`,
     'modal-xl',
   )
 }

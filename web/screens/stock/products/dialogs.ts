@@ -38,6 +38,7 @@ import {
   tickedWarehouses,
   warehouseChecklist,
 } from './form.ts'
+import { correctionButton, loadOpeningGoods } from './opening.ts'
 
 const PATH = 'tenant/products'
 
@@ -131,9 +132,10 @@ async function makeWarehouseFirst(): Promise<void> {
 }
 
 async function openEditProductModal(id: string): Promise<void> {
-  const [found, warehouses] = await Promise.all([
+  const [found, warehouses, opening] = await Promise.all([
     callApi<ProductAnswer>('GET', `${PATH}/${id}`),
     loadWarehouses(),
+    loadOpeningGoods('products', id),
   ])
   if (!found.ok || !found.data)
     return showToast((!found.ok && found.message) || 'تعذر تحميل بيانات المنتج.', 'error')
@@ -151,7 +153,8 @@ async function openEditProductModal(id: string): Promise<void> {
       ${placesOfStored(product, warehouses)}
       <div class="form-grid">
         <div class="field"><span class="field-label">إجمالي الرصيد المتاح (للعرض فقط)</span>
-          <b>${numberText(stock_quantity ?? 0)} ${formatProductUnit(unit)}</b></div>
+          <b>${numberText(stock_quantity ?? 0)} ${formatProductUnit(unit)}</b>
+          ${correctionButton('products', id, opening)}</div>
         ${inputField({ id: 'edit-prod-min', label: 'حد الطلب الأدنى', type: 'amount', least: 0, step: 1, value: min_quantity ?? 5 })}
         ${approvalField({
           id: 'edit-prod-txpassword',

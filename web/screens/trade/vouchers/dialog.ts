@@ -315,7 +315,7 @@ function excessText(invoice: OpenInvoice | undefined, amount: number): Html | fa
 const shareText = (count: number, amount: number): Html | false =>
   count > 0 &&
   amount > 0.0001 &&
-  html`سيتم تخصيص المبلغ (<b>${moneyText(amount)}</b>) تلقائياً لتسديد الفواتير المفتوحة بالأقدمية (<b>${count}</b> فواتير مستحقة)، وترحيل أي فائض إلى رصيد الحساب.`
+  html`سيتم تخصيص المبلغ (<b>${moneyText(amount)}</b>) تلقائياً لتسديد ما بقي من الرصيد الافتتاحي إن وجد، ثم الفواتير المفتوحة بالأقدمية (<b>${count}</b> فواتير مستحقة)، وترحيل أي فائض إلى رصيد الحساب.`
 
 type Opening = [invoiceId?: string, partyId?: string, amount?: number, invoiceNumber?: string]
 

@@ -1,0 +1,20 @@
+import { ensureColumns } from '../schema.ts'
+import type { Migration } from './registry.ts'
+
+export const v114: Migration = {
+  version: 114,
+  name: '114_purposes_of_accounts',
+  description:
+    'What an account is for, whatever code it has, so that nobody loses one that he has added himself',
+  up(connection) {
+    ensureColumns(connection, 'accounts', { known_as: 'TEXT' })
+    connection.exec(
+      'CREATE INDEX IF NOT EXISTS idx_accounts_known ON accounts (company_id, COALESCE(known_as, code))',
+    )
+    // The first charts had codes of four digits, and so have those that companies bring along.
+    connection.exec(`
+      UPDATE accounts SET known_as = '' WHERE LENGTH(code) = 4 AND EXISTS (
+        SELECT 1 FROM audit_logs log WHERE log.company_id = accounts.company_id
+          AND log.action = 'CREATE_ACCOUNT' AND log.entity_id = accounts.id)`)
+  },
+}

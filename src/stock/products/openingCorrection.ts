@@ -1,0 +1,206 @@
+/** Puts right what somebody has typed wrongly when he brought his goods into the books. */
+import { positiveOrZero, round } from '../../../core/numbers.ts'
+import { requireApproval } from '../../access/approval.ts'
+import { auditBy } from '../../audit/recorder.ts'
+import { db } from '../../db/connections.ts'
+import { findOwned, requireOwned } from '../../db/owned.ts'
+import { updateRow } from '../../db/rows.ts'
+import { MOVE_DATE } from '../../db/stockDays.ts'
+import type { Ctx } from '../../http/context.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
+import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
+import { authorOf } from '../../ledger/journal/audit.ts'
+import { type JournalEntry, mirrorEntry } from '../../ledger/journal/writer.ts'
+import { reckonCost } from '../cost.ts'
+import { OPENING_CANCEL } from '../documentKinds.ts'
+import { baseUnitCost, placeOf, requireDocument, type WarehouseDocument } from '../documents/documents.ts'
+import { insertDocument } from '../documents/drafts.ts'
+import { postDocument } from '../documents/posting.ts'
+import { reverseDocument } from '../documents/reversal.ts'
+import { allowsNegativeStock } from '../negativeStock.ts'
+import { availableStock } from '../reading.ts'
+import { writeStockMove } from '../writer.ts'
+import { enterOpeningStock } from './openingStock.ts'
+import { MISSING_PRODUCT, type Product } from './products.ts'
+
+/** Goods of a product with which the books have begun, as they lie in one warehouse. */
+export interface OpeningGoods {
+  id: string
+  product_id: string
+  product_name: string
+  warehouse_id: string
+  warehouse_name: string | null
+  date: string
+  quantity: number
+  unit_cost: number
+  reference_id: string | null
+  /** The receipt that has brought them, if it was one. */
+  document_id: string | null
+}
+
+interface Corrected {
+  id: string
+  quantity: number
+  unit_cost: number
+}
+
+/** A receipt is one of opening goods if its entry stands against what the owners have. One that was worth nothing has none. */
+const STANDS_AGAINST_CAPITAL = `(document.journal_entry_id IS NULL OR EXISTS (SELECT 1 FROM journal_lines line JOIN accounts account ON account.id = line.account_id
+  WHERE line.entry_id = document.journal_entry_id AND line.credit > 0 AND account.type = 'EQUITY'))`
+
+/** The opening goods of a product, or those of a receipt, that nobody has taken back, in the year that the company works in. */
+export function openingGoods(companyId: string, { productId, documentId }: OpeningQuestion): OpeningGoods[] {
+  const yearId = getEffectiveFiscalYear(companyId)?.id
+  return db.all<OpeningGoods>(
+    `SELECT sm.id, product_id, product.name AS product_name, warehouse_id, warehouse.name AS warehouse_name,
+       ${MOVE_DATE('sm')} AS date, sm.quantity, sm.unit_cost, sm.reference_id, document.id AS document_id
+     FROM stock_moves sm JOIN products product ON product.id = product_id
+       LEFT JOIN warehouses warehouse ON warehouse.id = warehouse_id
+       LEFT JOIN warehouse_documents document ON document.id = sm.reference_id
+     WHERE sm.company_id = ? AND sm.fiscal_year_id IS COALESCE(?, sm.fiscal_year_id) AND ${productId ? 'product_id' : 'sm.reference_id'} = ? AND sm.type = 'IN' AND CASE sm.reference_type
+       WHEN 'OPENING' THEN NOT EXISTS (
+         SELECT 1 FROM stock_moves back WHERE back.product_id = sm.product_id AND back.reference_id = sm.reference_id
+           AND back.reference_type = '${OPENING_CANCEL}')
+       WHEN 'WAREHOUSE_DOCUMENT' THEN document.doc_type = 'RECEIPT' AND reversal_document_id IS NULL AND ${STANDS_AGAINST_CAPITAL}
+       ELSE FALSE END
+     ORDER BY date, sm.rowid`,
+    ...[companyId, yearId, productId ?? documentId],
+  )
+}
+
+interface OpeningQuestion {
+  productId?: string
+  documentId?: string
+}
+
+/**
+ * Takes opening goods back and writes them anew, both on their own day: the difference stands against capital, and what has
+ * been sold since takes its share of it.
+ */
+export function correctOpeningGoods(ctx: Ctx, asked: OpeningQuestion, sent: unknown): OpeningGoods[] {
+  const { companyId } = ctx
+  const goods = openingGoods(companyId, asked)
+  const corrected = readCorrections(goods, sent)
+  const ofDocuments = new Set(goods.flatMap(({ document_id }) => document_id ?? []))
+  return db.transaction(() => {
+    for (const id of ofDocuments) correctReceipt(ctx, id, goods, corrected)
+    for (const one of goods) {
+      const change = corrected.get(one.id)
+      if (change && !one.document_id) correctMove(ctx, one, change)
+    }
+    for (const one of goods) if (corrected.has(one.id)) settleGoods(ctx, one)
+    return openingGoods(companyId, asked)
+  })
+}
+
+/** What is to be another quantity or cost than it was. */
+function readCorrections(goods: readonly OpeningGoods[], sent: unknown): Map<string, Corrected> {
+  const corrected = new Map<string, Corrected>()
+  for (const line of Array.isArray(sent) ? sent : []) {
+    const { id, quantity, unit_cost }: Partial<Record<keyof Corrected, unknown>> = Object(line)
+    const stored = goods.find((one) => one.id === id)
+    if (!stored) throw new Refusal('الرصيد الافتتاحي المطلوب تصحيحه غير موجود أو سبق إلغاؤه.')
+    const read = {
+      id: stored.id,
+      quantity: round(positiveOrZero(quantity ?? stored.quantity), 4),
+      unit_cost: positiveOrZero(unit_cost ?? stored.unit_cost),
+    }
+    if (read.quantity !== stored.quantity || read.unit_cost !== stored.unit_cost)
+      corrected.set(stored.id, read)
+  }
+  if (corrected.size === 0) throw new Refusal('لم يتغير شيء في الرصيد الافتتاحي.')
+  return corrected
+}
+
+/** What was entered with the product itself. */
+function correctMove(ctx: Ctx, goods: OpeningGoods, { quantity, unit_cost }: Corrected): void {
+  const { companyId } = ctx
+  const { id, product_id, product_name, warehouse_id, date } = goods
+  assertOpenFor(ctx, 'STOCK', date)
+  const act = { action: 'CORRECT_OPENING_STOCK', entityType: 'Product', entityId: product_id }
+  requireApproval(ctx, act)
+  // What was worth nothing has no entry to be known by.
+  const reference = goods.reference_id ?? id
+  updateRow('stock_moves', id, { reference_id: reference })
+  writeStockMove({
+    ...{ companyId, productId: product_id, type: 'OUT', quantity: goods.quantity, unitCost: goods.unit_cost },
+    ...{ warehouseId: warehouse_id, date, undoes: id, createdBy: ctx.user.id },
+    ...{ referenceType: OPENING_CANCEL, referenceId: reference, notes: 'تصحيح رصيد مخزني افتتاحي' },
+  })
+  const entry = findOwned<JournalEntry>('journal_entries', companyId, reference)
+  if (entry && !entry.reversal_entry_id)
+    mirrorEntry(entry, { date, reason: 'تصحيح رصيد مخزني افتتاحي', authorizedBy: authorOf(ctx) })
+  if (quantity > 0) {
+    const product = requireOwned<Product>('products', companyId, product_id, MISSING_PRODUCT)
+    enterOpeningStock(ctx, {
+      product: { ...product, cost_price: unit_cost },
+      quantity,
+      warehouseId: warehouse_id,
+      data: { opening_date: date },
+    })
+  }
+  const [oldValues, newValues] = [goods, { quantity, unit_cost }].map((one) => ({
+    quantity: one.quantity,
+    unit_cost: one.unit_cost,
+  }))
+  auditBy(ctx, { ...act, module: 'INVENTORY', entityName: product_name, oldValues, newValues })
+}
+
+/** A receipt is replaced by another one, as it should have been. */
+function correctReceipt(
+  ctx: Ctx,
+  id: string,
+  goods: readonly OpeningGoods[],
+  corrected: ReadonlyMap<string, Corrected>,
+): void {
+  const document = requireDocument(ctx.companyId, id)
+  const moves = goods.filter(({ document_id }) => document_id === id)
+  if (!moves.some((move) => corrected.has(move.id))) return
+  reverseDocument(ctx, id, 'تصحيح رصيد مخزني افتتاحي', { isReplaced: true })
+  const lines = linesOf(document, moves, corrected)
+  if (lines.length === 0) return
+  const { company_id, doc_type, document_date, source_warehouse_id, reason, notes } = document
+  const head = { company_id, doc_type, document_date, source_warehouse_id, reason, notes }
+  const replacing = insertDocument(ctx, { ...head, destination_warehouse_id: placeOf(document) }, lines)
+  postDocument(ctx, replacing.id, { allowNegativeStock: true })
+}
+
+/** The lines of a receipt with what has been corrected in them, in the units in which they were written. */
+function linesOf(
+  document: WarehouseDocument,
+  moves: readonly OpeningGoods[],
+  corrected: ReadonlyMap<string, Corrected>,
+) {
+  const left = [...moves]
+  return document.items.flatMap((item) => {
+    const { product_id, unit, conversion_factor, system_quantity, lot_id, serial_number, notes } = item
+    // Each line has moved its goods by itself, in their order.
+    const place = left.findIndex((move) => move.product_id === product_id)
+    const [move] = place < 0 ? [] : left.splice(place, 1)
+    const { quantity: base_quantity, unit_cost } = (move && corrected.get(move.id)) ?? {
+      quantity: item.base_quantity,
+      unit_cost: baseUnitCost(item),
+    }
+    const factor = item.quantity ? item.base_quantity / item.quantity : 1
+    const quantity = round(base_quantity / factor, 4)
+    const line = { product_id, unit, conversion_factor, system_quantity, lot_id, serial_number, notes }
+    return quantity > 0
+      ? { ...line, quantity, base_quantity, difference_quantity: quantity, unit_cost: unit_cost * factor }
+      : []
+  })
+}
+
+/** Gives what is left the cost that it would have, and refuses what leaves less than has gone out since. */
+function settleGoods(
+  ctx: Ctx,
+  { product_id: productId, product_name, warehouse_id, date }: OpeningGoods,
+): void {
+  const { companyId } = ctx
+  reckonCost(ctx, { productId, date, cause: 'correctOpeningGoods' })
+  const left = availableStock(companyId, { productId, warehouseId: warehouse_id, date })
+  if (left >= 0 || allowsNegativeStock(companyId, 'warehouseDocument')) return
+  throw new Refusal(
+    `لا يمكن تصحيح الرصيد الافتتاحي للصنف (${product_name}) إلى هذه الكمية، لأن ما خرج منه بعد ذلك أكثر منها بمقدار (${-left}).`,
+  )
+}

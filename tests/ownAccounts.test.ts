@@ -1,0 +1,58 @@
+import assert from 'node:assert/strict'
+import { globSync, readFileSync } from 'node:fs'
+import { it } from 'node:test'
+import { db } from '../src/db/connections.ts'
+import { type Account, getAccountByCode } from '../src/ledger/chart/accounts.ts'
+import { createAccount } from '../src/ledger/chart/maintenance.ts'
+import { paymentAccounts } from '../src/ledger/chart/paymentAccounts.ts'
+import { completeChart, seedDefaultAccounts } from '../src/ledger/chart/template.ts'
+import { readAccounts } from '../src/ledger/chart/tree.ts'
+import { COMPANY } from './company.ts'
+import { fillGrandCompany } from './grandCompany.ts'
+import { ctxOf } from './users.ts'
+
+/** Whatever may be the code of an account in the program. */
+const codes = new Set(
+  globSync('{core,src}/**/*.ts')
+    .filter((file) => !/\.(test|bench|fixture)\.ts$|migrations/.test(file))
+    .flatMap((file) => readFileSync(file, 'utf8').match(/(?<![\w.#])[1-9]\d{2,6}(?![\w.])/g) ?? []),
+)
+
+/** All business of a company that has added these accounts of its own before, and nothing of it afterwards. */
+function businessWith(type?: Account['type']) {
+  const undone = new Error('undone')
+  let books: { own: Account[]; others: string[]; money: string[] } | undefined
+  try {
+    db.transaction(() => {
+      seedDefaultAccounts(COMPANY)
+      const free = type ? [...codes].filter((code) => !getAccountByCode(COMPANY, code)) : []
+      const own = free.map((code) => createAccount(ctxOf(), { code, name_ar: `حساب ${code}`, type }))
+      fillGrandCompany()
+      completeChart(COMPANY)
+      const ids = new Set(own.map(({ id }) => id))
+      const accounts = readAccounts(COMPANY)
+      assert.deepEqual(
+        accounts.filter(({ id }) => ids.has(id)),
+        own.toSorted((a, b) => (a.code < b.code ? -1 : 1)),
+      )
+      const others = accounts
+        .filter(({ id }) => !ids.has(id))
+        .map(({ name_ar, balance, known_as, code }) => `${known_as ?? code} ${name_ar} ${balance.toFixed(2)}`)
+      books = { own, others, money: paymentAccounts(COMPANY).map(({ code }) => code) }
+      throw undone
+    })
+  } catch (error) {
+    if (error !== undone) throw error
+  }
+  return books as NonNullable<typeof books>
+}
+
+it('what a company adds to its chart is its own, whatever code and type it has', () => {
+  const { others, money } = businessWith()
+  for (const type of ['ASSET', 'LIABILITY', 'EQUITY', 'REVENUE', 'EXPENSE'] as const) {
+    const books = businessWith(type)
+    assert.ok(books.own.some(({ code }) => code === '1200'))
+    assert.deepEqual(books.others.sort(), others.sort(), type)
+    assert.deepEqual(books.money, money)
+  }
+})

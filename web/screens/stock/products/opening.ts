@@ -1,0 +1,97 @@
+/** Opening goods that were typed wrongly, put right by quantity or cost. */
+import type { OpeningGoods } from '../../../../src/stock/products/openingCorrection.ts'
+import {
+  act,
+  approvalField,
+  callApi,
+  closeModal,
+  type Html,
+  hasMember,
+  html,
+  icon,
+  lineInput,
+  notice,
+  openForm,
+} from '../../../kit/index.ts'
+import { erpModules } from '../../../shell/modules.ts'
+import { withRight } from '../../../shell/session.ts'
+import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
+import { stockChanged } from '../changes.ts'
+
+type Holder = 'products' | 'warehouse-documents'
+
+const MEMBERS = {
+  products: 'correctOpeningOfProduct',
+  'warehouse-documents': 'correctOpeningReceipt',
+} as const
+
+/** The opening goods of a product or of a receipt; none where they cannot be had. */
+export async function loadOpeningGoods(holder: Holder, id: string): Promise<readonly OpeningGoods[]> {
+  if (!hasMember(MEMBERS[holder])) return []
+  const answer = await callApi<OpeningGoods[]>(
+    'GET',
+    `tenant/${holder}/${encodeURIComponent(id)}/opening-goods`,
+  )
+  return answer.ok ? answer.data : []
+}
+
+/** Leads from the dialog that shows the goods to the one that corrects them. */
+export const correctionButton = (holder: Holder, id: string, goods: readonly OpeningGoods[]): Html | false =>
+  goods.length > 0 &&
+  html`<button type="button" class="btn" ${act('click', leaveFor, holder, id)}>${icon('edit')}تصحيح الرصيد الافتتاحي</button>`
+
+async function leaveFor(holder: Holder, id: string): Promise<void> {
+  if (closeModal()) await correctOpening(holder, id)
+}
+
+async function correctOpening(holder: Holder, id: string): Promise<void> {
+  if (!assertFiscalYearModifiable()) return
+  const goods = await loadOpeningGoods(holder, id)
+  const corrected = await openForm<Record<string, string>, unknown>({
+    title: 'تصحيح الرصيد المخزني الافتتاحي',
+    sign: 'edit',
+    size: 'modal-lg',
+    body: html`${notice(
+      'info',
+      'info',
+      html`اكتب الكمية والتكلفة كما كان يجب أن تُسجلا. يُقيد الفرق على رأس المال في تاريخ الرصيد نفسه، ويأخذ ما بيع منه بعد ذلك نصيبه من فرق التكلفة.`,
+    )}
+      <div class="table-wrap"><table class="table">
+        <thead><tr><th>الصنف</th><th>المستودع</th><th>التاريخ</th><th class="num">الكمية</th><th class="num">تكلفة الوحدة</th></tr></thead>
+        <tbody>${goods.map(goodsRow)}</tbody>
+      </table></div>
+      ${approvalField({ id: 'txPassword', label: 'كلمة مرور المدير لحماية الحركات', required: false })}`,
+    submit: { label: 'حفظ التصحيح', busy: 'جارٍ التصحيح...' },
+    onSubmit: ({ txPassword, ...fields }) =>
+      callApi('POST', `tenant/${holder}/${encodeURIComponent(id)}/opening-goods`, {
+        lines: goods.map((one, i) => ({
+          id: one.id,
+          quantity: fields[`quantity-${i}`],
+          unit_cost: fields[`cost-${i}`],
+        })),
+        txPassword,
+      }),
+    done: 'تم تصحيح الرصيد الافتتاحي، والفرق مقيد على رأس المال.',
+  })
+  if (corrected) await stockChanged(holder === 'products' ? 'products' : 'documents')
+}
+
+const goodsRow = (
+  { product_name, warehouse_name, date, quantity, unit_cost }: OpeningGoods,
+  i: number,
+): Html =>
+  html`<tr>
+    <td class="strong">${product_name}</td><td>${warehouse_name}</td><td><bdi>${date}</bdi></td>
+    <td>${lineInput({ name: `quantity-${i}`, label: 'الكمية', type: 'amount', least: 0, value: quantity })}</td>
+    <td>${lineInput({ name: `cost-${i}`, label: 'تكلفة الوحدة', type: 'amount', least: 0, value: unit_cost })}</td>
+  </tr>`
+
+Object.assign(
+  erpModules,
+  withRight('inventory.product.edit', {
+    correctOpeningOfProduct: (id: string) => correctOpening('products', id),
+  }),
+  withRight(['inventory.receipt.post', 'inventory.receipt.edit'], {
+    correctOpeningReceipt: (id: string) => correctOpening('warehouse-documents', id),
+  }),
+)
