@@ -42,6 +42,7 @@ try {
   await new Promise(() => {})
 }
 await runStartupSteps()
+learnFromTables({ isAtRest: true })
 
 setInterval(() => runStartupStep('notifications', () => {}), NOTIFICATION_INTERVAL_MS).unref()
 setInterval(mergeLogs, MERGE_INTERVAL_MS).unref()

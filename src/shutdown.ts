@@ -43,7 +43,7 @@ export function endInOrder(server: Server): void {
 }
 
 function closeFiles(): void {
-  learnFromTables({ isEnding: true })
+  learnFromTables({ isAtRest: true })
   closeDatabase()
   closeCentralDatabase()
   process.exit(0)

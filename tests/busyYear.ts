@@ -18,7 +18,7 @@ const CUSTOMERS = 2000
 const PRODUCTS = 5000
 
 /** Inserts as many rows for the company as are asked for; each value is an expression of the row's number `i`. */
-function insertMany(rows: number, table: string, values: Readonly<Record<string, string>>): void {
+export function insertMany(rows: number, table: string, values: Readonly<Record<string, string>>): void {
   db.run(
     `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ${rows})
      INSERT INTO ${table} (${Object.keys(values)}) SELECT ${Object.values(values)} FROM n`,

@@ -188,13 +188,17 @@ export const LATER_INDEXES: readonly Indexes[] = [
     ],
   },
   // Few of all invoices are open, and the bell looks for them all the time. The dashboard adds up all of a year.
-  ...['sales_invoices', 'purchase_invoices'].map((name) => ({
-    name,
-    indexes: [
-      `idx_${name}_due (company_id, status, due_date)`,
-      `idx_${name}_sums (company_id, invoice_date, status, total_amount, remaining_amount)`,
-    ],
-  })),
+  ...Object.entries({ sales_invoices: 'customer_id', purchase_invoices: 'supplier_id' }).map(
+    ([name, party]) => ({
+      name,
+      indexes: [
+        // Vouchers pay what one party owes, and pass over all that it has paid in years.
+        `idx_${name}_owed (${party}, status, remaining_amount)`,
+        `idx_${name}_due (company_id, status, due_date)`,
+        `idx_${name}_sums (company_id, invoice_date, status, total_amount, remaining_amount)`,
+      ],
+    }),
+  ),
   // Without these, deleting a row would read the whole table to see whether another one refers to it.
   { name: 'accounts', indexes: ['idx_accounts_parent (parent_id)'] },
   {

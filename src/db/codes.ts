@@ -82,6 +82,7 @@ function usedCodes({ table, column = 'code', companyId, prefix, blocked = [] }: 
 
 interface Counted {
   rows: number
+  /** The last row of the table by then, whichever company it is of. */
   last: number | null
   id: string | null
 }
@@ -101,21 +102,24 @@ export function countRows(
   const known = counts.get(file) ?? new Map<string, Counted>()
   counts.set(file, known)
   const key = JSON.stringify([table, companyId, among])
+  const name = identifier(table)
+  const idAt = (row: number | null) =>
+    db.get<{ id: string }>(`SELECT id FROM ${name} WHERE rowid = ?`, row)?.id ?? null
+  const stands = (count: Counted | undefined) => count?.id != null && count.id === idAt(count.last)
   const remembered = known.get(key)
-  const stands = db.get(
-    `SELECT 1 FROM ${identifier(table)} WHERE rowid = ? AND id = ?`,
-    ...[remembered?.last, remembered?.id],
-  )
-  const before = stands ? remembered : undefined
-  const added = db.get<Counted>(
-    `SELECT COUNT(*) FILTER (WHERE ${among?.sql ?? 'TRUE'}) AS rows, MAX(rowid) AS last, id
-     FROM ${identifier(table)} NOT INDEXED WHERE rowid > ? AND company_id = ?`,
+  const before = stands(remembered) ? remembered : undefined
+  // All rows are counted by an index; of a few new ones it would have to look through all.
+  const added = db.get<Pick<Counted, 'rows' | 'last'>>(
+    `SELECT COUNT(*) FILTER (WHERE ${among?.sql ?? 'TRUE'}) AS rows, (SELECT MAX(rowid) FROM ${name}) AS last
+     FROM ${name} ${before ? 'NOT INDEXED' : ''} WHERE rowid > ? AND company_id = ?`,
     ...((among?.params ?? []) as string[]),
     before?.last ?? 0,
     companyId,
-  ) as Counted
-  const now = { ...(added.last ? added : (before ?? added)), rows: (before?.rows ?? 0) + added.rows }
+  )
+  const last = added?.last ?? null
+  const now = { rows: (before?.rows ?? 0) + (added?.rows ?? 0), last, id: idAt(last) }
   known.set(key, now)
-  db.afterRollback(() => known.delete(key))
+  // Whoever was refused has changed nothing: what had been counted before need not be counted again.
+  db.afterRollback(() => before && stands(before) && known.set(key, before))
   return now.rows
 }

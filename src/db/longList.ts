@@ -9,6 +9,8 @@ export interface ListSource<Row> {
   by: string
   /** The rows that are looked through: what an index finds of company, year and whoever is named. */
   scope: SqlClause
+  /** Between which values of `by` all its rows lie, where each has one: those of other years are not passed over then. */
+  span?: readonly [first: string, last: string]
   /** What else its rows have to meet, where that is anything. */
   filters?: readonly (SqlClause | undefined)[]
   /** For a caller who wants only some of the rows. */
@@ -154,22 +156,22 @@ export class LongList<Row extends object = object> {
       const isLast = end < 0 && places.length < most
       const taken = end < 0 ? places : places.slice(0, end)
       const rows = taken.map(({ row }) => row)
-      if (isLast) rows.push(...this.#rowsWithout())
+      if (isLast && !this.#source.span) rows.push(...this.#rowsWithout())
       next = isLast ? undefined : taken.at(-1)
       yield { found: and(inList(`${aliasOf(table)}.rowid`, rows), ...filters), size: rows.length, next }
     }
   }
 
   #placesBehind({ value, row }: Place, most: number): Place[] {
-    const { table, by, scope } = this.#source
+    const { table, by, scope, span: [first, last] = ['', TOP.value] } = this.#source
     const rowid = `${aliasOf(table)}.rowid`
     // The index is searched by the last BETWEEN. By that of a year in the scope each part would begin at its end.
     return db.all<Place>(
       `SELECT ${by} AS value, ${rowid} AS row FROM ${table}
-       WHERE (${scope.sql}) AND NOT (${by} = ? AND ${rowid} >= ?) AND ${by} BETWEEN '' AND ?
+       WHERE (${scope.sql}) AND NOT (${by} = ? AND ${rowid} >= ?) AND ${by} BETWEEN ? AND ?
        ORDER BY ${by} DESC, ${rowid} DESC LIMIT ?`,
       ...scope.params,
-      ...[value, row, value, most],
+      ...[value, row, first, value < last ? value : last, most],
     )
   }
 

@@ -59,7 +59,7 @@ export const STOCK_DAYS: Table = {
     is_latest INTEGER NOT NULL DEFAULT 1,
     last_move_id TEXT`,
   indexes: [
-    'idx_stock_days_place (product_id, warehouse_id, day)',
+    'idx_stock_days_shelf (product_id, warehouse_id, fiscal_year_id, day)',
     `idx_stock_days_shelves (company_id, fiscal_year_id, product_id, warehouse_id, held_in_year, last_move_id)
       WHERE is_latest`,
     'idx_stock_days_year (fiscal_year_id)',

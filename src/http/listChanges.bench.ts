@@ -14,13 +14,13 @@ const latest = (): object[] => {
 }
 const kilobytes = (value: unknown) => Math.ceil(JSON.stringify(value).length / 1000)
 
-let { version } = changesSince('none', latest())
+let { version } = await changesSince('none', latest())
 const times: number[] = []
 let sent = 0
 for (let i = 0; i < 30; i++) {
   db.run("UPDATE journal_entries SET status = 'POSTED', notes = ? WHERE id = 'je_100000'", `${i}`)
   const start = performance.now()
-  const changes = changesSince(version, latest())
+  const changes = await changesSince(version, latest())
   sent = kilobytes(changes)
   times.push(performance.now() - start)
   version = changes.version

@@ -1,4 +1,5 @@
 import { hash } from 'node:crypto'
+import { oneByOne } from './turns.ts'
 
 /** A row that the page lacks, or the place of rows that it holds: from the first up to the one behind the last. */
 export type Piece<Row> = Row | [from: number, end: number]
@@ -24,8 +25,11 @@ const digestOf = (text: string): string => hash('sha1', text, 'base64')
  * table a change came from, and whether rows were deleted or have left a filter, makes no difference here. A version
  * that is no longer remembered costs the whole list once more.
  */
-export function changesSince<Row extends object>(held: string, rows: readonly Row[]): ListChanges<Row> {
-  const digests = rows.map((row) => digestOf(JSON.stringify(row)))
+export async function changesSince<Row extends object>(
+  held: string,
+  rows: readonly Row[],
+): Promise<ListChanges<Row>> {
+  const digests = await oneByOne(rows, (row) => digestOf(JSON.stringify(row)))
   const version = digestOf(digests.join())
   const known = version === held ? digests : (sent.get(held) ?? [])
   remember(version, digests)

@@ -39,7 +39,7 @@ async function partOf(list: LongList, held: string, after: Place | undefined): P
     const found = rows.length / list.size
     if (found >= (after ? FURTHER : FIRST) || (found < FIRST && performance.now() - start > MOST_MS)) break
   }
-  return { ...changesSince(held, rows), isFirst: !after, next: next && nameOf(list, next) }
+  return { ...(await changesSince(held, rows)), isFirst: !after, next: next && nameOf(list, next) }
 }
 
 const scopeOf = (list: LongList): string => hash('sha1', list.scope, 'base64url')

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { describe, it } from 'node:test'
 import { ADMIN, OTHER_ADMIN, startServer, type TestServer } from '../../tests/harness.ts'
 import { appPaths } from '../db/paths.ts'
+import type { StorageDetails } from '../db/storageReport.ts'
 
 const { home } = appPaths()
 
@@ -101,6 +102,8 @@ describe('a server that people work with', () => {
       server.api<{ database: { integrityStatus: string } }>('GET', 'storage/config', undefined, userId)
     assert.deepEqual([(await report(null)).status, (await report(OTHER_ADMIN)).status], [401, 403])
     assert.equal((await report(ADMIN)).data.database.integrityStatus, 'ok')
+    const atOnce = await server.api<StorageDetails>('GET', 'storage/config?integrity=later')
+    assert.deepEqual([atOnce.data.database.integrityStatus, atOnce.data.database.exists], ['', true])
   })
 
   it('takes new companies in', async () => {

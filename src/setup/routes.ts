@@ -29,8 +29,9 @@ export const setupRows = [
     'GET',
     'storage/config',
     [requireAuth, requireInstallationAdmin],
-    endpoint(async () => {
-      const integrityStatus = await checkIntegrity()
+    endpoint(async ({ query }) => {
+      // To read through the file of a large company takes half a minute, and pages have more to show than that.
+      const integrityStatus = query.integrity === 'later' ? '' : await checkIntegrity()
       return getStorageDetails({ path: db.getActivePath(), integrityStatus })
     }),
   ),

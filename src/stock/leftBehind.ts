@@ -26,24 +26,23 @@ export interface LeftGoods {
   cost: number
 }
 
-/** Receipts of a year, by the moves `sm` of their goods. One that only takes back an issue has brought nothing. */
-const BROUGHT = `SELECT sm.product_id, sm.warehouse_id, SUM(sm.quantity) AS quantity
-  FROM warehouse_documents document
-  CROSS JOIN stock_moves sm ON sm.company_id = document.company_id AND sm.reference_id = document.id
-  WHERE document.company_id = ? AND document.document_date BETWEEN ? AND ?
-    AND document.doc_type = 'RECEIPT' AND document.status = 'POSTED' AND document.reversal_document_id IS NULL
+/** What receipts have brought, by the moves `sm` of their goods. One that only takes back an issue has brought nothing. */
+const brought = (from: string): string => `SELECT sm.product_id, sm.warehouse_id, SUM(sm.quantity) AS quantity
+  FROM ${from} AND document.doc_type = 'RECEIPT' AND document.status = 'POSTED' AND document.reversal_document_id IS NULL
     AND NOT EXISTS (SELECT 1 FROM warehouse_documents undone WHERE undone.reversal_document_id = document.id)
   GROUP BY sm.product_id, sm.warehouse_id`
 
-/** The same of few products, found by their own moves of the year. */
-const BROUGHT_OF = (
-  products: string,
-): string => `SELECT sm.product_id, sm.warehouse_id, SUM(sm.quantity) AS quantity
-  FROM stock_moves sm CROSS JOIN warehouse_documents document ON document.id = sm.reference_id
-  WHERE sm.company_id = ? AND sm.fiscal_year_id = ? AND ${products} AND sm.reference_type = 'WAREHOUSE_DOCUMENT'
-    AND document.doc_type = 'RECEIPT' AND document.status = 'POSTED' AND document.reversal_document_id IS NULL
-    AND NOT EXISTS (SELECT 1 FROM warehouse_documents undone WHERE undone.reversal_document_id = document.id)
-  GROUP BY sm.product_id, sm.warehouse_id`
+/** Of all products, the receipts of the year are gone through. */
+const BY_RECEIPTS = brought(`warehouse_documents document
+  CROSS JOIN stock_moves sm ON sm.company_id = document.company_id AND sm.reference_id = document.id
+  WHERE document.company_id = ? AND document.document_date BETWEEN ? AND ?`)
+
+/** Of few products, their own moves of the year are fewer. */
+const byProducts = (areMeant: string): string =>
+  brought(`stock_moves sm CROSS JOIN warehouse_documents document ON document.id = sm.reference_id
+  WHERE sm.company_id = ? AND sm.fiscal_year_id = ? AND ${areMeant} AND sm.reference_type = 'WAREHOUSE_DOCUMENT'`)
+
+const FEW = 500
 
 /** A count has said what there is from its day on in the new year, whatever was left in the old one. */
 const COUNTED = `SELECT 1 FROM stock_moves sm
@@ -71,11 +70,11 @@ export function goodsLeftBehind(
     productIds && inList('old.product_id', productIds),
     equal('old.warehouse_id', warehouseId),
   )
-  const few = productIds && productIds.length < 500 ? inList('sm.product_id', productIds) : undefined
+  const few = productIds && productIds.length < FEW ? inList('sm.product_id', productIds) : undefined
   return db
     .all<LeftGoods>(
-      `WITH brought AS MATERIALIZED (${few ? BROUGHT_OF(few.sql) : BROUGHT})
-       , old AS MATERIALIZED (
+      `WITH brought AS MATERIALIZED (${few ? byProducts(few.sql) : BY_RECEIPTS}),
+       old AS MATERIALIZED (
          SELECT old.product_id, old.warehouse_id, old.held_in_year - COALESCE(brought.quantity, 0) AS quantity
          FROM stock_days old
          LEFT JOIN brought ON brought.product_id = old.product_id AND brought.warehouse_id IS old.warehouse_id

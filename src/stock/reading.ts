@@ -1,7 +1,7 @@
 import { sum, sumIf } from '../../core/aggregates.ts'
 import { round } from '../../core/numbers.ts'
 import { db } from '../db/connections.ts'
-import { and, equal, type SqlClause } from '../db/sql.ts'
+import { and, equal, inList, type SqlClause } from '../db/sql.ts'
 import { IS_COUNT, MOVE_POSITION } from '../db/stockDays.ts'
 import {
   type FiscalYear,
@@ -86,15 +86,20 @@ export function foldStock(
   return left
 }
 
-/** What the moves of a year have left of each product in each warehouse, or of one product or warehouse. */
+/** What the moves of a year have left of each product in each warehouse, or of some products or one warehouse. */
 export function stockOfYear(
   companyId: string,
   year: Pick<FiscalYear, 'id'> | undefined,
-  { productId, warehouseId }: { productId?: string; warehouseId?: string | null } = {},
+  {
+    productId,
+    productIds,
+    warehouseId,
+  }: { productId?: string; productIds?: readonly string[]; warehouseId?: string | null } = {},
 ): StockQuantity[] {
   const { sql, params } = and(
     { sql: 'company_id = ? AND fiscal_year_id IS ? AND is_latest', params: [companyId, year?.id ?? null] },
     equal('product_id', productId),
+    productIds && inList('product_id', productIds),
     equal('warehouse_id', warehouseId),
   )
   return db.all<StockQuantity>(

@@ -70,7 +70,8 @@ db.transaction(() => {
     `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ${MOVES})
      INSERT INTO stock_moves (id, company_id, move_number, product_id, warehouse_id, type, quantity, reference_type,
        move_date, fiscal_year_id)
-     SELECT 'old_' || i, ?, 'SM-0' || i, 'prd_' || (i % ${PRODUCTS}), 'wh', IIF(i % 3, 'IN', 'OUT'), 1 + i % 9, 'MANUAL',
+     SELECT 'old_' || i, ?, 'SM-0' || i, 'prd_' || (i % ${PRODUCTS}), 'wh', IIF(i % 3, 'IN', 'OUT'), 1 + i % 9,
+       IIF(i % 3, 'PURCHASE_INVOICE', 'SALES_INVOICE'),
        DATE('2026-01-01', (i * 60 / ${MOVES}) || ' days'), ? FROM n`,
     COMPANY,
     year.id,

@@ -1,4 +1,5 @@
 import { getLocalDateString, mapToIanaTimezone } from '../../core/dates.ts'
+import { completed, heldList } from './heldLists.ts'
 import { loadInHand } from './latest.ts'
 import { formOnItsWay } from './sending.ts'
 import { readCompany, readToken } from './session.ts'
@@ -54,9 +55,16 @@ export async function callApi<T>(
   // What writes is never ended with what was to be drawn.
   const load = method === 'GET' ? loadInHand() : undefined
   load?.ask(path)
+  // Whoever names a version himself puts the list together himself.
+  const held = method === 'GET' && !headers ? heldList(path) : undefined
   const request = {
     method,
-    headers: { ...headersOf(body), ...(method === 'GET' ? {} : form?.nextHeaders(path)), ...headers },
+    headers: {
+      ...headersOf(body),
+      ...(method === 'GET' ? {} : form?.nextHeaders(path)),
+      ...(held && { 'X-List-Version': held.version }),
+      ...headers,
+    },
     body: body && JSON.stringify(form?.approved(body) ?? body),
     signal: AbortSignal.any([signal, form?.signal, load?.signal].filter((one) => one !== undefined)),
   }
@@ -64,6 +72,7 @@ export async function callApi<T>(
   if (load?.signal.aborted) return refused('', 'ENDED')
   load?.hear(answer)
   form?.hear(answer)
+  if (answer.ok && held) return { ...answer, data: completed(path, held, answer.data) as T }
   if (answer.ok || answer.code !== 'NO_ANSWER' || !form || !readToken()) return answer
   return { ...answer, message: `${answer.message} إعادة الإرسال آمنة: لا يُحفظ النموذج مرتين.` }
 }

@@ -81,6 +81,7 @@ import { v116 } from './116_paid_at_once.ts'
 import { v120 } from './120_costs_of_packs.ts'
 import { v124 } from './124_payments_of_drafts.ts'
 import { v125 } from './125_losses_of_closed_orders.ts'
+import { v126 } from './126_indexes_for_later_years.ts'
 import { v128 } from './128_returns_by_id_of_invoice.ts'
 
 export interface Migration {
@@ -177,5 +178,6 @@ export const MIGRATIONS: readonly Migration[] = [
   v120,
   v124,
   v125,
+  v126,
   v128,
 ]

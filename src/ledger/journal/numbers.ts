@@ -1,13 +1,18 @@
 import { getLocalDateString } from '../../../core/dates.ts'
 import { countRows, nextFreeCode } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
+import type { SqlClause } from '../../db/sql.ts'
 
 /**
  * All numbers that begin with "JE-", except those of sales invoices, vouchers, orders and payslips, which run by
  * themselves: the ranges between "JE-PAY", "JE-PO", "JE-REC" and "JE-SALES".
  */
-const JOURNAL_RANGES = `VALUES ('JE-', 'JE-PAY'), ('JE-PAZ', 'JE-PO'), ('JE-PP', 'JE-REC'), ('JE-RED', 'JE-SALES'),
-  ('JE-SALET', 'JE.')`
+const OF_JOURNAL: SqlClause = {
+  sql: `EXISTS (SELECT 1 FROM (VALUES
+    ('JE-', 'JE-PAY'), ('JE-PAZ', 'JE-PO'), ('JE-PP', 'JE-REC'), ('JE-RED', 'JE-SALES'), ('JE-SALET', 'JE.'))
+    WHERE entry_number >= column1 AND entry_number < column2)`,
+  params: [],
+}
 
 /** The next number of an entry. Opening and adjustment entries begin anew with each calendar year. */
 export function generateNextJournalEntryNumber(
@@ -19,12 +24,7 @@ export function generateNextJournalEntryNumber(
   if (referenceType === 'OPENING') return nextNumber(companyId, `OP-${year}-`, 4)
   if (referenceType === 'ADJUSTMENT') return nextNumber(companyId, `ADJ-${year}-`, 4)
 
-  const counted = db.get<{ entries: number }>(
-    `SELECT COUNT(*) AS entries FROM (${JOURNAL_RANGES}) AS range
-     JOIN journal_entries je ON je.company_id = ? AND je.entry_number >= column1 AND je.entry_number < column2`,
-    companyId,
-  )
-  return nextNumber(companyId, 'JE-', 5, counted?.entries)
+  return nextNumber(companyId, 'JE-', 5, countRows('journal_entries', companyId, OF_JOURNAL))
 }
 
 /** The next number of a document that counts all entries of the company, such as JE-WD-00042. */

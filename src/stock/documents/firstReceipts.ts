@@ -36,6 +36,11 @@ const itsDocumentCounts = (): string =>
 
 /** What shows that there has been some of a product, unless it has been taken back since. */
 const history = (): string[] => [
+  // Found at once where goods have come in for years, and so the other is not looked for.
+  `SELECT 1 FROM ${MOVES} AND sm.quantity > 0
+     AND sm.type IN ('IN', 'RECEIPT', 'ADJUSTMENT')
+     AND COALESCE(sm.reference_type, '') NOT IN ${OPENING} AND COALESCE(sm.reference_type, '') NOT LIKE '%CANCEL'
+     AND CASE ${itsDocumentCounts()} ELSE TRUE END`,
   `SELECT 1 FROM ${MOVES} AND sm.reference_type IN ${OPENING} AND sm.type = 'IN' AND NOT EXISTS (
      SELECT 1 FROM stock_moves back WHERE back.product_id = sm.product_id AND back.reference_type = '${OPENING_CANCEL}'
        AND back.reference_id = sm.reference_id)
@@ -43,10 +48,6 @@ const history = (): string[] => [
      SELECT 1 FROM journal_entries je
      WHERE je.company_id = sm.company_id AND (je.id = sm.reference_id OR je.reference_id = sm.id)
        AND (je.status = 'CANCELLED' OR je.reversal_entry_id IS NOT NULL))`,
-  `SELECT 1 FROM ${MOVES} AND sm.quantity > 0
-     AND sm.type IN ('IN', 'RECEIPT', 'ADJUSTMENT')
-     AND COALESCE(sm.reference_type, '') NOT IN ${OPENING} AND COALESCE(sm.reference_type, '') NOT LIKE '%CANCEL'
-     AND CASE ${itsDocumentCounts()} ELSE TRUE END`,
 ]
 
 /**

@@ -4,7 +4,12 @@ import { db } from '../../db/connections.ts'
 import { LongList } from '../../db/longList.ts'
 import { and, inList, type SqlClause } from '../../db/sql.ts'
 import { businessDate } from '../../http/dates.ts'
-import { buildStockMoveFyClause, getEffectiveFiscalYear, MOVE_DATE } from '../../ledger/fiscal/context.ts'
+import {
+  buildStockMoveFyClause,
+  type FiscalYear,
+  getEffectiveFiscalYear,
+  MOVE_DATE,
+} from '../../ledger/fiscal/context.ts'
 import { MOVE_POSITION, type StockMove } from '../reading.ts'
 import { COST_IN_YEAR } from '../yearCosts.ts'
 
@@ -161,16 +166,18 @@ export interface MovePage {
 
 /** The moves of the year that the company works in, the latest first. */
 export function moveList(companyId: string, asked: MovePage = {}): LongList<ListedMove> {
+  const year = getEffectiveFiscalYear(companyId)
   const [limit, offset] = [asked.limit, asked.offset].map((rows) => Math.floor(positiveOrZero(rows)))
   return new LongList({
     table: 'stock_moves sm',
     by: MOVE_DATE('sm'),
     scope: and(
       { sql: 'sm.company_id = ?', params: [companyId] },
-      buildStockMoveFyClause(getEffectiveFiscalYear(companyId)),
+      buildStockMoveFyClause(year),
       from(businessDate(asked.startDate)),
       upTo(businessDate(asked.endDate)),
     ),
+    span: year && daysOf(year),
     page: limit || offset ? { limit: limit || undefined, offset } : undefined,
     read: (where, page) =>
       db.all<ListedMove>(
@@ -183,6 +190,19 @@ export function moveList(companyId: string, asked: MovePage = {}): LongList<List
         ...page.params,
       ),
   })
+}
+
+/** The days on which moves of a year lie, if all have one. Some are stamped with it and dated into another year. */
+function daysOf({ id, company_id, start_date, end_date }: FiscalYear): readonly [string, string] | undefined {
+  const stamped = 'FROM stock_moves WHERE company_id = ? AND fiscal_year_id = ?'
+  const days = db.get<{ first: string | null; last: string | null }>(
+    `SELECT (SELECT MIN(move_date) ${stamped}) AS first, (SELECT MAX(move_date) ${stamped}) AS last
+     WHERE NOT EXISTS (SELECT 1 FROM stock_moves WHERE COALESCE(move_date, '') = '')`,
+    ...[company_id, id, company_id, id],
+  )
+  if (!days) return undefined
+  const { first, last } = days
+  return [first && first < start_date ? first : start_date, last && last > end_date ? last : end_date]
 }
 
 export const getStockMoves = (...asked: Parameters<typeof moveList>): ListedMove[] => moveList(...asked).all()

@@ -9,7 +9,7 @@ import { insertRow } from '../../db/rows.ts'
 import { createFiscalYear } from '../../ledger/fiscal/years.ts'
 import { availableStock } from '../reading.ts'
 import { writeStockMove } from '../writer.ts'
-import { getStockMoves, type MovePage } from './history.ts'
+import { getStockMoves, type MovePage, moveList } from './history.ts'
 import { createManualMove, createStockMove, type StockMoveData } from './recording.ts'
 
 const ctx = ctxOf()
@@ -105,6 +105,11 @@ describe('a stock move', () => {
     assert.deepEqual(days({ startDate: '2026-03-02', endDate: '2026-03-03' }), ['03', '02'])
     assert.deepEqual(days({ limit: '2', offset: '1' }), ['03', '02'])
     assert.deepEqual(days({ offset: '3' }), ['01'])
+    // Old files have some that are dated into another year than the one that they count in.
+    db.run("UPDATE stock_moves SET move_date = '2025-12-30' WHERE move_date = '2026-03-01'")
+    const inParts = [...moveList(COMPANY).parts()].flatMap(({ rows }) => rows)
+    assert.deepEqual(inParts, getStockMoves(COMPANY))
+    assert.equal(inParts.length, 4)
   })
 
   it('without a date is one of today, as the user has it', () => {

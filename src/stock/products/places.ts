@@ -3,7 +3,7 @@ import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
 import { requireOwned } from '../../db/owned.ts'
 import { insertIfMissing } from '../../db/schema.ts'
-import { and, equal, type SqlClause } from '../../db/sql.ts'
+import { and, inList, type SqlClause } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 
@@ -24,32 +24,33 @@ export const NOTHING = 0.0001
 
 export const isNothing = (amount: number): boolean => Math.abs(amount) <= NOTHING
 
-/** The places of one product, the default warehouse first, or those of all, the assigned ones first. */
-export function placesOf(companyId: string, productId?: string): Place[] {
-  const [owner, id] = productId ? ['product_id', productId] : ['company_id', companyId]
-  const held = heldInPlaces(companyId, productId)
+/** The places of one product, the default warehouse first, or those of several, the assigned ones first. */
+export function placesOf(companyId: string, asked: string | readonly string[]): Place[] {
+  const isOne = typeof asked === 'string'
+  const products = inList('product_id', isOne ? [asked] : asked)
+  const held = heldInPlaces(companyId, products)
   return db.all<Place>(
     `SELECT place.product_id, warehouse.id, warehouse.code, warehouse.name, warehouse.is_default,
        MAX(place.is_assigned) AS is_assigned, ROUND(SUM(place.quantity), 4) AS quantity
      FROM (
-       SELECT product_id, warehouse_id, 1 AS is_assigned, 0.0 AS quantity FROM product_warehouses WHERE ${owner} = ?
+       SELECT product_id, warehouse_id, 1 AS is_assigned, 0.0 AS quantity FROM product_warehouses WHERE ${products.sql}
        UNION ALL
        SELECT product_id, warehouse_id, 0, ${held.sql}
      ) place JOIN warehouses warehouse ON warehouse.id = place.warehouse_id
      GROUP BY place.product_id, warehouse.id
      HAVING MAX(place.is_assigned) OR ABS(SUM(place.quantity)) > ${NOTHING}
-     ORDER BY ${productId ? '' : 'is_assigned DESC, '}warehouse.is_default DESC, warehouse.name`,
-    id,
+     ORDER BY ${isOne ? '' : 'is_assigned DESC, '}warehouse.is_default DESC, warehouse.name`,
+    ...products.params,
     ...held.params,
   )
 }
 
 /** A company without fiscal years goes by the quantities that it keeps. */
-function heldInPlaces(companyId: string, productId?: string): SqlClause {
+function heldInPlaces(companyId: string, products: SqlClause): SqlClause {
   const year = getEffectiveFiscalYear(companyId)
   const { sql, params } = and(
     { sql: 'company_id = ?', params: [companyId] },
-    equal('product_id', productId),
+    products,
     year && { sql: 'fiscal_year_id = ? AND is_latest', params: [year.id] },
   )
   return {

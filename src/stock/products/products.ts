@@ -77,8 +77,15 @@ export interface ProductFilter {
 
 export const MISSING_PRODUCT = 'المنتج غير موجود.'
 
+/** So many are looked at in one turn. */
+const PORTION = 500
+
 /** The products of a company, the latest first. */
-export function getProducts(companyId: string, filter: ProductFilter = {}): ProductAnswer[] {
+export const getProducts = (companyId: string, filter?: ProductFilter): ProductAnswer[] =>
+  [...productPortions(companyId, filter)].flat()
+
+/** The same for whoever lets others be served in between. */
+export function* productPortions(companyId: string, filter: ProductFilter = {}): Generator<ProductAnswer[]> {
   const types = textOf(filter.itemTypes).toUpperCase().split(',').map(textOf).filter(Boolean)
   const { sql, params } = and(
     { sql: 'company_id = ?', params: [companyId] },
@@ -90,7 +97,11 @@ export function getProducts(companyId: string, filter: ProductFilter = {}): Prod
     `SELECT * FROM products WHERE ${sql} ORDER BY created_at DESC, rowid DESC`,
     ...params,
   )
-  return products.length > 0 ? withStock(companyId, products) : []
+  for (let i = 0; i < products.length; i += PORTION) {
+    const portion = products.slice(i, i + PORTION)
+    const ids = portion.map(({ id }) => id)
+    yield withStock(companyId, portion, ids)
+  }
 }
 
 export function getProduct(companyId: string, id: string): ProductAnswer | undefined {
@@ -106,11 +117,16 @@ export function requireProduct(companyId: string, id: unknown, missing: string):
   return product
 }
 
-function withStock(companyId: string, products: Product[], productId?: string): ProductAnswer[] {
+function withStock(
+  companyId: string,
+  products: Product[],
+  asked: string | readonly string[],
+): ProductAnswer[] {
   refreshMadeCosts(companyId, products)
   const year = getEffectiveFiscalYear(companyId)
-  const ofYear = year && Map.groupBy(stockOfYear(companyId, year, { productId }), (held) => held.product_id)
-  const places = Map.groupBy(placesOf(companyId, productId), (place) => place.product_id)
+  const productIds = products.map(({ id }) => id)
+  const ofYear = year && Map.groupBy(stockOfYear(companyId, year, { productIds }), (held) => held.product_id)
+  const places = Map.groupBy(placesOf(companyId, asked), (place) => place.product_id)
   return atCostOf(year, products).map((product) => {
     const held = ofYear?.get(product.id) ?? []
     const assigned_warehouses = (places.get(product.id) ?? []).map(

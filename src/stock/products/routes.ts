@@ -1,11 +1,12 @@
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
 import { type Row, row } from '../../http/routes.ts'
+import { findOneByOne } from '../../http/turns.ts'
 import { createProduct } from './creation.ts'
 import { getLowStockProducts } from './lowStock.ts'
 import { deleteProduct, toggleProductActive, updateProduct } from './maintenance.ts'
 import { correctOpeningGoods, openingGoods } from './openingCorrection.ts'
-import { getProduct, getProducts, MISSING_PRODUCT } from './products.ts'
+import { getProduct, MISSING_PRODUCT, productPortions } from './products.ts'
 
 const view = can('inventory.product.view')
 const edit = can('inventory.product.edit')
@@ -17,7 +18,10 @@ export const productRows: Row[] = [
     'products',
     view,
     endpoint(({ companyId, query: { search, category, item_type, itemType, type } }) =>
-      getProducts(companyId, { search, category, itemTypes: item_type || itemType || type }),
+      findOneByOne(
+        productPortions(companyId, { search, category, itemTypes: item_type || itemType || type }),
+        (portion) => portion,
+      ),
     ),
   ),
   row(

@@ -3,6 +3,7 @@ import { after, it } from 'node:test'
 import { db } from '../../../src/db/connections.ts'
 import { insertRow } from '../../../src/db/rows.ts'
 import { ADMIN, COMPANY, startServer, tokenOf } from '../../../tests/harness.ts'
+import { callApi } from '../../kit/api.ts'
 import { loadList } from './loading.ts'
 
 const server = await startServer()
@@ -46,5 +47,10 @@ it('a list that is loaded again is the list of the server, and only what has cha
       `${i}`,
     )
     assert.equal(sent, rowsSent, `${i}`)
+
+    const offered = await callApi<object[]>('GET', 'tenant/customers')
+    assert.deepEqual(offered.ok && offered.data, answer.ok && answer.data.rows, `${i}`)
+    assert.doesNotMatch(received, /"company_id"/, 'A dialog has the rows that the list has loaded.')
+    if (offered.ok) offered.data.length = 0
   }
 })

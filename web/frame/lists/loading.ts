@@ -1,6 +1,7 @@
 import type { Figures } from '../../../src/db/longList.ts'
-import type { ListChanges, Piece } from '../../../src/http/listChanges.ts'
+import type { ListChanges } from '../../../src/http/listChanges.ts'
 import type { PartChanges } from '../../../src/http/listParts.ts'
+import { heldList, holdList, rowsFrom } from '../../kit/heldLists.ts'
 import { type Answer, accepted, callApi, loadInHand, onBehalfOf, refused } from '../../kit/index.ts'
 
 type Rows = readonly object[]
@@ -96,12 +97,13 @@ class SentList {
   }
 
   async #loadPart(asker: Asker): Promise<Answer<never> | undefined> {
-    const known = this.#parts[this.#current]
+    const path = `tenant/${this.#path}`
+    const known = this.#parts[this.#current] ?? heldList(path)
     const after = this.#parts[this.#current - 1]?.next
     const headers = { 'X-List-Version': known?.version ?? 'none', ...(after && { 'X-List-Part': after }) }
     const inTime = AbortSignal.timeout(LOST_AFTER_MS)
     const answer = await onBehalfOf(asker, () =>
-      callApi<PartChanges | ListChanges | Rows>('GET', `tenant/${this.#path}`, undefined, inTime, headers),
+      callApi<PartChanges | ListChanges | Rows>('GET', path, undefined, inTime, headers),
     )
     if (!answer.ok) return answer
     const { data } = answer
@@ -113,7 +115,8 @@ class SentList {
     }
     // Asked for more of a list that is one of another year by now, the server begins anew.
     if ('isFirst' in data && data.isFirst) this.#current = 0
-    const rows = data.pieces.flatMap((piece) => rowsOf(piece, known?.rows))
+    const rows = rowsFrom(data, known?.rows)
+    holdList(path, { version: data.version, rows })
     this.#parts[this.#current++] = {
       version: data.version,
       rows,
@@ -122,9 +125,6 @@ class SentList {
     return undefined
   }
 }
-
-const rowsOf = (piece: Piece<object>, known: Rows = []): Rows | object =>
-  Array.isArray(piece) ? known.slice(...(piece as [number, number])) : piece
 
 /** The lists that were asked for last; the latest stands at the end. */
 const sent = new Map<string, SentList>()

@@ -46,6 +46,21 @@ it('the screen shows how far a backup is, and what has come of it', async () => 
   await becomes(() => box.isVisible(), true)
 })
 
+it('the database is shown at once, and whether it is sound as soon as it has been read through', async () => {
+  const page = await open('backups')
+  let readThrough: Route | undefined
+  await page.route('**/api/storage/config', (route) => {
+    readThrough = route
+  })
+  await tab(page, 'حالة قاعدة البيانات')
+  const figures = page.locator('#db-pane-status .figures')
+  await figures.getByText('جارٍ الفحص...').waitFor()
+  await figures.getByText('المساحة الحرة على القرص').waitFor()
+  await until(() => readThrough !== undefined)
+  await readThrough?.continue()
+  await figures.getByText('سليمة ومتصلة').waitFor()
+})
+
 it('only the file that is chosen last can be restored, and only once it has been found sound', async () => {
   const page = await open('database/restore')
   const held: Record<string, Route> = {}

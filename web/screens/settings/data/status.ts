@@ -14,6 +14,7 @@ import {
   latest,
   render,
   statusCard,
+  whileShown,
 } from '../../../kit/index.ts'
 import { copyButton, openButton, pathText } from './paths.ts'
 import { storageClient } from './storageClient.ts'
@@ -25,6 +26,7 @@ export const knownPath = (fileName: string): string =>
   listed.find((backup) => backup.fileName === fileName)?.filePath ?? fileName
 
 const BACKUP_FOLDER = 'backup-folder'
+const SOUNDNESS = 'database-soundness'
 
 /** A place for the folder with the backups, which stands there as soon as the server has told. */
 export const backupFolder = (): Html => html`<p class="${BACKUP_FOLDER}">...</p>`
@@ -45,11 +47,20 @@ export async function loadStatus(): Promise<void> {
     render(pane, statusView(answer.data))
     for (const place of document.querySelectorAll(`.${BACKUP_FOLDER}`))
       render(place, pathText(answer.data.backup.folder))
+    void showSoundness()
     return
   }
   // Whoever may not see it may not do anything else here either.
   const place = answer.status === 403 ? pane.parentElement : pane
   if (place) render(place, failureCard(answer, act('click', loadStatus)))
+}
+
+async function showSoundness(): Promise<void> {
+  const place = document.getElementById(SOUNDNESS)
+  if (!place) return
+  whileShown(place)
+  const found = await storageClient.soundness()
+  render(place, found === undefined ? badge('تعذر الفحص', 'warning') : soundness(found))
 }
 
 const statusView = ({
@@ -62,7 +73,7 @@ const statusView = ({
 }: StorageDetails): Html =>
   html`<div class="screen-part">
     <div class="figures">
-      ${figureCard('قاعدة البيانات', database.sizeFormatted, soundness(database.integrityStatus))}
+      ${figureCard('قاعدة البيانات', database.sizeFormatted, html`<span id="${SOUNDNESS}">${badge('جارٍ الفحص...')}</span>`)}
       ${figureCard('آخر نسخة احتياطية', backup.lastBackup ? formatMovementDateTime(backup.lastBackup.createdAt).slice(0, 16) : 'لا توجد', bidi(`${backup.totalBackups} نسخة متوفرة`))}
       ${diskSpace && figureCard('المساحة الحرة على القرص', `${diskSpace.freeGB} GB`, bidi(`من إجمالي ${diskSpace.totalGB} جيجابايت`))}
     </div>

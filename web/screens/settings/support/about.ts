@@ -53,7 +53,7 @@ async function installedVersion(): Promise<string> {
 /** Where the data lies is told only to those who manage it. */
 async function dataFolder(): Promise<string | undefined> {
   if (!leadsToScreen(DATA)) return undefined
-  return (await dataOf<{ dataPath?: string }>('storage/config')).dataPath
+  return (await dataOf<{ dataPath?: string }>('storage/config?integrity=later')).dataPath
 }
 
 /** What is refused or lost is not known here, and the screen does without it. */

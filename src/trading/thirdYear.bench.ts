@@ -1,0 +1,129 @@
+/** A company in its third year: what people do there every day must not take longer for all that came before. */
+import { sum } from '../../core/aggregates.ts'
+import { report } from '../../tests/bench.ts'
+import { startServer } from '../../tests/harness.ts'
+import { addPast, beginCompany, bill, goods, shops, startedOrder } from '../../tests/thirdYear.ts'
+import { ctxOf } from '../../tests/users.ts'
+import { reportWaits } from '../../tests/waits.ts'
+import { learnFromTables } from '../db/connections.ts'
+import { getAccountByCode } from '../ledger/chart/accounts.ts'
+import { createJournalEntry } from '../ledger/journal/entries.ts'
+import { issueMaterialsToProduction } from '../manufacturing/orders/issue.ts'
+import { createDocument } from '../stock/documents/drafts.ts'
+import { postDocument } from '../stock/documents/posting.ts'
+import { reverseDocument } from '../stock/documents/reversal.ts'
+import { createInvoice } from './invoices/creation.ts'
+import { updateInvoice } from './invoices/editing.ts'
+import { SIDES } from './sides.ts'
+import { createPayment } from './vouchers/creation.ts'
+
+const ctx = ctxOf()
+const today = ctx.clientLocalDate
+const LONG_AGO = '2026-01-20'
+const ROUNDS = 12
+
+let done = 0
+const sale = () => ({
+  ...{ customer_id: 'customers_77', warehouse_id: shops[0], invoice_date: today, auto_post: true },
+  items: goods(3, done++, { quantity: 1, unit_price: 30 }),
+})
+const sell = () => createInvoice(ctx, SIDES.sales, sale())
+
+function draft(docType: string, lines: number, documentDate = today, quantity = 2): string {
+  const items = goods(lines, done++, {}).map(({ product_id: productId }) => ({
+    productId,
+    quantity,
+    unitCost: 10,
+  }))
+  const [source, destination] = docType === 'RECEIPT' ? [undefined, shops[0]] : [shops[0], shops[1]]
+  const places = {
+    sourceWarehouseId: source,
+    destinationWarehouseId: docType === 'COUNT' ? undefined : destination,
+  }
+  return createDocument(ctx, { docType, documentDate, ...places, items }).id
+}
+
+function posted(...asked: Parameters<typeof draft>): string {
+  const id = draft(...asked)
+  postDocument(ctx, id)
+  return id
+}
+
+/** What an act needs is there before its time is taken. */
+const act =
+  <Needed>(prepare: () => Needed, carryOut: (needed: Needed) => unknown) =>
+  () => {
+    const needed = prepare()
+    return timeOf(() => carryOut(needed))
+  }
+
+/** In milliseconds of the processor, of which others on the same machine take none. */
+function timeOf(work: () => unknown): number {
+  const before = process.threadCpuUsage()
+  work()
+  const { user, system } = process.threadCpuUsage(before)
+  return (user + system) / 1000
+}
+
+beginCompany()
+const bomId = bill('prd_2')
+const nothing = () => {}
+const account = (code: string) => getAccountByCode(ctx.companyId, code)?.id ?? ''
+
+const ACTS: Readonly<Record<string, () => number>> = {
+  'A sale': act(nothing, sell),
+  'A sale that is put right': act(sell, ({ id }) => updateInvoice(ctx, SIDES.sales, id, sale())),
+  'A purchase': act(nothing, () => {
+    const items = goods(3, done++, { quantity: 10, unit_cost: 30 })
+    const purchase = { supplier_id: 'suppliers_77', warehouse_id: shops[0], invoice_date: today }
+    createInvoice(ctx, SIDES.purchases, { ...purchase, auto_post: true, items })
+  }),
+  'A voucher of the busiest customer': act(nothing, () =>
+    createPayment(ctx, { type: 'CUSTOMER_RECEIPT', party_id: 'customers_1', amount: 10, date: today }),
+  ),
+  'An entry by hand': act(nothing, () => {
+    const lines = [
+      { account_id: account('322000'), debit: 10 },
+      { account_id: account('121000'), credit: 10 },
+    ]
+    createJournalEntry(ctx, { date: today, description: 'مصروف', status: 'POSTED', lines })
+  }),
+  'A receipt of 10 lines': act(
+    () => draft('RECEIPT', 10),
+    (id) => postDocument(ctx, id),
+  ),
+  'A transfer of 10 lines': act(
+    () => draft('TRANSFER', 10),
+    (id) => postDocument(ctx, id),
+  ),
+  'Materials for an order': act(
+    () => startedOrder(bomId, today),
+    (id) => issueMaterialsToProduction(ctx, id, { date: today }),
+  ),
+  'A count of 40 lines': act(
+    () => draft('COUNT', 40, today, 700),
+    (id) => postDocument(ctx, id),
+  ),
+  'A receipt of months back that is taken back': act(
+    () => posted('RECEIPT', 10, LONG_AGO),
+    (id) => reverseDocument(ctx, id, 'خطأ'),
+  ),
+}
+
+/** The clock of the processor ticks slowly: only many rounds together tell how long one takes. */
+const mean = (one: () => number): number => sum(Array.from({ length: ROUNDS }, one)) / ROUNDS
+const meansOf = (one: () => number): number[] => Array.from({ length: 3 }, () => mean(one))
+
+// The first rounds are for whoever compiles what is called often.
+for (const one of Object.values(ACTS)) mean(one)
+const inNewCompany = Object.values(ACTS).map((one) => Math.min(...meansOf(one)))
+addPast()
+// As each start of the server does.
+learnFromTables({ isAtRest: true })
+for (const [i, [name, one]] of Object.entries(ACTS).entries()) {
+  const before = inNewCompany[i] as number
+  report(`${name} in the third year`, meansOf(one), Math.max(1.2 * before, before + 3))
+}
+const server = await startServer()
+await reportWaits(server)
+await server.stop()
