@@ -59,15 +59,30 @@ export function requireCapitalAccount(companyId: string): Account {
   if (account) return account
   throw unchosen(
     'تعذر العثور على حساب رأس المال المعتمد بدليل الحسابات لقيد الرصيد الافتتاحي للمخزون. يرجى تهيئة وتحديد حساب رأس المال في دليل الحسابات أو إعدادات الشركة أولاً.',
-    postingAccounts(companyId, 'account.type = ?', 'EQUITY'),
+    equityAccounts(companyId),
   )
 }
+
+const equityAccounts = (companyId: string): Account[] =>
+  postingAccounts(companyId, 'account.type = ?', 'EQUITY')
+
+/** An account as a form offers it. */
+export interface OfferedAccount {
+  id: string
+  name: string
+}
+
+const offered = (accounts: readonly Account[]): OfferedAccount[] =>
+  accounts.map(({ id, code, name_ar }) => ({ id, name: `${code} - ${name_ar}` }))
+
+/** All that somebody may choose from. */
+export const capitalAccounts = (companyId: string): OfferedAccount[] => offered(equityAccounts(companyId))
 
 /** The form that is refused offers the accounts to choose from. */
 const unchosen = (message: string, accounts: readonly Account[]): Refusal =>
   new Refusal(message, {
     code: 'NO_CAPITAL_ACCOUNT',
-    remedy: { accounts: accounts.map(({ id, code, name_ar }) => ({ id, name: `${code} - ${name_ar}` })) },
+    remedy: { accounts: offered(accounts) },
   })
 
 function makeCapitalAccount(companyId: string): Account {

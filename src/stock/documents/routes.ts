@@ -2,6 +2,7 @@ import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
 import { type Row, row } from '../../http/routes.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
+import { capitalAccounts } from './capitalAccount.ts'
 import { documentList, getDocument } from './documents.ts'
 import { approveDocument, createDocument } from './drafts.ts'
 import { postDocument } from './posting.ts'
@@ -11,6 +12,12 @@ const view = can('inventory.warehouse.view', 'inventory.receipt.view')
 
 /** One family of keys guards documents of every kind. */
 export const documentRows: Row[] = [
+  row(
+    'GET',
+    'capital-accounts',
+    can('accounting.account.view'),
+    endpoint(({ companyId }) => capitalAccounts(companyId)),
+  ),
   row(
     'GET',
     'warehouse-documents',

@@ -1,25 +1,22 @@
 /** How the company counts, dates and numbers, and the fiscal year that it works in. */
 import type { CompanyProfile } from '../../../../src/company/profile.ts'
-import type { Account } from '../../../../src/ledger/chart/accounts.ts'
 import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
+import type { OfferedAccount } from '../../../../src/stock/documents/capitalAccount.ts'
 import type { CompanySettings } from '../../../engines/company.ts'
 import {
   type ActEvent,
   type Answer,
   act,
   ask,
-  type Choice,
   callApi,
   changesOn,
   checkFields,
   type Html,
   html,
   inputField,
-  loadRows,
   orUnchanged,
   plainBidi,
   readFields,
-  render,
   selectField,
   selectOptions,
   showToast,
@@ -79,33 +76,23 @@ page.__availableFiscalYears = []
 /** The settings that are on screen. */
 let shown: Settings
 
-export async function drawRegional(view: HTMLElement): Promise<void> {
-  const accounts = loadRows<Account>('accounts')
-  await drawLoaded<{ settings: Settings; years: FiscalYear[] }>(view, {
+interface Shown {
+  settings: Settings
+  years: FiscalYear[]
+  capital: OfferedAccount[]
+}
+
+export const drawRegional = (view: HTMLElement): Promise<void> =>
+  drawLoaded<Shown>(view, {
     wait: 'جاري تحميل إعدادات الشركة والتهيئة الإقليمية...',
-    paths: { settings: 'settings', years: 'fiscal-years' },
-    draw: ({ settings, years }) => {
+    paths: { settings: 'settings', years: 'fiscal-years', capital: 'capital-accounts' },
+    draw: ({ settings, years, capital }) => {
       page.__availableFiscalYears = years
-      return regionalForm(settings)
+      return regionalForm(settings, capital)
     },
   })
-  offerCapitalAccounts(view, await accounts)
-}
 
-/** They come from the chart, which not everybody may read who sees the settings. */
-function offerCapitalAccounts(view: HTMLElement, accounts: readonly Account[]): void {
-  const field = view.querySelector<HTMLSelectElement>('#set-capital-account')
-  const capital = accounts.filter(
-    ({ type, is_posting, is_active }) => type === 'EQUITY' && is_posting && is_active,
-  )
-  const rows = capital.map(({ id, code, name_ar }) => ({ id, name: `${code} - ${name_ar}` }))
-  if (field) render(field, capitalOptions(field.value, rows))
-}
-
-const capitalOptions = (stored = '', rows: readonly Choice[] = []): Html =>
-  selectOptions(rows, { stored, storedName: 'الحساب المختار', none: 'يُعرف من دليل الحسابات' })
-
-function regionalForm(settings: Settings): Html {
+function regionalForm(settings: Settings, capital: readonly OfferedAccount[]): Html {
   shown = settings
   const { currency, timezone, current_fiscal_year: active } = settings
   const prefix = (id: keyof Fields, label: string, value: string | null | undefined, usual: string) =>
@@ -126,7 +113,7 @@ function regionalForm(settings: Settings): Html {
         ${shownDate('set-fy-end-date', 'وتنتهي في', active?.end_date)}
       </div></fieldset>
       <fieldset class="form-section"><legend>المخزون الافتتاحي</legend><div class="form-grid">
-        ${selectField({ id: 'set-capital-account', label: 'حساب رأس المال', hint: 'تُقيد عليه الأرصدة الافتتاحية للأصناف.', options: capitalOptions(settings.capital_account_id) })}
+        ${selectField({ id: 'set-capital-account', label: 'حساب رأس المال', hint: 'تُقيد عليه الأرصدة الافتتاحية للأصناف.', options: selectOptions(capital, { stored: settings.capital_account_id, storedName: 'الحساب المختار', none: 'يُعرف من دليل الحسابات' }) })}
       </div></fieldset>
       <fieldset class="form-section"><legend>الضريبة وترقيم المستندات</legend><div class="form-grid">
         ${inputField({ id: 'set-tax-rate', label: 'نسبة الضريبة الافتراضية (%)', type: 'amount', least: 0, value: settings.default_tax_rate ?? '14.0' })}
