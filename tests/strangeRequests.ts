@@ -31,12 +31,12 @@ export interface SignedIn {
   seesAll?: true
 }
 
-/** All that companies have, but for what is noted of requests. It is read again when anybody has written. */
+/** All that companies have, but for what is noted of requests, or by the bell meanwhile. It is read again when anybody has written. */
 const kept = { version: '', rows: '' }
 function storedRows(): string {
   const version = JSON.stringify([db.get('PRAGMA data_version'), db.get('SELECT total_changes()')])
   if (version === kept.version) return kept.rows
-  const tables = companyTables.filter((table) => !/audit|session/.test(table))
+  const tables = companyTables.filter((table) => !/audit|session|notification/.test(table))
   const rows = JSON.stringify(tables.map((table) => db.all(`SELECT * FROM "${table}"`)))
   return Object.assign(kept, { version, rows }).rows
 }
