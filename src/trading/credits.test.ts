@@ -88,6 +88,8 @@ for (const side of Object.values(SIDES)) {
       createPayment(ctx, { type: side.voucher, party_id: partyId, invoice_id: id, amount: 200 })
       assert.equal(getInvoice(COMPANY, side, id)?.remaining_amount, 300)
       assert.deepEqual([owed(), overdue()], [0, []])
+      invoice(400, { due_date: '2026-02-11' })
+      assert.deepEqual([owed(), overdue()], [400, ['300', '100']], 'not more than that altogether')
     })
 
     it('what last year has left is owed in this one, before and after somebody has brought it in', () => {
@@ -108,6 +110,11 @@ for (const side of Object.values(SIDES)) {
         ],
       })
       assert.deepEqual([owed(), overdue()], [500, ['500']])
+      const { id } = invoice(200, { invoice_date: '2027-01-05' })
+      for (const amount of [500, 200])
+        createPayment(ctx, { type: side.voucher, party_id: partyId, amount, date: '2027-01-06' })
+      assert.deepEqual([owed(), overdue()], [0, []])
+      assert.equal(getInvoice(COMPANY, side, id)?.status, 'PAID', 'the opening entry is no debt of its own')
     })
 
     it('what nobody in particular has paid goes back in money, and no more than that', () => {

@@ -14,7 +14,7 @@ import { KINDS } from '../ledger/chart/holders.ts'
 import { ensureLinkedAccount } from '../ledger/chart/linked.ts'
 import { paymentAccounts } from '../ledger/chart/paymentAccounts.ts'
 import { accountMovements } from '../ledger/journal/days.ts'
-import { CUSTOMERS, SUPPLIERS } from '../parties/kinds.ts'
+import { CUSTOMERS, type Party, SUPPLIERS } from '../parties/kinds.ts'
 import { getParty } from '../parties/parties.ts'
 import type { TradeSide } from './sides.ts'
 
@@ -36,15 +36,16 @@ export function namedParty(
   return textOf(id) ? requireOwned<TradingParty>(parties, companyId, id, missingParty) : undefined
 }
 
-/** What a customer owes, or a supplier is owed, in the year that the company works in: the same as in their lists. */
-export function openBalance(
+/** A customer or supplier with what is open with him, the same as in their lists. */
+export const listedParty = (companyId: string, { party }: TradeSide, partyId: string): Party | undefined =>
+  getParty(companyId, party === 'customer' ? CUSTOMERS : SUPPLIERS, partyId)
+
+/** What a customer owes, or a supplier is owed, in the year that the company works in. */
+export const openBalance = (
   companyId: string,
-  { party }: TradeSide,
+  side: TradeSide,
   partyId: string | null | undefined,
-): number | null {
-  const kind = party === 'customer' ? CUSTOMERS : SUPPLIERS
-  return (partyId ? getParty(companyId, kind, partyId)?.balance : undefined) ?? null
-}
+): number | null => (partyId ? listedParty(companyId, side, partyId)?.balance : undefined) ?? null
 
 /** Adds to what is open with a party: invoices and refunds do, payments and returns take from it. */
 export function movePartyBalance(

@@ -316,6 +316,7 @@ describe('a run that is done again', () => {
     run = post(3)
     assert.deepEqual(paidIn(run), { mona: 5699.7 })
     assert.equal(run.items[0]?.breakdown?.paid_by_hand, 300.3)
+    assert.match(notes(run)[1] ?? '', /^الموظف \(mona\): خُصم من راتبه .*خارج المسير \(300\.3\)/)
     agree('extra pay')
   })
 

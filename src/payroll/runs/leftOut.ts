@@ -76,10 +76,19 @@ export function surprisesOf(
         ]
       : []
   })
+  const byHand = paidByHand(run)
+  const inPart = records.flatMap(({ employee_id, employee_name }) => {
+    const amount = byHand.get(employee_id)
+    return amount
+      ? [
+          `الموظف (${employee_name}): خُصم من راتبه ما صُرف له عن الشهر نفسه خارج المسير (${amount}). إن كان زيادة على راتبه فأضفه بتسوية.`,
+        ]
+      : []
+  })
   const paid = new Set([
     ...records.map(({ employee_id }) => employee_id),
     ...paidInOtherRuns(run),
-    ...paidByHand(run).keys(),
+    ...byHand.keys(),
   ])
   const lost = [...before.values()].filter(({ department_id }) => department_id === run.department_id)
   const missing = new Map([
@@ -94,5 +103,5 @@ export function surprisesOf(
         ? `الموظف (${name}): كان راتبه (${former.net_salary}) في المسير المعكوس (${former.code})، ولا يشمله هذا المسير.`
         : `الموظف (${name}): كان على رأس العمل خلال الشهر، ولا يشمله أي مسير عنه.`
     })
-  return [...otherwise, ...unpaid]
+  return [...otherwise, ...inPart, ...unpaid]
 }

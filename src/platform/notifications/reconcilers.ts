@@ -173,7 +173,8 @@ function reconcileDues(companyId: string, { table, party, partyWord, overdue, so
     `SELECT id, invoice_number AS number, ${party}_id AS party_id, ${party}_name AS party, due_date,
        remaining_amount AS remaining
      FROM ${table}
-     WHERE company_id = ? AND ${unpaid.sql} AND remaining_amount > 0 AND due_date > '' AND due_date <= ?`,
+     WHERE company_id = ? AND ${unpaid.sql} AND remaining_amount > 0 AND due_date > '' AND due_date <= ?
+     ORDER BY due_date, rowid`,
     companyId,
     ...unpaid.params,
     addDays(today, NOTICE_DAYS),
@@ -214,18 +215,24 @@ export function reconcileFilings(companyId: string): void {
   reconcile(companyId, ['ETA_UNSENT'], notices)
 }
 
-/** A party that has something to its credit owes less than its invoices say; who owes nothing is not told of. */
+/**
+ * A party that has something to its credit owes less than its invoices say, and is asked for no more than that altogether: the
+ * one that was due first comes first. Who owes nothing is not told of.
+ */
 function owedOf(companyId: string, party: Dues['party'], invoices: readonly DueInvoice[]): DueInvoice[] {
   const year = getActiveFiscalYearRecord(companyId)
   if (!year || invoices.every(({ party_id }) => !party_id)) return [...invoices]
   const byYear = carriedYears(year).map((one) => bookedBalances(one)[`${party}BalanceMap`])
-  const owedBy = (partyId: string) => safeAdd(...byYear.map((ofYear) => ofYear.get(partyId)))
-  return invoices
-    .map((invoice) => {
-      const { party_id, remaining } = invoice
-      return party_id ? { ...invoice, remaining: Math.min(remaining, owedBy(party_id)) } : invoice
-    })
-    .filter(({ remaining }) => remaining > 0)
+  const left = new Map<string, number>()
+  const ask = (invoice: DueInvoice): DueInvoice => {
+    const { party_id: id } = invoice
+    if (!id) return invoice
+    const owed = left.get(id) ?? safeAdd(...byYear.map((ofYear) => ofYear.get(id)))
+    const remaining = Math.min(invoice.remaining, owed)
+    left.set(id, safeAdd(owed, -remaining))
+    return { ...invoice, remaining }
+  }
+  return invoices.map(ask).filter(({ remaining }) => remaining > 0)
 }
 
 export function reconcileAccounting(companyId: string): void {

@@ -9,7 +9,7 @@ import { updateRow } from '../../db/rows.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { accountMovements } from '../../ledger/journal/days.ts'
 import type { Invoice } from '../invoices/invoices.ts'
-import type { TradingParty } from '../parties.ts'
+import { listedParty, type TradingParty } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
 import { type Allocation, allocationsOf } from './allocations.ts'
 import { isOwed, openInvoices } from './openInvoices.ts'
@@ -36,7 +36,7 @@ export function applyPaymentAllocationsToInvoices(
   const { tiny } = tolerances(decimals)
   const allocations: Allocation[] = []
   let left = amount
-  const opened = party ? openedDebt(companyId, side, party) : 0
+  const opened = party ? openedDebt(companyId, side, party.id) : 0
   const pay = (invoice: Invoice) => {
     const paid = round(Math.min(left, invoice.remaining_amount), decimals)
     if (paid <= tiny) return
@@ -60,15 +60,19 @@ export function applyPaymentAllocationsToInvoices(
   return allocations
 }
 
-/** What is still open of the debt with which a party has been brought into the books: no invoice says so. */
-function openedDebt(companyId: string, side: TradeSide, { id, account_id, balance }: TradingParty): number {
-  if (!account_id) return 0
+/**
+ * What is still open of the debt with which a party has been brought into the books: no invoice says so. What an opening entry
+ * only repeats of earlier years, their invoices do say.
+ */
+function openedDebt(companyId: string, side: TradeSide, partyId: string): number {
+  const { account_id, owed } = listedParty(companyId, side, partyId) ?? {}
+  if (!account_id || !owed) return 0
   const { decimals } = getCompanyLocalizationConfig(companyId)
   const types = { only: ['OPENING'] }
   const moved = accountMovements(companyId, { accountIds: [account_id], types }).get(account_id)
   const debit = moved ? moved.debit - moved.credit : 0
-  const invoiced = sum(openInvoices(companyId, side, id), 'remaining_amount', decimals)
-  const others = round(balance - invoiced, decimals)
+  const invoiced = sum(openInvoices(companyId, side, partyId), 'remaining_amount', decimals)
+  const others = round(owed - invoiced, decimals)
   return Math.max(0, Math.min(side.name === 'sales' ? debit : -debit, others))
 }
 

@@ -464,9 +464,11 @@ it('nobody is asked for what he has to his credit, and the money of a void invoi
     lines: [{ original_line_id: paid.lines[0]?.id, quantity: 1 }],
   })
   const open = await sell(500)
-  const [ofNobody, ofParty] = [
+  const { data: tills } = await server.api<{ id: string }[]>('GET', 'tenant/accounts/payment-eligible')
+  const [ofNobody, ofParty, draft] = [
     await sell(57, { customer_id: '', paid_amount: 57 }),
     await sell(80, { paid_amount: 80 }),
+    await sell(90, { auto_post: false, draft_payment: { amount: 40, account_id: tills[0]?.id } }),
   ]
 
   const seller = await openPage(`${server.url}/app#/sales`, ADMIN)
@@ -483,9 +485,10 @@ it('nobody is asked for what he has to his credit, and the money of a void invoi
   await becomes(() => seller.locator('#sret-refund-account-id').inputValue(), /./)
   await seller.keyboard.press('Escape')
 
-  for (const [invoice, text] of [
-    [ofNobody, 'لا حساب باسم «عميل نقدي»'],
-    [ofParty, 'إلغاء سند السداد الذي سُجل مع الفاتورة أيضاً'],
+  for (const [invoice, text, vouchers] of [
+    [ofNobody, 'لا حساب باسم «عميل نقدي»', ['VOID']],
+    [ofParty, 'إلغاء سند السداد الذي سُجل مع الفاتورة أيضاً', ['VOID']],
+    [draft, 'ولم يُسجل له سند', []],
   ] as const) {
     await row(invoice).getByRole('button', { name: 'إلغاء الفاتورة' }).click()
     await seller.getByText(text).waitFor()
@@ -498,7 +501,7 @@ it('nobody is asked for what he has to his credit, and the money of a void invoi
     )
     assert.deepEqual(
       data.payments.map(({ status }) => status),
-      ['VOID'],
+      vouchers,
     )
   }
   assertBooksAgree('voided with their money')

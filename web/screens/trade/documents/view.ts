@@ -207,7 +207,7 @@ function payments(side: Side, invoice: InvoiceAnswer): Html {
   const mayPay = isPosted(invoice) && remaining > 0
   return html`<div class="invoice-payments">
       <h3 class="card-title">${texts.payments} (${vouchers.length})</h3>
-      ${kept && !isPosted(invoice) && html`<p class="text-soft">مدفوع مع المسودة: <b>${moneyText(kept.amount)}</b>. يُسجل سنده عند ترحيل الفاتورة.</p>`}
+      ${kept && invoice.status === 'DRAFT' && html`<p class="text-soft">مدفوع مع المسودة: <b>${moneyText(kept.amount)}</b>. يُسجل سنده عند ترحيل الفاتورة.</p>`}
       ${mayPay && button({ ...texts.pay, sign: 'plus', args: [id, partyId, remaining, invoice_number] })}
     </div>
     ${

@@ -52,9 +52,19 @@ async function openVoiding(side: Side, id: string, number: string): Promise<void
   await tradeChanged(side, 'invoices', SIDES[side].mutation('invoice', 'void'))
 }
 
-/** What is void along with the invoice: its own voucher unless somebody wants to keep it, and all money of nobody. */
+/**
+ * What is void along with the invoice: its own voucher unless somebody wants to keep it, and all money of nobody. What a draft
+ * has taken is in no book yet.
+ */
 function paymentsOf(side: Side, invoice: InvoiceAnswer): Html {
   const { party, nobody } = SIDES[side]
+  const { kept_payment: kept } = invoice
+  if (kept)
+    return notice(
+      'warning',
+      'money',
+      html`دُفع مع هذه المسودة <b>${moneyText(kept.amount)}</b> ولم يُسجل له سند: يُرد إلى صاحبه، وإلا فسجّل به سنداً.`,
+    )
   const isOfNobody = !invoice[`${party}_id`]
   const vouchers = invoice.payments.filter(
     ({ status, paid_at_once }) => status === 'POSTED' && (isOfNobody || paid_at_once),
