@@ -144,6 +144,17 @@ describe('of two who change one record', () => {
     await assertToldOf(path, corrected(4), corrected(5))
   })
 
+  it('the later is told that his draft is posted, which would not keep what he has taken for it', async () => {
+    const draft = await ask<InvoiceAnswer>('POST', 'purchase-invoices', {
+      ...{ warehouse_id: STORE, invoice_date: '2026-03-02' },
+      items: [{ product_id: FLOUR, quantity: 1, unit_cost: 3 }],
+    })
+    const path = `purchase-invoices/${draft.id}`
+    await ask('POST', `${path}/post`, {}, MONA)
+    const paid = { items: draft.lines, draft_payment: { amount: 1 }, asRead: invoiceAsRead(draft) }
+    assert.equal((await server.api('PUT', `tenant/${path}`, paid)).code, 'RECORD_CHANGED')
+  })
+
   it('the later hears the name of whoever else has changed the record since he had opened it', async () => {
     const { id } = await ask('POST', 'customers', { name: 'الفجر' }, MONA)
     const refusal = async (headers: Record<string, string>, userId = ADMIN) => {
@@ -176,10 +187,10 @@ describe('of two who change one record', () => {
     await assertToldOf(path, changed(6), changed(7))
   })
 
-  it('materials that both mean to issue leave the store once, also when an answer is lost', async () => {
+  it('materials that both mean to issue leave the store once, also when an answer is lost, and bread arrives once', async () => {
     const path = `production-orders/${order(bill({ items: [{ rawMaterialId: FLOUR, quantity: 5 }] }), 10).id}`
     for (const step of ['release', 'start']) await ask('POST', `${path}/${step}`, {})
-    const { materialIssues } = await ask<ProductionOrderDetails>('GET', path)
+    const { materialIssues, has_issued_materials } = await ask<ProductionOrderDetails>('GET', path)
     const read = materialIssues.map(({ product_id, issued_quantity }) => ({ product_id, issued_quantity }))
     const issue = (quantity: number) => ({
       items: [{ productId: FLOUR, quantity }],
@@ -207,5 +218,9 @@ describe('of two who change one record', () => {
     assert.equal(now.total_materials_issued, 2)
     read.splice(0, read.length, ...now.materialIssues)
     await assertToldOf(path, issue(3), issue(3), '/issue-materials')
+    const cancelled = await server.api('POST', `tenant/${path}/cancel`, { asRead: { has_issued_materials } })
+    assert.equal(cancelled.code, 'RECORD_CHANGED')
+    const receipt = { quantity: 2, date: '2026-03-02', asRead: { produced_quantity: now.produced_quantity } }
+    await assertToldOf(path, receipt, receipt, '/receive-fg')
   })
 })

@@ -135,3 +135,16 @@ it('offers nobody what he may not do', async () => {
   const { status } = await server.api('GET', 'tenant/eta/settings', undefined, CLERK)
   assert.equal(status, 403)
 })
+
+it('what is switched off and on again on the same form is on', async () => {
+  page = await openPage(`${server.url}/app#/settings/company`, ADMIN)
+  await page.getByRole('tab', { name: 'الفاتورة الإلكترونية' }).click()
+  for (const isOn of [false, true]) {
+    await page.locator('#app-eta-enabled').setChecked(isOn)
+    await button('حفظ الإعدادات').click()
+    await becomes(async () => {
+      const { data } = await server.api<{ enabled: boolean }>('GET', 'tenant/eta/settings')
+      return data.enabled
+    }, isOn)
+  }
+})

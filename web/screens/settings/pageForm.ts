@@ -25,11 +25,15 @@ export async function sendPageForm<T>(
     return null
   }
   inputSaved(form as HTMLFormElement)
+  countFromHere(form as HTMLFormElement)
   return answer
 }
 
-/** What has been saved counts as drawn from now on. */
-export function countFromHere(form: HTMLFormElement): void {
-  for (const input of form.querySelectorAll('input')) input.defaultValue = input.value
+/** What has been saved counts as drawn from now on, so that whoever turns back to what was there before changes something. */
+function countFromHere(form: HTMLFormElement): void {
+  for (const input of form.querySelectorAll('input')) {
+    if (input.type === 'checkbox') input.defaultChecked = input.checked
+    else input.defaultValue = input.value
+  }
   for (const option of form.querySelectorAll('option')) option.defaultSelected = option.selected
 }

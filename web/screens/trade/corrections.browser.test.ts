@@ -93,3 +93,18 @@ it('a return that was typed too large is corrected after a piece has been sold a
   assertBooksAgree()
   assertStockAgrees()
 })
+
+it('whoever discards a draft that a colleague has posted meanwhile undoes nothing', async () => {
+  const { id, lines } = await trade('purchase', 2, 10)
+  const returned = await ask('POST', 'purchase-returns', {
+    ...{ original_invoice_id: id, return_date: '2026-03-11' },
+    lines: [{ original_line_id: lines[0]?.id, quantity: 2 }],
+  })
+  const draft = page.locator('tbody tr', { hasText: 'PR-2026-0002' })
+  await draft.getByRole('button', { name: 'إلغاء' }).click()
+  await page.locator('[name=reason]').fill('خطأ')
+  await ask('POST', `purchase-returns/${returned.id}/post`)
+  await page.getByRole('button', { name: 'إلغاء المسودة' }).click()
+  await page.getByRole('alert').getByText('لأن السجل تغيّر').waitFor()
+  assert.equal(await held(), 5)
+})

@@ -21,6 +21,8 @@ interface Voiding {
   submit: string
   /** Where the request goes, below tenant/. */
   path: string
+  /** By what of the record the dialog says what will happen. */
+  asRead?: object
 }
 
 export async function askToVoid(voiding: Voiding): Promise<Success<unknown> | null> {
@@ -41,6 +43,6 @@ export async function askToVoid(voiding: Voiding): Promise<Success<unknown> | nu
     leave: 'تراجع',
     submit: { label: voiding.submit, busy: 'جاري الإلغاء...', danger: true },
     onSubmit: ({ reason, ...more }) =>
-      callApi('POST', `tenant/${voiding.path}`, { reason: reason.trim(), ...more }),
+      callApi('POST', `tenant/${voiding.path}`, { reason: reason.trim(), ...more, asRead: voiding.asRead }),
   })
 }

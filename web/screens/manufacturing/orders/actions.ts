@@ -12,6 +12,7 @@ import {
   latest,
   showToast,
   withNote,
+  written,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
@@ -90,7 +91,9 @@ function confirmCancellation(order: ProductionOrderDetails, isProtected: boolean
     onSubmit: (fields) => {
       const [reason, password] = [fields.reason.trim(), fields.managerPassword?.trim()]
       const approval = password ? { adminApproval: { password, reason } } : {}
-      return callApi('POST', `${pathOf(id)}/cancel`, { reason, ...approval })
+      // Materials that a colleague has issued meanwhile would go back without a word.
+      const asRead = written(order, 'has_issued_materials')
+      return callApi('POST', `${pathOf(id)}/cancel`, { reason, ...approval, asRead })
     },
     done: 'تم إلغاء أمر الإنتاج بنجاح.',
   })

@@ -13,6 +13,7 @@ import {
   openForm,
   refusedAt,
   showToast,
+  written,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
@@ -103,6 +104,8 @@ async function receive(order: ProductionOrderDetails, most: number): Promise<voi
         notes: notes.trim() || null,
         markAsCompleted,
         date: getLocalToday(),
+        // A colleague may have received the same goods meanwhile.
+        asRead: written(order, 'produced_quantity'),
       })
     },
   })

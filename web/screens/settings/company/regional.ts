@@ -28,7 +28,7 @@ import { fetchNotifications } from '../../../shell/notifications.ts'
 import { session } from '../../../shell/session.ts'
 import { isYearMeant } from '../../fiscal/yearActions.ts'
 import { drawLoaded } from '../loading.ts'
-import { countFromHere, sendPageForm } from '../pageForm.ts'
+import { sendPageForm } from '../pageForm.ts'
 import { companyChanged } from './changes.ts'
 import { currencies, timezones } from './places.ts'
 
@@ -190,7 +190,6 @@ async function saveCompanySettings({ currentTarget }: ActEvent<'submit'>): Promi
   if (year && !(await isYearMeant(year.end_date))) return
   const saved = await sendPageForm(form, () => saveBoth(sent))
   if (!saved) return
-  countFromHere(form)
   const { profile, settings } = saved.data
   shown = { ...shown, ...written(settings, ...(Object.keys(sent) as (keyof Settings)[])) }
   companyChanged(profile)

@@ -601,8 +601,9 @@ function formulaOf(side: Side, containsTax: boolean): string {
   return `(المعادلة: الإجمالي قبل الخصم - الخصم${tax}${charges} = صافي الفاتورة)`
 }
 
-/** What a correction writes anew. The invoice may be paid meanwhile. */
+/** What a correction writes anew. The invoice may be paid meanwhile, but a posted one keeps no payment that is typed here. */
 export const invoiceAsRead = (invoice: InvoiceAnswer): object => ({
+  ...(invoice.status === 'DRAFT' && written(invoice, 'status')),
   ...written(invoice, 'customer_id', 'supplier_id', 'warehouse_id', 'invoice_date', 'due_date', 'notes'),
   ...written(
     invoice,

@@ -144,6 +144,7 @@ async function openCancelling(side: Side, id: string, number: string, status: st
     reason: html`placeholder="اكتب سبب إلغاء المردود..." data-missing="يرجى تحديد سبب الإلغاء."`,
     submit: isDraft ? 'إلغاء المسودة' : 'تأكيد الإلغاء وعكس القيود',
     path: `${SIDES[side].paths.returns}/${id}/cancel`,
+    asRead: { status },
   })
   if (!cancelled) return
   showToast(cancelled.message, 'success')
