@@ -1,7 +1,7 @@
 import type { Ctx } from '../http/context.ts'
 import { getEffectiveFiscalYear, resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { bringInAtCost } from '../stock/cost.ts'
-import { countedOf } from '../stock/days.ts'
+import { countedOf, placeOfUndoing } from '../stock/days.ts'
 import { heldIn, keptHoldings, stockOfYear } from '../stock/reading.ts'
 import { type NewStockMove, type WrittenStockMove, writeStockMove } from '../stock/writer.ts'
 
@@ -32,6 +32,7 @@ export function bringIn(
   },
 ): WrittenStockMove {
   const { companyId, user } = ctx
-  bringInAtCost(ctx, { ...goods, counted: countedOf(companyId, [goods], goods.date) })
+  const { date } = placeOfUndoing(companyId, goods.undoes, goods.date) ?? goods
+  bringInAtCost(ctx, { ...goods, counted: countedOf(companyId, [goods], date) })
   return writeStockMove({ ...goods, companyId, type: 'IN', createdBy: user.id })
 }

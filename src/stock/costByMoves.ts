@@ -73,8 +73,8 @@ const saidCost = (yearId: string | undefined, productId: string): { cost: number
   ) ?? { cost: 0, since: 0 }
 
 /**
- * The moves of a product in their order. They come by an index that has them nearly so. Whatever a workshop has taken went on
- * at the cost of that day, so its goods are averaged as they were written.
+ * The moves of a product in their order. They come by an index that has them nearly so. What a workshop has taken went on at
+ * the cost of that day, so materials are averaged as they were written.
  */
 function movesOf(companyId: string, yearId: string | undefined, productId: string): StoredMove[] {
   const moves = db.all<StoredMove>(
@@ -83,7 +83,7 @@ function movesOf(companyId: string, yearId: string | undefined, productId: strin
      FROM stock_moves sm WHERE company_id = ? AND product_id = ? AND fiscal_year_id IS ? AND type <> 'TRANSFER'`,
     ...[companyId, productId, yearId ?? null],
   )
-  if (moves.some(({ kind }) => kind.startsWith('PRODUCTION')))
+  if (moves.some(({ kind, change }) => kind.startsWith('PRODUCTION') && change < 0))
     return moves.sort((one, other) => one.row - other.row)
   return moves.sort((one, other) => {
     if (one.day !== other.day) return one.day < other.day ? -1 : 1
@@ -107,16 +107,33 @@ function costed(moves: readonly StoredMove[]): CostedMove[] {
      UNION ALL SELECT id, '', original_invoice_id FROM purchase_returns document WHERE ${returns.sql}`,
     ...[...vouchers.params, ...returns.params],
   )
+  const receipts = receiptsTakenBack(moves)
   const byId = new Map<string | null, (typeof documents)[number]>(documents.map((one) => [one.id, one]))
   return moves.map(({ row, kind, document, change, unitCost }) => {
     const known = byId.get(document)
+    const receipt = receipts.get(row)
+    const takesCost = kind === TAKES_COST
     return {
-      ...{ row, document, change, unitCost: unitCost ?? 0 },
-      takesCost: kind === TAKES_COST,
+      ...{ row, document: receipt ?? document, change, unitCost: unitCost ?? 0, takesCost },
       bringsCost: known ? BRINGING_COST.includes(known.type) : BRINGS_COST.test(kind),
-      undone: known?.undone ?? (kind.endsWith('_CANCEL') ? document : null),
+      undone: takesCost ? receipt : (known?.undone ?? (kind.endsWith('_CANCEL') ? document : null)),
     }
   })
+}
+
+/** Orders give their goods by many receipts, of which the latest goes back first: each such pair has a name of its own. */
+function receiptsTakenBack(moves: readonly StoredMove[]): ReadonlyMap<number, string> {
+  const pairs = new Map<number, string>()
+  const standing: StoredMove[] = []
+  for (const move of moves.toSorted((one, other) => one.row - other.row)) {
+    const { row, kind, document, change } = move
+    if (kind === 'PRODUCTION_ORDER' && change > 0) standing.push(move)
+    if (kind !== TAKES_COST) continue
+    const index = standing.findLastIndex((receipt) => receipt.document === document)
+    const [receipt] = index < 0 ? [] : standing.splice(index, 1)
+    if (receipt) for (const one of [receipt.row, row]) pairs.set(one, `receipt ${receipt.row}`)
+  }
+  return pairs
 }
 
 /** How much is left of what a document has moved, if any of it was taken back. Of another year's nobody knows here. */

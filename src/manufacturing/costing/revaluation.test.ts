@@ -97,7 +97,7 @@ it('what is wasted on a part makes nothing dearer that has been made before', as
   bill({ finishedProductId: SALT, outputUnit: 'kg', yieldQuantity: 1, items })
   receive(SALT, 4, 400)
   receive(BAG, 10, 7)
-  const { id } = order(bill({ laborCost: 0, overheadCost: 0 }), 10)
+  const { id } = order(bill({ laborCost: 0, overheadCost: 0 }), 10, { startDate: '2026-03-02' })
   releaseProductionOrder(ctx, id)
   issueMaterialsToProduction(ctx, id, {})
   issueMaterialsToProduction(ctx, id, { items: [{ productId: FLOUR, quantity: 95 }] })

@@ -6,6 +6,7 @@ import { requireOwned } from '../../db/owned.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { reckonLateGoods } from '../../stock/cost.ts'
 import { createLot } from '../../stock/lots/lots.ts'
 import { registerSerial } from '../../stock/lots/serials.ts'
 import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
@@ -144,6 +145,7 @@ function enterStock(
     referenceId: order.id,
     notes: `استلام منتج تام من أمر الإنتاج ${order.order_number}`,
   })
+  reckonLateGoods(ctx, [order.product_id], date)
 }
 
 /** Names the goods by their lot and their serial numbers, as far as they are sent. Gives the id of the lot. */

@@ -6,7 +6,7 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { dayInYears } from '../../ledger/fiscal/missingYear.ts'
 import { reckonCost } from '../../stock/cost.ts'
-import { availableOn } from '../../stock/days.ts'
+import { availableOn, placeOfUndoing } from '../../stock/days.ts'
 import { shortage } from '../../stock/leftBehind.ts'
 import type { ProductLot } from '../../stock/lots/lots.ts'
 import type { Serial } from '../../stock/lots/serials.ts'
@@ -97,8 +97,9 @@ function takeGoodsBack(
   const { companyId, user } = ctx
   const { product_id: productId, warehouse_id: warehouseId, quantity, unit_cost } = receipt
   const place = { productId, warehouseId }
+  const undoes = moveOfLatest(order)
   const available = availableOn(companyId, place, date)
-  if (available < quantity - TOLERANCE)
+  if (!placeOfUndoing(companyId, undoes, date) && available < quantity - TOLERANCE)
     throw shortage(
       companyId,
       { ...place, date },
@@ -106,11 +107,21 @@ function takeGoodsBack(
     )
   writeStockMove({
     ...{ companyId, type: 'OUT', productId, warehouseId, quantity, unitCost: unit_cost, date },
-    ...{ referenceType: 'FINISHED_GOODS_REVERSAL', referenceId: order.id, createdBy: user.id },
+    ...{ referenceType: 'FINISHED_GOODS_REVERSAL', referenceId: order.id, undoes, createdBy: user.id },
     notes: `عكس استلام منتج تام من أمر الإنتاج ${order.order_number}: ${reason}`,
   })
   reckonCost(ctx, { productId, date })
 }
+
+/** The move of the latest receipt that nobody has taken back. */
+const moveOfLatest = ({ company_id, id, product_id }: ProductionOrderDetails): string | undefined =>
+  db.get<{ id: string }>(
+    `SELECT id FROM (
+       SELECT id, rowid AS row, SUM(IIF(type = 'IN', 1, -1)) OVER (ORDER BY rowid DESC) AS standing
+       FROM stock_moves WHERE company_id = ? AND reference_id = ? AND product_id = ?
+     ) WHERE standing = 1 ORDER BY row DESC LIMIT 1`,
+    ...[company_id, id, product_id],
+  )?.id
 
 /** What was never made has neither a lot nor serial numbers, and the right receipt may need them. */
 function forgetUnits({ receipt, lot, serials }: Mistake): void {

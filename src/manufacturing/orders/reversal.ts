@@ -93,6 +93,7 @@ export const REVERSAL: Movement<Reversal, object> = {
       referenceId: order.id,
       notes: `${REVERSES}${move_number}${OF_ORDER} ${order.order_number}: ${reason}`,
       lotId: lot_id,
+      undoes: move.id,
     })
     giveBackToLot(lot_id, quantity)
     const revCost = quantity * unitCost

@@ -1,0 +1,355 @@
+/**
+ * Whatever is written late, taken back or counted in a workshop: its goods, work in progress, accounts and profit are those of
+ * a twin that has written what remains of it at once, in the order of its days.
+ */
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { round } from '../../core/numbers.ts'
+import { assertBooksAgree, assertStockAgrees } from '../../tests/books.ts'
+import { COMPANY, ctxOf } from '../../tests/harness.ts'
+import { pick, random } from '../../tests/random.ts'
+import { order, STORE } from '../../tests/workshop.ts'
+import { settings } from '../company/settings.ts'
+import { db } from '../db/connections.ts'
+import { insertRow } from '../db/rows.ts'
+import { Refusal } from '../http/refusal.ts'
+import { generateFiscalYearPeriods } from '../ledger/fiscal/generation.ts'
+import { createDocument } from '../stock/documents/drafts.ts'
+import { postDocument } from '../stock/documents/posting.ts'
+import { reverseDocument } from '../stock/documents/reversal.ts'
+import { createManualMove } from '../stock/moves/recording.ts'
+import { createInvoice } from '../trading/invoices/creation.ts'
+import { updateInvoice } from '../trading/invoices/editing.ts'
+import { voidInvoice } from '../trading/invoices/voiding.ts'
+import { SIDES, type TradeSide } from '../trading/sides.ts'
+import { createBom } from './bills/maintenance.ts'
+import { recordProductionCostAllocation } from './orders/costs.ts'
+import { cancelProductionOrder, closeProductionOrder } from './orders/ending.ts'
+import { issueMaterialsToProduction } from './orders/issue.ts'
+import { releaseProductionOrder } from './orders/lifecycle.ts'
+import { receiveFinishedGoods } from './orders/receipt.ts'
+import { reverseFinishedGoodsReceipt } from './orders/receiptReversal.ts'
+import { returnMaterialsFromProduction } from './orders/returns.ts'
+import { reverseMaterialIssue } from './orders/reversal.ts'
+import { recordScrapAndLoss } from './orders/scrap.ts'
+
+const HISTORIES = 25
+const STEPS = 20
+const ctx = ctxOf()
+const { sales, purchases } = SIDES
+generateFiscalYearPeriods(ctx, 'fy_2026')
+settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
+
+/**
+ * How much of each a door takes. They cost the same whenever they are bought: what an order has taken goes on at the cost of
+ * that day, while a twin would know a later correction already.
+ */
+const MATERIALS = { board: { needed: 2, price: 100 }, glue: { needed: 1, price: 7 } } as const
+type Material = keyof typeof MATERIALS
+const NAMES = Object.keys(MATERIALS) as Material[]
+/** The first one fills the shelf: doors that are sold before there are any cost what their bill says at that moment. */
+const DOORS_ORDERED = [60, 10, 10]
+
+/** A workshop with goods and orders of its own. */
+interface Workshop {
+  idOf: Record<Material | 'door', string>
+  orders: readonly string[]
+}
+
+interface Act {
+  kind: keyof typeof KINDS
+  day: number
+  good: Material | 'door'
+  quantity: number
+  /** Which of the orders it belongs to, if it is one of theirs. */
+  order: number
+}
+
+interface Written extends Act {
+  ids: readonly string[]
+}
+
+/** How an act is written, which gives what it is taken back by, and how that is done. */
+interface Kind {
+  write(shop: Workshop, act: Act): string[] | object
+  takeBack?(shop: Workshop, act: Written): void
+}
+
+let workshops = 0
+function newWorkshop(): Workshop {
+  const number = ++workshops
+  const idOf = { board: `board_${number}`, glue: `glue_${number}`, door: `door_${number}` }
+  for (const id of Object.values(idOf))
+    insertRow('products', { id, company_id: COMPANY, name: id, sku: id, unit: 'piece', cost_price: 0 })
+  const items = NAMES.map((name) => ({ rawMaterialId: idOf[name], quantity: MATERIALS[name].needed }))
+  const made = { name: idOf.door, finishedProductId: idOf.door, yieldQuantity: 1, outputUnit: 'piece' }
+  const bomId = createBom(ctx, { ...made, laborCost: 10, items }).id
+  const orders = DOORS_ORDERED.map(
+    (doors) => releaseProductionOrder(ctx, order(bomId, doors, { destinationWarehouseId: STORE }).id).id,
+  )
+  return { idOf, orders }
+}
+
+const TODAY = 15
+const dayOf = (day: number): string => `2026-03-${String(day).padStart(2, '0')}`
+/** Nothing is taken back before it was there. */
+const undoingDay = ({ day }: Act): string => dayOf(Math.max(day, TODAY))
+const orderOf = ({ orders }: Workshop, act: Act): string => orders[act.order] as string
+
+const invoice = (side: TradeSide, { idOf }: Workshop, { good, day, quantity }: Act) => ({
+  ...{ warehouse_id: STORE, invoice_date: dayOf(day), auto_post: true },
+  items: [
+    {
+      product_id: idOf[good],
+      quantity,
+      [side.rate]: good === 'door' ? 500 : MATERIALS[good].price,
+      tax_rate: 0,
+    },
+  ],
+})
+
+const trade = (side: TradeSide): Kind => ({
+  write: (shop, act) => [createInvoice(ctx, side, invoice(side, shop, act)).id],
+  takeBack: (_shop, { ids: [id = ''] }) => void voidInvoice(ctx, side, id, ''),
+})
+
+const goodsOf = ({ idOf }: Workshop, { good, quantity, day }: Act) => ({
+  ...{ productId: idOf[good], quantity, date: dayOf(day) },
+})
+
+const KINDS = {
+  buy: trade(purchases),
+  sell: trade(sales),
+  count: {
+    write(shop, act) {
+      const { date, ...item } = goodsOf(shop, act)
+      const document = { docType: 'COUNT', documentDate: date, sourceWarehouseId: STORE, items: [item] }
+      const { id } = createDocument(ctx, document)
+      postDocument(ctx, id, { allowNegativeStock: true })
+      return [id]
+    },
+    takeBack: (_shop, { ids: [id = ''] }) => void reverseDocument(ctx, id, ''),
+  },
+  'count by hand': {
+    write: (shop, act) =>
+      createManualMove(ctx, { ...goodsOf(shop, act), type: 'ADJUSTMENT', warehouseId: STORE }),
+  },
+  /** As much of all materials as some doors take. */
+  issue: {
+    write(shop, act) {
+      const items = NAMES.map((name) => ({
+        ...{ productId: shop.idOf[name], quantity: MATERIALS[name].needed * act.quantity },
+      }))
+      issueMaterialsToProduction(ctx, orderOf(shop, act), { items, date: dayOf(act.day) })
+      return items.map(({ productId }) => latestMove(productId))
+    },
+    takeBack(shop, act) {
+      const date = undoingDay(act)
+      db.transaction(() => {
+        for (const stockMoveId of act.ids)
+          reverseMaterialIssue(ctx, orderOf(shop, act), { stockMoveId, date })
+      })
+    },
+  },
+  'give back': {
+    write: (shop, act) => returnMaterialsFromProduction(ctx, orderOf(shop, act), goodsOf(shop, act)),
+  },
+  scrap: { write: (shop, act) => recordScrapAndLoss(ctx, orderOf(shop, act), goodsOf(shop, act)) },
+  wages: {
+    write: (shop, act) =>
+      recordProductionCostAllocation(ctx, orderOf(shop, act), {
+        ...{ costType: 'LABOR', amount: 10 * act.quantity, date: dayOf(act.day) },
+      }),
+  },
+  receive: {
+    write: (shop, act) => receiveFinishedGoods(ctx, orderOf(shop, act), goodsOf(shop, act)),
+    takeBack: (shop, act) =>
+      void reverseFinishedGoodsReceipt(ctx, orderOf(shop, act), { date: undoingDay(act) }),
+  },
+  close: { write: (shop, act) => closeProductionOrder(ctx, orderOf(shop, act), { date: dayOf(act.day) }) },
+} satisfies Record<string, Kind>
+
+const latestMove = (productId: string): string =>
+  db.get<{ id: string }>('SELECT id FROM stock_moves WHERE product_id = ? ORDER BY rowid DESC', productId)
+    ?.id ?? ''
+
+function write(shop: Workshop, act: Act): Written {
+  const ids = KINDS[act.kind].write(shop, act)
+  return { ...act, ids: Array.isArray(ids) ? ids : [] }
+}
+
+const isOfOrder = ({ kind }: Act): boolean => !['buy', 'sell', 'count', 'count by hand'].includes(kind)
+const isOfSame = (act: Act) => (one: Act) => isOfOrder(one) && one.order === act.order
+
+/** Goods for all orders, the doors of the first one, and something to begin the others with. */
+const FIRST: readonly Act[] = [
+  ...NAMES.map((good): Act => ({ kind: 'buy', day: 1, good, quantity: 300, order: 0 })),
+  ...DOORS_ORDERED.map(
+    (doors, order): Act => ({ kind: 'issue', day: 1, good: 'door', quantity: order ? 3 : doors, order }),
+  ),
+  { kind: 'receive', day: 1, good: 'door', quantity: 60, order: 0 },
+]
+
+const OFTEN = [
+  'buy',
+  'sell',
+  'sell',
+  'issue',
+  'issue',
+  'issue',
+  'receive',
+  'receive',
+  'scrap',
+  'give back',
+] as const
+
+/** Whatever belongs to an order comes after what has happened to it before. */
+function anyAct(acts: readonly Act[]): Act {
+  const kind = pick([...OFTEN, 'wages', 'close', 'count'] as const)
+  const good = kind === 'sell' || kind === 'receive' ? 'door' : pick(NAMES)
+  const act: Act = { kind, day: 1 + random(TODAY - 1), good, quantity: 1 + random(6), order: 1 + random(2) }
+  if (kind === 'count') return { ...act, day: TODAY + 1 + random(12), quantity: 160 + random(9) }
+  const before = acts.findLast(isOfSame(act))
+  return isOfOrder(act) ? { ...act, day: Math.min(TODAY - 1, (before?.day ?? 1) + random(3)) } : act
+}
+
+/** Changes an act or takes it back, of an order the last one or all of them. Gives what remains. */
+function change(shop: Workshop, act: Written, acts: readonly Written[]): Written[] {
+  const ofOrder = acts.filter(isOfSame(act))
+  const without = (gone: readonly Written[]) => acts.filter((one) => !gone.includes(one))
+  if (act.kind === 'sell' && random(2)) {
+    const corrected = { ...act, quantity: 1 + random(6), day: 1 + random(TODAY - 1) }
+    updateInvoice(ctx, sales, act.ids[0] ?? '', invoice(sales, shop, corrected))
+    return acts.map((one) => (one === act ? corrected : one))
+  }
+  if (
+    isOfOrder(act) &&
+    random(3) === 0 &&
+    ofOrder.every(({ kind }) => ['issue', 'give back'].includes(kind))
+  ) {
+    cancelProductionOrder(ctx, orderOf(shop, act), {})
+    return without(ofOrder)
+  }
+  const { takeBack }: Kind = KINDS[act.kind]
+  if (!takeBack || (isOfOrder(act) && ofOrder.at(-1) !== act)) throw new Refusal('Others stand on it.')
+  takeBack(shop, act)
+  return without([act])
+}
+
+const FIGURES = `SELECT TOTAL(IIF(code LIKE '123%' AND is_posting, balance, 0)) AS goods,
+  TOTAL(IIF(code = '1250', balance, 0)) AS inProgress,
+  TOTAL(CASE type WHEN 'REVENUE' THEN balance WHEN 'EXPENSE' THEN -balance END) AS profit FROM accounts`
+
+/** Lets something happen in a workshop of its own, and gives what that has left on its shelves and on the accounts. */
+function outcomeOf(happens: (shop: Workshop) => void): Record<string, number> {
+  const shop = newWorkshop()
+  const before = db.get<Record<string, number>>(FIGURES) ?? {}
+  happens(shop)
+  const after = db.get<Record<string, number>>(FIGURES) ?? {}
+  const grown = Object.keys(after).map((name) => [name, round((after[name] ?? 0) - (before[name] ?? 0))])
+  const shelves = Object.entries(shop.idOf).flatMap(([good, id]) => {
+    const { held = 0, cost = 0 } =
+      db.get<Record<string, number>>(
+        'SELECT stock_quantity AS held, cost_price AS cost FROM products WHERE id = ?',
+        id,
+      ) ?? {}
+    return [
+      [good, held],
+      [`cost of ${good}`, held && round(cost, 4)],
+    ]
+  })
+  return Object.fromEntries([...grown, ...shelves])
+}
+
+function assertTwins(
+  outcome: Record<string, number>,
+  twin: Record<string, number>,
+  told: readonly object[],
+): void {
+  // A few cents always wait to be booked.
+  const isAlike = Object.entries(outcome).every(
+    ([name, figure]) => Math.abs(figure - (twin[name] ?? 0)) < 0.1,
+  )
+  const story = told.map((act) => JSON.stringify(act)).join('\n')
+  assert.ok(isAlike, `${JSON.stringify(outcome)}\n${JSON.stringify(twin)}\n${story}`)
+  assertBooksAgree()
+  assertStockAgrees()
+}
+
+const inOrder = (acts: readonly Act[]) => (shop: Workshop) => {
+  for (const act of acts.toSorted((one, other) => one.day - other.day)) write(shop, act)
+}
+
+it('after late documents, counts, corrected sales, voids, reversals and orders that are given up', () => {
+  const done = new Set<string>()
+  for (let history = 1; history <= HISTORIES; history++) {
+    let acts: Written[] = []
+    const told: object[] = []
+    const outcome = outcomeOf((shop) => {
+      acts = FIRST.map((act) => write(shop, act))
+      for (let step = 1; step <= STEPS; step++) {
+        const back = random(4) === 0 ? pick(acts) : undefined
+        if (back && acts.indexOf(back) < FIRST.length) continue
+        try {
+          if (back) acts = change(shop, back, acts)
+          else acts.push(write(shop, anyAct(acts)))
+        } catch (error) {
+          if (!(error instanceof Refusal)) throw error
+          continue
+        }
+        done.add(back ? `${back.kind} taken back` : (acts.at(-1)?.kind ?? ''))
+        told.push({ ...(back ?? acts.at(-1)), ...(back && { isTakenBack: true }) })
+      }
+    })
+    assertTwins(outcome, outcomeOf(inOrder(acts)), told)
+  }
+  assert.ok(done.size >= 14, [...done].join())
+})
+
+it('after counts by hand that late documents and movements explain', () => {
+  for (let history = 1; history <= HISTORIES; history++) {
+    const acts: Act[] = [...FIRST]
+    const twin = outcomeOf((shop) => {
+      for (const act of FIRST) write(shop, act)
+      for (let day = 2; day < TODAY; day++) {
+        const act = { ...anyAct([]), day }
+        if (act.kind === 'count') Object.assign(act, { kind: 'count by hand', quantity: heldOf(shop, act) })
+        try {
+          acts.push(write(shop, act))
+        } catch (error) {
+          if (!(error instanceof Refusal)) throw error
+        }
+      }
+    })
+    const mixed = mix(acts.slice(FIRST.length))
+    const outcome = outcomeOf((shop) => {
+      for (const act of [...FIRST, ...mixed]) write(shop, act)
+    })
+    assertTwins(outcome, twin, mixed)
+  }
+})
+
+it('what is written late and taken back leaves what a count has found', () => {
+  const counted = (['board', 'glue', 'door'] as const).map(
+    (good): Act => ({ kind: 'count', day: TODAY - 1, good, quantity: 50, order: 0 }),
+  )
+  const outcome = outcomeOf((shop) => {
+    for (const act of [...FIRST, ...counted]) write(shop, act)
+    for (const kind of ['issue', 'receive'] as const) {
+      const late = write(shop, { kind, day: 5, good: 'door', quantity: 2, order: 1 })
+      KINDS[kind].takeBack(shop, late)
+    }
+  })
+  assertTwins(outcome, outcomeOf(inOrder([...FIRST, ...counted])), counted)
+})
+
+const heldOf = ({ idOf }: Workshop, { good }: Act): number =>
+  db.get<{ held: number }>('SELECT stock_quantity AS held FROM products WHERE id = ?', idOf[good])?.held ?? 0
+
+/** In any order, but for what belongs to one production order. */
+function mix(acts: readonly Act[]): Act[] {
+  const ofOrders = Map.groupBy(acts.filter(isOfOrder), ({ order }) => order)
+  return acts
+    .toSorted(() => random(3) - 1)
+    .map((act) => (isOfOrder(act) && ofOrders.get(act.order)?.shift()) || act)
+}
