@@ -54,7 +54,7 @@ it('a return that was typed too large is corrected after a piece has been sold a
   const sold = await trade('sales', 1, 30)
   const back = (quantity: number, post_now: boolean) => ({
     ...{ original_invoice_id: sold.id, return_date: '2026-03-11', return_reason: 'زيادة', post_now },
-    lines: [{ original_line_id: sold.lines[0]?.id, quantity }],
+    lines: [{ original_line_id: sold.lines[0]?.id, quantity, discount_rate: 50 }],
   })
   await ask('POST', 'sales-returns', back(1, true))
   await trade('sales', 1, 31)
@@ -70,6 +70,8 @@ it('a return that was typed too large is corrected after a piece has been sold a
   await row.getByRole('button', { name: 'تصحيح' }).click()
   const quantity = page.locator('.return-lines [name=loose]')
   await becomes(() => quantity.inputValue(), '1')
+  // What was agreed for it stays agreed.
+  await becomes(() => page.locator('.return-lines [name=discount_rate]').inputValue(), '50')
   await page.locator('[name=return_reason]').fill('عيب تصنيع')
   await page.getByRole('button', { name: 'اعتماد التصحيح' }).click()
   await row.getByText('ملغي').waitFor()

@@ -409,6 +409,14 @@ it('a receipt proposes what is left of the invoice that is chosen, and of no oth
   await amount.fill('60')
   await invoices.selectOption({ index: 2 })
   await becomes(() => amount.inputValue(), '60')
+
+  // One that was opened for an invoice says so as long as it pays that.
+  const given = `'${await invoices.inputValue()}', '${id}', 70, 'INV'`
+  await seller.evaluate(`closeModal(true); void erpModules.openAddCustomerReceiptModal(${given})`)
+  const banner = seller.getByText('سداد مرتبط بفاتورة مبيعات رقم:')
+  await banner.waitFor()
+  await invoices.selectOption('')
+  await banner.waitFor({ state: 'hidden' })
 })
 
 it('a receipt names all invoices that it has paid, and leads to each', async () => {

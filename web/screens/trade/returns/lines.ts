@@ -59,8 +59,8 @@ function worthOf(side: Side, entered: Entered): ReturnAmounts {
   return creditOf({ baseQuantity, isLast }, terms, isAsOffered ? line.rest : null, getDecimalPlaces())
 }
 
-/** As they were invoiced. The price is exact, of which the form shows fewer decimals. */
-const offeredTerms = (side: Side, line: ReturnableLine): ReturnTerms => ({
+/** As they were invoiced, or returned. The price is exact, of which the form shows fewer decimals. */
+const offeredTerms = (side: Side, line: ReturnableLine | ReturnLineAnswer): ReturnTerms => ({
   baseRate: baseRateOf(
     numberOrZero(side === 'sales' ? line.unit_price : line.unit_cost),
     line.conversion_factor,
@@ -127,20 +127,21 @@ export class ReturnLines {
     this.#draw()
   }
 
-  /** Enters what another return has said, at the prices of the invoice unless it had others. */
+  /** Enters what another return has said, at the price and rates of the invoice unless it had others. */
   enter(returned: readonly ReturnLineAnswer[]): void {
     for (const entered of this.#entered) {
       const parts = returned.filter(({ original_line_id }) => original_line_id === entered.line.id)
       const [said] = parts
       if (!said) continue
-      const rate = numberOrZero(this.#side === 'sales' ? said.unit_price : said.unit_cost)
-      const baseRate = baseRateOf(rate, numberOrZero(said.conversion_factor) || 1)
-      const isOther = roundDec(baseRate - entered.baseRate) !== 0
+      const terms = offeredTerms(this.#side, said)
+      const isOther = (['baseRate', 'discountRate', 'taxRate'] as const).some(
+        (term) => roundDec(terms[term] - entered[term]) !== 0,
+      )
       Object.assign(entered, {
         mode: 'base',
         packs: 0,
         loose: sum(parts, 'base_quantity', 4),
-        ...(isOther && { baseRate }),
+        ...(isOther && terms),
       })
     }
     this.#draw()

@@ -89,6 +89,8 @@ async function openVoucher(
   const list = () => form?.elements.namedItem('invoiceId') as HTMLSelectElement | undefined
   const showAllocation = () => {
     if (!form) return
+    const banner = form.querySelector<HTMLElement>('.voucher-banner')
+    if (banner) banner.hidden = list()?.value !== invoiceId
     if (!isOfNobody) tellAllocation(form, offered)
     tellCredit(form, type, offered, party?.owed)
     const invoice = offered.find(({ id }) => id === list()?.value)
@@ -111,8 +113,6 @@ async function openVoucher(
   }
   const forgetInvoice = () => {
     given = undefined
-    const banner = form?.querySelector<HTMLElement>('.voucher-banner')
-    if (banner) banner.hidden = true
     const place = list()
     if (!place) return
     place.value = ''
