@@ -171,3 +171,24 @@ it('a year opens as the one before has closed, with goods of January bought befo
   assertBooksAgree()
   assertStockAgrees()
 })
+
+it('goods that a receipt brings beyond what the last year has left count once, and so does what was left', () => {
+  on('2028-01-02')
+  createFiscalYear(ctx, { name: '2028', start_date: '2028-01-01', end_date: '2028-12-31', is_active: true })
+  const assets = () =>
+    getBalanceSheet(COMPANY, { fiscalYearId: 'ALL', dateTo: '2028-12-31' }).assets.totalAssets
+  const before = assets()
+  insertRow('products', { id: 'new', company_id: COMPANY, sku: 'new', name: 'new', unit: 'piece' })
+  const left = getWarehouseVoucherProducts(COMPANY, main).filter(({ left_stock }) => left_stock > 0)
+  const receipt = createDocument(ctx, {
+    ...{ docType: 'RECEIPT', destinationWarehouseId: main, documentDate: '2028-01-01' },
+    items: [
+      ...left.map(({ id, cost_price, left_stock }, i) => ({
+        ...{ productId: id, quantity: left_stock + (i ? 0 : 1), unitCost: i ? cost_price : 10 },
+      })),
+      { productId: 'new', quantity: 1, unitCost: 7 },
+    ],
+  })
+  postDocument(ctx, receipt.id)
+  assert.equal(assets() - before, 17)
+})

@@ -30,8 +30,12 @@ const DOCUMENT_STATES: Labels = {
   CANCELLED: 'معكوس/ملغي',
 }
 
+/** What entries say of a receipt that has brought both, each of them in an entry of its own. */
+export const LEFT_GOODS = 'بضاعة باقية من السنة السابقة'
+export const NEW_GOODS = 'بضاعة لم تكن باقية من السنة السابقة'
+
 /** A receipt that stands against capital alone, and has nothing but goods that there were in an earlier year. */
-const BRINGS_LEFT_GOODS = `NOT EXISTS (
+const BRINGS_LEFT_GOODS = `CASE je.notes WHEN '${LEFT_GOODS}' THEN TRUE WHEN '${NEW_GOODS}' THEN FALSE ELSE NOT EXISTS (
     SELECT 1 FROM journal_lines line JOIN accounts account ON account.id = line.account_id
     WHERE line.entry_id = je.id AND line.credit > 0 AND account.type <> 'EQUITY')
   AND EXISTS (SELECT 1 FROM warehouse_documents WHERE id = je.reference_id AND doc_type = 'RECEIPT')
@@ -39,7 +43,7 @@ const BRINGS_LEFT_GOODS = `NOT EXISTS (
     SELECT 1 FROM warehouse_document_items item
     WHERE item.document_id = je.reference_id AND NOT EXISTS (
       SELECT 1 FROM stock_days old JOIN fiscal_years year ON year.id = old.fiscal_year_id
-      WHERE old.product_id = item.product_id AND old.is_latest AND old.held_in_year > 0 AND year.end_date < je.date))`
+      WHERE old.product_id = item.product_id AND old.is_latest AND old.held_in_year > 0 AND year.end_date < je.date)) END`
 
 registerDocumentKinds(
   {

@@ -78,10 +78,11 @@ it('what was written into last year after this one had been opened is undone the
   makeActive(COMPANY, years[1].id)
   insertRow('products', { id: 'board', company_id: COMPANY, sku: 'P2', name: 'لوح', unit: 'piece' })
   insertRow('suppliers', { id: 'mill', company_id: COMPANY, code: 'S2', name: 'المنشرة' })
+  const itemsOf = (quantity: number) => [{ product_id: 'board', quantity, unit_price: 10, tax_rate: 0 }]
   const buy = (quantity: number) =>
     createInvoice(ctx, purchases, {
       ...{ auto_post: true, invoice_date: '2025-12-20', supplier_id: 'mill', warehouse_id: 'wh' },
-      items: [{ product_id: 'board', quantity, unit_price: 10, tax_rate: 0 }],
+      items: itemsOf(quantity),
     }).id
   const pay = () =>
     createPayment(ctx, { type: 'SUPPLIER_PAYMENT', party_id: 'mill', amount: 5, date: '2025-12-21' }).id
@@ -92,8 +93,7 @@ it('what was written into last year after this one had been opened is undone the
       computePartnerBalancesForFy(COMPANY, year).supplierBalanceMap.get('mill') ?? 0,
     ])
 
-  const early = buy(20)
-  buy(80)
+  const [early, known] = [buy(20), buy(80)]
   const opening = createDocument(ctx, {
     ...{ docType: 'RECEIPT', documentDate: '2026-01-01', destinationWarehouseId: 'wh' },
     items: [{ productId: 'board', quantity: 100, unitCost: 10 }],
@@ -114,14 +114,19 @@ it('what was written into last year after this one had been opened is undone the
   ]
   assert.deepEqual(found(), right)
 
+  const corrected = updateInvoice(ctx, purchases, known, { items: itemsOf(70) })
+  assert.deepEqual(found(), [[90, 900], right[1]], 'both halves of a correction belong into one year')
+  updateInvoice(ctx, purchases, corrected.id, { items: itemsOf(80) })
+  assert.deepEqual(found(), right)
+
   const [late, paid] = [buy(10), pay()]
   assert.deepEqual(found()[0], [110, 1095])
   voidPayment(ctx, paid, '')
   voidInvoice(ctx, purchases, late, '')
   assert.deepEqual(found(), right)
 
-  const items = [{ product_id: 'board', quantity: 10, unit_price: 10, tax_rate: 0 }]
-  const misdated = updateInvoice(ctx, purchases, buy(10), { invoice_date: '2026-02-01', items })
+  const moved = { invoice_date: '2026-02-01', items: itemsOf(10) }
+  const misdated = updateInvoice(ctx, purchases, buy(10), moved)
   assert.deepEqual(found(), [right[0], [110, 1100]])
   voidInvoice(ctx, purchases, misdated.id, '')
 

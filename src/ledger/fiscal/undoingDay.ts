@@ -26,12 +26,21 @@ export function undoingDay(ctx: Ctx, documentDate: string, kind?: GateKind): str
 
 /**
  * The same for a document that its entries and goods name, or for an entry. What was written into an earlier year after this
- * one had been opened is not among its opening figures: it is undone in its own year, as long as that takes it.
+ * one had been opened is not among its opening figures: it is undone in its own year, as long as that takes it. What another
+ * document of the same year replaces is undone there in any case, or each year would have one half of the correction.
  */
-export function undoingDayOf(ctx: Ctx, { id, date }: { id: string; date: string }, kind?: GateKind): string {
+export function undoingDayOf(
+  ctx: Ctx,
+  { id, date, replacedOn }: { id: string; date: string; replacedOn?: string },
+  kind?: GateKind,
+): string {
   const { companyId, clientLocalDate: today } = ctx
   const own = fiscalYears(companyId).find((year) => contains(year, date))
   const isOfEarlierYear = own && own.end_date < today && own.id !== getEffectiveFiscalYear(companyId)?.id
+  if (isOfEarlierYear && replacedOn && contains(own, replacedOn)) {
+    assertOpenFor(ctx, kind ?? 'ENTRY_REVERSAL', own.end_date)
+    return own.end_date
+  }
   return isOfEarlierYear &&
     !isBroughtForward(own, id) &&
     isOpenFor(ctx, kind ?? 'ENTRY_REVERSAL', own.end_date, own)

@@ -6,6 +6,7 @@ import type { Account } from '../../ledger/chart/accounts.ts'
 import { ensureChart } from '../../ledger/chart/template.ts'
 import { generateCountedEntryNumber } from '../../ledger/journal/numbers.ts'
 import { insertEntry, type NewLine } from '../../ledger/journal/writer.ts'
+import { LEFT_GOODS, NEW_GOODS } from '../documentKinds.ts'
 import { FOUND, getPostingAcc, LOST, requireOffsetAccount, resolveWarehouseAccount } from './accounts.ts'
 import { requireCapitalAccount } from './capitalAccount.ts'
 import { changesBy } from './changes.ts'
@@ -68,25 +69,39 @@ const ENTRIES = {
 export function generateDocumentJournalEntry(
   document: WarehouseDocument,
   poster: string | null,
+  isOpening?: boolean,
 ): string | null {
   ensureChart(document.company_id)
-  const lines = isReversal(document) ? [] : linesOf(document)
-  if (lines.length === 0) return null
+  if (isReversal(document)) return null
+  const isReceipt = document.doc_type === 'RECEIPT'
+  const parts = isReceipt ? receiptParts(document, isOpening) : [{ lines: linesOf(document) }]
   const { company_id, id, document_number, document_date } = document
-  return insertEntry(
-    {
-      company_id,
-      entry_number: generateCountedEntryNumber(company_id, 'JE-WD-'),
-      date: document_date,
-      description: `قيد يومية تسوية مخزنية للسند ${document_number}`,
-      reference_type: 'WAREHOUSE_DOCUMENT',
-      reference_id: id,
-      created_by: poster,
-      posted_by: poster,
-    },
-    lines.map((line) => ({ ...line, memo: `${line.memo} سند ${document_number}` })),
-    'je_wd_',
-  )
+  const entries = parts
+    .filter(({ lines }) => lines.length > 0)
+    .map(({ lines, notes }) =>
+      insertEntry(
+        {
+          company_id,
+          entry_number: generateCountedEntryNumber(company_id, 'JE-WD-'),
+          date: document_date,
+          description: `قيد يومية تسوية مخزنية للسند ${document_number}`,
+          reference_type: 'WAREHOUSE_DOCUMENT',
+          reference_id: id,
+          notes,
+          created_by: poster,
+          posted_by: poster,
+        },
+        lines.map((line) => ({ ...line, memo: `${line.memo} سند ${document_number}` })),
+        'je_wd_',
+      ),
+    )
+  return entries[0] ?? null
+}
+
+/** What has an entry of its own. */
+interface Part {
+  lines: NewLine[]
+  notes?: string
 }
 
 const isReversal = ({ id }: WarehouseDocument): boolean =>
@@ -95,7 +110,7 @@ const isReversal = ({ id }: WarehouseDocument): boolean =>
 function linesOf(document: WarehouseDocument): NewLine[] {
   const { company_id, doc_type, items, total_amount } = document
   const decimals = bookDecimals(company_id)
-  if (doc_type === 'RECEIPT') return receiptLines(document)
+  if (doc_type === 'RECEIPT') return []
   if (!isAdjusting(doc_type)) return pairOf(document, ENTRIES[doc_type], round(total_amount, decimals))
   // Since the draft was made, the stock may have moved. What counts is the difference that there was in the end.
   const changes = changesBy(document)
@@ -123,16 +138,31 @@ function accountOf(document: WarehouseDocument, name: Side[0]): Account | undefi
   return getPostingAcc(company_id, ACCOUNTS[isLost ? 'lost' : name])
 }
 
-/** What the owners have brought stands against their capital, all else against what is owed for it. */
-function receiptLines(document: WarehouseDocument): NewLine[] {
+/**
+ * Reports over several years leave out what only repeats the one before. So goods that this one has left have an entry of their
+ * own, where a receipt brings others as well.
+ */
+function receiptParts(document: WarehouseDocument, isOpening?: boolean): Part[] {
   const { company_id, id, items, document_date } = document
   const split = evaluateVoucherItemsEligibility(items, {
     companyId: company_id,
     date: document_date,
     documentId: id,
     place: placeOf(document),
+    isOpening,
   })
-  const { capitalTotalAmount: capital, standardTotalAmount: standard } = split
+  const { capitalTotalAmount: capital, standardTotalAmount: standard, leftTotalAmount: left } = split
+  const others = round(capital - left, bookDecimals(company_id))
+  if (left <= 0 || others + standard <= 0) return [{ lines: receiptLines(document, capital, standard) }]
+  return [
+    { lines: receiptLines(document, left, 0), notes: LEFT_GOODS },
+    { lines: receiptLines(document, others, standard), notes: NEW_GOODS },
+  ]
+}
+
+/** What the owners have brought stands against their capital, all else against what is owed for it. */
+function receiptLines(document: WarehouseDocument, capital: number, standard: number): NewLine[] {
+  const { company_id } = document
   const debit = round(capital + standard, bookDecimals(company_id))
   const stock = debit > 0 ? accountOf(document, 'stock') : undefined
   if (!stock) return []

@@ -16,12 +16,10 @@ const listed = (types: readonly string[] = []): string => `('${types.join("', '"
 const openings = kindOfMove('OPENING')?.moves ?? []
 const OPENING = listed(openings)
 
-/** What is received on the day of the first receipt is part of it, and what came later has nothing to say. */
+/** What is received on the first day is opening stock, whatever else happens on it, and what came later has nothing to say. */
 const MOVES = `stock_moves sm WHERE sm.company_id = asked.company_id AND sm.product_id = asked.product_id
   AND NOT COALESCE(asked.document_id IN (sm.id, sm.reference_id), FALSE)
-  AND (asked.day IS NULL OR ${MOVE_DATE('sm')} < asked.day
-    OR ${MOVE_DATE('sm')} = asked.day
-      AND NOT (sm.type = 'IN' AND sm.reference_type IN ${listed(['WAREHOUSE_DOCUMENT', ...openings])}))`
+  AND (asked.day IS NULL OR ${MOVE_DATE('sm')} < asked.day)`
 
 /** Whether the document counts that has brought goods in, as each kind of them says. */
 const itsDocumentCounts = (): string =>
@@ -80,6 +78,8 @@ interface Receipt {
   documentId?: string
   /** The warehouse that the goods come to. */
   place?: string | null
+  /** Whether it replaces one whose goods were the owners', whatever has been written since. */
+  isOpening?: boolean
 }
 
 /**
@@ -87,7 +87,7 @@ interface Receipt {
  * in the warehouse, until receipts have brought as much of it into the new one; all else is owed to somebody.
  */
 export function evaluateVoucherItemsEligibility(items: readonly ReceivedLine[], receipt: Receipt) {
-  const { companyId, date, documentId, place } = receipt
+  const { companyId, date, documentId, place, isOpening } = receipt
   const decimals = bookDecimals(companyId)
   const productIds = [...new Set(items.map(({ product_id }) => product_id))]
   const yearId = resolveFiscalYearIdForDate(companyId, date)
@@ -96,8 +96,9 @@ export function evaluateVoucherItemsEligibility(items: readonly ReceivedLine[], 
       (goods) => [goods.product_id, goods.quantity],
     ),
   )
+  const ofLastYear = new Map(left)
   for (const id of productIds)
-    if (!hasPriorQualifyingStockMovement(companyId, id, documentId, date))
+    if (isOpening || !hasPriorQualifyingStockMovement(companyId, id, documentId, date))
       left.set(id, Number.POSITIVE_INFINITY)
 
   const parts = items.map((item) => {
@@ -106,8 +107,13 @@ export function evaluateVoucherItemsEligibility(items: readonly ReceivedLine[], 
     const opening = Math.min(quantity, unopened)
     left.set(id, unopened - opening)
     const itemCost = round(item.total_cost, decimals)
-    const ofOpening = opening === quantity ? itemCost : round((itemCost * opening) / quantity, decimals)
+    const costOf = (part: number) =>
+      part === quantity ? itemCost : round((itemCost * part) / quantity, decimals)
+    const ofOpening = costOf(opening)
+    const stayed = Math.min(quantity, ofLastYear.get(id) ?? 0)
+    ofLastYear.set(id, (ofLastYear.get(id) ?? 0) - stayed)
     return {
+      leftCost: costOf(stayed),
       capital: { ...item, base_quantity: opening, itemCost: ofOpening },
       standard: {
         ...item,
@@ -124,5 +130,7 @@ export function evaluateVoucherItemsEligibility(items: readonly ReceivedLine[], 
     standardItems,
     capitalTotalAmount: sum(capitalItems, 'itemCost', decimals),
     standardTotalAmount: sum(standardItems, 'itemCost', decimals),
+    /** How much of the capital is what the year before has left. */
+    leftTotalAmount: sum(parts, 'leftCost', decimals),
   }
 }

@@ -23,7 +23,11 @@ import { generateDocumentJournalEntry } from './entries.ts'
 import { kindOf, takesFromSource } from './kinds.ts'
 
 /** Moves the goods of a document, brings their value into the ledger, and closes the document, all at once. */
-export function postDocument(ctx: Ctx, id: string, { allowNegativeStock = false } = {}) {
+export function postDocument(
+  ctx: Ctx,
+  id: string,
+  { allowNegativeStock = false, isOpening }: { allowNegativeStock?: boolean; isOpening?: boolean } = {},
+) {
   return db.transaction(() => {
     const document = requireDocument(ctx.companyId, id)
     const { document_number: documentNumber, posted_at } = document
@@ -46,7 +50,7 @@ export function postDocument(ctx: Ctx, id: string, { allowNegativeStock = false 
     for (const line of document.items) moveGoods(ctx, document, line, mayBeMissing)
     const products = document.items.map(({ product_id }) => product_id)
     reckonLateGoods(ctx, products, document.document_date)
-    const journalEntryId = generateDocumentJournalEntry(document, poster)
+    const journalEntryId = generateDocumentJournalEntry(document, poster, isOpening)
     db.run(
       `UPDATE warehouse_documents SET status = 'POSTED', posted_by = ?, posted_at = datetime('now'),
          journal_entry_id = ?, updated_at = datetime('now') WHERE id = ?`,

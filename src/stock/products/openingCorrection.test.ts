@@ -10,6 +10,7 @@ import { createFiscalYear } from '../../ledger/fiscal/years.ts'
 import { accountMovements } from '../../ledger/journal/days.ts'
 import { createDocument } from '../documents/drafts.ts'
 import { postDocument } from '../documents/posting.ts'
+import { createManualMove } from '../moves/recording.ts'
 import { createWarehouse } from '../warehouses/maintenance.ts'
 import { createProduct } from './creation.ts'
 import { correctOpeningGoods, openingGoods } from './openingCorrection.ts'
@@ -110,6 +111,21 @@ for (const [way, open] of Object.entries(WAYS))
       assertBooksAgree()
     })
   })
+
+it('goods that were received as opening stock stay the owners’, whatever has come on their day or before it since', () => {
+  const { id } = createProduct(ctx, { name: 'ملح', cost_price: 0, warehouse_id: main })
+  document('RECEIPT', id, main, { quantity: 100, unitCost: 0 })
+  createManualMove(ctx, { productId: id, type: 'IN', quantity: 5, warehouseId: main, date: DAY })
+  const correct = (unit_cost: number) => {
+    const [goods] = openingGoods(COMPANY, { productId: id })
+    correctOpeningGoods(ctx, { productId: id }, [{ id: goods?.id, unit_cost }])
+    const [capital, , owed] = since()
+    return [capital, owed]
+  }
+  assert.deepEqual(correct(10), [1000, 0])
+  createManualMove(ctx, { productId: id, type: 'IN', quantity: 5, warehouseId: main, date: '2026-01-10' })
+  assert.deepEqual(correct(12), [1200, 0])
+})
 
 it('what comes to another warehouse on the first day, or was dated before everything else, is opening stock too', () => {
   const { id } = createProduct(ctx, { name: 'سكر', cost_price: 0, warehouse_id: main })

@@ -13,6 +13,7 @@ import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { authorOf } from '../../ledger/journal/audit.ts'
 import { type JournalEntry, mirrorEntry } from '../../ledger/journal/writer.ts'
 import { reckonCost } from '../cost.ts'
+import { COST_DECIMALS } from '../costByMoves.ts'
 import { OPENING_CANCEL } from '../documentKinds.ts'
 import { baseUnitCost, placeOf, requireDocument, type WarehouseDocument } from '../documents/documents.ts'
 import { insertDocument } from '../documents/drafts.ts'
@@ -54,7 +55,7 @@ export function openingGoods(companyId: string, { productId, documentId }: Openi
   const yearId = getEffectiveFiscalYear(companyId)?.id
   return db.all<OpeningGoods>(
     `SELECT sm.id, product_id, product.name AS product_name, warehouse_id, warehouse.name AS warehouse_name,
-       ${MOVE_DATE('sm')} AS date, sm.quantity, sm.unit_cost, sm.reference_id, document.id AS document_id
+       ${MOVE_DATE('sm')} AS date, sm.quantity, ROUND(sm.unit_cost, ${COST_DECIMALS}) AS unit_cost, sm.reference_id, document.id AS document_id
      FROM stock_moves sm JOIN products product ON product.id = product_id
        LEFT JOIN warehouses warehouse ON warehouse.id = warehouse_id
        LEFT JOIN warehouse_documents document ON document.id = sm.reference_id
@@ -157,13 +158,19 @@ function correctReceipt(
   const document = requireDocument(ctx.companyId, id)
   const moves = goods.filter(({ document_id }) => document_id === id)
   if (!moves.some((move) => corrected.has(move.id))) return
+  const isOpening = !db.get(
+    `SELECT 1 FROM journal_entries je JOIN journal_lines line ON line.entry_id = je.id
+       JOIN accounts account ON account.id = line.account_id
+     WHERE je.reference_id = ? AND je.status = 'POSTED' AND line.credit > 0 AND account.type <> 'EQUITY'`,
+    id,
+  )
   reverseDocument(ctx, id, 'تصحيح رصيد مخزني افتتاحي', { isReplaced: true })
   const lines = linesOf(document, moves, corrected)
   if (lines.length === 0) return
   const { company_id, doc_type, document_date, source_warehouse_id, reason, notes } = document
   const head = { company_id, doc_type, document_date, source_warehouse_id, reason, notes }
   const replacing = insertDocument(ctx, { ...head, destination_warehouse_id: placeOf(document) }, lines)
-  postDocument(ctx, replacing.id, { allowNegativeStock: true })
+  postDocument(ctx, replacing.id, { allowNegativeStock: true, isOpening })
 }
 
 /** The lines of a receipt with what has been corrected in them, in the units in which they were written. */
@@ -186,7 +193,11 @@ function linesOf(
     const quantity = round(base_quantity / factor, 4)
     const line = { product_id, unit, conversion_factor, system_quantity, lot_id, serial_number, notes }
     return quantity > 0
-      ? { ...line, quantity, base_quantity, difference_quantity: quantity, unit_cost: unit_cost * factor }
+      ? {
+          ...{ ...line, quantity, base_quantity, difference_quantity: quantity },
+          // Pieces that fill no pack are worth what they cost all the same.
+          unit_cost: (unit_cost * base_quantity) / quantity,
+        }
       : []
   })
 }

@@ -65,12 +65,18 @@ export interface Undoing {
   reason: string
   /** Whether other goods take the place of these, and it is seen after that whether there are enough. */
   isJudgedLater?: boolean
+  /** The day of the invoice that takes its place. */
+  replacedOn?: string
 }
 
 /** Takes a posted invoice out of the books again. It must still count as posted, since its goods are still moved. */
 export function undoInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, undoing: Undoing): void {
-  const day = undoingDayOf(ctx, { id: invoice.id, date: invoice.invoice_date }, side.invoices.type)
-  const { reference: referenceType, reason, ...said } = undoing
+  const { reference: referenceType, reason, replacedOn, ...said } = undoing
+  const day = undoingDayOf(
+    ctx,
+    { id: invoice.id, date: invoice.invoice_date, replacedOn },
+    side.invoices.type,
+  )
   const type = side.name === 'sales' ? 'IN' : 'OUT'
   const move = { ...said, type, referenceType, referenceId: invoice.id } as const
   // Nobody says which lots a purchase has brought: taken back, it leaves like any other goods.

@@ -54,7 +54,8 @@ export function replacePurchase(
   const { created_at, updated_at, posted_at, paid_amount, remaining_amount, status, ...contents } = edited
   db.transaction(() => {
     const invoice_number = numberFor(companyId, side, {}, edited.invoice_date)
-    takeOut(ctx, side, stored, `تصحيح، وحلت محلها الفاتورة ${invoice_number}`)
+    const reason = `تصحيح، وحلت محلها الفاتورة ${invoice_number}`
+    takeOut(ctx, side, stored, { reason, replacedOn: edited.invoice_date })
     insertRow(table, { ...contents, id, invoice_number, status: 'DRAFT', created_by: authorOf(ctx) })
     insertInvoiceLines(
       side,
@@ -70,7 +71,12 @@ export function replacePurchase(
   return id
 }
 
-function takeOut(ctx: Ctx, side: TradeSide, invoice: Invoice, reason: string): void {
+function takeOut(
+  ctx: Ctx,
+  side: TradeSide,
+  invoice: Invoice,
+  { reason, replacedOn }: { reason: string; replacedOn: string },
+): void {
   const { module, invoices } = side
   const { id, invoice_number: number, notes, total_amount: remaining_amount } = invoice
   const { texts } = INVOICES[side.name]
@@ -79,6 +85,7 @@ function takeOut(ctx: Ctx, side: TradeSide, invoice: Invoice, reason: string): v
     notes: `${texts.goodsVoided(number)} — ${reason}`,
     reason: texts.entryVoided(number),
     isJudgedLater: true,
+    replacedOn,
   })
   updateRow(invoices.table, id, {
     ...{ status: 'VOID', paid_amount: 0, remaining_amount },

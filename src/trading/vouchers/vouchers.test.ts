@@ -15,6 +15,7 @@ import {
   ensureSupplierAccount,
 } from '../../ledger/chart/linked.ts'
 import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
+import { makeActive } from '../../ledger/fiscal/context.ts'
 import { createFiscalYear } from '../../ledger/fiscal/years.ts'
 import { createJournalEntry } from '../../ledger/journal/entries.ts'
 import { reverseJournalEntry } from '../../ledger/journal/posting.ts'
@@ -390,4 +391,27 @@ it('What nobody in particular owes stands on one account, takes no more money th
     ],
   })
   assert.equal((await reconciliationAudit(COMPANY, 2)).supplierReconciliation.difference, 0)
+})
+
+it('What a later year has been opened with pays the invoices that it comes from', () => {
+  const sides = Object.values(SIDES).map((side) => ({ side, old: invoice(side, '2026-01-05', 1000) }))
+  const next = { name: '2027', start_date: '2027-01-01', end_date: '2027-12-31' }
+  makeActive(COMPANY, createFiscalYear(ctx, next).id)
+  for (const { side, old } of sides) {
+    const { account_id = '' } =
+      db.get<{ account_id: string }>(`SELECT account_id FROM ${side.parties} WHERE id = ?`, partyId) ?? {}
+    const [own, other] = side.name === 'sales' ? ['debit', 'credit'] : ['credit', 'debit']
+    createJournalEntry(ctx, {
+      ...{ date: '2027-01-01', reference_type: 'OPENING', status: 'POSTED' },
+      lines: [
+        { account_id, [own as string]: 1000 },
+        { account_id: idOf('211000'), [other as string]: 1000 },
+      ],
+    })
+    createPayment(ctx, { type: side.voucher, date: '2027-01-10', party_id: partyId, amount: 600 })
+    assert.deepEqual(
+      openInvoices(COMPANY, side, partyId).map((one) => [one.id, one.remaining_amount]),
+      [[old.id, 400]],
+    )
+  }
 })
