@@ -41,10 +41,13 @@ it('whoever misses his books reads where they should be, and how a backup brings
     assert.ok(missing.replaceAll('&amp;', '&').includes(told), told)
 
   mkdirSync(join(folder, 'database', 'backups'), { recursive: true })
-  writeFileSync(file, 'no database at all, but long enough to have a header of its own'.repeat(100))
   writeFileSync(join(folder, 'database', 'backups', 'of-monday.qvlt'), '')
-  const damaged = await pageOf(env)
-  for (const told of ['تالفة', 'انقل الملف التالف', 'of-monday.qvlt']) assert.ok(damaged.includes(told), told)
+  for (const content of ['no database at all, but long enough to have a header of its own'.repeat(100), '']) {
+    writeFileSync(file, content)
+    const damaged = await pageOf(env)
+    for (const told of ['تالفة', 'انقل الملف التالف', 'of-monday.qvlt'])
+      assert.ok(damaged.includes(told), told)
+  }
 })
 
 it('an update leaves books alone that another program has open, and brings them up to date afterwards', async () => {

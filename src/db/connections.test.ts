@@ -92,9 +92,11 @@ describe('the active database', () => {
     const { home, chosen } = place()
     makeDatabase(join(home, 'data', 'qorvelium.db'))
     configure(home, chosen, 'comp_nile')
-    const { stdout, stderr } = find({ QORVELIUM_HOME: home })
-    assert.equal(stdout, '')
-    assert.match(stderr, /Connect that drive or folder and start again/)
+    for (const named of ['', chosen]) {
+      const { stdout, stderr } = find({ QORVELIUM_HOME: home, QORVELIUM_DATA_DIR: named })
+      assert.equal(stdout, '')
+      assert.match(stderr, /Connect that drive or folder and start again/)
+    }
   })
 
   it('is never one that can only be read', notOnWindows, () => {

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { type AnyRow, Connection, type RunResult, type Statement, type Value } from './connection.ts'
 import { DATA_FOLDERS } from './dataFolder.ts'
@@ -215,7 +215,10 @@ function realPathOf(file: string): string {
 
 function namedByEnvironment(): string | undefined {
   const named = namedDataDir()
-  return named ? companyDbPath(named) : undefined
+  if (!named) return undefined
+  // A company that was set up there is missed as one in any other folder.
+  const isConfigured = resolve(dataConfigService.config.dataPath ?? '') === named
+  return (isConfigured ? namedByConfig() : undefined) ?? companyDbPath(named)
 }
 
 function namedByConfig(): string | undefined {
@@ -226,13 +229,11 @@ function namedByConfig(): string | undefined {
   if (!failure) return file
   // Work entered into another file, perhaps because a drive is not connected, would be lost to the company.
   if (activeCompanyId) {
-    throw new Error(
-      `The company's data in "${dataPath}" cannot be opened (${failure}). ${
-        file
-          ? 'End the program that has it open, or allow writing there, and start again.'
-          : 'Connect that drive or folder and start again, or delete config.json to begin anew.'
-      }`,
-    )
+    const advice = file
+      ? 'End the program that has it open, or allow writing there, and start again.'
+      : 'Connect that drive or folder and start again, or delete config.json to begin anew.'
+    const told = `The company's data in "${dataPath}" cannot be opened (${failure}). ${advice}`
+    throw Object.assign(new Error(told), { code: failure })
   }
   if (file) {
     console.warn(
@@ -284,6 +285,8 @@ function movedFrom(file: string): string | undefined {
 
 function openingFailure(file: string): string | undefined {
   try {
+    // A crash may leave a file without its content. The engine would take that for a new one, and begin a new company.
+    if (statSync(file).size === 0) return 'SQLITE_NOTADB'
     openToWrite(file, []).close()
     return undefined
   } catch (error) {

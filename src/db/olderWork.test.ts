@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { assertBooksAgree, assertStockAgrees } from '../../tests/books.ts'
+import { addYear } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { insertAccount } from '../ledger/chart/accounts.ts'
 import { createJournalEntry } from '../ledger/journal/entries.ts'
+import { createStockMove } from '../stock/moves/recording.ts'
 import { initDatabase } from './bootstrap.ts'
 import { db } from './connections.ts'
 import { insertRow } from './rows.ts'
@@ -37,4 +39,27 @@ it('what an earlier version has written meanwhile is found in the journal at the
   initDatabase()
   const told = mock.calls.filter(({ arguments: [text] }) => /reckoning anew/.test(text))
   assert.equal(told.length, 1, 'nothing is reckoned twice')
+})
+
+it('goods that it has counted without any entry are found too, and what earlier years hold stays', (test) => {
+  for (const year of [2025, 2026]) addYear(year, { is_active: year === 2026 ? 1 : 0 })
+  const product = { id: 'prd_tea', company_id: COMPANY }
+  insertRow('products', { ...product, name: 'شاي' })
+  createStockMove(ctxOf(), { productId: product.id, type: 'IN', date: '2025-03-01', quantity: 10 })
+  insertRow('stock_moves', {
+    ...{ id: 'sm_older', company_id: COMPANY, move_number: 'SM-OLDER', product_id: product.id },
+    ...{
+      type: 'ADJUSTMENT',
+      reference_type: 'MANUAL',
+      quantity: 4,
+      move_date: '2026-03-01',
+      fiscal_year_id: 'fy_2026',
+    },
+  })
+  db.run('UPDATE products SET stock_quantity = 4')
+
+  test.mock.method(console, 'warn', () => {})
+  initDatabase()
+  assertStockAgrees('the start')
+  assert.deepEqual(db.all('SELECT stock_quantity FROM products'), [{ stock_quantity: 14 }])
 })
