@@ -83,14 +83,14 @@ function outsideYear(companyId: string, year: FiscalYear, day: string, options: 
   const message = `تاريخ القيد (${day}) خارج نطاق السنة المالية (${rangeText(year)}).`
   const other = fiscalYears(companyId).find((known) => !known.is_closed && contains(known, day))
   if (options.fiscalYearId || !other) return new Refusal(message)
-  const { id, name, end_date } = other
+  const { id, name, start_date, end_date } = other
   const meanwhile =
     day < year.start_date
-      ? ` وما دامت نشطة يتوقف ترحيل مستندات (${year.name}) عند الجميع، فأعد تعيينها نشطة فور الانتهاء.`
+      ? ` وما دامت نشطة يتوقف ترحيل مبيعات (${year.name}) ومردوداتها وقيودها عند الجميع، فأعد تعيينها نشطة فور الانتهاء.`
       : ''
   return new Refusal(
     `${message} هذا التاريخ في السنة المالية (${name})، ويلزم تعيينها كسنة نشطة من «المالية ← السنوات والفترات المالية» قبل الترحيل فيها. يعيّنها مدير النظام أو من يدير الحسابات.${meanwhile}`,
-    { code: 'OTHER_FISCAL_YEAR', remedy: { id, name, end_date } },
+    { code: 'OTHER_FISCAL_YEAR', remedy: { id, name, start_date, end_date } },
   )
 }
 

@@ -9,7 +9,7 @@ import {
 } from './context.ts'
 import { contains } from './ranges.ts'
 
-export type YearToTurnTo = Pick<FiscalYear, 'id' | 'name' | 'end_date'>
+export type YearToTurnTo = Pick<FiscalYear, 'id' | 'name' | 'start_date' | 'end_date'>
 
 /** The year that holds today, as long as nobody has told the company to work in it. */
 export function yearToTurnTo(companyId: string, today: string): YearToTurnTo | undefined {

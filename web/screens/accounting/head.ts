@@ -41,7 +41,7 @@ function place({ year, period, isManual, isClosed }: WorkingYear): Html {
     ${
       !isClosed &&
       year.end_date < getLocalToday() &&
-      badge('سنة ماضية: مستندات اليوم متوقفة حتى تعيين السنة الحالية نشطة', 'warning')
+      badge('سنة ماضية: مبيعات اليوم ومردوداته وقيوده متوقفة حتى تعيين السنة الحالية نشطة', 'warning')
     }
     <span aria-hidden="true">|</span>
     ${isClosed ? html`${icon('lock')}<span>سنة مغلقة (${rangeOf(year)})</span>` : period && workingIn(period, isManual)}

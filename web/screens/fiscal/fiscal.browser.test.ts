@@ -113,6 +113,22 @@ it('Another year and period are chosen together, and not at all when the server 
   assert.equal((await years())[1]?.is_active, 1)
 })
 
+it('Whoever would stop the sales of today for everybody is asked first', async () => {
+  let question = ''
+  page.once('dialog', (dialog) => {
+    question = dialog.message()
+    return dialog.dismiss()
+  })
+  await press('تغيير / تعديل')
+  await page.getByLabel('1. السنة المالية').selectOption({ label: await labelOf('السنة المالية 2027') })
+  await page.getByLabel('2. الفترة المحاسبية').getByText('الربع الأول').waitFor({ state: 'attached' })
+  await press('اعتماد الاختيار والدخول إلى المحاسبة')
+  await becomes(async () => question, /يتوقف ترحيل مبيعات اليوم/)
+  await press('إلغاء')
+  await workingIn('فترة 6 (يونيو 2026)')
+  assert.equal((await years())[1]?.is_active, 1)
+})
+
 it('Whoever looks whether another period suits him keeps his own, and sees what he does to others there', async () => {
   const period = page.getByLabel('2. الفترة المحاسبية')
   const choose = async (name: string) =>

@@ -1,10 +1,11 @@
 /** The fiscal year and the period that this workstation works in. */
+import type { DateRange } from '../../../core/dates.ts'
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
 import { moduleData } from '../../frame/index.ts'
-import { hasMember, readCompany, readStored, showToast, writeStored } from '../../kit/index.ts'
+import { ask, hasMember, readCompany, readStored, showToast, writeStored } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { type EffectiveFiscalYear, session } from '../../shell/session.ts'
-import { isUsable } from './rules.ts'
+import { contains, getLocalTodayDate, isUsable } from './rules.ts'
 
 declare global {
   /** The page of the manufacturing reports, once it has been loaded. */
@@ -123,6 +124,13 @@ export function assertFiscalYearModifiable(): boolean {
   )
   return false
 }
+
+const STOPS_TODAY =
+  'تاريخ اليوم خارج هذه السنة. ما دامت هي السنة النشطة يتوقف ترحيل مبيعات اليوم ومردوداته وقيوده عند جميع المستخدمين، إلى أن تعيد تعيين السنة الحالية نشطة. هل تريد المتابعة؟'
+
+/** To be asked before the whole company turns to another year: it may be over, or not have begun. */
+export const isYearMeant = async (year: DateRange): Promise<boolean> =>
+  contains(year, getLocalTodayDate()) || ask(STOPS_TODAY)
 
 /** What the page remembers of the books of one year. */
 const YEAR_CACHES = [

@@ -2,11 +2,12 @@
 import type { YearToTurnTo } from '../../../src/ledger/fiscal/otherYear.ts'
 import { act, type Html, hasMember, heedRefusals, html, icon, type WayOut } from '../../kit/index.ts'
 import { followSettings } from '../../shell/fiscalYear.ts'
-import { isYearMeant, turnToYear } from './yearActions.ts'
+import { isYearMeant } from './model.ts'
+import { turnToYear } from './yearActions.ts'
 
 /** The screen behind the form is drawn in that year once it is done with. */
-async function turn({ id, end_date }: YearToTurnTo): Promise<boolean> {
-  const isTurned = (await isYearMeant(end_date)) && (await turnToYear(id))
+async function turn(year: YearToTurnTo): Promise<boolean> {
+  const isTurned = (await isYearMeant(year)) && (await turnToYear(year.id))
   if (isTurned) await followSettings()
   return isTurned
 }
@@ -23,7 +24,7 @@ heedRefusals('OTHER_FISCAL_YEAR', ({ remedy }): WayOut | string => {
 
 /** The same for whoever has not been refused anything yet. */
 export const todayElsewhere = (year: YearToTurnTo): { text: string; way: Html } => ({
-  text: `تاريخ اليوم في ${year.name}، والمنشأة لم تنتقل إليها بعد: ما يُسجل بتاريخ اليوم لا يظهر في القوائم المعروضة.`,
+  text: `تاريخ اليوم في ${year.name}، والمنشأة لم تنتقل إليها بعد: لا تُرحَّل مبيعات اليوم ومردوداته وقيوده، وما عداها لا يظهر في القوائم المعروضة.`,
   way: mayTurn()
     ? html`<button type="button" class="btn btn-sm" ${act('click', turn, { ...year })}>${icon('calendar')}${labelOf(year)}</button>`
     : html`اطلب الانتقال إليها من مدير النظام أو ممن يدير الحسابات.`,

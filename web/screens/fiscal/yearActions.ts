@@ -1,21 +1,14 @@
 /** What is done with a whole fiscal year at the press of a button, and the choice of the period to work in. */
+import type { DateRange } from '../../../core/dates.ts'
 import type { FiscalYear } from '../../../src/ledger/fiscal/context.ts'
-import { getLocalToday } from '../../engines/index.ts'
-import { type Answer, ask, callApi, callMember, showToast } from '../../kit/index.ts'
+import { type Answer, callApi, callMember, showToast } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
 import { openFiscalTab, yearsChanged } from './changes.ts'
-import { setManualPeriodOverride, setSelectedFiscalAndPeriod } from './model.ts'
+import { isYearMeant, setManualPeriodOverride, setSelectedFiscalAndPeriod } from './model.ts'
 import { followSelection } from './selection/screen.ts'
 
 const post = <T>(path: string): Promise<Answer<T>> => callApi('POST', `tenant/fiscal-years/${path}`)
-
-const STOPS_TODAY =
-  'هذه سنة ماضية. ما دامت هي السنة النشطة يتوقف ترحيل مستندات اليوم عند جميع المستخدمين، إلى أن تعيد تعيين السنة الحالية نشطة. هل تريد المتابعة؟'
-
-/** Asks before the company turns back to a year that is over. */
-export const isYearMeant = async (endDate: string): Promise<boolean> =>
-  !endDate || endDate >= getLocalToday() || ask(STOPS_TODAY)
 
 /** Makes a year the one that the whole company works in, and tells whether it is. */
 export async function turnToYear(yearId: string): Promise<boolean> {
@@ -29,8 +22,8 @@ export async function turnToYear(yearId: string): Promise<boolean> {
 }
 
 /** The same, and the tab of fiscal years shows it. */
-export async function setActiveFiscalYear(yearId: string, endDate = ''): Promise<void> {
-  if ((await isYearMeant(endDate)) && (await turnToYear(yearId))) await yearsChanged(yearId)
+export async function setActiveFiscalYear(yearId: string, days: DateRange): Promise<void> {
+  if ((await isYearMeant(days)) && (await turnToYear(yearId))) await yearsChanged(yearId)
 }
 
 /** Shows the books of a closed year to the whole company, which cannot write meanwhile. */

@@ -36,10 +36,11 @@ const stay = () => {}
 
 /** Whether the company works in a year or looks at it, else the way to do so. */
 function activity(
-  { id, end_date, is_active, is_viewing, is_closed }: EffectiveFiscalYear,
+  { id, start_date, end_date, is_active, is_viewing, is_closed }: EffectiveFiscalYear,
   isAnyViewed: boolean,
 ): Html {
-  const activate = (text: string) => actionButton({ text, call: 'setActiveFiscalYear', args: [id, end_date] })
+  const activate = (text: string) =>
+    actionButton({ text, call: 'setActiveFiscalYear', args: [id, { start_date, end_date }] })
   if (is_active && !isAnyViewed) return badge('★ السنة النشطة الافتراضية', 'success')
   if (is_viewing) return html`${badge('قيد العرض حالياً', 'warning')} ${!is_closed && activate('تعيين كنشطة')}`
   if (!is_closed) return activate('تعيين كنشطة وعرضها')

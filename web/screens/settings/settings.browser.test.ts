@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
-import type { Page } from 'playwright-core'
+import type { Dialog, Page } from 'playwright-core'
 import type { SessionDetails } from '../../../src/access/types.ts'
 import type { RolesAnswer } from '../../../src/company/roles.ts'
 import type { CompanyUser } from '../../../src/company/users.ts'
@@ -183,8 +183,9 @@ it('the company is saved as it stands on screen, and closed years cannot be chos
       () => (globalThis as unknown as { currentActiveFiscalYear: FiscalYear }).currentActiveFiscalYear?.id,
     )
   assert.notEqual(await activeYear(), next.id)
-  // Old invoices will be printed in it too, and whoever changes it is asked.
-  page.once('dialog', (dialog) => dialog.accept())
+  // Old invoices will be printed in it too, and nobody sells today in another year: whoever changes them is asked.
+  const agree = (dialog: Dialog) => dialog.accept()
+  page.on('dialog', agree)
   await page.selectOption('#set-currency', 'KWD')
   await page.selectOption('#set-decimals', '3')
   await page.fill('#set-tax-rate', '')
@@ -226,6 +227,7 @@ it('the company is saved as it stands on screen, and closed years cannot be chos
   db.run('UPDATE fiscal_years SET is_closed = 1 WHERE id = ?', next.id)
   await press('حفظ الإعدادات')
   await toast('لم تتغير السنة المالية النشطة')
+  page.off('dialog', agree)
 
   page.once('dialog', (question) => question.accept())
   await page.focus('#set-inv-prefix')

@@ -31,8 +31,8 @@ export async function askToVoid(voiding: Voiding): Promise<Success<unknown> | nu
     title: voiding.title,
     sign: 'warning',
     body: html`${notice('danger', 'warning', voiding.warning)}
-      ${voiding.choices}
       ${linesField({ id: 'reason', label: 'سبب الإلغاء', required: true, more: voiding.reason })}
+      ${voiding.choices}
       ${approvalField({
         id: 'txPassword',
         label: 'كلمة مرور تعديل وحذف الحركات (إذا تم تفعيلها)',

@@ -500,7 +500,8 @@ it('nobody is asked for what he has to his credit, and the money of a void invoi
   ] as const) {
     await row(invoice).getByRole('button', { name: 'إلغاء الفاتورة' }).click()
     await seller.getByText(text).waitFor()
-    await seller.locator('[name=reason]').fill('خطأ في الصنف')
+    // Whoever types at once writes the reason, and changes no choice by its blanks.
+    await seller.keyboard.type('خطأ في الصنف')
     await seller.getByRole('button', { name: 'تأكيد إلغاء الفاتورة' }).click()
     await row(invoice).getByText('ملغاة').waitFor()
     const { data } = await server.api<{ payments: { status: string }[] }>(

@@ -1,4 +1,5 @@
 /** Posts an entry, reverses one, or deletes a draft. */
+import { contains } from '../../../../core/dates.ts'
 import type { ReversedEntry } from '../../../../src/ledger/journal/posting.ts'
 import { getLocalToday } from '../../../engines/index.ts'
 import {
@@ -14,7 +15,7 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { shownTab } from '../../../shell/router.ts'
-import { withRight } from '../../../shell/session.ts'
+import { session, withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { type AccountingTab, accountingChanged } from '../state.ts'
 import { switchAccTab } from '../workspace.ts'
@@ -37,12 +38,19 @@ export async function postJournalEntry(id: string, entryNumber: string): Promise
   await accountingChanged('journal-entry-post', tabOfUser())
 }
 
+/** Today, unless the entry lies later, or in a year that is over: there it is undone on the last day. */
+function undoingDay(entryDate: string): string {
+  const today = getLocalToday()
+  const year = session.currentEffectiveFiscalYear
+  const last = year && contains(year, entryDate) && year.end_date < today ? year.end_date : today
+  return entryDate > last ? entryDate : last
+}
+
 export async function cancelJournalEntry(id: string): Promise<void> {
   if (!assertFiscalYearModifiable()) return
   const entry = await loadEntry(id)
   if (!entry) return
   const isOpening = entry.reference_type === 'OPENING'
-  const today = getLocalToday()
   const reversed = await openForm<{ date: string; reason: string; txPassword: string }, ReversedEntry>({
     title: 'إلغاء وعكس قيد يومية مرحل',
     sign: 'warning',
@@ -52,20 +60,20 @@ export async function cancelJournalEntry(id: string): Promise<void> {
       html`<b>قواعد الرقابة والتدقيق المحاسبي:</b> القيود المرحلة لا يتم حذفها مباشرة للحفاظ على سلامة الدورة المستندية.
           سيقوم النظام آلياً بإنشاء <b>قيد عكسي متوازن <bdi>(REV-...)</bdi></b> يعكس المدين والدائن ويلغي أثر القيد على ميزان المراجعة والأستاذ العام.`,
     )}
-      ${inputField({
-        id: 'date',
-        label: 'تاريخ القيد العكسي',
-        type: 'date',
-        required: true,
-        value: isOpening || entry.date > today ? entry.date : today,
-        hint: isOpening ? 'تُعكس الأرصدة الافتتاحية في يومها، فلا يبقى لها أثر في الشهور التالية.' : undefined,
-        more: html`min="${entry.date}"`,
-      })}
       ${linesField({
         id: 'reason',
         label: 'سبب الإلغاء والعكس',
         required: true,
         more: html`placeholder="أدخل سبب عكس القيد المحاسبي المعتمد..."`,
+      })}
+      ${inputField({
+        id: 'date',
+        label: 'تاريخ القيد العكسي',
+        type: 'date',
+        required: true,
+        value: isOpening ? entry.date : undoingDay(entry.date),
+        hint: isOpening ? 'تُعكس الأرصدة الافتتاحية في يومها، فلا يبقى لها أثر في الشهور التالية.' : undefined,
+        more: html`min="${entry.date}"`,
       })}
       ${passwordField('كلمة مرور تعديل وحماية الحركات (إذا كانت مفعلة)', 'أدخل كلمة مرور تعديل الحركات إن طُلبت...', 'إذا كانت حماية الحركات مفعلة في إعدادات الشركة، يجب إدخال كلمة المرور لاعتماد العملية.')}`,
     leave: 'تراجع',

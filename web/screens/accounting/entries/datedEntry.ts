@@ -8,6 +8,7 @@ import {
   html,
   inputField,
   isProtected,
+  notice,
   openForm,
   refused,
   selectField,
@@ -86,6 +87,7 @@ const body = (
     ${inputField({ id: 'notes', label: labels.notes, value: reversed?.notes, more: html`placeholder="${labels.notesHint}"` })}
     ${moreFields}
   </div>
+  ${reversed && notice('info', 'info', html`بدأ هذا القيد بسطور القيد الملغى <b><bdi>${reversed.entry_number}</bdi></b> لتصحيحها.`)}
   ${LINES_PLACE}
   <div data-closed hidden>${isProtected() && approval?.()}</div>
   <p class="field-hint">${advice}</p>`

@@ -339,3 +339,18 @@ it('an expense is recorded once, and its list shows it', async () => {
   const { data } = await server.api<unknown[]>('GET', 'tenant/expenses')
   assert.equal(data.length, 1)
 })
+
+it('what belongs to a year that is over is reversed on its last day, as the form says', async () => {
+  await page.clock.setFixedTime('2027-01-10T10:00:00Z')
+  await page.goto(`${server.url}/app#/accounting/entries`)
+  await page.reload()
+  const text = 'كهرباء ومياه وغاز'
+  await row(text).getByLabel('إلغاء وعكس').click()
+  await becomes(() => page.locator('#date').inputValue(), '2026-12-31')
+  await page.locator('#reason').fill('سُجل مرتين')
+  await page.locator('#txPassword').fill('Guard-1')
+  await submit().click()
+  await said('بنجاح (REV-')
+  const { data } = await server.api<EntryWithLines[]>('GET', 'tenant/journal-entries')
+  assert.ok(data.some(({ reference_type: type, date }) => type === 'REVERSAL' && date === '2026-12-31'))
+})

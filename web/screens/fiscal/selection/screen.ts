@@ -29,6 +29,7 @@ import {
   getManualPeriodOverride,
   getSelectedFiscalYearId,
   getSelectedPeriodId,
+  isYearMeant,
   setManualPeriodOverride,
   setSelectedFiscalAndPeriod,
 } from '../model.ts'
@@ -159,16 +160,20 @@ async function confirmFiscalPeriodSelection({ currentTarget }: ActEvent<'submit'
   const button = currentTarget.querySelector('[type=submit]') as HTMLButtonElement
   const { view, year, period } = shown
   if (!year || !period) return
+  if (turnsCompanyTo(year) && !(await isYearMeant(year))) return
   const refusal = await withBusy(button, 'جاري التحقق والاعتماد...', () => adopt(year, period))
   if (refusal) return showToast(refusal, 'error')
   showToast(`تم اعتماد ${year.name} - ${period.name} بنجاح.`, 'success')
   await callMember('renderAccounting', view)
 }
 
+/** Nobody works in a year of his own. */
+const turnsCompanyTo = ({ id }: EffectiveFiscalYear): boolean =>
+  (session.currentActiveFiscalYear?.id ?? id) !== id
+
 /** Works in a year and a period from now on; gives the reason where that cannot be. */
 async function adopt(year: EffectiveFiscalYear, period: AccountingPeriod): Promise<string | undefined> {
-  const { currentActiveFiscalYear } = session
-  if (currentActiveFiscalYear && currentActiveFiscalYear.id !== year.id) {
+  if (turnsCompanyTo(year)) {
     const answer = await callApi('POST', `tenant/fiscal-years/${year.id}/set-active`)
     if (!answer.ok) return answer.message
     await reloadYear()

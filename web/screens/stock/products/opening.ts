@@ -81,7 +81,7 @@ const goodsRow = (
   i: number,
 ): Html =>
   html`<tr>
-    <td class="strong">${product_name}</td><td>${warehouse_name}</td><td><bdi>${date}</bdi></td>
+    <td class="strong">${product_name}</td><td>${warehouse_name}</td><td class="nowrap"><bdi>${date}</bdi></td>
     <td>${lineInput({ name: `quantity-${i}`, label: 'الكمية', type: 'amount', least: 0, value: quantity })}</td>
     <td>${lineInput({ name: `cost-${i}`, label: 'تكلفة الوحدة', type: 'amount', least: 0, value: unit_cost })}</td>
   </tr>`

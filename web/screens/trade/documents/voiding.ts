@@ -1,4 +1,5 @@
 /** Voids an invoice, for a reason. */
+import { isPosted } from '../../../../core/invoiceStates.ts'
 import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
 import { moneyText } from '../../../engines/index.ts'
 import { type Html, html, notice, showToast, written } from '../../../kit/index.ts'
@@ -34,6 +35,9 @@ const TEXTS: Record<Side, Texts> = {
   },
 }
 
+/** A draft has moved nothing. */
+const OF_DRAFT = 'هذه الفاتورة مسودة لم تُرحل: إلغاؤها لا يغير المخزون ولا الحسابات.'
+
 async function openVoiding(side: Side, id: string, number: string): Promise<void> {
   const { title, warning, placeholder, done } = TEXTS[side]
   if (!assertFiscalYearModifiable()) return
@@ -41,7 +45,7 @@ async function openVoiding(side: Side, id: string, number: string): Promise<void
   if (!invoice) return
   const voided = await askToVoid({
     title: `${title} (${number})`,
-    warning: html`<b>تنبيه هام:</b> ${warning}`,
+    warning: html`<b>تنبيه هام:</b> ${isPosted(invoice) ? warning : OF_DRAFT}`,
     choices: paymentsOf(side, invoice),
     reason: html`placeholder="${placeholder}" data-missing="يرجى توضيح سبب إلغاء الفاتورة."`,
     submit: 'تأكيد إلغاء الفاتورة',
