@@ -31,7 +31,7 @@ export interface ReportWindow {
 /** When the year in effect stands in for one that was not found: always, if none was named, or without any date. */
 export type YearInEffect = 'always' | 'unnamed' | 'undated'
 
-/** Where no year can be found, the calendar year counts. A period goes before the dates. */
+/** Where no year can be found, the calendar year of the last day counts. A period goes before the dates. */
 export function reportWindow(
   companyId: string,
   filters: WindowFilters,
@@ -46,9 +46,9 @@ export function reportWindow(
   const mayStandIn = { always: true, unnamed: !fiscalYearId, undated: !dateFrom && !dateTo }[inEffect]
   const year = allYears ? undefined : (named ?? (mayStandIn ? getEffectiveFiscalYear(companyId) : undefined))
 
-  const today = getLocalDateString().slice(0, 4)
-  const yearStart = year?.start_date ?? `${today}-01-01`
-  const yearEnd = year?.end_date ?? `${today}-12-31`
+  const calendar = (dateTo || getLocalDateString()).slice(0, 4)
+  const yearStart = year?.start_date ?? `${calendar}-01-01`
+  const yearEnd = year?.end_date ?? `${calendar}-12-31`
   const from = period?.start_date ?? (dateFrom || yearStart)
   const to = period?.end_date ?? (dateTo || yearEnd)
   assertInOrder(from, to)
