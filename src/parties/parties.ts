@@ -51,7 +51,7 @@ function withBalances(
   const year = getEffectiveFiscalYear(companyId)
   const ofYear = year && computePartnerBalancesForFy(companyId, year, accountId)[yearBalances]
   const earlier = year ? carriedYears(year).slice(0, -1) : []
-  const left = earlier.map((one) => bookedBalances(one, accountId)[yearBalances])
+  const left = earlier.map((one) => bookedBalances(one, accountId ? [accountId] : undefined)[yearBalances])
   return parties.map((party) => {
     const balance = ofYear ? (ofYear.get(party.id) ?? 0) : party.balance
     return {

@@ -59,12 +59,13 @@ it('places accounts by their code, category and name, in this order', () => {
 describe('the mappings of a company', () => {
   const add = (code: string, type: AccountType = 'ASSET') =>
     insertAccount(COMPANY, { code, name_ar: 'حساب', type, category: null }).id
-  const listed = (id: string) => getAccountMappings(COMPANY).find(({ account_id }) => account_id === id)
+  const listed = async (id: string) =>
+    (await getAccountMappings(COMPANY)).find(({ account_id }) => account_id === id)
 
-  it('follow the trial balance; what it leaves out comes last, by the value of its code', () => {
+  it('follow the trial balance; what it leaves out comes last, by the value of its code', async () => {
     const [ten, nine, first] = ['9910', '999', '1210'].map((code) => add(code))
     db.run('UPDATE accounts SET is_active = 0 WHERE id IN (?, ?)', ten, nine)
-    const ids = getAccountMappings(COMPANY).map(({ account_id }) => account_id)
+    const ids = (await getAccountMappings(COMPANY)).map(({ account_id }) => account_id)
     assert.deepEqual(ids.slice(-2), [nine, ten])
     assert.ok(ids.indexOf(first as string) < ids.length - 2)
   })
@@ -86,7 +87,7 @@ describe('the mappings of a company', () => {
     })
   })
 
-  it('take known values only, and a statement with one of its sections', () => {
+  it('take known values only, and a statement with one of its sections', async () => {
     const id = add('1212')
     for (const wrong of [
       { statement: 'INCOME' },
@@ -96,12 +97,15 @@ describe('the mappings of a company', () => {
     ])
       assert.throws(() => updateAccountMapping(ctx, id, wrong), /قيمة غير معروفة/)
     assert.throws(() => updateAccountMapping(ctx, id, { statement: 'INCOME_STATEMENT' }), /ليس من أقسام/)
-    assert.equal(listed(id)?.statement, 'BALANCE_SHEET')
+    assert.equal((await listed(id))?.statement, 'BALANCE_SHEET')
     updateAccountMapping(ctx, id, { section: 'COGS' })
-    assert.deepEqual([listed(id)?.statement, listed(id)?.needs_review], ['INCOME_STATEMENT', false])
+    assert.deepEqual(
+      [(await listed(id))?.statement, (await listed(id))?.needs_review],
+      ['INCOME_STATEMENT', false],
+    )
   })
 
-  it('follow an account that becomes something else or moves, and so does what hangs below it', () => {
+  it('follow an account that becomes something else or moves, and so does what hangs below it', async () => {
     const group = (code: string) => getAccountByCode(COMPANY, code)?.id ?? ''
     const under = (code: string, parent: string, type: AccountType = 'ASSET', category?: string) => {
       const parent_id = group(parent)
@@ -112,8 +116,9 @@ describe('the mappings of a company', () => {
     const deposits = under('1169', '116', 'ASSET', 'NON_CURRENT_ASSET')
     const deposit = under('116900', '1169', 'ASSET', 'NON_CURRENT_ASSET')
     const box = under('121900', '121', 'ASSET', 'CASH')
-    const sectionsOf = () => [insurance, deposits, deposit, box].map((id) => listed(id)?.section)
-    assert.deepEqual(sectionsOf(), [
+    const sectionsOf = () =>
+      Promise.all([insurance, deposits, deposit, box].map(async (id) => (await listed(id))?.section))
+    assert.deepEqual(await sectionsOf(), [
       'OPERATING_EXPENSES_ADMIN',
       'FIXED_ASSETS',
       'FIXED_ASSETS',
@@ -123,7 +128,7 @@ describe('the mappings of a company', () => {
     updateAccount(ctx, insurance, { type: 'ASSET', parent_id: group('124') })
     updateAccount(ctx, deposits, { parent_id: group('121'), is_posting: false })
     updateAccount(ctx, box, { parent_id: group('12') })
-    assert.deepEqual(sectionsOf(), [
+    assert.deepEqual(await sectionsOf(), [
       'PREPAID_EXPENSES',
       'CASH_AND_EQUIVALENTS',
       'CASH_AND_EQUIVALENTS',
@@ -131,7 +136,7 @@ describe('the mappings of a company', () => {
     ])
   })
 
-  it('stay where somebody has chosen them, and are offered to him when the account moves', () => {
+  it('stay where somebody has chosen them, and are offered to him when the account moves', async () => {
     const under = (parent_id: string | undefined, code: string) =>
       insertAccount(COMPANY, { code, name_ar: 'تأمين', type: 'ASSET', category: null, parent_id }).id
     const id = under(getAccountByCode(COMPANY, '124')?.id, '1249')
@@ -139,15 +144,15 @@ describe('the mappings of a company', () => {
     const choose = () => updateAccountMapping(ctx, id, { section: 'OTHER_CURRENT_ASSETS' })
     choose()
     updateAccount(ctx, id, { parent_id: getAccountByCode(COMPANY, '121')?.id, is_posting: false })
-    assert.partialDeepStrictEqual(listed(id), { section: 'OTHER_CURRENT_ASSETS', needs_review: true })
-    assert.equal(listed(below)?.section, 'CASH_AND_EQUIVALENTS')
+    assert.partialDeepStrictEqual(await listed(id), { section: 'OTHER_CURRENT_ASSETS', needs_review: true })
+    assert.equal((await listed(below))?.section, 'CASH_AND_EQUIVALENTS')
     choose()
-    assert.equal(listed(id)?.needs_review, false)
+    assert.equal((await listed(id))?.needs_review, false)
   })
 
-  it('are out of reach of another company', () => {
+  it('are out of reach of another company', async () => {
     const id = add('1213')
     assert.equal(updateAccountMapping(ctxOf(OTHER_ADMIN), id, { section: 'COGS' }), undefined)
-    assert.equal(listed(id)?.section, 'CASH_AND_EQUIVALENTS')
+    assert.equal((await listed(id))?.section, 'CASH_AND_EQUIVALENTS')
   })
 })

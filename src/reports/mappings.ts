@@ -8,6 +8,7 @@ import { insertRow, updateRow } from '../db/rows.ts'
 import type { Row } from '../db/sql.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
+import { findOneByOne, oneByOne } from '../http/turns.ts'
 import type { Account } from '../ledger/chart/accounts.ts'
 import { AccountTree } from '../ledger/chart/accountTree.ts'
 import { readAccounts } from '../ledger/chart/tree.ts'
@@ -64,9 +65,28 @@ type StoredEntry = Omit<AccountMappingListEntry, 'is_contra' | 'is_active' | 'ne
   Pick<AccountMapping, 'is_contra' | 'is_active' | 'awaits_review'>
 
 /** Where every account stands, in the order of the trial balance; then those that it leaves out. */
-export function getAccountMappings(companyId: string): AccountMappingListEntry[] {
+export async function getAccountMappings(companyId: string): Promise<AccountMappingListEntry[]> {
   ensureAccountMappings(companyId)
-  const mappings = db.all<StoredEntry>(
+  // Each customer has an account: others are served between these steps.
+  const mappings = await findOneByOne([companyId], storedEntries)
+  const shown = await findOneByOne(
+    [companyId],
+    () => trialBalanceRows(companyId, { showZeroAccounts: true }).rows,
+  )
+  const places = new Map(shown.map(({ id }, place) => [id, place]))
+  const placeOf = ({ account_id }: StoredEntry) => places.get(account_id) ?? places.size
+  const byCode = new Intl.Collator('en', { numeric: true })
+  mappings.sort((a, b) => placeOf(a) - placeOf(b) || byCode.compare(a.account_code, b.account_code))
+  return oneByOne(mappings, ({ is_contra, is_active, awaits_review, ...mapping }) => ({
+    ...mapping,
+    is_contra: Boolean(is_contra),
+    is_active: Boolean(is_active),
+    needs_review: Boolean(awaits_review) || !isPlaced(mapping),
+  }))
+}
+
+const storedEntries = (companyId: string): StoredEntry[] =>
+  db.all(
     `SELECT mapping.id, mapping.company_id, account_id, statement, section, line_item, normal_balance, is_contra,
        mapping.is_active, display_order, code AS account_code, name_ar AS account_name_ar,
        name_en AS account_name_en, type AS account_type, category AS account_category, is_posting, parent_id,
@@ -75,20 +95,6 @@ export function getAccountMappings(companyId: string): AccountMappingListEntry[]
      WHERE mapping.company_id = ? ORDER BY code`,
     companyId,
   )
-  const places = new Map(
-    trialBalanceRows(companyId, { showZeroAccounts: true }).rows.map(({ id }, place) => [id, place]),
-  )
-  const placeOf = ({ account_id }: StoredEntry) => places.get(account_id) ?? places.size
-  const byCode = new Intl.Collator('en', { numeric: true })
-  return mappings
-    .sort((a, b) => placeOf(a) - placeOf(b) || byCode.compare(a.account_code, b.account_code))
-    .map(({ is_contra, is_active, awaits_review, ...mapping }) => ({
-      ...mapping,
-      is_contra: Boolean(is_contra),
-      is_active: Boolean(is_active),
-      needs_review: Boolean(awaits_review) || !isPlaced(mapping),
-    }))
-}
 
 const isPlaced = (mapping: Pick<AccountMapping, 'statement' | 'section'>): boolean =>
   SECTIONS.some(({ key, statement }) => key === mapping.section && statement === mapping.statement)

@@ -64,6 +64,28 @@ export function costByMoves(
   return cost
 }
 
+/**
+ * What a product costs in a year, if it has cost as much ever since the place of a move on a day: nothing has come in after
+ * it. Then whatever else leaves there changes no cost, and nobody has to follow the whole year.
+ */
+export function costSince(
+  companyId: string,
+  yearId: string | undefined,
+  productId: string,
+  { day, moveId }: { day: string; moveId: string | undefined },
+): number | undefined {
+  if (isMadeHere(companyId, productId)) return undefined
+  return db.get<{ cost: number }>(
+    `SELECT cost_price AS cost FROM product_costs own JOIN stock_moves since ON since.id = ?
+     WHERE own.product_id = ? AND own.fiscal_year_id = ? AND cost_price > 0 AND said_since IS NULL AND NOT EXISTS (
+       SELECT 1 FROM stock_moves later
+       WHERE later.company_id = ? AND later.product_id = own.product_id AND later.fiscal_year_id = own.fiscal_year_id
+         AND later.move_date >= ? AND (later.move_date > ? OR later.rowid > since.rowid)
+         AND (later.stock_change > 0 OR later.reference_type = '${TAKES_COST}'))`,
+    ...[moveId, productId, yearId, companyId, day, day],
+  )?.cost
+}
+
 /** What somebody has said last that a product costs, and the row of the latest move by then. */
 const saidCost = (yearId: string | undefined, productId: string): { cost: number; since: number } =>
   db.get<{ cost: number; since: number }>(

@@ -12,8 +12,7 @@ export function carriedYears(year: FiscalYear): FiscalYear[] {
   return before && !hasOpeningEntry(year.company_id, year) ? [...carriedYears(before), year] : [year]
 }
 
-/** What customers owe and suppliers are owed by the entries of a year, or what whoever has an account does. */
-export function bookedBalances(year: FiscalYear, accountId?: string): PartnerBalances {
-  const accountIds = accountId ? [accountId] : undefined
-  return partnerBalances(year.company_id, accountMovements(year.company_id, { year, accountIds }), accountId)
+/** What customers owe and suppliers are owed by the entries of a year, or what whoever has one of some accounts does. */
+export function bookedBalances(year: FiscalYear, accountIds?: readonly string[]): PartnerBalances {
+  return partnerBalances(year.company_id, accountMovements(year.company_id, { year, accountIds }), accountIds)
 }

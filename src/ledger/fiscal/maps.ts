@@ -1,7 +1,7 @@
 import { round } from '../../../core/numbers.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
-import { and, equal } from '../../db/sql.ts'
+import { and, inList } from '../../db/sql.ts'
 import { accountMovements } from '../journal/days.ts'
 import type { Movement } from '../journal/scope.ts'
 import { buildDateColumnFyClause, type FiscalYear } from './context.ts'
@@ -71,7 +71,7 @@ export function computePartnerBalancesForFy(
   return partnerBalances(
     companyId,
     computeAccountMovementsMapForFy(companyId, year, null, accountId),
-    accountId,
+    accountId ? [accountId] : undefined,
   )
 }
 
@@ -79,14 +79,14 @@ export function computePartnerBalancesForFy(
 export function partnerBalances(
   companyId: string,
   movements: ReadonlyMap<string, Movement>,
-  accountId?: string,
+  accountIds?: readonly string[],
 ): PartnerBalances {
   const { decimals } = getCompanyLocalizationConfig(companyId)
   const balances = (table: 'customers' | 'suppliers') => {
     const sign = table === 'customers' ? 1 : -1
     const { sql, params } = and(
       { sql: 'company_id = ?', params: [companyId] },
-      equal('account_id', accountId),
+      accountIds && inList('account_id', accountIds),
     )
     const parties = db.all<{ id: string; account_id: string | null }>(
       `SELECT id, account_id FROM ${table} WHERE ${sql}`,

@@ -3,7 +3,7 @@ import { formatReferenceType } from '../../../core/referenceTypes.ts'
 import { db } from '../../db/connections.ts'
 import { and, inList } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { gathered } from '../../http/turns.ts'
+import { findOneByOne, gathered } from '../../http/turns.ts'
 import { type Account, getAccount } from '../chart/accounts.ts'
 import { type AccountWithBalance, getAccounts } from '../chart/tree.ts'
 import { isRollupParent, ledgerAccounts } from './rollups.ts'
@@ -95,7 +95,7 @@ export async function getGeneralLedger(
   if (!account) throw new Refusal('الحساب المالي المحدد غير مسجل.')
   const ids = ledgerAccounts(companyId, account)
   const opening = openingBalance(companyId, scope, ids, account.type)
-  const lines = linesInOrder(await gathered(linePlaces(scope, ids)))
+  const lines = linesInOrder(await findOneByOne(linePlaces(scope, ids), (places) => places))
   const { rows, debit, credit, closing } = await ledgerRows(account, lines, opening, decimals)
   const { id, code, name_ar, name_en, type, category } = account
   return {
@@ -165,26 +165,28 @@ interface LinePlace {
 const SEARCHED_AT_ONCE = 1000
 const READ_AT_ONCE = 300
 
-/** An account may have more lines than can be sorted while others wait, so they are only looked up at first. */
+/**
+ * An account may have more lines than can be sorted while others wait, so they are only looked up at first; most of them may
+ * be those of other years, which takes its time as well.
+ */
 function* linePlaces(
   { entries, dateFrom, dateTo }: ReportScope,
   accountIds: readonly string[],
-): Generator<LinePlace> {
+): Generator<LinePlace[]> {
+  const { sql, params } = and(entries, dated('>=', dateFrom), dated('<=', dateTo))
   for (const accountId of accountIds) {
-    let found: LinePlace[] = []
+    let searched: (LinePlace & { counts: number })[] = []
     do {
-      const further = {
-        sql: 'line.account_id = ? AND line.rowid > ?',
-        params: [accountId, found.at(-1)?.row ?? 0],
-      }
-      const { sql, params } = and(further, entries, dated('>=', dateFrom), dated('<=', dateTo))
-      found = db.all<LinePlace>(
-        `SELECT line.rowid AS row, je.date AS day FROM ${LINES}
-         WHERE ${sql} ORDER BY line.rowid LIMIT ${SEARCHED_AT_ONCE}`,
-        ...params,
+      searched = db.all(
+        `SELECT line.row, je.date AS day, je.id IS NOT NULL AS counts
+         FROM (SELECT rowid AS row, entry_id FROM journal_lines WHERE account_id = ? AND rowid > ?
+             ORDER BY rowid LIMIT ${SEARCHED_AT_ONCE}) line
+           LEFT JOIN journal_entries je ON je.id = line.entry_id AND ${sql}
+         ORDER BY line.row`,
+        ...[accountId, searched.at(-1)?.row ?? 0, ...params],
       )
-      yield* found
-    } while (found.length === SEARCHED_AT_ONCE)
+      yield searched.filter(({ counts }) => counts)
+    } while (searched.length === SEARCHED_AT_ONCE)
   }
 }
 

@@ -222,7 +222,8 @@ export function reconcileFilings(companyId: string): void {
 function owedOf(companyId: string, party: Dues['party'], invoices: readonly DueInvoice[]): DueInvoice[] {
   const year = getActiveFiscalYearRecord(companyId)
   if (!year || invoices.every(({ party_id }) => !party_id)) return [...invoices]
-  const byYear = carriedYears(year).map((one) => bookedBalances(one)[`${party}BalanceMap`])
+  const accountIds = accountsOf(party, invoices)
+  const byYear = carriedYears(year).map((one) => bookedBalances(one, accountIds)[`${party}BalanceMap`])
   const left = new Map<string, number>()
   const ask = (invoice: DueInvoice): DueInvoice => {
     const { party_id: id } = invoice
@@ -233,6 +234,12 @@ function owedOf(companyId: string, party: Dues['party'], invoices: readonly DueI
     return { ...invoice, remaining }
   }
   return invoices.map(ask).filter(({ remaining }) => remaining > 0)
+}
+
+function accountsOf(party: Dues['party'], invoices: readonly DueInvoice[]): string[] {
+  const parties = inList('id', [...new Set(invoices.flatMap(({ party_id }) => party_id ?? []))])
+  const sql = `SELECT account_id AS id FROM ${party}s WHERE account_id <> '' AND ${parties.sql}`
+  return db.all<{ id: string }>(sql, ...parties.params).map(({ id }) => id)
 }
 
 export function reconcileAccounting(companyId: string): void {

@@ -173,6 +173,39 @@ it('what was there on its day can be sold on it, whatever a count has left of it
   settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
 })
 
+it('goods that are added to a sale cost what they did on its day, and so do those that come later', () => {
+  const [sold, added] = ['sold', 'added'].map((id) => {
+    insertRow('products', { id, company_id: COMPANY, name: id })
+    return id
+  })
+  const trade = (
+    side: TradeSide,
+    day: number,
+    price: number,
+    ...lines: [id?: string, quantity?: number][]
+  ) => ({
+    ...{ invoice_date: dayOf(day), warehouse_id: STORE, auto_post: true },
+    items: lines.map(([product_id, quantity]) => ({ product_id, quantity, [side.rate]: price, tax_rate: 0 })),
+  })
+  const buy = (day: number, price: number) =>
+    createInvoice(ctx, purchases, trade(purchases, day, price, [sold, 10], [added, 10]))
+  const costs = () =>
+    [sold, added].map(
+      (id) => db.get<{ cost: number }>('SELECT cost_price AS cost FROM products WHERE id = ?', id)?.cost,
+    )
+  buy(1, 10)
+  const { id } = createInvoice(ctx, sales, trade(sales, 10, 50, [sold, 1]))
+  updateInvoice(ctx, sales, id, trade(sales, 5, 50, [sold, 1]))
+  buy(7, 40)
+  updateInvoice(ctx, sales, id, trade(sales, 5, 50, [sold, 5], [added, 5]))
+  assert.deepEqual(costs(), [30, 30])
+  updateInvoice(ctx, sales, id, trade(sales, 8, 50, [sold, 5], [added, 5]))
+  assert.deepEqual(costs(), [25, 25])
+  updateInvoice(ctx, sales, id, trade(sales, 8, 50, [sold, 7]))
+  assert.deepEqual(costs(), [25, 25])
+  assertBooksAgree()
+})
+
 /** Few days, so that goods are counted before and after others have moved on them. */
 const anyForm = (): Form => ({ quantity: 1 + random(30), day: 2 + random(5), place: pick([STORE, SHOP]) })
 

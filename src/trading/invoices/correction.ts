@@ -7,7 +7,7 @@ import { ensureCogsPostingAccount } from '../../ledger/chart/guaranteed.ts'
 import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { reckonCost } from '../../stock/cost.ts'
-import { costByMoves } from '../../stock/costByMoves.ts'
+import { costByMoves, costSince } from '../../stock/costByMoves.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import type { TradeSide } from '../sides.ts'
 import { bookInvoice, unbookInvoice } from './effects.ts'
@@ -67,7 +67,8 @@ function moveChangedGoods(
     ...comesBack.map(({ productId }) => productId),
     ...leaves.map(({ line }) => line.product_id),
   ])
-  const costs = costsThen(stored, changed)
+  const standing = costsSince(stored, changed, inPlaceOf)
+  const costs = costsThen(stored, changed, standing)
   const booked = costOfSales(stored) || worthOf([...staysOut, ...comesBack])
 
   for (const portion of comesBack) {
@@ -104,7 +105,8 @@ function moveChangedGoods(
     return portions
   })
   for (const productId of changed)
-    reckonCost(ctx, { productId, date: edited.invoice_date, cause: 'updateSalesInvoice' })
+    if (edited.invoice_date !== invoice_date || !standing.has(productId))
+      reckonCost(ctx, { productId, date: edited.invoice_date, cause: 'updateSalesInvoice' })
   if (staysOut.length + left.length === 0) return 0
   const stays = staysOut.map((portion) => {
     return { ...portion, unitCost: costs.get(portion.productId) || portion.unitCost }
@@ -113,13 +115,28 @@ function moveChangedGoods(
   return Math.max(0, round(booked - before + worthOf([...left, ...stays]), decimals))
 }
 
+/** What those products cost that have cost the same ever since a sale: its goods change nothing of it. */
+function costsSince(
+  { company_id, invoice_date: day }: Invoice,
+  productIds: Iterable<string>,
+  moveId: string | undefined,
+): ReadonlyMap<string, number> {
+  const yearId = resolveFiscalYearIdForDate(company_id, day)
+  const costs = [...productIds].map(
+    (one) => [one, costSince(company_id, yearId, one, { day, moveId })] as const,
+  )
+  return new Map(costs.filter((one): one is [string, number] => one[1] !== undefined))
+}
+
 /** What products had cost when a sale took them, by all that is known now. */
 function costsThen(
   { company_id, id, invoice_date }: Invoice,
   productIds: Iterable<string>,
+  standing: ReadonlyMap<string, number>,
 ): ReadonlyMap<string, number> {
   const yearId = resolveFiscalYearIdForDate(company_id, invoice_date)
-  return new Map([...productIds].map((one) => [one, costByMoves(company_id, yearId, one, id)]))
+  const costThen = (one: string) => standing.get(one) ?? costByMoves(company_id, yearId, one, id)
+  return new Map([...productIds].map((one) => [one, costThen(one)]))
 }
 
 /** What the entry of a sale says that its goods have cost. */
