@@ -28,6 +28,9 @@ export const knownPath = (fileName: string): string =>
 const BACKUP_FOLDER = 'backup-folder'
 const SOUNDNESS = 'database-soundness'
 
+/** The last outcome, which stands until there is another one. */
+let found: Html | undefined
+
 /** A place for the folder with the backups, which stands there as soon as the server has told. */
 export const backupFolder = (): Html => html`<p class="${BACKUP_FOLDER}">...</p>`
 
@@ -59,8 +62,9 @@ async function showSoundness(): Promise<void> {
   const place = document.getElementById(SOUNDNESS)
   if (!place) return
   whileShown(place)
-  const found = await storageClient.soundness()
-  render(place, found === undefined ? badge('تعذر الفحص', 'warning') : soundness(found))
+  const integrity = await storageClient.soundness()
+  if (integrity !== undefined) found = soundness(integrity)
+  render(place, found ?? badge('تعذر الفحص', 'warning'))
 }
 
 const statusView = ({
@@ -73,7 +77,7 @@ const statusView = ({
 }: StorageDetails): Html =>
   html`<div class="screen-part">
     <div class="figures">
-      ${figureCard('قاعدة البيانات', database.sizeFormatted, html`<span id="${SOUNDNESS}">${badge('جارٍ الفحص...')}</span>`)}
+      ${figureCard('قاعدة البيانات', database.sizeFormatted, html`<span id="${SOUNDNESS}">${found ?? badge('جارٍ الفحص...')}</span>`)}
       ${figureCard('آخر نسخة احتياطية', backup.lastBackup ? formatMovementDateTime(backup.lastBackup.createdAt).slice(0, 16) : 'لا توجد', bidi(`${backup.totalBackups} نسخة متوفرة`))}
       ${diskSpace && figureCard('المساحة الحرة على القرص', `${diskSpace.freeGB} GB`, bidi(`من إجمالي ${diskSpace.totalGB} جيجابايت`))}
     </div>
