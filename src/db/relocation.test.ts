@@ -50,6 +50,9 @@ function leaveDatabase(file: string): void {
 }
 
 describe('a move of the data that fails', () => {
+  /** Windows says of a folder in the place of a file what it says of a file that another program holds. */
+  const HELD = /EISDIR|مفتوح في برنامج آخر/
+
   /** What stands in its way, in the order of the steps that meet it; and what the user is told. */
   const OBSTACLES: [name: string, message: RegExp, prepare: (old: string) => unknown][] = [
     ['no folder is named', /تحديد مسار مجلد صالح/, () => setTarget('')],
@@ -58,9 +61,9 @@ describe('a move of the data that fails', () => {
     ['it is forbidden', /Program Files/, () => setTarget(join(home, 'Program Files', 'x'))],
     ['it cannot be written', /غير قابل للكتابة/, () => write(target)],
     ['it cannot be laid out', /EEXIST/, () => write(join(target, 'database'))],
-    ['a file cannot be copied', /EISDIR|EPERM/, (old) => collide(old)],
+    ['a file cannot be copied', HELD, (old) => collide(old)],
     ['the copy differs', /عدم تطابق البصمة/, () => leaveDatabase(dbFileOf(target))],
-    ['config.json cannot be written', /EISDIR|EPERM/, () => blockConfig()],
+    ['config.json cannot be written', HELD, () => blockConfig()],
   ]
   const setTarget = (folder: string) => {
     target = folder
