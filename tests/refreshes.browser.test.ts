@@ -30,15 +30,16 @@ it('a refresh that fails, be it in one of its requests, leaves what is there unt
   await walkTabs(
     url,
     async (walker, tab) => {
-      const shown = walker.page.locator(SCREEN)
+      // Others fill the disk meanwhile, and a screen that is loaded in parts says how far.
+      const shown = async () => (await walker.page.locator(SCREEN).innerText()).replace(/[\d.]+ [GMK]B/g, '')
       const word = walker.page.locator('#not-refreshed')
       const refreshWithout = async (what: string, isMeant: (path: string) => boolean) => {
-        const before = await shown.innerText()
+        const before = await shown()
         asked.set(walker, new Set())
         isCut.set(walker, isMeant)
         await refresh(walker)
         const isSaid = (await word.count()) > 0
-        const after = await shown.innerText()
+        const after = await shown()
         isCut.delete(walker)
         if (after !== before)
           faults.push(`${tab} without ${what} shows something else:\n${after.slice(0, 300)}`)

@@ -12,7 +12,7 @@ it('marks what matches, however the Arabic letters are written', () => {
   const cases = [
     ['شركة الأمل للتجارة', 'الامل', 'شركة <mark>الأمل</mark> للتجارة'],
     ['مُحَمَّد علي', 'محمد', '<mark>مُحَمَّد</mark> علي'],
-    ['مؤسسة الهدى', 'هدي موسسه', 'مؤسسة ال<mark>هدى</mark>'],
+    ['مؤسسة الهدى', 'هدي موسسه', '<mark>مؤسسة</mark> ال<mark>هدى</mark>'],
     ['A<b> ab', 'AB', 'A&lt;b&gt; <mark>ab</mark>'],
     ['أبجد', '  ', 'أبجد'],
   ] as const
