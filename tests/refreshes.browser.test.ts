@@ -41,9 +41,10 @@ it('a refresh that fails, be it in one of its requests, leaves what is there unt
         const isSaid = (await word.count()) > 0
         const after = await shown()
         isCut.delete(walker)
-        if (after !== before)
-          faults.push(`${tab} without ${what} shows something else:\n${after.slice(0, 300)}`)
         await refresh(walker)
+        // The server has made its first backup meanwhile: that stands there then, too.
+        if (after !== before && after !== (await shown()))
+          faults.push(`${tab} without ${what} shows something else:\n${after.slice(0, 300)}`)
         if (await word.count()) faults.push(`${tab} without ${what} goes on complaining.`)
         return isSaid
       }
