@@ -85,7 +85,10 @@ describe('the active database', () => {
     mkdirSync(join(chosen, 'qorvelium.db'), { recursive: true })
     const { stdout, stderr } = find({ QORVELIUM_HOME: home })
     assert.equal(stdout, join(home, 'data', 'qorvelium.db'))
-    assert.match(stderr, /Configured data path ".*" cannot be opened \(SQLITE_(CANTOPEN|NOTADB).*\), falling back/)
+    assert.match(
+      stderr,
+      /Configured data path ".*" cannot be opened \(SQLITE_(CANTOPEN|NOTADB).*\), falling back/,
+    )
   })
 
   it('is nothing at all while the data of the company that was set up here is out of reach', () => {
