@@ -2,7 +2,7 @@
 import { callMember } from '../../kit/index.ts'
 import { loadActiveFiscalYearConfig } from '../../shell/fiscalYear.ts'
 import { erpModules } from '../../shell/modules.ts'
-import { currentView } from '../../shell/router.ts'
+import { currentView, followTab } from '../../shell/router.ts'
 import type { AccountingTab } from '../accounting/state.ts'
 import { resetFiscalRuntimeCaches } from './model.ts'
 
@@ -37,7 +37,10 @@ export async function openFiscalTab(shownYearId = erpModules._selectedFiscalYear
   Object.assign(erpModules, {
     _selectedFiscalYearId: shownYearId,
     _cachedFiscalYearStatus: null,
+    // Others may have asked for another tab just now: a live event draws the whole screen by its address.
+    _pendingAccountingSubRoute: null,
     _pendingAccountingTab: 'fiscal',
   })
+  followTab('fiscal')
   await callMember('renderAccounting', currentView())
 }
