@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { createServer as createSilence } from 'node:net'
 import { join } from 'node:path'
 import { it } from 'node:test'
 import { SERVICE } from '../src/http/otherServers.ts'
@@ -39,4 +40,27 @@ it('the program’s own server is waited for as long as it lives, and no longer'
   await new Promise((closed) => place.close(closed).closeAllConnections())
   program.ended(0)
   assert.equal(await server.waitForServerReady(serverUrl, 0), false)
+})
+
+it('another program that has the port and says nothing keeps the server out for as long as it stays', async () => {
+  const silent = createSilence((asking) => asking.resume()).listen(0)
+  await once(silent, 'listening')
+  const { port } = silent.address() as AddressInfo
+  const serverUrl = `http://127.0.0.1:${port}`
+  const { shell, made } = fakeShell({})
+  const begin = (isClient: boolean) =>
+    new ApplicationServer({
+      ...{ shell, root: join(import.meta.dirname, '..'), serverUrl: () => serverUrl },
+      ...{ centralApiUrl: () => '', isClient: () => isClient },
+    })
+  const [server, client] = [begin(false), begin(true)]
+  for (const one of [server, client]) assert.equal(await one.waitForServerReady(serverUrl, 0), false)
+  assert.deepEqual([server.isKeptOut, client.isKeptOut], [true, false])
+  assert.equal(await server.ensureServerRunning(serverUrl), false)
+  assert.ok(server.isKeptOut)
+  assert.deepEqual(made.asked, [], 'A server that could not open the port would be started for nothing.')
+
+  await new Promise((closed) => silent.close(closed))
+  await server.waitForServerReady(serverUrl, 0)
+  assert.equal(server.isKeptOut, false)
 })

@@ -1,4 +1,6 @@
+import { once } from 'node:events'
 import { existsSync } from 'node:fs'
+import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { whoAnswers } from '../src/http/otherServers.ts'
 import { hostFetch } from './services/hostFetch.ts'
@@ -24,7 +26,7 @@ export class ApplicationServer {
   /** The server that this program has started itself. */
   #process: RunningProgram | undefined
   #ensuring: Promise<boolean> | undefined
-  /** Another program answers where the server would, so none can be started. */
+  /** Another program has the port of the server, so none can be started. */
   isKeptOut = false
 
   constructor(workplace: Workplace) {
@@ -53,7 +55,8 @@ export class ApplicationServer {
 
   async #isAnswering(serverUrl: string): Promise<boolean> {
     const answering = await whoAnswers(serverUrl)
-    this.isKeptOut = answering === 'stranger' && !this.#workplace.isClient()
+    const hasPort = answering ? answering === 'stranger' : this.isKeptOut && (await isTaken(serverUrl))
+    this.isKeptOut = hasPort && !this.#workplace.isClient()
     return answering !== undefined && !this.isKeptOut
   }
 
@@ -64,6 +67,7 @@ export class ApplicationServer {
       if (await this.#isAnswering(serverUrl)) return true
       await pause(PROBE_PAUSE_MS)
     }
+    this.isKeptOut = !this.#workplace.isClient() && (await isTaken(serverUrl))
     return false
   }
 
@@ -131,5 +135,18 @@ export class ApplicationServer {
 
 /** The server listens where it is looked for. */
 const portOf = (serverUrl: string): string => (URL.canParse(serverUrl) && new URL(serverUrl).port) || '3000'
+
+/** Whoever has the port may say nothing, or nothing that a browser understands. Windows keeps some for itself. */
+async function isTaken(serverUrl: string): Promise<boolean> {
+  const server = createServer().listen(Number(portOf(serverUrl)), process.env.HOST || undefined)
+  try {
+    await once(server, 'listening')
+    return false
+  } catch {
+    return true
+  } finally {
+    server.close()
+  }
+}
 
 const pause = (ms: number): Promise<void> => new Promise((over) => setTimeout(over, ms))

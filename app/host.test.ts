@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { after, beforeEach, describe, it } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import { SERVICE } from '../src/http/otherServers.ts'
+import { becomes } from '../tests/until.ts'
 import { DesktopHost } from './host.ts'
 import { desktopNetworkConfig } from './services/networkConfig.ts'
 import { fakeShell } from './shell/fakeShell.ts'
@@ -93,7 +94,7 @@ describe('the window', () => {
   })
 })
 
-it('says that another program has its port, shows none of its pages, and takes the port that PORT names', async (test) => {
+it('says that another program has its port, shows none of its pages, and begins when that has left', async (test) => {
   const stranger = createServer((_, res) => res.end('<h1>Hello</h1>')).listen(0, 'localhost')
   await once(stranger, 'listening')
   test.after(() => {
@@ -109,6 +110,12 @@ it('says that another program has its port, shows none of its pages, and takes t
   const [page = '', ...others] = asked('load').map((address) => decodeURIComponent(String(address)))
   assert.match(page, new RegExp(`^data:.*يعمل برنامج آخر على المنفذ <bdi dir="ltr">${port}<`, 's'))
   assert.deepEqual(others, [])
+
+  // It looks again and again whether it can begin.
+  await new Promise((closed) => stranger.close(closed).closeAllConnections())
+  const own = createServer((_, res) => res.end(ANSWER)).listen(Number(port), 'localhost')
+  test.after(() => own.close().closeAllConnections())
+  await becomes(() => asked('load').at(-1), `${host.serverUrl}/desktop-login`)
 })
 
 it('starts its server anew when that is gone, never a second one beside it, and ends it before itself', async () => {

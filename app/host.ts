@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import type { DesktopSession } from '../src/access/desktopSignIn.ts'
 import { hardwareFingerprintService } from '../src/setup/fingerprint.ts'
@@ -57,6 +58,7 @@ export class DesktopHost {
   #netConfig: Partial<NetworkRecord>
   #devWatcher: DevWatcher | undefined
   #poll: NodeJS.Timeout | undefined
+  #isWaitingForPort = false
   #hasTray = false
   /** The window is closed, and the tray alone leads back to it. */
   #isInTray = false
@@ -148,10 +150,22 @@ export class DesktopHost {
   /** Shows the window with the page that it had, or with the first one. */
   async openWindow(): Promise<void> {
     this.#isInTray = false
-    if (this.mainWindow?.address) return this.#show()
+    const { isKeptOut } = this.#server
+    if (this.mainWindow?.address && !isKeptOut) return this.#show()
     const first = this.#firstPage
     console.log(`[QORVELIUM Desktop] First page: ${first}`)
     await this.loadAppUrl(first)
+    if (isKeptOut) void this.#goOnWhenPortIsFree()
+  }
+
+  /** Whoever has the port may leave it. A server of ours that is still at work on its data says nothing either. */
+  async #goOnWhenPortIsFree(): Promise<void> {
+    if (this.#isWaitingForPort) return
+    this.#isWaitingForPort = true
+    do await pause(POLL_INTERVAL_MS, undefined, { ref: false })
+    while (!this.#isQuitting && !(await this.#server.ensureServerRunning(this.serverUrl)))
+    this.#isWaitingForPort = false
+    if (!this.#isQuitting) this.#replace(this.#firstPage)
   }
 
   get #firstPage(): string {
@@ -287,9 +301,11 @@ export class DesktopHost {
     if (this.isClient && existsSync(page)) this.#replace(pathToFileURL(page).href)
     else {
       this.showConnectingScreen(address)
-      void this.#server
-        .ensureServerRunning(this.serverUrl)
-        .then(() => this.#server.isKeptOut && this.#replace(this.#firstPage))
+      void this.#server.ensureServerRunning(this.serverUrl).then(() => {
+        if (!this.#server.isKeptOut) return
+        this.#replace(this.#firstPage)
+        void this.#goOnWhenPortIsFree()
+      })
     }
   }
 

@@ -30,21 +30,19 @@ it('a refresh that fails, be it in one of its requests, leaves what is there unt
   await walkTabs(
     url,
     async (walker, tab) => {
-      // Others fill the disk meanwhile, and a screen that is loaded in parts says how far.
-      const shown = async () => (await walker.page.locator(SCREEN).innerText()).replace(/[\d.]+ [GMK]B/g, '')
+      const shown = walker.page.locator(SCREEN)
       const word = walker.page.locator('#not-refreshed')
       const refreshWithout = async (what: string, isMeant: (path: string) => boolean) => {
-        const before = await shown()
+        const before = await shown.innerText()
         asked.set(walker, new Set())
         isCut.set(walker, isMeant)
         await refresh(walker)
         const isSaid = (await word.count()) > 0
-        const after = await shown()
+        const after = await shown.innerText()
         isCut.delete(walker)
-        await refresh(walker)
-        // The server has made its first backup meanwhile: that stands there then, too.
-        if (after !== before && after !== (await shown()))
+        if (after !== before)
           faults.push(`${tab} without ${what} shows something else:\n${after.slice(0, 300)}`)
+        await refresh(walker)
         if (await word.count()) faults.push(`${tab} without ${what} goes on complaining.`)
         return isSaid
       }

@@ -251,44 +251,53 @@ function changesOf(act: Act): Change[] {
   const moves = [...movesOf(act), ...act.carried.flatMap((carried) => carried.moves)]
   return [...act.shelves].flatMap(([productId, before]) => {
     const ofProduct = moves.filter(({ product_id }) => product_id === productId)
-    if (!isInLedger(act, productId, ofProduct)) return []
+    const { booked = [], unbooked = [] } = Object.groupBy(ofProduct, (moved) =>
+      isBooked(act, moved) ? 'booked' : 'unbooked',
+    )
+    if (booked.length === 0 && (unbooked.length > 0 || !isInLedger(act, productId))) return []
     const after = shelfOf(act, productId)
     const places = [...new Set([...before.held.keys(), ...after.held.keys()])].map((warehouseId) => {
       const [then, now] = [before, after].map(({ held }) => held.get(warehouseId) ?? 0) as [number, number]
-      const worth = round(valueAt(now, after.cost, decimals) - valueAt(then, before.cost, decimals), decimals)
+      const gained = valueAt(now, after.cost, decimals) - valueAt(then, before.cost, decimals)
+      const unbookedHere = unbooked.filter((moved) => moved.warehouse_id === warehouseId)
+      const worth = round(gained - sum(unbookedHere, 'worth', decimals), decimals)
       return { warehouseId, worth, isEmptied: then !== 0 && now === 0 }
     })
-    return [{ productId, places, moved: sum(ofProduct, 'worth', decimals), isMoved: ofProduct.length > 0 }]
+    return [{ productId, places, moved: sum(booked, 'worth', decimals), isMoved: ofProduct.length > 0 }]
   })
 }
 
-/** The moves of a product, by the kind of their documents. */
+/** The moves of a product in a warehouse, by the kind of their documents. */
 export interface Moved {
   product_id: string
+  warehouse_id: string | null
   reference_type: string
   worth: number
+  /** Of those that come from another year: what was entered by hand is in no entry that could come along. */
+  isByHand?: number
 }
 
 const movesOf = ({ cause: { companyId }, yearId }: Act): Moved[] =>
   db.all<Moved>(
-    `SELECT product_id, reference_type, TOTAL(IIF(type = 'TRANSFER' OR ${WAS_COUNTED('stock_moves')}, 0, stock_change * unit_cost)) AS worth
+    `SELECT product_id, warehouse_id, reference_type, TOTAL(IIF(type = 'TRANSFER' OR ${WAS_COUNTED('stock_moves')}, 0, stock_change * unit_cost)) AS worth
      FROM stock_moves NOT INDEXED WHERE rowid > ? AND company_id = ? AND fiscal_year_id IS ?
-     GROUP BY product_id, reference_type`,
+     GROUP BY product_id, warehouse_id, reference_type`,
     ...[transaction().lastMove, companyId, yearId],
   )
+
+const isBooked = (
+  { cause: { companyId } }: Act,
+  { reference_type, isByHand }: Pick<Moved, 'reference_type' | 'isByHand'>,
+): boolean => !isByHand && !kindOfMove(reference_type)?.isUnbooked?.(companyId)
 
 /**
  * Some companies keep what they make out of their ledger, and then also what that costs later on. What has a bill and is
  * bought all the same stands in it like any other goods.
  */
-function isInLedger(
-  { cause: { companyId }, yearId }: Act,
-  productId: string,
-  moves: readonly Moved[],
-): boolean {
-  const isBooked = (type: string) => !kindOfMove(type)?.isUnbooked?.(companyId)
-  if (moves.length > 0) return moves.every(({ reference_type }) => isBooked(reference_type))
-  if (isBooked('PRODUCTION_ORDER') || !isMadeHere(companyId, productId)) return true
+function isInLedger(act: Act, productId: string): boolean {
+  const { cause, yearId } = act
+  if (isBooked(act, { reference_type: 'PRODUCTION_ORDER' }) || !isMadeHere(cause.companyId, productId))
+    return true
   return !db.get(
     `SELECT 1 FROM stock_moves WHERE product_id = ? AND fiscal_year_id IS ? AND reference_type = 'PRODUCTION_ORDER'`,
     productId,

@@ -21,11 +21,12 @@ interface GoingMoves extends Moved {
  */
 onTakeover(({ id, company_id: companyId, start_date, end_date }) => {
   const going = db.all<GoingMoves>(
-    `SELECT fiscal_year_id AS yearId, product_id, reference_type, JSON_GROUP_ARRAY(DISTINCT move_date) AS days,
+    `SELECT fiscal_year_id AS yearId, product_id, warehouse_id, reference_type, reference_type = 'MANUAL' AS isByHand,
+       JSON_GROUP_ARRAY(DISTINCT move_date) AS days,
        TOTAL(IIF(type = 'TRANSFER' OR ${WAS_COUNTED('stock_moves')}, 0, stock_change * unit_cost)) AS worth
      FROM stock_moves WHERE company_id = ? AND move_date BETWEEN ? AND ? AND fiscal_year_id IS NOT ?
        AND EXISTS (SELECT 1 FROM fiscal_years WHERE company_id = stock_moves.company_id AND id <> ?)
-     GROUP BY fiscal_year_id, product_id, reference_type`,
+     GROUP BY fiscal_year_id, product_id, warehouse_id, reference_type`,
     ...[companyId, start_date, end_date, id, id],
   )
   if (going.length === 0) return undefined

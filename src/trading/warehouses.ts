@@ -11,6 +11,8 @@ import { MISSING_PRODUCT, requireProduct } from '../stock/products/products.ts'
 import { availableStock } from '../stock/reading.ts'
 import type { Warehouse } from '../stock/warehouses/warehouses.ts'
 
+export { assertInUse } from '../stock/warehouses/warehouses.ts'
+
 /** The warehouse that a request names; nothing where it names none. One that the company does not have is refused. */
 export function namedWarehouse(companyId: string, id: unknown): Warehouse | undefined {
   return textOf(id)
@@ -28,12 +30,6 @@ export function resolveWarehouse(companyId: string, wanted?: unknown): Warehouse
       companyId,
     )
   )
-}
-
-/** What has been switched off takes part in nothing new. */
-export function assertInUse(warehouse: Warehouse | undefined): void {
-  if (warehouse && !warehouse.is_active)
-    throw new Refusal(`المستودع (${warehouse.name}) غير مفعّل. اختر مستودعاً آخر، أو أعد تفعيله أولاً.`)
 }
 
 /**

@@ -113,9 +113,10 @@ export function onBehalfOf<T>(load: Load | undefined, work: () => T): T {
  *     if (!isLatest()) return
  *
  * It also says no when the same could not be loaded anew: then the place keeps what it shows, and the frame tries again.
+ * Where `isQuiet`, the place tells by itself what it still waits for.
  */
-export function latest(slot: object, place: unknown = slot): () => boolean {
-  const load = new Load(place, shown.get(slot))
+export function latest(slot: object, place: unknown = slot, isQuiet = false): () => boolean {
+  const load = new Load(place, shown.get(slot), isQuiet)
   const isWaiting = load.place?.hasAttribute('data-waits')
   const isNewest = overtake(slot, load)
   if (isWaiting) load.showWaiting()

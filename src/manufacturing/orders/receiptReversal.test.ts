@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
+import { addYear } from '../../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
 import { BAG, BREAD, bill, FLOUR, order, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
+import { db } from '../../db/connections.ts'
 import { getLots } from '../../stock/lots/lots.ts'
 import { getSerials } from '../../stock/lots/serials.ts'
 import { createStockMove } from '../../stock/moves/recording.ts'
@@ -58,4 +60,24 @@ it('what has left the shelf cannot be taken back', () => {
   receiveFinishedGoods(ctx, id, { quantity: 10 })
   createStockMove(ctx, { type: 'OUT', productId: BREAD, warehouseId: SHOP, quantity: 1, date: '2026-03-02' })
   assert.throws(() => undo(id), /المتاح في المستودع من المنتج \(9\) أقل من الكمية المستلمة \(10\)/)
+})
+
+it('a mistake of last year is taken back there, since nobody has carried its goods into this one', () => {
+  addYear(2025)
+  const date = '2025-12-30'
+  for (const productId of [FLOUR, BAG])
+    createStockMove(ctx, { type: 'IN', productId, warehouseId: STORE, quantity: 10, date })
+  const { id } = releaseProductionOrder(ctx, order(bomId, 10, { startDate: date }).id)
+  issueMaterialsToProduction(ctx, id, {})
+  receiveFinishedGoods(ctx, id, { quantity: 10 })
+  undo(id)
+  assert.deepEqual(
+    db.get(
+      `SELECT move_date, quantity FROM stock_moves WHERE reference_id = ? AND reference_type = 'FINISHED_GOODS_REVERSAL'`,
+      id,
+    ),
+    { move_date: '2025-12-31', quantity: 10 },
+  )
+  assertBooksAgree()
+  assertStockAgrees()
 })

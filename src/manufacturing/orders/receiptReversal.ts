@@ -4,7 +4,7 @@ import { updateRow } from '../../db/rows.ts'
 import { isReferenced } from '../../db/schema.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { dayInYears } from '../../ledger/fiscal/missingYear.ts'
+import { undoingDayOf } from '../../ledger/fiscal/undoingDay.ts'
 import { reckonCost } from '../../stock/cost.ts'
 import { availableOn, placeOfUndoing } from '../../stock/days.ts'
 import { shortage } from '../../stock/leftBehind.ts'
@@ -29,7 +29,8 @@ const REVERSAL: Movement<Mistake, object> = {
   operation: 'FG_REVERSAL',
   statuses: ['PARTIALLY_COMPLETED', 'IN_PROGRESS', 'COMPLETED'],
   wrongStatus: ({ status }) => `لا يمكن عكس استلام منتج تام لأمر إنتاج بحالة (${status}).`,
-  defaultDate: (_order, { companyId, clientLocalDate }) => dayInYears(companyId, clientLocalDate),
+  defaultDate: ({ id, receipts: [latest] }, ctx) =>
+    undoingDayOf(ctx, { id, date: latest?.receipt_date ?? ctx.clientLocalDate }, 'PRODUCTION_ORDER'),
   read(_ctx, order, data) {
     const receipt = latestReceipt(order, data)
     const [lot, serials] = [lotOf(receipt), serialsOf(receipt)]

@@ -97,6 +97,18 @@ describe('a stock move', () => {
     assert.deepEqual(kept(), [2, 2])
   })
 
+  it('by hand neither brings goods into a warehouse that is switched off nor takes any there, while documents are undone', () => {
+    move({ type: 'IN', quantity: 5, warehouseId: SHOP })
+    move({ type: 'IN', quantity: 5 })
+    db.run('UPDATE warehouses SET is_active = 0 WHERE id = ?', SHOP)
+    const enter = (data: StockMoveData) => createManualMove(ctx, { productId: TEA, quantity: 1, ...data })
+    for (const type of ['IN', 'OUT', 'ADJUSTMENT'])
+      assert.throws(() => enter({ type, warehouseId: SHOP }), /المعرض\) غير مفعّل/)
+    assert.throws(() => enter({ type: 'TRANSFER', destinationWarehouseId: SHOP }), /المعرض\) غير مفعّل/)
+    move({ type: 'OUT', quantity: 5, warehouseId: SHOP })
+    assert.deepEqual(kept(), [5, 0, 5])
+  })
+
   it('is read alone, with those of its days, or with all', () => {
     for (const day of ['01', '02', '03', '04']) move({ type: 'IN', quantity: 1, date: `2026-03-${day}` })
     const days = (page?: MovePage) =>

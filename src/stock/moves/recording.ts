@@ -19,7 +19,7 @@ import { assertMovable } from '../products/goods.ts'
 import { MISSING_PRODUCT, type Product, requireProduct } from '../products/products.ts'
 import { readCounted } from '../quantities.ts'
 import { availableStock, heldIn, stockHoldings, stockOfYear } from '../reading.ts'
-import type { Warehouse } from '../warehouses/warehouses.ts'
+import { assertInUse, type Warehouse } from '../warehouses/warehouses.ts'
 import { type MoveType, type NewStockMove, type WrittenStockMove, writeStockMove } from '../writer.ts'
 import { atCostOn } from '../yearCosts.ts'
 
@@ -63,6 +63,8 @@ export function createManualMove(ctx: Ctx, data: StockMoveData): WrittenStockMov
     )
   const product = findOwned<Product>('products', ctx.companyId, data.productId)
   if (product) assertMovable(product)
+  assertInUse(warehouseOf(ctx.companyId, data.warehouseId))
+  assertInUse(findOwned<Warehouse>('warehouses', ctx.companyId, data.destinationWarehouseId))
   const unknown = { lotId: null, inPlaceOf: null, outSince: null, undoes: null, isJudgedLater: false }
   return db.transaction(() => {
     const written = createStockMove(ctx, { ...data, ...unknown })

@@ -1,5 +1,6 @@
 import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
+import { Refusal } from '../../http/refusal.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { computeWarehouseStatsMapForFy } from '../yearMaps.ts'
 
@@ -33,6 +34,12 @@ interface Statistics {
 
 /** A warehouse as pages show it. */
 export type WarehouseAnswer = NamedWarehouse & Statistics
+
+/** What has been switched off takes part in nothing new. */
+export function assertInUse(warehouse: Warehouse | undefined): void {
+  if (warehouse && !warehouse.is_active)
+    throw new Refusal(`المستودع (${warehouse.name}) غير مفعّل. اختر مستودعاً آخر، أو أعد تفعيله أولاً.`)
+}
 
 /** The warehouses of a company, the default one first. */
 export function getWarehouses(companyId: string): WarehouseAnswer[] {

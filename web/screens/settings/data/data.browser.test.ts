@@ -59,6 +59,18 @@ it('the database is shown at once, and whether it is sound as soon as it has bee
   await until(() => readThrough !== undefined)
   await readThrough?.continue()
   await figures.getByText('سليمة ومتصلة').waitFor()
+
+  // From then on all of it changes at once.
+  const before = await figures.innerText()
+  assert.ok((await server.api('POST', 'storage/backup')).success)
+  readThrough = undefined
+  await tab(page, 'حالة قاعدة البيانات')
+  await until(() => readThrough !== undefined)
+  await page.evaluate(() => fetch('/api/health').then((response) => response.text()))
+  await becomes(() => figures.innerText(), before)
+  await (readThrough as Route | undefined)?.continue()
+  await until(async () => (await figures.innerText()) !== before)
+  await figures.getByText('سليمة ومتصلة').waitFor()
 })
 
 it('only the file that is chosen last can be restored, and only once it has been found sound', async () => {

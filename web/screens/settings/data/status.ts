@@ -4,6 +4,7 @@ import type { BackupEntry, StorageDetails } from '../../../../src/db/storageRepo
 import { formatMovementDateTime } from '../../../engines/index.ts'
 import { badge, figureCard } from '../../../frame/index.ts'
 import {
+  type Answer,
   act,
   bidi,
   callOnClick,
@@ -14,7 +15,6 @@ import {
   latest,
   render,
   statusCard,
-  whileShown,
 } from '../../../kit/index.ts'
 import { copyButton, openButton, pathText } from './paths.ts'
 import { storageClient } from './storageClient.ts'
@@ -39,32 +39,37 @@ export const LOADING = statusCard({
   title: 'جاري فحص حالة قاعدة البيانات وقراءة القياسات التشغيلية...',
 })
 
+/** What is there changes all at once. Whoever sees nothing yet need not wait until the whole file has been read. */
 export async function loadStatus(): Promise<void> {
   const pane = document.getElementById('db-pane-status')
   if (!pane) return
-  const isLatest = latest(pane)
-  const answer = await storageClient.report()
+  const isLatest = latest(pane, pane, true)
+  const isRefresh = found && document.getElementById(SOUNDNESS)
+  if (!isRefresh) {
+    const answer = await storageClient.report()
+    if (!isLatest()) return
+    draw(pane, answer)
+    if (!answer.ok) return
+  }
+  const checked = await storageClient.checkedReport()
   if (!isLatest()) return
+  if (checked.ok) found = soundness(checked.data.database.integrityStatus)
+  const place = document.getElementById(SOUNDNESS)
+  if (checked.ok || isRefresh) draw(pane, checked)
+  else if (place) render(place, found ?? badge('تعذر الفحص', 'warning'))
+}
+
+function draw(pane: HTMLElement, answer: Answer<StorageDetails>): void {
   if (answer.ok) {
     listed = answer.data.backup.backupsList
     render(pane, statusView(answer.data))
     for (const place of document.querySelectorAll(`.${BACKUP_FOLDER}`))
       render(place, pathText(answer.data.backup.folder))
-    void showSoundness()
     return
   }
   // Whoever may not see it may not do anything else here either.
   const place = answer.status === 403 ? pane.parentElement : pane
   if (place) render(place, failureCard(answer, act('click', loadStatus)))
-}
-
-async function showSoundness(): Promise<void> {
-  const place = document.getElementById(SOUNDNESS)
-  if (!place) return
-  whileShown(place)
-  const integrity = await storageClient.soundness()
-  if (integrity !== undefined) found = soundness(integrity)
-  render(place, found ?? badge('تعذر الفحص', 'warning'))
 }
 
 const statusView = ({

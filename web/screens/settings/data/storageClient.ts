@@ -7,14 +7,11 @@ import { type Answer, accepted, bridge, callApi, type Refused, refused } from '.
 
 /** The database and its backups: through the desktop window as far as that offers it, else through the server. */
 export const storageClient = {
-  /** All but whether the database is sound, which `soundness` tells. */
+  /** All but whether the database is sound. */
   report: (): Promise<Answer<StorageDetails>> => callApi('GET', 'storage/config?integrity=later'),
 
-  /** "ok", or what is wrong. The whole file is read for that. */
-  async soundness(): Promise<string | undefined> {
-    const answer = await callApi<StorageDetails>('GET', 'storage/config')
-    return answer.ok ? answer.data.database.integrityStatus : undefined
-  },
+  /** The same with that. The whole file is read for it. */
+  checkedReport: (): Promise<Answer<StorageDetails>> => callApi('GET', 'storage/config'),
 
   /** Without a path the server puts it among its backups. Undefined when the user has called it off. */
   async createBackup(path: string | null = null): Promise<Answer<BackupCreationResult> | undefined> {

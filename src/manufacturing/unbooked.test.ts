@@ -1,0 +1,53 @@
+/** A company that keeps what it makes out of its ledger: there only what is bought and sold moves the worth of its goods. */
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { beforeItsYear } from '../../tests/fiscal.ts'
+import { COMPANY, ctxOf } from '../../tests/harness.ts'
+import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, STORE } from '../../tests/workshop.ts'
+import { settings } from '../company/settings.ts'
+import { db } from '../db/connections.ts'
+import { generateFiscalYearPeriods } from '../ledger/fiscal/generation.ts'
+import { createFiscalYear } from '../ledger/fiscal/years.ts'
+import { createManualMove } from '../stock/moves/recording.ts'
+import { createInvoice } from '../trading/invoices/creation.ts'
+import { SIDES, type TradeSide } from '../trading/sides.ts'
+import { issueMaterialsToProduction } from './orders/issue.ts'
+import { releaseProductionOrder } from './orders/lifecycle.ts'
+import { receiveFinishedGoods } from './orders/receipt.ts'
+
+const ctx = ctxOf()
+generateFiscalYearPeriods(ctx, 'fy_2026')
+settings.write(COMPANY, 'manufacturing_gl_posting_enabled', 'false', 'manufacturing')
+const bomId = bill()
+
+function trade(side: TradeSide, date: string, prices: Record<string, number>, warehouse_id: string): void {
+  const items = Object.entries(prices).map(([product_id, price]) => ({
+    ...{ product_id, quantity: 100, [side.rate]: price, tax_rate: 0 },
+  }))
+  createInvoice(ctx, side, { auto_post: true, invoice_date: date, warehouse_id, items })
+}
+
+function bake(date: string): void {
+  trade(SIDES.purchases, date, { [FLOUR]: 2, [BAG]: 0.5, [SALT]: 1 }, STORE)
+  const { id } = releaseProductionOrder(ctx, order(bomId, 100, { startDate: date }).id)
+  issueMaterialsToProduction(ctx, id, {})
+  receiveFinishedGoods(ctx, id, { quantity: 100 })
+  createManualMove(ctx, { productId: FLOUR, warehouseId: STORE, quantity: 10, type: 'IN', date })
+}
+
+const gains = () =>
+  db.all(`SELECT date, total_debit FROM journal_entries WHERE reference_type = 'COST_CHANGE'`)
+
+it('many documents in one transaction gain and lose no more than each by itself', () => {
+  db.transaction(() => {
+    bake('2026-03-01')
+    trade(SIDES.sales, '2026-03-02', { [BREAD]: 9 }, SHOP)
+  })
+  assert.deepEqual(gains(), [])
+})
+
+it('a year that is set up late takes in what was used and entered by hand without any gain or loss', () => {
+  beforeItsYear(2026, () => bake('2027-01-05'))
+  createFiscalYear(ctx, { name: '2027', start_date: '2027-01-01', end_date: '2027-12-31' })
+  assert.deepEqual(gains(), [])
+})
