@@ -1,6 +1,6 @@
 /** A company with a year of believable business, to look at screens and reports. */
 import { db } from '../src/db/connections.ts'
-import { getAccountByCode } from '../src/ledger/chart/accounts.ts'
+import { getKnownAccount } from '../src/ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../src/ledger/chart/template.ts'
 import { createFiscalYear } from '../src/ledger/fiscal/years.ts'
 import { createJournalEntry } from '../src/ledger/journal/entries.ts'
@@ -28,7 +28,7 @@ export function fillBelievableYear(): void {
     start_date: `${YEAR}-01-01`,
     end_date: `${YEAR}-12-31`,
   })
-  const account = (code: string) => getAccountByCode(COMPANY, code)?.id ?? ''
+  const account = (code: string) => getKnownAccount(COMPANY, code)?.id ?? ''
   db.transaction(() => {
     const entry = (
       date: string,

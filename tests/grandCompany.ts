@@ -10,7 +10,7 @@ import { getLeaveTypes } from '../src/hr/leave/types.ts'
 import { DEPARTMENTS, POSITIONS } from '../src/hr/organisation/lists.ts'
 import { createMaster } from '../src/hr/organisation/masters.ts'
 import { createWorkShift } from '../src/hr/shifts/maintenance.ts'
-import { getAccountByCode } from '../src/ledger/chart/accounts.ts'
+import { getKnownAccount } from '../src/ledger/chart/accounts.ts'
 import { createJournalEntry } from '../src/ledger/journal/entries.ts'
 import { createBom } from '../src/manufacturing/bills/maintenance.ts'
 import { issueMaterialsToProduction } from '../src/manufacturing/orders/issue.ts'
@@ -217,7 +217,7 @@ function produce(products: readonly string[], [main, shop]: readonly string[]): 
 
 /** Entries of every kind, with many lines. */
 function keepBooks(): void {
-  const account = (code: string) => getAccountByCode(COMPANY, code)?.id ?? ''
+  const account = (code: string) => getKnownAccount(COMPANY, code)?.id ?? ''
   for (const reference_type of ['OPENING', 'ADJUSTMENT', 'MANUAL'])
     dozen((i, place) =>
       createJournalEntry(ctx, {

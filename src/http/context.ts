@@ -55,8 +55,8 @@ export class Ctx {
   /** The day that counts as today for this request, `YYYY-MM-DD`. */
   clientLocalDate = ''
 
-  /** The days of what this request writes into the books. */
-  readonly writtenDays = new Set<string>()
+  /** The days of what this request writes into the books. Of a document that is moved to another day, that one alone. */
+  writtenDays = new Set<string>()
 
   #approval: Approval | undefined
 

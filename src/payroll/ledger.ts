@@ -6,6 +6,7 @@ import { Refusal } from '../http/refusal.ts'
 import { type Account, KNOWN_CODE, knownCode } from '../ledger/chart/accounts.ts'
 import { tryToRepair } from '../ledger/chart/balances.ts'
 import { completeChart } from '../ledger/chart/template.ts'
+import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { assertOpenFor } from '../ledger/fiscal/postingGate.ts'
 import { actOn, auditEntry, authorOf } from '../ledger/journal/audit.ts'
 import { checkedLines } from '../ledger/journal/checks.ts'
@@ -93,7 +94,7 @@ export function postCounterEntry(
   if (!entry?.reference_id) throw new Error(`No document has posted the entry ${entryId}.`)
   assertOpenFor(ctx, 'ENTRY_REVERSAL', date)
   checkedLines(companyId, entry.lines)
-  assertOpenFor(ctx, 'ENTRY', date)
+  assertOpenFor(ctx, 'ENTRY', date, { fiscalYearId: resolveFiscalYearIdForDate(companyId, date) })
   const id = mirrorEntry(entry, {
     ...{ date, description, reason: memo, authorizedBy: authorOf(ctx) },
     counterEntry: { reference_type: type, reference_id: entry.reference_id, memo },

@@ -1,5 +1,6 @@
 import { SECTIONS, type Section, type Side, type Statement, UNCLASSIFIED } from '../../core/statements.ts'
 import { textOf } from '../../core/text.ts'
+import type { Account } from '../ledger/chart/accounts.ts'
 import type { AccountTree, Placed } from '../ledger/chart/accountTree.ts'
 
 export interface AccountClassification {
@@ -163,19 +164,22 @@ export function classifyAccount(account: Described): AccountClassification {
   }
 }
 
-type Grouped = Placed & Described
+type Grouped = Placed & Described & Partial<Pick<Account, 'known_as'>>
+
+/** The code by which the program knows an account; none where somebody has added it, whatever he calls it. */
+const codeOf = ({ code, known_as }: Grouped): string => known_as ?? textOf(code)
 
 /**
  * An account as its place in the chart describes it. Where it has been moved below another group, or its group has, the
  * code that it would have there counts, and the category of that group; but money stays money.
  */
-export function inItsPlace<Account extends Grouped>(account: Account, tree: AccountTree<Account>): Account {
+export function inItsPlace<One extends Grouped>(account: One, tree: AccountTree<One>): One {
   const [top = account, ...below] = [...tree.path(account)].reverse()
   let group = top
   let place = top
   for (const one of below) {
-    const [own, above] = [textOf(one.code), textOf(group.code)]
-    const code = textOf(place.code) + (own.startsWith(above) ? own.slice(above.length) : '')
+    const [own, above] = [codeOf(one), codeOf(group)]
+    const code = textOf(place.code) + (above && own.startsWith(above) ? own.slice(above.length) : '')
     const keepsCategory = code === own || /^(CASH|BANK)$/i.test(textOf(one.category))
     place = { ...one, code, category: keepsCategory ? one.category : place.category }
     group = one

@@ -3,7 +3,7 @@ import { describe, it } from 'node:test'
 import { COMPANY, ctxOf, OTHER_ADMIN } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
 import { type AccountType, getAccountByCode, insertAccount } from '../ledger/chart/accounts.ts'
-import { updateAccount } from '../ledger/chart/maintenance.ts'
+import { createAccount, updateAccount } from '../ledger/chart/maintenance.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import { classifyAccount } from './classification.ts'
 import { getAccountMappings, updateAccountMapping } from './mappings.ts'
@@ -134,6 +134,16 @@ describe('the mappings of a company', () => {
       'CASH_AND_EQUIVALENTS',
       'CASH_AND_EQUIVALENTS',
     ])
+  })
+
+  it('say the same, whatever codes the company gives its accounts', async () => {
+    const sectionOf = async (code: string, parent_id?: string) =>
+      (await listed(createAccount(ctx, { code, name_ar: 'عهدة', type: 'ASSET', parent_id }).id))?.section
+    const [current, money] = ['12', '121'].map((code) => getAccountByCode(COMPANY, code)?.id)
+    assert.equal(await sectionOf('1215', current), 'OTHER_CURRENT_ASSETS')
+    updateAccount(ctx, money ?? '', { code: '1800' })
+    assert.equal(await sectionOf('1801', money), 'CASH_AND_EQUIVALENTS')
+    updateAccount(ctx, money ?? '', { code: '121' })
   })
 
   it('stay where somebody has chosen them, and are offered to him when the account moves', async () => {

@@ -1,5 +1,6 @@
 import { round } from '../../core/numbers.ts'
 import { db } from '../db/connections.ts'
+import { KNOWN_CODE } from '../ledger/chart/accounts.ts'
 import type { FiscalYear } from '../ledger/fiscal/context.ts'
 import type { WrongCount } from './types.ts'
 
@@ -29,7 +30,7 @@ export function wrongCountsIn(
      FROM warehouse_documents document
        JOIN journal_entries je ON je.id = document.journal_entry_id AND je.status = 'POSTED'
        JOIN journal_lines line ON line.entry_id = je.id
-       JOIN accounts stock ON stock.id = line.account_id AND stock.code LIKE '123%'
+       JOIN accounts stock ON stock.id = line.account_id AND ${KNOWN_CODE('stock')} LIKE '123%'
        JOIN journal_lines against ON against.entry_id = je.id AND against.id <> line.id
        JOIN accounts other ON other.id = against.account_id
      WHERE document.company_id = ? AND doc_type = 'COUNT' AND document.status = 'POSTED'

@@ -105,6 +105,16 @@ export function leftOfProducts(
 /** Tells a want of goods from other refusals. */
 export const SHORTAGE = 'SHORTAGE'
 
+/** Adds to a refusal for want of goods what its user can do instead. */
+export function withWayOut<T>(way: string, work: () => T): T {
+  try {
+    return work()
+  } catch (error) {
+    if (!(error instanceof Refusal && error.code === SHORTAGE)) throw error
+    throw new Refusal(`${error.message} ${way}`, { code: SHORTAGE })
+  }
+}
+
 /** Refuses for want of goods. Some are only missing because nobody has brought them into the year yet, and then it says so. */
 export function shortage(
   companyId: string,

@@ -1,11 +1,10 @@
 import { textOf } from '../../core/text.ts'
 import { db } from '../db/connections.ts'
 import { requireOwned } from '../db/owned.ts'
-import { Refusal } from '../http/refusal.ts'
 import type { Account } from '../ledger/chart/accounts.ts'
 import { ensureInventoryPostingAccount } from '../ledger/chart/guaranteed.ts'
 import { ensureWarehouseSubaccount } from '../ledger/chart/linked.ts'
-import { SHORTAGE, shortage } from '../stock/leftBehind.ts'
+import { shortage, withWayOut } from '../stock/leftBehind.ts'
 import { allowsNegativeStock } from '../stock/negativeStock.ts'
 import { MISSING_PRODUCT, requireProduct } from '../stock/products/products.ts'
 import { availableStock } from '../stock/reading.ts'
@@ -55,16 +54,11 @@ export function assertNothingMissing(
  * Takes back what a document has done. Where its goods have left since, that is refused, and yet a document that was only
  * written wrongly can be put right.
  */
-export function takeBack<T>(work: () => T): T {
-  try {
-    return work()
-  } catch (error) {
-    if (!(error instanceof Refusal && error.code === SHORTAGE)) throw error
-    const way =
-      'إن كان المستند خاطئاً فقط، فاستخدم «تصحيح» بدلاً من الإلغاء: يحل الصحيح محله، ويُحسب الرصيد بعدهما معاً.'
-    throw new Refusal(`${error.message} ${way}`, { code: SHORTAGE })
-  }
-}
+export const takeBack = <T>(work: () => T): T =>
+  withWayOut(
+    'إن كان المستند خاطئاً فقط، فاستخدم «تصحيح» بدلاً من الإلغاء: يحل الصحيح محله، ويُحسب الرصيد بعدهما معاً.',
+    work,
+  )
 
 /** Where the ledger keeps the goods of a warehouse, or those of which nobody says where they are. */
 export function inventoryAccount(companyId: string, warehouseId: string | null | undefined): Account {

@@ -2,6 +2,7 @@ import { round } from '../../../core/numbers.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { and, equal, inList, not, type SqlClause } from '../../db/sql.ts'
+import { KNOWN_CODE } from '../../ledger/chart/accounts.ts'
 import { repeatedEntries } from '../../ledger/journal/repeated.ts'
 import { dated, type Movement, movementsIn } from '../../ledger/journal/scope.ts'
 import { COUNTED_ENTRY } from '../../ledger/journal/writer.ts'
@@ -58,7 +59,7 @@ export function getEmployeeLedgerActivityReport(
 
 const staffAccounts = (companyId: string, employeeId: string | null | undefined): StaffAccount[] => {
   const { sql, params } = and(
-    { sql: "employee.company_id = ? AND account.code LIKE '235%'", params: [companyId] },
+    { sql: `employee.company_id = ? AND ${KNOWN_CODE('account')} LIKE '235%'`, params: [companyId] },
     equal('employee.id', employeeId),
   )
   return db.all<StaffAccount>(

@@ -51,3 +51,12 @@ test('a code continues the numbering of its parent', () => {
     assert.equal(generateNextSubAccountCode(COMPANY, parent), next, after)
   }
 })
+
+test('a code by which the program knows an account is nobody else’s, though that has another one by now', () => {
+  db.exec('DELETE FROM accounts; DELETE FROM deleted_account_codes;')
+  addAccount(COMPANY, '123')
+  insertAccount(COMPANY, {
+    ...{ code: '1200', known_as: '123000', name_ar: 'المخزن', type: 'ASSET', category: null },
+  })
+  assert.equal(generateNextSubAccountCode(COMPANY, '123'), '123001')
+})

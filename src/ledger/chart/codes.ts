@@ -1,6 +1,6 @@
 import { type CodeSequence, nextFreeCode } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
-import { getAccount } from './accounts.ts'
+import { getAccount, KNOWN_CODE } from './accounts.ts'
 
 /** How the accounts below a parent are numbered: from 1, and a number that was passed by is not given later. */
 interface Series extends Pick<CodeSequence, 'digits' | 'fewestDigits' | 'first' | 'fillGaps'> {
@@ -30,7 +30,7 @@ export function generateNextSubAccountCode(companyId: string, parent: string): s
   const parentCode = getAccount(companyId, parent)?.code ?? parent
   const { prefix = parentCode, reusable, ...series } = SERIES[parentCode] ?? { digits: 2 }
   const deleted = deletedAccountCodes(companyId).filter((code) => !reusable?.test(code))
-  const blocked = [...deleted, ...separatedCodes(companyId, prefix)]
+  const blocked = [...deleted, ...separatedCodes(companyId, prefix), ...formerCodes(companyId, prefix)]
   return nextFreeCode({ ...series, table: 'accounts', companyId, prefix, blocked })
 }
 
@@ -42,6 +42,16 @@ function separatedCodes(companyId: string, prefix: string): string[] {
     `${prefix}[-_]*`,
   )
   return rows.map(({ code }) => prefix + code.slice(prefix.length + 1))
+}
+
+/** By these the program still finds accounts that somebody has given other codes. */
+function formerCodes(companyId: string, prefix: string): string[] {
+  const rows = db.all<{ code: string }>(
+    `SELECT known_as AS code FROM accounts
+     WHERE company_id = ? AND ${KNOWN_CODE('accounts')} BETWEEN ? AND ? AND known_as > ''`,
+    ...[companyId, prefix, `${prefix}:`],
+  )
+  return rows.map(({ code }) => code)
 }
 
 /** The codes of deleted accounts, which nothing that runs by itself gives to another account. */

@@ -17,8 +17,8 @@ const lines = ['121000', '211000'].map((code, i) => ({
 }))
 
 /** What is to be read beside a success. */
-async function besides(path: string, body: object): Promise<string> {
-  const answer = await server.api<{ id: string }>('POST', `tenant/${path}`, body)
+async function besides(path: string, body: object, method = 'POST'): Promise<string> {
+  const answer = await server.api<{ id: string }>(method, `tenant/${path}`, body)
   assert.ok(answer.success, `${path}: ${answer.message}`)
   return (answer as { aside?: string }).aside ?? ''
 }
@@ -46,6 +46,11 @@ it('says in which year something is written, and that no opening entry follows t
   const late = await besides('purchase-invoices', { ...bought, invoice_date: '2026-12-20' })
   assert.match(late, /^سُجّل في سنة 2026 .* سنة 2027\./)
   assert.match(late, stays)
+  const misdated = await server.api<{ id: string }>('POST', 'tenant/purchase-invoices', {
+    ...bought,
+    invoice_date: '2026-12-20',
+  })
+  assert.equal(await besides(`purchase-invoices/${misdated.data.id}`, bought, 'PUT'), '', 'It is here now.')
   await turnTo(2026)
   assert.match(await besides('sales-invoices', sale('2026-12-20', true)), stays)
   const refused = await server.api('POST', 'tenant/sales-invoices', sale('2027-01-05', true))

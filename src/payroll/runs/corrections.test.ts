@@ -10,10 +10,12 @@ import { getAccountByCode } from '../../ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
 import { setActiveFiscalYear } from '../../ledger/fiscal/activeYear.ts'
 import { createFiscalYear } from '../../ledger/fiscal/years.ts'
+import { createJournalEntry } from '../../ledger/journal/entries.ts'
 import { getEmployeeAdvance } from '../advances/advances.ts'
 import { disburseEmployeeAdvance } from '../advances/disbursement.ts'
 import { recordAdvanceRepayment } from '../advances/repayment.ts'
 import { createEmployeeAdvance } from '../advances/requests.ts'
+import { reverseEmployeeAdvance } from '../advances/reversal.ts'
 import { assignEmployeeSalaryComponent, overrideEmployeeSalaryComponent } from '../assignments/maintenance.ts'
 import { getSalaryComponents } from '../components/components.ts'
 import { adjustPayrollRecord } from './adjustment.ts'
@@ -189,6 +191,28 @@ describe('wages of December', () => {
     post(12, december)
     assert.deepEqual(borne(), [{ year: '2025', amount: 6000 }])
   })
+})
+
+it('an advance of December is taken back in the old year, unless the new one has begun with it', () => {
+  const lendInDecember = () => {
+    setActiveFiscalYear(ctx, lastYear ?? '')
+    const id = lend('mona', 1000, 4, '2025-12-20')
+    setActiveFiscalYear(ctx, thisYear ?? '')
+    return id
+  }
+  const known = lendInDecember()
+  const [cash, lent] = ['121000', '125001'].map((code) => getAccountByCode(COMPANY, code)?.id ?? '')
+  createJournalEntry(ctx, {
+    ...{ date: '2026-01-01', reference_type: 'OPENING', description: 'أرصدة', status: 'POSTED' },
+    lines: [
+      { account_id: lent ?? '', debit: 1000 },
+      { account_id: cash ?? '', credit: 1000 },
+    ],
+  })
+  const dayOfReversal = (id: string) =>
+    reverseEmployeeAdvance(ctx, id, {}).transactions.at(-1)?.transaction_date
+  assert.deepEqual([known, lendInDecember()].map(dayOfReversal), ['2026-03-15', '2025-12-31'])
+  assertBooksAgree()
 })
 
 describe('an instalment', () => {

@@ -7,6 +7,7 @@ import { inList } from '../../db/sql.ts'
 import { checkHrPermission } from '../../hr/access.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { KNOWN_CODE } from '../../ledger/chart/accounts.ts'
 import { RECOVERED, WITHHELD } from './accrual.ts'
 import type { PayrollRun } from './runs.ts'
 
@@ -20,6 +21,8 @@ type CheckedRun = PayrollRun & EntryColumns<'posting'> & EntryColumns<'settlemen
 interface Line {
   entry_id: string
   account_code: string
+  /** Whatever code somebody has given the account since. */
+  known_code: string
   account_name: string
   memo: string | null
   debit: number
@@ -103,7 +106,7 @@ function readLines(runs: readonly PayrollRun[]): Lines {
     entries.filter((id) => id !== null),
   )
   const lines = db.all<Line>(
-    `SELECT line.entry_id, account.code AS account_code, account.name_ar AS account_name, line.memo,
+    `SELECT line.entry_id, account.code AS account_code, ${KNOWN_CODE('account')} AS known_code, account.name_ar AS account_name, line.memo,
        COALESCE(line.debit, 0) AS debit, COALESCE(line.credit, 0) AS credit
      FROM journal_lines line JOIN accounts account ON account.id = line.account_id
      WHERE ${sql} ORDER BY line.rowid`,
@@ -203,12 +206,12 @@ const sumOf = (lines: readonly Line[], side: 'debit' | 'credit', decimals: numbe
 const says = ({ memo }: Line, beginning: string): boolean => Boolean(memo?.startsWith(beginning))
 
 const isExpense = (line: Line): boolean =>
-  line.account_code.startsWith('321') && line.account_code !== '321004' && !says(line, WITHHELD)
+  line.known_code.startsWith('321') && line.known_code !== '321004' && !says(line, WITHHELD)
 
-const isOnEmployee = ({ account_code }: Line): boolean => account_code.startsWith('235')
+const isOnEmployee = ({ known_code }: Line): boolean => known_code.startsWith('235')
 
 const isRecovery = (line: Line): boolean =>
-  line.account_code.startsWith('125') || (isOnEmployee(line) && says(line, RECOVERED))
+  line.known_code.startsWith('125') || (isOnEmployee(line) && says(line, RECOVERED))
 
 const isPay = (line: Line): boolean => isOnEmployee(line) && !says(line, RECOVERED)
 
@@ -222,6 +225,7 @@ interface LinkedEmployee {
   employee_name: string
   account_id: string | null
   account_code: string | null
+  known_code: string | null
   account_name: string | null
   is_posting: number | null
 }
@@ -229,14 +233,15 @@ interface LinkedEmployee {
 function accountReports(companyId: string) {
   const employees = db.all<LinkedEmployee>(
     `SELECT employee.id AS employee_id, employee.code AS employee_code, employee.name AS employee_name,
-       employee.account_id, account.code AS account_code, account.name_ar AS account_name, account.is_posting
+       employee.account_id, account.code AS account_code, account.name_ar AS account_name, account.is_posting,
+       ${KNOWN_CODE('account')} AS known_code
      FROM employees employee LEFT JOIN accounts account ON account.id = employee.account_id
      WHERE employee.company_id = ? ORDER BY employee.code, employee.rowid`,
     companyId,
   )
   const holders = new Map<string | null, string>()
-  return employees.map(({ is_posting, ...employee }) => {
-    const issues = accountIssues({ ...employee, is_posting }, holders.get(employee.account_id))
+  return employees.map(({ is_posting, known_code, ...employee }) => {
+    const issues = accountIssues({ ...employee, is_posting, known_code }, holders.get(employee.account_id))
     if (!holders.has(employee.account_id)) holders.set(employee.account_id, employee.employee_name)
     return {
       ...employee,
@@ -250,11 +255,11 @@ function accountReports(companyId: string) {
 
 /** What is wrong with the account of an employee, which another one may hold already. */
 function accountIssues(employee: LinkedEmployee, holder: string | undefined): string[] {
-  const { employee_name: name, employee_code, account_code, is_posting } = employee
+  const { employee_name: name, employee_code, account_code, known_code, is_posting } = employee
   if (!account_code)
     return [`الموظف (${name} - ${employee_code}): غير مرتبط بحساب مالي فرعي تحت حساب الموظفين (235).`]
   const issues = [
-    !account_code.startsWith('235') &&
+    !known_code?.startsWith('235') &&
       `الموظف (${name}): الحساب المرتبط (${account_code}) لا يتبع الشجرة الرقابية للموظفين (235).`,
     is_posting === 0 && `الموظف (${name}): الحساب المرتبط (${account_code}) حساب رئيسي غير قابل للترحيل.`,
     holder !== undefined &&

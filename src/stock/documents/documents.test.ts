@@ -517,7 +517,9 @@ describe('a reversal', () => {
     post('ISSUE', { productId, quantity: 1 })
     const documents = () => getDocuments(COMPANY).length
     const before = documents()
-    assert.throws(() => reverseDocument(ctx, id, ''), { message: /المتاح: 9، المطلوب صرفه: 10\.$/ })
+    assert.throws(() => reverseDocument(ctx, id, ''), {
+      message: /المتاح: 9، المطلوب صرفه: 10\. .*فسجّل السند الصحيح بتاريخه أولاً/,
+    })
     assert.equal(documents(), before)
     settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
     const { reversalDocument } = reverseDocument(ctx, id, 'كمية خاطئة')
@@ -529,6 +531,16 @@ describe('a reversal', () => {
     )
     assert.match(reversalDocument.reason, /^عكس السند WD-RCP-\d{5}: كمية خاطئة$/)
     assert.deepEqual(stockOf(productId), [-1, 0])
+  })
+
+  it('is possible once the right document stands, whatever has left since', () => {
+    const productId = tea()
+    const wrong = receive(productId, 100)
+    post('ISSUE', { productId, quantity: 8 })
+    receive(productId, 10)
+    reverseDocument(ctx, wrong.id, '')
+    assert.deepEqual(stockOf(productId), [2, 0])
+    assertBooksAgree()
   })
 
   it('comes after what has been counted, and stays in the year that is worked in', () => {

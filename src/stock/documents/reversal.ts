@@ -11,6 +11,7 @@ import { type JournalEntry, mirrorEntry } from '../../ledger/journal/writer.ts'
 import { reckonCost } from '../cost.ts'
 import { moveOf, placeOfUndoing } from '../days.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
+import { withWayOut } from '../leftBehind.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
 import { endCounts } from '../writer.ts'
 import { assertLineAvailable } from './availability.ts'
@@ -27,6 +28,10 @@ import { insertDocument } from './drafts.ts'
 import { isAdjusting, kindOf, REVERSED_BY } from './kinds.ts'
 import type { NewItem } from './lines.ts'
 import { postDocument } from './posting.ts'
+
+/** Goods of a document that was only written wrongly may have left since. */
+const takeBack = <T>(work: () => T): T =>
+  withWayOut('إن كان السند خاطئاً فقط، فسجّل السند الصحيح بتاريخه أولاً، ثم ألغِ هذا.', work)
 
 /**
  * Undoes a posted document by another one, which takes the goods back, and reverses its entry. One that is replaced is undone
@@ -50,7 +55,8 @@ export function reverseDocument(
   assertOpenFor(ctx, 'STOCK', head.document_date)
   // What has been counted since then takes nothing of what is there today.
   for (const item of document.items)
-    if (!isReplaced && !wasCounted(document, item.product_id, head)) assertLineAvailable(head, item)
+    if (!isReplaced && !wasCounted(document, item.product_id, head))
+      takeBack(() => assertLineAvailable(head, item))
 
   return db.transaction(() => {
     const reversalDocument = insertDocument(ctx, head, reversedLines(document))
@@ -58,7 +64,7 @@ export function reverseDocument(
     // Named before it is posted: that is how posting knows that it needs no entry of its own.
     updateRow('warehouse_documents', id, { reversal_document_id: reversalDocId })
     const allowNegativeStock = isReplaced || allowsNegativeStock(companyId, 'warehouseDocument')
-    const postResult = postDocument(ctx, reversalDocId, { allowNegativeStock })
+    const postResult = takeBack(() => postDocument(ctx, reversalDocId, { allowNegativeStock }))
     endCounts(companyId, id)
     for (const productId of new Set(document.items.map(({ product_id }) => product_id)))
       reckonCost(ctx, { productId, date: head.document_date })

@@ -54,8 +54,11 @@ export function updateInvoice(ctx: Ctx, side: TradeSide, name: string, data: Dat
   const edited = { ...stored, ...changes }
   const before = linesOf(side, id)
   const isSale = side.name === 'sales'
-  if (!isSale && isPosted(stored) && !isBookedAlike({ stored, edited, before, lines }))
-    return getInvoice(companyId, side, replacePurchase(ctx, side, { stored, edited, lines })) as InvoiceAnswer
+  if (!isSale && isPosted(stored) && !isBookedAlike({ stored, edited, before, lines })) {
+    const replacing = replacePurchase(ctx, side, { stored, edited, lines })
+    ctx.writtenDays = new Set([edited.invoice_date])
+    return getInvoice(companyId, side, replacing) as InvoiceAnswer
+  }
   const change = {
     ...{ action, module, entityType: invoices.entity, entityId: id },
     beside: () => ({ items: linesOf(side, id).map(lineText) }),
@@ -66,6 +69,7 @@ export function updateInvoice(ctx: Ctx, side: TradeSide, name: string, data: Dat
     insertInvoiceLines(side, id, lines)
     if (isSale && isPosted(stored)) correctBooks(ctx, side, { stored, edited, before })
   })
+  ctx.writtenDays = new Set([edited.invoice_date])
   return getInvoice(companyId, side, id) as InvoiceAnswer
 }
 

@@ -16,6 +16,7 @@ export function replaceReturn(ctx: Ctx, side: TradeSide, id: string, data: Data)
     cancelReturn(ctx, side, id, 'تصحيح، وحل محله مردود آخر', { isReplaced: true })
     const returned = createReturn(ctx, side, data)
     assertGoodsLeft(side, replaced)
+    ctx.writtenDays = new Set([returned.return_date])
     return returned
   })
 }

@@ -4,11 +4,17 @@ import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { addYear } from '../../../tests/fiscal.ts'
 import { ADMIN, openPage, startServer } from '../../../tests/harness.ts'
 
+declare const erpModules: Record<string, (id: string) => unknown>
+
 fillBelievableYear()
 addYear(2027)
 const server = await startServer()
 await server.api('POST', 'tenant/fiscal-years/fy_2027/generate-periods')
 await server.api('POST', 'tenant/customers', { name: 'مقهى النيل' })
+const sold = await server.api<{ id: string }>('POST', 'tenant/sales-invoices', {
+  ...{ invoice_date: '2026-12-20', auto_post: true },
+  items: [{ description: 'خدمة', quantity: 1, unit_price: 100 }],
+})
 
 /** In January, in a company that has prepared its new year and still works in the old one. */
 async function openInJanuary(route: string): Promise<Page> {
@@ -45,4 +51,10 @@ it('whoever writes into another year than the one on screen reads so, and a refu
   await page.locator('.modal-content').waitFor({ state: 'detached' })
   await page.locator('tbody tr', { hasText: 'مرحلة (مستحقة)' }).waitFor()
   await way.waitFor({ state: 'detached' })
+
+  // No list of this year has the sale of December.
+  await page.evaluate((id) => void erpModules.openViewSalesInvoiceModal?.(id), sold.data.id)
+  await press(page, 'إلغاء الفاتورة')
+  await page.locator('#reason').fill('خطأ')
+  await Promise.all([said(page, 'هي قوائم سنة 2027'), press(page, 'تأكيد إلغاء الفاتورة')])
 })

@@ -241,6 +241,7 @@ it('opening goods that were typed wrongly are put right where their product is e
   })
   await page.reload()
   await rowOf('زيت محركات').getByRole('button', { name: 'تعديل' }).click()
+  await dialog().getByText('تغييرها يُقيد ربحاً أو خسارة').waitFor()
   await press('تصحيح الرصيد الافتتاحي')
   await dialog().getByLabel('الكمية').fill('100')
   await dialog().getByLabel('تكلفة الوحدة').fill('12')

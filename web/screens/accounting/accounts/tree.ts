@@ -61,7 +61,7 @@ const HEADS: readonly Head[] = [
 export function buildAccountTree(accounts?: readonly ChartAccount[] | null): AccountTreeNode[] {
   const nodes = (accounts ?? []).map(nodeOf)
   const byId = new Map(nodes.map((node) => [node.id, node]))
-  const byCode = new Map(nodes.map((node) => [codeOf(node), node]))
+  const byCode = new Map(nodes.map((node) => [node.known_as ?? codeOf(node), node]))
   for (const head of HEADS) byCode.set(head.code, headNode(head, byCode.get(head.code)))
   const at = (code = '') => byCode.get(code)
 

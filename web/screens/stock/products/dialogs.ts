@@ -131,6 +131,10 @@ async function makeWarehouseFirst(): Promise<void> {
   place.querySelector('input')?.focus()
 }
 
+/** Whoever has typed a wrong cost with his opening goods has neither gained nor lost anything. */
+const ABOUT_COST =
+  'تغييرها يُقيد ربحاً أو خسارة على الموجود. إن كانت خطأً في الرصيد الافتتاحي، فصححها من «تصحيح الرصيد الافتتاحي» أدناه.'
+
 async function openEditProductModal(id: string): Promise<void> {
   const [found, warehouses, opening] = await Promise.all([
     callApi<ProductAnswer>('GET', `${PATH}/${id}`),
@@ -149,7 +153,7 @@ async function openEditProductModal(id: string): Promise<void> {
     title: `تعديل بيانات المنتج: ${name}`,
     sign: 'edit',
     size: 'modal-lg',
-    body: html`${productFields('edit-prod', product)}
+    body: html`${productFields('edit-prod', product, opening.length > 0 ? ABOUT_COST : undefined)}
       ${placesOfStored(product, warehouses)}
       <div class="form-grid">
         <div class="field"><span class="field-label">إجمالي الرصيد المتاح (للعرض فقط)</span>

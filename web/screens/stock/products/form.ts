@@ -25,7 +25,7 @@ export type Prefix = 'prod' | 'edit-prod'
 export type Fields = Record<string, string>
 
 /** Fields that both forms share, in their order. The server knows them by other names than the page. */
-export function productFields(prefix: Prefix, product?: ProductAnswer): Html {
+export function productFields(prefix: Prefix, product?: ProductAnswer, aboutCost?: string): Html {
   const hint = (text: string) => html`placeholder="${text}"`
   const following = (source: PackSource, text = '') =>
     html`${text && hint(text)} ${act('input', calcProductPackPrices, prefix, source)}`
@@ -52,7 +52,7 @@ export function productFields(prefix: Prefix, product?: ProductAnswer): Html {
       ),
     })}
     ${inputField({ id: `${prefix}-mfg-notes`, label: 'ملاحظات ومواصفات التصنيع (اختياري)', value: product?.manufacturing_notes, more: hint('ملاحظات فنية، مواصفات خلط، درجة نقاء...') })}
-    ${inputField({ id: `${prefix}-cost`, label: 'سعر التكلفة', type: 'amount', least: 0, value: price(product?.cost_price), more: following('cost') })}
+    ${inputField({ id: `${prefix}-cost`, label: 'سعر التكلفة', type: 'amount', least: 0, value: price(product?.cost_price), hint: aboutCost, more: following('cost') })}
     ${inputField({ id: `${prefix}-sale`, label: 'سعر البيع', type: 'amount', least: 0, value: price(product?.sale_price), more: following('sale') })}
     ${selectField({
       id: `${prefix}-unit`,

@@ -256,7 +256,7 @@ function button({ text, call, args, sign, look = '', isSmall }: ViewButton): Htm
     ${callOnClick(call, ...args)}>${sign && icon(sign)}${!isSmall && text}</button>`
 }
 
-/** What is in the books of another year is corrected there. */
+/** What is sold in another year is corrected there. Here, where no list has it, it can only be void. */
 function isOfShownYear({ invoice_date }: InvoiceAnswer): boolean {
   const year = session.currentEffectiveFiscalYear
   return !year || contains(year, invoice_date)
@@ -273,6 +273,13 @@ function actionsOf(side: Side, invoice: InvoiceAnswer): ViewButton[] {
   }
   const prints = hasPermission(SIDES[side].keys.print) ? [print] : []
   if (state === 'VOID') return prints
+  const cancel: ViewButton = {
+    text: 'إلغاء الفاتورة',
+    sign: 'close',
+    call: side === 'sales' ? 'openVoidSalesInvoiceModal' : 'openVoidPurchaseInvoiceModal',
+    args: [id, invoice_number],
+    look: 'btn-quiet text-danger',
+  }
   if (side === 'sales') {
     const submits = state !== 'DRAFT' && isEgyptCompany()
     const edit: ViewButton = {
@@ -284,15 +291,8 @@ function actionsOf(side: Side, invoice: InvoiceAnswer): ViewButton[] {
     return [
       ...prints,
       ...(submits ? [{ text: 'إرسال للضرائب', call: 'openEtaSubmitModal', args: [id] }] : []),
-      ...(state === 'DRAFT' || isOfShownYear(invoice) ? [edit] : []),
+      state === 'DRAFT' || isOfShownYear(invoice) ? edit : cancel,
     ]
-  }
-  const cancel: ViewButton = {
-    text: 'إلغاء الفاتورة',
-    sign: 'close',
-    call: 'openVoidPurchaseInvoiceModal',
-    args: [id, invoice_number],
-    look: 'btn-quiet text-danger',
   }
   const post: ViewButton = {
     text: 'ترحيل الفاتورة',

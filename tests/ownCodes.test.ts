@@ -1,0 +1,46 @@
+/** A company may call the program's accounts by codes of its own: every report, also one that is added tomorrow, says the same. */
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { api } from '../src/api.ts'
+import { updateAccount } from '../src/ledger/chart/maintenance.ts'
+import { seedDefaultAccounts } from '../src/ledger/chart/template.ts'
+import { readAccounts } from '../src/ledger/chart/tree.ts'
+import { beginEachAnew } from './anew.ts'
+import { COMPANY } from './company.ts'
+import { fillGrandCompany } from './grandCompany.ts'
+import { ctxOf } from './users.ts'
+
+seedDefaultAccounts(COMPANY)
+beginEachAnew()
+
+const REPORTS = api
+  .flatMap(({ prefix, rows }) => (prefix === '/api/tenant/' ? rows : []))
+  .filter(({ methods }) => methods.includes('GET'))
+  .flatMap(({ paths: [path = ''], run }) =>
+    /^(accounts|dashboard|inventory|payroll|reports|trial-balance)\b[^:]*$/.test(path) ? [{ path, run }] : [],
+  )
+
+/** All numbers that each report of a busy company holds, in no order, since accounts are listed by their codes. */
+async function figures(): Promise<Record<string, string[]>> {
+  fillGrandCompany()
+  const found: Record<string, string[]> = {}
+  for (const { path, run } of REPORTS) {
+    const answer = JSON.stringify(await run.read?.(ctxOf()))
+    found[path] = answer?.match(/(?<=":)-?\d[\d.]*(?=[,}])/g)?.sort() ?? []
+  }
+  return found
+}
+
+let usual: Awaited<ReturnType<typeof figures>>
+
+it('reports have something to say', async () => {
+  usual = await figures()
+  assert.ok(Object.values(usual).flat().length > 1000)
+})
+
+it('they say the same of accounts that have other codes', async () => {
+  for (const { id, code } of readAccounts(COMPANY))
+    if (code.length > 1) updateAccount(ctxOf(), id, { code: `9${code}` })
+  const found = await figures()
+  for (const [path, amounts] of Object.entries(usual)) assert.deepEqual(found[path], amounts, path)
+})
