@@ -67,6 +67,18 @@ describe('the window', () => {
     await settled()
     assert.deepEqual([host.mainWindow?.isVisible, asked('load')], [true, [`${url}/desktop-login`]])
 
+    // Nobody comes past the sign-in page, which may have to ask who is there now.
+    const hidden = await open({ isHidden: true })
+    for (const address of ['', `${url}/app/sales`]) {
+      if (address) await hidden.host.mainWindow?.load(address)
+      await hidden.host.openDashboard()
+    }
+    assert.deepEqual(hidden.asked('load'), [
+      `${url}/desktop-login`,
+      `${url}/app/sales`,
+      `${url}/app/dashboard`,
+    ])
+
     const noTray = { createTray: () => Promise.reject(new Error('no place')) }
     assert.ok((await open({ isHidden: true, ...noTray })).host.mainWindow?.isVisible)
   })

@@ -90,10 +90,7 @@ export class DesktopHost {
   }
 
   get serverUrl(): string {
-    const { QORVELIUM_SERVER_URL, PORT } = process.env
-    const isOwn = !this.isClient && !QORVELIUM_SERVER_URL
-    const address = isOwn ? `http://localhost:${PORT || 3000}` : this.#netConfig.serverUrl
-    return (address || 'http://localhost:3000').replace(/\/+$/, '')
+    return (this.#netConfig.serverUrl || 'http://localhost:3000').replace(/\/+$/, '')
   }
 
   get isClient(): boolean {
@@ -198,6 +195,12 @@ export class DesktopHost {
     return this.loadAppUrl(this.serverUrl + path)
   }
 
+  /** Whoever has not been let in yet in this run of the program comes by the sign-in page, which leads on. */
+  openDashboard(): Promise<void> {
+    const isIn = URL.parse(this.mainWindow?.address ?? '')?.pathname.startsWith('/app')
+    return this.openPage(isIn ? '/app/dashboard' : '/desktop-login')
+  }
+
   /** Pages choose among the pages of the server only. */
   async loadUrl(target: string): Promise<void> {
     if (!target) return
@@ -216,7 +219,7 @@ export class DesktopHost {
 
   saveNetworkConfig(choice: NetworkChoice): SaveResult {
     const result = this.network.save(choice)
-    if (result.success) this.#netConfig = result.config
+    if (result.success) this.#netConfig = this.network.load()
     return result
   }
 

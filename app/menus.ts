@@ -4,7 +4,7 @@ import type { Menu, MenuItem } from './shell/shell.ts'
 /** What the icon in the tray offers. */
 export const trayItems = (host: DesktopHost): (MenuItem | 'separator')[] => [
   { label: 'فتح النظام (Open QORVELIUM)', run: () => host.openWindow() },
-  { label: 'لوحة التحكم (Dashboard)', run: () => host.openPage('/app/dashboard') },
+  { label: 'لوحة التحكم (Dashboard)', run: () => host.openDashboard() },
   'separator',
   { label: 'تسجيل الخروج (Sign Out)', run: () => host.openPage('/desktop-login?leave=1') },
   { label: 'إغلاق التطبيق نهائياً (Quit)', run: () => host.quit() },

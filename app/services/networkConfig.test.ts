@@ -54,17 +54,31 @@ it('counts the environment before the file, and never writes it there', () => {
   assert.equal(new DesktopNetworkConfig(() => folder).load().serverUrl, OWN)
 })
 
-it('lets no computer be the workstation of itself', async () => {
-  const own = [hostname(), 'localhost', ...lanAddresses().map(({ address }) => address)]
-  for (const serverHost of own) {
-    const refused = network.save({ mode: 'client', serverHost })
-    assert.match(String('error' in refused && refused.error), /عنوان هذا الجهاز نفسه/, serverHost)
-    const code = pairingCodeOf({ host: serverHost, port: 3000, companyId: null, companyName: null, ts: 7 })
-    for (const text of [serverHost === own[0] ? `${serverHost}:3000` : `http://${serverHost}:3000/`, code])
-      assert.equal((await network.testConnection(text)).success, false, text)
+it('lets no computer be the workstation of itself, whatever port it has', async (test) => {
+  test.after(() => delete process.env.PORT)
+  const own = [
+    hostname(),
+    `${hostname()}.local`,
+    'localhost',
+    ...lanAddresses().map(({ address }) => address),
+  ]
+  for (const port of [3000, 4100]) {
+    network.save({ mode: 'server' })
+    if (port !== 3000) process.env.PORT = String(port)
+    assert.equal(network.load().serverUrl, `http://localhost:${port}`)
+    for (const serverHost of own) {
+      const refused = network.save({ mode: 'client', serverHost, serverPort: port })
+      assert.match(String('error' in refused && refused.error), /عنوان هذا الجهاز نفسه/, serverHost)
+      const code = pairingCodeOf({ host: serverHost, port, companyId: null, companyName: null, ts: 7 })
+      for (const text of [
+        serverHost === own[0] ? `${serverHost}:${port}` : `http://${serverHost}:${port}/`,
+        code,
+      ])
+        assert.equal((await network.testConnection(text)).success, false, text)
+    }
+    // Another server may run here besides.
+    assert.equal(network.save({ mode: 'client', serverHost: 'localhost', serverPort: 3100 }).success, true)
   }
-  // Another server may run here besides.
-  assert.equal(network.save({ mode: 'client', serverHost: 'localhost', serverPort: 3100 }).success, true)
 })
 
 it('tests a host by its address or its code', async () => {

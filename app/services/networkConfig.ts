@@ -68,6 +68,7 @@ export class DesktopNetworkConfig {
     const { QORVELIUM_SERVER_URL, QORVELIUM_CENTRAL_API_URL } = process.env
     const record = { ...this.#read() }
     if (QORVELIUM_SERVER_URL) record.serverUrl = QORVELIUM_SERVER_URL
+    else if (record.mode !== 'client') record.serverUrl = serverHere()
     const { centralApiUrl, serverUrl = OWN_SERVER } = record
     // Whoever has been told of no central server takes the one that he works with for it.
     const named = centralApiUrl === OWN_SERVER ? undefined : centralApiUrl
@@ -141,18 +142,21 @@ export class DesktopNetworkConfig {
   /** The server that this workstation has itself, whether or not it works with it now. */
   get #ownServer(): string {
     const { mode, serverUrl = OWN_SERVER } = this.load()
-    return mode === 'client' ? OWN_SERVER : serverUrl
+    return mode === 'client' ? serverHere() : serverUrl
   }
 
   /** Who works with himself as with another one starts no server any more. */
   #isOwn(url: string): boolean {
     const host = URL.parse(url)?.hostname.replace(/^\[|\]$/g, '')
-    const names = ['127.0.0.1', hostname().toLowerCase(), ...lanAddresses().map(({ address }) => address)]
+    const name = hostname().toLowerCase()
+    const names = ['127.0.0.1', name, `${name}.local`, ...lanAddresses().map(({ address }) => address)]
     return host !== undefined && names.includes(plainAddress(host)) && portOf(url) === portOf(this.#ownServer)
   }
 }
 
 export const desktopNetworkConfig = new DesktopNetworkConfig()
+
+const serverHere = (): string => `http://localhost:${process.env.PORT || 3000}`
 
 const portOf = (url: string): number => Number(URL.parse(url)?.port) || 80
 
@@ -198,8 +202,7 @@ async function askHealth(url: string): Promise<ConnectionTest> {
   } catch {
     return {
       success: false,
-      message:
-        'تعذر الوصول إلى الخادم على العنوان المحدد. تأكد من أن الجهاز الرئيسي يعمل وأن جدار الحماية (Firewall) يسمح بالاتصال على المنفذ 3000.',
+      message: `تعذر الوصول إلى الخادم على العنوان المحدد. تأكد من أن الجهاز الرئيسي يعمل وأن جدار الحماية (Firewall) يسمح بالاتصال على المنفذ ${portOf(url)}.`,
     }
   }
 }

@@ -609,6 +609,7 @@ export const FIELD_MAP: Dictionary = dictionary({
   password_changed_at: 'تاريخ تغيير كلمة المرور',
   had_password: 'وجود كلمة مرور سابقة',
   must_change_password: 'إلزام بتغيير كلمة المرور',
+  is_shut_out: 'موقوف من إدارة المنصة',
   failed_login_attempts: 'محاولات الدخول الفاشلة',
   locked_until: 'مقفل حتى',
   last_login_at: 'آخر تسجيل دخول',

@@ -74,6 +74,24 @@ export function healTenantToCentral(companyId: string): void {
   )
 }
 
+/**
+ * Brings people into the company file whom support has added while that was closed. They could sign in otherwise, and nobody in
+ * the company could see or stop them.
+ */
+export function welcomeNewPeople(companyId: string): void {
+  const known = 'SELECT * FROM users WHERE company_id = ? AND COALESCE(is_super_admin, 0) = 0'
+  const people = inPlatformFile((file) => file.all<Row & { id: string }>(known, companyId)) ?? []
+  for (const user of people) {
+    if (!insertIfMissing(db, 'users', user)) continue
+    const link = centralDb.get<Row & { role_id: string }>(
+      'SELECT * FROM user_roles WHERE user_id = ?',
+      user.id,
+    )
+    if (link && db.get('SELECT 1 FROM roles WHERE id = ?', link.role_id))
+      insertIfMissing(db, 'user_roles', link)
+  }
+}
+
 /** Lets the platform know of a session in the company file, for it ends the sessions of those whom it shuts out. */
 export function copySession(token: string): void {
   const session = db.get<Row>(

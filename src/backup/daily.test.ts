@@ -1,10 +1,20 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, it } from 'node:test'
 import { PLATFORM_ADMIN } from '../../tests/company.ts'
 import { until } from '../../tests/until.ts'
 import { db } from '../db/connections.ts'
+import { appPaths } from '../db/paths.ts'
 import { insertRow } from '../db/rows.ts'
 import type { Row } from '../db/sql.ts'
 import { checkAndRunDailyBackup, getBackupStatus, startDailyBackups } from './daily.ts'
@@ -71,7 +81,7 @@ it('makes a backup when none is recent, and keeps the seven newest and those of 
   assert.equal(await checkAndRunDailyBackup(), undefined)
 })
 
-it('makes none before there is a company, and one as soon as there is', async (test) => {
+it('makes none before there is a company, and one of each as soon as it is there', async (test) => {
   test.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] })
   const branches = db.all<Row>('SELECT * FROM branches')
   const before = audits().length
@@ -82,9 +92,21 @@ it('makes none before there is a company, and one as soon as there is', async (t
   assert.deepEqual(readdirSync(folder), [])
   for (const branch of branches) insertRow('branches', branch)
   test.mock.timers.tick(30_000)
-  test.mock.timers.reset()
   await until(() => audits().length > before)
   assert.ok(getBackupStatus().hasRecentBackup)
+
+  // The server turns to a company in another folder.
+  const first = db.getActivePath()
+  const second = join(mkdtempSync(join(appPaths().home, 'second-')), 'qorvelium.db')
+  db.checkpointWal()
+  copyFileSync(first, second)
+  db.switchPath(second)
+  assert.equal(getBackupStatus().hasRecentBackup, false)
+  test.mock.timers.tick(30_000)
+  test.mock.timers.reset()
+  await until(() => audits().length > before + 1)
+  assert.ok(getBackupStatus().hasRecentBackup)
+  db.switchPath(first)
 })
 
 it('does as the back office has set it', async () => {

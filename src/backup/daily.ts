@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { companiesWithBooks } from '../access/companyCopies.ts'
 import { logAudit } from '../audit/recorder.ts'
 import { type BackupFile, backupFileAt, latestBooksFirst } from '../db/backupFiles.ts'
-import { centralDb } from '../db/connections.ts'
+import { centralDb, db } from '../db/connections.ts'
 import { broadcast } from '../http/events.ts'
 import { reportBackupStatus } from '../http/networkRoutes.ts'
 import { onStartup } from '../startup.ts'
@@ -37,17 +37,19 @@ let isRunning = false
 /** Sees to it that there is always a recent backup, without anybody asking for one. */
 export function startDailyBackups(): void {
   if (timer) return
-  timer = setTimeout(beginWithCompany, FIRST_CHECK_MS).unref()
+  timer = setInterval(checkInTime, FIRST_CHECK_MS).unref()
   console.log('[AutoBackup] Automated Daily Backup & Retention service initialized.')
 }
 
-/** A new company gets its first backup at once. */
-function beginWithCompany(): void {
-  const check = () => void checkAndRunDailyBackup()
-  timer = hasCompany()
-    ? setInterval(check, CHECK_INTERVAL_MS).unref()
-    : setTimeout(beginWithCompany, FIRST_CHECK_MS).unref()
-  check()
+let lastCheck = { file: '', at: 0 }
+
+/** A company that is new here, or whose folder has been opened, waits for no turn. */
+function checkInTime(): void {
+  if (!hasCompany()) return
+  const [file, at] = [db.getActivePath(), performance.now()]
+  if (file === lastCheck.file && at - lastCheck.at < CHECK_INTERVAL_MS) return
+  lastCheck = { file, at }
+  void checkAndRunDailyBackup()
 }
 
 /** Before the setup there is nothing to lose, and a backup of that would pass for the latest one. */

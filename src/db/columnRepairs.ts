@@ -39,6 +39,7 @@ const COLUMN_REPAIRS: Readonly<Record<string, Columns>> = {
     username: 'TEXT',
     password_changed_at: 'TEXT',
     must_change_password: 'INTEGER NOT NULL DEFAULT 0',
+    is_shut_out: 'INTEGER NOT NULL DEFAULT 0',
     is_primary_super_admin: 'INTEGER DEFAULT 0',
     company_access_scope: "TEXT DEFAULT 'ALL'",
   },

@@ -39,7 +39,7 @@ export function readDecisions(): Decisions | undefined {
       administrators: centralDb.all('SELECT * FROM users WHERE is_super_admin = 1'),
       companies,
       shutOut: centralDb.all(
-        "SELECT id, status FROM users WHERE status IN ('SUSPENDED', 'DISABLED') AND is_super_admin IS NOT 1",
+        "SELECT * FROM users WHERE status IN ('SUSPENDED', 'DISABLED') AND is_super_admin IS NOT 1",
       ),
       deletions: rowsOf(DELETIONS),
       grants: rowsOf(GRANTS),
@@ -86,13 +86,21 @@ export function upholdDecisions(decisions: Decisions): void {
 }
 
 /**
- * Companies are open or closed as the platform has it. People whom it has shut out stay out; the others are as their
- * company left them, which may have reasons of its own.
+ * Companies are open or closed as the platform has it. People whom it has shut out stay out, and come back once it lets them
+ * in; the others are as their company left them, which may have reasons of its own.
  */
 function keepClosed({ companies, shutOut }: Decisions): void {
-  for (const [table, rows] of Object.entries({ companies, users: shutOut }))
-    for (const { id, status } of rows)
-      db.run(`UPDATE ${table} SET status = ? WHERE id = ? AND status IS NOT ?`, status, id, status)
+  // A platform that has lost its file knows nobody, and lets nobody in by that.
+  for (const { id } of db.all<{ id: string }>('SELECT id FROM users WHERE is_shut_out = 1'))
+    if (centralDb.get('SELECT 1 FROM users WHERE id = ?', id))
+      db.run("UPDATE users SET status = 'ACTIVE', is_shut_out = 0 WHERE id = ?", id)
+  for (const { id, status, is_shut_out } of shutOut)
+    db.run(
+      'UPDATE users SET status = ?, is_shut_out = ? WHERE id = ? AND status IS NOT ?',
+      ...[status, hasOwnPlatformFile() || is_shut_out ? 1 : 0, id, status],
+    )
+  for (const { id, status } of companies)
+    db.run('UPDATE companies SET status = ? WHERE id = ? AND status IS NOT ?', status, id, status)
   // A closed company that the copy does not know could otherwise sign up anew.
   if (!hasOwnPlatformFile())
     for (const company of companies)

@@ -1,5 +1,5 @@
 /** Which invoices are with the tax authority, on their way there, or were lost on it. */
-import { MAY_HAVE_ARRIVED, mayHaveArrived } from '../../core/einvoicing.ts'
+import { MAY_BE_FILED, MAY_HAVE_ARRIVED, mayHaveArrived } from '../../core/einvoicing.ts'
 import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
 import { findOwned } from '../db/owned.ts'
@@ -52,6 +52,16 @@ export function mayBeFiled({ company_id, id, created_at }: Invoice): boolean {
 }
 
 registerDoubts({ mayBeFiled, forgottenNumbers })
+
+/** A colleague's answer may have been lost since the page was opened that wants to send the invoice. */
+export function assertLooked(companyId: string, invoiceId: string, wasMissing: boolean): void {
+  const invoice = findOwned<Invoice>('sales_invoices', companyId, invoiceId)
+  if (wasMissing || !invoice || !mayBeFiled(invoice)) return
+  throw new Refusal(
+    `ربما وصلت الفاتورة (${invoice.invoice_number}) إلى مصلحة الضرائب: راجع بوابة المصلحة قبل إرسالها مرة أخرى.`,
+    { code: MAY_BE_FILED, remedy: { invoiceId } },
+  )
+}
 
 /** Notes that somebody has looked on the authority's portal, and the invoice is not there. */
 export function confirmMissing(companyId: string, invoiceId: string, actor: Actor): void {

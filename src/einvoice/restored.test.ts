@@ -33,12 +33,14 @@ const invoiceOf = (id: string) => getInvoice(COMPANY, SIDES.sales, id) ?? assert
 
 it('nothing that was filed since the backup is filed again, and no number is given again', async () => {
   const [sent, waiting, unknown] = [addInvoice(LONG_AGO), addInvoice(LONG_AGO), addInvoice(LONG_AGO)]
+  const planned = addInvoice(LONG_AGO)
   scheduleSubmission(ctx, sent, '2026-01-01T10:00')
   scheduleSubmission(ctx, waiting, '2026-01-01T10:00')
   const { filePath } = createBackup()
 
   db.run("UPDATE eta_submissions SET scheduled_at = '2099-01-01' WHERE invoice_id = ?", waiting)
   await sendDueInvoices()
+  scheduleSubmission(ctx, planned, '2099-01-01T10:00')
   const number = 'INV-2026-0041'
   await submitInvoice(COMPANY, addInvoice({ invoice_number: number }), {}, ctx.user)
   assert.equal(authority.documents.size, 2)
@@ -47,7 +49,8 @@ it('nothing that was filed since the backup is filed again, and no number is giv
   await sendDueInvoices()
   assert.equal(authority.documents.size, 2)
   assert.equal(invoiceOf(sent).eta_status, 'SUBMITTED')
-  assert.match(String(invoiceOf(waiting).eta_submission?.validation_errors), /وربما وصلت .* راجع بوابة/)
+  for (const id of [waiting, planned])
+    assert.match(String(invoiceOf(id).eta_submission?.validation_errors), /وربما وصلت .* راجع بوابة/)
   assert.deepEqual([sent, waiting, unknown].map(invoiceOf).map(mayBeFiled), [false, true, true])
 
   const line = { description: 'خدمة', quantity: 1, unit_price: 100 }

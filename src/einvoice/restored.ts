@@ -21,8 +21,8 @@ export const forgottenNumbers = (companyId: string): string[] =>
 export function rememberFilings(backup: string, present: string): void {
   const file = new Connection(backup, ['foreign_keys = ON'])
   try {
-    file.transaction(() => endWaiting(file))
     takeOver(file, present)
+    file.transaction(() => endWaiting(file))
   } finally {
     file.close()
   }
@@ -54,11 +54,7 @@ function takeOver(file: Connection, present: string): void {
   try {
     file.run('ATTACH ? AS present', present)
     file.transaction(() => {
-      takeRows(
-        file,
-        'eta_submissions',
-        "status <> 'QUEUED' AND invoice_id IN (SELECT id FROM sales_invoices)",
-      )
+      takeRows(file, 'eta_submissions', 'invoice_id IN (SELECT id FROM sales_invoices)')
       takeRows(file, 'eta_audit_logs')
       keepNumbers(file)
     })

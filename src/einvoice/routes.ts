@@ -4,7 +4,7 @@ import { Refusal } from '../http/refusal.ts'
 import { type Row, row } from '../http/routes.ts'
 import { testConnection } from './connection.ts'
 import { prepareInvoiceDocument } from './document.ts'
-import { confirmMissing, mayBeFiled } from './filed.ts'
+import { assertLooked, confirmMissing, mayBeFiled } from './filed.ts'
 import { cancelEtaDocument, refreshSubmissionStatus } from './following.ts'
 import { cancelScheduledSubmission, scheduleSubmission } from './schedule.ts'
 import { submitInvoice } from './sending.ts'
@@ -77,17 +77,19 @@ export const einvoiceRows: Row[] = [
     'POST',
     'sales-invoices/:id/eta-submit',
     post,
-    endpoint(
-      async ({ companyId, params, body, user }) =>
-        orRefuse(await submitInvoice(companyId, params.id, { exchangeRate: body.exchangeRate }, user)),
-      said,
-    ),
+    endpoint(async ({ companyId, params, body, user }) => {
+      assertLooked(companyId, params.id, body.wasMissing === true)
+      return orRefuse(await submitInvoice(companyId, params.id, { exchangeRate: body.exchangeRate }, user))
+    }, said),
   ),
   row(
     'POST',
     'sales-invoices/:id/eta-schedule',
     post,
-    endpoint((ctx) => scheduleSubmission(ctx, ctx.params.id, ctx.body.scheduledAt), said),
+    endpoint((ctx) => {
+      assertLooked(ctx.companyId, ctx.params.id, ctx.body.wasMissing === true)
+      return scheduleSubmission(ctx, ctx.params.id, ctx.body.scheduledAt)
+    }, said),
   ),
   row(
     'POST',

@@ -34,7 +34,7 @@ export async function testConnection({ body }: Ctx) {
   const serverUrl = targetOf(body)
   const { status, hostData } = await askStatus(serverUrl).catch(() => {
     throw new Refusal(
-      `تعذر الوصول إلى الخادم على العنوان (${serverUrl}). تأكد من تشغيل الخادم وسماح جدار الحماية (Firewall) بالاتصال على المنفذ 3000.`,
+      `تعذر الوصول إلى الخادم على العنوان (${serverUrl}). تأكد من تشغيل الخادم وسماح جدار الحماية (Firewall) بالاتصال على المنفذ ${URL.parse(serverUrl)?.port || 80}.`,
       { status: 503 },
     )
   })

@@ -155,5 +155,19 @@ export function sendFailure(ctx: Ctx, error: unknown): void {
     return
   }
   console.error(`[Server] ${ctx.method} ${ctx.path} failed:`, error)
-  sendError(ctx.res, 'حدث خطأ غير متوقع في الخادم. يرجى المحاولة مرة أخرى.', 500, 'INTERNAL_ERROR')
+  const [, trouble = ''] = /^SQLITE_([A-Z]+)/.exec((error as { code?: string } | null)?.code ?? '') ?? []
+  sendError(ctx.res, OF_THE_DISK[trouble] ?? UNEXPECTED, 500, 'INTERNAL_ERROR')
+}
+
+const UNEXPECTED = 'حدث خطأ غير متوقع في الخادم. يرجى المحاولة مرة أخرى.'
+
+const DAMAGED =
+  'قاعدة بيانات المنشأة تالفة. أعد تشغيل البرنامج على جهاز الخادم، فإن عاد الخطأ فاستعد أحدث نسخة احتياطية.'
+
+/** Whoever tries again what the disk refuses is told the same for ever, so he hears the reason. */
+const OF_THE_DISK: Readonly<Record<string, string>> = {
+  FULL: 'لم يُحفظ شيء، لأن القرص الذي عليه بيانات المنشأة امتلأ. يرجى إخلاء مساحة عليه ثم إعادة المحاولة.',
+  IOERR: 'تعذرت القراءة من القرص الذي عليه بيانات المنشأة أو الكتابة عليه. يرجى التأكد من أنه موصول وسليم.',
+  CORRUPT: DAMAGED,
+  NOTADB: DAMAGED,
 }

@@ -158,19 +158,25 @@ describe('request bodies', () => {
   })
 
   it('are answered one after the other, and whoever asks for thousands in one breath is cut off', async () => {
-    const asked = async (count: number) => {
+    const asked = async (request: string, count: number) => {
       const { hostname, port } = new URL(server.url)
       const socket = connect(Number(port), hostname).on('error', () => {})
-      socket.write('GET /api/health HTTP/1.1\r\nHost: x\r\n\r\n'.repeat(count))
+      socket.write(request.repeat(count))
       let text = ''
+      const answers = () => text.match(/HTTP\/1.1 \d/g)?.length ?? 0
       for await (const part of socket.setEncoding('utf8')) {
         text += part
-        if (text.match(/HTTP\/1.1 200/g)?.length === 2) break
+        if (answers() === count) break
       }
-      return text.match(/HTTP\/1.1 200/g)?.length ?? 0
+      return answers()
     }
-    assert.equal(await asked(2), 2)
-    assert.equal(await asked(1000), 0)
+    for (const request of [
+      'GET /api/health HTTP/1.1\r\nHost: x\r\n\r\n',
+      'POST /api/health HTTP/1.1\r\nHost: x\r\nContent-Length: 2\r\n\r\n{}',
+    ]) {
+      assert.equal(await asked(request, 2), 2)
+      assert.ok((await asked(request, 1000)) < 3, request)
+    }
   })
 
   it('acts on no half request', async () => {

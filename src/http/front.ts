@@ -91,14 +91,16 @@ const connections = new WeakMap<Socket, { heard: ServerResponse; isAwaited: bool
 /**
  * A connection has one answer under way: thousands, asked for in a single breath, would fill the memory. One request may
  * wait, since a caller knows the end of an answer a moment before the server does. Who sends more loses his connection.
+ * Requests with a body arrive one after the other even then, so the next one lets others go first.
  */
 async function isNext({ socket }: IncomingMessage, res: ServerResponse): Promise<boolean> {
   const before = connections.get(socket)
-  if (before && !before.heard.closed) {
+  if (before && (before.isAwaited || !before.heard.closed)) {
     if (before.isAwaited) socket.destroy()
     if (socket.destroyed) return false
     before.isAwaited = true
     await new Promise((over) => before.heard.once('close', over))
+    await new Promise(setImmediate)
   }
   connections.set(socket, { heard: res, isAwaited: false })
   return !socket.destroyed

@@ -10,6 +10,9 @@ const SLOWEST_REQUEST_MS = 60 * 60_000
 /** Whoever reads a screen before he goes on finds his connection still open. */
 const LONGEST_IDLE_MS = 60_000
 
+/** After an update the program that is there may still be busy with its books, and answers nobody. */
+const LONGEST_START_MS = 60_000
+
 /** Why a port cannot be had. Windows keeps some for itself, without saying for what. */
 const TAKEN: Partial<Record<string, string>> = {
   EADDRINUSE: 'is already occupied by another process',
@@ -31,7 +34,7 @@ export function listen(): Promise<Server> {
     if (
       error.code === 'EADDRINUSE' &&
       opensBrowser() &&
-      (await whoAnswers(`http://localhost:${port}`)) === 'program'
+      (await whoAnswers(`http://localhost:${port}`, LONGEST_START_MS)) === 'program'
     ) {
       console.log(
         `The program is running already, on port ${port}. To start another version of it, end it first.`,

@@ -20,9 +20,12 @@ export const SERVICE = 'VUVIDAZUR AZE Local Engine'
 const HEALTH = { mostBytes: 64 * 1024, timeoutMs: 2000 }
 
 /** Who answers at an address: this program, another one, or nobody. */
-export async function whoAnswers(serverUrl: string): Promise<'program' | 'stranger' | undefined> {
+export async function whoAnswers(
+  serverUrl: string,
+  patienceMs = HEALTH.timeoutMs,
+): Promise<'program' | 'stranger' | undefined> {
   try {
-    const signal = AbortSignal.timeout(HEALTH.timeoutMs)
+    const signal = AbortSignal.timeout(patienceMs)
     const response = await askServer(`${serverUrl}/api/health`, HEALTH.mostBytes, { signal })
     const { data } = (await response.json().catch(() => ({}))) as { data?: { service?: unknown } }
     return data?.service === SERVICE ? 'program' : 'stranger'

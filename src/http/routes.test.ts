@@ -95,6 +95,17 @@ describe('an endpoint', () => {
     delete process.env.NODE_ENV
   })
 
+  it('says what no new try can mend: that the disk is full', async (test) => {
+    test.mock.method(console, 'error', () => {})
+    const fill = () => db.exec('CREATE TABLE filling AS SELECT zeroblob(1000000)')
+    const { page_count } = db.get<{ page_count: number }>('PRAGMA page_count') ?? assert.fail()
+    db.exec(`PRAGMA max_page_count = ${page_count}`)
+    const { status, body } = await run(fill)
+    db.exec('PRAGMA max_page_count = 1073741823')
+    assert.equal(status, 500)
+    assert.match(body.message, /امتلأ/)
+  })
+
   it('refuses a day that the calendar lacks and half a number, wherever its service reads one', async () => {
     const readAll = (sent: unknown): unknown =>
       typeof sent === 'object' && sent ? Object.values(sent).map(readAll) : sent

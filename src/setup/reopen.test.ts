@@ -2,13 +2,13 @@ import assert from 'node:assert/strict'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { it } from 'node:test'
-import { ADMIN, COMPANY, PASSWORD, PLATFORM_ADMIN } from '../../tests/company.ts'
+import { ADMIN, CLERK, COMPANY, PASSWORD, PLATFORM_ADMIN } from '../../tests/company.ts'
 import { ctxOf } from '../../tests/harness.ts'
 import { authenticateDesktopUser } from '../access/desktopSignIn.ts'
 import { getSession } from '../access/sessions.ts'
 import type { SessionDetails } from '../access/types.ts'
 import { getUserDetails } from '../backoffice/people/directory.ts'
-import { resetUserPassword } from '../backoffice/people/userChanges.ts'
+import { createUser, resetUserPassword, updateUserStatus } from '../backoffice/people/userChanges.ts'
 import { updateCompanyUser } from '../company/userMaintenance.ts'
 import { DEFAULT_DB_PATH, db } from '../db/connections.ts'
 import { databaseNumber, renumberDatabase } from '../db/databaseNumber.ts'
@@ -83,6 +83,39 @@ it('a password that support has set while the folder was closed opens it', () =>
   updateCompanyUser(ctxOf(ADMIN), ADMIN, { password: PASSWORD })
   reopen(ofoq, MONA)
   assert.equal(reopen(dataPath, SALMA).company.id, COMPANY)
+})
+
+it('whom support lets in again while the folder is closed works on, unless his company has shut him out itself', () => {
+  const { dataPath = '' } = dataConfigService.loadConfig()
+  const clerk = { username: 'clerk', password: PASSWORD }
+  const signInAsClerk = () => signIn('info@nile.example.com', clerk)
+  const decide = (status: string) =>
+    updateUserStatus(ctxOf(PLATFORM_ADMIN, { status }), getUserDetails(CLERK))
+  signInAsClerk()
+  decide('DISABLED')
+  reopen(ofoq, MONA)
+  reopen(dataPath, SALMA)
+  assert.throws(signInAsClerk, /من قبل إدارة المنصة/)
+  reopen(ofoq, MONA)
+  decide('ACTIVE')
+  reopen(dataPath, SALMA)
+  signInAsClerk()
+
+  updateCompanyUser(ctxOf(ADMIN), CLERK, { status: 'DISABLED' })
+  reopen(ofoq, MONA)
+  decide('ACTIVE')
+  reopen(dataPath, SALMA)
+  assert.throws(signInAsClerk, /تم إيقاف حساب هذا المستخدم/)
+})
+
+it('whom support adds while the folder is closed is one of the company once it is open', () => {
+  const { dataPath = '' } = dataConfigService.loadConfig()
+  reopen(ofoq, MONA)
+  const person = { name: 'هدى', username: 'hoda', email: 'hoda@example.com', password: PASSWORD }
+  createUser(ctxOf(PLATFORM_ADMIN, { ...person, company_id: COMPANY, role_id: 'SALES' }))
+  reopen(dataPath, SALMA)
+  const { user } = signIn('info@nile.example.com', { username: 'hoda', password: PASSWORD })
+  assert.equal(user.role, 'role_sales')
 })
 
 it('a folder without a company has nothing to open', () => {

@@ -1,4 +1,5 @@
 import { assertCompanyOpen } from '../access/companies.ts'
+import { welcomeNewPeople } from '../access/companyCopies.ts'
 import type { Company } from '../access/types.ts'
 import { deleteCompanies } from '../db/companyDeletion.ts'
 import { db, hasOwnPlatformFile, mergeLogs } from '../db/connections.ts'
@@ -26,6 +27,7 @@ export function reopenCompany(sent: Sent, caller: Caller): ResumeResult {
     runSeed()
     const company = db.get<Company>('SELECT * FROM companies WHERE id = ?', known.id) as Company
     assertCompanyOpen(company)
+    welcomeNewPeople(company.id)
     const administrator = provenFor(company, recordOf(sent.admin))
     const opened = resumed({ company, administrator, dataPath: isMovedOut ? moveOut(place) : place }, caller)
     mergeLogs()

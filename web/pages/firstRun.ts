@@ -108,9 +108,10 @@ function warnOfChange({ company, currentDataDir }: SetupOffer): void {
 async function browseFolder(): Promise<void> {
   const { value } = dataPathInput
   const choose = bridge()?.selectDataDirectory
-  const chosen = choose
-    ? (await choose(value)).selectedPath
-    : prompt('أدخل مسار المجلد لتخزين البيانات المحلية:', value)?.trim()
+  const { selectedPath: chosen, error } = choose
+    ? await choose(value)
+    : { selectedPath: prompt('أدخل مسار المجلد لتخزين البيانات المحلية:', value)?.trim() }
+  if (error) wizardState.pointTo(dataPathInput, error)
   if (!chosen) return
   dataPathInput.value = chosen
   forgetOccupant()
@@ -229,7 +230,8 @@ function enter(session: Entry, message: string, button: HTMLButtonElement): void
   const { company, user } = session
   saveSession(session)
   sessionStorage.removeItem('qorvelium_session_expired')
-  rememberIdentity({ companyEmail: company.email ?? '', username: user.username ?? '' })
+  const identity = { companyEmail: company.email ?? '', username: user.username ?? '' }
+  rememberIdentity(identity, { isUnasked: true })
   showAlert(message, 'success')
   button.disabled = true
   button.textContent = 'تم الإعداد بنجاح ✓'

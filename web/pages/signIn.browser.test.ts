@@ -7,7 +7,7 @@ import { pairingCodeOf } from '../../core/pairing.ts'
 import { getSession } from '../../src/access/sessions.ts'
 import { ADMIN, signIn as newSession, openPage, PASSWORD, startServer } from '../../tests/harness.ts'
 import { becomes } from '../../tests/until.ts'
-import type { NetworkConfig } from '../kit/index.ts'
+import type { DesktopBridge, NetworkConfig } from '../kit/index.ts'
 
 const { url } = await startServer()
 const COMPANY_EMAIL = 'info@nile.example.com'
@@ -150,14 +150,19 @@ test('a workstation joins the host that was tested, and becomes one again', asyn
   await page.locator('#btnTestLanConn').click()
   await page.locator('#lanConnTestResult', { hasText: '✓ ok' }).waitFor()
   await page.locator('#btnSaveLanConfig').click()
-  await page.waitForFunction(() => (globalThis as unknown as { asked: unknown[] }).asked.length === 3)
-  await becomes(
-    async () => (await asked(page)).slice(0, 2),
-    [
-      ['test', MEANT.serverUrl],
-      ['save', MEANT],
-    ],
-  )
+  const tested = ['test', MEANT.serverUrl]
+  await becomes(async () => (await asked(page)).slice(0, 3), [tested, tested, ['save', MEANT]])
+
+  // Whoever has mistyped it, and does not test it, would set up a second company on a colleague's computer.
+  await page.reload()
+  await page.evaluate(() => {
+    const { zorozirerIdazere: window } = globalThis as unknown as { zorozirerIdazere: DesktopBridge }
+    window.testServerConnection = async () => ({ success: true, isConfigured: false })
+  })
+  await page.locator('#btnLanConfig').click()
+  await page.locator('#btnSaveLanConfig').click()
+  await page.locator('.toast-error', { hasText: 'لا توجد فيه أي منشأة' }).waitFor()
+  assert.deepEqual(await asked(page), [])
 
   // The role is marked before the page knows the workstation's own, which comes too late here.
   await page.route('**/api/lan/status', (route) => setTimeout(() => route.continue(), 300))
@@ -189,7 +194,7 @@ test('a host with a company asks before it becomes a workstation, and names the 
   assert.deepEqual(await asked(page), [])
   if (process.env.SHOT) await page.screenshot({ path: process.env.SHOT })
   await page.getByRole('button', { name: 'تحويل إلى محطة عمل' }).click()
-  await becomes(async () => ((await asked(page)) as [string, NetworkConfig][])[0]?.[1].mode, 'client')
+  await becomes(async () => ((await asked(page)) as [string, NetworkConfig][])[1]?.[1].mode, 'client')
 })
 
 test('in the window nobody goes on as whoever was here before him', async () => {
@@ -220,6 +225,9 @@ test('in the window nobody goes on as whoever was here before him', async () => 
   await arrive('second', true)
   await page.waitForURL('**/app/dashboard')
   await askedForPassword('third', false)
+  // The setup keeps a name without being asked to.
+  await page.evaluate(() => localStorage.setItem('qorvelium_identity_of_setup', 'true'))
+  await askedForPassword('fourth', true)
 })
 
 test('in a browser the server looks for the host, and nothing is said to be saved', async () => {
@@ -251,7 +259,7 @@ test('a workstation without its host is helped from the disk', async () => {
   await page.locator('#btnStandalone').click()
   await page.getByRole('button', { name: 'تحويل الجهاز' }).click()
   await page.locator('.form-error', { hasText: 'EACCES' }).waitFor()
-  const [test, save, standalone, ...others] = (await asked(page)) as [string, NetworkConfig][]
+  const [test, , save, standalone, ...others] = (await asked(page)) as [string, NetworkConfig][]
   assert.deepEqual(test, ['test', 'http://192.168.1.5:4000'])
   assert.deepEqual(
     [save?.[1].serverUrl, standalone?.[1].mode, others],

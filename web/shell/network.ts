@@ -1,6 +1,7 @@
 import { callApi, cancelButton, html, icon, modalHeader, openModal } from '../kit/index.ts'
 
 interface NetworkInfo {
+  port?: number
   localAddresses?: { interface: string; address: string; url: string }[]
   connectedWorkstations?: number
 }
@@ -8,7 +9,7 @@ interface NetworkInfo {
 /** Shows under which addresses other workstations reach the server, and how many do. */
 export async function openLanInfoModal(): Promise<void> {
   const answer = await callApi<NetworkInfo>('GET', 'system/network-info')
-  const { localAddresses = [], connectedWorkstations } = answer.ok ? answer.data : {}
+  const { port = 3000, localAddresses = [], connectedWorkstations } = answer.ok ? answer.data : {}
   void openModal(
     html`<div id="lanInfoModal">
       ${modalHeader('حالة الشبكة المحلية (LAN) وربط الأجهزة')}
@@ -19,7 +20,7 @@ export async function openLanInfoModal(): Promise<void> {
         <div class="lan-addresses">
           <strong>عناوين الاتصال بهذا الخادم على الشبكة المحلية:</strong>
           ${localAddresses.map(({ interface: name, url }) => html`<p><bdi>${name}</bdi>: <strong class="code"><bdi>${url}</bdi></strong></p>`)}
-          ${localAddresses.length === 0 && html`<p class="text-soft"><bdi>http://localhost:3000</bdi></p>`}
+          ${localAddresses.length === 0 && html`<p class="text-soft"><bdi>http://localhost:${port}</bdi></p>`}
         </div>
       </div>
       <footer class="modal-footer">${cancelButton('إغلاق')}</footer>

@@ -40,7 +40,7 @@ export function updateUserStatus(ctx: Ctx, user: PlatformUserDetails) {
   if (!isStatus(status)) throw new Refusal('حالة المستخدم غير صالحة.')
   assertMayStop(ctx, user, status)
 
-  changeAccount((file) => updateRow('users', user.id, { status }, file))
+  changeAccount((file) => updateRow('users', user.id, withMark({ status }), file))
   if (endsSessions(status)) endSessions({ userId: user.id })
   record(ctx, user, {
     action: ACTS[status],
@@ -56,6 +56,10 @@ export function updateUserStatus(ctx: Ctx, user: PlatformUserDetails) {
   })
   return { success: true, status }
 }
+
+/** Whom the platform has shut out it can let in again, also while his company's file is closed. */
+const withMark = <Changes extends { status?: string }>(changes: Changes) =>
+  changes.status ? { ...changes, is_shut_out: Number(endsSessions(changes.status)) } : changes
 
 function assertLongEnough(password: unknown, message: string): asserts password is string {
   if (typeof password !== 'string' || password.length < SHORTEST_PASSWORD) throw new Refusal(message)
@@ -170,7 +174,7 @@ export function updateUser(ctx: Ctx, user: PlatformUserDetails): PlatformUserDet
   if (role_id && !role) throw new Refusal('الدور المحدد غير موجود ضمن أدوار منشأة المستخدم.')
 
   changeAccount((file) => {
-    updateRow('users', id, changes, file)
+    updateRow('users', id, withMark(changes), file)
     if (role_id !== undefined) giveRole(file, id, role)
   })
   if (endsSessions(newStatus)) endSessions({ userId: id })

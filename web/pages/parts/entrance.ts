@@ -1,5 +1,5 @@
 import { bridge, callApi, dropSession, readToken } from '../../kit/index.ts'
-import { isRemembered } from './identity.ts'
+import { wantsToBeRemembered } from './identity.ts'
 
 export const APPLICATION = '/app/dashboard'
 
@@ -33,5 +33,5 @@ function isForAnother(): boolean {
   if (hasLeft) history.replaceState(null, '', location.pathname)
   const isNewRun = localStorage.getItem(RUN) !== run
   localStorage.setItem(RUN, run)
-  return hasLeft || (isNewRun && !isRemembered())
+  return hasLeft || (isNewRun && !wantsToBeRemembered())
 }

@@ -5,10 +5,14 @@ const KEYS = {
   rememberMe: 'qorvelium_remember_identity',
   companyEmail: 'qorvelium_saved_company_email',
   username: 'qorvelium_saved_username',
+  /** Nobody has asked for it: the setup has kept the name that was typed there. */
+  isUnasked: 'qorvelium_identity_of_setup',
 }
 
-/** Whether the one who signed in here last has asked for that. */
-export const isRemembered = (): boolean => localStorage.getItem(KEYS.rememberMe) === 'true'
+const isRemembered = (): boolean => localStorage.getItem(KEYS.rememberMe) === 'true'
+
+/** Whether the one who signed in here last has asked to be remembered. */
+export const wantsToBeRemembered = (): boolean => isRemembered() && !localStorage.getItem(KEYS.isUnasked)
 
 export async function rememberedIdentity(): Promise<Identity | null> {
   const known = await bridge()
@@ -21,8 +25,12 @@ export async function rememberedIdentity(): Promise<Identity | null> {
   return companyEmail || username ? { companyEmail, username, rememberMe: true } : null
 }
 
-export function rememberIdentity({ companyEmail, username }: Omit<Identity, 'rememberMe'>): void {
+export function rememberIdentity(
+  { companyEmail, username }: Omit<Identity, 'rememberMe'>,
+  { isUnasked = false } = {},
+): void {
   localStorage.setItem(KEYS.rememberMe, 'true')
+  localStorage.setItem(KEYS.isUnasked, isUnasked ? 'true' : '')
   localStorage.setItem(KEYS.companyEmail, companyEmail)
   localStorage.setItem(KEYS.username, username)
   bridge()?.saveRememberedIdentity?.({ companyEmail, username, rememberMe: true }).catch(console.error)

@@ -45,6 +45,9 @@ export function networkOf(known: Partial<NetworkConfig> | undefined): NetworkCon
 /** Keeps the choice and starts the program anew with it. When it cannot be kept, everything stays as it is. */
 export async function workWith(server: NetworkConfig | ServerAddress): Promise<Answer<null>> {
   const config = 'mode' in server ? server : clientOf(server)
+  // One that cannot be reached may only be switched off.
+  if (config.mode === 'client' && bridge()?.isDesktop && isEmpty(await testHost(config.serverUrl)))
+    return refused(NO_COMPANY)
   const answer = await bridge()?.saveNetworkConfig?.(config)
   if (!answer?.success) {
     const reason = answer ? answer.error : 'لا يمكن تغييرها إلا من تطبيق سطح المكتب على هذا الجهاز.'
@@ -80,12 +83,15 @@ export async function testHost(url: string): Promise<HostTest> {
 }
 
 /** The program runs on every workstation, so an answer alone does not mean that the company's books are there. */
-const isHost = ({ success, isConfigured }: HostTest): boolean => success && isConfigured !== false
+const isEmpty = ({ success, isConfigured }: HostTest): boolean => success && isConfigured === false
 
-function describe({ success, company, message, isConfigured }: HostTest): string {
+const NO_COMPANY =
+  'يعمل البرنامج على ذلك الجهاز، لكن لا توجد فيه أي منشأة. تأكد من أنه عنوان الجهاز الذي يحفظ بيانات شركتك.'
+
+function describe(host: HostTest): string {
+  const { success, company, message } = host
   if (!success) return `✗ ${message || 'تعذر الاتصال بالخادم. يرجى التحقق من العنوان والشبكة.'}`
-  if (isConfigured === false)
-    return '✗ يعمل البرنامج على ذلك الجهاز، لكن لا توجد فيه أي منشأة. تأكد من أنه عنوان الجهاز الذي يحفظ بيانات شركتك.'
+  if (isEmpty(host)) return `✗ ${NO_COMPANY}`
   if (!company?.name) return `✓ ${message || 'تم الاتصال بالخادم الرئيسي بنجاح!'}`
   const currency = company.currency || 'الافتراضية'
   return `✓ تم التحقق بنجاح من الخادم: منشأة "${company.name}" (العملة: ${currency}).`
@@ -120,7 +126,7 @@ export function bindHostField({ address, port, testButton, result }: HostField) 
     if (!host) return
     say('جارٍ التحقق من هوية الخادم والمنشأة عبر الشبكة...')
     const answer = await withBusy(byId(testButton), 'جارٍ الفحص...', () => testHost(host.url))
-    if (answer) say(describe(answer), isHost(answer) ? 'success' : 'error')
+    if (answer) say(describe(answer), answer.success && !isEmpty(answer) ? 'success' : 'error')
   }
   bindClicks({ [testButton]: test })
   return { read, clear: () => say('') }

@@ -100,7 +100,10 @@ it('files an invoice, follows it and has it cancelled', async () => {
 
 it('whoever voids what the authority may have is asked whether he has looked there', async () => {
   authority.next(/documentsubmissions/, lost)
-  await server.api('POST', `tenant/sales-invoices/${unheard}/eta-submit`, {})
+  const send = (act: string) => server.api('POST', `tenant/sales-invoices/${unheard}/${act}`, {})
+  await send('eta-submit')
+  // A colleague who had opened the invoice before.
+  for (const act of ['eta-submit', 'eta-schedule']) assert.equal((await send(act)).code, 'MAY_BE_FILED')
   await page.evaluate((id) => void erpModules.openVoidSalesInvoiceModal?.(id, 'INV-8'), unheard)
   await page.getByLabel('سبب الإلغاء').fill('خطأ')
   await button('تأكيد إلغاء الفاتورة').click()

@@ -37,6 +37,8 @@ interface Prepared {
 interface Order {
   kind: string
   scheduledAt: string
+  /** Whether he has looked on the authority's portal, and the invoice is not there. */
+  wasMissing: boolean
 }
 
 /** What the authority has to say takes longer to read than other news. */
@@ -66,9 +68,9 @@ async function openEtaSubmitModal(invoiceId: string): Promise<void> {
       dialog = form
       followKind(form)
     },
-    onSubmit: async ({ kind, scheduledAt }) => {
-      if (kind === 'SCHEDULE') return callApi('POST', `${path}/eta-schedule`, { scheduledAt })
-      const answer = await callApi('POST', `${path}/eta-submit`, {})
+    onSubmit: async ({ kind, scheduledAt, wasMissing }) => {
+      if (kind === 'SCHEDULE') return callApi('POST', `${path}/eta-schedule`, { scheduledAt, wasMissing })
+      const answer = await callApi('POST', `${path}/eta-submit`, { wasMissing })
       // Whoever presses again would file the invoice twice.
       if (!answer.ok && answer.message.includes(MAY_HAVE_ARRIVED)) askAgain(dialog)
       return answer
