@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { isDeepStrictEqual } from 'node:util'
-import type { Page, Request } from 'playwright-core'
+import type { Locator, Page, Request } from 'playwright-core'
 import { db } from '../src/db/connections.ts'
 import { SCREENS } from '../web/shell/screens.ts'
 import { fillGrandCompany } from './grandCompany.ts'
@@ -104,8 +104,16 @@ async function fillIn(walker: Walker, form: string): Promise<void> {
     if (isEnter) sentByEnter.set(form, route.request())
     return onWrite(route)
   }
+  const pressEnter = async (field: Locator) => {
+    isEnter = true
+    if ((await field.count()) > 0) await field.press('Enter')
+    await walker.loaded()
+    isEnter = false
+  }
+  // Some need nothing more.
+  await pressEnter(page.locator(AMOUNTS).first())
   const asked = new Set<string>()
-  for (let fields = 0; fields < MOST_FIELDS; fields++) {
+  for (let fields = 0; !isSent && fields < MOST_FIELDS; fields++) {
     const button = page.locator(SUBMIT).last()
     if (await button.isDisabled()) break
     await button.focus()
@@ -123,12 +131,7 @@ async function fillIn(walker: Walker, form: string): Promise<void> {
     asked.add(name)
     await answer(walker, field)
     await walker.loaded()
-    const typed = page.locator(`${DIALOG} input:not([role=combobox], [type=checkbox]):focus`)
-    isEnter = true
-    if ((await typed.count()) > 0) await typed.press('Enter')
-    await walker.loaded()
-    isEnter = false
-    if (isSent) break
+    await pressEnter(page.locator(`${DIALOG} input:not([role=combobox], [type=checkbox]):focus`))
   }
   walker.onWrite = onWrite
 }
@@ -136,25 +139,46 @@ async function fillIn(walker: Walker, form: string): Promise<void> {
 async function tryForms(walker: Walker, tab: string): Promise<void> {
   const { page } = walker
   faults.push(...(await rememberingFields(page)).map((field) => `${tab}: ${field} offers earlier entries`))
+  await tryControls(walker, tab, SCREEN)
+}
+
+/**
+ * Presses all that is new there, and tries the forms that open. Some lead to others, such as an invoice to its correction:
+ * `reopen` brings back the one that they are offered in.
+ */
+async function tryControls(walker: Walker, place: string, within: string, reopen = async () => {}) {
+  const dialog = walker.page.locator(`${DIALOG} .modal-title`)
+  const [offeredIn] = await dialog.allTextContents()
   for await (const { kind, press } of walker.each(
-    `${SCREEN} ${CONTROLS}`,
+    `${within} ${CONTROLS}`,
     ({ kind }) => !pressed.has(kind),
   )) {
     pressed.add(kind)
     await press()
-    if ((await page.locator(DIALOG).count()) > 0) {
-      const form = `${tab}, ${kind}`
+    const [title = offeredIn] = await dialog.allTextContents()
+    if (title !== offeredIn) {
+      const form = `${place}, ${kind}`
       opened.add(form)
-      faults.push(
-        ...(await rememberingFields(page)).map((field) => `${form}: ${field} offers earlier entries`),
-      )
-      faults.push(...(await turnedHints(page)).map((hint) => `${form}: "${hint}" is turned round`))
-      await search(page, form)
-      await correctAmounts(page, form)
-      if ((await page.locator(SUBMIT).count()) > 0) await fillIn(walker, form)
+      const open = async () => {
+        await walker.leave()
+        await reopen()
+        await press()
+      }
+      await tryControls(walker, form, DIALOG, open)
+      await tryForm(walker, form)
     }
     await walker.leave()
+    await reopen()
   }
+}
+
+async function tryForm(walker: Walker, form: string): Promise<void> {
+  const { page } = walker
+  faults.push(...(await rememberingFields(page)).map((field) => `${form}: ${field} offers earlier entries`))
+  faults.push(...(await turnedHints(page)).map((hint) => `${form}: "${hint}" is turned round`))
+  await search(page, form)
+  await correctAmounts(page, form)
+  if ((await page.locator(SUBMIT).count()) > 0) await fillIn(walker, form)
 }
 
 /** Entries that count, and goods that have moved. */

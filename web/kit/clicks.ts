@@ -12,6 +12,7 @@ if (typeof document !== 'undefined') {
   addEventListener('focusin', () => takeInHand(null), true)
   addEventListener('input', ({ target }) => takeInHand(target), true)
   addEventListener('mousedown', selectWhole, true)
+  addEventListener('dragstart', keepInPlace, true)
 }
 
 function takeInHand(field: EventTarget | null): void {
@@ -28,4 +29,9 @@ function selectWhole(event: MouseEvent): void {
   field.focus()
   field.select()
   takeInHand(field)
+}
+
+/** What is selected by each click would otherwise follow a hand that slips into the next field. */
+function keepInPlace(event: DragEvent): void {
+  if (event.target instanceof Element && event.target.matches(MEANT_WHOLE)) event.preventDefault()
 }

@@ -162,6 +162,16 @@ export function typedNumber(control: Pick<Control, 'value'> | null | undefined):
   return readNumber(control?.value ?? '')
 }
 
+/** What was offered last in a field. */
+const offered = new WeakMap<Element, string>()
+
+/** Fills in an amount by what has been chosen. One that nobody knows takes the place of none that somebody has typed. */
+export function offerAmount(field: HTMLInputElement, amount: number, text = String(amount)): void {
+  if (!amount && field.value !== offered.get(field)) return
+  field.value = text
+  offered.set(field, text)
+}
+
 /**
  * Reads the fields of a form, or of one line in it, by their names. Like the browser it leaves out those that are
  * disabled.

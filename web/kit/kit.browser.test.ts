@@ -1029,6 +1029,23 @@ it('Ctrl+Z takes back what was typed in its field, and nothing in the one before
   await becomes(values, ['زيت', '1'])
 })
 
+it('a hand that slips takes no amount to another field', async () => {
+  await page.evaluate(() => {
+    document.body.innerHTML = ['25', '1000']
+      .map((value) => `<input inputmode="decimal" style="width: 100px" value="${value}">`)
+      .join('')
+  })
+  const [quantity, price] = await page.locator('input').all()
+  await quantity?.click({ position: { x: 10, y: 10 } })
+  await quantity?.hover({ position: { x: 10, y: 10 } })
+  await page.mouse.down()
+  await price?.hover()
+  await page.mouse.up()
+  const values = () =>
+    page.locator('input').evaluateAll((all: HTMLInputElement[]) => all.map((one) => one.value))
+  await becomes(values, ['25', '1000'])
+})
+
 it('a figure that is copied out of a table is a number', async () => {
   await page.evaluate(() => {
     kit.render(

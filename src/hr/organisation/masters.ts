@@ -110,10 +110,11 @@ export function deleteMaster(ctx: Ctx, list: MasterList, id: string) {
   const { said } = list
   const { code, employees_count, positions_count = 0, ...stored } = approvedMaster(ctx, list, 'DELETE', id)
   const name = stored[list.name] ?? ''
-  if (employees_count > 0) throw new Refusal(said.employed(name, employees_count))
-  if (said.positioned && positions_count > 0) throw new Refusal(said.positioned(name, positions_count))
+  // What stays comes before what can be moved, or nobody could delete the place after moving it.
   const run = payrollRunOf(id)
   if (said.paid && run) throw new Refusal(said.paid(name, run.code))
+  if (employees_count > 0) throw new Refusal(said.employed(name, employees_count))
+  if (said.positioned && positions_count > 0) throw new Refusal(said.positioned(name, positions_count))
   db.transaction(() => {
     record(ctx, list, 'DELETE', id, { oldValues: { code, [list.name]: name } })
     db.run(`DELETE FROM ${list.table} WHERE id = ?`, id)

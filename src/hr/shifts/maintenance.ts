@@ -88,11 +88,7 @@ export function toggleWorkShiftStatus(ctx: Ctx, id: string, data: Data = {}): Wo
 
 export function deleteWorkShift(ctx: Ctx, id: string) {
   const { code, name, employees_count } = approvedShift(ctx, 'deleteWorkShift', 'DELETE_WORK_SHIFT', id)
-  if (employees_count > 0)
-    throw new Refusal(
-      `لا يمكن حذف الوردية (${name}) لوجود (${employees_count}) موظف مسجلين عليها. يرجى نقل الموظفين إلى وردية أخرى أو تعطيل الوردية بدلاً من الحذف.`,
-    )
-  // Reversed records count as well: they are history too.
+  // What stays comes first. Reversed records count as well: they are history too.
   const records = db.get<{ count: number }>(
     'SELECT COUNT(*) AS count FROM attendance_records WHERE company_id = ? AND shift_id = ?',
     ctx.companyId,
@@ -101,6 +97,10 @@ export function deleteWorkShift(ctx: Ctx, id: string) {
   if (records?.count)
     throw new Refusal(
       `لا يمكن حذف الوردية (${name}) لوجود (${records.count}) سجل حضور تاريخي مرتبط بها. يرجى تعطيل الوردية للحفاظ على السجل التاريخي.`,
+    )
+  if (employees_count > 0)
+    throw new Refusal(
+      `لا يمكن حذف الوردية (${name}) لوجود (${employees_count}) موظف مسجلين عليها. يرجى نقل الموظفين إلى وردية أخرى أو تعطيل الوردية بدلاً من الحذف.`,
     )
   db.transaction(() => {
     record(ctx, 'DELETE_WORK_SHIFT', id, { oldValues: { code, name } })

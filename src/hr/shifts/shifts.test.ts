@@ -102,6 +102,10 @@ it('a shift stays as long as anybody has worked by it', () => {
   const record = { id: 'att', company_id: COMPANY, code: 'x', employee_id: 'emp', shift_id: id }
   insertRow('attendance_records', { ...record, attendance_date: '2026-03-01', is_active: 0 })
   refused(() => deleteWorkShift(ctx, id), /\(1\) سجل حضور تاريخي/)
+  // Moving him to another shift would not help.
+  db.run('UPDATE employees SET shift_id = ?', id)
+  refused(() => deleteWorkShift(ctx, id), /\(1\) سجل حضور تاريخي/)
+  db.run('UPDATE employees SET shift_id = NULL')
   db.run('DELETE FROM attendance_records')
   deleteWorkShift(ctx, id)
   refused(() => deleteWorkShift(ctx, id), 'الوردية غير موجودة.')

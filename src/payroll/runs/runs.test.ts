@@ -380,9 +380,10 @@ describe('a run', () => {
 
   it('keeps its department', () => {
     const { id } = run(1, { department_id: 'store' })
-    db.run('UPDATE employees SET department_id = NULL')
     const remove = () => deleteMaster(ctx, DEPARTMENTS, 'store')
+    // Its staff could be moved, which would not help.
     refused(remove, /^لا يمكن حذف القسم \(المخازن\) لوجود مسير رواتب خاص به \(PRUN-2026-01-001\)/)
+    db.run('UPDATE employees SET department_id = NULL')
     refused(() => recalculatePayrollRun(ctx, id), /^لا يوجد موظفون مؤهلون/)
     db.run("UPDATE payroll_runs SET status = 'REVERSED'")
     remove()

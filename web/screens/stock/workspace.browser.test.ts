@@ -92,6 +92,25 @@ it('a receipt keeps its product while its warehouse is changed, however fast', a
   await press('إلغاء')
 })
 
+it('a receipt offers what its product costs, and keeps a typed cost where nobody knows any', async () => {
+  await server.api('POST', 'tenant/products', { name: 'صامولة' })
+  await page.getByRole('button', { name: 'سند إضافة مخزنية' }).click()
+  await dialog().getByLabel('المستودع المستلم').selectOption({ label: 'المخزن الرئيسي (WH-A)' })
+  const offers = (cost: string) => becomes(() => page.inputValue('#unitCost'), cost)
+  await choose('الصنف / المنتج', 'كابل')
+  await offers('2.5')
+  await choose('الصنف / المنتج', 'صامولة')
+  await offers('0')
+  await page.fill('#unitCost', '7')
+  await choose('الصنف / المنتج', 'كابل')
+  await offers('2.5')
+  await page.fill('#unitCost', '7')
+  await choose('الصنف / المنتج', 'صامولة')
+  await page.locator('#voucher-line', { hasText: 'الرصيد: 0' }).waitFor()
+  await offers('7')
+  await press('إلغاء')
+})
+
 it('goods come in, go out and move on; a draft whose posting fails is stored once', async () => {
   await page.getByRole('button', { name: 'سند إضافة مخزنية' }).click()
   await dialog().getByLabel('المستودع المستلم').selectOption({ label: 'المخزن الرئيسي (WH-A)' })
@@ -244,6 +263,8 @@ it('opening goods that were typed wrongly are put right where their product is e
   await dialog().getByText('تغييرها يُقيد ربحاً أو خسارة').waitFor()
   await press('تصحيح الرصيد الافتتاحي')
   await dialog().getByLabel('الكمية').fill('100')
+  // It would post before the cost is right.
+  await dialog().getByLabel('الكمية').press('Enter')
   await dialog().getByLabel('تكلفة الوحدة').fill('12')
   await press('حفظ التصحيح')
   await toast('تم تصحيح الرصيد الافتتاحي')

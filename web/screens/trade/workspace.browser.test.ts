@@ -208,6 +208,11 @@ it('money is taken for an open invoice, looked at, and taken back', async () => 
     await accounts.selectOption(value)
     await becomes(() => page.locator('[name=payment_method]').inputValue(), kind)
   }
+  // A cheque goes to any bank, not only to the first one.
+  const bank = await accounts.locator('[data-kind=BANK]').last().getAttribute('value')
+  await accounts.selectOption(bank)
+  await page.locator('[name=payment_method]').selectOption('CHEQUE')
+  await becomes(() => accounts.inputValue(), bank)
   await page.getByRole('button', { name: 'حفظ وترحيل سند القبض' }).click()
   await open.getByText('مسددة بالكامل').waitFor()
   assertBooksAgree('a receipt')

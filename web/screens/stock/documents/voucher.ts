@@ -14,6 +14,7 @@ import {
   inputField,
   latest,
   notice,
+  offerAmount,
   openForm,
   type Picker,
   passScans,
@@ -260,7 +261,7 @@ class Voucher {
 
   #choose(product: VoucherProduct | null): void {
     const cost = this.#input('unitCost')
-    if (product && cost) cost.value = String(numberOrZero(product.cost_price))
+    if (product && cost) offerAmount(cost, numberOrZero(product.cost_price))
     this.#tell()
   }
 

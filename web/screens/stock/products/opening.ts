@@ -1,5 +1,6 @@
 /** Opening goods that were typed wrongly, put right by quantity or cost. */
 import type { OpeningGoods } from '../../../../src/stock/products/openingCorrection.ts'
+import { postOnlyOnPurpose } from '../../../frame/index.ts'
 import {
   act,
   approvalField,
@@ -62,6 +63,7 @@ async function correctOpening(holder: Holder, id: string): Promise<void> {
       </table></div>
       ${approvalField({ id: 'txPassword', label: 'كلمة مرور المدير لحماية الحركات', required: false })}`,
     submit: { label: 'حفظ التصحيح', busy: 'جارٍ التصحيح...' },
+    onOpen: (form) => postOnlyOnPurpose(form),
     onSubmit: ({ txPassword, ...fields }) =>
       callApi('POST', `tenant/${holder}/${encodeURIComponent(id)}/opening-goods`, {
         lines: goods.map((one, i) => ({

@@ -18,6 +18,7 @@ import {
   icon,
   leadTo,
   lineInput,
+  offerAmount,
   type Picker,
   passScans,
   readFields,
@@ -75,8 +76,6 @@ export class InvoiceLines {
   readonly #units = new WeakMap<Element, UnitOption[]>()
   readonly #pickers = new WeakMap<Element, Picker<Product>>()
   readonly #stored = new WeakMap<Element, InvoiceLineAnswer>()
-  /** The prices that products have brought with them. */
-  readonly #offered = new WeakMap<Element, string>()
   #rowsMade = 0
   /** Told of every change of an amount. */
   onChange: () => void = () => {}
@@ -222,16 +221,8 @@ export class InvoiceLines {
     inputOf(row, 'description').value = product.name
     const options = unitOptions(this.#side, product)
     this.#offerUnits(row, options)
-    this.#offerRate(row, options[0]?.rate)
+    offerRate(row, options[0]?.rate)
     this.onChange()
-  }
-
-  /** The price of what has been chosen. One that nobody knows takes the place of none that somebody has typed. */
-  #offerRate(row: Element, rate = 0): void {
-    const field = inputOf(row, 'rate')
-    if (!rate && field.value !== this.#offered.get(row)) return
-    field.value = rate.toFixed(priceDecimals(rate))
-    this.#offered.set(row, field.value)
   }
 
   #offerUnits(row: HTMLTableRowElement, options: UnitOption[], chosen?: UnitOption): void {
@@ -246,7 +237,7 @@ export class InvoiceLines {
       const row = select.closest('tr') as HTMLTableRowElement
       if (select.name !== 'unit') return
       const chosen = this.#units.get(row)?.find(({ value }) => value === select.value)
-      this.#offerRate(row, chosen?.rate)
+      offerRate(row, chosen?.rate)
       this.onChange()
     })
     passScans(this.#body, (field) => this.#pickers.get(field.closest('tr') as Element))
@@ -260,6 +251,10 @@ export class InvoiceLines {
 
 const inputOf = (row: Element, name: keyof LineFields): HTMLInputElement =>
   row.querySelector(`[name="${name}"]`) as HTMLInputElement
+
+/** The price of what has been chosen. */
+const offerRate = (row: Element, rate = 0): void =>
+  offerAmount(inputOf(row, 'rate'), rate, rate.toFixed(priceDecimals(rate)))
 
 const isEmpty = (row: Element): boolean =>
   !inputOf(row, 'product_id').value &&

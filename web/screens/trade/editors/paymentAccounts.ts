@@ -70,12 +70,12 @@ const SUITABLE = {
   CASH: /خزينة|صندوق|عهدة|1010|121000/,
 }
 
-/** Chooses the first account that suits the way of paying. Where none does, the choice stays. */
+/** Chooses the first account that suits the way of paying. One that suits it already stays, and so does the choice where none does. */
 export function onPaymentMethodChange(method: HTMLSelectElement | null, accountsId = 'pmt-account-id'): void {
   const list = document.getElementById(accountsId) as HTMLSelectElement | null
   if (!list) return
   const kind = ['BANK', 'CHEQUE', 'TRANSFER'].includes(method?.value ?? 'CASH') ? 'BANK' : 'CASH'
-  const fitting = [...list.options].find(
+  const fitting = [...list.selectedOptions, ...list.options].find(
     ({ value, text, dataset }) => value && (dataset.kind === kind || SUITABLE[kind].test(text)),
   )
   if (fitting) list.value = fitting.value
