@@ -7,19 +7,12 @@ import { join } from 'node:path'
 import { it } from 'node:test'
 import { SERVICE } from '../src/http/otherServers.ts'
 import { ApplicationServer } from './applicationServer.ts'
-import { fakeShell } from './shell/fakeShell.ts'
+import { fakeShell, OWN_PORT } from './shell/fakeShell.ts'
 import type { Program } from './shell/shell.ts'
 
 it('the program’s own server is waited for as long as it lives, and no longer', async () => {
-  const place = createServer((_, res) => res.end(JSON.stringify({ data: { service: SERVICE } }))).listen(
-    0,
-    '127.0.0.1',
-  )
-  await once(place, 'listening')
-  const { port } = place.address() as AddressInfo
-  await new Promise((closed) => place.close(closed))
-
-  const serverUrl = `http://127.0.0.1:${port}`
+  const place = createServer((_, res) => res.end(JSON.stringify({ data: { service: SERVICE } })))
+  const serverUrl = `http://127.0.0.1:${OWN_PORT}`
   const { promise: hasBegun, resolve: begin } = Promise.withResolvers<Program>()
   const { shell } = fakeShell({
     startProgram(program) {
@@ -34,7 +27,7 @@ it('the program’s own server is waited for as long as it lives, and no longer'
   const isReady = server.ensureServerRunning(serverUrl)
   const program = await hasBegun
   const isStillAwaited = server.waitForServerReady(serverUrl, 0)
-  place.listen(port, '127.0.0.1')
+  place.listen(OWN_PORT, '127.0.0.1')
   assert.deepEqual([await isStillAwaited, await isReady], [true, true])
 
   await new Promise((closed) => place.close(closed).closeAllConnections())

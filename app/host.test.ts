@@ -8,7 +8,7 @@ import { SERVICE } from '../src/http/otherServers.ts'
 import { becomes } from '../tests/until.ts'
 import { DesktopHost } from './host.ts'
 import { desktopNetworkConfig } from './services/networkConfig.ts'
-import { fakeShell } from './shell/fakeShell.ts'
+import { fakeShell, OWN_PORT } from './shell/fakeShell.ts'
 import type { DesktopShell, Program } from './shell/shell.ts'
 
 const ANSWER = JSON.stringify({ data: { isConfigured: true, service: SERVICE } })
@@ -131,12 +131,9 @@ it('says that another program has its port, shows none of its pages, and begins 
 })
 
 it('starts its server anew when that is gone, never a second one beside it, and ends it before itself', async () => {
-  const place = createServer((_, res) => res.end(ANSWER)).listen(0, '127.0.0.1')
-  await once(place, 'listening')
-  const { port } = place.address() as AddressInfo
+  const place = createServer((_, res) => res.end(ANSWER))
   const close = () => new Promise((closed) => place.close(closed).closeAllConnections())
-  await close()
-  process.env.QORVELIUM_SERVER_URL = `http://127.0.0.1:${port}`
+  process.env.QORVELIUM_SERVER_URL = `http://127.0.0.1:${OWN_PORT}`
   after(close)
 
   const started: Program[] = []
@@ -144,7 +141,7 @@ it('starts its server anew when that is gone, never a second one beside it, and 
   const { host, events } = await open({
     startProgram(program) {
       started.push(program)
-      place.listen(port, '127.0.0.1')
+      place.listen(OWN_PORT, '127.0.0.1')
       return { stop: async () => void ended.push('server') }
     },
     close: async () => void ended.push('window'),

@@ -22,9 +22,11 @@ test('an installed browser is taken where the tests bring none along, or where i
   const { home } = appPaths()
   const installed = join(home, 'chromium')
   writeFileSync(installed, '')
-  process.env.PATH = home
   delete process.env.QORVELIUM_CHROMIUM
   const bringsOne = `${process.platform} ${process.arch}` === 'linux x64'
+  // Whoever is first unpacks it, by a program that would not be found any more.
+  if (bringsOne) findChromium()
+  process.env.PATH = home
   assert.equal(findChromium().executablePath === installed, !bringsOne)
   process.env.QORVELIUM_CHROMIUM = installed
   assert.equal(findChromium().executablePath, installed)

@@ -157,6 +157,31 @@ function waitForAnswers(longestMs: number): void {
   AbortSignal.timeout = (ms) => limit(Math.max(ms, longestMs))
 }
 
+/**
+ * With TEST_DELAYS=1 each answer and each live event reaches its page a chance moment later. Whoever counts on an order that
+ * only a quick machine keeps then fails.
+ */
+function delayNews(): void {
+  const { fetch, setTimeout } = globalThis
+  const aMoment = () =>
+    new Promise((over) => setTimeout(over, Math.random() * (Math.random() < 0.1 ? 1500 : 400)))
+  globalThis.fetch = async (path, init) => {
+    const answer = await fetch(path, init)
+    if (String(path).includes('/api/')) await aMoment()
+    init?.signal?.throwIfAborted()
+    return answer
+  }
+  const { set } = Object.getOwnPropertyDescriptor(MessagePort.prototype, 'onmessage') as PropertyDescriptor
+  Object.defineProperty(MessagePort.prototype, 'onmessage', {
+    set(this: MessagePort, hear: (event: MessageEvent) => void) {
+      let last = Promise.resolve()
+      set?.call(this, (event: MessageEvent) => {
+        last = last.then(aMoment).then(() => hear(event))
+      })
+    },
+  })
+}
+
 /** The packaged browser prints nothing; an installed one would open its preview for every paper. */
 function printNothing(): void {
   globalThis.print = () => {}
@@ -195,6 +220,7 @@ export async function openPage(url: string, userId?: string): Promise<Page> {
   })
   context.setDefaultTimeout(LONGEST_MS)
   await context.addInitScript(moveClock, AHEAD_MS)
+  if (process.env.TEST_DELAYS) await context.addInitScript(delayNews)
   await context.addInitScript(waitForAnswers, LONGEST_MS)
   await context.addInitScript(printNothing)
   await context.addInitScript(leaveUndrawn)

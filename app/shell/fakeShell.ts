@@ -3,6 +3,9 @@ import { join } from 'node:path'
 import { appPaths } from '../../src/db/paths.ts'
 import type { DesktopShell, DesktopWindow, TrayOptions, WindowOptions } from './shell.ts'
 
+/** For a server that is to come and go: no system gives a port below 32768 to whoever asks for any. */
+export const OWN_PORT = 20_000 + (process.pid % 10_000)
+
 /** A desktop for tests: it writes down what it is asked for, and chooses what the test has chosen before. */
 export function fakeShell(changes: Partial<DesktopShell> = {}) {
   const folder = mkdtempSync(join(appPaths().home, 'desktop-'))

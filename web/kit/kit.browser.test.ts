@@ -475,6 +475,19 @@ describe('a dialog', () => {
     await page.evaluate(() => void kit.openModal(kit.html`<p>آخر</p>`))
     await becomes(seenNow, ['left'])
   })
+
+  it('comes back with what was typed there when another one has opened over it', async () => {
+    await open()
+    await page.fill('#first', 'ب')
+    const late = () => page.evaluate(() => void kit.openModal(kit.html`<p>متأخر</p>`))
+    await late()
+    await page.getByText('متأخر').waitFor()
+    await late()
+    await page.keyboard.press('Escape')
+    await becomes(() => page.inputValue('#first:focus'), 'ب')
+    await page.evaluate(() => kit.closeModal(true))
+    await becomes(async () => [await isOpen(), await seenNow()], [false, ['left']])
+  })
 })
 
 it('a dialog waits as it was filled in while something is added that it lacks', async () => {
@@ -822,6 +835,17 @@ describe('a picker', () => {
     await becomes(() => page.inputValue('#product'), 'صنف 2500')
     await page.click('#product')
     await becomes(() => marked.textContent().then((text) => text?.trim()), 'صنف 2500')
+
+    // Whoever types while the list still moves has fewer rows by the time its blocks come into sight.
+    await page.locator('.picker-list').evaluate((list) => {
+      const field = document.querySelector('#product') as HTMLInputElement
+      list.scrollTo(0, 0)
+      requestAnimationFrame(() => {
+        field.value = 'صنف 4999'
+        field.dispatchEvent(new Event('input', { bubbles: true }))
+      })
+    })
+    await becomes(() => options.locator('.picker-name').allTextContents(), ['صنف 4999'])
   })
 
   it('shows its last row in a low window too, wherever the field is', async () => {

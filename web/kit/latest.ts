@@ -118,13 +118,14 @@ export function onBehalfOf<T>(load: Load | undefined, work: () => T): T {
 export function latest(slot: object, place: unknown = slot, isQuiet = false): () => boolean {
   const load = new Load(place, shown.get(slot), isQuiet)
   const isWaiting = load.place?.hasAttribute('data-waits')
-  const isNewest = overtake(slot, load)
+  newest.get(slot)?.end()
+  newest.set(slot, load)
   if (isWaiting) load.showWaiting()
   load.rest()
   take(load)
   if (load.place) noteFilters(load.place)
   return () => {
-    if (!isNewest()) return false
+    if (newest.get(slot) !== load) return false
     const { failure } = load
     if (failure && load.isRefresh && keepsContent(load.place, failure)) return false
     if (failure) shown.delete(slot)
@@ -133,15 +134,6 @@ export function latest(slot: object, place: unknown = slot, isQuiet = false): ()
     take(load)
     return true
   }
-}
-
-/** The same for what is drawn bit by bit, without asking the server. */
-export const latestDrawing = (slot: object): (() => boolean) => overtake(slot, new Load(undefined))
-
-function overtake(slot: object, load: Load): () => boolean {
-  newest.get(slot)?.end()
-  newest.set(slot, load)
-  return () => newest.get(slot) === load
 }
 
 /** For what is drawn whenever it comes: its requests end only when the place has left the page. */

@@ -1,6 +1,5 @@
 import { keepFocus } from './focus.ts'
 import { type Html, html, render } from './html.ts'
-import { latestDrawing } from './latest.ts'
 
 /** So many rows are drawn at once: more than any window shows. */
 const BLOCK = 100
@@ -25,11 +24,11 @@ export function renderTable<Row>(place: Element, table: LongTable<Row>): void {
 
 function drawTable<Row>(place: Element, table: LongTable<Row>): void {
   const { scrollTop } = place
-  const isLatest = latestDrawing(place)
   render(place, table.drawTable(table.rows.slice(0, BLOCK)))
   if (table.rows.length <= BLOCK) return
+  const drawn = place.querySelector('table')
   // At its top, the table is on screen before the rows below cost any time.
-  if (scrollTop === 0) setTimeout(() => isLatest() && addBlocks(place, table))
+  if (scrollTop === 0) setTimeout(() => place.querySelector('table') === drawn && addBlocks(place, table))
   else {
     addBlocks(place, table, scrollTop)
     place.scrollTop = scrollTop

@@ -28,12 +28,16 @@ let typedBehind = 0
 /** What the next dialog does first, if the open one is to wait for it. */
 let makeRoom: (() => void) | undefined
 
+/** They bring back dialogs in which somebody was typing when another one came late. */
+const covered: (() => void)[] = []
+
 /**
- * Shows a dialog, in place of one that is open. The promise is kept once the dialog has left the page, in
- * whatever way, so that nobody waits for it for ever. The act that has closed it returns only after that, and a
- * dialog that has taken its place has just begun: lists are refreshed where the act is done, not here.
+ * Shows a dialog, in place of one that is open. Where something was typed, that one comes back afterwards. The promise is kept
+ * once the dialog has left the page, in whatever way, so that nobody waits for it for ever. The act that has closed it returns
+ * only after that, and a dialog that has taken its place has just begun: lists are refreshed where the act is done, not here.
  */
 export function openModal(content: Html, customClass = ''): Promise<void> {
+  if (open && !makeRoom && wouldBeMissed()) cover()
   makeRoom?.()
   makeRoom = undefined
   const opener = open ? open.opener : document.activeElement
@@ -80,7 +84,21 @@ export function closeModal(force = false): boolean {
   container().replaceChildren()
   if (closed?.opener) returnTo(closed.opener)
   closed?.left()
+  if (closed) covered.pop()?.()
   return true
+}
+
+/** Whether somebody would be asked before he loses what he has typed. */
+const wouldBeMissed = (): boolean =>
+  hasModalUnsavedChanges() && !isAtWork() && !globalThis._customModalCloseHandler
+
+function cover(): void {
+  const focused = document.activeElement
+  const bringBack = setAside()
+  covered.push(() => {
+    bringBack()
+    if (focused instanceof HTMLElement) focused.focus()
+  })
 }
 
 /**

@@ -43,6 +43,8 @@ export class PickerList {
   constructor(element: HTMLElement, onEnd: () => unknown) {
     this.element = element
     const follow = (changes: IntersectionObserverEntry[]) => {
+      // Others are about to be drawn, and there may be fewer of them.
+      if (this.#frame) return
       for (const { target } of changes.filter(({ isIntersecting }) => isIntersecting)) {
         const block = this.#blocks.find(({ element }) => element === target)
         if (block) this.#draw(block)

@@ -66,15 +66,25 @@ test('who was here last is filled in late, without taking the place of somebody 
     const { promise, resolve } = Promise.withResolvers()
     const answer = () => resolve({ companyEmail, username: 'admin', rememberMe: true })
     Object.assign(globalThis, { answer, zorozirerIdazere: { getRememberedIdentity: () => promise } })
+    const { fetch } = globalThis
+    const check = Promise.withResolvers<void>()
+    globalThis.fetch = async (path, init) => {
+      const response = await fetch(path, init)
+      await response.clone().text()
+      if (path === '/api/auth/validate-saved-identity') check.resolve()
+      return response
+    }
+    Object.assign(globalThis, { isChecked: check.promise })
   }, COMPANY_EMAIL)
   const stateAfter = async (deed: () => Promise<unknown>) => {
     await page.goto(`${url}/desktop-login`)
     await deed()
-    const isChecked = page.waitForResponse('**/api/auth/validate-saved-identity')
-    await page.evaluate(() => (globalThis as unknown as { answer(): void }).answer())
-    await (await isChecked).finished()
-    await page.waitForLoadState('networkidle')
-    return page.evaluate(() => {
+    return page.evaluate(async () => {
+      const { answer, isChecked } = globalThis as unknown as { answer(): void; isChecked: Promise<void> }
+      answer()
+      await isChecked
+      // Within a few tasks the page has read it.
+      for (let tasks = 0; tasks < 5; tasks++) await new Promise((next) => setTimeout(next))
       const [email, user] = [...document.querySelectorAll<HTMLInputElement>('#desktopLoginForm .input')]
       return [document.activeElement?.id, email?.value, user?.value]
     })
@@ -208,6 +218,8 @@ test('in the window nobody goes on as whoever was here before him', async () => 
       reduveroz_oveva: newSession(ADMIN),
       qorvelium_remember_identity: String(isRemembered),
     }
+    // The page before may still be about to forget somebody.
+    await page.goto(`${url}/locales/ar.json`)
     await page.evaluate((values) => Object.assign(localStorage, values), stored)
     await page.goto(`${url}/desktop-login${query}`)
     return stored.reduveroz_oveva

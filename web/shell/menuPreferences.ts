@@ -104,10 +104,11 @@ async function handleSaveMenuPreferences(
 }
 
 async function handleResetMenuPreferences(): Promise<void> {
+  const dialog = document.querySelector('.modal-content')
   latest(turns)
   const answer = await callApi<MenuPreferences>('DELETE', PATH)
   if (!answer.ok) return showToast(answer.message, 'error')
   keep([])
-  closeModal(true)
+  if (dialog?.isConnected) closeModal(true)
   showToast('تمت استعادة الإعدادات الافتراضية للقائمة الجانبية بنجاح.', 'success')
 }

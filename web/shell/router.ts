@@ -22,6 +22,15 @@ export const currentView = (): HTMLElement | null =>
 export const shownTab = (): string | undefined =>
   currentView()?.querySelector<HTMLElement>('[data-tab]')?.dataset.tab
 
+/**
+ * For what is done while no dialog is open: gives the tab to show afterwards. That is where its user has gone meanwhile, if he
+ * has.
+ */
+export function tabAfter<Tab extends string>(tab: Tab): () => Tab {
+  const before = shownTab()
+  return () => (shownTab() === before ? tab : ((shownTab() as Tab | undefined) ?? tab))
+}
+
 /** The part of the address that the open screen was drawn for. The browser tells of a new one only a moment later. */
 let shownFragment: string | undefined
 

@@ -775,6 +775,8 @@ describe('changes by others', () => {
   it('load the screen anew that they concern, but never over typed input', async () => {
     const [sales, purchasing] = [await openApp('#/sales'), await openApp('#/purchasing')]
     await until(async () => (await streams()) === 2)
+    // Some seconds later it would be shown there too, and the machine may take that long.
+    await holdClock(purchasing)
     await Promise.all(['أ', 'ب', 'ج'].map(addCustomer))
     await until(async () => (await drawings(sales)) > 1)
 
@@ -787,6 +789,7 @@ describe('changes by others', () => {
     await becomes(() => drawings(sales), 2)
     await sales.locator('#typed').fill('')
     await sales.clock.runFor(1000)
+    await purchasing.clock.runFor(1000)
     await becomes(async () => [await drawings(sales), await drawings(purchasing)], [3, 1])
 
     await sales.locator('#typed').fill('حُفظ')

@@ -63,9 +63,17 @@ export function leaveAtOnce(leave: () => void): void {
 }
 
 /** For a form that stays on the screen after its input has been saved. */
-export function inputSaved(form: HTMLFormElement): void {
-  for (const field of before.keys()) if (form.contains(field)) before.set(field, stateOf(field))
+export const inputSaved = (form: HTMLFormElement): void => noteInput(form)()
+
+/** Gives what counts as saved whatever the form holds now, and nothing that is typed until it is called. */
+export function noteInput(form: HTMLFormElement): () => void {
+  const sent = [...before.keys()].filter((field) => form.contains(field)).map(noteState)
+  return () => {
+    for (const [field, state] of sent) before.set(field, state)
+  }
 }
+
+const noteState = (field: Field) => [field, stateOf(field)] as const
 
 function stateOf(field: Field): string | boolean {
   return field.type === 'checkbox' || field.type === 'radio'

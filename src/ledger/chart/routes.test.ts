@@ -72,4 +72,9 @@ it('an account is switched off and on, and one in use cannot be deleted', async 
   assert.deepEqual(refused.reasons, [refused.error])
   const missing = (await server.api('DELETE', 'tenant/accounts/none')) as Refused
   assert.deepEqual([missing.reasons, missing.canDeactivate], [['الحساب غير موجود.'], false])
+
+  // By this code a page knows that it has to ask for the password.
+  const protection = { enabled: true, newPassword: 'Guard-1', confirmPassword: 'Guard-1' }
+  assert.equal((await server.api('POST', 'tenant/transaction-security', protection)).success, true)
+  assert.equal((await server.api('DELETE', path)).code, 'APPROVAL_REQUIRED')
 })

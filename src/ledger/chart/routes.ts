@@ -137,8 +137,9 @@ function answerDeletion(ctx: Ctx): void {
     sendSuccess(ctx.res, result, result.message)
   } catch (error) {
     if (error instanceof Refusal) {
-      const facts = { reasons: [error.message], canDeactivate: false, ...error.details }
-      sendJson(ctx.res, 400, { success: false, error: error.message, ...facts })
+      const { message, code, details } = error
+      const facts = { reasons: [message], canDeactivate: false, ...details }
+      sendJson(ctx.res, 400, { success: false, error: message, code, ...facts })
     } else sendFailure(ctx, error)
   }
 }

@@ -1,6 +1,5 @@
 /** Corrects the name and the dates of a period. */
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
-import { moduleData } from '../../frame/index.ts'
 import { callApi, changesTo, html, inputField, openForm, refusedAt, showToast } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
@@ -14,7 +13,9 @@ interface PeriodFields {
 }
 
 export async function openEditAccountingPeriodModal(periodId: string): Promise<void> {
-  const period = await findPeriod(periodId)
+  const answer = await callApi<readonly AccountingPeriod[]>('GET', 'tenant/accounting-periods')
+  if (!answer.ok) return showToast(answer.message, 'error')
+  const period = answer.data.find(({ id }) => id === periodId)
   if (!period) return showToast('الفترة المحاسبية غير موجودة.', 'error')
   const saved = await openForm<PeriodFields, AccountingPeriod>({
     title: `تعديل الفترة المحاسبية (#${period.period_number})`,
@@ -33,15 +34,6 @@ export async function openEditAccountingPeriodModal(periodId: string): Promise<v
     done: 'تم تحديث بيانات الفترة المحاسبية بنجاح.',
   })
   if (saved && !(await followSelection())) await openFiscalTab()
-}
-
-/** The tab lists the periods of one year; other dialogs show those of any. */
-async function findPeriod(periodId: string): Promise<AccountingPeriod | undefined> {
-  const find = (periods: readonly AccountingPeriod[]) => periods.find(({ id }) => id === periodId)
-  const listed = find((moduleData.fiscalPeriods ?? []) as readonly AccountingPeriod[])
-  if (listed) return listed
-  const answer = await callApi<readonly AccountingPeriod[]>('GET', 'tenant/accounting-periods')
-  return answer.ok ? find(answer.data) : undefined
 }
 
 Object.assign(erpModules, withRight('accounting.journal.edit', { openEditAccountingPeriodModal }))

@@ -1,7 +1,7 @@
 /** The tab in which fiscal years and their periods are managed. */
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
 import type { FiscalManagementSummary } from '../../../src/ledger/fiscal/status.ts'
-import { badge, callButton, moduleData, REFRESH_TOOL, toolButton, wordBadge } from '../../frame/index.ts'
+import { badge, callButton, REFRESH_TOOL, toolButton, wordBadge } from '../../frame/index.ts'
 import {
   type Answer,
   callApi,
@@ -34,7 +34,6 @@ export async function renderFiscalManagementTab(
   if (!isLatest()) return
   if (!answer.ok) return render(view, failure(answer))
   const years = answer.data
-  moduleData.fiscalYears = years
   const year = shownYear(years, erpModules._selectedFiscalYearId)
   if (!year) return render(view, noYears())
   erpModules._selectedFiscalYearId = year.id
@@ -45,7 +44,6 @@ export async function renderFiscalManagementTab(
   ])
   if (!isLatest()) return
   if (!periods.ok) return render(view, failure(periods))
-  moduleData.fiscalPeriods = periods.data
   render(view, screen({ years, year, periods: periods.data, summary: summary.ok ? summary.data : null }))
 }
 

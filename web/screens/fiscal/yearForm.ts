@@ -3,7 +3,6 @@ import type { DateRange } from '../../../core/dates.ts'
 import type { GenerationResult } from '../../../src/ledger/fiscal/generation.ts'
 import type { PeriodDraft } from '../../../src/ledger/fiscal/split.ts'
 import type { YearWithPeriods } from '../../../src/ledger/fiscal/years.ts'
-import { moduleData } from '../../frame/index.ts'
 import {
   type Answer,
   ask,
@@ -178,12 +177,17 @@ function previewText(periods: readonly PeriodDraft[], { period_frequency }: Year
     ${current && html`<br>الفترة الموافقة لتاريخ اليوم (<bdi>${today}</bdi>): <strong>${current.name}</strong>`}`
 }
 
-const listedYear = (yearId: string): EffectiveFiscalYear | undefined =>
-  ((moduleData.fiscalYears ?? []) as readonly EffectiveFiscalYear[]).find(({ id }) => id === yearId)
+/** As it is now: the tab may not show the latest change yet. */
+async function loadYear(yearId: string): Promise<EffectiveFiscalYear | undefined> {
+  const answer = await loadYears()
+  const year = answer.ok ? answer.data.find(({ id }) => id === yearId) : undefined
+  if (!year) showToast(answer.ok ? 'السنة المالية غير موجودة.' : answer.message, 'error')
+  return year
+}
 
 export async function openEditFiscalYearModal(yearId: string): Promise<void> {
-  const year = listedYear(yearId)
-  if (!year) return showToast('السنة المالية غير موجودة.', 'error')
+  const year = await loadYear(yearId)
+  if (!year) return
   if (year.is_closed) return showToast('لا يمكن تعديل سنة مالية مغلقة.', 'warning')
   const saved = await openForm<YearFields & { regenerate_periods: boolean }, YearWithPeriods>({
     title: 'تعديل بيانات السنة المالية',
@@ -208,7 +212,7 @@ export async function openEditFiscalYearModal(yearId: string): Promise<void> {
 }
 
 export async function openRegeneratePeriodsModal(yearId: string): Promise<void> {
-  const year = listedYear(yearId)
+  const year = await loadYear(yearId)
   if (!year) return
   const divided = await openForm<{ period_frequency: string }, GenerationResult>({
     title: 'إعادة تقسيم الفترات المحاسبية',

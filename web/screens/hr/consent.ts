@@ -1,6 +1,7 @@
 /** What personnel records need a manager's consent for. */
 import { promptManagerPassword } from '../../frame/index.ts'
 import { type Answer, callApi, callMember, isAside, type Method, once, showToast } from '../../kit/index.ts'
+import { tabAfter } from '../../shell/router.ts'
 import { currentScreen } from '../../shell/routes.ts'
 
 export type HrTab = 'employees' | 'departments' | 'positions' | 'shifts' | 'attendance' | 'leaves'
@@ -30,12 +31,13 @@ export function doProtected<T>(act: ProtectedAct<T>): Promise<void> {
   return once(key, async () => {
     const password = await promptManagerPassword(title, question, undefined, question)
     if (!password) return
+    const next = tabAfter(tab)
     const answer: Answer<T> = await callApi<T>(method, path, {
       ...body,
       managerApproval: { ...body, password },
     })
     if (!answer.ok) return showToast(answer.message || failed, 'error')
     showToast(done(answer), 'success')
-    await staffChanged(tab)
+    await staffChanged(next())
   })
 }

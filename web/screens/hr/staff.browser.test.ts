@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
-import type { Page, Request } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import {
   getProtectionConfig,
   setProtectionPassword,
@@ -12,6 +12,7 @@ import { insertRow } from '../../../src/db/rows.ts'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { ADMIN, COMPANY, openPage, startServer, type TestServer, TODAY } from '../../../tests/harness.ts'
 import { becomes } from '../../../tests/until.ts'
+import { openWalker } from '../../../tests/walk.ts'
 import type { Member } from '../../kit/act.ts'
 
 const YEAR = TODAY.slice(0, 4)
@@ -208,9 +209,14 @@ it('leave is asked for, granted and taken back, and the balance follows', async 
   await page.fill('#end_date', `${YEAR}-12-29`)
   await press('تقديم الطلب للاعتماد')
   const request = page.locator('#leave-requests tbody tr').first()
+  await request.getByRole('button', { name: 'اعتماد' }).waitFor()
+  // The new balances are still on their way when somebody opens the details of the old ones.
+  const road = Promise.withResolvers<void>()
+  await page.route(/leave-balances\?year/, (route) => road.promise.then(() => route.fallback()))
   await request.getByRole('button', { name: 'اعتماد' }).click()
   await request.getByText('معتمدة').waitFor()
   await page.getByRole('button', { name: 'توسيع الكل' }).click()
+  road.resolve()
   await page.locator('#leave-balances').getByText('-2').first().waitFor()
   await page
     .getByText(/تفاصيل استحقاقات وأرصدة إجازات: كريم سعد .* قسم: الإنتاج/)
@@ -281,11 +287,16 @@ it('a balance is shown as it is stored, and only what is changed is sent', async
 
 it('a shift is taken out of use once, whoever does it first', async () => {
   await tab('الورديات وجداول الدوام')
+  // Its user goes on meanwhile, and stays where he is by then.
   await page.route(/toggle-status/, async (route) => {
     db.run("UPDATE work_shifts SET is_active = 0 WHERE name = 'الصباحية'")
+    await tab('الأقسام الإدارية')
     await route.continue()
   })
   await rowOf('الصباحية').getByRole('button', { name: 'تعطيل' }).click()
+  await page.locator('.toast', { hasText: 'الوردية' }).first().waitFor()
+  await page.getByRole('tab', { name: 'الأقسام الإدارية', selected: true }).waitFor()
+  await tab('الورديات وجداول الدوام')
   await rowOf('الصباحية').getByText('معطلة').waitFor()
   assert.equal(db.get<{ is_active: number }>('SELECT is_active FROM work_shifts')?.is_active, 0)
 })
@@ -300,17 +311,11 @@ it('whoever may only look is offered nothing that would refuse him', async () =>
   // A request that waits offers more than others.
   db.run("UPDATE leave_requests SET status = 'PENDING'")
 
-  const reader = await openPage(`${server.url}/app#/hr`, user.id)
-  const asked = new Set<Request>()
+  const walker = await openWalker(server.url, user.id)
+  const { page: reader } = walker
   const refusals: string[] = []
-  reader.on('request', (request) => request.resourceType() === 'fetch' && asked.add(request))
-  reader.on('requestfinished', (request) => asked.delete(request))
-  reader.on('requestfailed', (request) => asked.delete(request))
   reader.on('response', (got) => got.status() === 403 && refusals.push(got.url()))
-  const settled = async () => {
-    do await reader.waitForFunction(() => !document.querySelector('.view [data-state=loading]'))
-    while (asked.size > 0)
-  }
+  await walker.begin('#/hr')
   /** What the page shows and this user may not call. */
   const forbidden = () =>
     reader.evaluate(() =>
@@ -323,13 +328,13 @@ it('whoever may only look is offered nothing that would refuse him', async () =>
   await tabs.first().waitFor()
   for (let i = 0; i < (await tabs.count()); i++) {
     await tabs.nth(i).click()
-    await settled()
+    await walker.loaded()
     const buttons = reader.locator('.view button:not([role=tab])[data-act-click]')
     for (let j = 0; j < (await buttons.count()); j++) {
       const name = (await buttons.nth(j).getAttribute('title')) || (await buttons.nth(j).textContent())
       pressed.push(String(name).trim())
       await buttons.nth(j).dispatchEvent('click')
-      await settled()
+      await walker.loaded()
       const asks = reader.locator('.modal-footer [type=submit]')
       await becomes(
         async () => [await asks.count(), await forbidden()],

@@ -262,6 +262,29 @@ it('of two managers who change the same of a user or the company, the second is 
   assert.equal(profile.tax_number, '222')
 })
 
+it('what is typed while a form is on its way is kept, and saved the next time', async () => {
+  await open('company')
+  const save = () => press('حفظ بيانات الشركة')
+  const stored = async () => {
+    const { data } = await server.api<Record<string, unknown>>('GET', 'tenant/profile')
+    return [data.phone, data.address]
+  }
+  await page.fill('#prof-phone', '0144')
+  const road = Promise.withResolvers<void>()
+  await page.route('**/api/tenant/profile', (route) => road.promise.then(() => route.fallback()))
+  const sent = page.waitForRequest((request) => request.method() === 'PUT')
+  await save()
+  await sent
+  await page.fill('#prof-phone', '0155')
+  await page.fill('#prof-address', 'الإسكندرية')
+  road.resolve()
+  await becomes(stored, ['0144', null])
+  await save()
+  await becomes(stored, ['0155', 'الإسكندرية'])
+  // Before its answer the page would not let go of what was typed.
+  await page.locator('#tab-profile [type=submit]:enabled').waitFor()
+})
+
 it('a refused list is told as a refusal', async () => {
   const refusal = { status: 401, json: { success: false, message: 'انتهت الجلسة.' } }
   await page.route('**/api/tenant/{branches,users}', (route) => route.fulfill(refusal))

@@ -29,6 +29,8 @@ before(async () => {
   page = await openPage(`${server.url}/app#/inventory`, ADMIN)
   page.on('dialog', (dialog) => dialog.accept())
   keyboard = await Keyboard.of(page)
+  // By then the page knows what its user may do.
+  await page.locator('tbody tr', { hasText: '1001' }).waitFor()
 })
 
 const dialog = () => page.getByRole('dialog')

@@ -330,9 +330,14 @@ it('a return keeps what is typed and chosen while the lines of its invoice are o
   await page.locator('#sret-invoice-search:focus').waitFor()
   await page.keyboard.type('7')
   await page.locator('[name=warehouse_id]').selectOption(chosen)
+  await page.getByRole('button', { name: 'إرجاع كامل الفاتورة' }).click()
   resolve()
   const units = page.locator('.return-lines [name=mode]')
-  await becomes(() => units.count(), 2)
+  const packs = page.locator('.return-lines [name=packs]')
+  await becomes(
+    () => packs.evaluateAll((all) => all.map((one) => (one as HTMLInputElement).value)),
+    ['1', '1'],
+  )
   await becomes(() => page.locator('[name=warehouse_id]').inputValue(), chosen)
   await becomes(() => search.inputValue(), '7')
   // Blanks give the choice back, by the name that is known by now.

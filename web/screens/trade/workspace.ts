@@ -13,6 +13,7 @@ import {
 } from '../../frame/index.ts'
 import { ask, callApi, html, showToast, withNote } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
+import { tabAfter } from '../../shell/router.ts'
 import { hasPermission, withRight } from '../../shell/session.ts'
 import { isCurrentFiscalYearClosed } from '../fiscal/model.ts'
 import { tradeChanged } from './changes.ts'
@@ -218,6 +219,7 @@ async function postInvoice(side: Side, id: string): Promise<void> {
   const { postQuestion, posted } = TEXTS[side]
   const { paths, mutation } = SIDES[side]
   if (!(await ask(postQuestion))) return
+  const next = tabAfter<TradeTab>('invoices')
   const answer = await withNote(id, 'جارٍ ترحيل الفاتورة...', () =>
     callApi<PaidInvoice>('POST', `tenant/${paths.invoices}/${id}/post`),
   )
@@ -225,7 +227,7 @@ async function postInvoice(side: Side, id: string): Promise<void> {
   if (!answer.ok) return showToast(answer.message || 'فشل ترحيل الفاتورة.', 'error')
   const { payment_voucher_number: voucher } = answer.data
   showToast(voucher ? `${posted} وسُجل ما دُفع منها بالسند (${voucher}).` : posted, 'success')
-  await tradeChanged(side, 'invoices', mutation('invoice', 'post'))
+  await tradeChanged(side, next(), mutation('invoice', 'post'))
 }
 
 Object.assign(erpModules, {

@@ -77,6 +77,8 @@ it('only an account that nothing needs can be deleted', async () => {
   const protection = { enabled: true, newPassword: 'Guard-1', confirmPassword: 'Guard-1' }
   assert.equal((await server.api('POST', 'tenant/transaction-security', protection)).success, true)
   await row('121900').getByTitle('حذف الحساب نهائياً').click()
+  // The page may not have heard of it yet: then the refusal asks for the password.
+  await submit()
   await page.locator('#managerPassword').fill('wrong')
   await submit()
   await page.locator('.form-error', { hasText: 'كلمة' }).waitFor()

@@ -17,7 +17,9 @@ import {
   showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { tabAfter } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
+import type { AccountingTab } from '../state.ts'
 import { switchAccTab } from '../workspace.ts'
 
 /** Asks first whether the account can go, and says what stands against it. */
@@ -78,12 +80,13 @@ export async function toggleAccountActive(id: string, isActive: boolean): Promis
   closeModal(true)
   const consent = await promptBomAdminPassword(`${act} الحساب`, question)
   if (!consent) return
+  const next = tabAfter<AccountingTab>('accounts')
   const answer = await callApi('POST', `tenant/accounts/${id}/toggle-active`, {
     is_active: isActive ? 1 : 0,
     managerApproval: { password: consent.password },
   })
   showToast(answer.message, answer.ok ? 'success' : 'error')
-  if (answer.ok) await switchAccTab('accounts')
+  if (answer.ok) await switchAccTab(next())
 }
 
 Object.assign(erpModules, withRight('accounting.account.delete', { deleteAccount }))

@@ -26,8 +26,9 @@ import {
   showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { tabAfter } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
-import { doProtected, staffChanged } from '../consent.ts'
+import { doProtected, type HrTab, staffChanged } from '../consent.ts'
 import { leaveYear } from '../filters.ts'
 import { isActive } from '../lists.ts'
 import { employeePicker, loadStaff, NOBODY } from '../people.ts'
@@ -39,9 +40,9 @@ async function loadLists() {
   return { staff, types: types.filter(isActive) }
 }
 
-async function told(message: string, otherwise: string): Promise<void> {
+async function told(message: string, otherwise: string, tab: HrTab = 'leaves'): Promise<void> {
   showToast(message || otherwise, 'success')
-  await staffChanged('leaves')
+  await staffChanged(tab)
 }
 
 async function openLeaveRequestModal(): Promise<void> {
@@ -81,8 +82,9 @@ async function openLeaveRequestModal(): Promise<void> {
 
 const decide = (id: string, act: 'approve' | 'reject', body: object, otherwise: string) =>
   once(id, async () => {
+    const next = tabAfter<HrTab>('leaves')
     const answer = await callApi('POST', `tenant/leave-requests/${id}/${act}`, body)
-    if (answer.ok) await told(answer.message, otherwise)
+    if (answer.ok) await told(answer.message, otherwise, next())
     else showToast(answer.message, 'error')
   })
 

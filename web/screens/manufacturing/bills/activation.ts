@@ -3,8 +3,9 @@ import type { toggleBomActive } from '../../../../src/manufacturing/bills/mainte
 import { promptBomAdminPassword } from '../../../frame/index.ts'
 import { callApi, once, showToast } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { tabAfter } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
-import { manufacturingChanged } from '../changes.ts'
+import { type ManufacturingTab, manufacturingChanged } from '../changes.ts'
 import { listedBom } from './register.ts'
 
 const handleToggleBomActive = (id: string): Promise<void> =>
@@ -22,13 +23,14 @@ const handleToggleBomActive = (id: string): Promise<void> =>
           'تأكيد تفعيل الوصفة',
         )
     if (!consent) return
+    const next = tabAfter<ManufacturingTab>('boms')
     const { password } = consent
     const approval = password ? { adminApproval: { password, action: 'TOGGLE_BOM_ACTIVE' }, password } : {}
     const path = `tenant/boms/${encodeURIComponent(id)}/toggle-active`
     const answer = await callApi<ReturnType<typeof toggleBomActive>>('PUT', path, approval)
     if (!answer.ok) return showToast(answer.message || 'فشل تحديث الحالة.', 'error')
     showToast(answer.message || 'تم تحديث حالة الوصفة بنجاح.', 'success')
-    await manufacturingChanged('boms')
+    await manufacturingChanged(next())
   })
 
 Object.assign(erpModules, withRight('manufacturing.bom.edit', { handleToggleBomActive }))

@@ -15,23 +15,25 @@ import {
   written,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { tabAfter } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { formatProductUnit } from '../../stock/units.ts'
-import { manufacturingChanged, orderMoved } from '../changes.ts'
+import { type ManufacturingTab, manufacturingChanged, orderMoved } from '../changes.ts'
 import { loadOrder, pathOf } from './orders.ts'
 
 async function handleReleaseProductionOrder(id: string): Promise<void> {
   const question =
     'هل أنت متأكد من إطلاق أمر الإنتاج للتشغيل؟ سيتم فحص الفترات المالية والتحقق من توفر المواد الخام.'
   if (!(await ask(question))) return
+  const next = tabAfter<ManufacturingTab>('orders')
   const answer = await withNote(id, 'جارٍ إطلاق أمر الإنتاج...', () =>
     callApi('POST', `${pathOf(id)}/release`),
   )
   if (!answer) return
   if (!answer.ok) return showToast(answer.message || 'تعذر إطلاق أمر الإنتاج', 'error')
   showToast(answer.message || 'تم إطلاق أمر الإنتاج بنجاح.', 'success')
-  await manufacturingChanged('orders')
+  await manufacturingChanged(next())
 }
 
 const USUAL_REASON = 'إلغاء أمر الإنتاج بناء على رغبة المستخدم'

@@ -81,9 +81,10 @@ async function saveCompanyProfile({ currentTarget }: ActEvent<'submit'>): Promis
   const sent = changesOn(shown, form, readForm)
   const saved = await sendPageForm(form, () => callApi<CompanyProfile>('PUT', 'tenant/profile', sent))
   if (!saved) return
+  shown = saved.data
   showToast('تم حفظ بيانات الشركة بنجاح.', 'success')
   companyChanged(saved.data)
   session.companySettings = { ...session.companySettings, country: session.currentCompany?.country }
   renderHeaderAndSidebar()
-  await redrawSettings('profile')
+  await redrawSettings()
 }

@@ -3,13 +3,12 @@ import type { RolesAnswer } from '../../../../src/company/roles.ts'
 import type { CompanyUser } from '../../../../src/company/users.ts'
 import { formatDateTime } from '../../../engines/index.ts'
 import { badge } from '../../../frame/index.ts'
-import { act, type Html, html, icon } from '../../../kit/index.ts'
+import { act, callApi, type Html, html, icon, showToast } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { drawLoaded } from '../loading.ts'
 import { openEditDialog, openInviteDialog, signInName } from './dialogs.ts'
 
-/** What the list was drawn from; its dialogs go on with it. */
-let _availableUsers: readonly CompanyUser[] = []
+/** What can be chosen in the dialogs. */
 let roles: RolesAnswer
 let shown: HTMLElement
 
@@ -19,7 +18,6 @@ function renderUsersManagementView(view: HTMLElement): Promise<void> {
     wait: 'Loading users...',
     paths: { users: 'users', roles: 'roles' },
     draw(data) {
-      _availableUsers = data.users
       roles = data.roles
       return userList(data.users)
     },
@@ -57,7 +55,10 @@ async function openInviteUserModal(): Promise<void> {
 }
 
 async function openEditUserModal(id: string): Promise<void> {
-  const user = _availableUsers.find((one) => one.id === id)
+  // The list may not show the latest change yet.
+  const users = await callApi<CompanyUser[]>('GET', 'tenant/users')
+  if (!users.ok) return showToast(users.message, 'error')
+  const user = users.data.find((one) => one.id === id)
   if (user && (await openEditDialog(user, roles))) await renderUsersManagementView(shown)
 }
 

@@ -21,9 +21,10 @@ import {
   withNote,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { tabAfter } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
-import { stockChanged } from '../changes.ts'
+import { type InventoryTab, stockChanged } from '../changes.ts'
 import { correctionButton, loadOpeningGoods } from '../products/opening.ts'
 import { documentLines } from './lines.ts'
 import { KIND_WORDS, STATE_WORDS } from './wording.ts'
@@ -111,11 +112,12 @@ interface Step {
 
 async function take(id: string, { path, busy, done, failure }: Step): Promise<void> {
   closeModal(true)
+  const next = tabAfter<InventoryTab>('documents')
   const answer = await withNote(id, busy, () => callApi('POST', `${PATH}/${id}/${path}`))
   if (!answer) return
   if (!answer.ok) return showToast(answer.message || failure, 'error')
   showToast(done ?? answer.message, 'success')
-  await stockChanged('documents')
+  await stockChanged(next())
 }
 
 const handleApproveWarehouseDoc = (id: string) =>

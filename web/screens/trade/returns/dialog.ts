@@ -87,6 +87,8 @@ async function openReturn(side: Side, invoiceId = '', replaced?: ReturnAnswer): 
   /** The same of how the return is settled. */
   let isSettlementChosen = replaced !== undefined
   const lines = new ReturnLines(side, texts.choose)
+  /** Whoever sends the form before the lines are there waits for them. */
+  let loading: Promise<void> | undefined
 
   /** What belonged to an earlier choice is gone at once; an answer that comes too late changes nothing. */
   async function choose(id: string): Promise<void> {
@@ -155,7 +157,9 @@ async function openReturn(side: Side, invoiceId = '', replaced?: ReturnAnswer): 
       figures: `${moneyText(row.total_amount)} | ${row.eligibility_label}`,
     }),
     stored: invoiceId ? { id: invoiceId, name: '...' } : null,
-    onChoose: (row) => void choose(row?.id ?? ''),
+    onChoose: (row) => {
+      loading = choose(row?.id ?? '')
+    },
   })
 
   let sent: Fields | undefined
@@ -187,10 +191,11 @@ async function openReturn(side: Side, invoiceId = '', replaced?: ReturnAnswer): 
       opened.querySelector('[name=refund_method]')?.addEventListener('input', () => {
         isSettlementChosen = true
       })
-      void choose(invoiceId)
+      loading = choose(invoiceId)
     },
     onSubmit: async (fields) => {
       sent = fields
+      await loading
       const inCash = fields.refund_method === 'CASH'
       if (!invoice) return refusedAt(picker.id, texts.noInvoice)
       const excess = lines.findExcess()

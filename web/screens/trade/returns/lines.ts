@@ -83,6 +83,8 @@ export class ReturnLines {
   readonly element = document.createElement('div')
   readonly #side: Side
   #entered: Entered[] = []
+  /** Whether all is to come back, also of lines that are still on their way. */
+  #isAllBack = false
   onChange: (sums: ReturnSums) => void = () => {}
 
   constructor(side: Side, prompt: string) {
@@ -99,6 +101,7 @@ export class ReturnLines {
   /** Shows a sentence in place of lines. */
   say(text: string, look = 'text-soft'): void {
     this.#entered = []
+    this.#isAllBack = false
     render(this.element, html`<p class="${look}">${text}</p>`)
     this.#compute()
   }
@@ -111,11 +114,13 @@ export class ReturnLines {
       loose: 0,
       ...offeredTerms(this.#side, line),
     }))
-    this.#draw()
+    if (this.#isAllBack) this.fill()
+    else this.#draw()
   }
 
   /** Enters all that is left of each line. */
   fill(): void {
+    this.#isAllBack = true
     for (const entered of this.#entered) {
       const { line, mode } = entered
       const [left, pieces] = [remainingOf(line), piecesOf(line)]

@@ -23,11 +23,12 @@ import {
   withNote,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { tabAfter } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
 import { tradeChanged } from '../changes.ts'
 import { buildPrintableInvoiceHtml } from '../documents/paper.ts'
 import { mayReplace, RETURN_STATES } from '../lists/returns.ts'
-import { SIDES, type Side } from '../sides.ts'
+import { SIDES, type Side, type TradeTab } from '../sides.ts'
 import { askToVoid } from '../voiding.ts'
 import { RETURNS } from './texts.ts'
 
@@ -121,14 +122,16 @@ function linesTable(side: Side, { lines }: ReturnAnswer): Html {
 async function postReturn(side: Side, id: string): Promise<void> {
   const { askPost, donePosted } = RETURNS[side]
   if (!(await ask(askPost))) return
+  const next = tabAfter<TradeTab>('returns')
+  const dialog = document.querySelector('.modal-content')
   const answer = await withNote(id, 'جارٍ ترحيل المردود...', () =>
     callApi('POST', `tenant/${SIDES[side].paths.returns}/${id}/post`),
   )
   if (!answer) return
   if (!answer.ok) return showToast(answer.message || 'فشل ترحيل المردود.', 'error')
   showToast(donePosted, 'success')
-  closeModal(true)
-  await tradeChanged(side, 'returns', SIDES[side].mutation('return', 'post'))
+  if (dialog?.isConnected) closeModal(true)
+  await tradeChanged(side, next(), SIDES[side].mutation('return', 'post'))
 }
 
 /** A draft has moved nothing, but holds its goods against the invoice. */
