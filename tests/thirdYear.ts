@@ -194,7 +194,7 @@ function repeat(table: string, since: number): void {
 }
 
 const OF_DOCUMENTS =
-  /^(id|reference_id|entity_id|in_place_of|out_since|(.*_)?(invoice|entry|line|return|document|voucher|order)_id)$/
+  /^(id|reference_id|entity_id|in_place_of|out_since|undoes|(.*_)?(invoice|entry|line|return|document|voucher|order)_id)$/
 
 /** What a column says on one of the past days. */
 function onPastDay(name: string): string {

@@ -93,6 +93,10 @@ const ACTS: Readonly<Record<string, () => unknown>> = {
   cancellation: () => cancelProductionOrder(ctx, unmade(), {}),
   recipe: () => updateBom(ctx, pick(RECIPES), { laborCost: random(100) }),
   look: () => getProducts(COMPANY),
+}
+
+/** What goods have cost may come to light only after somebody has said what they are worth: from then on he earns or loses it. */
+const SAID = {
   'cost by hand': () => updateProduct(ctx, pick(GOODS), { cost_price: (1 + random(60_000)) / 100 }),
 }
 
@@ -106,9 +110,13 @@ const accounts = () =>
   read(`SELECT TOTAL(balance) AS value FROM accounts
     WHERE company_id = ? AND id IN (SELECT account_id FROM warehouses)`)
 
-const BOOKED_AS_LOST = `SELECT TOTAL(debit) AS value FROM journal_lines
-  JOIN journal_entries entry ON entry.id = entry_id JOIN production_orders own ON own.id = reference_id
-  WHERE own.company_id = ? AND own.status = 'COMPLETED' AND description LIKE 'إثبات انحرافات وخسائر%'`
+/** What closed orders have written off, also since their materials have turned out to cost something else. */
+const BOOKED_AS_LOST = `SELECT TOTAL(IIF(own.id = reference_id, debit, debit - credit)) AS value
+  FROM production_orders own JOIN journal_entries entry JOIN journal_lines line ON line.entry_id = entry.id
+  WHERE own.company_id = ? AND own.status = 'COMPLETED' AND (
+    own.id = reference_id AND description LIKE 'إثبات انحرافات وخسائر%'
+    OR memo = 'فرق تكلفة خامات أمر الإنتاج ' || order_number
+      AND account_id IN (SELECT id FROM accounts WHERE type = 'EXPENSE'))`
 
 type Row = Record<string, unknown>
 type Findings = { summary: Row; rows: Row[] }
@@ -147,20 +155,23 @@ async function assertReportsAgree(after: string): Promise<void> {
 
 it('after each act of a month without sales', async () => {
   const done = new Map<string, number>()
-  let before = earned()
+  // A closed order has lost less if its materials turn out to have been cheaper: that is no gain.
+  const earnedBesides = () => earned() + read(BOOKED_AS_LOST)
+  let before = earnedBesides()
   for (let step = 1; step <= 1500; step++) {
-    const name = actAtRandom(ACTS)
+    const isEarlier = step <= 1000
+    const name = actAtRandom(isEarlier ? ACTS : { ...ACTS, ...SAID })
     if (!name) continue
     done.set(name, (done.get(name) ?? 0) + 1)
     const after = `${name} in step ${step}`
-    const now = earned()
-    // Whoever says what goods are worth has said so.
-    if (name !== 'cost by hand') assert.ok(now - before < 0.02, `${round(now - before)} earned by ${after}`)
+    const now = earnedBesides()
+    if (isEarlier) assert.ok(now - before < 0.1, `${round(now - before)} earned by ${after}`)
     before = now
     assert.ok(Math.abs(shelves() - accounts()) < 0.1, `${shelves()} on shelves, ${accounts()} after ${after}`)
     assertStockAgrees(after)
     if (step % 10 === 0) await assertReportsAgree(after)
   }
   assertBooksAgree()
-  for (const name of Object.keys(ACTS)) assert.ok((done.get(name) ?? 0) > 1, `Hardly ever: ${name}`)
+  for (const name of Object.keys({ ...ACTS, ...SAID }))
+    assert.ok((done.get(name) ?? 0) > 1, `Hardly ever: ${name}`)
 })

@@ -70,6 +70,8 @@ const COLUMN_REPAIRS: Readonly<Record<string, Columns>> = {
     found: 'REAL',
     in_place_of: 'TEXT',
     out_since: 'TEXT',
+    undoes: 'TEXT',
+    is_cost_said: 'INTEGER',
   },
   accounts: {
     parent_id: 'TEXT REFERENCES accounts(id)',

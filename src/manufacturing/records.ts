@@ -230,6 +230,8 @@ export interface FinishedGoodsReceipt {
   lot_number: string | null
   notes: string | null
   received_by: string | null
+  /** By which its goods have come to their shelf. */
+  stock_move_id: string | null
   /** The business date; `received_at` is when somebody typed it. */
   receipt_date: string | null
   received_at: string

@@ -23,6 +23,7 @@ import { updateInvoice } from '../trading/invoices/editing.ts'
 import { voidInvoice } from '../trading/invoices/voiding.ts'
 import { SIDES, type TradeSide } from '../trading/sides.ts'
 import { createBom } from './bills/maintenance.ts'
+import { calculateProductionOrderCosting } from './costing/orderCosting.ts'
 import { recordProductionCostAllocation } from './orders/costs.ts'
 import { cancelProductionOrder, closeProductionOrder } from './orders/ending.ts'
 import { issueMaterialsToProduction } from './orders/issue.ts'
@@ -40,27 +41,37 @@ const { sales, purchases } = SIDES
 generateFiscalYearPeriods(ctx, 'fy_2026')
 settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
 
-/**
- * How much of each a door takes. They cost the same whenever they are bought: what an order has taken goes on at the cost of
- * that day, while a twin would know a later correction already.
- */
-const MATERIALS = { board: { needed: 2, price: 100 }, glue: { needed: 1, price: 7 } } as const
-type Material = keyof typeof MATERIALS
-const NAMES = Object.keys(MATERIALS) as Material[]
-/** The first one fills the shelf: doors that are sold before there are any cost what their bill says at that moment. */
-const DOORS_ORDERED = [60, 10, 10]
+/** What the first of them cost that are bought, and what the others are made of. */
+const BOUGHT = { board: 100, glue: 7 } as const
+const MADE = { door: { board: 2, glue: 1 }, gate: { door: 2 } } as const
+type Bought = keyof typeof BOUGHT
+type Made = keyof typeof MADE
+type Good = Bought | Made
+const MATERIALS = Object.keys(BOUGHT) as Bought[]
+const needsOf = (made: Made) => Object.entries(MADE[made]) as [Good, number][]
+/** The first ones fill the shelves: what is sold before there is any costs what its bill says at that moment. */
+const ORDERED: readonly { made: Made; quantity: number }[] = [
+  { made: 'door', quantity: 100 },
+  { made: 'gate', quantity: 20 },
+  { made: 'door', quantity: 10 },
+  { made: 'door', quantity: 10 },
+  { made: 'gate', quantity: 10 },
+]
+const madeBy = ({ order }: Pick<Act, 'order'>): Made => (ORDERED[order] as (typeof ORDERED)[number]).made
 
 /** A workshop with goods and orders of its own. */
 interface Workshop {
-  idOf: Record<Material | 'door', string>
+  idOf: Record<Good, string>
   orders: readonly string[]
 }
 
 interface Act {
   kind: keyof typeof KINDS
   day: number
-  good: Material | 'door'
+  good: Good
   quantity: number
+  /** How many times as much as the first of them a piece costs, if it is bought. */
+  dearness?: number
   /** Which of the orders it belongs to, if it is one of theirs. */
   order: number
 }
@@ -78,14 +89,19 @@ interface Kind {
 let workshops = 0
 function newWorkshop(): Workshop {
   const number = ++workshops
-  const idOf = { board: `board_${number}`, glue: `glue_${number}`, door: `door_${number}` }
+  const named = [...MATERIALS, 'door', 'gate'].map((good) => [good, `${good}_${number}`])
+  const idOf: Workshop['idOf'] = Object.fromEntries(named)
   for (const id of Object.values(idOf))
     insertRow('products', { id, company_id: COMPANY, name: id, sku: id, unit: 'piece', cost_price: 0 })
-  const items = NAMES.map((name) => ({ rawMaterialId: idOf[name], quantity: MATERIALS[name].needed }))
-  const made = { name: idOf.door, finishedProductId: idOf.door, yieldQuantity: 1, outputUnit: 'piece' }
-  const bomId = createBom(ctx, { ...made, laborCost: 10, items }).id
-  const orders = DOORS_ORDERED.map(
-    (doors) => releaseProductionOrder(ctx, order(bomId, doors, { destinationWarehouseId: STORE }).id).id,
+  const billOf = (made: Made) => {
+    const items = needsOf(made).map(([good, quantity]) => ({ rawMaterialId: idOf[good], quantity }))
+    const product = { name: idOf[made], finishedProductId: idOf[made], yieldQuantity: 1, outputUnit: 'piece' }
+    return createBom(ctx, { ...product, laborCost: 10, items }).id
+  }
+  const bills = { door: billOf('door'), gate: billOf('gate') }
+  const orders = ORDERED.map(
+    ({ made, quantity }) =>
+      releaseProductionOrder(ctx, order(bills[made], quantity, { destinationWarehouseId: STORE }).id).id,
   )
   return { idOf, orders }
 }
@@ -96,13 +112,13 @@ const dayOf = (day: number): string => `2026-03-${String(day).padStart(2, '0')}`
 const undoingDay = ({ day }: Act): string => dayOf(Math.max(day, TODAY))
 const orderOf = ({ orders }: Workshop, act: Act): string => orders[act.order] as string
 
-const invoice = (side: TradeSide, { idOf }: Workshop, { good, day, quantity }: Act) => ({
+const invoice = (side: TradeSide, { idOf }: Workshop, { good, day, quantity, dearness = 1 }: Act) => ({
   ...{ warehouse_id: STORE, invoice_date: dayOf(day), auto_post: true },
   items: [
     {
       product_id: idOf[good],
       quantity,
-      [side.rate]: good === 'door' ? 500 : MATERIALS[good].price,
+      [side.rate]: good in BOUGHT ? BOUGHT[good as Bought] * dearness : 500,
       tax_rate: 0,
     },
   ],
@@ -134,11 +150,11 @@ const KINDS = {
     write: (shop, act) =>
       createManualMove(ctx, { ...goodsOf(shop, act), type: 'ADJUSTMENT', warehouseId: STORE }),
   },
-  /** As much of all materials as some doors take. */
+  /** As much of all materials as some of its goods take. */
   issue: {
     write(shop, act) {
-      const items = NAMES.map((name) => ({
-        ...{ productId: shop.idOf[name], quantity: MATERIALS[name].needed * act.quantity },
+      const items = needsOf(madeBy(act)).map(([good, needed]) => ({
+        ...{ productId: shop.idOf[good], quantity: needed * act.quantity },
       }))
       issueMaterialsToProduction(ctx, orderOf(shop, act), { items, date: dayOf(act.day) })
       return items.map(({ productId }) => latestMove(productId))
@@ -181,13 +197,18 @@ function write(shop: Workshop, act: Act): Written {
 const isOfOrder = ({ kind }: Act): boolean => !['buy', 'sell', 'count', 'count by hand'].includes(kind)
 const isOfSame = (act: Act) => (one: Act) => isOfOrder(one) && one.order === act.order
 
-/** Goods for all orders, the doors of the first one, and something to begin the others with. */
+const act = (kind: Act['kind'], good: Good, quantity: number, order = 0): Act => ({
+  ...{ kind, day: 1, good, quantity, order },
+})
+
+/** Goods for all orders, what the first ones make of them, and something to begin the others with. */
 const FIRST: readonly Act[] = [
-  ...NAMES.map((good): Act => ({ kind: 'buy', day: 1, good, quantity: 300, order: 0 })),
-  ...DOORS_ORDERED.map(
-    (doors, order): Act => ({ kind: 'issue', day: 1, good: 'door', quantity: order ? 3 : doors, order }),
-  ),
-  { kind: 'receive', day: 1, good: 'door', quantity: 60, order: 0 },
+  ...MATERIALS.map((good) => act('buy', good, 300)),
+  ...[0, 1].flatMap((order) => {
+    const { made, quantity } = ORDERED[order] as (typeof ORDERED)[number]
+    return [act('issue', made, quantity, order), act('receive', made, quantity, order)]
+  }),
+  ...[2, 3, 4].map((order) => act('issue', 'door', 3, order)),
 ]
 
 const OFTEN = [
@@ -206,8 +227,12 @@ const OFTEN = [
 /** Whatever belongs to an order comes after what has happened to it before. */
 function anyAct(acts: readonly Act[]): Act {
   const kind = pick([...OFTEN, 'wages', 'close', 'count'] as const)
-  const good = kind === 'sell' || kind === 'receive' ? 'door' : pick(NAMES)
-  const act: Act = { kind, day: 1 + random(TODAY - 1), good, quantity: 1 + random(6), order: 1 + random(2) }
+  const order = 2 + random(3)
+  const isOfMaterial = ['scrap', 'give back'].includes(kind)
+  const materials = isOfMaterial ? needsOf(madeBy({ order })).map(([good]) => good) : MATERIALS
+  const good = kind === 'sell' ? pick(['door', 'door', 'gate'] as const) : pick(materials)
+  const act: Act = { kind, day: 1 + random(TODAY - 1), good, quantity: 1 + random(6), order }
+  if (kind === 'buy') return { ...act, quantity: 10 + random(300), dearness: pick([0.5, 1, 2, 10]) }
   if (kind === 'count') return { ...act, day: TODAY + 1 + random(12), quantity: 160 + random(9) }
   const before = acts.findLast(isOfSame(act))
   return isOfOrder(act) ? { ...act, day: Math.min(TODAY - 1, (before?.day ?? 1) + random(3)) } : act
@@ -217,10 +242,12 @@ function anyAct(acts: readonly Act[]): Act {
 function change(shop: Workshop, act: Written, acts: readonly Written[]): Written[] {
   const ofOrder = acts.filter(isOfSame(act))
   const without = (gone: readonly Written[]) => acts.filter((one) => !gone.includes(one))
-  if (act.kind === 'sell' && random(2)) {
-    const corrected = { ...act, quantity: 1 + random(6), day: 1 + random(TODAY - 1) }
-    updateInvoice(ctx, sales, act.ids[0] ?? '', invoice(sales, shop, corrected))
-    return acts.map((one) => (one === act ? corrected : one))
+  const side = { sell: sales, buy: purchases }[act.kind as string]
+  if (side && random(2)) {
+    const corrected = { ...act, quantity: 1 + random(6), day: pick([act.day, 1 + random(TODAY - 1)]) }
+    if (act.dearness) corrected.dearness = pick([0.5, 1, 2])
+    const { id } = updateInvoice(ctx, side, act.ids[0] ?? '', invoice(side, shop, corrected))
+    return acts.map((one) => (one === act ? { ...corrected, ids: [id] } : one))
   }
   if (
     isOfOrder(act) &&
@@ -258,8 +285,24 @@ function outcomeOf(happens: (shop: Workshop) => void): Record<string, number> {
       [`cost of ${good}`, held && round(cost, 4)],
     ]
   })
-  return Object.fromEntries([...grown, ...shelves])
+  const orders = shop.orders.flatMap((id, order) => {
+    const costing = calculateProductionOrderCosting(COMPANY, id)
+    // One that was given up has never been begun by its twin.
+    if (costing.status === 'CANCELLED') return []
+    return SHOWN_OF_ORDER.map((name) => [`${name} of order ${order}`, costing[name]])
+  })
+  return Object.fromEntries([...grown, ...shelves, ...orders])
 }
+
+/** What the costing tab and the reports on production go by. */
+const SHOWN_OF_ORDER = [
+  'actualMaterialCost',
+  'actualScrapCost',
+  'totalActualProductionCost',
+  'wipValue',
+  'lostCost',
+  'costPerGoodFinishedUnit',
+] as const
 
 function assertTwins(
   outcome: Record<string, number>,
@@ -336,7 +379,7 @@ it('what is written late and taken back leaves what a count has found', () => {
   const outcome = outcomeOf((shop) => {
     for (const act of [...FIRST, ...counted]) write(shop, act)
     for (const kind of ['issue', 'receive'] as const) {
-      const late = write(shop, { kind, day: 5, good: 'door', quantity: 2, order: 1 })
+      const late = write(shop, { kind, day: 5, good: 'door', quantity: 2, order: 2 })
       KINDS[kind].takeBack(shop, late)
     }
   })

@@ -11,7 +11,8 @@ import {
   onYearTurn,
   resolveFiscalYearIdForDate,
 } from '../ledger/fiscal/context.ts'
-import { COST_DECIMALS, costByMoves } from './costByMoves.ts'
+import { COST_DECIMALS, costByMoves, costsByMoves } from './costByMoves.ts'
+import type { MispricedIssue } from './issuePrices.ts'
 import { passCostOn } from './products/billCosting.ts'
 import { isMadeHere } from './products/madeCosts.ts'
 import { isNothing } from './products/places.ts'
@@ -39,7 +40,7 @@ onYearTurn(({ from, to }) => {
   )
 })
 
-interface DocumentGoods {
+export interface DocumentGoods {
   productId: string
   /** The day of the document. */
   date: string
@@ -57,37 +58,63 @@ export interface GoodsIn extends DocumentGoods {
 
 const COMING = {}
 
-/** The products that a transaction has averaged goods of, which may reach their shelf only later. */
-const coming = (): Set<string> =>
+/**
+ * The products that a transaction has averaged goods of, which may reach their shelf only later, and whether more had left
+ * there than there was.
+ */
+const coming = (): Map<string, boolean> =>
   db.throughout(
     COMING,
-    () => new Set(),
+    () => new Map(),
     () => {},
   )
 
 /** Averages what the goods cost that come in with what there is. */
 export function bringInAtCost(ctx: Ctx, goods: GoodsIn): void {
   const { productId, quantity, unitCost, counted = 0 } = goods
-  coming().add(productId)
   const shelf = shelfOn(ctx, goods)
-  const average = averageCost(quantityOn(shelf) - counted, shelf.cost, quantity, unitCost)
+  const held = quantityOn(shelf) - counted
+  coming().set(productId, coming().get(productId) || held < 0)
+  const average = averageCost(held, shelf.cost, quantity, unitCost)
   takeAverage(ctx, goods, shelf, round(average, COST_DECIMALS))
 }
 
 /**
  * Gives a product the cost that it has without what was taken back, once that has moved: what is left costs what it would if
- * nobody had ever written it, and what has been sold since takes its share of the difference.
+ * nobody had ever written it, and what has been sold since takes its share of the difference. What production has taken
+ * carries its own along, to the goods that are made of it and on to whatever is made of those.
  */
 export function reckonCost(ctx: Ctx, goods: DocumentGoods): void {
-  const shelf = shelfOn(ctx, goods)
-  takeAverage(ctx, goods, shelf, costByMoves(ctx.companyId, shelf.yearId, goods.productId) || shelf.cost)
+  const due = [goods]
+  const visits = new Map<string, number>()
+  for (const one of due) {
+    const visit = (visits.get(one.productId) ?? 0) + 1
+    visits.set(one.productId, visit)
+    const shelf = shelfOn(ctx, one)
+    const { cost, mispriced } = costsByMoves(ctx.companyId, shelf.yearId, one.productId)
+    takeAverage(ctx, one, shelf, cost || shelf.cost)
+    if (mispriced.length > 0 && visit < MOST_VISITS) due.push(...priceIssues(ctx, mispriced))
+  }
 }
 
-/** The same for goods that were written when others had moved on later days already. */
+/** Goods that a workshop makes of themselves, on days that go in a circle, would never come to an end. */
+const MOST_VISITS = 50
+
+type PriceIssues = (ctx: Ctx, issues: readonly MispricedIssue[]) => Iterable<DocumentGoods>
+
+let priceIssues: PriceIssues = () => []
+
+/** Production stands above the stock. It lets its orders pay what their materials cost, and says whose cost follows from that. */
+export function registerProduction(pricing: PriceIssues): void {
+  priceIssues = pricing
+}
+
+/** The same for goods that were written when others had moved on later days already, or had left without being there. */
 export function reckonLateGoods(ctx: Ctx, productIds: Iterable<string>, date: string): void {
   const yearId = resolveFiscalYearIdForDate(ctx.companyId, date)
   for (const productId of new Set(productIds))
-    if (hasMovedAfter(productId, yearId, date)) reckonCost(ctx, { productId, date, cause: 'reckonLateGoods' })
+    if (coming().get(productId) || hasMovedAfter(productId, yearId, date))
+      reckonCost(ctx, { productId, date, cause: 'reckonLateGoods' })
 }
 
 const hasMovedAfter = (productId: string, yearId: string | undefined, day: string): boolean =>

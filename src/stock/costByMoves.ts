@@ -1,15 +1,18 @@
 import { averageCost } from '../../core/costing.ts'
 import { round } from '../../core/numbers.ts'
+import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { inList } from '../db/sql.ts'
 import { MOVE_DATE, ROW_OF_DAY } from '../db/stockDays.ts'
 import { BRINGING_COST } from './documents/kinds.ts'
+import { IssuePrices, type MispricedIssue } from './issuePrices.ts'
 import { isMadeHere } from './products/madeCosts.ts'
 
 /** A cost is as exact as it has to be for a thousand cheap pieces in a pack. */
 export const COST_DECIMALS = 8
 
 interface StoredMove {
+  id: string
   day: string
   /** Its place in the day, and its own row. */
   place: number
@@ -18,10 +21,16 @@ interface StoredMove {
   document: string | null
   change: number
   unitCost: number | null
+  /** The move that it takes back. */
+  undoes: string | null
+  /** Whether somebody has said what its goods cost. */
+  isSaid: number | null
 }
 
-interface CostedMove extends Pick<StoredMove, 'row' | 'document' | 'change'> {
+interface CostedMove extends Pick<StoredMove, 'id' | 'day' | 'row' | 'document' | 'change'> {
   unitCost: number
+  /** The production order that has taken its goods, at what they cost on their day. */
+  takenBy: string | null
   /** Whether its goods come at a cost of their own. All others come or go at what there is costs. */
   bringsCost: boolean
   /** Whether it takes such goods away again at the cost at which they had come. */
@@ -30,38 +39,46 @@ interface CostedMove extends Pick<StoredMove, 'row' | 'document' | 'change'> {
   undone: string | null | undefined
 }
 
+/** What a piece of a product costs by its moves, or what it had cost when a document moved it first. */
+export const costByMoves = (...asked: Parameters<typeof costsByMoves>): number => costsByMoves(...asked).cost
+
 /**
  * What a piece of a product costs by all that has happened to it in a year, in the order of its days: as if nothing that was
- * taken back had ever been written; or what it had cost when a document moved it first. Nothing where no goods tell.
+ * taken back had ever been written. Nothing where no goods tell.
  */
-export function costByMoves(
+export function costsByMoves(
   companyId: string,
   yearId: string | undefined,
   productId: string,
   before?: string,
-): number {
+): { cost: number; mispriced: MispricedIssue[] } {
   const said = saidCost(yearId, productId)
   const moves = costed(movesOf(companyId, yearId, productId))
   const left = sharesLeft(moves)
   const isMade = isMadeHere(companyId, productId)
+  const issues = new IssuePrices()
   let held = 0
   let { cost } = said
-  const follow = ({ document, undone, unitCost, bringsCost, takesCost, ...move }: CostedMove) => {
+  const follow = (move: CostedMove) => {
+    const { document, undone, unitCost, bringsCost, takesCost } = move
     const change = undone && left.has(undone) ? 0 : move.change * (left.get(document) ?? 1)
+    if (change < 0 && move.row > said.since) issues.leave(move, -change, held, cost)
     const isFirst = unitCost > 0 && (!cost || (isMade && held <= 0))
     const isAveraged = change > 0 ? bringsCost || isFirst : takesCost && round(held + change, 4) > 0
     if (isAveraged && move.row > said.since)
       cost = round(averageCost(round(held, 4), cost, change, unitCost), COST_DECIMALS)
+    if (change > 0) issues.arrive(change, cost)
     held += change
   }
   const [earlier, later] = [true, false].map((isSaid) =>
     moves.filter(({ row }) => row <= said.since === isSaid),
   ) as [CostedMove[], CostedMove[]]
   for (const move of [...earlier, ...later]) {
-    if (before && move.document === before) return move.row > said.since ? cost : 0
+    if (before && move.document === before) return { cost: move.row > said.since ? cost : 0, mispriced: [] }
     follow(move)
   }
-  return cost
+  const decimals = bookDecimals(companyId)
+  return { cost, mispriced: issues.mispriced(productId, cost, (amount) => round(amount, decimals)) }
 }
 
 /**
@@ -94,26 +111,21 @@ const saidCost = (yearId: string | undefined, productId: string): { cost: number
     ...[productId, yearId],
   ) ?? { cost: 0, since: 0 }
 
-/**
- * The moves of a product in their order. They come by an index that has them nearly so. What a workshop has taken went on at
- * the cost of that day, so materials are averaged as they were written.
- */
+/** The moves of a product in their order. They come by an index that has them nearly so. */
 function movesOf(companyId: string, yearId: string | undefined, productId: string): StoredMove[] {
   const moves = db.all<StoredMove>(
-    `SELECT ${MOVE_DATE('sm')} AS day, ${ROW_OF_DAY('sm')} AS place, rowid AS row, reference_type AS kind,
-       reference_id AS document, stock_change AS change, unit_cost AS unitCost
+    `SELECT id, ${MOVE_DATE('sm')} AS day, ${ROW_OF_DAY('sm')} AS place, rowid AS row, reference_type AS kind,
+       reference_id AS document, stock_change AS change, unit_cost AS unitCost, undoes, is_cost_said AS isSaid
      FROM stock_moves sm WHERE company_id = ? AND product_id = ? AND fiscal_year_id IS ? AND type <> 'TRANSFER'`,
     ...[companyId, productId, yearId ?? null],
   )
-  if (moves.some(({ kind, change }) => kind.startsWith('PRODUCTION') && change < 0))
-    return moves.sort((one, other) => one.row - other.row)
   return moves.sort((one, other) => {
     if (one.day !== other.day) return one.day < other.day ? -1 : 1
     return one.place - other.place || one.row - other.row
   })
 }
 
-const BRINGS_COST = /^(PURCHASE_INVOICE$|OPENING$|PRODUCTION)/
+const BRINGS_COST = /^(PURCHASE_INVOICE|OPENING)$/
 const TAKES_COST = 'FINISHED_GOODS_REVERSAL'
 
 /** Says of each move what its document makes of its goods. */
@@ -122,40 +134,41 @@ function costed(moves: readonly StoredMove[]): CostedMove[] {
     const ids = moves.flatMap((move) => (move.document && move.kind.startsWith(kind) ? move.document : []))
     return inList('document.id', [...new Set(ids)])
   }
-  const [vouchers, returns] = [named('WAREHOUSE_DOCUMENT'), named('PURCHASE_RETURN')]
+  const [vouchers, returns, orders] = [
+    named('WAREHOUSE_DOCUMENT'),
+    named('PURCHASE_RETURN'),
+    named('PRODUCTION'),
+  ]
   const documents = db.all<{ id: string; type: string; undone: string | null }>(
     `SELECT document.id, document.doc_type AS type, undone.id AS undone FROM warehouse_documents document
        LEFT JOIN warehouse_documents undone ON undone.reversal_document_id = document.id WHERE ${vouchers.sql}
-     UNION ALL SELECT id, '', original_invoice_id FROM purchase_returns document WHERE ${returns.sql}`,
-    ...[...vouchers.params, ...returns.params],
+     UNION ALL SELECT id, '', original_invoice_id FROM purchase_returns document WHERE ${returns.sql}
+     UNION ALL SELECT id, 'GIVEN_UP', NULL FROM production_orders document WHERE status = 'CANCELLED' AND ${orders.sql}`,
+    ...[...vouchers.params, ...returns.params, ...orders.params],
   )
-  const receipts = receiptsTakenBack(moves)
   const byId = new Map<string | null, (typeof documents)[number]>(documents.map((one) => [one.id, one]))
-  return moves.map(({ row, kind, document, change, unitCost }) => {
+  return moves.map((move) => {
+    const { id, day, row, kind, document, change } = move
+    const unitCost = move.unitCost ?? 0
     const known = byId.get(document)
-    const receipt = receipts.get(row)
     const takesCost = kind === TAKES_COST
-    return {
-      ...{ row, document: receipt ?? document, change, unitCost: unitCost ?? 0, takesCost },
-      bringsCost: known ? BRINGING_COST.includes(known.type) : BRINGS_COST.test(kind),
-      undone: takesCost ? receipt : (known?.undone ?? (kind.endsWith('_CANCEL') ? document : null)),
-    }
+    if (takesCost || kind.startsWith('PRODUCTION'))
+      return { id, day, row, change, unitCost, takesCost, bringsCost: true, ...ofOrder(move, Boolean(known)) }
+    const bringsCost = known ? BRINGING_COST.includes(known.type) : BRINGS_COST.test(kind)
+    const undone = known?.undone ?? (kind.endsWith('_CANCEL') ? document : null)
+    return { id, day, row, change, unitCost, takesCost, bringsCost, document, undone, takenBy: null }
   })
 }
 
-/** Orders give their goods by many receipts, of which the latest goes back first: each such pair has a name of its own. */
-function receiptsTakenBack(moves: readonly StoredMove[]): ReadonlyMap<number, string> {
-  const pairs = new Map<number, string>()
-  const standing: StoredMove[] = []
-  for (const move of moves.toSorted((one, other) => one.row - other.row)) {
-    const { row, kind, document, change } = move
-    if (kind === 'PRODUCTION_ORDER' && change > 0) standing.push(move)
-    if (kind !== TAKES_COST) continue
-    const index = standing.findLastIndex((receipt) => receipt.document === document)
-    const [receipt] = index < 0 ? [] : standing.splice(index, 1)
-    if (receipt) for (const one of [receipt.row, row]) pairs.set(one, `receipt ${receipt.row}`)
-  }
-  return pairs
+/** An order moves goods many times, and each move is taken back by itself; but with an order that is given up all that it had taken. */
+function ofOrder(
+  { id, kind, document, change, undoes, isSaid }: StoredMove,
+  isGivenUp: boolean,
+): Pick<CostedMove, 'document' | 'undone' | 'takenBy'> {
+  const isIssue = kind === 'PRODUCTION_ORDER' && change < 0
+  const isMaterial = isIssue || ['PRODUCTION_RETURN', 'PRODUCTION_REVERSAL'].includes(kind)
+  if (isGivenUp && isMaterial) return { document, undone: isIssue ? null : document, takenBy: null }
+  return { document: id, undone: undoes, takenBy: isIssue && !isSaid ? document : null }
 }
 
 /** How much is left of what a document has moved, if any of it was taken back. Of another year's nobody knows here. */

@@ -10,7 +10,6 @@ import { generateCountedEntryNumber } from '../ledger/journal/numbers.ts'
 import { insertEntry, type JournalEntry, type NewLine } from '../ledger/journal/writer.ts'
 import './documentKinds.ts'
 import { isMadeHere } from './products/madeCosts.ts'
-import type { KnownDifference } from './settlement.ts'
 import { knownUser } from './writer.ts'
 
 export type EntryPlace = Pick<JournalEntry, 'date' | 'fiscal_year_id' | 'period_id'>
@@ -23,8 +22,8 @@ export interface CostChange {
   yearId: string | undefined
   /** What the goods in stock are worth more than their accounts say. */
   accounts: readonly { accountId: string; amount: number }[]
-  /** What else they are worth, against accounts that their document has named. */
-  differences: readonly KnownDifference[]
+  /** What else they are worth, and against which accounts, as their document has said. */
+  differences: readonly NewLine[]
   /** The products behind that, and how much each of them has gained without having moved. */
   goods: readonly { productId: string; gain: number }[]
   /** Where the entry of the document stands, if there is one. */
@@ -52,9 +51,7 @@ export function bookCostChange(change: CostChange): void {
   for (const [kind, amount] of Object.entries(against))
     if (amount)
       lines.push(lineOf(ensureAccount(companyId, AGAINST[kind as keyof typeof AGAINST]).id, -amount, memo))
-  for (const { inStock, against, worth } of differences)
-    if (against)
-      lines.push(lineOf(inStock, worth, against.memo), lineOf(against.accountId, -worth, against.memo))
+  lines.push(...differences)
   const writtenBy = knownUser(userId) ?? null
   insertEntry(
     {

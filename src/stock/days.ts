@@ -4,6 +4,7 @@ import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import type { SqlClause } from '../db/sql.ts'
+import { MOVE_DATE, ROW_OF_DAY } from '../db/stockDays.ts'
 import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { availableStock, IS_COUNT, MOVE_POSITION } from './reading.ts'
 import { worthOf } from './worth.ts'
@@ -85,9 +86,10 @@ export function enterIntoDays(moved: PlaceChange): Count | undefined {
   const { companyId, productId, place, yearId, day, change, unitCost, moveId, inPlaceOf } = moved
   const days = daysOf(productId, place, yearId)
   ensureDay(moved, days)
+  const lastMove = inPlaceOf ? lastMoveOn(moved) : moveId
   db.run(
-    `UPDATE stock_days SET last_move_id = ? WHERE ${days.sql} AND day = ? AND ?`,
-    ...[moveId, ...days.params, day, inPlaceOf === null],
+    `UPDATE stock_days SET last_move_id = ? WHERE ${days.sql} AND day = ?`,
+    ...[lastMove, ...days.params, day],
   )
   add(days, companyId, { day, change, unitCost })
   const count = countBehind(companyId, { productId, warehouseId: place }, day, inPlaceOf ?? moveId)
@@ -100,6 +102,15 @@ export function enterIntoDays(moved: PlaceChange): Count | undefined {
   }
   return count
 }
+
+const lastMoveOn = ({ companyId, productId, place, yearId, day }: PlaceChange): string | undefined =>
+  db.get<{ id: string }>(
+    `SELECT id FROM stock_moves sm
+     WHERE company_id = ? AND product_id = ? AND fiscal_year_id IS ? AND move_date = ?
+       AND (warehouse_id IS ? OR type = 'TRANSFER' AND destination_warehouse_id = ?)
+     ORDER BY ${ROW_OF_DAY('sm')} DESC, rowid DESC LIMIT 1`,
+    ...[companyId, productId, yearId, day, place, place],
+  )?.id
 
 /** A day on which a place moves for the first time begins with what the one before has left. */
 function ensureDay({ companyId, productId, place, yearId, day }: PlaceChange, days: SqlClause): void {
@@ -127,6 +138,30 @@ function add(
        uncosted_in_year = uncosted_in_year + ? WHERE ${sql} AND day >= ?`,
     ...[sign * change, sign * worth, sign * uncosted, ...params, day],
   )
+}
+
+/** Lets the goods of a move have cost something else: production takes and makes them at what has come to light since. */
+export function changeCostOfMove(id: string, unitCost: number): void {
+  const move = db.get<StoredMove>(
+    `SELECT *, ${MOVE_DATE('sm')} AS day, stock_change AS change FROM stock_moves sm WHERE id = ?`,
+    id,
+  )
+  if (!move) return
+  const { company_id, product_id, warehouse_id, fiscal_year_id, ...moved } = move
+  const days = daysOf(product_id, warehouse_id, fiscal_year_id)
+  add(days, company_id, { ...moved, unitCost: moved.unit_cost }, -1)
+  add(days, company_id, { ...moved, unitCost })
+  db.run('UPDATE stock_moves SET unit_cost = ? WHERE id = ?', unitCost, id)
+}
+
+interface StoredMove {
+  company_id: string
+  product_id: string
+  warehouse_id: string | null
+  fiscal_year_id: string | null
+  day: string
+  change: number
+  unit_cost: number | null
 }
 
 /** What the year of a day had of a product in a place when the day had ended. */

@@ -1,4 +1,4 @@
-import { sum } from '../../core/aggregates.ts'
+import { sum, sumIf } from '../../core/aggregates.ts'
 import { round } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
@@ -8,8 +8,8 @@ import { ensureInventoryPostingAccount } from '../ledger/chart/guaranteed.ts'
 import { KEEPS_GOODS } from '../ledger/chart/warehouses.ts'
 import { kindOfMove } from '../ledger/documentKinds.ts'
 import { getActiveFiscalYearRecord, resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
-import { COUNTED_ENTRY } from '../ledger/journal/writer.ts'
-import { bookCostChange, type EntryPlace, openPlaceIn } from './costChange.ts'
+import { COUNTED_ENTRY, type NewLine } from '../ledger/journal/writer.ts'
+import { bookCostChange, type EntryPlace, lineOf, openPlaceIn } from './costChange.ts'
 import { WAS_COUNTED } from './days.ts'
 import { resolveWarehouseAccount } from './documents/accounts.ts'
 import { dueOf, isWorthAnEntry, letWait } from './fractions.ts'
@@ -69,6 +69,8 @@ export interface KnownDifference {
   inStock: string
   /** What stands against it, and what the entry says of that. Without it, the difference stays as it is. */
   against?: { accountId: string; memo: string }
+  /** The product that has not gained it by itself. */
+  productId?: string
 }
 
 interface Transaction {
@@ -200,7 +202,7 @@ function settle(act: Act): void {
     other.amount = round(other.amount - fraction, decimals)
     letWait({ companyId, accountId: other.accountId, yearId }, fraction)
   }
-  const differences = known.filter(({ against, worth }) => against && worth)
+  const differences = linesOf(known, decimals)
   if (accounts.length + differences.length === 0) return
   const isCarried = act.carried.length > 0
   const place = isCarried && yearId ? openPlaceIn(companyId, yearId, act.cause.day) : placeOf(act)
@@ -212,7 +214,7 @@ function settle(act: Act): void {
       yearId,
       accounts,
       differences,
-      goods: changes.map(gainOf),
+      goods: changes.map((change) => gainOf(change, known)),
       place,
       isMoved: changes.some(({ isMoved }) => isMoved),
       decimals,
@@ -239,10 +241,23 @@ function compare(act: Act, changes: readonly Change[]) {
   return { gaps, emptied }
 }
 
-/** What a product is worth more than its moves say. */
-const gainOf = ({ productId, places, moved }: Change) => ({
+/** What the differences come to whose other side their documents have named. One may have taken back another. */
+function linesOf(known: readonly KnownDifference[], decimals: number): NewLine[] {
+  const lines = known.flatMap(({ inStock, worth, against }) =>
+    against ? [lineOf(inStock, worth, against.memo), lineOf(against.accountId, -worth, against.memo)] : [],
+  )
+  return [...Map.groupBy(lines, ({ account_id, memo }) => `${account_id} ${memo}`).values()].flatMap(
+    (same) => {
+      const amount = sum(same, ({ debit = 0, credit = 0 }) => debit - credit, decimals)
+      return amount && same[0] ? lineOf(same[0].account_id, amount, same[0].memo ?? '') : []
+    },
+  )
+}
+
+/** What a product is worth more than its moves say, and than is known of it. */
+const gainOf = ({ productId, places, moved }: Change, known: readonly KnownDifference[]) => ({
   productId,
-  gain: sum(places, 'worth', 4) - moved,
+  gain: sum(places, 'worth', 4) - moved - sumIf(known, (one) => one.productId === productId, 'worth', 4),
 })
 
 /** What has become of the products whose goods stand in the ledger. */

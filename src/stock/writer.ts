@@ -11,7 +11,7 @@ import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { assertInYear } from '../ledger/fiscal/missingYear.ts'
 import { keepCost, refillAtCost } from './cost.ts'
 import { bookCountedGoods } from './countedGoods.ts'
-import { type Count, countBehind, enterIntoDays, heldOn, placeOfUndoing } from './days.ts'
+import { type Count, enterIntoDays, heldOn, placeOfUndoing } from './days.ts'
 import './documentKinds.ts'
 import { resolveWarehouseAccount } from './documents/accounts.ts'
 import './takeover.ts'
@@ -44,6 +44,8 @@ export interface NewStockMove {
   inPlaceOf?: string | null
   /** The move that it takes back. What a count had known of that one stays as it was found. */
   undoes?: string | null
+  /** Whether somebody has said what the goods cost, so that no other day's price changes it. */
+  isCostSaid?: boolean
   /** The move by which its goods had left first, where a correction has let them leave anew. */
   outSince?: string | null
   /** The id of the user who records it. */
@@ -93,8 +95,11 @@ export function writeStockMove(asked: NewStockMove): WrittenStockMove {
       lot_id: move.lotId,
       stock_change: changes[0].change,
       found: move.isCount ? changes[0].change : null,
-      in_place_of: isOrdered(move) ? (move.inPlaceOf ?? null) : null,
+      // A transfer stands in two places, of which either may have been counted.
+      in_place_of: type === 'TRANSFER' ? null : (move.inPlaceOf ?? null),
       out_since: move.outSince,
+      undoes: move.undoes,
+      is_cost_said: move.isCostSaid,
       created_by: knownUser(move.createdBy),
       created_at: move.createdAt,
       move_date: date,
@@ -152,19 +157,6 @@ export function assertExact(quantity: number, unitCost: number): void {
   if (isExact(quantity, 4) && isExact(quantity * unitCost)) return
   throw new Refusal('الكمية أو قيمتها أكبر من أن يحفظها المخزون بدقة. يرجى مراجعة الكمية والتكلفة.')
 }
-
-/** Where a move stands in its day makes a difference only to a count, which knows a single place. */
-const isOrdered = ({
-  companyId,
-  productId,
-  warehouseId = null,
-  type,
-  date,
-  inPlaceOf,
-}: NewStockMove): boolean =>
-  Boolean(inPlaceOf) &&
-  type !== 'TRANSFER' &&
-  countBehind(companyId, { productId, warehouseId }, date, inPlaceOf)?.move_date === date
 
 /** What has been entered by hand never stood in the ledger. */
 const isBooked = ({ referenceType }: NewStockMove): boolean => referenceType !== 'MANUAL'

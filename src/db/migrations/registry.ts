@@ -83,6 +83,7 @@ import { v124 } from './124_payments_of_drafts.ts'
 import { v125 } from './125_losses_of_closed_orders.ts'
 import { v126 } from './126_indexes_for_later_years.ts'
 import { v128 } from './128_returns_by_id_of_invoice.ts'
+import { v130 } from './130_costs_of_production_by_day.ts'
 
 export interface Migration {
   version: number
@@ -180,4 +181,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v125,
   v126,
   v128,
+  v130,
 ]

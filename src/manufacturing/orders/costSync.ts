@@ -75,6 +75,36 @@ export function syncProductionOrderCosts(
   }
 }
 
+/** The same for orders whose materials have cost something else than was known, down to what closed ones say of their plan. */
+export function refreshCosts(companyId: string, orderIds: readonly string[]): void {
+  for (const [id, input] of loadOrderCostingInputs(companyId, orderIds)) {
+    const costing = costOrder(input)
+    updateRow('production_orders', id, costColumns(costing))
+    const closings = db.all<{ id: string }>(
+      'SELECT id FROM production_cost_variances WHERE production_order_id = ?',
+      id,
+    )
+    for (const closing of closings)
+      updateRow('production_cost_variances', closing.id, variancesOf(input.order, costing))
+  }
+}
+
+/** By how much an order has missed its plan, as it is noted when it is closed. */
+export const variancesOf = (
+  { order_number }: Pick<ProductionOrder, 'order_number'>,
+  costing: ProductionOrderCosting,
+) => {
+  const { materialVariance, laborVariance, overheadVariance, scrapVariance, costVariance } = costing
+  return {
+    material_usage_variance: materialVariance,
+    labor_rate_variance: laborVariance,
+    overhead_variance: overheadVariance,
+    scrap_variance: scrapVariance,
+    total_variance: costVariance,
+    explanation: `إقفال أمر التصنيع ${order_number}: انحراف خامات (${materialVariance}) وهالك (${scrapVariance}) وإجمالي (${costVariance})`,
+  }
+}
+
 const costColumns = (costing: ProductionOrderCosting) => ({
   material_cost: costing.actualDirectMaterialCost,
   actual_material_cost: costing.actualDirectMaterialCost,

@@ -4,18 +4,20 @@ import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { dayInYears } from '../../ledger/fiscal/missingYear.ts'
+import { reckonCost } from '../../stock/cost.ts'
+import { movedBy } from '../../stock/products/goods.ts'
 import { knownUser } from '../../stock/writer.ts'
 import { recordEvent } from '../audit.ts'
 import { calculateProductionOrderCosting, type ProductionOrderCosting } from '../costing/orderCosting.ts'
 import { newRecordId, type ProductionCostAllocation } from '../records.ts'
 import { type Data, named, TOLERANCE } from '../requests.ts'
-import { AUTOMATIC } from './costSync.ts'
+import { AUTOMATIC, variancesOf } from './costSync.ts'
 import { storedLine } from './lines.ts'
 import { unspoiled } from './materials.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
 import { addToOrder, type ProductionOrderDetails, requireProductionOrder } from './orders.ts'
 import { issuedAt } from './returns.ts'
-import { issueMoves, REVERSAL } from './reversal.ts'
+import { issueMoves, takeIssueBack } from './reversal.ts'
 import { heldInWip, takeFromWip } from './wip.ts'
 
 const NO_COSTS = {
@@ -55,6 +57,9 @@ const CANCELLATION: Movement<string, string> = {
       cancelled_by: knownUser(ctx.user.id) ?? null,
       cancellation_reason: reason,
     })
+    const moved = movedBy(ctx.companyId, order.id)
+    for (const { product_id: productId } of order.materialIssues)
+      if (moved.has(productId)) reckonCost(ctx, { productId, date })
     return reason
   },
   event: 'PROD_ORDER_CANCEL',
@@ -77,7 +82,7 @@ function returnMaterials(ctx: Ctx, order: ProductionOrderDetails, reason: string
     const isParted = line.returned_quantity + line.scrap_quantity > TOLERANCE
     if (isParted) move.unit_cost = issuedAt(order, move.product_id)
     const because = `إلغاء أمر الإنتاج ${order.order_number}: ${reason}`
-    const reversed = REVERSAL.write(ctx, order, { move, line, quantity, reason: because }, date)
+    const reversed = takeIssueBack(ctx, order, { move, line, quantity, reason: because }, date)
     recordEvent(ctx, 'PROD_MATERIAL_REVERSAL', 'production_order', order.id, reversed)
   }
   db.run(
@@ -117,25 +122,19 @@ const CLOSING: Movement<ProductionOrderCosting, ProductionOrderCosting> = {
     return calculateProductionOrderCosting(companyId, id)
   },
   write(ctx, order, costing, date) {
-    const { materialVariance, laborVariance, overheadVariance, scrapVariance, costVariance } = costing
     insertRow('production_cost_variances', {
       id: newRecordId('production_cost_variances'),
       production_order_id: order.id,
       company_id: ctx.companyId,
-      material_usage_variance: materialVariance,
-      labor_rate_variance: laborVariance,
-      overhead_variance: overheadVariance,
-      scrap_variance: scrapVariance,
-      total_variance: costVariance,
+      ...variancesOf(order, costing),
       flushed_cost: heldInWip(order.id),
-      explanation: `إقفال أمر التصنيع ${order.order_number}: انحراف خامات (${materialVariance}) وهالك (${scrapVariance}) وإجمالي (${costVariance})`,
     })
     // To the last cent: what an order forgets stays in the ledger for good.
     takeFromWip(ctx, order, { event: 'VARIANCE_FLUSH', amount: heldInWip(order.id), date })
     updateRow('production_orders', order.id, {
       status: 'COMPLETED',
       wip_cost: 0,
-      variance_cost: costVariance,
+      variance_cost: costing.costVariance,
       completed_at: order.completed_at ?? storedNow(),
     })
     return costing

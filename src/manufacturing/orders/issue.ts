@@ -7,6 +7,7 @@ import { requireOwned } from '../../db/owned.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { reckonLateGoods } from '../../stock/cost.ts'
 import { availableOn } from '../../stock/days.ts'
 import { quantityLeaving } from '../../stock/lastPack.ts'
 import { shortage } from '../../stock/leftBehind.ts'
@@ -29,13 +30,14 @@ interface Item {
   product: Product
   quantity: number
   unitCost: number
+  isCostSaid: boolean
   lotId: string
   notes: string
 }
 
 interface Issue {
   warehouse: Warehouse
-  items: (Omit<Item, 'unitCost'> & { unitCost?: number })[]
+  items: (Omit<Item, 'unitCost' | 'isCostSaid'> & { unitCost?: number })[]
   mayRunShort: boolean
 }
 
@@ -65,6 +67,7 @@ const ISSUE: Movement<Issue, { totalIssuedCost: number; itemsCount: number }> = 
     const items = issue.items.map(({ unitCost, ...item }) => ({
       ...item,
       unitCost: unitCost ?? atCostOn(ctx.companyId, date, item.product).cost_price,
+      isCostSaid: unitCost !== undefined,
     }))
     for (const item of items) issueItem(ctx, order, item, issue, date)
     const total = items.reduce((sum, { quantity, unitCost }) => sum + quantity * unitCost, 0)
@@ -74,6 +77,8 @@ const ISSUE: Movement<Issue, { totalIssuedCost: number; itemsCount: number }> = 
       started_at: order.started_at ?? storedNow(),
     })
     addToWip(ctx, order, { event: 'MATERIAL_ISSUE', amount: total, date, warehouseId: warehouse.id })
+    const issued = items.map(({ product }) => product.id)
+    reckonLateGoods(ctx, issued, date)
     return { totalIssuedCost: total, itemsCount: items.length }
   },
   event: 'PROD_MATERIAL_ISSUE',
@@ -156,7 +161,7 @@ function issueItem(
   { warehouse, mayRunShort }: Issue,
   date: string,
 ): void {
-  const { product, quantity, unitCost, lotId } = item
+  const { product, quantity, unitCost, isCostSaid, lotId } = item
   if (lotId) takeFromLot(product, lotId, quantity, mayRunShort)
   // Services leave no shelf: what they have cost has been an expense until now.
   watchGoods(causeOf(ctx, date), product.id)
@@ -168,6 +173,7 @@ function issueItem(
       type: 'OUT',
       quantity: quantityLeaving(ctx.companyId, goods, date),
       unitCost,
+      isCostSaid,
       date,
       referenceType: 'PRODUCTION_ORDER',
       referenceId: order.id,

@@ -16,10 +16,15 @@ export const storedLine = (orderId: string, productId: string): ProductionMateri
 
 type Figure = 'issued_quantity' | 'consumed_quantity' | 'returned_quantity' | 'total_cost'
 
+type Changes = Partial<Record<Figure, number>>
+
 /** Raises or lowers what a line says, and with it its status and what one piece has cost. Nothing falls below 0. */
-export function changeLine(line: ProductionMaterialLine, changes: Partial<Record<Figure, number>>): void {
+export const changeLine = (line: ProductionMaterialLine, changes: Changes): void =>
+  updateRow('production_material_issues', line.id, changesOf(line, changes))
+
+export function changesOf(line: ProductionMaterialLine, changes: Changes) {
   const figures = Object.entries(changes) as [Figure, number][]
-  const changed = Object.fromEntries(
+  const changed: Changes = Object.fromEntries(
     figures.map(([figure, change]) => {
       const value = Math.max(0, line[figure] + change)
       return [figure, figure === 'total_cost' ? value : round(value, 4)]
@@ -27,9 +32,9 @@ export function changeLine(line: ProductionMaterialLine, changes: Partial<Record
   )
   const now = { ...line, ...changed }
   const left = netIssued(now)
-  updateRow('production_material_issues', line.id, {
+  return {
     ...changed,
     unit_cost: left > TOLERANCE ? now.total_cost / left : line.unit_cost,
     status: lineStatus(now),
-  })
+  }
 }

@@ -63,6 +63,10 @@ export function sufficesFor(
   return Math.min(1, ...parts) * target_quantity - produced_quantity
 }
 
+/** What goods take along of the cost of a material: as much as they are of what it is enough for, the last ones all of it. */
+export const usedFor = (order: Using, line: ProductionMaterialLine, quantity: number): number =>
+  (leftOf(order, line).cost * quantity) / Math.max(quantity, sufficesFor(order, line))
+
 export function lineStatus(line: Quantities & { planned_quantity: number }): MaterialLineStatus {
   const issued = netIssued(line)
   if (issued <= TOLERANCE) return 'PENDING'

@@ -10,13 +10,13 @@ import { reckonLateGoods } from '../../stock/cost.ts'
 import { createLot } from '../../stock/lots/lots.ts'
 import { registerSerial } from '../../stock/lots/serials.ts'
 import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
-import { knownUser } from '../../stock/writer.ts'
-import { newRecordId, type ProductionOrderStatus } from '../records.ts'
+import { knownUser, type WrittenStockMove } from '../../stock/writer.ts'
+import { type FinishedGoodsReceipt, newRecordId, type ProductionOrderStatus } from '../records.ts'
 import { amountSent, type Data, named, quantityText, sent, TOLERANCE } from '../requests.ts'
 import { bringIn } from '../stock.ts'
 import { ensureAutomaticCostAllocations } from './costSync.ts'
 import { closeWith } from './ending.ts'
-import { leftOf, sufficesFor } from './materials.ts'
+import { leftOf, usedFor } from './materials.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
 import type { ProductionOrderDetails } from './orders.ts'
 import { heldInWip, takeFromWip } from './wip.ts'
@@ -64,10 +64,10 @@ const RECEIPT: Movement<Receipt, Received> = {
     ensureAutomaticCostAllocations(ctx, order.id, date)
     const cost = absorbCost(order, quantity)
     const unitCost = cost / quantity
-    enterStock(ctx, order, receipt, unitCost, date)
+    const { id: stock_move_id } = enterStock(ctx, order, receipt, unitCost, date)
     const lotId = registerUnits(ctx, order, receipt)
     if (rejected > 0) noteRejected(ctx, order, receipt, lotId)
-    insertReceipt(ctx, order, receipt, cost, date)
+    insertReceipt(ctx, order, receipt, cost, { receipt_date: date, stock_move_id })
 
     const newProducedQuantity = round(order.produced_quantity + quantity, 4)
     const isDone = isFinal || newProducedQuantity >= order.target_quantity - TOLERANCE
@@ -79,6 +79,7 @@ const RECEIPT: Movement<Receipt, Received> = {
       completed_at: isDone ? storedNow() : undefined,
     })
     takeFromWip(ctx, order, { event: 'FG_RECEIPT', amount: cost, date, warehouseId })
+    reckonLateGoods(ctx, [order.product_id], date)
     if (isFinal) closeWith(ctx, order.id, date)
     return { quantity, rejectedQuantity: rejected, newProducedQuantity, status, warehouseId }
   },
@@ -118,11 +119,10 @@ function absorbCost(order: ProductionOrderDetails, quantity: number): number {
   if (quantity >= remaining - TOLERANCE) return held
   let [ofMaterials, others] = [0, held]
   for (const line of order.materialIssues) {
-    const { cost } = leftOf(order, line)
-    const used = (cost * quantity) / Math.max(quantity, sufficesFor(order, line))
+    const used = usedFor(order, line, quantity)
     if (used > 0) updateRow('production_material_issues', line.id, { used_cost: line.used_cost + used })
     ofMaterials += used
-    others -= cost
+    others -= leftOf(order, line).cost
   }
   const share = ofMaterials + (others * quantity) / remaining
   return round(Math.min(held, Math.max(0, share)), bookDecimals(order.company_id))
@@ -134,8 +134,8 @@ function enterStock(
   { quantity, warehouseId }: Receipt,
   unitCost: number,
   date: string,
-): void {
-  bringIn(ctx, {
+): WrittenStockMove {
+  return bringIn(ctx, {
     productId: order.product_id,
     quantity,
     unitCost,
@@ -145,7 +145,6 @@ function enterStock(
     referenceId: order.id,
     notes: `استلام منتج تام من أمر الإنتاج ${order.order_number}`,
   })
-  reckonLateGoods(ctx, [order.product_id], date)
 }
 
 /** Names the goods by their lot and their serial numbers, as far as they are sent. Gives the id of the lot. */
@@ -198,7 +197,7 @@ function insertReceipt(
   order: ProductionOrderDetails,
   receipt: Receipt,
   cost: number,
-  receipt_date: string,
+  moved: Pick<FinishedGoodsReceipt, 'receipt_date' | 'stock_move_id'>,
 ): void {
   const { quantity, rejected, warehouseId, data } = receipt
   const lotNumber = sent(data, 'lotNumber')
@@ -215,6 +214,6 @@ function insertReceipt(
     lot_number: typeof lotNumber === 'string' && lotNumber ? lotNumber : null,
     notes: textOf(data.notes) || null,
     received_by: knownUser(ctx.user.id),
-    receipt_date,
+    ...moved,
   })
 }

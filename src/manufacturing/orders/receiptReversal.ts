@@ -50,6 +50,7 @@ const REVERSAL: Movement<Mistake, object> = {
     const produced_quantity = Math.max(0, round(order.produced_quantity - quantity, 4))
     const status = produced_quantity > TOLERANCE ? 'PARTIALLY_COMPLETED' : 'IN_PROGRESS'
     updateRow('production_orders', order.id, { produced_quantity, status, completed_at: null })
+    reckonCost(ctx, { productId: receipt.product_id, date })
     return { quantity, amount, receivedOn: receipt.receipt_date, reason }
   },
   event: 'PROD_FG_REVERSAL',
@@ -96,9 +97,14 @@ function takeGoodsBack(
   date: string,
 ): void {
   const { companyId, user } = ctx
-  const { product_id: productId, warehouse_id: warehouseId, quantity, unit_cost } = receipt
+  const {
+    product_id: productId,
+    warehouse_id: warehouseId,
+    quantity,
+    unit_cost,
+    stock_move_id: undoes,
+  } = receipt
   const place = { productId, warehouseId }
-  const undoes = moveOfLatest(order)
   const available = availableOn(companyId, place, date)
   if (!placeOfUndoing(companyId, undoes, date) && available < quantity - TOLERANCE)
     throw shortage(
@@ -111,18 +117,7 @@ function takeGoodsBack(
     ...{ referenceType: 'FINISHED_GOODS_REVERSAL', referenceId: order.id, undoes, createdBy: user.id },
     notes: `عكس استلام منتج تام من أمر الإنتاج ${order.order_number}: ${reason}`,
   })
-  reckonCost(ctx, { productId, date })
 }
-
-/** The move of the latest receipt that nobody has taken back. */
-const moveOfLatest = ({ company_id, id, product_id }: ProductionOrderDetails): string | undefined =>
-  db.get<{ id: string }>(
-    `SELECT id FROM (
-       SELECT id, rowid AS row, SUM(IIF(type = 'IN', 1, -1)) OVER (ORDER BY rowid DESC) AS standing
-       FROM stock_moves WHERE company_id = ? AND reference_id = ? AND product_id = ?
-     ) WHERE standing = 1 ORDER BY row DESC LIMIT 1`,
-    ...[company_id, id, product_id],
-  )?.id
 
 /** What was never made has neither a lot nor serial numbers, and the right receipt may need them. */
 function forgetUnits({ receipt, lot, serials }: Mistake): void {

@@ -4,6 +4,7 @@ import { requireOwned } from '../../db/owned.ts'
 import { insertRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { reckonLateGoods } from '../../stock/cost.ts'
 import { movedBy } from '../../stock/products/goods.ts'
 import type { Product } from '../../stock/products/products.ts'
 import { causeOf, watchGoods } from '../../stock/settlement.ts'
@@ -51,6 +52,8 @@ const RETURN: Movement<Return, { totalReturnedCost: number; itemsCount: number }
     const total = costs.reduce((sum, cost) => sum + cost, 0)
     addToOrder(order.id, { material_cost: -total })
     takeFromWip(ctx, order, { event: 'MATERIAL_RETURN', amount: total, date, warehouseId })
+    const returned = items.map(({ product }) => product.id)
+    reckonLateGoods(ctx, returned, date)
     return { totalReturnedCost: total, itemsCount: items.length }
   },
   event: 'PROD_MATERIAL_RETURN',

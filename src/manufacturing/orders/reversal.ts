@@ -4,6 +4,7 @@ import { inList } from '../../db/sql.ts'
 import { MOVE_DATE } from '../../db/stockDays.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { reckonCost } from '../../stock/cost.ts'
 import type { ProductionMaterialLine, ProductionOrder } from '../records.ts'
 import { type Data, named, quantityText, TOLERANCE } from '../requests.ts'
 import { bringIn } from '../stock.ts'
@@ -30,7 +31,7 @@ export interface IssueMove {
   reversed: number
 }
 
-export interface Reversal {
+interface Reversal {
   move: IssueMove
   line: ProductionMaterialLine
   quantity: number
@@ -59,7 +60,7 @@ export function issueMoves(companyId: string, orderIds: readonly string[]): Issu
   )
 }
 
-export const REVERSAL: Movement<Reversal, object> = {
+const REVERSAL: Movement<Reversal, object> = {
   operation: 'MATERIAL_REVERSAL',
   statuses: ['DRAFT', 'RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED'],
   wrongStatus: ({ status }) => `لا يمكن عكس حركات صرف لأمر إنتاج بحالة (${status}).`,
@@ -80,30 +81,42 @@ export const REVERSAL: Movement<Reversal, object> = {
     move.unit_cost = Math.min(move.unit_cost, round(left.cost / asked, 6))
     return { move, line, quantity: asked, reason: named(data, 'reason') || 'عكس حركة صرف غير صحيحة' }
   },
-  write(ctx, order, { move, line, quantity, reason }, date) {
-    const { move_number, warehouse_id: warehouseId, lot_id } = move
-    const unitCost = move.unit_cost
-    bringIn(ctx, {
-      productId: move.product_id,
-      quantity,
-      unitCost,
-      warehouseId,
-      date,
-      referenceType: 'PRODUCTION_REVERSAL',
-      referenceId: order.id,
-      notes: `${REVERSES}${move_number}${OF_ORDER} ${order.order_number}: ${reason}`,
-      lotId: lot_id,
-      undoes: move.id,
-    })
-    giveBackToLot(lot_id, quantity)
-    const revCost = quantity * unitCost
-    changeLine(line, { issued_quantity: -quantity, consumed_quantity: -quantity, total_cost: -revCost })
-    addToOrder(order.id, { material_cost: -revCost })
-    takeFromWip(ctx, order, { event: 'MATERIAL_REVERSAL', amount: revCost, date, warehouseId })
-    return { originalMoveNumber: move_number, reversedQuantity: quantity, revCost, reason }
+  write(ctx, order, reversal, date) {
+    const reversed = takeIssueBack(ctx, order, reversal, date)
+    reckonCost(ctx, { productId: reversal.move.product_id, date })
+    return reversed
   },
   event: 'PROD_MATERIAL_REVERSAL',
   details: (reversed) => reversed,
+}
+
+/** Whoever calls it reckons then what the material costs without that issue. */
+export function takeIssueBack(
+  ctx: Ctx,
+  order: ProductionOrder,
+  { move, line, quantity, reason }: Reversal,
+  date: string,
+): object {
+  const { move_number, warehouse_id: warehouseId, lot_id } = move
+  const unitCost = move.unit_cost
+  bringIn(ctx, {
+    productId: move.product_id,
+    quantity,
+    unitCost,
+    warehouseId,
+    date,
+    referenceType: 'PRODUCTION_REVERSAL',
+    referenceId: order.id,
+    notes: `${REVERSES}${move_number}${OF_ORDER} ${order.order_number}: ${reason}`,
+    lotId: lot_id,
+    undoes: move.id,
+  })
+  giveBackToLot(lot_id, quantity)
+  const revCost = quantity * unitCost
+  changeLine(line, { issued_quantity: -quantity, consumed_quantity: -quantity, total_cost: -revCost })
+  addToOrder(order.id, { material_cost: -revCost })
+  takeFromWip(ctx, order, { event: 'MATERIAL_REVERSAL', amount: revCost, date, warehouseId })
+  return { originalMoveNumber: move_number, reversedQuantity: quantity, revCost, reason }
 }
 
 /** Answers a wrong issue with a move that undoes it. The issue itself stays in the books. */

@@ -60,6 +60,7 @@ const SCRAP: Movement<Scrap, object> = {
       is_recoverable: recoverable > 0,
       recoverable_value: recoverable,
       scrap_date: date,
+      last_move: db.get<{ row: number }>('SELECT IFNULL(MAX(rowid), 0) AS row FROM stock_moves')?.row,
     })
     addToOrder(order.id, { scrap_cost: cost, actual_scrap_cost: cost })
     const warehouseId = warehouse_id ?? order.source_warehouse_id

@@ -34,6 +34,8 @@ export interface Invoice {
   posted_at: string | null
   created_at: string
   updated_at: string
+  /** The first move of a purchase that this one takes the place of. It is not stored. */
+  inPlaceOf?: string
 }
 
 export interface InvoiceLine {

@@ -91,7 +91,7 @@ export function portionsOut({ id, company_id }: Invoice): Portion[] {
 /** The move that tells where in its day an invoice stands: whatever puts it right later stands there, too. */
 export const firstMoveOf = ({ id, company_id }: Invoice): string | undefined =>
   db.get<{ id: string }>(
-    'SELECT id FROM stock_moves WHERE company_id = ? AND reference_id = ? ORDER BY rowid LIMIT 1',
+    'SELECT COALESCE(in_place_of, id) AS id FROM stock_moves WHERE company_id = ? AND reference_id = ? ORDER BY rowid LIMIT 1',
     company_id,
     id,
   )?.id

@@ -12,6 +12,7 @@ import { numberFor } from './creation.ts'
 import { undoInvoice } from './effects.ts'
 import { goodsOf } from './goods.ts'
 import { findInvoice, type Invoice, type InvoiceLine, linesOf } from './invoices.ts'
+import { firstMoveOf } from './portions.ts'
 import { postDraft } from './posting.ts'
 import { INVOICES } from './sides.ts'
 
@@ -62,7 +63,8 @@ export function replacePurchase(
       id,
       lines.map((line) => ({ ...line, id: undefined })),
     )
-    postDraft(ctx, side, findInvoice(companyId, side, id) as Invoice)
+    const inPlaceOf = edited.invoice_date === stored.invoice_date ? firstMoveOf(stored) : undefined
+    postDraft(ctx, side, { ...(findInvoice(companyId, side, id) as Invoice), inPlaceOf })
     carryPayments(stored.id, id)
     updateRow(table, id, { paid_amount, remaining_amount, status })
     for (const { product_id, warehouse_id } of goodsOf(linesOf(side, stored.id)))

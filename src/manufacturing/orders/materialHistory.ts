@@ -1,0 +1,108 @@
+import { db } from '../../db/connections.ts'
+import { MOVE_DATE } from '../../db/stockDays.ts'
+import type { ProductionMaterialLine, ProductionOrder } from '../records.ts'
+import { TOLERANCE } from '../requests.ts'
+import { changesOf } from './lines.ts'
+import { leftOf, usedFor } from './materials.ts'
+
+/** Costs of pieces are rounded before they are kept. */
+const CENT = 0.01
+
+/** What has happened to a material in an order, and the goods that it went into. */
+export interface OrderEvent {
+  kind: 'issue' | 'reversal' | 'return' | 'scrap' | 'receipt'
+  /** That of its stock move. Scrap has none, and names its row. */
+  id: string
+  /** The issue that it takes back. */
+  undoes: string | null
+  day: string
+  yearId: string | null
+  warehouseId: string | null
+  productId: string
+  quantity: number
+  unitCost: number
+}
+
+/** In the order in which they were written. A receipt that was taken back is as good as none. */
+export const eventsOf = (order: ProductionOrder, materialId: string): OrderEvent[] =>
+  db.all<OrderEvent>(
+    `SELECT CASE reference_type WHEN 'PRODUCTION_RETURN' THEN 'return' WHEN 'PRODUCTION_REVERSAL' THEN 'reversal'
+         ELSE IIF(type = 'OUT', 'issue', 'receipt') END AS kind,
+       id, undoes, ${MOVE_DATE('sm')} AS day, fiscal_year_id AS yearId, warehouse_id AS warehouseId,
+       product_id AS productId, quantity, unit_cost AS unitCost, rowid AS written, 0 AS place
+     FROM stock_moves sm
+     WHERE company_id = ? AND reference_id = ? AND CASE
+       WHEN reference_type IN ('PRODUCTION_RETURN', 'PRODUCTION_REVERSAL') OR type = 'OUT' THEN product_id = ?
+       ELSE product_id = ? END
+       AND reference_type <> 'FINISHED_GOODS_REVERSAL' AND NOT EXISTS (
+         SELECT 1 FROM stock_moves back WHERE back.company_id = sm.company_id AND back.reference_id = sm.reference_id
+           AND back.undoes = sm.id AND back.reference_type = 'FINISHED_GOODS_REVERSAL')
+     UNION ALL
+     SELECT 'scrap', id, NULL, COALESCE(scrap_date, SUBSTR(created_at, 1, 10)), NULL, NULL, product_id, quantity,
+       scrap_cost / quantity, last_move, rowid
+     FROM production_scrap_logs WHERE production_order_id = ? AND product_id = ? AND quantity > 0
+     ORDER BY written, place`,
+    ...[order.company_id, order.id, materialId, order.product_id, order.id, materialId],
+  )
+
+/**
+ * Lets it all happen once more, in memory and by the rules of the first time. Gives what each event has brought or taken of
+ * the cost of the material, and what its line says in the end. Somebody may have said himself what came back or was spoiled:
+ * whoever asks again, at other prices, passes on which events those are.
+ */
+export function relive(
+  own: ProductionOrder,
+  stored: ProductionMaterialLine,
+  events: readonly OrderEvent[],
+  said?: ReadonlySet<string>,
+) {
+  const line = {
+    ...stored,
+    ...{ issued_quantity: 0, returned_quantity: 0, scrap_quantity: 0, total_cost: 0, used_cost: 0 },
+  }
+  const scrapLogs: { product_id: string; scrap_cost: number }[] = []
+  const order = { ...own, produced_quantity: 0, scrapLogs }
+  const priceOf = new Map(events.map(({ id, unitCost }) => [id, unitCost]))
+  const change = (changes: Parameters<typeof changesOf>[1]) => Object.assign(line, changesOf(line, changes))
+  const found = new Set(said)
+  const unlessSaid = ({ id, quantity, unitCost }: OrderEvent, cost: number): number => {
+    const worth = quantity * unitCost
+    if (!said && Math.abs(worth - cost) > CENT + worth / 1000) found.add(id)
+    return found.has(id) ? worth : cost
+  }
+  const happen = (event: OrderEvent): number => {
+    const { kind, quantity, unitCost, undoes } = event
+    const { cost: left } = leftOf(order, line)
+    switch (kind) {
+      case 'issue': {
+        const cost = quantity * unitCost
+        change({ issued_quantity: quantity, total_cost: cost })
+        return cost
+      }
+      case 'reversal': {
+        const cost = Math.min(left, quantity * (priceOf.get(undoes ?? '') ?? unitCost))
+        change({ issued_quantity: -quantity, total_cost: -cost })
+        return cost
+      }
+      case 'return': {
+        const cost = unlessSaid(event, Math.min(left, quantity * line.unit_cost))
+        change({ returned_quantity: quantity, total_cost: -cost })
+        return cost
+      }
+      case 'scrap': {
+        const cost = unlessSaid(event, quantity * line.unit_cost)
+        line.scrap_quantity += quantity
+        scrapLogs.push({ product_id: line.product_id, scrap_cost: cost })
+        return cost
+      }
+      case 'receipt': {
+        const cost = usedFor(order, line, quantity)
+        order.produced_quantity += quantity
+        // The receipt that ends an order notes nothing of what it has used.
+        if (order.produced_quantity < order.target_quantity - TOLERANCE) line.used_cost += cost
+        return cost
+      }
+    }
+  }
+  return { costs: events.map(happen), line, said: found }
+}

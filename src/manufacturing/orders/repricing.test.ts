@@ -1,0 +1,132 @@
+/** What production has taken costs what its purchase really has, whenever that is known. */
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { round } from '../../../core/numbers.ts'
+import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
+import { addYear } from '../../../tests/fiscal.ts'
+import { COMPANY, ctxOf } from '../../../tests/harness.ts'
+import { order, STORE } from '../../../tests/workshop.ts'
+import { settings } from '../../company/settings.ts'
+import { db } from '../../db/connections.ts'
+import { insertRow } from '../../db/rows.ts'
+import { getAccountByCode } from '../../ledger/chart/accounts.ts'
+import { fiscalYears } from '../../ledger/fiscal/context.ts'
+import { generateFiscalYearPeriods } from '../../ledger/fiscal/generation.ts'
+import { computeAccountMovementsMapForFy } from '../../ledger/fiscal/maps.ts'
+import { agreementOf } from '../../stock/agreement.ts'
+import { createInvoice } from '../../trading/invoices/creation.ts'
+import { updateInvoice } from '../../trading/invoices/editing.ts'
+import { voidInvoice } from '../../trading/invoices/voiding.ts'
+import { SIDES } from '../../trading/sides.ts'
+import { createBom } from '../bills/maintenance.ts'
+import { issueMaterialsToProduction } from './issue.ts'
+import { releaseProductionOrder } from './lifecycle.ts'
+import { receiveFinishedGoods } from './receipt.ts'
+
+const ctx = ctxOf()
+generateFiscalYearPeriods(ctx, 'fy_2026')
+addYear(2027)
+
+const balances = () =>
+  Object.fromEntries(
+    db
+      .all<{ code: string; balance: number }>(
+        "SELECT code, balance FROM accounts WHERE is_posting AND (code LIKE '123%' OR code IN ('1250', '311006', '5030'))",
+      )
+      .map(({ code, balance }) => [code, balance]),
+  )
+
+let workshops = 0
+
+/** Twenty boards are bought at 10,000 by mistake, and ten of them go into an order of ten doors. */
+function workshop({ day = '2026-03-05', unitCost }: { day?: string; unitCost?: number } = {}) {
+  const [board, door] = ['board', 'door'].map((name) => `${name}_${++workshops}`) as [string, string]
+  for (const id of [board, door])
+    insertRow('products', { id, company_id: COMPANY, name: id, sku: id, unit: 'piece', cost_price: 0 })
+  const items = [{ rawMaterialId: board, quantity: 1 }]
+  const bomId = createBom(ctx, {
+    ...{ name: door, finishedProductId: door, yieldQuantity: 1, outputUnit: 'piece', items },
+  }).id
+  const before = balances()
+  const purchase = (unit_cost: number) => ({
+    ...{ warehouse_id: STORE, invoice_date: day, auto_post: true },
+    items: [{ product_id: board, quantity: 20, unit_cost, tax_rate: 0 }],
+  })
+  const mistake = createInvoice(ctx, SIDES.purchases, purchase(10_000)).id
+  const orderId = releaseProductionOrder(ctx, order(bomId, 10, { destinationWarehouseId: STORE }).id).id
+  issueMaterialsToProduction(ctx, orderId, {
+    ...{ items: [{ productId: board, quantity: 10, unitCost }], date: day },
+  })
+  return {
+    receive: (quantity: number, date = day) => receiveFinishedGoods(ctx, orderId, { quantity, date }),
+    correct: () => updateInvoice(ctx, SIDES.purchases, mistake, purchase(100)),
+    writeAnew() {
+      voidInvoice(ctx, SIDES.purchases, mistake, '')
+      createInvoice(ctx, SIDES.purchases, purchase(100))
+    },
+    /** What the accounts have gained, and what a door costs in each year. */
+    outcome() {
+      assertBooksAgree()
+      assertStockAgrees()
+      const now = balances()
+      const grown = Object.keys(now).map((code) => [code, round((now[code] ?? 0) - (before[code] ?? 0))])
+      const costs = db.all<{ cost: number }>(
+        'SELECT cost_price AS cost FROM product_costs WHERE product_id = ? ORDER BY fiscal_year_id',
+        door,
+      )
+      return [Object.fromEntries(grown.filter(([, amount]) => amount)), ...costs.map(({ cost }) => cost)]
+    },
+  }
+}
+
+it('a purchase that was typed too dear and is put right on the same day is no gain', () => {
+  settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
+  for (const putRight of ['correct', 'writeAnew'] as const) {
+    const shop = workshop()
+    shop.receive(5)
+    assert.deepEqual(shop.outcome(), [{ 123000: 150_000, 1250: 50_000 }, 10_000])
+    shop[putRight]()
+    assert.deepEqual(shop.outcome(), [{ 123000: 1500, 1250: 500 }, 100], putRight)
+    shop.receive(5)
+    assert.deepEqual(shop.outcome(), [{ 123000: 2000 }, 100], putRight)
+  }
+})
+
+it('a price that somebody has said for an issue stays', () => {
+  const shop = workshop({ unitCost: 70 })
+  shop.correct()
+  shop.receive(10)
+  assert.equal(shop.outcome()[1], 70)
+})
+
+it('a closed month keeps what its production has cost, and the difference is a gain', () => {
+  const shop = workshop({ day: '2026-02-10' })
+  shop.receive(5)
+  const close = "UPDATE accounting_periods SET status = ? WHERE company_id = ? AND start_date = '2026-02-01'"
+  db.run(close, 'CLOSED', COMPANY)
+  shop.correct()
+  assert.deepEqual(shop.outcome(), [{ 123000: 51_000, 1250: 50_000, 311006: -99_000 }, 10_000])
+  db.run(close, 'OPEN', COMPANY)
+})
+
+it('goods from both sides of New Year cost in each year what they should have', () => {
+  const shop = workshop({ day: '2026-12-20' })
+  shop.receive(5)
+  shop.receive(5, '2027-01-05')
+  assert.deepEqual(shop.outcome(), [{ 123000: 200_000 }, 10_000, 10_000])
+  shop.correct()
+  assert.deepEqual(shop.outcome(), [{ 123000: 2000 }, 100, 100])
+  for (const year of fiscalYears(COMPANY)) {
+    const moved = computeAccountMovementsMapForFy(COMPANY, year)
+    const { debit = 0, credit = 0 } = moved.get(getAccountByCode(COMPANY, '123000')?.id ?? '') ?? {}
+    assert.ok(agreementOf({ companyId: COMPANY, yearId: year.id }, debit - credit).agrees, year.name)
+  }
+})
+
+it('a company that keeps production out of its ledger has nothing to gain there either', () => {
+  settings.write(COMPANY, 'manufacturing_gl_posting_enabled', 'false', 'manufacturing')
+  const shop = workshop()
+  shop.receive(5)
+  shop.correct()
+  assert.deepEqual(shop.outcome(), [{ 123000: 2000 }, 100])
+})

@@ -1,0 +1,184 @@
+import { sum, sumIf } from '../../../core/aggregates.ts'
+import { contains, type DateRange } from '../../../core/dates.ts'
+import { round } from '../../../core/numbers.ts'
+import { bookDecimals } from '../../company/localization.ts'
+import { db } from '../../db/connections.ts'
+import { findOwned } from '../../db/owned.ts'
+import { updateRow } from '../../db/rows.ts'
+import type { Ctx } from '../../http/context.ts'
+import { ensureAccount, ensureInventoryPostingAccount } from '../../ledger/chart/guaranteed.ts'
+import { type DocumentGoods, registerProduction } from '../../stock/cost.ts'
+import { changeCostOfMove } from '../../stock/days.ts'
+import { resolveWarehouseAccount } from '../../stock/documents/accounts.ts'
+import type { MispricedIssue } from '../../stock/issuePrices.ts'
+import { causeOf, expectDifference } from '../../stock/settlement.ts'
+import type { ProductionMaterialLine, ProductionOrder } from '../records.ts'
+import { TOLERANCE } from '../requests.ts'
+import { postsManufacturing } from '../settings.ts'
+import { refreshCosts } from './costSync.ts'
+import { ACCOUNTS } from './entries.ts'
+import { changeLine, storedLine } from './lines.ts'
+import { eventsOf, type OrderEvent, relive } from './materialHistory.ts'
+
+/*
+ * An order pays for a material what that costs on the day of its issue. Where a purchase is corrected, taken back or written
+ * late, the order lives once more through all that has happened to the material, at the price of then and at the new one. What
+ * lies between the two goes the way of the material: back to a shelf, into scrap, into finished goods, or it waits with the
+ * rest in progress.
+ */
+
+registerProduction(priceIssues)
+
+/** Gives the goods whose own cost follows from that. */
+function priceIssues(ctx: Ctx, issues: readonly MispricedIssue[]): Iterable<DocumentGoods> {
+  const { companyId } = ctx
+  const reported = reportedTimes(companyId)
+  const isOpen = ({ day }: { day: string }) => !reported.some((time) => contains(time, day))
+  const byOrder = Map.groupBy(issues.filter(isOpen), ({ orderId }) => orderId)
+  const repriced = [...byOrder].flatMap(([id, ofOrder]) => {
+    const order = findOwned<ProductionOrder>('production_orders', companyId, id)
+    const line = storedLine(id, ofOrder[0]?.productId ?? '')
+    if (!order || !line || order.status === 'CANCELLED') return []
+    const repricing = reprice(order, line, ofOrder)
+    if (!repricing.changes.every(isOpen)) return []
+    putRight(ctx, order, line, repricing)
+    return { id, ...repricing }
+  })
+  refreshCosts(
+    companyId,
+    repriced.map(({ id }) => id),
+  )
+  const goods = repriced
+    .flatMap(({ changes }) => changes.filter(({ kind }) => kind === 'receipt' || kind === 'return'))
+    .map(({ productId, yearId, day }) => [`${productId} ${yearId}`, { productId, date: day }] as const)
+  return new Map(goods).values()
+}
+
+/** The months and years that have been reported with what their goods had cost: these keep it. */
+const reportedTimes = (companyId: string): DateRange[] =>
+  db.all<DateRange>(
+    `SELECT start_date, end_date FROM fiscal_years WHERE company_id = ? AND is_closed
+     UNION ALL SELECT start_date, end_date FROM accounting_periods WHERE company_id = ? AND status <> 'OPEN'`,
+    ...[companyId, companyId],
+  )
+
+/** An event at what its goods have really cost, and how much more that is than was booked. */
+interface Change extends OrderEvent {
+  difference: number
+}
+
+interface Repricing {
+  changes: Change[]
+  /** How much more the line of the material has cost, and what of that was used. */
+  cost: number
+  used: number
+}
+
+function reprice(
+  order: ProductionOrder,
+  line: ProductionMaterialLine,
+  issues: readonly MispricedIssue[],
+): Repricing {
+  const priceOf = new Map(issues.map(({ moveId, unitCost }) => [moveId, unitCost]))
+  const events = eventsOf(order, line.product_id)
+  const before = relive(order, line, events)
+  const priced = events.map((event) => ({ ...event, unitCost: priceOf.get(event.id) ?? event.unitCost }))
+  const after = relive(order, line, priced, before.said)
+  const changes = events.map((event, index) => {
+    const more = (after.costs[index] ?? 0) - (before.costs[index] ?? 0)
+    const unitCost = event.unitCost + more / event.quantity
+    return { ...event, unitCost, difference: round(more, bookDecimals(order.company_id)) }
+  })
+  const last = changes.findLast(({ kind }) => kind === 'receipt')
+  // Nothing is to come any more that could take the last cent along.
+  if (last && order.produced_quantity >= order.target_quantity - TOLERANCE) {
+    const rest = leftOver(changes)
+    last.difference = round(last.difference + rest, 4)
+    last.unitCost += rest / last.quantity
+  }
+  return {
+    changes: changes.filter(({ difference }) => difference),
+    cost: after.line.total_cost - before.line.total_cost,
+    used: after.line.used_cost - before.line.used_cost,
+  }
+}
+
+/** What of a difference nothing has taken out of production yet. */
+const leftOver = (changes: readonly Change[]): number =>
+  sum(changes, ({ kind, difference }) => (kind === 'issue' ? difference : -difference), 4)
+
+function putRight(
+  ctx: Ctx,
+  order: ProductionOrder,
+  line: ProductionMaterialLine,
+  { changes, cost, used }: Repricing,
+): void {
+  for (const change of changes) RECORDS[change.kind]?.(order.id, change)
+  for (const { kind, id, unitCost } of changes) if (kind !== 'scrap') changeCostOfMove(id, unitCost)
+  changeLine(line, { total_cost: cost })
+  updateRow('production_material_issues', line.id, { used_cost: Math.max(0, line.used_cost + used) })
+  const left = leftOver(changes)
+  const lost = left - keepInWip(order, left) + sumIf(changes, ({ kind }) => kind === 'scrap', 'difference', 4)
+  book(ctx, order, changes, lost)
+}
+
+/** What else than the stock move of an event says what it has cost. */
+const RECORDS: Partial<Record<OrderEvent['kind'], (orderId: string, change: Change) => unknown>> = {
+  return: (orderId, { id, unitCost }) =>
+    db.run(
+      `UPDATE production_material_returns SET unit_cost = ?, total_cost = quantity * ?
+       WHERE production_order_id = ? AND stock_move_id = ?`,
+      ...[unitCost, unitCost, orderId, id],
+    ),
+  receipt: (orderId, { id, difference }) =>
+    db.run(
+      `UPDATE production_finished_goods_receipts SET total_cost = total_cost + ?, unit_cost = (total_cost + ?) / quantity
+       WHERE production_order_id = ? AND stock_move_id = ?`,
+      ...[difference, difference, orderId, id],
+    ),
+  scrap: (_, { id, difference }) =>
+    db.run(
+      `UPDATE production_scrap_logs SET scrap_cost = scrap_cost + ?,
+         recoverable_value = IIF(recoverable_value < scrap_cost, MIN(recoverable_value, scrap_cost + ?), scrap_cost + ?)
+       WHERE id = ?`,
+      ...[difference, difference, difference, id],
+    ),
+}
+
+/** Gives how much of a difference an order can keep in progress. One that is closed writes it off, as it did with the rest. */
+function keepInWip({ id, company_id, wip_cost }: ProductionOrder, difference: number): number {
+  const { changes } = db.run(
+    `UPDATE production_cost_variances SET flushed_cost = flushed_cost + ? WHERE rowid = (
+       SELECT MAX(rowid) FROM production_cost_variances WHERE production_order_id = ?)`,
+    difference,
+    id,
+  )
+  if (changes > 0) return 0
+  const kept = Math.max(difference, -wip_cost)
+  updateRow('production_orders', id, { wip_cost: round(wip_cost + kept, bookDecimals(company_id)) })
+  return kept
+}
+
+/** Brings the ledger along at the end of the transaction: shelves, work in progress, and what has been lost. */
+function book(ctx: Ctx, { order_number }: ProductionOrder, changes: readonly Change[], lost: number): void {
+  const { companyId } = ctx
+  const isBooked = postsManufacturing(companyId)
+  const memo = `فرق تكلفة خامات أمر الإنتاج ${order_number}`
+  const expect = (
+    { yearId, warehouseId, productId }: Change,
+    worth: number,
+    role: 'wip' | 'variance' = 'wip',
+  ): void => {
+    const { id: inStock } =
+      resolveWarehouseAccount(companyId, warehouseId) ?? ensureInventoryPostingAccount(companyId)
+    const against = isBooked ? { accountId: ensureAccount(companyId, ACCOUNTS[role]).id, memo } : undefined
+    expectDifference({ ...causeOf(ctx), yearId }, { worth, inStock, against, productId })
+  }
+  const moved = changes.filter(({ kind }) => kind !== 'scrap' && (isBooked || kind !== 'receipt'))
+  for (const change of moved) expect(change, change.kind === 'issue' ? -change.difference : change.difference)
+  const [first] = moved
+  if (!first || !lost || !isBooked) return
+  // Work in progress loses it by way of the shelf that the material came from.
+  expect(first, lost)
+  expect(first, -lost, 'variance')
+}
