@@ -35,21 +35,19 @@ const DISAGREEMENTS = {
     HAVING ABS(account.balance - (TOTAL(moved.debit) - TOTAL(moved.credit))
       * CASE WHEN account.type IN ('ASSET', 'EXPENSE') THEN 1 ELSE -1 END) ${DIFFERENT}`,
   'days on which accounts have moved by something else than their lines': `
-    SELECT account.code, year, day, kept.debit, moved.debit AS debit_of_lines, kept.credit,
-      moved.credit AS credit_of_lines
+    SELECT account.code, year, day, TOTAL(kept.debit) AS debit, TOTAL(debit_of_lines) AS debit_of_lines,
+      TOTAL(kept.credit) AS credit, TOTAL(credit_of_lines) AS credit_of_lines
     FROM (
-      SELECT account_id, year, day, SUM(debit) AS debit, SUM(credit) AS credit FROM (
-        SELECT account_id, fiscal_year_id AS year, day, debit - LAG(debit, 1, 0) OVER series AS debit,
-          credit - LAG(credit, 1, 0) OVER series AS credit
-        FROM account_days WINDOW series AS (PARTITION BY account_id, fiscal_year_id, reference_type ORDER BY day))
-      GROUP BY account_id, year, day
-    ) kept FULL JOIN (
-      SELECT account_id, COALESCE(fiscal_year_id, '') AS year, date AS day, SUM(debit) AS debit, SUM(credit) AS credit
+      SELECT account_id, fiscal_year_id AS year, day, debit - LAG(debit, 1, 0) OVER series AS debit,
+        credit - LAG(credit, 1, 0) OVER series AS credit, 0 AS debit_of_lines, 0 AS credit_of_lines
+      FROM account_days WINDOW series AS (PARTITION BY account_id, fiscal_year_id, reference_type ORDER BY day)
+      UNION ALL
+      SELECT account_id, COALESCE(fiscal_year_id, ''), date, 0, 0, debit, credit
       FROM journal_lines line JOIN journal_entries je ON je.id = line.entry_id WHERE ${COUNTED}
-      GROUP BY account_id, year, day
-    ) moved USING (account_id, year, day) JOIN accounts account ON account.id = account_id
-    WHERE account.company_id = ? AND ABS(IFNULL(kept.debit, 0) - IFNULL(moved.debit, 0))
-      + ABS(IFNULL(kept.credit, 0) - IFNULL(moved.credit, 0)) ${DIFFERENT}`,
+    ) kept JOIN accounts account ON account.id = account_id
+    WHERE account.company_id = ? GROUP BY account_id, year, day
+    HAVING ABS(TOTAL(kept.debit) - TOTAL(debit_of_lines))
+      + ABS(TOTAL(kept.credit) - TOTAL(credit_of_lines)) ${DIFFERENT}`,
   'days that are taken for the last ones of their accounts and are not, or the other way round': `
     SELECT * FROM (
       SELECT *, LEAD(day) OVER (PARTITION BY account_id, fiscal_year_id, reference_type ORDER BY day) IS NULL AS is_last

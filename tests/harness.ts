@@ -4,7 +4,7 @@ import { once } from 'node:events'
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { after } from 'node:test'
-import { type Browser, chromium, type Locator, type Page } from 'playwright-core'
+import type { Browser, Locator, Page } from 'playwright-core'
 import { findChromium } from './chromium.ts'
 import { ADMIN, TODAY } from './company.ts'
 import { watchPage } from './failedPages.ts'
@@ -89,6 +89,8 @@ let browser: Promise<Browser> | undefined
 
 /** On a busy machine a browser crashes now and then before it has begun. */
 async function startBrowser(): Promise<Browser> {
+  // Loaded here, since most test files open no page, and it takes longer than they do.
+  const { chromium } = await import('playwright-core')
   for (let crashes = 0; ; crashes++)
     try {
       return await chromium.launch(findChromium())

@@ -8,7 +8,7 @@ declare function closeModal(force: boolean): boolean
 declare function settled(): Promise<void>
 
 /** So many pages share the work: most of the time each of them waits for an answer. */
-const PAGES = 6
+const PAGES = 4
 
 /** Something to press. */
 export interface Control {
