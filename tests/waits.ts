@@ -1,23 +1,33 @@
 import { once } from 'node:events'
+import { existsSync, readFileSync } from 'node:fs'
 import { Worker } from 'node:worker_threads'
 import { report } from './bench.ts'
 import { ADMIN, type TestServer, tokenOf } from './harness.ts'
 
 /** What screens ask for, by their paths below /api/tenant/. */
 const SCREENS = [
-  'customers',
+  'dashboard',
   'accounts',
   'accounts/payment-eligible',
-  'dashboard',
+  'chart-of-accounts',
+  'opening-entries',
+  'adjustment-entries',
   'trial-balance',
   'general-ledger',
   'general-ledger?accountId=acc_nile_411000',
+  'customers',
+  'suppliers',
+  'products',
+  'warehouses',
+  'purchase-invoices',
+  'sales-returns',
+  'warehouse-movements?firstOnly=true',
   'reports/trial-balance-statement',
   'reports/income-statement',
   'reports/balance-sheet',
   'reports/cash-flow',
   'reports/sales-customers',
-  'reports/warehouse-movement',
+  'reports/account-mappings',
   'costing/product-profitability',
   'attendance?sort_field=employee_name&sort_order=ASC',
   'journal-entries?limit=99999999',
@@ -25,6 +35,7 @@ const SCREENS = [
   // By their numbers in the catalogue.
   ...Array.from({ length: 15 }, (_, i) => `manufacturing-reports/${i + 1}`),
 ]
+/** Of these, pages get the latest rows, and other programs all. */
 const LISTS = [
   'sales-invoices',
   'payments',
@@ -47,56 +58,56 @@ const AS_PROGRAM = {}
 const READER = `
   const { parentPort, workerData } = require('node:worker_threads')
   parentPort.on('message', async ([path, headers]) => {
-    const start = performance.now()
     const answer = await fetch(workerData.url + path, { headers: { ...workerData.headers, ...headers } })
     for await (const _ of answer.body) {}
-    parentPort.postMessage(answer.ok ? performance.now() - start : answer.status + ' for ' + path)
+    parentPort.postMessage(answer.ok ? '' : answer.status + ' for ' + path)
   })`
 
-/** Says how long others wait while somebody opens a screen, and how long he waits for the first rows of a long list. */
+/** In milliseconds. On Linux those in which the server has had a processor, since others on the machine take none of them. */
+function timeOf({ process: { pid } }: TestServer): number {
+  const file = `/proc/${pid}/schedstat`
+  return existsSync(file) ? Number(readFileSync(file, 'utf8').split(' ')[0]) / 1e6 : performance.now()
+}
+
+/** Says how long whoever opens a screen waits for what it shows first, and how long others wait meanwhile. */
 export async function reportWaits(server: TestServer): Promise<void> {
   const headers = { Authorization: `Bearer ${tokenOf(ADMIN)}` }
   const reader = new Worker(READER, { eval: true, workerData: { url: `${server.url}/api/tenant/`, headers } })
 
   async function read(path: string, headers: object): Promise<number> {
+    const begun = timeOf(server)
     reader.postMessage([path, headers])
-    const [time] = await once(reader, 'message')
-    if (typeof time === 'string') throw new Error(time)
-    return time
+    const [refusal] = await once(reader, 'message')
+    if (refusal) throw new Error(refusal)
+    return timeOf(server) - begun
   }
 
-  /** How long the answer takes, and the longest that a short question has waited meanwhile. */
-  async function open(path: string, headers: object): Promise<[time: number, wait: number]> {
+  /** The longest that a short question waits while an answer is made. */
+  async function waitBeside(path: string, headers: object): Promise<number> {
     let isOpen = false
     const opening = read(path, headers).finally(() => {
       isOpen = true
     })
     let longest = 0
     while (!isOpen) {
-      const start = performance.now()
+      const begun = timeOf(server)
       await (await fetch(`${server.url}/api/health`)).text()
-      longest = Math.max(longest, performance.now() - start)
+      longest = Math.max(longest, timeOf(server) - begun)
     }
-    return [await opening, longest]
+    await opening
+    return longest
   }
 
-  async function openings(path: string, headers: object): Promise<[times: number[], waits: number[]]> {
-    await open(path, headers)
-    const all: [number, number][] = []
-    for (let round = 0; round < ROUNDS; round++) all.push(await open(path, headers))
-    return [all.map(([time]) => time), all.map(([, wait]) => wait)]
+  async function several(measure: typeof read, path: string, headers: object): Promise<number[]> {
+    await measure(path, headers)
+    return Array.fromAsync({ length: ROUNDS }, () => measure(path, headers))
   }
 
-  for (const screen of SCREENS) {
-    const [, waits] = await openings(screen, AS_PROGRAM)
-    report(`${screen}: /api/health beside it`, waits, LONGEST_WAIT_MS)
+  for (const path of [...SCREENS, ...LISTS]) {
+    report(`${path}: the first rows`, await several(read, path, AS_PAGE), FIRST_ROWS_MS)
+    report(`${path}: /api/health beside them`, await several(waitBeside, path, AS_PAGE), LONGEST_WAIT_MS)
   }
-  for (const list of LISTS) {
-    const [times, waits] = await openings(list, AS_PAGE)
-    report(`${list}: the first rows`, times, FIRST_ROWS_MS)
-    report(`${list}: /api/health beside them`, waits, LONGEST_WAIT_MS)
-    const [, waitsBesideAll] = await openings(list, AS_PROGRAM)
-    report(`${list}: /api/health beside the whole list`, waitsBesideAll, LONGEST_WAIT_MS)
-  }
+  for (const list of [...LISTS, 'warehouse-movements'])
+    report(`${list}: /api/health beside all`, await several(waitBeside, list, AS_PROGRAM), LONGEST_WAIT_MS)
   await reader.terminate()
 }

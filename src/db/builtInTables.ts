@@ -183,8 +183,13 @@ export const LATER_INDEXES: readonly Indexes[] = [
       'idx_stock_moves_fy_date (company_id, fiscal_year_id, move_date)',
       `idx_stock_moves_day (company_id, ${MOVE_DATE('stock_moves').replaceAll('stock_moves.', '')})`,
       "idx_stock_moves_undated (id) WHERE COALESCE(move_date, '') = ''",
+      // Each start looks for moves that an earlier version has written.
+      'idx_stock_moves_untold (product_id) WHERE stock_change IS NULL',
       "idx_stock_moves_counts (product_id, move_date) WHERE type = 'ADJUSTMENT'",
       "idx_stock_moves_manual (company_id, fiscal_year_id) WHERE reference_type = 'MANUAL'",
+      // What receipts have brought of a product is not sought among all its sales.
+      `idx_stock_moves_documents (company_id, product_id, fiscal_year_id)
+        WHERE reference_type = 'WAREHOUSE_DOCUMENT'`,
     ],
   },
   // Few of all invoices are open, and the bell looks for them all the time. The dashboard adds up all of a year.
@@ -207,6 +212,7 @@ export const LATER_INDEXES: readonly Indexes[] = [
       'idx_journal_entries_reversal (reversal_entry_id)',
       // Lists pass over most entries of a busy year by this alone.
       'idx_journal_entries_listed (company_id, date, reference_type, fiscal_year_id)',
+      "idx_journal_entries_drafts (company_id, fiscal_year_id) WHERE status = 'DRAFT'",
       `idx_journal_entries_uneven (company_id, status, total_debit, total_credit)
         WHERE ABS(total_debit - total_credit) > 0.004`,
     ],

@@ -324,7 +324,8 @@ function isInLedger(act: Act, productId: string): boolean {
 const ofAct = ({ cause: { companyId }, yearId }: Act): SqlClause =>
   and(
     {
-      sql: `je.rowid > ? AND je.company_id = ? AND ${COUNTED_ENTRY('je')}`,
+      // Else the engine takes them for many, and reads all accounts to be prepared.
+      sql: `LIKELIHOOD(je.rowid > ?, 0.0001) AND je.company_id = ? AND ${COUNTED_ENTRY('je')}`,
       params: [transaction().lastEntry, companyId],
     },
     yearId

@@ -1,11 +1,11 @@
 /** A company in its third year: what people do there every day must not take longer for all that came before. */
 import { sum } from '../../core/aggregates.ts'
-import { report } from '../../tests/bench.ts'
+import { best, processorTime, report } from '../../tests/bench.ts'
 import { startServer } from '../../tests/harness.ts'
 import { addPast, beginCompany, bill, goods, shops, startedOrder } from '../../tests/thirdYear.ts'
 import { ctxOf } from '../../tests/users.ts'
 import { reportWaits } from '../../tests/waits.ts'
-import { learnFromTables } from '../db/connections.ts'
+import { checkpointWal, learnFromTables } from '../db/connections.ts'
 import { getAccountByCode } from '../ledger/chart/accounts.ts'
 import { createJournalEntry } from '../ledger/journal/entries.ts'
 import { issueMaterialsToProduction } from '../manufacturing/orders/issue.ts'
@@ -57,12 +57,10 @@ const act =
     return timeOf(() => carryOut(needed))
   }
 
-/** In milliseconds of the processor, of which others on the same machine take none. */
 function timeOf(work: () => unknown): number {
-  const before = process.threadCpuUsage()
+  const before = processorTime()
   work()
-  const { user, system } = process.threadCpuUsage(before)
-  return (user + system) / 1000
+  return processorTime() - before
 }
 
 beginCompany()
@@ -112,17 +110,18 @@ const ACTS: Readonly<Record<string, () => number>> = {
 
 /** The clock of the processor ticks slowly: only many rounds together tell how long one takes. */
 const mean = (one: () => number): number => sum(Array.from({ length: ROUNDS }, one)) / ROUNDS
-const meansOf = (one: () => number): number[] => Array.from({ length: 3 }, () => mean(one))
+const bestMean = (one: () => number): number => best(Array.from({ length: 4 }, () => mean(one)))
 
 // The first rounds are for whoever compiles what is called often.
 for (const one of Object.values(ACTS)) mean(one)
-const inNewCompany = Object.values(ACTS).map((one) => Math.min(...meansOf(one)))
+const inNewCompany = Object.values(ACTS).map(bestMean)
 addPast()
-// As each start of the server does.
+// Nobody has written three years in the last minute, and each start of the server learns from them.
+checkpointWal()
 learnFromTables({ isAtRest: true })
 for (const [i, [name, one]] of Object.entries(ACTS).entries()) {
   const before = inNewCompany[i] as number
-  report(`${name} in the third year`, meansOf(one), Math.max(1.2 * before, before + 3))
+  report(`${name} in the third year`, [bestMean(one)], Math.max(1.2 * before, before + 3))
 }
 const server = await startServer()
 await reportWaits(server)

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { report } from '../../../tests/bench.ts'
+import { processorTime, report } from '../../../tests/bench.ts'
 import { initDatabase } from '../bootstrap.ts'
 import { db } from '../connections.ts'
 import { appPaths } from '../paths.ts'
@@ -9,9 +9,9 @@ const { log, warn } = console
 function timesOf(work: (round: number) => void): number[] {
   console.log = console.warn = () => {}
   const times = Array.from({ length: 5 }, (_, round) => {
-    const start = performance.now()
+    const start = processorTime()
     work(round)
-    return performance.now() - start
+    return processorTime() - start
   })
   Object.assign(console, { log, warn })
   return times

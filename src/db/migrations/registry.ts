@@ -84,6 +84,7 @@ import { v125 } from './125_losses_of_closed_orders.ts'
 import { v126 } from './126_indexes_for_later_years.ts'
 import { v128 } from './128_returns_by_id_of_invoice.ts'
 import { v130 } from './130_costs_of_production_by_day.ts'
+import { v132 } from './132_drafts_by_index.ts'
 
 export interface Migration {
   version: number
@@ -182,4 +183,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v126,
   v128,
   v130,
+  v132,
 ]

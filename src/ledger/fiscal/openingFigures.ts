@@ -4,7 +4,7 @@ import type { FiscalYear } from './context.ts'
 /** Balances that somebody has brought into a year by hand, after a document or an entry had been written. */
 const IN_BALANCES = `SELECT 1 FROM journal_entries written
   JOIN journal_entries opening ON opening.company_id = written.company_id AND opening.date > ?
-    AND opening.reference_type = 'OPENING' AND +opening.status = 'POSTED' AND COALESCE(opening.reference_id, '') = ''
+    AND opening.reference_type = 'OPENING' AND opening.status = 'POSTED' AND COALESCE(opening.reference_id, '') = ''
   WHERE written.company_id = ? AND (written.id = ? OR written.reference_id = ?)
     AND (COALESCE(opening.posted_at, opening.created_at), opening.rowid)
       > (COALESCE(written.posted_at, written.created_at), written.rowid)`

@@ -111,7 +111,7 @@ export const getJournalEntries = (...asked: Parameters<typeof entryList>): Liste
 export const hasOpeningEntry = (companyId: string, { start_date, end_date }: DateRange): boolean =>
   db.get(
     `SELECT 1 FROM journal_entries WHERE company_id = ? AND +date BETWEEN ? AND ? AND reference_type = 'OPENING'
-       AND +status = 'POSTED' AND COALESCE(reference_id, '') = ''`,
+       AND status = 'POSTED' AND COALESCE(reference_id, '') = ''`,
     companyId,
     start_date,
     end_date,

@@ -20,7 +20,7 @@ export function repeatedEntries(
   )
   const repeated = db.all<{ id: string }>(
     `SELECT id FROM journal_entries je
-     WHERE +company_id = ? AND +date > ? AND +status = 'POSTED' AND (${opening.join(' OR ')})`,
+     WHERE +company_id = ? AND +date > ? AND status = 'POSTED' AND (${opening.join(' OR ')})`,
     companyId,
     first.end_date,
   )

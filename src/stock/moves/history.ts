@@ -91,7 +91,7 @@ export function moveHistory(companyId: string, ...conditions: (SqlClause | undef
 }
 
 /** Where a move stands in the order of all of them. */
-interface MovePlace {
+export interface MovePlace {
   day: string
   row: number
 }
@@ -99,14 +99,19 @@ interface MovePlace {
 const FOUND_AT_ONCE = 3000
 const READ_AT_ONCE = 300
 
-/**
- * The same for whoever takes them one by one: however many there are, few are looked for and read at once. An index has
- * them by their day, so that no more than the moves of one have to be sorted.
- */
+/** The same for whoever takes them one by one: however many there are, few are looked for and read at once. */
 export function* followedMoves(
   companyId: string,
   ...conditions: (SqlClause | undefined)[]
 ): Generator<HistoricMove> {
+  for (const places of followedPlaces(companyId, ...conditions)) yield* moveHistory(companyId, at(places))
+}
+
+/** Where they stand, a few at a time. An index has them by their day, so that no more than the moves of one have to be sorted. */
+export function* followedPlaces(
+  companyId: string,
+  ...conditions: (SqlClause | undefined)[]
+): Generator<MovePlace[]> {
   const day = MOVE_DATE('sm')
   let found: MovePlace[] = []
   do {
@@ -125,12 +130,33 @@ export function* followedMoves(
        WHERE ${sql} ORDER BY ${MOVE_POSITION('sm')} LIMIT ${FOUND_AT_ONCE}`,
       ...params,
     )
-    for (let i = 0; i < found.length; i += READ_AT_ONCE) {
-      const rows = found.slice(i, i + READ_AT_ONCE).map(({ row }) => row)
-      yield* moveHistory(companyId, inList('sm.rowid', rows))
-    }
+    for (let i = 0; i < found.length; i += READ_AT_ONCE) yield found.slice(i, i + READ_AT_ONCE)
   } while (found.length === FOUND_AT_ONCE)
 }
+
+/** The condition for the moves that stand in some places. */
+export const at = (places: readonly MovePlace[]): SqlClause =>
+  inList(
+    'sm.rowid',
+    places.map(({ row }) => row),
+  )
+
+/** A move with what sums are made of; the rest of it may be missing. */
+export type CountedMove = StockMove &
+  Pick<HistoricMove, 'day' | 'unit_cost' | 'cost_price'> &
+  Partial<HistoricMove>
+
+/** The same moves for whoever only adds them up: nothing is looked for that they name. */
+export const countedMoves = (companyId: string, condition: SqlClause): CountedMove[] =>
+  db.all<CountedMove>(
+    `SELECT sm.product_id, sm.warehouse_id, sm.destination_warehouse_id, sm.type, sm.quantity, sm.stock_change,
+       sm.unit_cost, sm.reference_type, sm.notes, ${MOVE_DATE('sm')} AS day,
+       IIF(sm.unit_cost, 0, ${COST_IN_YEAR('product', 'sm.fiscal_year_id')}) AS cost_price
+     FROM stock_moves sm JOIN products product ON product.id = sm.product_id
+     WHERE sm.company_id = ? AND ${condition.sql} ORDER BY ${MOVE_POSITION('sm')}`,
+    companyId,
+    ...condition.params,
+  )
 
 /** The condition for moves up to a day, that day included. */
 export const upTo = (day: string | undefined): SqlClause | undefined =>

@@ -18,7 +18,20 @@ import { followStock, goodsBefore, type StockQuantity } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
 import { valueAt } from '../worth.ts'
 import { atCostOf } from '../yearCosts.ts'
-import { followedMoves, from, type HistoricMove, placeOf, referenceText, upTo } from './history.ts'
+import {
+  at,
+  type CountedMove,
+  countedMoves,
+  followedMoves,
+  followedPlaces,
+  from,
+  type HistoricMove,
+  type MovePlace,
+  moveHistory,
+  placeOf,
+  referenceText,
+  upTo,
+} from './history.ts'
 import { reconcile, type Scope, valuationOf } from './reconciliation.ts'
 
 /** What the report is asked for. Days are `YYYY-MM-DD`, and both ends of the range belong to it. */
@@ -30,6 +43,8 @@ export interface MovementFilters {
   fiscalYearId?: string
   dateFrom?: string
   dateTo?: string
+  /** Whether the first moves are enough. The sums are those of all. */
+  firstOnly?: boolean
 }
 
 /** The filters of a request, under all names by which pages send them. */
@@ -38,6 +53,7 @@ export const sentFilters = (query: Readonly<Record<string, string | undefined>>)
   productId: named(query, 'productId'),
   dateFrom: named(query, 'dateFrom', 'startDate', 'fromDate'),
   dateTo: named(query, 'dateTo', 'endDate', 'toDate'),
+  firstOnly: query.firstOnly === 'true',
 })
 
 /** What the summary adds up. */
@@ -59,8 +75,8 @@ interface Balance {
 }
 
 /** A move with its part in the report, and what there was after it. */
-interface Entry extends Category, Balance {
-  move: HistoricMove
+interface Entry<Move = CountedMove> extends Category, Balance {
+  move: Move
   change: number
   unit_cost: number
 }
@@ -103,8 +119,12 @@ export async function getWarehouseMovementReport(companyId: string, filters: Mov
   // Only over all years at once the moves before the first day are followed as well.
   const kept = year && dateFrom ? openingOf(scope, year, dateFrom) : undefined
   const since = kept && from(dateFrom)
-  const moves = followedMoves(companyId, ofProduct, buildStockMoveFyClause(year), since, upTo(dateTo))
+  const conditions = [ofProduct, buildStockMoveFyClause(year), since, upTo(dateTo)]
+  const moves = filters.firstOnly
+    ? firstInFull(companyId, followedPlaces(companyId, ...conditions), dateFrom)
+    : followedMoves(companyId, ...conditions)
   const totals = new Map<string, number>()
+  let more = 0
   let [opening, closing]: (Balance | undefined)[] = [kept, kept]
   const movements = await findOneByOne(entriesOf(moves, scope, kept), (entry) => {
     closing = entry
@@ -113,7 +133,9 @@ export async function getWarehouseMovementReport(companyId: string, filters: Mov
       return []
     }
     addTo(totals, entry, decimals)
-    return [reportRow(entry, decimals)]
+    if (isListed(entry)) return [reportRow(entry, decimals)]
+    more++
+    return []
   })
   const closing_value = Math.max(0, closing?.running_value ?? 0)
   const current = valuationOf(scope)
@@ -143,8 +165,21 @@ export async function getWarehouseMovementReport(companyId: string, filters: Mov
     },
     reconciliation: reconcile(scope),
     movements,
+    ...(more > 0 && { more }),
   }
 }
+
+/** Only the first moves of the report are read with all that is shown of them. */
+function* firstInFull(companyId: string, all: Iterable<MovePlace[]>, dateFrom = ''): Generator<CountedMove> {
+  let isFirst = true
+  for (const places of all) {
+    const isShown = isFirst && places.some(({ day }) => day >= dateFrom)
+    yield* (isShown ? moveHistory : countedMoves)(companyId, at(places))
+    if (isShown) isFirst = false
+  }
+}
+
+const isListed = (entry: Entry): entry is Entry<HistoricMove> => entry.move.id !== undefined
 
 /** What there is before the first entry. */
 interface Opening extends Balance {
@@ -183,7 +218,7 @@ function costsOf(year: FiscalYear, goods: readonly StockQuantity[]): Map<string,
 }
 
 function entriesOf(
-  moves: Iterable<HistoricMove>,
+  moves: Iterable<CountedMove>,
   { warehouse, decimals }: Scope,
   opening: Opening = { goods: [], running_quantity: 0, running_value: 0 },
 ): Iterable<Entry> {
@@ -198,7 +233,7 @@ function entriesOf(
   })
 }
 
-function categoryOf(move: HistoricMove, change: number, warehouseId: string | undefined): Category {
+function categoryOf(move: CountedMove, change: number, warehouseId: string | undefined): Category {
   const { type, quantity } = move
   if (type === 'TRANSFER') {
     if (!warehouseId)
@@ -232,7 +267,7 @@ const category = (
 ): Category => ({ type_category, type_label, quantities })
 
 /** Goods that come back are often entered by hand, with a word about it. */
-const isReturn = ({ reference_type, notes }: HistoricMove): boolean =>
+const isReturn = ({ reference_type, notes }: CountedMove): boolean =>
   Boolean(reference_type?.includes('RETURN') || notes?.includes('مرتجع'))
 
 /** Adds an entry to the one or two columns that it belongs to. */
@@ -252,7 +287,7 @@ function shownTotals(totals: ReadonlyMap<string, number>, decimals: number) {
   return Object.fromEntries(shown) as Record<`${Column}_${'quantity' | 'value'}`, number>
 }
 
-function reportRow({ move, change, unit_cost, quantities, ...entry }: Entry, decimals: number) {
+function reportRow({ move, change, unit_cost, quantities, ...entry }: Entry<HistoricMove>, decimals: number) {
   return {
     id: move.id,
     move_number: move.move_number,

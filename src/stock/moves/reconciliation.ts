@@ -66,9 +66,9 @@ export function reconcile(scope: Scope) {
   const shelves = { companyId, yearId: year?.id, warehouse }
   const { worth, agrees: is_reconciled } = agreementOf(shelves, balance)
   const { worth: manual_moves_value, moves } = worthByHand(scope)
-  const isExplained = agreementOf(shelves, balance + manual_moves_value, moves).agrees
-  const byHand = isExplained ? BY_HAND : `${BY_HAND} ${BESIDE}`
-  const reason = manual_moves_value ? byHand : warehouse ? ONE_WAREHOUSE : DISAGREEMENT
+  const byHand = () =>
+    agreementOf(shelves, balance + manual_moves_value, moves).agrees ? BY_HAND : `${BY_HAND} ${BESIDE}`
+  const reason = () => (manual_moves_value ? byHand() : warehouse ? ONE_WAREHOUSE : DISAGREEMENT)
   return {
     gl_account_id: account?.id ?? null,
     gl_account_code: account?.code ?? INVENTORY,
@@ -83,7 +83,7 @@ export function reconcile(scope: Scope) {
       ? 'مطابق تماماً مع الأستاذ العام'
       : 'يوجد فارق تسوية بين المخزون التشغيلي والحساب المالي',
     status_color: is_reconciled ? 'green' : 'amber',
-    notes: is_reconciled ? AGREEMENT : reason,
+    notes: is_reconciled ? AGREEMENT : reason(),
   }
 }
 

@@ -258,14 +258,31 @@ describe('the movement report', () => {
     await assert.rejects(() => report({ productId: 'prd_x' }), { message: 'المنتج المحدد غير موجود.' })
   })
 
-  it('follows each of thousands of moves once, in the order of their days', async () => {
+  function receive(times: number): void {
     db.run(
-      `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 6500)
+      `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ?)
        INSERT INTO stock_moves (id, company_id, move_number, product_id, warehouse_id, type, quantity, move_date)
        SELECT 'busy_' || i, ?, 'B-' || i, ?, ?, 'IN', 1, DATE('2026-01-01', (i * 37 % 300) || ' days') FROM n`,
-      ...[COMPANY, TEA, MAIN],
+      ...[times, COMPANY, TEA, MAIN],
     )
     reckonStockDays(db)
+  }
+
+  it('gives the first moves alone with the sums of all', async () => {
+    fill()
+    receive(1000)
+    for (const filters of [{}, { warehouseId: MAIN }, { fiscalYearId: 'ALL', dateFrom: '2026-04-01' }]) {
+      const { movements: all, ...whole } = await report(filters)
+      const { movements: first, more = 0, ...part } = await report({ ...filters, firstOnly: true })
+      assert.deepEqual(part, whole)
+      assert.ok(first.length > 0 && more > 0)
+      assert.deepEqual([first, first.length + more], [all.slice(0, first.length), all.length])
+    }
+    assert.equal((await report({ productId: SALT, firstOnly: true })).more, undefined)
+  })
+
+  it('follows each of thousands of moves once, in the order of their days', async () => {
+    receive(6500)
     const { movements, summary } = await report()
     const days = movements.map((row) => row.move_date)
     assert.deepEqual([new Set(movements.map(({ id }) => id)).size, summary.inbound_quantity], [6500, 6500])

@@ -9,7 +9,7 @@ export type Movement = MovementReport['movements'][number]
 declare module '../../../kit/act.ts' {
   interface ErpModules {
     /** What is printed. It lasts until the company works in another year. */
-    _currentWarehouseMovementReport?: MovementReport | null
+    _currentWarehouseMovementReport?: Promise<MovementReport | undefined> | null
   }
 }
 

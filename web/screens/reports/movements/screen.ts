@@ -10,6 +10,7 @@ import {
   callApi,
   callOnClick,
   createPicker,
+  type Failure,
   failureCard,
   type Html,
   html,
@@ -35,28 +36,40 @@ type Filters = Partial<MovementReport['filters']>
 
 /** What was asked for last. */
 let asked: Filters = {}
+/** Whether there were more moves than those that come first. */
+let isLong = false
 
-/** Loads the report and draws it into a tab. A refresh keeps the filters. */
-async function renderWarehouseMovementReport(
-  view: HTMLElement,
-  filters = isDrawn(view) ? asked : {},
-): Promise<void> {
-  asked = filters
+/** Loads the report and draws it into a tab: its first moves as soon as they are there. A refresh keeps the filters. */
+async function renderWarehouseMovementReport(view: HTMLElement, filters?: Filters): Promise<void> {
+  const isRefresh = !filters && isDrawn(view)
+  if (!isRefresh) asked = filters ?? {}
   const isLatest = latest(view)
   if (!isDrawn(view)) render(view, loadingCard('جاري تجهيز تقرير حركة وأرصدة المستودعات...'))
-  const [answer, warehouses] = await Promise.all([
-    callApi<MovementReport>('GET', `tenant/warehouse-movements${queryOf(filters)}`),
+  const [first, warehouses] = await Promise.all([
+    isRefresh && isLong ? loadReport() : loadReport({ firstOnly: 'true' }),
     loadRows<WarehouseAnswer>('warehouses'),
   ])
   if (!isLatest() || !view.isConnected) return
-  if (!answer.ok)
-    return render(
-      view,
-      failureCard(answer, act('click', startAnew), 'حدث خطأ أثناء تحميل تقرير حركة وأرصدة المستودعات'),
-    )
-  erpModules._currentWarehouseMovementReport = answer.data
-  draw(view, answer.data, warehouses)
+  if (!first.ok) return showFailure(view, first)
+  draw(view, first.data, warehouses)
+  isLong = first.data.more !== undefined || (isRefresh && isLong)
+  const whole = first.data.more ? loadReport() : Promise.resolve(first)
+  // Whoever prints meanwhile waits for it.
+  erpModules._currentWarehouseMovementReport = whole.then((answer) => (answer.ok ? answer.data : undefined))
+  const answer = await whole
+  if (answer === first || !isLatest() || !view.isConnected) return
+  if (answer.ok) drawTable(view.querySelector('#movement-rows') as Element, answer.data)
+  else showFailure(view, answer)
 }
+
+const loadReport = (more = {}) =>
+  callApi<MovementReport>('GET', `tenant/warehouse-movements${queryOf({ ...asked, ...more })}`)
+
+const showFailure = (view: HTMLElement, failure: Failure): void =>
+  render(
+    view,
+    failureCard(failure, act('click', startAnew), 'حدث خطأ أثناء تحميل تقرير حركة وأرصدة المستودعات'),
+  )
 
 const isDrawn = (view: HTMLElement): boolean => view.querySelector('#movement-warehouse') !== null
 
@@ -197,7 +210,7 @@ function applyFilters({ currentTarget: form }: { currentTarget: HTMLElement }): 
 const startAnew = ({ currentTarget: button }: { currentTarget: HTMLElement }) =>
   renderWarehouseMovementReport(viewAround(button), {})
 
-function drawTable(place: Element, { movements }: MovementReport): void {
+function drawTable(place: Element, { movements, more }: MovementReport): void {
   renderTable(place, {
     rows: movements,
     drawRow: movementRow,
@@ -205,7 +218,8 @@ function drawTable(place: Element, { movements }: MovementReport): void {
       <thead><tr><th class="code">رقم الحركة / التاريخ</th><th>الصنف والبيان</th><th>المستودع / الطرف المقابل</th
         ><th>نوع الحركة / المستند المرجعي</th><th class="num">الكمية</th><th class="num">متوسط التكلفة</th
         ><th class="num">القيمة</th><th class="num">رصيد الكمية</th><th class="num">رصيد القيمة</th><th class="table-actions"><span class="unseen">الإجراءات</span></th></tr></thead>
-      <tbody>${first.length > 0 ? first.map(movementRow) : NOTHING}</tbody></table>`,
+      <tbody>${first.length > 0 ? first.map(movementRow) : NOTHING}</tbody></table>
+      ${more !== undefined && loadingCard('جارٍ تحميل باقي الحركات...')}`,
   })
 }
 
