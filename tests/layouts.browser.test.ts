@@ -37,20 +37,18 @@ const { page } = walker
 await walker.begin()
 await prepare(walker)
 
-/** What those cannot use who hear the page or have only a keyboard. What is `known` has been looked at before. */
-async function barriers(page: Page, known: string[] = []): Promise<string[]> {
-  const { violations } = await page.evaluate(
-    (known) =>
-      // All rows of a table are alike.
-      axe.run(
-        { include: ['body'], exclude: ['tbody tr:nth-child(n + 9)', ...known] },
-        {
-          resultTypes: ['violations'],
-          // Browsers let the keyboard into whatever scrolls.
-          rules: { 'scrollable-region-focusable': { enabled: false } },
-        },
-      ),
-    known,
+/** What those cannot use who hear the page or have only a keyboard. */
+async function barriers(page: Page): Promise<string[]> {
+  const { violations } = await page.evaluate(() =>
+    // All rows of a table are alike.
+    axe.run(
+      { include: ['body'], exclude: ['tbody tr:nth-child(n + 9)'] },
+      {
+        resultTypes: ['violations'],
+        // Browsers let the keyboard into whatever scrolls.
+        rules: { 'scrollable-region-focusable': { enabled: false } },
+      },
+    ),
   )
   return violations.map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html.slice(0, 200)).join(' ')}`)
 }
@@ -98,14 +96,10 @@ const hiddenColumns = (page: Page): Promise<string[]> =>
 
 const faults: string[] = []
 
-/** What every screen stands in is looked at once, and what lies behind a dialog was looked at with its tab. */
-const AROUND_SCREENS = ['.app > .sidebar', '.app > .topbar']
-const BEHIND_DIALOGS = ['.app']
-
 /** Looks at what is open. It is left in the other size, in which the next one is looked at first. */
-async function look({ page }: Walker, name: string, known: string[]): Promise<void> {
+async function look({ page }: Walker, name: string): Promise<void> {
   const seen = async () => [...(await page.evaluate(layoutFaults)), ...(await hiddenColumns(page))]
-  const found = [...(await barriers(page, known)), ...(await seen())]
+  const found = [...(await barriers(page)), ...(await seen())]
   await page.setViewportSize(page.viewportSize()?.width === PHONE.width ? LAPTOP : PHONE)
   // What follows the scrolling of a table does so from the next picture on.
   await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))))
@@ -117,8 +111,8 @@ const opened = new Set<string>()
 
 /** Looks at a tab, and at each kind of dialog that it offers. */
 async function lookAround(walker: Walker, tab: string): Promise<void> {
-  await look(walker, tab, AROUND_SCREENS)
-  await walker.openDialogs(opened, (kind) => look(walker, `${tab}, ${kind}`, BEHIND_DIALOGS))
+  await look(walker, tab)
+  await walker.openDialogs(opened, (kind) => look(walker, `${tab}, ${kind}`))
 }
 
 it('every tab and dialog can be read and used', async () => {
@@ -127,11 +121,7 @@ it('every tab and dialog can be read and used', async () => {
   assert.deepEqual(faults, [])
 })
 
-it('what every screen stands in, and what hangs from the top bar, has no barriers', async () => {
-  for (const size of [PHONE, LAPTOP]) {
-    await page.setViewportSize(size)
-    assert.deepEqual(await barriers(page), [])
-  }
+it('what hangs from the top bar has no barriers', async () => {
   for (const menu of ['#notif-btn', '#user-menu-btn']) {
     await page.locator(menu).click()
     await walker.loaded()
