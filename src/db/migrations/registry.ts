@@ -85,6 +85,7 @@ import { v126 } from './126_indexes_for_later_years.ts'
 import { v128 } from './128_returns_by_id_of_invoice.ts'
 import { v130 } from './130_costs_of_production_by_day.ts'
 import { v132 } from './132_drafts_by_index.ts'
+import { v142 } from './142_codes_of_companies.ts'
 
 export interface Migration {
   version: number
@@ -184,4 +185,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v128,
   v130,
   v132,
+  v142,
 ]

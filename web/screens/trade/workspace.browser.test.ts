@@ -2,9 +2,10 @@ import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
 import { db } from '../../../src/db/connections.ts'
+import { getAccountByCode } from '../../../src/ledger/chart/accounts.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
-import { ADMIN, CLERK, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
+import { ADMIN, CLERK, COMPANY, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
 import { becomes } from '../../../tests/until.ts'
 
 declare function closeModal(force: boolean): boolean
@@ -190,6 +191,13 @@ it('a corrected invoice stays with its customer, and a return names each line of
 })
 
 it('money is taken for an open invoice, looked at, and taken back', async () => {
+  const { id: parent_id } = getAccountByCode(COMPANY, '121') ?? {}
+  await server.api('POST', 'tenant/accounts', {
+    code: '1105',
+    name_ar: 'درج المحل',
+    type: 'ASSET',
+    parent_id,
+  })
   const open = page.locator('tbody tr', { hasText: 'INV-2026-0001' })
   await open.getByRole('button', { name: 'سند قبض' }).click()
   await page.getByText('سداد مرتبط بفاتورة مبيعات رقم:').waitFor()
@@ -203,6 +211,7 @@ it('money is taken for an open invoice, looked at, and taken back', async () => 
   await amount.fill('١١٤')
   // Whoever chooses the account says with it how the money has come.
   const accounts = page.locator('#pmt-account-id')
+  await accounts.getByText('1105 - درج المحل').waitFor({ state: 'attached' })
   for (const kind of ['BANK', 'CASH']) {
     const value = await accounts.locator(`[data-kind=${kind}]`).first().getAttribute('value')
     await accounts.selectOption(value)

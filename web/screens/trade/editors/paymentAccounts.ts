@@ -50,7 +50,7 @@ function descendantsOf(id: string | undefined, rows: readonly Row[]): Set<string
 /** Those that the server offers, else those of the chart. */
 export async function loadPaymentAccounts(): Promise<Row[]> {
   const offered = await loadRows<Row>('accounts/payment-eligible')
-  return getEligiblePaymentAccounts(offered.length > 0 ? offered : await loadRows<Row>('accounts'))
+  return offered.length > 0 ? offered : getEligiblePaymentAccounts(await loadRows<Row>('accounts'))
 }
 
 const BANK_CODES = /^(1020$|121004|121005|121006|1211)/

@@ -1,0 +1,26 @@
+import type { Migration } from './registry.ts'
+
+/** The accounts that people have given another code, with the one under which the program had made them. */
+const RENAMED = `
+  SELECT account.id, account.company_id, json_extract(log.old_values, '$.code') AS made_as, MIN(log.rowid)
+  FROM audit_logs log JOIN accounts account ON account.id = log.entity_id AND account.company_id = log.company_id
+  WHERE log.action = 'UPDATE_ACCOUNT' AND json_valid(log.old_values) AND LENGTH(made_as) > 1
+    AND account.known_as IS NULL AND account.code <> made_as AND NOT EXISTS (
+      SELECT 1 FROM audit_logs made WHERE made.action = 'CREATE_ACCOUNT' AND made.entity_id = account.id)
+  GROUP BY account.id ORDER BY account.created_at DESC`
+
+export const v142: Migration = {
+  version: 142,
+  name: '142_codes_of_companies',
+  description: 'Accounts that a company has given codes of its own do again what they were made for',
+  up(connection) {
+    type Renamed = Record<'id' | 'company_id' | 'made_as', string>
+    // Where the program has missed one so much that it has made another, that one goes on.
+    for (const { id, company_id, made_as } of connection.all<Renamed>(RENAMED))
+      connection.run(
+        `UPDATE accounts SET known_as = ? WHERE id = ? AND NOT EXISTS (
+           SELECT 1 FROM accounts WHERE company_id = ? AND COALESCE(known_as, code) = ?)`,
+        ...[made_as, id, company_id, made_as],
+      )
+  },
+}
