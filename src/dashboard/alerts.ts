@@ -49,6 +49,18 @@ const ALERTS: readonly GuardedAlert[] = [
     wordsEn: 'journal entries waiting for posting.',
   },
   {
+    id: 'alert_drafts_left',
+    type: 'warning',
+    icon: '📝',
+    link: '#/accounting/periods',
+    role: 'ACCOUNTANT',
+    key: 'accounting.journal.view',
+    count: ({ draftsLeft }) => draftsLeft(),
+    wordsAr:
+      'مسودة من فواتير السنة السابقة ومردوداتها لا تظهر في قوائم هذه السنة، ولا يُقيد ما دُفع معها قبل ترحيلها.',
+    wordsEn: 'draft invoices and returns of last year are still to be posted.',
+  },
+  {
     id: 'alert_wos_in_progress',
     type: 'info',
     icon: '⚙️',

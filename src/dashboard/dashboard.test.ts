@@ -121,12 +121,21 @@ describe('the dashboard', () => {
   it('alerts to what waits, in words with the number, and tells the bell of products', async () => {
     insertRow('products', { id: 'rice', company_id: COMPANY, name: 'أرز' })
     for (const day of ['2026-01-01', '2026-02-01', '2025-02-01']) addEntry(day, { status: 'DRAFT' })
+    addYear(2025)
+    for (const day of ['2025-12-31', '2026-01-01'])
+      insertRow('purchase_invoices', {
+        ...{ id: day, company_id: COMPANY, invoice_number: day, invoice_date: day, status: 'DRAFT' },
+      })
     const { alerts, kpis, isCleanState } = await getDashboardMetrics(COMPANY, admin)
     assert.deepEqual(
       alerts.map(({ titleAr, link }) => [titleAr, link]),
       [
         ['يوجد 1 صنف وصل إلى حد إعادة الطلب الأدنى أو نفد.', '#/inventory/stock'],
         ['يوجد 2 قيد يومية بانتظار الترحيل والاعتماد المحاسبي.', '#/accounting/journal'],
+        [
+          'يوجد 1 مسودة من فواتير السنة السابقة ومردوداتها لا تظهر في قوائم هذه السنة، ولا يُقيد ما دُفع معها قبل ترحيلها.',
+          '#/accounting/periods',
+        ],
       ],
     )
     assert.equal(Object.keys(kpis).length, 8)

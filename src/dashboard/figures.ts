@@ -3,7 +3,7 @@ import { numberOrZero, round } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
 import { type Account, KNOWN_CODE } from '../ledger/chart/accounts.ts'
 import { readBooks } from '../ledger/chart/balances.ts'
-import { yearBefore } from '../ledger/fiscal/context.ts'
+import { buildDateColumnFyClause, yearBefore } from '../ledger/fiscal/context.ts'
 import { computePartnerBalancesForFy, partnerBalances } from '../ledger/fiscal/maps.ts'
 import { WRITTEN_BY_USERS } from '../ledger/journal/families.ts'
 import { hasOpeningEntry } from '../ledger/journal/queries.ts'
@@ -61,11 +61,27 @@ function figuresLeft({ companyId, year, count }: YearReader) {
     customersLeft: () => open(owed()?.customerBalanceMap),
     suppliersLeft: () => open(owed()?.supplierBalanceMap),
     goodsLeft: () => goodsLeftBehind(companyId, year()?.id).length,
+    /** No list of this year shows them. */
+    draftsLeft: () => {
+      const last = before()
+      if (!last || last.is_closed) return 0
+      const draftsIn = ([table, date]: readonly [string, string]) =>
+        count(table, inState('DRAFT'), buildDateColumnFyClause(last, date))
+      return total(DOCUMENTS.map(draftsIn))
+    },
     /** Invoices stay with their year, and are paid in any. */
     unpaidBefore: () =>
       count('sales_invoices', UNPAID, { sql: 'invoice_date < ?', params: [year()?.start_date ?? ''] }),
   }
 }
+
+/** What waits in them as a draft may have been paid already. */
+const DOCUMENTS = [
+  ['sales_invoices', 'invoice_date'],
+  ['purchase_invoices', 'invoice_date'],
+  ['sales_returns', 'return_date'],
+  ['purchase_returns', 'return_date'],
+] as const
 
 const UNPAID = where(`${inState(...UNPAID_INVOICE).sql} AND remaining_amount > 0`)
 

@@ -33,6 +33,11 @@ export interface Expense {
   status: 'POSTED' | 'CANCELLED'
 }
 
+export interface ListedExpense extends Expense {
+  /** Its entry, as long as that can be reversed. */
+  entry_id: string | null
+}
+
 /** Where expenses are booked: the first row of which a word is found in the category counts. */
 const ACCOUNTS: readonly (readonly [words: readonly string[], code: string, name: string])[] = [
   [['إيجار'], '322000', 'إيجار المقرات والمكاتب'],
@@ -60,7 +65,7 @@ export const spentIn = (companyId: string): SqlClause => ({
 })
 
 /** The expenses of the year that the company works in, the latest first. */
-export const expenseList = (companyId: string): LongList<Expense> =>
+export const expenseList = (companyId: string): LongList<ListedExpense> =>
   new LongList({
     table: 'expenses',
     by: 'date',
@@ -69,8 +74,11 @@ export const expenseList = (companyId: string): LongList<Expense> =>
       buildDateColumnFyClause(getEffectiveFiscalYear(companyId), 'date'),
     ),
     read: ({ sql, params }) =>
-      db.all<Expense>(
-        `SELECT *, IIF(id IN (${TAKEN_BACK}), 'CANCELLED', 'POSTED') AS status FROM expenses WHERE ${sql}
+      db.all<ListedExpense>(
+        `SELECT *, IIF(id IN (${TAKEN_BACK}), 'CANCELLED', 'POSTED') AS status,
+           (SELECT je.id FROM journal_entries je WHERE je.company_id = expenses.company_id
+              AND je.reference_id = expenses.id AND je.reference_type = 'EXPENSE' AND je.status = 'POSTED') AS entry_id
+         FROM expenses WHERE ${sql}
          ORDER BY date DESC, created_at DESC, rowid DESC`,
         companyId,
         ...params,

@@ -72,6 +72,12 @@ describe('a year', () => {
   it('stays open while it has drafts', () => {
     addEntry('2026-05-01', { fiscal_year_id: 'fy_2026', status: 'DRAFT' })
     assert.throws(() => closeFiscalYear(ctx, 'fy_2026'), /لوجود \(1\) قيد مسودة غير مرحل/)
+    db.run("UPDATE journal_entries SET status = 'POSTED'")
+    const draft = { id: 'sale', company_id: COMPANY, invoice_number: 'INV-7', invoice_date: '2026-12-30' }
+    insertRow('sales_invoices', { ...draft, status: 'DRAFT', draft_payment: '{"amount":50}' })
+    assert.throws(() => closeFiscalYear(ctx, 'fy_2026'), /مبالغ مدفوعة لم تُقيد بعد.*INV-7/)
+    db.run("UPDATE sales_invoices SET status = 'VOID'")
+    assert.equal(closeFiscalYear(ctx, 'fy_2026').is_closed, 1)
   })
 
   it('can be viewed by all until somebody goes back, and made active without opening its periods', () => {

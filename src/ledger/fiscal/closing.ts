@@ -11,6 +11,7 @@ import {
   turnYear,
   VIEWED_YEAR,
 } from './context.ts'
+import { shown } from './periodReview.ts'
 import { assertMayReopen } from './reopening.ts'
 import { auditYear } from './years.ts'
 
@@ -26,6 +27,7 @@ export function closeFiscalYear(ctx: Ctx, yearId: string): FiscalYear {
       `لا يمكن إغلاق السنة المالية لوجود (${drafts}) قيد مسودة غير مرحل. يرجى ترحيل أو حذف المسودات قبل الإغلاق.`,
     )
   }
+  assertNothingPaidWithDrafts(year)
   db.transaction(() => {
     movePeriods(yearId, 'OPEN', 'CLOSED')
     db.run('UPDATE fiscal_years SET is_closed = 1, is_active = 0 WHERE id = ?', yearId)
@@ -63,6 +65,21 @@ function draftEntries({ id, company_id }: FiscalYear): number {
     id,
   )
   return row?.count ?? 0
+}
+
+/** Money that was taken with a draft is booked when that is posted, which a closed year does not take. */
+function assertNothingPaidWithDrafts({ name, company_id, start_date, end_date }: FiscalYear): void {
+  const paid = ['sales_invoices', 'purchase_invoices'].flatMap((table) =>
+    db.all<{ invoice_number: string }>(
+      `SELECT invoice_number FROM ${table}
+       WHERE company_id = ? AND invoice_date BETWEEN ? AND ? AND status = 'DRAFT' AND draft_payment IS NOT NULL`,
+      ...[company_id, start_date, end_date],
+    ),
+  )
+  if (paid.length === 0) return
+  throw new Refusal(
+    `لا يمكن إغلاق (${name}): حُفظت مع مسودات فواتيرها مبالغ مدفوعة لم تُقيد بعد. يرجى ترحيلها أو إلغاؤها قبل الإغلاق: ${shown(paid.map(({ invoice_number }) => invoice_number))}`,
+  )
 }
 
 /** Periods that are locked for good stay so. */

@@ -110,5 +110,6 @@ function draftInvoicesOf(
     .map(({ invoice_number }) => invoice_number)
 }
 
-const shown = (numbers: readonly string[]): string =>
+/** As many numbers of documents as somebody reads. */
+export const shown = (numbers: readonly string[]): string =>
   numbers.slice(0, MOST_NUMBERS_SHOWN).join('، ') + (numbers.length > MOST_NUMBERS_SHOWN ? ' …' : '')

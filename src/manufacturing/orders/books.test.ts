@@ -92,7 +92,7 @@ const steps = {
       markAsCompleted: random(6) === 0,
       warehouseId: pick([STORE, SHOP]),
     }),
-  unreceive: (id: string) => reverseFinishedGoodsReceipt(ctx, id, { date: date() }),
+  unreceive: (id: string) => reverseFinishedGoodsReceipt(ctx, id, { date: date(), quantity: random(3) }),
   complete: (id: string) => completeProductionOrder(ctx, id),
   close: (id: string) => closeProductionOrder(ctx, id, { date: date() }),
   cancel: (id: string) => cancelProductionOrder(ctx, id, { date: date(), reason: 'صرف خامات رقم SM-00001' }),

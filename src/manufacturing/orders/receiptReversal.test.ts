@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { addYear } from '../../../tests/fiscal.ts'
-import { COMPANY, ctxOf } from '../../../tests/harness.ts'
+import { COMPANY, ctxOf, TODAY } from '../../../tests/harness.ts'
 import { BAG, BREAD, bill, FLOUR, order, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
 import { db } from '../../db/connections.ts'
 import { getLots } from '../../stock/lots/lots.ts'
@@ -60,6 +60,26 @@ it('what has left the shelf cannot be taken back', () => {
   receiveFinishedGoods(ctx, id, { quantity: 10 })
   createStockMove(ctx, { type: 'OUT', productId: BREAD, warehouseId: SHOP, quantity: 1, date: '2026-03-02' })
   assert.throws(() => undo(id), /المتاح في المستودع من المنتج \(9\) أقل من الكمية المستلمة \(10\)/)
+})
+
+it('a receipt typed too large is put right though some of its goods were sold, and leaves what had been counted', () => {
+  const shelf = { productId: BREAD, warehouseId: SHOP, date: TODAY }
+  const id = started()
+  receiveFinishedGoods(ctx, id, { quantity: 10 })
+  createStockMove(ctx, { ...shelf, type: 'OUT', quantity: bread() - 7 })
+  assert.throws(() => undo(id, { quantity: 10 }), /يجب أن تكون أقل من المستلمة \(10\)/)
+  assert.throws(() => undo(id, { quantity: 2 }), /المتاح في المستودع من المنتج \(7\)/)
+  undo(id, { quantity: 4 })
+  const { status, produced_quantity, receipts } = getProductionOrder(COMPANY, id) ?? {}
+  assert.deepEqual([status, produced_quantity, receipts?.length, bread()], ['PARTIALLY_COMPLETED', 4, 1, 1])
+
+  createStockMove(ctx, { ...shelf, type: 'ADJUSTMENT', quantity: 2 })
+  const late = started()
+  receiveFinishedGoods(ctx, late, { quantity: 8, date: '2026-03-02', markAsCompleted: true })
+  undo(late, { quantity: 4 })
+  assert.deepEqual(stateOf(late), ['COMPLETED', 4, 0, 2])
+  assertBooksAgree()
+  assertStockAgrees()
 })
 
 it('a mistake of last year is taken back there, since nobody has carried its goods into this one', () => {

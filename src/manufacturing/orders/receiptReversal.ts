@@ -13,13 +13,16 @@ import type { Serial } from '../../stock/lots/serials.ts'
 import { changeLot } from '../../stock/lots/shares.ts'
 import { writeStockMove } from '../../stock/writer.ts'
 import type { FinishedGoodsReceipt } from '../records.ts'
-import { type Data, named, quantityText, TOLERANCE } from '../requests.ts'
+import { amountSent, type Data, named, quantityText, TOLERANCE } from '../requests.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
 import type { ProductionOrderDetails } from './orders.ts'
+import { receiveFinishedGoods } from './receipt.ts'
 import { addToWip } from './wip.ts'
 
 interface Mistake {
   receipt: FinishedGoodsReceipt
+  /** How many were ready, if any: they are received in its place. */
+  right: number
   lot: ProductLot | undefined
   serials: Serial[]
   reason: string
@@ -33,15 +36,18 @@ const REVERSAL: Movement<Mistake, object> = {
     undoingDayOf(ctx, { id, date: latest?.receipt_date ?? ctx.clientLocalDate }, 'PRODUCTION_ORDER'),
   read(_ctx, order, data) {
     const receipt = latestReceipt(order, data)
+    const right = amountSent(data, 'quantity') ?? 0
+    if (right >= receipt.quantity)
+      throw new Refusal(`الكمية الصحيحة يجب أن تكون أقل من المستلمة (${quantityText(receipt.quantity)}).`)
     const [lot, serials] = [lotOf(receipt), serialsOf(receipt)]
     if ((lot && lot.quantity_available < receipt.quantity - TOLERANCE) || serials.some(hasLeft))
       throw new Refusal('لا يمكن عكس الاستلام: خرجت وحدات من تشغيلته أو من أرقامه التسلسلية.')
-    return { receipt, lot, serials, reason: named(data, 'reason') || 'استلام مسجل بالخطأ' }
+    return { receipt, right, lot, serials, reason: named(data, 'reason') || 'استلام مسجل بالخطأ' }
   },
   write(ctx, order, mistake, date) {
-    const { receipt, reason } = mistake
+    const { receipt, right, reason } = mistake
     const { quantity, total_cost: amount, warehouse_id: warehouseId } = receipt
-    takeGoodsBack(ctx, order, mistake, date)
+    const day = takeGoodsBack(ctx, order, mistake, date)
     forgetUnits(mistake)
     giveBackUse(order, quantity)
     addToWip(ctx, order, { event: 'FG_REVERSAL', amount, date, warehouseId })
@@ -50,6 +56,14 @@ const REVERSAL: Movement<Mistake, object> = {
     const produced_quantity = Math.max(0, round(order.produced_quantity - quantity, 4))
     const status = produced_quantity > TOLERANCE ? 'PARTIALLY_COMPLETED' : 'IN_PROGRESS'
     updateRow('production_orders', order.id, { produced_quantity, status, completed_at: null })
+    if (right > 0) {
+      const { lot_number: lotNumber, notes } = receipt
+      // Whoever has closed an order before it was complete expects no more of it.
+      const markAsCompleted =
+        order.status === 'COMPLETED' && order.produced_quantity < order.target_quantity - TOLERANCE
+      const instead = { quantity: right, warehouseId, lotNumber, notes, date: day, markAsCompleted }
+      receiveFinishedGoods(ctx, order.id, instead)
+    }
     reckonCost(ctx, { productId: receipt.product_id, date })
     return { quantity, amount, receivedOn: receipt.receipt_date, reason }
   },
@@ -58,7 +72,10 @@ const REVERSAL: Movement<Mistake, object> = {
   changesCosts: true,
 }
 
-/** Takes back what was received by mistake: its goods leave the shelf, and their cost is in progress again. */
+/**
+ * Takes back what was received by mistake: its goods leave the shelf, and their cost is in progress again. What was really
+ * ready may have been sold, and is received in its place.
+ */
 export const reverseFinishedGoodsReceipt = (ctx: Ctx, orderId: string, data: Data): ProductionOrderDetails =>
   postOrderMovement(ctx, orderId, REVERSAL, data)
 
@@ -90,12 +107,13 @@ const serialsOf = ({ company_id, production_order_id, received_at }: FinishedGoo
 
 const hasLeft = ({ status }: Serial): boolean => status !== 'IN_STOCK'
 
+/** Gives the day on which they leave: that of the receipt, if they had been counted behind it before it was written. */
 function takeGoodsBack(
   ctx: Ctx,
   order: ProductionOrderDetails,
-  { receipt, reason }: Mistake,
+  { receipt, right, reason }: Mistake,
   date: string,
-): void {
+): string {
   const { companyId, user } = ctx
   const {
     product_id: productId,
@@ -106,7 +124,8 @@ function takeGoodsBack(
   } = receipt
   const place = { productId, warehouseId }
   const available = availableOn(companyId, place, date)
-  if (!placeOfUndoing(companyId, undoes, date) && available < quantity - TOLERANCE)
+  const counted = placeOfUndoing(companyId, undoes, date)?.date
+  if (!counted && available < quantity - right - TOLERANCE)
     throw shortage(
       companyId,
       { ...place, date },
@@ -117,6 +136,7 @@ function takeGoodsBack(
     ...{ referenceType: 'FINISHED_GOODS_REVERSAL', referenceId: order.id, undoes, createdBy: user.id },
     notes: `عكس استلام منتج تام من أمر الإنتاج ${order.order_number}: ${reason}`,
   })
+  return counted ?? date
 }
 
 /** What was never made has neither a lot nor serial numbers, and the right receipt may need them. */

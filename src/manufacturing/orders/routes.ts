@@ -167,6 +167,7 @@ export const orderRows: Row[] = [
     'manufacturing.order.post',
     reverseFinishedGoodsReceipt,
     'تم عكس استلام المنتج التام وإعادة تكلفته إلى الإنتاج تحت التشغيل بنجاح.',
+    ['quantity'],
   ),
   act(
     'close',

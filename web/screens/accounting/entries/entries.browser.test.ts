@@ -322,7 +322,7 @@ it('an adjustment goes into a closed period only with the word of the manager', 
   assertBooksAgree()
 })
 
-it('an expense is recorded once, and its list shows it', async () => {
+it('an expense is recorded once, and taken back where it is listed', async () => {
   await page.goto(`${server.url}/app#/accounting/expenses`)
   await page
     .getByRole('button', { name: /تسجيل مصروف/ })
@@ -338,6 +338,12 @@ it('an expense is recorded once, and its list shows it', async () => {
   await row('فاتورة الإنترنت').getByText('EGP 250.50').waitFor()
   const { data } = await server.api<unknown[]>('GET', 'tenant/expenses')
   assert.equal(data.length, 1)
+  await row('فاتورة الإنترنت').getByLabel('إلغاء وعكس').click()
+  await page.locator('#reason').fill('مبلغ خاطئ')
+  await page.locator('#txPassword').fill('Guard-1')
+  await submit().click()
+  await row('فاتورة الإنترنت').getByText('ملغى').waitFor()
+  assertBooksAgree()
 })
 
 it('what belongs to a year that is over is reversed on its last day, as the form says', async () => {

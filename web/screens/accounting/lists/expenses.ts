@@ -1,8 +1,8 @@
 import { isVoid } from '../../../../core/invoiceStates.ts'
-import type { Expense } from '../../../../src/trading/expenses.ts'
+import type { ListedExpense } from '../../../../src/trading/expenses.ts'
 import { badge, defineList, headerButton } from '../../../frame/index.ts'
 
-defineList<Expense>({
+defineList<ListedExpense>({
   name: 'expenses',
   searchPlaceholder: 'ابحث برقم السند أو التصنيف...',
   searchConfig: { nameFields: ['description', 'category'], codeFields: ['expense_number'] },
@@ -38,6 +38,15 @@ defineList<Expense>({
       key: 'status',
       label: 'الحالة',
       words: { CANCELLED: { text: 'ملغى', tone: 'quiet' }, other: { text: 'مرحل', tone: 'success' } },
+    },
+  ],
+  actions: ({ entry_id }) => [
+    entry_id !== null && {
+      text: 'إلغاء وعكس',
+      icon: 'undo',
+      tone: 'danger',
+      call: 'cancelJournalEntry',
+      args: [entry_id],
     },
   ],
   nothingFound: 'لا توجد مصروفات تطابق بحثك عن',

@@ -1,6 +1,7 @@
 /** Production orders are released to the line, and given up. */
 import type { ProtectionConfig } from '../../../../src/access/protection.ts'
 import type { ProductionOrderDetails } from '../../../../src/manufacturing/orders/orders.ts'
+import { getLocalToday, moneyText } from '../../../engines/index.ts'
 import { numberText } from '../../../frame/index.ts'
 import {
   approvalField,
@@ -108,24 +109,48 @@ async function openReverseReceiptModal(id: string): Promise<void> {
   const receipt = order?.receipts[0]
   if (!order || !receipt) return
   const { quantity, warehouse_name, receipt_date } = receipt
-  const reversed = await confirmDialog<{ reason: string }, unknown>({
+  const reversed = await confirmDialog<{ quantity: string; reason: string }, unknown>({
     title: `عكس استلام منتج تام (${order.order_number})`,
     sign: 'undo',
     note: `${order.product_name}: ${numberText(quantity)} ${formatProductUnit(order.product_unit)} بتاريخ ${receipt_date ?? '-'}`,
     size: 'modal-md',
-    text: `تخرج الكمية من ${warehouse_name || 'المستودع'}، وتعود تكلفتها إلى الإنتاج تحت التشغيل، ويبقى الأمر مفتوحاً لاستلام الكمية الصحيحة.`,
-    more: inputField({ id: 'reason', label: 'سبب العكس', required: true, value: 'استلام مسجل بالخطأ' }),
+    text: `تخرج الكمية من ${warehouse_name || 'المستودع'}، وتعود تكلفتها إلى الإنتاج تحت التشغيل، ويبقى الأمر مفتوحاً إلى أن تُستلم الكمية الصحيحة.`,
+    more: html`${inputField({ id: 'quantity', label: 'الكمية الصحيحة', type: 'amount', least: 0, value: 0, hint: 'تُستلم بدلاً منها في الحال، حتى لو بيع بعضها. اتركها 0 إن لم يُستلم شيء.' })}
+      ${inputField({ id: 'reason', label: 'سبب العكس', required: true, value: 'استلام مسجل بالخطأ' })}`,
     submit: { label: 'تأكيد عكس الاستلام', busy: 'جاري العكس...', danger: true },
-    onSubmit: ({ reason }) =>
-      callApi('POST', `${pathOf(id)}/reverse-receipt`, { receiptId: receipt.id, reason: reason.trim() }),
+    onSubmit: ({ quantity, reason }) =>
+      callApi('POST', `${pathOf(id)}/reverse-receipt`, {
+        ...{ receiptId: receipt.id, quantity, reason: reason.trim() },
+      }),
     done: 'تم عكس استلام المنتج التام بنجاح.',
   })
   if (reversed) await orderMoved()
 }
 
+/** Whoever has received all that there will be, and has not said so with the last of it, does so here. */
+async function openCloseProductionOrderModal(id: string): Promise<void> {
+  if (!assertFiscalYearModifiable()) return
+  const order = await loadOrder(id)
+  if (!order) return
+  const { order_number, produced_quantity: produced, target_quantity: target, wip_cost } = order
+  const closed = await confirmDialog<object, unknown>({
+    title: `إقفال أمر الإنتاج (${order_number})`,
+    sign: 'lock',
+    size: 'modal-md',
+    text: `استُلم ${numberText(produced)} من ${numberText(target)} ${formatProductUnit(order.product_unit)}، ولا يُستلم شيء بعد الإقفال. ما بقي من تكلفة الأمر في الإنتاج تحت التشغيل (${moneyText(wip_cost)}) يُقيد خسارة تصنيع، فأرجع أولاً ما لم يُستخدم من الخامات.`,
+    submit: { label: 'تأكيد الإقفال', busy: 'جارٍ الإقفال...', danger: true },
+    onSubmit: () => {
+      const asRead = written(order, 'produced_quantity', 'wip_cost')
+      return callApi('POST', `${pathOf(id)}/close`, { date: getLocalToday(), asRead })
+    },
+    done: 'تم إقفال أمر الإنتاج بنجاح.',
+  })
+  if (closed) await orderMoved()
+}
+
 Object.assign(
   erpModules,
-  withRight('manufacturing.order.post', { openReverseReceiptModal }),
+  withRight('manufacturing.order.post', { openReverseReceiptModal, openCloseProductionOrderModal }),
   withRight('manufacturing.order.approve', { handleReleaseProductionOrder }),
   withRight('manufacturing.order.cancel', { handleCancelProductionOrder }),
 )

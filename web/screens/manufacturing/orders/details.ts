@@ -205,7 +205,12 @@ function actions(order: Order, hasMaterials: boolean): Html {
     step === 'cancel'
       ? html`<button type="button" class="btn btn-danger" ${callOnClick(MEMBERS.cancel, id)}>${labels.cancel}</button>`
       : html`<button type="button" class="btn ${i === 0 && 'btn-primary'}" ${act('click', goOn, MEMBERS[step], id)}>${labels[step]}</button>`
-  return html`${
+  const aside = (member: string, label: string) =>
+    hasMember(member) &&
+    html`<button type="button" class="btn" ${act('click', goOn, member, id)}>${label}</button>`
+  return html`${status === 'PARTIALLY_COMPLETED' && aside('openCloseProductionOrderModal', 'إقفال الأمر')}${
+    hasMaterials && steps.includes('issue') && aside('openReturnMaterialsModal', 'إرجاع خامات')
+  }${
     isBlocked &&
     html`<button type="button" class="btn" disabled title="لا يمكن استلام المنتج التام قبل صرف الخامات">استلام المنتج التام (معطل حتى صرف الخامات)</button>`
   }${steps.map(button).reverse()}`

@@ -1,9 +1,18 @@
-/** Materials on their way from the warehouse to the production line. */
+/** Materials on their way from the warehouse to the production line, and back. */
 import { readNumber, round } from '../../../../core/numbers.ts'
 import type { ProductionOrderDetails } from '../../../../src/manufacturing/orders/orders.ts'
 import { getLocalToday } from '../../../engines/index.ts'
 import { numberText, postOnlyOnPurpose } from '../../../frame/index.ts'
-import { type Html, html, latest, lineInput, openForm, refusedAt, showToast } from '../../../kit/index.ts'
+import {
+  type Html,
+  html,
+  latest,
+  lineInput,
+  notice,
+  openForm,
+  refusedAt,
+  showToast,
+} from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
@@ -33,25 +42,82 @@ async function openIssueMaterialsModal(id: string): Promise<void> {
       </table></div>`,
     submit: { label: 'تأكيد صرف الخامات', busy: 'جاري صرف الخامات...' },
     onOpen: postOnlyOnPurpose,
-    onSubmit: (fields) => {
-      const entered = lines.map((line, i) => ({ line, i, quantity: readNumber(fields[fieldOf(i)]?.trim()) }))
-      const wrong = entered.find(({ quantity }) => !(quantity >= 0))
-      if (wrong)
-        return refusedAt(
-          fieldOf(wrong.i),
-          `الكمية المدخلة للصنف (${wrong.line.raw_material_name || 'المادة الخام'}) غير صالحة. يرجى إدخال رقم موجب.`,
-        )
-      const items = entered
-        .filter(({ quantity }) => quantity > 0)
-        .map(({ line, quantity }) => ({ productId: line.product_id, quantity }))
-      if (items.length === 0) return refusedAt(fieldOf(0), 'يرجى إدخال كمية موجبة لصنف واحد على الأقل.')
-      return post({ items, date: getLocalToday(), asRead: { materialIssues: lines.map(requirement) } })
-    },
+    onSubmit: (fields) => postItems(lines, fields, post),
   })
   if (!issued) return
   showToast(issued.message || 'تم صرف الخامات بنجاح.', 'success')
   await orderMoved()
 }
+
+/** What was issued by mistake, or is left over, would else be booked as a loss with its order. */
+async function openReturnMaterialsModal(id: string): Promise<void> {
+  if (!assertFiscalYearModifiable()) return
+  const isLatest = latest(openReturnMaterialsModal)
+  const order = await loadOrder(id)
+  if (!order || !isLatest()) return
+  const lines = order.materialIssues.filter(({ issued_quantity }) => issued_quantity > 0)
+  const post = postingTo(id, { kind: 'mat_ret_', path: 'return-materials' })
+  const returned = await openForm<Record<string, string>, ProductionOrderDetails>({
+    title: `إرجاع خامات من أمر الإنتاج: ${order.order_number}`,
+    sign: 'undo',
+    size: 'modal-lg',
+    body: html`<p>حدد الكميات التي لم تُستخدم، لتعود إلى مستودع <b>${order.source_warehouse_name || 'الرئيسي'}</b>:</p>
+      ${hasTakenTooMuch(order) && notice('warning', 'warning', TAKEN_TOO_MUCH)}
+      <div class="table-wrap"><table class="table">
+        <thead><tr><th>المادة الخام</th><th>المصروف</th><th>أُرجع منه</th><th>الكمية المرتجعة الآن</th></tr></thead>
+        <tbody>${lines.map(
+          (line, i) => html`<tr>
+            <td class="strong">${line.raw_material_name}</td>
+            <td>${numberText(line.issued_quantity)} ${formatProductUnit(line.raw_material_unit)}</td>
+            <td>${numberText(line.returned_quantity)}</td>
+            <td>${quantityInput(i, `كمية الإرجاع: ${line.raw_material_name}`)}</td>
+          </tr>`,
+        )}</tbody>
+      </table></div>`,
+    submit: { label: 'تأكيد إرجاع الخامات', busy: 'جاري إرجاع الخامات...' },
+    onOpen: postOnlyOnPurpose,
+    onSubmit: (fields) => postItems(lines, fields, post),
+  })
+  if (!returned) return
+  showToast(returned.message || 'تم إرجاع الخامات بنجاح.', 'success')
+  await orderMoved()
+}
+
+/** Goods take their share of all that was issued by then. */
+const hasTakenTooMuch = ({ produced_quantity, materialIssues }: ProductionOrderDetails): boolean =>
+  produced_quantity > 0 &&
+  materialIssues.some((line) => line.issued_quantity - line.returned_quantity > line.planned_quantity)
+
+const TAKEN_TOO_MUCH = html`صُرف أكثر من المخطط، وحملت المنتجات المستلمة حصتها من تكلفته. إن كان الصرف خطأً فاعكس استلامها أولاً، ثم أرجع الخامات واستلمها من جديد.`
+
+/** Sends what was typed beside the materials. */
+function postItems(
+  lines: readonly Line[],
+  fields: Record<string, string>,
+  post: ReturnType<typeof postingTo>,
+): ReturnType<typeof refusedAt> | ReturnType<typeof post> {
+  const entered = lines.map((line, i) => ({ line, i, quantity: readNumber(fields[fieldOf(i)]?.trim()) }))
+  const wrong = entered.find(({ quantity }) => !(quantity >= 0))
+  if (wrong)
+    return refusedAt(
+      fieldOf(wrong.i),
+      `الكمية المدخلة للصنف (${wrong.line.raw_material_name || 'المادة الخام'}) غير صالحة. يرجى إدخال رقم موجب.`,
+    )
+  const items = entered
+    .filter(({ quantity }) => quantity > 0)
+    .map(({ line, quantity }) => ({ productId: line.product_id, quantity }))
+  if (items.length === 0) return refusedAt(fieldOf(0), 'يرجى إدخال كمية موجبة لصنف واحد على الأقل.')
+  return post({ items, date: getLocalToday(), asRead: { materialIssues: lines.map(requirement) } })
+}
+
+const quantityInput = (index: number, label: string, proposed: number | '' = ''): Html =>
+  lineInput({
+    name: fieldOf(index),
+    label,
+    type: 'amount',
+    value: proposed,
+    more: html`id="${fieldOf(index)}" placeholder="${proposed || '0.00'}"`,
+  })
 
 /** What the dialog proposes goes by this: somebody else may have issued the same meanwhile. */
 const requirement = ({ product_id, planned_quantity, issued_quantity }: Line) => ({
@@ -67,14 +133,11 @@ function drawLine(line: Line, index: number): Html {
     <td class="strong">${name}${remaining === 0 && html`<small class="cell-note">(تم صرف المخطط - صرف إضافي)</small>`}</td>
     <td>${numberText(line.planned_quantity)} ${unit}</td><td>${numberText(line.issued_quantity)}</td>
     <td class="strong ${look}">${numberText(available)} ${unit}</td>
-    <td>${lineInput({
-      name: fieldOf(index),
-      label: `كمية الصرف: ${name}`,
-      type: 'amount',
-      value: remaining || '',
-      more: html`id="${fieldOf(index)}" placeholder="${remaining || '0.00'}"`,
-    })}</td>
+    <td>${quantityInput(index, `كمية الصرف: ${name}`, remaining || '')}</td>
   </tr>`
 }
 
-Object.assign(erpModules, withRight('manufacturing.consumption.create', { openIssueMaterialsModal }))
+Object.assign(
+  erpModules,
+  withRight('manufacturing.consumption.create', { openIssueMaterialsModal, openReturnMaterialsModal }),
+)

@@ -15,7 +15,10 @@ export async function loadOrder(id: string): Promise<ProductionOrderDetails | un
 export const wasIssued = (order: ProductionOrderDetails): boolean =>
   order.has_issued_materials || order.materialIssues.some(({ issued_quantity }) => issued_quantity > 0)
 
-type Posting = { kind: 'mat_issue_'; path: 'issue-materials' } | { kind: 'fg_recv_'; path: 'receive-fg' }
+type Posting =
+  | { kind: 'mat_issue_'; path: 'issue-materials' }
+  | { kind: 'mat_ret_'; path: 'return-materials' }
+  | { kind: 'fg_recv_'; path: 'receive-fg' }
 
 /**
  * Sends what one dialog posts. The key by which the server knows a posting stays the same while nobody knows whether it
