@@ -5,7 +5,7 @@ import { obstaclePage } from '../src/http/obstaclePage.ts'
 export function keptOutScreen(serverUrl: string): string {
   const { port = '' } = URL.parse(serverUrl) ?? {}
   const page = obstaclePage({
-    reason: `يعمل برنامج آخر على المنفذ ${isolated(port || '80')} في هذا الجهاز، وهو المنفذ الذي يحتاجه هذا البرنامج.`,
+    reason: `يعمل برنامج آخر على المنفذ ${isolated(port || '80')} في هذا الجهاز، أو يحجزه النظام لنفسه، وهو المنفذ الذي يحتاجه هذا البرنامج.`,
     lists: [
       {
         heading: 'لتشغيل البرنامج، اختر أحد الحلين',

@@ -37,7 +37,7 @@ it('whoever misses his books reads where they should be, and how a backup brings
   const env = { QORVELIUM_HOME: homeFor(folder) }
   const missing = await pageOf(env)
   const file = join(folder, 'database', 'qorvelium.db')
-  for (const told of ['لم يُعثر على بيانات المنشأة', file, 'config.json', 'first-run'])
+  for (const told of ['لم يُعثر على بيانات المنشأة', file, 'config.json', 'first-run', 'فتح منشأة موجودة'])
     assert.ok(missing.replaceAll('&amp;', '&').includes(told), told)
 
   mkdirSync(join(folder, 'database', 'backups'), { recursive: true })

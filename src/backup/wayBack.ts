@@ -25,7 +25,7 @@ export function explainFailedStart(error: unknown): Obstacle {
       { heading: 'مكان قاعدة البيانات', items: [isolated(file)] },
       ...(backups.length > 0 ? [{ heading: 'أحدث النسخ الاحتياطية على هذا الجهاز', items: backups }] : []),
       {
-        heading: 'إن ضاعت البيانات، تعود من نسخة احتياطية هكذا',
+        heading: 'إن لم ينفع ذلك، تعود البيانات هكذا',
         items: stepsBack(file, isThere),
         isNumbered: true,
       },
@@ -53,13 +53,19 @@ function troubleWith(error: unknown): string {
     : `تعذر فتح قاعدة بيانات المنشأة. أغلق أي برنامج آخر يستخدمها، وتأكد من إمكان الكتابة في مجلدها، ثم شغّل البرنامج من جديد. السبب: ${isolated(code || 'ERROR')}`
 }
 
+const ELSEWHERE =
+  'إن كان مجلد البيانات سليماً في مكان آخر، كأن تغيّر حرف القرص، فاختر "فتح منشأة موجودة من مجلدها" وحدده، فتعود كل البيانات ولا يلزم شيء بعد ذلك.'
+
 function stepsBack(file: string, isThere: boolean): string[] {
   const { configFile } = appPaths()
   return [
     'أغلق البرنامج نهائياً.',
     ...(isThere ? [`انقل الملف التالف إلى مكان آخر، ولا تحذفه: ${isolated(file)}`] : []),
     ...(existsSync(configFile) ? [`احذف الملف الذي يسجّل مكان البيانات: ${isolated(configFile)}`] : []),
-    `شغّل البرنامج، وافتح ${isolated(`http://localhost:${process.env.PORT || 3000}/first-run`)} في المتصفح، وأعدّ المنشأة كما في المرة الأولى.`,
+    `شغّل البرنامج، وافتح ${isolated(`http://localhost:${process.env.PORT || 3000}/first-run`)} في المتصفح.`,
+    // Windows gives a drive another letter now and then. The latest backup would be older than what lies there.
+    ...(isThere ? [] : [ELSEWHERE]),
+    'إن ضاعت البيانات، أعدّ المنشأة كما في المرة الأولى.',
     'افتح "إدارة قاعدة البيانات والنسخ الاحتياطي"، ثم "استعادة نسخة احتياطية"، واختر أحدث نسخة.',
   ]
 }

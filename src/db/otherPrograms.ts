@@ -1,13 +1,10 @@
-import { existsSync, statSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { Connection } from './connection.ts'
 import { pauseBriefly } from './files.ts'
 
-/**
- * Brings a closed database into one file. As long as others have it open, its write-ahead log stays, and the
- * result is the size of that: whatever is in it belongs to changes that a copy would lack.
- */
-export function mergeLog(file: string): number | undefined {
-  if (!existsSync(file)) return undefined
+/** Brings a closed database into one file, and tells whether its write-ahead log stays: others have it open then. */
+function keepsLog(file: string): boolean {
+  if (!existsSync(file)) return false
   try {
     const connection = new Connection(file, ['busy_timeout = 0'])
     try {
@@ -17,9 +14,9 @@ export function mergeLog(file: string): number | undefined {
     }
   } catch {
     // Nobody works in a file that is no database, so it can be copied as it stands.
-    return undefined
+    return false
   }
-  return statSync(`${file}-wal`, { throwIfNoEntry: false })?.size
+  return existsSync(`${file}-wal`)
 }
 
 /**
@@ -27,7 +24,6 @@ export function mergeLog(file: string): number | undefined {
  * that is ending gives up its port before its files, and gets the time for that.
  */
 export function isOpenElsewhere(file: string, patienceMs = 0): boolean {
-  for (const end = Date.now() + patienceMs; mergeLog(file) !== undefined; pauseBriefly())
-    if (Date.now() >= end) return true
+  for (const end = Date.now() + patienceMs; keepsLog(file); pauseBriefly()) if (Date.now() >= end) return true
   return false
 }

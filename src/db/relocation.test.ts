@@ -144,6 +144,15 @@ describe('a move of the data', () => {
     copy.close()
   })
 
+  it('is refused while another program only has the database open: it would go on writing there', () => {
+    const other = new Connection(db.getActivePath(), [])
+    other.get('SELECT text FROM notes')
+    assert.throws(() => migrateDataDirectory(target), /مفتوحة في برنامج آخر/)
+    other.close()
+    migrateDataDirectory(target)
+    assert.equal(db.getActivePath(), dbFileOf(target))
+  })
+
   it('is refused while another process writes; afterwards it brings along what that has committed', async () => {
     const old = db.getActivePath()
     const script = `

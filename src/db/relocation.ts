@@ -15,7 +15,7 @@ import {
   reasonOf,
   statOf,
 } from './files.ts'
-import { mergeLog } from './otherPrograms.ts'
+import { isOpenElsewhere } from './otherPrograms.ts'
 
 export interface RelocationResult {
   success: true
@@ -70,7 +70,8 @@ function move(oldPath: string, newPath: string): string | null {
   const newFile = join(newPath, 'database', 'qorvelium.db')
   ensureDirectoryStructure(newPath)
   db.close()
-  if (mergeLog(oldFile)) refuseOpenFile()
+  // Another program would go on writing into the file that is left behind.
+  if (isOpenElsewhere(oldFile)) refuseOpenFile()
   keepReplaced(newFile, join(newPath, 'backups'))
   keepSnapshot(oldFile, join(oldPath, 'backups'))
 
@@ -96,7 +97,7 @@ function refuseOpenFile(): never {
  */
 function keepReplaced(file: string, backups: string): void {
   const lastWrite = (statOf(`${file}-wal`) ?? statOf(file))?.mtime
-  if (mergeLog(file) !== undefined) refuseOpenFile()
+  if (isOpenElsewhere(file)) refuseOpenFile()
   const kept = join(backups, `replaced_database_${Date.now()}.bak`)
   if (existsSync(file) && lastWrite) {
     for (const part of ['', '-wal'])
@@ -117,7 +118,7 @@ function keepSnapshot(file: string, backups: string): void {
 
 /** Both files are read after the copy, so that a change made during it does not pass unseen. */
 function verify(oldFile: string, newFile: string): string | null {
-  if (mergeLog(oldFile)) refuseOpenFile()
+  if (isOpenElsewhere(oldFile)) refuseOpenFile()
   const checksum = computeFileHash(oldFile)
   if (checksum && checksum !== computeFileHash(newFile)) {
     throw new Refusal(
