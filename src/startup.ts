@@ -1,6 +1,7 @@
 /** Repairs and services that subjects bring to the start of the server, in the order in which they run. */
 const STEPS = {
   chart: '[Server] Subaccount sync warning:',
+  production: '[Server] Earlier production costs warning:',
   einvoices: '[Server] Interrupted e-invoices warning:',
   notifications: '[Server] Notification startup reconciliation warning:',
   backup: '[Server] Auto-daily backup startup warning:',

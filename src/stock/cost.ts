@@ -110,10 +110,15 @@ export function registerProduction(pricing: PriceIssues): void {
 }
 
 /** The same for goods that were written when others had moved on later days already, or had left without being there. */
-export function reckonLateGoods(ctx: Ctx, productIds: Iterable<string>, date: string): void {
+export function reckonLateGoods(
+  ctx: Ctx,
+  productIds: Iterable<string>,
+  date: string,
+  isInPlaceOfOthers = false,
+): void {
   const yearId = resolveFiscalYearIdForDate(ctx.companyId, date)
   for (const productId of new Set(productIds))
-    if (coming().get(productId) || hasMovedAfter(productId, yearId, date))
+    if (isInPlaceOfOthers || coming().get(productId) || hasMovedAfter(productId, yearId, date))
       reckonCost(ctx, { productId, date, cause: 'reckonLateGoods' })
 }
 
@@ -177,7 +182,8 @@ export function refillAtCost(author: CostAuthor, place: CostPlace, unitCost: num
   const { productId, yearId } = place
   if (!(unitCost > 0) || !isMadeHere(companyId, productId)) return
   const shelf = shelfInYear(companyId, yearId, productId)
-  if (isNothing(quantityOn(shelf)) && isOther(unitCost, shelf.cost)) changeCost(author, place, unitCost)
+  if (isNothing(quantityOn(shelf)) && isOther(unitCost, shelf.cost))
+    changeCost(author, place, costByMoves(companyId, yearId, productId) || unitCost)
 }
 
 /** What products cost now, they go on to cost in a year that has had nothing to do with them yet. */

@@ -55,7 +55,6 @@ export function costsByMoves(
   const said = saidCost(yearId, productId)
   const moves = costed(movesOf(companyId, yearId, productId))
   const left = sharesLeft(moves)
-  const isMade = isMadeHere(companyId, productId)
   const issues = new IssuePrices()
   let held = 0
   let { cost } = said
@@ -63,7 +62,7 @@ export function costsByMoves(
     const { document, undone, unitCost, bringsCost, takesCost } = move
     const change = undone && left.has(undone) ? 0 : move.change * (left.get(document) ?? 1)
     if (change < 0 && move.row > said.since) issues.leave(move, -change, held, cost)
-    const isFirst = unitCost > 0 && (!cost || (isMade && held <= 0))
+    const isFirst = unitCost > 0 && !cost
     const isAveraged = change > 0 ? bringsCost || isFirst : takesCost && round(held + change, 4) > 0
     if (isAveraged && move.row > said.since)
       cost = round(averageCost(round(held, 4), cost, change, unitCost), COST_DECIMALS)
@@ -119,9 +118,28 @@ function movesOf(companyId: string, yearId: string | undefined, productId: strin
      FROM stock_moves sm WHERE company_id = ? AND product_id = ? AND fiscal_year_id IS ? AND type <> 'TRANSFER'`,
     ...[companyId, productId, yearId ?? null],
   )
-  return moves.sort((one, other) => {
+  moves.sort((one, other) => {
     if (one.day !== other.day) return one.day < other.day ? -1 : 1
     return one.place - other.place || one.row - other.row
+  })
+  return asCorrected(moves)
+}
+
+const SALE = 'SALES_INVOICE'
+const CORRECTION = `${SALE}_EDIT`
+
+/** What a corrected sale has given back had never left: on each of its days it has moved once. */
+function asCorrected(moves: StoredMove[]): StoredMove[] {
+  const corrected = new Set(moves.filter(({ kind }) => kind === CORRECTION).map(({ document }) => document))
+  if (corrected.size === 0) return moves
+  const known = new Map<string, StoredMove>()
+  return moves.filter((move) => {
+    if (!corrected.has(move.document) || ![SALE, CORRECTION].includes(move.kind)) return true
+    const place = `${move.document} ${move.day}`
+    const first = known.get(place)
+    if (first) first.change += move.change
+    else known.set(place, move)
+    return !first
   })
 }
 

@@ -10,6 +10,24 @@ import { FOUND, getPostingAcc, LOST, resolveWarehouseAccount } from './documents
 import { expectDifference } from './settlement.ts'
 import type { NewStockMove, StockChange } from './writer.ts'
 
+const EXCHANGED = {}
+
+/** Whether the goods of a transaction take the place of others. */
+const exchange = () =>
+  db.throughout(
+    EXCHANGED,
+    () => ({ isMeant: false }),
+    () => {},
+  )
+
+/**
+ * Said by whoever puts goods into the place of others: a count that has known both has found nothing by that, and what they
+ * cost more or less is no matter of counting.
+ */
+export function exchangeGoods(): void {
+  exchange().isMeant = true
+}
+
 /**
  * A document that is dated before a count changes what the books expected of it, and not what was found. The ledger
  * follows on the day of the count, as it does with any other difference: what the count has lost is taken back before
@@ -25,6 +43,7 @@ export function bookCountedGoods(move: NewStockMove, { place, change }: StockCha
     if (stock) expectDifference({ companyId, day: move.date }, { worth, inStock: stock.id })
     return
   }
+  if (exchange().isMeant) return
   const { found, lost } = worthOfDifference(count, change, unitCost)
   const worth = round(found - lost, decimals)
   if (!worth) return

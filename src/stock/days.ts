@@ -147,10 +147,15 @@ export function changeCostOfMove(id: string, unitCost: number): void {
     id,
   )
   if (!move) return
-  const { company_id, product_id, warehouse_id, fiscal_year_id, ...moved } = move
+  const { company_id, product_id, warehouse_id, fiscal_year_id, day, change, unit_cost } = move
   const days = daysOf(product_id, warehouse_id, fiscal_year_id)
-  add(days, company_id, { ...moved, unitCost: moved.unit_cost }, -1)
-  add(days, company_id, { ...moved, unitCost })
+  const decimals = bookDecimals(company_id)
+  const [before, now] = [worthOf(change, unit_cost, decimals), worthOf(change, unitCost, decimals)]
+  db.run(
+    `UPDATE stock_days SET worth_in_year = worth_in_year + ?, uncosted_in_year = uncosted_in_year + ?
+     WHERE ${days.sql} AND day >= ?`,
+    ...[now.worth - before.worth, now.uncosted - before.uncosted, ...days.params, day],
+  )
   db.run('UPDATE stock_moves SET unit_cost = ? WHERE id = ?', unitCost, id)
 }
 

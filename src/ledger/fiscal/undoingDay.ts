@@ -27,15 +27,20 @@ export function undoingDay(ctx: Ctx, documentDate: string, kind?: GateKind): str
 /**
  * The same for a document that its entries and goods name, or for an entry. What was written into an earlier year after this
  * one had been opened is not among its opening figures: it is undone in its own year, as long as that takes it. What another
- * document of the same year replaces is undone there in any case, or each year would have one half of the correction.
+ * document of the same year replaces is undone there in any case, or each year would have one half of the correction: on the
+ * later one of their days, so that no count and no month between that and today knows both.
  */
 export function undoingDayOf(
   ctx: Ctx,
-  { id, date, replacedOn }: { id: string; date: string; replacedOn?: string },
+  { id, date, replacedOn }: { id: string; date: string; replacedOn?: string | undefined },
   kind?: GateKind,
 ): string {
   const { companyId, clientLocalDate: today } = ctx
   const own = fiscalYears(companyId).find((year) => contains(year, date))
+  if (own && replacedOn && contains(own, replacedOn)) {
+    const later = replacedOn > date ? replacedOn : date
+    if (isOpenFor(ctx, kind ?? 'ENTRY_REVERSAL', later, own)) return later
+  }
   const isOfEarlierYear = own && own.end_date < today && own.id !== getEffectiveFiscalYear(companyId)?.id
   if (isOfEarlierYear && replacedOn && contains(own, replacedOn)) {
     assertOpenFor(ctx, kind ?? 'ENTRY_REVERSAL', own.end_date)

@@ -6,7 +6,7 @@ import { changesOf } from './lines.ts'
 import { leftOf, usedFor } from './materials.ts'
 
 /** Costs of pieces are rounded before they are kept. */
-const CENT = 0.01
+export const CENT = 0.01
 
 /** What has happened to a material in an order, and the goods that it went into. */
 export interface OrderEvent {
@@ -93,7 +93,8 @@ export function relive(
         const cost = unlessSaid(event, quantity * line.unit_cost)
         line.scrap_quantity += quantity
         scrapLogs.push({ product_id: line.product_id, scrap_cost: cost })
-        return cost
+        // More may be noted than is there.
+        return Math.min(left, cost)
       }
       case 'receipt': {
         const cost = usedFor(order, line, quantity)

@@ -1,6 +1,7 @@
 import { movementsOf, type OrderMovement } from '../frame.ts'
 import { syncProductionOrderCosts } from './costSync.ts'
 import { getProductionOrder, type ProductionOrderDetails } from './orders.ts'
+import './earlierIssues.ts'
 import './repricing.ts'
 
 export type Movement<Input, Result> = OrderMovement<ProductionOrderDetails, Input, Result>

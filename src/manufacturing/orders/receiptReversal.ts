@@ -14,6 +14,7 @@ import { changeLot } from '../../stock/lots/shares.ts'
 import { writeStockMove } from '../../stock/writer.ts'
 import type { FinishedGoodsReceipt } from '../records.ts'
 import { amountSent, type Data, named, quantityText, TOLERANCE } from '../requests.ts'
+import { eventsOf, relive } from './materialHistory.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
 import type { ProductionOrderDetails } from './orders.ts'
 import { receiveFinishedGoods } from './receipt.ts'
@@ -49,7 +50,7 @@ const REVERSAL: Movement<Mistake, object> = {
     const { quantity, total_cost: amount, warehouse_id: warehouseId } = receipt
     const day = takeGoodsBack(ctx, order, mistake, date)
     forgetUnits(mistake)
-    giveBackUse(order, quantity)
+    giveBackUse(order)
     addToWip(ctx, order, { event: 'FG_REVERSAL', amount, date, warehouseId })
     reopen(ctx, order, date)
     db.run('DELETE FROM production_finished_goods_receipts WHERE id = ?', receipt.id)
@@ -156,15 +157,12 @@ function forgetUnits({ receipt, lot, serials }: Mistake): void {
   else db.run('DELETE FROM product_lots WHERE id = ?', lot.id)
 }
 
-/** Materials lie in production again. The receipt that ends an order notes nothing of what it has used of them. */
-function giveBackUse(
-  { materialIssues, produced_quantity: produced, target_quantity: target }: ProductionOrderDetails,
-  quantity: number,
-): void {
-  if (produced >= target - TOLERANCE) return
-  const kept = Math.max(0, produced - quantity) / produced
-  for (const { id, used_cost } of materialIssues)
-    updateRow('production_material_issues', id, { used_cost: used_cost * kept })
+/** Materials lie in production again, as if they had never been in these goods. */
+function giveBackUse(order: ProductionOrderDetails): void {
+  for (const line of order.materialIssues) {
+    const { used_cost } = relive(order, line, eventsOf(order, line.product_id)).line
+    updateRow('production_material_issues', line.id, { used_cost })
+  }
 }
 
 /** An order that was closed with the receipt gets back what it had written off. */

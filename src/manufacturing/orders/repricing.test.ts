@@ -3,8 +3,8 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { round } from '../../../core/numbers.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
-import { addYear } from '../../../tests/fiscal.ts'
-import { COMPANY, ctxOf } from '../../../tests/harness.ts'
+import { addEntry, addYear } from '../../../tests/fiscal.ts'
+import { COMPANY, ctxOf, TODAY } from '../../../tests/harness.ts'
 import { order, STORE } from '../../../tests/workshop.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
@@ -17,11 +17,15 @@ import { agreementOf } from '../../stock/agreement.ts'
 import { createInvoice } from '../../trading/invoices/creation.ts'
 import { updateInvoice } from '../../trading/invoices/editing.ts'
 import { voidInvoice } from '../../trading/invoices/voiding.ts'
+import { createReturn } from '../../trading/returns/creation.ts'
 import { SIDES } from '../../trading/sides.ts'
 import { createBom } from '../bills/maintenance.ts'
+import { keepEarlierPrices } from './earlierIssues.ts'
 import { issueMaterialsToProduction } from './issue.ts'
 import { releaseProductionOrder } from './lifecycle.ts'
 import { receiveFinishedGoods } from './receipt.ts'
+import { reverseMaterialIssue } from './reversal.ts'
+import { recordScrapAndLoss } from './scrap.ts'
 
 const ctx = ctxOf()
 generateFiscalYearPeriods(ctx, 'fy_2026')
@@ -52,12 +56,25 @@ function workshop({ day = '2026-03-05', unitCost }: { day?: string; unitCost?: n
     ...{ warehouse_id: STORE, invoice_date: day, auto_post: true },
     items: [{ product_id: board, quantity: 20, unit_cost, tax_rate: 0 }],
   })
+  const sale = { warehouse_id: STORE, invoice_date: day, auto_post: true }
   const mistake = createInvoice(ctx, SIDES.purchases, purchase(10_000)).id
   const orderId = releaseProductionOrder(ctx, order(bomId, 10, { destinationWarehouseId: STORE }).id).id
   issueMaterialsToProduction(ctx, orderId, {
     ...{ items: [{ productId: board, quantity: 10, unitCost }], date: day },
   })
   return {
+    board,
+    orderId,
+    /** Sells doors, and gives how some of them come back. */
+    sell(quantity: number) {
+      const items = [{ product_id: door, quantity, unit_price: 0, tax_rate: 0 }]
+      const { id, lines } = createInvoice(ctx, SIDES.sales, { ...sale, items })
+      return (loose_quantity: number) =>
+        createReturn(ctx, SIDES.sales, {
+          ...{ original_invoice_id: id, return_date: TODAY, post_now: true },
+          lines: [{ original_line_id: lines[0]?.id, loose_quantity }],
+        })
+    },
     receive: (quantity: number, date = day) => receiveFinishedGoods(ctx, orderId, { quantity, date }),
     correct: () => updateInvoice(ctx, SIDES.purchases, mistake, purchase(100)),
     writeAnew() {
@@ -92,6 +109,78 @@ it('a purchase that was typed too dear and is put right on the same day is no ga
   }
 })
 
+it('a purchase beside others is put right for what was taken on its day, too', () => {
+  const shop = workshop()
+  shop.correct()
+  const other = { warehouse_id: STORE, invoice_date: '2026-03-05', auto_post: true }
+  const items = (unit_cost: number) => [{ product_id: shop.board, quantity: 10, unit_cost, tax_rate: 0 }]
+  const { id } = createInvoice(ctx, SIDES.purchases, { ...other, items: items(100) })
+  issueMaterialsToProduction(ctx, shop.orderId, {
+    ...{ items: [{ productId: shop.board, quantity: 10 }], date: '2026-03-05' },
+  })
+  updateInvoice(ctx, SIDES.purchases, id, { ...other, items: items(300) })
+  assert.deepEqual(shop.outcome()[0], { 123000: 2000, 1250: 3000 })
+})
+
+it('what a corrected sale gives back has never been there for production', () => {
+  const shop = workshop()
+  shop.correct()
+  const terms = (day: string) => ({ warehouse_id: STORE, invoice_date: day, auto_post: true })
+  const items = (quantity: number, price = 0) => [
+    { product_id: shop.board, quantity, unit_price: price, unit_cost: price, tax_rate: 0 },
+  ]
+  issueMaterialsToProduction(ctx, shop.orderId, {
+    ...{ items: [{ productId: shop.board, quantity: 15 }], date: '2026-03-06' },
+  })
+  const sale = createInvoice(ctx, SIDES.sales, { ...terms('2026-03-07'), items: items(3) })
+  updateInvoice(ctx, SIDES.sales, sale.id, { ...terms('2026-03-07'), items: items(2) })
+  createInvoice(ctx, SIDES.purchases, { ...terms('2026-03-08'), items: items(7, 300) })
+  // Ten more at 100, and five of those that came later.
+  assert.equal(shop.outcome()[0]?.[1250], 1000 + 1000 + 1500)
+})
+
+it('goods that customers bring back cost what is known by then, not what their sale has said', () => {
+  const shop = workshop()
+  shop.receive(10)
+  const comeBack = shop.sell(10)
+  shop.correct()
+  comeBack(4)
+  assert.equal(shop.outcome()[1], 100)
+})
+
+it('more scrap than there was takes no more of a difference than it has taken of the cost', () => {
+  const shop = workshop()
+  shop.receive(8)
+  recordScrapAndLoss(ctx, shop.orderId, { productId: shop.board, quantity: 5, date: '2026-03-05' })
+  shop.correct()
+  assert.deepEqual(shop.outcome(), [{ 123000: 1800 }, 100])
+})
+
+it('what an earlier version has priced by other rules changes by as much as a correction says', () => {
+  const shop = workshop()
+  shop.receive(4)
+  // It had let the doors take less of the boards.
+  db.run(
+    'UPDATE production_finished_goods_receipts SET total_cost = 28000 WHERE production_order_id = ?',
+    shop.orderId,
+  )
+  db.run("UPDATE stock_moves SET unit_cost = 7000 WHERE reference_id = ? AND type = 'IN'", shop.orderId)
+  db.run('UPDATE production_orders SET wip_cost = 72000 WHERE id = ?', shop.orderId)
+  shop.correct()
+  const receipt = db.get(
+    'SELECT total_cost FROM production_finished_goods_receipts WHERE production_order_id = ?',
+    shop.orderId,
+  )
+  assert.deepEqual(receipt, { total_cost: 280 })
+  // And it had not asked what boards cost that came later.
+  const early = workshop({ unitCost: 70 })
+  db.run('UPDATE stock_moves SET is_cost_said = NULL WHERE reference_id = ?', early.orderId)
+  keepEarlierPrices()
+  early.correct()
+  early.receive(10)
+  assert.equal(early.outcome()[1], 70)
+})
+
 it('a price that somebody has said for an issue stays', () => {
   const shop = workshop({ unitCost: 70 })
   shop.correct()
@@ -121,6 +210,21 @@ it('goods from both sides of New Year cost in each year what they should have', 
     const { debit = 0, credit = 0 } = moved.get(getAccountByCode(COMPANY, '123000')?.id ?? '') ?? {}
     assert.ok(agreementOf({ companyId: COMPANY, yearId: year.id }, debit - credit).agrees, year.name)
   }
+})
+
+it('materials of December that come back in January bring what they have cost', () => {
+  const shop = workshop({ day: '2026-12-20' })
+  reverseMaterialIssue(ctx, shop.orderId, { productId: shop.board, date: '2027-01-05' })
+  shop.correct()
+  assert.deepEqual(shop.outcome()[0], { 123000: 2000 })
+})
+
+it('a year whose balances stand in the next one keeps what its production has cost', () => {
+  const shop = workshop({ day: '2026-12-20' })
+  addEntry('2027-01-01', { reference_type: 'OPENING' })
+  shop.correct()
+  assert.deepEqual(shop.outcome()[0], { 123000: 1000, 1250: 100_000, 311006: -99_000 })
+  db.run("DELETE FROM journal_entries WHERE reference_type = 'OPENING'")
 })
 
 it('a company that keeps production out of its ledger has nothing to gain there either', () => {

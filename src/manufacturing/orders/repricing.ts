@@ -7,6 +7,8 @@ import { findOwned } from '../../db/owned.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { ensureAccount, ensureInventoryPostingAccount } from '../../ledger/chart/guaranteed.ts'
+import { fiscalYears } from '../../ledger/fiscal/context.ts'
+import { hasOpeningEntry } from '../../ledger/journal/queries.ts'
 import { type DocumentGoods, registerProduction } from '../../stock/cost.ts'
 import { changeCostOfMove } from '../../stock/days.ts'
 import { resolveWarehouseAccount } from '../../stock/documents/accounts.ts'
@@ -17,8 +19,8 @@ import { TOLERANCE } from '../requests.ts'
 import { postsManufacturing } from '../settings.ts'
 import { refreshCosts } from './costSync.ts'
 import { ACCOUNTS } from './entries.ts'
-import { changeLine, storedLine } from './lines.ts'
-import { eventsOf, type OrderEvent, relive } from './materialHistory.ts'
+import { changesOf, storedLine } from './lines.ts'
+import { CENT, eventsOf, type OrderEvent, relive } from './materialHistory.ts'
 
 /*
  * An order pays for a material what that costs on the day of its issue. Where a purchase is corrected, taken back or written
@@ -49,22 +51,31 @@ function priceIssues(ctx: Ctx, issues: readonly MispricedIssue[]): Iterable<Docu
     repriced.map(({ id }) => id),
   )
   const goods = repriced
-    .flatMap(({ changes }) => changes.filter(({ kind }) => kind === 'receipt' || kind === 'return'))
+    .flatMap(({ changes }) => changes.filter(({ kind }) => kind !== 'issue' && kind !== 'scrap'))
     .map(({ productId, yearId, day }) => [`${productId} ${yearId}`, { productId, date: day }] as const)
   return new Map(goods).values()
 }
 
-/** The months and years that have been reported with what their goods had cost: these keep it. */
-const reportedTimes = (companyId: string): DateRange[] =>
-  db.all<DateRange>(
+/**
+ * The months and years that have been reported with what their goods had cost, and those whose balances somebody has brought
+ * into the next one: these keep it.
+ */
+function reportedTimes(companyId: string): DateRange[] {
+  const closed = db.all<DateRange>(
     `SELECT start_date, end_date FROM fiscal_years WHERE company_id = ? AND is_closed
      UNION ALL SELECT start_date, end_date FROM accounting_periods WHERE company_id = ? AND status <> 'OPEN'`,
     ...[companyId, companyId],
   )
+  const years = fiscalYears(companyId)
+  const opened = years.findIndex((year) => hasOpeningEntry(companyId, year))
+  return opened < 0 ? closed : [...closed, ...years.slice(opened + 1)]
+}
 
 /** An event at what its goods have really cost, and how much more that is than was booked. */
 interface Change extends OrderEvent {
   difference: number
+  /** The same as a part of what it had cost. */
+  growth: number
 }
 
 interface Repricing {
@@ -85,9 +96,11 @@ function reprice(
   const priced = events.map((event) => ({ ...event, unitCost: priceOf.get(event.id) ?? event.unitCost }))
   const after = relive(order, line, priced, before.said)
   const changes = events.map((event, index) => {
-    const more = (after.costs[index] ?? 0) - (before.costs[index] ?? 0)
+    const known = before.costs[index] ?? 0
+    const more = ((after.costs[index] ?? 0) - known) * bookedShare(event, known)
     const unitCost = event.unitCost + more / event.quantity
-    return { ...event, unitCost, difference: round(more, bookDecimals(order.company_id)) }
+    const difference = round(more, bookDecimals(order.company_id))
+    return { ...event, unitCost, difference, growth: known && more / known }
   })
   const last = changes.findLast(({ kind }) => kind === 'receipt')
   // Nothing is to come any more that could take the last cent along.
@@ -103,6 +116,10 @@ function reprice(
   }
 }
 
+/** Earlier versions have let goods take less of their materials. Then they take as much less of what these cost now. */
+const bookedShare = ({ kind, quantity, unitCost }: OrderEvent, cost: number): number =>
+  kind === 'receipt' && quantity * unitCost < cost - CENT ? (quantity * unitCost) / cost : 1
+
 /** What of a difference nothing has taken out of production yet. */
 const leftOver = (changes: readonly Change[]): number =>
   sum(changes, ({ kind, difference }) => (kind === 'issue' ? difference : -difference), 4)
@@ -115,8 +132,8 @@ function putRight(
 ): void {
   for (const change of changes) RECORDS[change.kind]?.(order.id, change)
   for (const { kind, id, unitCost } of changes) if (kind !== 'scrap') changeCostOfMove(id, unitCost)
-  changeLine(line, { total_cost: cost })
-  updateRow('production_material_issues', line.id, { used_cost: Math.max(0, line.used_cost + used) })
+  const used_cost = Math.max(0, line.used_cost + used)
+  updateRow('production_material_issues', line.id, { ...changesOf(line, { total_cost: cost }), used_cost })
   const left = leftOver(changes)
   const lost = left - keepInWip(order, left) + sumIf(changes, ({ kind }) => kind === 'scrap', 'difference', 4)
   book(ctx, order, changes, lost)
@@ -136,12 +153,12 @@ const RECORDS: Partial<Record<OrderEvent['kind'], (orderId: string, change: Chan
        WHERE production_order_id = ? AND stock_move_id = ?`,
       ...[difference, difference, orderId, id],
     ),
-  scrap: (_, { id, difference }) =>
+  scrap: (_, { id, growth }) =>
     db.run(
-      `UPDATE production_scrap_logs SET scrap_cost = scrap_cost + ?,
-         recoverable_value = IIF(recoverable_value < scrap_cost, MIN(recoverable_value, scrap_cost + ?), scrap_cost + ?)
-       WHERE id = ?`,
-      ...[difference, difference, difference, id],
+      `UPDATE production_scrap_logs SET scrap_cost = now,
+         recoverable_value = IIF(recoverable_value < scrap_cost, MIN(recoverable_value, now), now)
+       FROM (SELECT id AS changed, scrap_cost * (1 + ?) AS now FROM production_scrap_logs WHERE id = ?) WHERE id = changed`,
+      ...[growth, id],
     ),
 }
 

@@ -9,6 +9,7 @@ import type { TradeSide } from '../sides.ts'
 import { takeBack } from '../warehouses.ts'
 import { goodsOf } from './goods.ts'
 import { type Invoice, linesOf } from './invoices.ts'
+import { firstMoveOf } from './portions.ts'
 import { INVOICES } from './sides.ts'
 
 /*
@@ -21,7 +22,7 @@ export function applyInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, place:
   const lines = linesOf(side, invoice.id)
   const cost = INVOICES[side.name].moveGoods(ctx, invoice, lines)
   const goods = goodsOf(lines).map(({ product_id }) => product_id)
-  reckonLateGoods(ctx, goods, invoice.invoice_date)
+  reckonLateGoods(ctx, goods, invoice.invoice_date, Boolean(invoice.inPlaceOf))
   bookInvoice(ctx, side, invoice, { cost, place })
   return cost
 }
@@ -78,7 +79,9 @@ export function undoInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, undoing
     side.invoices.type,
   )
   const type = side.name === 'sales' ? 'IN' : 'OUT'
-  const move = { ...said, type, referenceType, referenceId: invoice.id } as const
+  // As early in its day as they had moved: what was counted on it has known them.
+  const inPlaceOf = replacedOn && day === invoice.invoice_date ? firstMoveOf(invoice) : undefined
+  const move = { ...said, type, referenceType, referenceId: invoice.id, inPlaceOf } as const
   // Nobody says which lots a purchase has brought: taken back, it leaves like any other goods.
   const undone = type === 'IN' ? [invoice.id] : []
   const back = takeBack(() => {

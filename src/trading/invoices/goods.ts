@@ -2,7 +2,6 @@ import { round } from '../../../core/numbers.ts'
 import { baseQuantityOf, unitName } from '../../../core/units.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
-import { countBehind } from '../../stock/days.ts'
 import { quantityLeaving } from '../../stock/lastPack.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import { goodsAmong } from '../../stock/products/goods.ts'
@@ -63,18 +62,9 @@ export function moveLine(ctx: Ctx, invoice: Invoice, line: GoodsLine, move: Good
     warehouseId: line.warehouse_id || invoice.warehouse_id,
     referenceType: reference,
     referenceId: invoice.id,
-    inPlaceOf: placeIn(invoice, line),
+    inPlaceOf: invoice.inPlaceOf,
   }
   return worthMoved({ ...causeOf(ctx, move.date), yearId }, goods, () => moveWithLots(ctx, goods))
-}
-
-/**
- * What takes the place of another purchase has come as early in its day, for all that was taken of it since. What has been
- * counted in between keeps what it has found.
- */
-function placeIn({ company_id, invoice_date: day, inPlaceOf, ...invoice }: Invoice, line: GoodsLine) {
-  const goods = { productId: line.product_id, warehouseId: line.warehouse_id || invoice.warehouse_id }
-  return inPlaceOf && countBehind(company_id, goods, day, inPlaceOf)?.move_date !== day ? inPlaceOf : null
 }
 
 /** Tells, where a line counts in packs, how much that is: " (2 كرتونة = 24 قطعة)". */

@@ -4,6 +4,7 @@ import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { authorOf } from '../../ledger/journal/audit.ts'
+import { exchangeGoods } from '../../stock/countedGoods.ts'
 import type { TradeSide } from '../sides.ts'
 import { carryPayments } from '../vouchers/allocations.ts'
 import { assertNothingMissing } from '../warehouses.ts'
@@ -54,6 +55,7 @@ export function replacePurchase(
   const id = newRowId(idPrefix, table)
   const { created_at, updated_at, posted_at, paid_amount, remaining_amount, status, ...contents } = edited
   db.transaction(() => {
+    exchangeGoods()
     const invoice_number = numberFor(companyId, side, {}, edited.invoice_date)
     const reason = `تصحيح، وحلت محلها الفاتورة ${invoice_number}`
     takeOut(ctx, side, stored, { reason, replacedOn: edited.invoice_date })

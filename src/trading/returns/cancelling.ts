@@ -11,7 +11,7 @@ import type { TradeSide } from '../sides.ts'
 import { settleReturned } from '../vouchers/settlement.ts'
 import { voidPayment } from '../vouchers/vouchers.ts'
 import { assertNothingMissing, takeBack } from '../warehouses.ts'
-import { goodsOf, moveGoods } from './goods.ts'
+import { goodsOf, moveGoods, reckonCosts } from './goods.ts'
 import { getReturn, type ReturnAnswer, requireReturn } from './reading.ts'
 import { RETURNS } from './rules.ts'
 
@@ -24,7 +24,7 @@ export function cancelReturn(
   side: TradeSide,
   id: string,
   given: unknown,
-  { isReplaced = false } = {},
+  { replacedOn }: { replacedOn?: string } = {},
 ): ReturnAnswer {
   const { companyId } = ctx
   const { module, word, returns } = side
@@ -37,7 +37,7 @@ export function cancelReturn(
   const wasPosted = returned.status === 'POSTED'
   db.transaction(() => {
     // While it still counts as posted, since its goods are still moved.
-    if (wasPosted) takeBack(() => undoReturn(ctx, side, returned, { reason, isReplaced }))
+    if (wasPosted) takeBack(() => undoReturn(ctx, side, returned, { reason, replacedOn }))
     db.run(
       `UPDATE ${returns.table} SET status = 'CANCELLED', cancelled_at = datetime('now'), cancellation_reason = ?,
          updated_at = datetime('now') WHERE id = ?`,
@@ -45,7 +45,7 @@ export function cancelReturn(
       id,
     )
     if (wasPosted) settleReturned(companyId, side, returned.original_invoice_id)
-    if (wasPosted && !isReplaced) takeBack(() => assertGoodsLeft(side, returned))
+    if (wasPosted && !replacedOn) takeBack(() => assertGoodsLeft(side, returned))
     auditBy(ctx, { ...act, module })
   })
   return getReturn(companyId, side, id) as ReturnAnswer
@@ -55,12 +55,12 @@ function undoReturn(
   ctx: Ctx,
   side: TradeSide,
   returned: ReturnAnswer,
-  { reason, isReplaced }: { reason: string; isReplaced: boolean },
+  { reason, replacedOn }: { reason: string; replacedOn: string | undefined },
 ): void {
   const { word, partyId, returns } = side
-  const { afterGoods, goods, texts, unitCosts } = RETURNS[side.name]
+  const { goods, texts, unitCosts } = RETURNS[side.name]
   const { return_number: number, payment_voucher_id: voucherId, warehouse_id: warehouseId } = returned
-  const date = undoingDayOf(ctx, { id: returned.id, date: returned.return_date }, returns.type)
+  const date = undoingDayOf(ctx, { id: returned.id, date: returned.return_date, replacedOn }, returns.type)
   if (voucherId && returned.payment_voucher_status === 'POSTED')
     voidPayment(ctx, voucherId, reason, new InternalApproval())
   moveGoods(ctx, returned, {
@@ -70,10 +70,10 @@ function undoReturn(
     notes: `${texts.goodsMovedBack(number)} — ${reason}`,
     date,
     undone: [returned.id],
-    isJudgedLater: isReplaced,
+    isJudgedLater: Boolean(replacedOn),
     warehouseId,
   })
-  afterGoods?.(ctx, returned, date)
+  reckonCosts(ctx, returned, date)
   const entryReason = `عكس القيد لإلغاء مردود ال${word} ${number}: ${reason}`
   reverseDocumentEntries(ctx, { entryId: returned.journal_entry_id }, entryReason, date)
   movePartyBalance(ctx.companyId, side, returned[partyId], returned.total_amount)

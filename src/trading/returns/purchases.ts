@@ -1,12 +1,10 @@
 import { sum } from '../../../core/aggregates.ts'
 import { safeAdd } from '../../../core/numbers.ts'
 import { bookDecimals } from '../../company/localization.ts'
-import type { Ctx } from '../../http/context.ts'
 import {
   ensureCogsPostingAccount,
   ensurePurchaseReturnsPostingAccount,
 } from '../../ledger/chart/guaranteed.ts'
-import { reckonCost } from '../../stock/cost.ts'
 import type { DocumentLine } from '../entries.ts'
 import { costsOfBrought } from '../invoices/purchases.ts'
 import { taxAccount } from '../parties.ts'
@@ -27,7 +25,6 @@ export const PURCHASE_RETURNS: ReturnRules = {
     goodsMovedBack: (number) => `إدخال مخزني لعكس مردود مشتريات ${number}`,
     refunded: (number) => `استرداد نقدي فوري لمردود مشتريات رقم ${number}`,
   },
-  afterGoods: reckonCosts,
   goods: 'OUT',
   unitCosts({ company_id, original_invoice_id }) {
     const costs = costsOfBrought(company_id, original_invoice_id)
@@ -35,12 +32,6 @@ export const PURCHASE_RETURNS: ReturnRules = {
       costs.get(product_id as string) || current_product_cost || 0
   },
   entryLines,
-}
-
-/** Without the goods that go back, or with them again if they stay after all, the others may cost something else. */
-function reckonCosts(ctx: Ctx, returned: ReturnAnswer, date: string): void {
-  for (const productId of new Set(goodsOf(returned).map(({ product_id }) => product_id)))
-    reckonCost(ctx, { productId, date, cause: 'purchaseReturn' })
 }
 
 function entryLines(

@@ -1,5 +1,6 @@
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
+import { businessDate } from '../../http/dates.ts'
 import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import { assertGoodsLeft, cancelReturn } from './cancelling.ts'
@@ -13,7 +14,9 @@ import { type ReturnAnswer, requireReturn } from './reading.ts'
 export function replaceReturn(ctx: Ctx, side: TradeSide, id: string, data: Data): ReturnAnswer {
   const replaced = requireReturn(ctx.companyId, side, id)
   return db.transaction(() => {
-    cancelReturn(ctx, side, id, 'تصحيح، وحل محله مردود آخر', { isReplaced: true })
+    cancelReturn(ctx, side, id, 'تصحيح، وحل محله مردود آخر', {
+      replacedOn: businessDate(data.return_date) ?? ctx.clientLocalDate,
+    })
     const returned = createReturn(ctx, side, data)
     assertGoodsLeft(side, replaced)
     ctx.writtenDays = new Set([returned.return_date])

@@ -284,6 +284,21 @@ describe('a return of a sale', () => {
     }
   })
 
+  it('that is typed late is averaged with what was bought since, until it is cancelled', () => {
+    const items = (price: number) => [
+      { product_id: 'prd', quantity: 10, unit_cost: price, unit_price: price, tax_rate: 0 },
+    ]
+    const cost = () => valueIn("SELECT cost_price FROM products WHERE id = 'prd'")
+    buy({ invoice_date: '2026-03-01', items: items(10) })
+    const sold = sell({ invoice_date: '2026-03-02', items: items(10) })
+    buy({ invoice_date: '2026-03-05', items: items(20) })
+    const lines = [{ original_line_id: sold.lines[0]?.id, loose_quantity: 10 }]
+    const { id } = giveBack(sales, sold, { post_now: true, return_date: '2026-03-03', lines })
+    assert.equal(cost(), 15)
+    cancelReturn(ctx, sales, id, '')
+    assert.equal(cost(), 20)
+  })
+
   it('stays when its goods have been sold again', () => {
     buy()
     const returned = giveBack(sales, sell(), { post_now: true })

@@ -1,4 +1,3 @@
-import type { Ctx } from '../../http/context.ts'
 import type { Account } from '../../ledger/chart/accounts.ts'
 import type { DocumentLine } from '../entries.ts'
 import type { SideName } from '../sides.ts'
@@ -18,8 +17,6 @@ export interface ReturnRules {
     goodsMovedBack(number: string): string
     refunded(number: string): string
   }
-  /** What is to be done once the goods have moved on a day, or have moved back again. */
-  afterGoods?(ctx: Ctx, returned: ReturnAnswer, day: string): void
   /** Which way the goods go. */
   goods: 'IN' | 'OUT'
   /** Says what the base unit of each line is worth in stock. */
