@@ -185,6 +185,8 @@ export const LATER_INDEXES: readonly Indexes[] = [
       "idx_stock_moves_undated (id) WHERE COALESCE(move_date, '') = ''",
       // Each start looks for moves that an earlier version has written.
       'idx_stock_moves_untold (product_id) WHERE stock_change IS NULL',
+      `idx_stock_moves_unpriced (company_id, fiscal_year_id, product_id)
+        WHERE reference_type = 'PRODUCTION_ORDER' AND type = 'OUT' AND is_cost_said IS NULL`,
       "idx_stock_moves_counts (product_id, move_date) WHERE type = 'ADJUSTMENT'",
       "idx_stock_moves_manual (company_id, fiscal_year_id) WHERE reference_type = 'MANUAL'",
       // What receipts have brought of a product is not sought among all its sales.

@@ -10,8 +10,6 @@ import { MISSING_PRODUCT, requireProduct } from '../stock/products/products.ts'
 import { availableStock } from '../stock/reading.ts'
 import type { Warehouse } from '../stock/warehouses/warehouses.ts'
 
-export { assertInUse } from '../stock/warehouses/warehouses.ts'
-
 /** The warehouse that a request names; nothing where it names none. One that the company does not have is refused. */
 export function namedWarehouse(companyId: string, id: unknown): Warehouse | undefined {
   return textOf(id)

@@ -15,11 +15,12 @@ import { businessDate } from '../../http/dates.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { sent } from '../../http/sent.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
+import { assertInUse } from '../../stock/warehouses/warehouses.ts'
 import { namedParty, type TradingParty } from '../parties.ts'
 import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import { standingOf } from '../vouchers/settlement.ts'
-import { assertInUse, namedWarehouse, resolveWarehouse } from '../warehouses.ts'
+import { namedWarehouse, resolveWarehouse } from '../warehouses.ts'
 import {
   assertTraded,
   type ComputedLine,
