@@ -51,11 +51,17 @@ const PAGES: Record<string, string> = {
 /** The names of these change with their content, so that browsers need not ask for them again. */
 const KEPT = { 'Cache-Control': 'public, max-age=31536000, immutable' }
 
-/** Sends what the build has made of a page's sources. Browsers keep it, and ask whether it is still the same. */
-async function sendBuilt(res: ServerResponse, file: string, path: string): Promise<boolean> {
+/** What each page is made of: scripts and styles, fonts and images. */
+const PARTS = /^\/(js|fonts|assets)\//
+
+/** Sends a part of a page. Browsers keep it, and ask whether it is still the same. */
+async function sendPart(res: ServerResponse, file: string, path: string): Promise<boolean> {
   if (path.startsWith('/js/chunks/')) return sendFile(res, file, KEPT)
   const { size, mtimeMs } = statOf(file) ?? {}
-  const headers = { 'Cache-Control': 'no-cache', ETag: `"${size}-${mtimeMs}"` }
+  const headers = {
+    ETag: `"${size}-${mtimeMs}"`,
+    ...(path.startsWith('/js/') && { 'Cache-Control': 'no-cache' }),
+  }
   if (!size || res.req.headers['if-none-match'] !== headers.ETag) return sendFile(res, file, headers)
   res.writeHead(304, headers).end()
   return true
@@ -64,7 +70,7 @@ async function sendBuilt(res: ServerResponse, file: string, path: string): Promi
 /** Answers whatever is no API request: a page, a file of the public folder, or the not-found page. */
 export async function servePage(res: ServerResponse, path: string): Promise<void> {
   const file = pageFile(path) ?? publicFile(path)
-  if (file && (await (path.startsWith('/js/') ? sendBuilt(res, file, path) : sendFile(res, file)))) return
+  if (file && (await (PARTS.test(path) ? sendPart(res, file, path) : sendFile(res, file)))) return
   res.writeHead(404, { 'Content-Type': 'text/html; charset=utf-8' })
   res.end(notFoundPage)
 }

@@ -79,6 +79,20 @@ describe('pages and files', () => {
     assert.equal(font.headers.get('cache-control'), null)
   })
 
+  it('sends scripts, fonts and images again only when they have changed', async () => {
+    for (const path of ['/js/app.css', '/fonts/cairo-arabic-wght-normal.woff2', '/assets/icons.svg']) {
+      const tag = (await send(path)).headers.get('etag') ?? ''
+      const answers = await Promise.all([tag, '"older"'].map((held) => send(path, { 'If-None-Match': held })))
+      assert.deepEqual(
+        answers.map(({ status, text }) => [status, text !== '']),
+        [
+          [304, false],
+          [200, true],
+        ],
+      )
+    }
+  })
+
   const missing = [
     '/nothing-here',
     '/api',

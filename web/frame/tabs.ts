@@ -127,6 +127,7 @@ function viewFor(area: HTMLElement, key: string): HTMLElement {
   const hasNothing = open?.querySelector(':scope > .status-card:not([data-state=loading])')
   if (open && area.dataset.tab === key && !hasNothing) return open
   const view = document.createElement('div')
+  view.className = 'tab-view'
   render(view, loadingCard())
   area.dataset.tab = key
   area.replaceChildren(view)

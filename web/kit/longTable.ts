@@ -79,9 +79,14 @@ function addBlocks<Row>(place: Element, { rows, drawRow }: LongTable<Row>, scrol
 /** The room that rows take, so that the scroll bar tells the truth. */
 const gap = (height: number): Html => html`<tr class="table-gap" style="block-size: ${height}px"></tr>`
 
-/** Else the columns would change their widths with each block that is drawn. */
-function keepColumns({ tHead, offsetWidth }: HTMLTableElement): void {
-  const headings = [...(tHead?.rows[0]?.cells ?? [])]
-  const shares = headings.map((heading) => (100 * heading.offsetWidth) / offsetWidth)
+/**
+ * Else the columns would change their widths with each block that is drawn. To the fraction of a pixel, or all rows would
+ * be laid out anew.
+ */
+function keepColumns(table: HTMLTableElement): void {
+  const headings = [...(table.tHead?.rows[0]?.cells ?? [])]
+  const widthOf = (element: Element) => element.getBoundingClientRect().width
+  const whole = widthOf(table)
+  const shares = headings.map((heading) => (100 * widthOf(heading)) / whole)
   for (const [i, heading] of headings.entries()) heading.style.inlineSize = `${shares[i]}%`
 }

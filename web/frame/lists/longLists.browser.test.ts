@@ -9,6 +9,7 @@ import { becomes, until } from '../../../tests/until.ts'
 
 declare const erpModules: { refreshActiveModule(): Promise<void> }
 declare const printed: string[]
+declare function closeModal(force: boolean): boolean
 
 /** The list of invoices: the older ones are at the beginning of the year, and their numbers are the lower ones. */
 let page: Page
@@ -75,6 +76,37 @@ it('who scrolls on while the list is loaded anew stays where he has come to', as
   await page.evaluate(() => new Promise((resolve) => setTimeout(resolve)))
   assert.equal(await list.evaluate(({ scrollTop }) => scrollTop), 400)
   await scrollTo(0)
+})
+
+/** How many elements the page had to give their styles anew during an act. */
+async function restyled(act: () => Promise<unknown>): Promise<number> {
+  const browser = await page.context().newCDPSession(page)
+  let count = 0
+  browser.on('Tracing.dataCollected', ({ value }) => {
+    for (const { args } of value as { args?: { elementCount?: number } }[]) count += args?.elementCount ?? 0
+  })
+  const traceConfig = { includedCategories: ['devtools.timeline'] }
+  await browser.send('Tracing.start', { traceConfig, transferMode: 'ReportEvents' })
+  await act()
+  const told = new Promise<void>((resolve) => browser.once('Tracing.tracingComplete', () => resolve()))
+  await browser.send('Tracing.end')
+  await told
+  return count
+}
+
+it('a dialog costs no more over a long list than over a short one', async () => {
+  const rows = await page.locator('.list tr').count()
+  const dialog = page.locator('.modal-content')
+  const count = await restyled(async () => {
+    await page.getByRole('button', { name: 'إضافة عميل جديد' }).click()
+    await dialog.locator('input').first().fill('عميل')
+    await page.evaluate(() => closeModal(true))
+    await dialog.waitFor({ state: 'detached' })
+  })
+  assert.ok(
+    count > 20 && count < 4 * rows,
+    `${count} elements were styled anew, with ${rows} rows behind the dialog.`,
+  )
 })
 
 it('a search that is typed while the rest is on its way speaks of all rows, also after a lost answer', async () => {

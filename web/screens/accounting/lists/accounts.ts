@@ -62,7 +62,7 @@ defineList<ChartAccount, Entry>({
   ],
   arrange: visibleTree,
   rowAttributes: ({ id, depth, hasChildren, isMatch, is_active }) => html`
-    class="${isMatch && 'found'} ${(hasChildren || depth < 2) && 'strong'} ${!is_active && 'faded'}"
+    class="tree-row ${isMatch && 'found'} ${(hasChildren || depth < 2) && 'strong'} ${!is_active && 'faded'}"
     ${hasChildren && html`data-clickable ${callOnClick('toggleAccountTreeNode', id)}`}`,
   nothingFound: 'لا توجد حسابات تطابق بحثك عن',
 })

@@ -87,7 +87,7 @@ function draw(view: HTMLElement, filters: Shown, report: TrialBalanceStatement |
         <div class="workspace-actions" id="trial-tools">${tools()}</div>
         <p class="workspace-place">كشف شامل ومباشر لجميع الأرصدة الافتتاحية، حركات الفترة، والأرصدة الختامية مستخرجة لحظياً من القيود اليومية المرحلة.</p>
       </section>
-      <div class="tab-area"><div>
+      <div class="tab-area"><div class="tab-view">
         ${report && balanceBanner(report)}
         ${report && html`<section class="trial-audit" id="trial-audit" ${!isAuditShown && html`hidden`}>${auditPanel(report)}</section>`}
         <div id="trial-drafts" ${!(filters.includeDrafts || report?.filters.includeDrafts) && html`hidden`}>${notice('danger', 'warning', DRAFTS)}</div>
@@ -218,7 +218,7 @@ function accountRow(row: TrialBalanceRow, report: TrialBalanceStatement): Html {
   const { id, code, name_ar, depth, is_leaf } = row
   const { fiscalYearId, dateFrom, dateTo } = report.filters
   const asked = { fiscalYearId: fiscalYearId ?? 'ALL', dateFrom, dateTo, returnContext: null }
-  return html`<tr class="${!is_leaf && 'group'} ${depth === 1 && 'strong'}">
+  return html`<tr class="tree-row ${!is_leaf && 'group'} ${depth === 1 && 'strong'}">
     <td class="code">${code}</td>
     <td><div class="tree-cell" style="--depth: ${Math.min(depth - 1, 5)}"><span>${name_ar}${englishName(row)}</span> ${!is_leaf && badge('مجموعة', 'quiet')}</div></td>
     ${amountCells(row, report)}
