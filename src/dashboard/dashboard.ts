@@ -79,10 +79,9 @@ export function getDashboardMetrics(
 async function getPersonalizedDashboard(viewer: Viewer, figures: FiscalFigures): Promise<DashboardPayload> {
   const { user, roles, clientLocalDate: today } = viewer
   const placed = placedWidgets(viewer, figures.companyId)
-  const widgets = await oneByOne(
-    placed.filter(({ place }) => place.isVisible),
-    ({ widget, place }) => shownWidget(widget, place, figures),
-  )
+  const shown = placed.filter(({ place }) => place.isVisible)
+  await oneByOne(shown, ({ widget }) => findLeft(widget, figures))
+  const widgets = await oneByOne(shown, ({ widget, place }) => shownWidget(widget, place, figures))
   const quickActions = getAuthorizedQuickActions(viewer)
   const alerts = getAuthorizedAlerts(viewer, figures)
   const counts = getAuthorizedCounts(viewer, figures)
@@ -128,6 +127,15 @@ function placedWidgets(viewer: Viewer, companyId: string): { widget: Widget; pla
   })
     .filter(({ widget }) => canUserAccessWidget(viewer, widget))
     .toSorted((a, b) => a.place.sortOrder - b.place.sortOrder)
+}
+
+/** What earlier years have left takes as long to find as the figure beside it, and so it has a turn of its own. */
+function findLeft({ left }: Widget, figures: FiscalFigures): void {
+  try {
+    left?.[0](figures)
+  } catch {
+    // Its widget meets the same error, and says so.
+  }
 }
 
 /** One figure that fails takes no other with it. */

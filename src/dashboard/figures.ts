@@ -5,7 +5,7 @@ import { type Account, KNOWN_CODE } from '../ledger/chart/accounts.ts'
 import { readBooks } from '../ledger/chart/balances.ts'
 import { buildDateColumnFyClause, yearBefore } from '../ledger/fiscal/context.ts'
 import { computePartnerBalancesForFy, partnerBalances } from '../ledger/fiscal/maps.ts'
-import { WRITTEN_BY_USERS } from '../ledger/journal/families.ts'
+import { writtenByUsers } from '../ledger/journal/families.ts'
 import { hasOpeningEntry } from '../ledger/journal/queries.ts'
 import { normalSide } from '../ledger/journal/writer.ts'
 import { ofYear } from '../manufacturing/orders/atWork.ts'
@@ -41,7 +41,7 @@ export function fiscalFigures(companyId: string) {
 }
 
 /** What the year before has left, as long as nobody has brought it into this one. */
-function figuresLeft({ companyId, year, count }: YearReader) {
+function figuresLeft({ companyId, year, all, count }: YearReader) {
   const before = once(() => {
     const shown = year()
     return shown && yearBefore(shown)
@@ -54,13 +54,13 @@ function figuresLeft({ companyId, year, count }: YearReader) {
     const last = lacksOpening() ? before() : undefined
     return last && computePartnerBalancesForFy(companyId, last)
   })
-  const open = (balances: ReadonlyMap<string, number> | undefined) =>
-    [...(balances?.values() ?? [])].filter((balance) => balance > 0).length
+  const isOpen = (balances: ReadonlyMap<string, number> | undefined) =>
+    balances?.values().some((balance) => balance > 0) ?? false
   return {
     lacksOpening,
-    customersLeft: () => open(owed()?.customerBalanceMap),
-    suppliersLeft: () => open(owed()?.supplierBalanceMap),
-    goodsLeft: () => goodsLeftBehind(companyId, year()?.id).length,
+    customersLeft: () => isOpen(owed()?.customerBalanceMap),
+    suppliersLeft: () => isOpen(owed()?.supplierBalanceMap),
+    goodsLeft: once(() => goodsLeftBehind(companyId, year()?.id).length > 0),
     /** No list of this year shows them. */
     draftsLeft: () => {
       const last = before()
@@ -70,8 +70,10 @@ function figuresLeft({ companyId, year, count }: YearReader) {
       return total(DOCUMENTS.map(draftsIn))
     },
     /** Invoices stay with their year, and are paid in any. */
-    unpaidBefore: () =>
-      count('sales_invoices', UNPAID, { sql: 'invoice_date < ?', params: [year()?.start_date ?? ''] }),
+    unpaidBefore: () => {
+      const isEarlier = { sql: 'invoice_date < ?', params: [year()?.start_date ?? ''] }
+      return all('1', 'sales_invoices', [UNPAID, isEarlier], 'LIMIT 1').length > 0
+    },
   }
 }
 
@@ -153,21 +155,15 @@ function productionFigures({ count, year }: YearReader) {
   }
 }
 
-/**
- * The entries `je` without those of sales invoices and vouchers, which are most of all: they are told by their numbers, and
- * the index passes over them. No text comes after a blob.
- */
-const OTHER_ENTRIES = `(VALUES ('', 'JE-PAY-'), ('JE-PAY.', 'JE-REC-'), ('JE-REC.', 'JE-SALES-'), ('JE-SALES.', X''))
-  CROSS JOIN journal_entries je ON je.entry_number >= column1 AND je.entry_number < column2`
-
-function journalFigures({ count, dated, inJournal }: YearReader) {
+function journalFigures({ companyId, count, dated, inJournal }: YearReader) {
   const entries = (condition: string) => count('journal_entries je', where(condition), inJournal())
   return {
     allEntries: () => entries('TRUE'),
     draftEntries: once(() => entries("status = 'DRAFT'")),
     /** What people have entered themselves: entries and vouchers. */
     enteredByUsers: () =>
-      count(OTHER_ENTRIES, where(WRITTEN_BY_USERS('je')), inJournal()) + count('erp_payments', dated('date')),
+      count('journal_entries je', writtenByUsers(companyId), inJournal()) +
+      count('erp_payments', dated('date')),
   }
 }
 

@@ -21,8 +21,8 @@ export interface Widget {
   compute: (figures: FiscalFigures) => number
   /** What is said of a value above zero, and of any other where that differs. */
   subtitles: readonly [some: Bilingual, none?: Bilingual]
-  /** What there is of it in earlier years, and what is said as long as there is any. */
-  left?: readonly [count: (figures: FiscalFigures) => number, words: Bilingual]
+  /** Whether there is any of it in earlier years, and what is said as long as that is so. */
+  left?: readonly [isAny: (figures: FiscalFigures) => boolean, words: Bilingual]
   /** Whether a value is good news. */
   isPositive: (value: number) => boolean
   /** Whether any value above zero is a warning. */
@@ -285,9 +285,9 @@ export const CHARTED = WIDGET_CATALOG.filter(({ id }) =>
 export function computeWidget(widget: Widget, figures: FiscalFigures): WidgetData {
   const { subtitles, left, isPositive, warns } = widget
   const value = widget.compute(figures)
-  const isLeft = left !== undefined && any(left[0](figures))
-  const words = isLeft ? left[1] : any(value) ? subtitles[0] : subtitles[1]
+  const leftWords = left?.[0](figures) ? left[1] : undefined
+  const words = leftWords ?? (any(value) ? subtitles[0] : subtitles[1])
   const [subtitleAr, subtitleEn] = words ?? subtitles[0]
-  const data = { value, subtitleAr, subtitleEn, isPositive: !isLeft && isPositive(value) }
+  const data = { value, subtitleAr, subtitleEn, isPositive: !leftWords && isPositive(value) }
   return warns ? { ...data, alertLevel: any(value) ? 'warning' : 'safe' } : data
 }

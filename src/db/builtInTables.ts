@@ -1,3 +1,4 @@
+import { COUNTED_ENTRY } from './accountDays.ts'
 import { COMPANY, type Indexes, NOW, type Table } from './schema.ts'
 import { MOVE_DATE } from './stockDays.ts'
 
@@ -217,6 +218,9 @@ export const LATER_INDEXES: readonly Indexes[] = [
       "idx_journal_entries_drafts (company_id, fiscal_year_id) WHERE status = 'DRAFT'",
       `idx_journal_entries_uneven (company_id, status, total_debit, total_credit)
         WHERE ABS(total_debit - total_credit) > 0.004`,
+      // Each start adds up all that counts.
+      `idx_journal_entries_counted (total_debit, status, reversal_entry_id)
+        WHERE ${COUNTED_ENTRY('journal_entries')}`,
     ],
   },
   { name: 'employees', uniqueIndexes: ['idx_employees_unique_code (company_id, code)'] },

@@ -110,11 +110,11 @@ export function countRows(
   const before = stands(remembered) ? remembered : undefined
   // All rows are counted by an index; of a few new ones it would have to look through all.
   const added = db.get<Pick<Counted, 'rows' | 'last'>>(
-    `SELECT COUNT(*) FILTER (WHERE ${among?.sql ?? 'TRUE'}) AS rows, (SELECT MAX(rowid) FROM ${name}) AS last
-     FROM ${name} ${before ? 'NOT INDEXED' : ''} WHERE rowid > ? AND company_id = ?`,
-    ...((among?.params ?? []) as string[]),
+    `SELECT COUNT(*) AS rows, (SELECT MAX(rowid) FROM ${name}) AS last
+     FROM ${name} ${before ? 'NOT INDEXED' : ''} WHERE rowid > ? AND company_id = ? AND (${among?.sql ?? 'TRUE'})`,
     before?.last ?? 0,
     companyId,
+    ...((among?.params ?? []) as string[]),
   )
   const last = added?.last ?? null
   const now = { rows: (before?.rows ?? 0) + (added?.rows ?? 0), last, id: idAt(last) }

@@ -53,13 +53,14 @@ export const countBehind = (
   { productId, warehouseId }: GoodsPlace,
   day: string,
   inPlaceOf: string | null = null,
+  yearId = resolveFiscalYearIdForDate(companyId, day) ?? null,
 ): Count | undefined =>
   db.get<Count>(
     `SELECT * FROM stock_moves sm
      WHERE product_id = ? AND warehouse_id IS ? AND fiscal_year_id IS ? AND ${IS_COUNT('sm')}
        AND (move_date > ? OR move_date = ? AND rowid > (SELECT rowid FROM stock_moves WHERE id = ?))
      ORDER BY move_date, rowid LIMIT 1`,
-    ...[productId, warehouseId, resolveFiscalYearIdForDate(companyId, day) ?? null, day, day, inPlaceOf],
+    ...[productId, warehouseId, yearId, day, day, inPlaceOf],
   )
 
 interface StockDay {
@@ -92,7 +93,7 @@ export function enterIntoDays(moved: PlaceChange): Count | undefined {
     ...[lastMove, ...days.params, day],
   )
   add(days, companyId, { day, change, unitCost })
-  const count = countBehind(companyId, { productId, warehouseId: place }, day, inPlaceOf ?? moveId)
+  const count = countBehind(companyId, { productId, warehouseId: place }, day, inPlaceOf ?? moveId, yearId)
   if (count) {
     const { id, move_date, stock_change, unit_cost } = count
     const left = round(stock_change - change, 4)

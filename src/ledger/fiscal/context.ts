@@ -51,8 +51,10 @@ export function requireFiscalYear(companyId: string, yearId: string): FiscalYear
 }
 
 /** The year whose balances and goods a year begins with, once somebody has brought them in. */
-export const yearBefore = ({ company_id, start_date }: FiscalYear): FiscalYear | undefined =>
-  fiscalYears(company_id).find(({ end_date }) => end_date < start_date)
+export const yearBefore = (
+  { company_id, start_date }: FiscalYear,
+  years = fiscalYears(company_id),
+): FiscalYear | undefined => years.find(({ end_date }) => end_date < start_date)
 
 /** All that decides which year a company works in. There are too few years to look for one of them at a time. */
 export const calendarOf = (companyId: string) => ({
@@ -152,10 +154,13 @@ export function resolveFiscalYearIdForDate(
   preferred?: string | null,
 ): string | undefined {
   if (preferred) return preferred
-  const calendar = calendarOf(companyId)
-  const dated = calendar.years.filter((year) => date && contains(year, date.slice(0, 10)))
-  const year = dated.find(isActive) ?? dated[0] ?? activeYear(calendar)
-  return year?.id
+  const dated = db.get<{ id: string }>(
+    `SELECT id FROM fiscal_years WHERE company_id = ? AND ? BETWEEN start_date AND end_date
+     ORDER BY is_active DESC, start_date DESC LIMIT 1`,
+    companyId,
+    date?.slice(0, 10),
+  )
+  return (dated ?? getActiveFiscalYearRecord(companyId))?.id
 }
 
 /** Conditions that hold rows to one year; without a year they demand nothing. Join them with `and`. */

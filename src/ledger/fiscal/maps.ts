@@ -1,5 +1,5 @@
 import { round } from '../../../core/numbers.ts'
-import { getCompanyLocalizationConfig } from '../../company/localization.ts'
+import { companyDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { and, inList } from '../../db/sql.ts'
 import { accountMovements } from '../journal/days.ts'
@@ -81,7 +81,7 @@ export function partnerBalances(
   movements: ReadonlyMap<string, Movement>,
   accountIds?: readonly string[],
 ): PartnerBalances {
-  const { decimals } = getCompanyLocalizationConfig(companyId)
+  const decimals = companyDecimals(companyId)
   const balances = (table: 'customers' | 'suppliers') => {
     const sign = table === 'customers' ? 1 : -1
     const { sql, params } = and(

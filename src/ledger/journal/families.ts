@@ -1,3 +1,4 @@
+import type { SqlClause } from '../../db/sql.ts'
 import { type EntryList, entryTypesOf } from '../documentKinds.ts'
 
 /**
@@ -113,7 +114,8 @@ const automated = any(
   numbered('JE-PROD-', 'JE-PAYROLL-'),
 )
 
-const byHand = any(listed('manual', 'openings', 'adjustments'), numbered('OP-', 'ADJ-'))
+const BY_HAND = ['manual', 'openings', 'adjustments'] as const
+const byHand = any(listed(...BY_HAND), numbered('OP-', 'ADJ-'))
 const byTheSystem = any(
   ofType('OPENING_STOCK', 'REVERSAL'),
   invoices,
@@ -123,8 +125,21 @@ const byTheSystem = any(
   automated,
 )
 
-/** What people have written themselves, openings and adjustments included. */
-export const WRITTEN_BY_USERS: Condition = (entry) => `${byHand(entry)} AND NOT ${byTheSystem(entry)}`
+/**
+ * The entries `je` that people have written themselves, openings and adjustments included. By their types, and the letters that
+ * numbers by hand begin with, the indexes find them among those of all documents.
+ */
+export const writtenByUsers = (companyId: string): SqlClause => ({
+  sql: `je.rowid IN (
+      SELECT rowid FROM journal_entries
+      WHERE reference_type IN ('', '${BY_HAND.flatMap(entryTypesOf).join("', '")}') OR reference_type IS NULL
+      UNION ALL
+      SELECT numbered.rowid FROM (VALUES ('A', 'B'), ('O', 'P'), ('a', 'b'), ('o', 'p'))
+        CROSS JOIN journal_entries numbered
+        ON numbered.company_id = ? AND numbered.entry_number >= column1 AND numbered.entry_number < column2)
+    AND ${byHand('je')} AND NOT ${byTheSystem('je')}`,
+  params: [companyId],
+})
 
 /** A family that a list leaves out unless one of the flags is set. */
 type Removal = readonly [family: Condition, ...flags: IncludeFlag[]]

@@ -164,6 +164,7 @@ interface LinePlace {
 
 const SEARCHED_AT_ONCE = 1000
 const READ_AT_ONCE = 300
+const LINES_AFTER = 'FROM journal_lines WHERE account_id = ? AND rowid > ? ORDER BY rowid'
 
 /**
  * An account may have more lines than can be sorted while others wait, so they are only looked up at first; most of them may
@@ -175,20 +176,24 @@ function* linePlaces(
 ): Generator<LinePlace[]> {
   const { sql, params } = and(entries, dated('>=', dateFrom), dated('<=', dateTo))
   for (const accountId of accountIds) {
-    let searched: (LinePlace & { counts: number })[] = []
-    do {
-      searched = db.all(
-        `SELECT line.row, je.date AS day, je.id IS NOT NULL AS counts
-         FROM (SELECT rowid AS row, entry_id FROM journal_lines WHERE account_id = ? AND rowid > ?
-             ORDER BY rowid LIMIT ${SEARCHED_AT_ONCE}) line
-           LEFT JOIN journal_entries je ON je.id = line.entry_id AND ${sql}
-         ORDER BY line.row`,
-        ...[accountId, searched.at(-1)?.row ?? 0, ...params],
+    for (let after: number | undefined = 0; after !== undefined; after = lastAfter(accountId, after))
+      yield db.all<LinePlace>(
+        `SELECT line.row, je.date AS day
+         FROM (SELECT rowid AS row, entry_id ${LINES_AFTER} LIMIT ${SEARCHED_AT_ONCE}) line
+           CROSS JOIN journal_entries je ON je.id = line.entry_id
+         WHERE ${sql} ORDER BY line.row`,
+        ...[accountId, after, ...params],
       )
-      yield searched.filter(({ counts }) => counts)
-    } while (searched.length === SEARCHED_AT_ONCE)
   }
 }
+
+/** The last one of those that are searched at once, unless they are fewer: then no others follow. */
+const lastAfter = (accountId: string, after: number): number | undefined =>
+  db.get<{ row: number }>(
+    `SELECT rowid AS row ${LINES_AFTER} LIMIT 1 OFFSET ${SEARCHED_AT_ONCE - 1}`,
+    accountId,
+    after,
+  )?.row
 
 function* linesInOrder(places: readonly LinePlace[]): Generator<StoredLine> {
   const days = [...Map.groupBy(places, ({ day }) => day)].sort(([a], [b]) => (a < b ? -1 : 1))

@@ -5,12 +5,18 @@ import type { SqlClause } from '../../db/sql.ts'
 
 /**
  * All numbers that begin with "JE-", except those of sales invoices, vouchers, orders and payslips, which run by
- * themselves: the ranges between "JE-PAY", "JE-PO", "JE-REC" and "JE-SALES".
+ * themselves: the ranges between "JE-PAY", "JE-PO", "JE-REC" and "JE-SALES". The index passes over what lies between them.
  */
 const OF_JOURNAL: SqlClause = {
-  sql: `EXISTS (SELECT 1 FROM (VALUES
-    ('JE-', 'JE-PAY'), ('JE-PAZ', 'JE-PO'), ('JE-PP', 'JE-REC'), ('JE-RED', 'JE-SALES'), ('JE-SALET', 'JE.'))
-    WHERE entry_number >= column1 AND entry_number < column2)`,
+  sql: [
+    ['JE-', 'JE-PAY'],
+    ['JE-PAZ', 'JE-PO'],
+    ['JE-PP', 'JE-REC'],
+    ['JE-RED', 'JE-SALES'],
+    ['JE-SALET', 'JE.'],
+  ]
+    .map(([from, to]) => `entry_number >= '${from}' AND entry_number < '${to}'`)
+    .join(' OR '),
   params: [],
 }
 

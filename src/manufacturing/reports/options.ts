@@ -104,6 +104,7 @@ const YEARS_OF_RECORDS = RECORDS.map(([columns, from, where = 'TRUE']) => {
   const year = `SUBSTR(${dateExpr({ columns, skipEmpty: true })}, 1, 4)`
   const [table] = from.split(' ')
   return {
+    table,
     last: `SELECT MAX(rowid) AS row FROM ${table}`,
     // The years that are known already come first: nearly every record is of one, and needs no further look.
     years: `SELECT DISTINCT ${year} AS year FROM ${from}
@@ -115,7 +116,7 @@ const YEARS_OF_RECORDS = RECORDS.map(([columns, from, where = 'TRUE']) => {
 const LOOKED_THROUGH_AT_ONCE = 2000
 
 async function yearsOfRecords(companyId: string, known: readonly string[]): Promise<string[]> {
-  const found = await findOneByOne(portionsOfRecords(), ({ years, first }) =>
+  const found = await findOneByOne(portionsOfRecords(known), ({ years, first }) =>
     db.all<{ year: string }>(
       years,
       ...[first, first + LOOKED_THROUGH_AT_ONCE - 1, companyId, JSON.stringify(known)],
@@ -124,11 +125,22 @@ async function yearsOfRecords(companyId: string, known: readonly string[]): Prom
   return [...new Set(found.map(({ year }) => year))].filter((year) => /^\d{4}$/.test(year))
 }
 
-function* portionsOfRecords(): Generator<{ years: string; first: number }> {
-  for (const { last, years } of YEARS_OF_RECORDS) {
+function* portionsOfRecords(known: readonly string[]): Generator<{ years: string; first: number }> {
+  for (const { table, last, years } of YEARS_OF_RECORDS) {
+    if (table === 'stock_moves' && areMovesOf(known)) continue
     const end = db.get<{ row: number | null }>(last)?.row ?? 0
     for (let first = 1; first <= end; first += LOOKED_THROUGH_AT_ONCE) yield { years, first }
   }
+}
+
+/** Most records are moves of stock, and the index of their days tells at once whether any can be of another year. */
+function areMovesOf(known: readonly string[]): boolean {
+  const [first, last] = ['MIN', 'MAX'].map((end) => {
+    const found = db.get<{ at: string | null }>(`SELECT ${end}(created_at) AS at FROM stock_moves`)
+    return Number(yearIn(found?.at ?? null))
+  }) as [number, number]
+  const years = Array.from({ length: last - first + 1 }, (_, i) => String(first + i))
+  return first > 0 && last >= first && years.every((year) => known.includes(year))
 }
 
 const warehouseChoices = (companyId: string) =>

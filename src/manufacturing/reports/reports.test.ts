@@ -287,6 +287,8 @@ describe('filters', () => {
       finished_product_id: BREAD,
       created_at: '2019-05-05 10:00:00',
     })
+    const made = { reference_type: 'PRODUCTION_ORDER', created_at: '2018-05-05 10:00:00' }
+    insertRow('stock_moves', { id: 'old', company_id: COMPANY, ...made })
     const all = (await report('1')).filterOptions as unknown as Record<string, Row[]>
     const codes = (list = 'categories') => all[list]?.map(({ code }) => code)
     assert.deepEqual(codes(), ['FINISHED_GOODS', 'RAW_MATERIAL', 'PACKAGING', 'CAT:Spices'])
@@ -304,6 +306,7 @@ describe('filters', () => {
         ['fy_2026', 'سنة 2026'],
         ['fy_x', '2024/2025'],
         ['2019', 'السنة المالية 2019'],
+        ['2018', 'السنة المالية 2018'],
       ],
     )
     const productsFor = async (query: Query) =>

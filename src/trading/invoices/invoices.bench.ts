@@ -4,7 +4,7 @@ import { COMPANY } from '../../../tests/company.ts'
 import { ctxOf } from '../../../tests/users.ts'
 import { newRowId } from '../../db/codes.ts'
 import type { AnyRow } from '../../db/connection.ts'
-import { db } from '../../db/connections.ts'
+import { checkpointWal, db, learnFromTables } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import type { Row } from '../../db/sql.ts'
 import { reckonStockDays } from '../../db/stockDays.ts'
@@ -130,6 +130,9 @@ function grow(): void {
 compare('Creating and posting a sale of five products', sell, bare, 4)
 grow()
 reckonStockDays(db)
+// Nobody has sold all that in the last minute.
+checkpointWal()
+learnFromTables({ isAtRest: true })
 compare('The same after 100,000 invoices', sell, bare, 4)
 
 const times = Array.from({ length: 20 }, () => {
