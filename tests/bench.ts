@@ -4,12 +4,6 @@ const ROUNDS = 30
 /** For work so slow that a single run of it is a good measure. */
 const SLOW_ROUNDS = 7
 
-/** For work in this thread, in milliseconds: others on the same machine take none of them. */
-export function processorTime(): number {
-  const { user, system } = process.threadCpuUsage()
-  return (user + system) / 1000
-}
-
 function timeOf(work: () => void, repeat: number): number {
   const start = performance.now()
   for (let i = 0; i < repeat; i++) work()
@@ -22,9 +16,6 @@ function repeatsFor(work: () => void): number {
   return Math.max(1, Math.round(5 / timeOf(work, 20)))
 }
 
-/** What else the machine does makes work slower, and never faster. */
-export const best = (times: readonly number[]): number => Math.min(...times)
-
 const median = (values: number[]): number => values.sort((a, b) => a - b)[values.length >> 1] ?? 0
 
 /** Prints how many times the bare work's time ours takes, next to what has been agreed. */
@@ -34,8 +25,8 @@ export function compare(name: string, ours: () => void, bare: () => void, agreed
     { length: Math.max(...repeats) === 1 ? SLOW_ROUNDS : ROUNDS },
     () => [timeOf(ours, repeats[0]), timeOf(bare, repeats[1])] as const,
   )
-  const [own, plain] = [best(times.map(([time]) => time)), best(times.map(([, time]) => time))]
-  const ratio = own / plain
+  const ratio = median(times.map(([own, plain]) => own / plain))
+  const [own, plain] = [median(times.map(([time]) => time)), median(times.map(([, time]) => time))]
   print(name, `${ratio.toFixed(2)} × bare`, `${agreed} ×`, ratio <= agreed, `${ms(own)} against ${ms(plain)}`)
 }
 

@@ -1,5 +1,4 @@
 import { once } from 'node:events'
-import { existsSync, readFileSync } from 'node:fs'
 import { Worker } from 'node:worker_threads'
 import { report } from './bench.ts'
 import { ADMIN, type TestServer, tokenOf } from './harness.ts'
@@ -63,23 +62,17 @@ const READER = `
     parentPort.postMessage(answer.ok ? '' : answer.status + ' for ' + path)
   })`
 
-/** In milliseconds. On Linux those in which the server has had a processor, since others on the machine take none of them. */
-function timeOf({ process: { pid } }: TestServer): number {
-  const file = `/proc/${pid}/schedstat`
-  return existsSync(file) ? Number(readFileSync(file, 'utf8').split(' ')[0]) / 1e6 : performance.now()
-}
-
 /** Says how long whoever opens a screen waits for what it shows first, and how long others wait meanwhile. */
 export async function reportWaits(server: TestServer): Promise<void> {
   const headers = { Authorization: `Bearer ${tokenOf(ADMIN)}` }
   const reader = new Worker(READER, { eval: true, workerData: { url: `${server.url}/api/tenant/`, headers } })
 
   async function read(path: string, headers: object): Promise<number> {
-    const begun = timeOf(server)
+    const begun = performance.now()
     reader.postMessage([path, headers])
     const [refusal] = await once(reader, 'message')
     if (refusal) throw new Error(refusal)
-    return timeOf(server) - begun
+    return performance.now() - begun
   }
 
   /** The longest that a short question waits while an answer is made. */
@@ -90,9 +83,9 @@ export async function reportWaits(server: TestServer): Promise<void> {
     })
     let longest = 0
     while (!isOpen) {
-      const begun = timeOf(server)
+      const begun = performance.now()
       await (await fetch(`${server.url}/api/health`)).text()
-      longest = Math.max(longest, timeOf(server) - begun)
+      longest = Math.max(longest, performance.now() - begun)
     }
     await opening
     return longest

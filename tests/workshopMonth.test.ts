@@ -158,14 +158,16 @@ it('after each act of a month without sales', async () => {
   // A closed order has lost less if its materials turn out to have been cheaper: that is no gain.
   const earnedBesides = () => earned() + read(BOOKED_AS_LOST)
   let before = earnedBesides()
-  for (let step = 1; step <= 1500; step++) {
-    const isEarlier = step <= 1000
+  for (let step = 1; step <= 2000; step++) {
+    const isEarlier = step <= 1500
     const name = actAtRandom(isEarlier ? ACTS : { ...ACTS, ...SAID })
     if (!name) continue
     done.set(name, (done.get(name) ?? 0) + 1)
     const after = `${name} in step ${step}`
     const now = earnedBesides()
-    if (isEarlier) assert.ok(now - before < 0.1, `${round(now - before)} earned by ${after}`)
+    // What a purchase changes in production is rounded for each issue. Those cents wait, and are booked together.
+    const rounding = name === 'purchase' ? 0.1 : 0.02
+    if (isEarlier) assert.ok(now - before < rounding, `${round(now - before)} earned by ${after}`)
     before = now
     assert.ok(Math.abs(shelves() - accounts()) < 0.1, `${shelves()} on shelves, ${accounts()} after ${after}`)
     assertStockAgrees(after)

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { nowUtc } from '../../core/dates.ts'
-import { compare, processorTime, report } from '../../tests/bench.ts'
+import { compare, report } from '../../tests/bench.ts'
 import { ADMIN, COMPANY, ctxOf } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
@@ -54,8 +54,8 @@ db.transaction(() =>
 
 const rows = db.all('SELECT * FROM audit_logs LIMIT 200')
 const times = Array.from({ length: 20 }, () => {
-  const start = processorTime()
+  const start = performance.now()
   for (const row of rows) localizeAuditEntry(row, COMPANY)
-  return processorTime() - start
+  return performance.now() - start
 })
 report('a full page of 200 audit rows in words', times, 20)

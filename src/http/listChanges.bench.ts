@@ -1,5 +1,5 @@
 /** The journal of a busy year, loaded again by a page that holds its latest entries: what is read, compared and sent. */
-import { processorTime, report } from '../../tests/bench.ts'
+import { report } from '../../tests/bench.ts'
 import { fillYear } from '../../tests/busyYear.ts'
 import { COMPANY } from '../../tests/company.ts'
 import { db } from '../db/connections.ts'
@@ -19,10 +19,10 @@ const times: number[] = []
 let sent = 0
 for (let i = 0; i < 30; i++) {
   db.run("UPDATE journal_entries SET status = 'POSTED', notes = ? WHERE id = 'je_100000'", `${i}`)
-  const start = processorTime()
+  const start = performance.now()
   const changes = await changesSince(version, latest())
   sent = kilobytes(changes)
-  times.push(processorTime() - start)
+  times.push(performance.now() - start)
   version = changes.version
 }
 report(`the latest entries after a posting, ${sent} of ${kilobytes(latest())} kB`, times, 20)

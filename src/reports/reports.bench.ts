@@ -1,5 +1,5 @@
 /** The statements of the large company. */
-import { compare, processorTime, report } from '../../tests/bench.ts'
+import { compare, report } from '../../tests/bench.ts'
 import { fillYear, readAccountDays } from '../../tests/busyYear.ts'
 import { COMPANY } from '../../tests/company.ts'
 import { getBalanceSheet } from './balanceSheet.ts'
@@ -14,8 +14,8 @@ compare('The trial balance', () => trialBalanceRows(COMPANY, {}), readAccountDay
 
 const times: number[] = []
 for (let round = 0; round < 10; round++) {
-  const start = processorTime()
+  const start = performance.now()
   await getTrialBalanceReport(COMPANY)
-  times.push(processorTime() - start)
+  times.push(performance.now() - start)
 }
 report('The trial balance with its audit of each entry', times, 500)

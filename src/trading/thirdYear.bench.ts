@@ -1,6 +1,6 @@
 /** A company in its third year: what people do there every day must not take longer for all that came before. */
 import { sum } from '../../core/aggregates.ts'
-import { best, processorTime, report } from '../../tests/bench.ts'
+import { report } from '../../tests/bench.ts'
 import { startServer } from '../../tests/harness.ts'
 import { addPast, beginCompany, bill, goods, shops, startedOrder } from '../../tests/thirdYear.ts'
 import { ctxOf } from '../../tests/users.ts'
@@ -57,10 +57,12 @@ const act =
     return timeOf(() => carryOut(needed))
   }
 
+/** In milliseconds of the processor, of which others on the same machine take none. */
 function timeOf(work: () => unknown): number {
-  const before = processorTime()
+  const before = process.threadCpuUsage()
   work()
-  return processorTime() - before
+  const { user, system } = process.threadCpuUsage(before)
+  return (user + system) / 1000
 }
 
 beginCompany()
@@ -110,18 +112,18 @@ const ACTS: Readonly<Record<string, () => number>> = {
 
 /** The clock of the processor ticks slowly: only many rounds together tell how long one takes. */
 const mean = (one: () => number): number => sum(Array.from({ length: ROUNDS }, one)) / ROUNDS
-const bestMean = (one: () => number): number => best(Array.from({ length: 4 }, () => mean(one)))
+const meansOf = (one: () => number): number[] => Array.from({ length: 3 }, () => mean(one))
 
 // The first rounds are for whoever compiles what is called often.
 for (const one of Object.values(ACTS)) mean(one)
-const inNewCompany = Object.values(ACTS).map(bestMean)
+const inNewCompany = Object.values(ACTS).map((one) => Math.min(...meansOf(one)))
 addPast()
 // Nobody has written three years in the last minute, and each start of the server learns from them.
 checkpointWal()
 learnFromTables({ isAtRest: true })
 for (const [i, [name, one]] of Object.entries(ACTS).entries()) {
   const before = inNewCompany[i] as number
-  report(`${name} in the third year`, [bestMean(one)], Math.max(1.2 * before, before + 3))
+  report(`${name} in the third year`, meansOf(one), Math.max(1.2 * before, before + 3))
 }
 const server = await startServer()
 await reportWaits(server)

@@ -1,5 +1,5 @@
 /** What happens to a list of 5,000 rows at each letter that is typed above it. */
-import { processorTime, report } from '../../tests/bench.ts'
+import { report } from '../../tests/bench.ts'
 import { sortList } from './order.ts'
 import { filterList } from './search.ts'
 
@@ -10,9 +10,9 @@ const rows = Array.from({ length: 5000 }, (_, i) => ({
 
 function timesOf(work: () => unknown): number[] {
   return Array.from({ length: 30 }, () => {
-    const start = processorTime()
+    const start = performance.now()
     work()
-    return processorTime() - start
+    return performance.now() - start
   })
 }
 

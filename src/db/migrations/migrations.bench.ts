@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { processorTime, report } from '../../../tests/bench.ts'
+import { report } from '../../../tests/bench.ts'
 import { initDatabase } from '../bootstrap.ts'
 import { db } from '../connections.ts'
 import { appPaths } from '../paths.ts'
@@ -9,9 +9,9 @@ const { log, warn } = console
 function timesOf(work: (round: number) => void): number[] {
   console.log = console.warn = () => {}
   const times = Array.from({ length: 5 }, (_, round) => {
-    const start = processorTime()
+    const start = performance.now()
     work(round)
-    return processorTime() - start
+    return performance.now() - start
   })
   Object.assign(console, { log, warn })
   return times

@@ -1,5 +1,5 @@
 /** The journal and the trial balance of the large company. */
-import { compare, processorTime, report } from '../../../tests/bench.ts'
+import { compare, report } from '../../../tests/bench.ts'
 import { fillYear, readAccountDays } from '../../../tests/busyYear.ts'
 import { COMPANY } from '../../../tests/company.ts'
 import { getJournalEntries } from './queries.ts'
@@ -10,8 +10,8 @@ fillYear()
 compare('The trial balance', () => getTrialBalance(COMPANY), readAccountDays, 10)
 
 const times = Array.from({ length: 20 }, () => {
-  const start = processorTime()
+  const start = performance.now()
   getJournalEntries(COMPANY, { limit: 50 })
-  return processorTime() - start
+  return performance.now() - start
 })
 report('The first page of the journal', times, 50)

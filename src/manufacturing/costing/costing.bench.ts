@@ -1,5 +1,5 @@
 /** What 10,000 orders with 20 materials each have cost, and their list, which shows it. */
-import { processorTime, report } from '../../../tests/bench.ts'
+import { report } from '../../../tests/bench.ts'
 import { addBusyWorkshop } from '../../../tests/busyWorkshop.ts'
 import { COMPANY } from '../../../tests/company.ts'
 import { db } from '../../db/connections.ts'
@@ -13,9 +13,9 @@ const ids = db.all<{ id: string }>('SELECT id FROM production_orders').map(({ id
 
 function measure(name: string, work: () => unknown, agreedMs: number): void {
   const times = Array.from({ length: 7 }, () => {
-    const start = processorTime()
+    const start = performance.now()
     work()
-    return processorTime() - start
+    return performance.now() - start
   })
   report(name, times, agreedMs)
 }

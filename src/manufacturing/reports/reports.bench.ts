@@ -1,5 +1,5 @@
 /** Every report over 10,000 orders, whole and narrowed by its filters, with what these may choose from. */
-import { processorTime, report } from '../../../tests/bench.ts'
+import { report } from '../../../tests/bench.ts'
 import { addBusyWorkshop } from '../../../tests/busyWorkshop.ts'
 import { COMPANY } from '../../../tests/company.ts'
 import { sentFilters } from './filters.ts'
@@ -17,9 +17,9 @@ for (const { key } of REPORTS)
   for (const [what, query] of Object.entries(QUERIES)) {
     const times: number[] = []
     for (let round = 0; round < 5; round++) {
-      const start = processorTime()
+      const start = performance.now()
       await getReport(key, openRun(COMPANY, sentFilters({ fiscalYearId: 'ALL', ...query })))
-      times.push(processorTime() - start)
+      times.push(performance.now() - start)
     }
     report(`${key}, ${what}`, times, 1000)
   }

@@ -1,5 +1,5 @@
 /** The bell of a company with 100,000 invoices and entries, of which some 2,000 and 100 need somebody. */
-import { processorTime, report } from '../../../tests/bench.ts'
+import { report } from '../../../tests/bench.ts'
 import { fillYear } from '../../../tests/busyYear.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
 import { getNotificationsForUser } from './notifications.ts'
@@ -10,9 +10,9 @@ const ctx = ctxOf()
 reconcileAll(COMPANY, true)
 
 const times = Array.from({ length: 20 }, () => {
-  const start = processorTime()
+  const start = performance.now()
   reconcileAll(COMPANY, true)
   getNotificationsForUser(COMPANY, ctx)
-  return processorTime() - start
+  return performance.now() - start
 })
 report('Notifications among 100,000 invoices and entries', times, 50)
