@@ -106,10 +106,20 @@ export function daysBetween(from: string, to: string): number {
 /** The calendar date of an instant, by default of now, in a zone; in the host's own where none is known. */
 export function getLocalDateString(input?: unknown, zone?: string | null): string {
   if (isCalendarDateOnly(input)) return textOf(input)
-  return dateInZone(
-    parseToUtcDate(input) ?? new Date(),
-    zone && isValidTimezone(zone) ? zone : getSystemTimezone(),
-  )
+  const timeZone = zone && isValidTimezone(zone) ? zone : getSystemTimezone()
+  const instant = parseToUtcDate(input)
+  return instant ? dateInZone(instant, timeZone) : todayIn(timeZone)
+}
+
+let latestAnswer = { minute: 0, timeZone: '', today: '' }
+
+/** Every line of a document asks for it, and a calendar takes longer to answer than the database. */
+function todayIn(timeZone: string): string {
+  const now = new Date()
+  const minute = Math.floor(now.getTime() / 60_000)
+  if (latestAnswer.minute !== minute || latestAnswer.timeZone !== timeZone)
+    latestAnswer = { minute, timeZone, today: dateInZone(now, timeZone) }
+  return latestAnswer.today
 }
 
 /** What calendar and clock of a zone show at one and the same moment. */

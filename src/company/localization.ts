@@ -52,9 +52,11 @@ export const bookDecimals = (companyId: string): number => entryDecimals(company
 /** How a company counts and names things. Whatever it has not set, or not sensibly, has a default. */
 export function getCompanyLocalizationConfig(companyId: string): CompanyLocalization {
   const company: Partial<CompanyRow> =
-    db.get<CompanyRow>(
-      'SELECT currency, timezone, country, name, legal_name, tax_number FROM companies WHERE id = ?',
-      companyId,
+    db.steadily(`name and place of ${companyId}`, () =>
+      db.get<CompanyRow>(
+        'SELECT currency, timezone, country, name, legal_name, tax_number FROM companies WHERE id = ?',
+        companyId,
+      ),
     ) ?? {}
   const set = settings.read(companyId, [
     'number_decimal_places',

@@ -10,20 +10,24 @@ function read<Key extends string>(companyId: string, keys: readonly Key[]): Sett
 function read(companyId: string, keys?: string | readonly string[]): string | null | Settings {
   if (typeof keys === 'string') return readOne(companyId, keys)
   const { sql, params } = and(keys && inList('setting_key', keys))
-  const rows = db.all<{ setting_key: string; setting_value: string | null }>(
-    `SELECT setting_key, setting_value FROM company_settings WHERE company_id = ? AND ${sql}`,
-    companyId,
-    ...params,
+  const rows = db.steadily(`settings ${keys} of ${companyId}`, () =>
+    db.all<{ setting_key: string; setting_value: string | null }>(
+      `SELECT setting_key, setting_value FROM company_settings WHERE company_id = ? AND ${sql}`,
+      companyId,
+      ...params,
+    ),
   )
   const unset = (keys ?? []).map((key): [string, null] => [key, null])
   return Object.fromEntries([...unset, ...rows.map((row) => [row.setting_key, row.setting_value])])
 }
 
 const readOne = (companyId: string, key: string): string | null =>
-  db.get<{ setting_value: string | null }>(
-    'SELECT setting_value FROM company_settings WHERE company_id = ? AND setting_key = ?',
-    companyId,
-    key,
+  db.steadily(`setting ${key} of ${companyId}`, () =>
+    db.get<{ setting_value: string | null }>(
+      'SELECT setting_value FROM company_settings WHERE company_id = ? AND setting_key = ?',
+      companyId,
+      key,
+    ),
   )?.setting_value ?? null
 
 /** Sets or changes a setting. One that exists stays in its group. */

@@ -1,6 +1,6 @@
 import { COUNTED_ENTRY } from './accountDays.ts'
 import { COMPANY, type Indexes, NOW, type Table } from './schema.ts'
-import { MOVE_DATE } from './stockDays.ts'
+import { MAY_CHANGE_COST, MOVE_DATE } from './stockDays.ts'
 
 const USER = 'TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE'
 const PRODUCT = 'product_id TEXT NOT NULL REFERENCES products(id) ON DELETE CASCADE'
@@ -178,7 +178,6 @@ export const LATER_INDEXES: readonly Indexes[] = [
   {
     name: 'stock_moves',
     indexes: [
-      'idx_stock_moves_prod_date (company_id, product_id, created_at)',
       // Every sale asks what the year has left of its products; moves of other years are passed over in the index.
       'idx_stock_moves_prod_year (company_id, product_id, fiscal_year_id, move_date, created_at)',
       'idx_stock_moves_fy_date (company_id, fiscal_year_id, move_date)',
@@ -190,9 +189,8 @@ export const LATER_INDEXES: readonly Indexes[] = [
         WHERE reference_type = 'PRODUCTION_ORDER' AND type = 'OUT' AND is_cost_said IS NULL`,
       "idx_stock_moves_counts (product_id, move_date) WHERE type = 'ADJUSTMENT'",
       "idx_stock_moves_manual (company_id, fiscal_year_id) WHERE reference_type = 'MANUAL'",
-      // What receipts have brought of a product is not sought among all its sales.
-      `idx_stock_moves_documents (company_id, product_id, fiscal_year_id)
-        WHERE reference_type = 'WAREHOUSE_DOCUMENT'`,
+      // What has come in of a product is not sought among all its sales.
+      `idx_stock_moves_coming (product_id, fiscal_year_id, move_date) WHERE ${MAY_CHANGE_COST('stock_moves').replaceAll('stock_moves.', '')}`,
     ],
   },
   // Few of all invoices are open, and the bell looks for them all the time. The dashboard adds up all of a year.

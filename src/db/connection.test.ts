@@ -26,6 +26,33 @@ const fail = () => {
 }
 
 describe('a connection', () => {
+  it('reads what hardly changes once in a transaction, and again after it has changed', () => {
+    file.exec('CREATE TABLE companies (name TEXT)')
+    file.exec("INSERT INTO companies VALUES ('النيل')")
+    let readings = 0
+    const name = () =>
+      file.steadily('name', () => {
+        readings++
+        return file.get<{ name: string }>('SELECT name FROM companies')?.name
+      })
+    const rename = (to: string) => file.run('UPDATE companies SET name = ?', to)
+    file.transaction(() => {
+      write('beside')
+      assert.deepEqual([name(), name(), readings], ['النيل', 'النيل', 1])
+      rename('الدلتا')
+      assert.equal(name(), 'الدلتا')
+      const refused = () => {
+        rename('لا أحد')
+        assert.equal(name(), 'لا أحد')
+        fail()
+      }
+      assert.throws(() => file.savepoint(refused), /stop/)
+      assert.equal(name(), 'الدلتا')
+    })
+    rename('الفيوم')
+    assert.equal(name(), 'الفيوم')
+  })
+
   it('stores absent values as NULL and truth values as 1 and 0', () => {
     file.run('INSERT INTO notes VALUES (?, ?)', undefined, true)
     assert.equal(

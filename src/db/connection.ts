@@ -25,6 +25,8 @@ interface Transaction {
   undone: (() => void)[]
   /** What a joined transaction has failed with, until a savepoint has undone its half of the writes. */
   failure?: unknown
+  /** What has been read of `STEADY` tables, by the keys of its readers. */
+  steady: Map<string, unknown>
 }
 
 /** What lasts as long as a transaction, and what becomes of it at the end. */
@@ -32,6 +34,13 @@ interface Kept {
   value: unknown
   end(): void
 }
+
+/** What every piece of work asks for again and again, and hardly any changes. */
+const STEADY = 'accounting_periods|companies|company_settings|fiscal_years'
+const CHANGES_STEADY = new RegExp(
+  `\\b(INTO|UPDATE(\\s+OR\\s+\\w+)?|DELETE\\s+FROM|TABLE)\\s+(${STEADY})\\b`,
+  'i',
+)
 
 /** Lists of ids make texts without end; beyond this many statements the memory starts afresh. */
 const KEPT_STATEMENTS = 2000
@@ -46,6 +55,8 @@ export class Connection {
   readonly closing = new AbortController()
   readonly #file: Database.Database
   readonly #statements = new Map<string, Database.Statement>()
+  /** Those of them that write into `STEADY` tables. */
+  readonly #unsettling = new WeakSet<Database.Statement>()
   #transaction: Transaction | undefined
   #kept = new Map<object, Kept>()
   /** Whether the next transaction is a piece of the open one that may fail alone: see `together`. */
@@ -83,6 +94,7 @@ export class Connection {
   /** Runs one or more statements without parameters. */
   exec(sql: string): void {
     this.#assertWhole()
+    this.#transaction?.steady.clear()
     this.#file.exec(sql)
   }
 
@@ -108,7 +120,7 @@ export class Connection {
     if (this.inTransaction || this.#transaction) return this.#joined(work)
 
     this.#statement('BEGIN IMMEDIATE TRANSACTION;').run()
-    const transaction: Transaction = { onUndo: [], undone: [] }
+    const transaction: Transaction = { onUndo: [], undone: [], steady: new Map() }
     this.#transaction = transaction
     try {
       const result = this.#toItsEnd(work)
@@ -174,6 +186,17 @@ export class Connection {
   }
 
   /**
+   * Gives what `read` finds in `STEADY` tables. In a transaction it is read once, and again after something has been written
+   * there. Whoever gets it shares it, and changes nothing in it.
+   */
+  steadily<T>(key: string, read: () => T): T {
+    const known = this.#transaction?.steady
+    if (!known) return read()
+    if (!known.has(key)) known.set(key, read())
+    return known.get(key) as T
+  }
+
+  /**
    * Does `work` once the open transaction has ended, if what was written so far has been undone. For what must
    * be remembered all the same, such as a failed attempt. Outside a transaction nothing can be undone.
    */
@@ -195,7 +218,9 @@ export class Connection {
 
   #runnable(sql: string): Database.Statement {
     const statement = this.#statement(sql)
-    if (!statement.readonly) this.#assertWhole()
+    if (statement.readonly) return statement
+    this.#assertWhole()
+    if (this.#unsettling.has(statement)) this.#transaction?.steady.clear()
     return statement
   }
 
@@ -205,6 +230,7 @@ export class Connection {
       if (this.#statements.size >= KEPT_STATEMENTS) this.#statements.clear()
       statement = this.#file.prepare(plannedOnce(sql))
       this.#statements.set(sql, statement)
+      if (CHANGES_STEADY.test(sql)) this.#unsettling.add(statement)
     }
     return statement
   }

@@ -306,6 +306,7 @@ export interface Db {
   together<T>(work: () => T): T
   savepoint<T>(work: (connection: Connection) => T): T
   throughout<T>(key: object, begin: () => T, end: (kept: T) => void): T
+  steadily<T>(key: string, read: () => T): T
   afterRollback(work: () => void): void
   getDatabase(): Connection
 }
@@ -321,6 +322,7 @@ export function makeDb(connection: () => Connection): Db {
     together: (work) => connection().together(work),
     savepoint: (work) => connection().savepoint(work),
     throughout: (key, begin, end) => connection().throughout(key, begin, end),
+    steadily: (key, read) => connection().steadily(key, read),
     afterRollback: (work) => connection().afterRollback(work),
     getDatabase: connection,
   }

@@ -27,5 +27,6 @@ export function putRow(table: string, { id, ...values }: Row & { id: string }): 
 }
 
 function keepsTimeOfChange(file: Db, table: string): boolean {
-  return file.get("SELECT 1 FROM pragma_table_info(?) WHERE name = 'updated_at'", table) !== undefined
+  const sql = "SELECT 1 FROM pragma_table_info(?) WHERE name = 'updated_at'"
+  return file.steadily(`updated_at of ${table}`, () => file.get(sql, table)) !== undefined
 }

@@ -33,6 +33,10 @@ export const ROW_OF_DAY = (alias: string): string =>
   `IIF(${alias}.in_place_of IS NULL, ${alias}.rowid,
     (SELECT replaced.rowid FROM stock_moves replaced WHERE replaced.id = ${alias}.in_place_of))`
 
+/** Whether goods have come in by a move, or gone at the cost at which they had come: all others leave a cost as it is. */
+export const MAY_CHANGE_COST = (alias: string): string =>
+  `(${alias}.stock_change > 0 OR ${alias}.reference_type = 'FINISHED_GOODS_REVERSAL')`
+
 /** Whether a move is a count that nobody has taken back: whatever is dated before it lowers what it has found. */
 export const IS_COUNT = (alias: string): string =>
   `(${alias}.type = 'ADJUSTMENT' AND ${alias}.found IS NOT NULL)`

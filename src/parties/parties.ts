@@ -21,6 +21,15 @@ export function getParty(companyId: string, kind: PartyKind, id: string): Party 
   return withBalances(companyId, kind, found, found[0]?.account_id)[0]
 }
 
+/** What `balance` of a party says, for those who ask for nothing else. */
+export function balanceOf(companyId: string, kind: PartyKind, id: string): number | undefined {
+  const [party] = findParties(companyId, kind, { sql: 'party.id = ?', params: [id] })
+  const year = party && getEffectiveFiscalYear(companyId)
+  return year
+    ? computePartnerBalancesForFy(companyId, year, party.account_id)[kind.yearBalances].get(id)
+    : party?.balance
+}
+
 /** A party that has no account yet gets it when it is first looked at. */
 function findParties(companyId: string, kind: PartyKind, condition?: SqlClause): Party[] {
   const found = readParties(companyId, kind, condition)

@@ -11,7 +11,7 @@ import {
   onYearTurn,
   resolveFiscalYearIdForDate,
 } from '../ledger/fiscal/context.ts'
-import { COST_DECIMALS, costByMoves, costsByMoves } from './costByMoves.ts'
+import { COST_DECIMALS, costByMoves, costSince, costsByMoves } from './costByMoves.ts'
 import type { MispricedIssue } from './issuePrices.ts'
 import { passCostOn } from './products/billCosting.ts'
 import { isMadeHere } from './products/madeCosts.ts'
@@ -117,8 +117,11 @@ export function reckonLateGoods(
   isInPlaceOfOthers = false,
 ): void {
   const yearId = resolveFiscalYearIdForDate(ctx.companyId, date)
+  const isLate = (productId: string) =>
+    hasMovedAfter(productId, yearId, date) &&
+    costSince(ctx.companyId, yearId, productId, { day: date }) === undefined
   for (const productId of new Set(productIds))
-    if (isInPlaceOfOthers || coming().get(productId) || hasMovedAfter(productId, yearId, date))
+    if (isInPlaceOfOthers || coming().get(productId) || isLate(productId))
       reckonCost(ctx, { productId, date, cause: 'reckonLateGoods' })
 }
 

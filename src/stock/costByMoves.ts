@@ -3,7 +3,7 @@ import { round } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { inList } from '../db/sql.ts'
-import { MOVE_DATE, ROW_OF_DAY } from '../db/stockDays.ts'
+import { MAY_CHANGE_COST, MOVE_DATE, ROW_OF_DAY } from '../db/stockDays.ts'
 import { BRINGING_COST } from './documents/kinds.ts'
 import { IssuePrices, type MispricedIssue } from './issuePrices.ts'
 import { isMadeHere } from './products/madeCosts.ts'
@@ -81,24 +81,24 @@ export function costsByMoves(
 }
 
 /**
- * What a product costs in a year, if it has cost as much ever since the place of a move on a day: nothing has come in after
- * it. Then whatever else leaves there changes no cost, and nobody has to follow the whole year.
+ * What a product costs in a year, if it has cost as much ever since the place of a move on a day, or since that day: nothing
+ * has come in after it. Then whatever else leaves there changes no cost, and nobody has to follow the whole year.
  */
 export function costSince(
   companyId: string,
   yearId: string | undefined,
   productId: string,
-  { day, moveId }: { day: string; moveId: string | undefined },
+  { day, moveId }: { day: string; moveId?: string },
 ): number | undefined {
   if (isMadeHere(companyId, productId)) return undefined
   return db.get<{ cost: number }>(
-    `SELECT cost_price AS cost FROM product_costs own JOIN stock_moves since ON since.id = ?
+    `SELECT cost_price AS cost FROM product_costs own
      WHERE own.product_id = ? AND own.fiscal_year_id = ? AND cost_price > 0 AND said_since IS NULL AND NOT EXISTS (
        SELECT 1 FROM stock_moves later
-       WHERE later.company_id = ? AND later.product_id = own.product_id AND later.fiscal_year_id = own.fiscal_year_id
-         AND later.move_date >= ? AND (later.move_date > ? OR later.rowid > since.rowid)
-         AND (later.stock_change > 0 OR later.reference_type = '${TAKES_COST}'))`,
-    ...[moveId, productId, yearId, companyId, day, day],
+       WHERE later.product_id = own.product_id AND later.fiscal_year_id = own.fiscal_year_id
+         AND ${MAY_CHANGE_COST('later')} AND later.move_date >= ?
+         AND (later.move_date > ? OR later.rowid > IFNULL((SELECT rowid FROM stock_moves WHERE id = ?), 0)))`,
+    ...[productId, yearId, day, day, moveId],
   )?.cost
 }
 

@@ -1,4 +1,5 @@
 import { sum } from '../../core/aggregates.ts'
+import { addDays } from '../../core/dates.ts'
 import { round } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
@@ -68,6 +69,7 @@ interface StockDay {
   held_in_year: number
   worth_in_year: number
   uncosted_in_year: number
+  is_latest: number
 }
 
 const latestDay = ({ sql, params }: SqlClause, day: string): StockDay | undefined =>
@@ -86,13 +88,10 @@ const daysOf = (productId: string, place: string | null, yearId: string | null):
 export function enterIntoDays(moved: PlaceChange): Count | undefined {
   const { companyId, productId, place, yearId, day, change, unitCost, moveId, inPlaceOf } = moved
   const days = daysOf(productId, place, yearId)
-  ensureDay(moved, days)
   const lastMove = inPlaceOf ? lastMoveOn(moved) : moveId
-  db.run(
-    `UPDATE stock_days SET last_move_id = ? WHERE ${days.sql} AND day = ?`,
-    ...[lastMove, ...days.params, day],
-  )
-  add(days, companyId, { day, change, unitCost })
+  const before = latestDay(days, day)
+  if (before?.day === day) add(days, companyId, { day, change, unitCost, lastMove })
+  else beginDay(moved, days, { before, lastMove })
   const count = countBehind(companyId, { productId, warehouseId: place }, day, inPlaceOf ?? moveId, yearId)
   if (count) {
     const { id, move_date, stock_change, unit_cost } = count
@@ -114,30 +113,49 @@ const lastMoveOn = ({ companyId, productId, place, yearId, day }: PlaceChange): 
   )?.id
 
 /** A day on which a place moves for the first time begins with what the one before has left. */
-function ensureDay({ companyId, productId, place, yearId, day }: PlaceChange, days: SqlClause): void {
-  const before = latestDay(days, day)
-  if (before?.day === day) return
-  const isLatest = !db.get(`SELECT 1 FROM stock_days WHERE ${days.sql} AND day > ?`, ...days.params, day)
-  if (isLatest) db.run(`UPDATE stock_days SET is_latest = 0 WHERE ${days.sql} AND is_latest`, ...days.params)
+function beginDay(
+  { companyId, productId, place, yearId, day, change, unitCost }: PlaceChange,
+  days: SqlClause,
+  { before, lastMove }: { before: StockDay | undefined; lastMove: string | undefined },
+): void {
+  const isLatest = before
+    ? before.is_latest
+    : !db.get(`SELECT 1 FROM stock_days WHERE ${days.sql} AND day > ?`, ...days.params, day)
+  if (before?.is_latest)
+    db.run(`UPDATE stock_days SET is_latest = 0 WHERE ${days.sql} AND day = ?`, ...days.params, before.day)
   const { held_in_year = 0, worth_in_year = 0, uncosted_in_year = 0 } = before ?? {}
+  const { worth, uncosted } = worthOf(change, unitCost, bookDecimals(companyId))
   insertRow('stock_days', {
     ...{ company_id: companyId, product_id: productId, warehouse_id: place, fiscal_year_id: yearId, day },
-    ...{ held_in_year, worth_in_year, uncosted_in_year, is_latest: isLatest },
+    held_in_year: round(held_in_year + change, 4),
+    worth_in_year: worth_in_year + worth,
+    uncosted_in_year: uncosted_in_year + uncosted,
+    ...{ is_latest: isLatest, last_move_id: lastMove },
   })
+  if (!isLatest) add(days, companyId, { day: addDays(day, 1), change, unitCost })
+}
+
+interface Difference {
+  day: string
+  change: number
+  unitCost: number | null
+  /** What has moved last on that day. */
+  lastMove?: string
 }
 
 /** Adds a difference to a day and all that follow, or takes one out that is no more. */
 function add(
   { sql, params }: SqlClause,
   companyId: string,
-  { day, change, unitCost }: { day: string; change: number; unitCost: number | null },
+  { day, change, unitCost, lastMove }: Difference,
   sign: 1 | -1 = 1,
 ): void {
   const { worth, uncosted } = worthOf(change, unitCost, bookDecimals(companyId))
   db.run(
     `UPDATE stock_days SET held_in_year = ROUND(held_in_year + ?, 4), worth_in_year = worth_in_year + ?,
-       uncosted_in_year = uncosted_in_year + ? WHERE ${sql} AND day >= ?`,
-    ...[sign * change, sign * worth, sign * uncosted, ...params, day],
+       uncosted_in_year = uncosted_in_year + ?, last_move_id = IIF(day = ?, ?, last_move_id)
+     WHERE ${sql} AND day >= ?`,
+    ...[sign * change, sign * worth, sign * uncosted, lastMove && day, lastMove, ...params, day],
   )
 }
 

@@ -2,6 +2,7 @@ import { sum } from '../../core/aggregates.ts'
 import { round } from '../../core/numbers.ts'
 import { db } from '../db/connections.ts'
 import { and, equal, inList } from '../db/sql.ts'
+import { MAY_CHANGE_COST } from '../db/stockDays.ts'
 import { Refusal } from '../http/refusal.ts'
 import {
   getActiveFiscalYearRecord,
@@ -37,10 +38,11 @@ const BY_RECEIPTS = brought(`warehouse_documents document
   CROSS JOIN stock_moves sm ON sm.company_id = document.company_id AND sm.reference_id = document.id
   WHERE document.company_id = ? AND document.document_date BETWEEN ? AND ?`)
 
-/** Of few products, their own moves of the year are fewer. */
+/** Of few products, what has come in by their own moves of the year is less. */
 const byProducts = (areMeant: string): string =>
   brought(`stock_moves sm CROSS JOIN warehouse_documents document ON document.id = sm.reference_id
-  WHERE sm.company_id = ? AND sm.fiscal_year_id = ? AND ${areMeant} AND sm.reference_type = 'WAREHOUSE_DOCUMENT'`)
+  WHERE sm.company_id = ? AND sm.fiscal_year_id = ? AND ${areMeant}
+    AND ${MAY_CHANGE_COST('sm')} AND sm.reference_type = 'WAREHOUSE_DOCUMENT'`)
 
 const FEW = 500
 

@@ -15,7 +15,7 @@ import { ensureLinkedAccount } from '../ledger/chart/linked.ts'
 import { paymentAccounts } from '../ledger/chart/paymentAccounts.ts'
 import { accountMovements } from '../ledger/journal/days.ts'
 import { CUSTOMERS, type Party, SUPPLIERS } from '../parties/kinds.ts'
-import { getParty } from '../parties/parties.ts'
+import { balanceOf, getParty } from '../parties/parties.ts'
 import type { TradeSide } from './sides.ts'
 
 /** The customer or supplier of a document, as it is stored. */
@@ -36,16 +36,18 @@ export function namedParty(
   return textOf(id) ? requireOwned<TradingParty>(parties, companyId, id, missingParty) : undefined
 }
 
+const PARTIES = { customer: CUSTOMERS, supplier: SUPPLIERS }
+
 /** A customer or supplier with what is open with him, the same as in their lists. */
 export const listedParty = (companyId: string, { party }: TradeSide, partyId: string): Party | undefined =>
-  getParty(companyId, party === 'customer' ? CUSTOMERS : SUPPLIERS, partyId)
+  getParty(companyId, PARTIES[party], partyId)
 
 /** What a customer owes, or a supplier is owed, in the year that the company works in. */
 export const openBalance = (
   companyId: string,
   side: TradeSide,
   partyId: string | null | undefined,
-): number | null => (partyId ? listedParty(companyId, side, partyId)?.balance : undefined) ?? null
+): number | null => (partyId ? balanceOf(companyId, PARTIES[side.party], partyId) : undefined) ?? null
 
 /** Adds to what is open with a party: invoices and refunds do, payments and returns take from it. */
 export function movePartyBalance(

@@ -86,6 +86,7 @@ import { v128 } from './128_returns_by_id_of_invoice.ts'
 import { v130 } from './130_costs_of_production_by_day.ts'
 import { v132 } from './132_drafts_by_index.ts'
 import { v142 } from './142_codes_of_companies.ts'
+import { v160 } from './160_moves_by_fewer_indexes.ts'
 
 export interface Migration {
   version: number
@@ -186,4 +187,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v130,
   v132,
   v142,
+  v160,
 ]

@@ -32,12 +32,14 @@ export const ACTIVE_YEAR = 'current_fiscal_year_id'
 export const VIEWED_YEAR = 'viewing_fiscal_year_id'
 
 /** A company's years, the latest first. */
-export function fiscalYears(companyId: string): FiscalYear[] {
+export function fiscalYears(companyId: string): readonly FiscalYear[] {
   const periods = 'SELECT COUNT(*) FROM accounting_periods WHERE fiscal_year_id = year.id'
-  return db.all<FiscalYear>(
-    `SELECT year.*, (${periods}) AS periods_count, (${periods} AND status = 'OPEN') AS open_periods_count
-     FROM fiscal_years year WHERE company_id = ? ORDER BY start_date DESC`,
-    companyId,
+  return db.steadily(`fiscal years of ${companyId}`, () =>
+    db.all<FiscalYear>(
+      `SELECT year.*, (${periods}) AS periods_count, (${periods} AND status = 'OPEN') AS open_periods_count
+       FROM fiscal_years year WHERE company_id = ? ORDER BY start_date DESC`,
+      companyId,
+    ),
   )
 }
 
@@ -154,13 +156,9 @@ export function resolveFiscalYearIdForDate(
   preferred?: string | null,
 ): string | undefined {
   if (preferred) return preferred
-  const dated = db.get<{ id: string }>(
-    `SELECT id FROM fiscal_years WHERE company_id = ? AND ? BETWEEN start_date AND end_date
-     ORDER BY is_active DESC, start_date DESC LIMIT 1`,
-    companyId,
-    date?.slice(0, 10),
-  )
-  return (dated ?? getActiveFiscalYearRecord(companyId))?.id
+  const day = date?.slice(0, 10) ?? ''
+  const dated = fiscalYears(companyId).filter((year) => contains(year, day))
+  return (dated.find(isActive) ?? dated[0] ?? getActiveFiscalYearRecord(companyId))?.id
 }
 
 /** Conditions that hold rows to one year; without a year they demand nothing. Join them with `and`. */

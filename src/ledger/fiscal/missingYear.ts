@@ -1,5 +1,4 @@
 import { type DateRange, isRealDate, numberOfYear } from '../../../core/dates.ts'
-import { db } from '../../db/connections.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { yearAround } from './automaticYear.ts'
 import { fiscalYears, isActive } from './context.ts'
@@ -13,12 +12,9 @@ import { contains, rangeText } from './ranges.ts'
 
 /** The days of the year that a company would have to add for a day, if it has years and none of them holds it. */
 export function missingYear(companyId: string, day: string): DateRange | undefined {
-  const { years, holding } = db.get<{ years: number; holding: number }>(
-    'SELECT COUNT(*) AS years, TOTAL(? BETWEEN start_date AND end_date) AS holding FROM fiscal_years WHERE company_id = ?',
-    day,
-    companyId,
-  ) ?? { years: 0, holding: 0 }
-  return years > 0 && holding === 0 ? yearAround(companyId, day, fiscalYears(companyId)) : undefined
+  const years = fiscalYears(companyId)
+  if (years.length === 0 || years.some((year) => contains(year, day))) return undefined
+  return yearAround(companyId, day, years)
 }
 
 /** Refuses a day that lies in no fiscal year. All gates and writers ask it, so that no kind of document has to. */

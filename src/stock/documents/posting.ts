@@ -37,17 +37,19 @@ export function postDocument(
       return { success: true, alreadyPosted: true, message, document }
     }
     if (document.status === 'CANCELLED') throw new Refusal(`لا يمكن ترحيل سند ملغي (${documentNumber}).`)
+    const undone = documentUndoneBy(document)
+    const undoes = ({ product_id: productId }: DocumentItem) =>
+      undone && moveOf(ctx.companyId, undone, { productId })
     if (!allowNegativeStock)
       assertDocumentAvailable(
         document,
-        ({ product_id }) =>
-          !placeOfUndoing(ctx.companyId, undoneMove(document, product_id), document.document_date),
+        (line) => !placeOfUndoing(ctx.companyId, undoes(line), document.document_date),
       )
     assertTrackable(trackedBy(document), document.items)
 
     const poster = knownUser(ctx.user.id) ?? null
     const mayBeMissing = allowNegativeStock || allowsNegativeStock(ctx.companyId, 'warehouseDocument')
-    for (const line of document.items) moveGoods(ctx, document, line, mayBeMissing)
+    for (const line of document.items) moveGoods(ctx, document, line, { mayBeMissing, undoes: undoes(line) })
     const products = document.items.map(({ product_id }) => product_id)
     reckonLateGoods(ctx, products, document.document_date)
     const journalEntryId = generateDocumentJournalEntry(document, poster, isOpening)
@@ -65,14 +67,18 @@ export function postDocument(
   })
 }
 
-function moveGoods(ctx: Ctx, document: WarehouseDocument, line: DocumentItem, mayBeMissing: boolean): void {
+function moveGoods(
+  ctx: Ctx,
+  document: WarehouseDocument,
+  line: DocumentItem,
+  { mayBeMissing, undoes }: { mayBeMissing: boolean; undoes: string | undefined },
+): void {
   const { move: type, bringsCost, isCount } = kindOf(document.doc_type)
   const { product_id: productId, base_quantity: quantity } = line
   const unitCost = baseUnitCost(line)
   if (bringsCost) bringInAtCost(ctx, { productId, quantity, unitCost, date: document.document_date })
   trackLine(ctx, trackedBy(document), line)
   const write = type === 'ADJUSTMENT' && !mayBeMissing ? writeAdjustment : writeStockMove
-  const undoes = undoneMove(document, productId)
   const goods = { productId, warehouseId: placeOf(document), quantity }
   const leaves = takesFromSource(document.doc_type) && !undoes
   const moved = leaves ? quantityLeaving(document.company_id, goods, document.document_date) : quantity
@@ -118,14 +124,8 @@ function trackedBy(document: WarehouseDocument): TrackedMovement {
   }
 }
 
-/** Of a document that takes another one back, the move by which that had moved some goods. */
-function undoneMove({ company_id, id }: WarehouseDocument, productId: string): string | undefined {
-  const undone = db.get<{ id: string }>(
-    'SELECT id FROM warehouse_documents WHERE reversal_document_id = ?',
-    id,
-  )
-  return undone && moveOf(company_id, undone.id, { productId })
-}
+const documentUndoneBy = ({ id }: WarehouseDocument): string | undefined =>
+  db.get<{ id: string }>('SELECT id FROM warehouse_documents WHERE reversal_document_id = ?', id)?.id
 
 function moveNotes({ document_number }: WarehouseDocument, line: DocumentItem): string {
   const { notes, quantity, unit, conversion_factor, base_quantity } = line

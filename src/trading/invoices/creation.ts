@@ -30,6 +30,12 @@ import { INVOICES } from './sides.ts'
 
 /** Writes a new invoice, as a draft or into the books at once; what is paid right away is recorded with it. */
 export function createInvoice(ctx: Ctx, side: TradeSide, data: Data): InvoiceAnswer & PaidInvoice {
+  const created = db.transaction(() => writeInvoice(ctx, side, data))
+  broadcast(ctx.companyId, { type: `${side.invoices.type}_CREATED` })
+  return created
+}
+
+function writeInvoice(ctx: Ctx, side: TradeSide, data: Data): InvoiceAnswer & PaidInvoice {
   const { companyId } = ctx
   const { table } = side.invoices
   const { header, lines } = readInvoice(ctx, side, data)
@@ -40,14 +46,10 @@ export function createInvoice(ctx: Ctx, side: TradeSide, data: Data): InvoiceAns
     validatePaymentAccount(companyId, data.account_id)
 
   const id = newRowId(side.invoices.idPrefix, table)
-  const payment = db.transaction(() => {
-    insertRow(table, { id, invoice_number: numberFor(companyId, side, data, header.invoice_date), ...header })
-    insertInvoiceLines(side, id, lines)
-    return posts ? postAtOnce(ctx, side, findInvoice(companyId, side, id) as Invoice, data) : {}
-  })
-  const created = { ...(getInvoice(companyId, side, id) as InvoiceAnswer), ...payment }
-  broadcast(companyId, { type: `${side.invoices.type}_CREATED` })
-  return created
+  insertRow(table, { id, invoice_number: numberFor(companyId, side, data, header.invoice_date), ...header })
+  insertInvoiceLines(side, id, lines)
+  const payment = posts ? postAtOnce(ctx, side, findInvoice(companyId, side, id) as Invoice, data) : {}
+  return { ...(getInvoice(companyId, side, id) as InvoiceAnswer), ...payment }
 }
 
 /** What a request says of a new invoice, with all that the company adds where it says nothing. */

@@ -40,7 +40,10 @@ import { isBookedAlike, replacePurchase } from './replacement.ts'
  * Changes an invoice, and the books as far as it stands in them. In the place of a posted purchase that the books would know
  * otherwise stands another one from then on, which is given.
  */
-export function updateInvoice(ctx: Ctx, side: TradeSide, name: string, data: Data): InvoiceAnswer {
+export const updateInvoice = (...asked: Parameters<typeof changeInvoice>): InvoiceAnswer =>
+  db.transaction(() => changeInvoice(...asked))
+
+function changeInvoice(ctx: Ctx, side: TradeSide, name: string, data: Data): InvoiceAnswer {
   const { companyId } = ctx
   const { module, word, invoices } = side
   const stored = findInvoice(companyId, side, name)
