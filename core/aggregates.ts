@@ -16,7 +16,9 @@ type Selected<Item, By> = By extends (item: never) => infer Value
     : never
 
 export function sum<Item>(list: List<Item>, selector: Selector<Item> = itself, decimals = 2): number {
-  return round(total(numbersOf(list, selector)), decimals)
+  let sum = 0
+  for (const item of itemsOf(list)) sum += numberOrZero(pick(item, selector))
+  return round(sum, decimals)
 }
 
 export function sumIf<Item>(

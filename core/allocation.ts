@@ -19,7 +19,7 @@ export function allocate(
   places: number,
   receiver: 'largest' | 'withinWeights' = 'largest',
 ): number[] {
-  const whole = sum(weights, undefined, 4)
+  const whole = total === 0 ? 0 : sum(weights, undefined, 4)
   if (whole <= 0) return weights.map(() => 0)
   const parts = weights.map((weight) => ({
     weight,

@@ -149,15 +149,19 @@ export class LongList<Row extends object = object> {
   *#windows(after = TOP, size = this.size): Generator<{ found: SqlClause; size: number; next?: Place }> {
     const { table, filters = [] } = this.#source
     const most = size + 3 * this.size
-    let next: Place | undefined = after
+    let places: Place[] = []
+    let [next, isLast]: [Place | undefined, boolean] = [after, false]
     while (next) {
-      const places = this.#placesBehind(next, most)
-      const end = places.findIndex(({ value }, i) => i >= size && value !== places[i - 1]?.value)
-      const isLast = end < 0 && places.length < most
-      const taken = end < 0 ? places : places.slice(0, end)
+      let end = endOfDay(places, size)
+      if (end < 0 && !isLast) {
+        places = this.#placesBehind(next, most)
+        isLast = places.length < most
+        end = endOfDay(places, size)
+      }
+      const taken = places.splice(0, end < 0 ? places.length : end)
       const rows = taken.map(({ row }) => row)
-      if (isLast && !this.#source.span) rows.push(...this.#rowsWithout())
-      next = isLast ? undefined : taken.at(-1)
+      next = end < 0 && isLast ? undefined : taken.at(-1)
+      if (!next && !this.#source.span) rows.push(...this.#rowsWithout())
       yield { found: and(inList(`${aliasOf(table)}.rowid`, rows), ...filters), size: rows.length, next }
     }
   }
@@ -218,5 +222,9 @@ function isBefore(one: SortedRow['key'], other: SortedRow['key'], isRising: bool
   const [less, more] = isRising ? [one, other] : [other, one]
   return more !== null && (less === null || less < more)
 }
+
+/** Behind so many places at least a day ends, unless more may follow. */
+const endOfDay = (places: readonly Place[], size: number): number =>
+  places.findIndex(({ value }, i) => i >= size && value !== places[i - 1]?.value)
 
 const aliasOf = (table: string): string => table.split(' ').at(-1) as string

@@ -1,7 +1,7 @@
 import type { ServerResponse } from 'node:http'
-import { buffer } from 'node:stream/consumers'
+import type { TransformOptions } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import { constants, createGunzip, createGzip } from 'node:zlib'
+import { constants, createGunzip, createGzip, type ZlibOptions } from 'node:zlib'
 import { LongList } from '../db/longList.ts'
 import { sendSuccess } from './envelope.ts'
 import type { Success } from './formAnswers.ts'
@@ -10,10 +10,14 @@ import { currentReading } from './underWay.ts'
 
 type Long = LongList | readonly unknown[]
 
-/** So many rows become text at once. */
-const ROWS = 300
-/** So much text is sent, or packed, at once. */
-const BLOCK_LENGTH = 500_000
+/** A list with more rows becomes text bit by bit. */
+const FEW = 300
+/**
+ * So many rows at once, and so much text is sent, or packed, at least. The engine takes five times as long for texts that are
+ * several times larger.
+ */
+const ROWS = 100
+const BLOCK_LENGTH = 20_000
 
 /** Sends a success. The long lists in it, or in its data, become text bit by bit, so that others are served meanwhile. */
 export async function sendAnswer(
@@ -40,17 +44,24 @@ async function sendAsRead(res: ServerResponse, status: number, texts: AsyncGener
   }
 }
 
-/** Rows that are in memory leave it before the caller has read anything: packed, their text is a tenth as long. */
+/**
+ * Rows that are in memory leave it however slowly the caller reads: packed, their text is a tenth as long. He gets what is
+ * ready of it while the rest is made.
+ */
 async function sendPacked(res: ServerResponse, status: number, texts: AsyncGenerator<string>): Promise<void> {
-  const packed = await pipeline(texts, packer(), buffer)
+  const first = await texts.next()
   currentReading()?.send()
-  if (takesPacked(res)) {
-    res.writeHead(status, { ...PACKED, 'Content-Length': packed.length }).end(packed)
-    return
-  }
-  res.writeHead(status, PLAIN)
+  const isPacked = takesPacked(res)
+  res.writeHead(status, isPacked ? PACKED : PLAIN)
+  const kept: Buffer[] = []
+  await pipeline(joined(first, texts), packer(), async (packed: AsyncIterable<Buffer>) => {
+    for await (const part of packed)
+      if (!isPacked) kept.push(part)
+      else if (!res.destroyed) res.write(part)
+  })
+  if (isPacked) res.end()
   // Only a caller who has gone can end this early.
-  pipeline([packed], createGunzip(), res).catch(() => {})
+  else pipeline(kept, createGunzip(), res).catch(() => {})
 }
 
 const PLAIN = { 'Content-Type': 'application/json; charset=utf-8' }
@@ -59,8 +70,15 @@ const PACKED = { ...PLAIN, 'Content-Encoding': 'gzip' }
 const takesPacked = ({ req }: ServerResponse): boolean =>
   /\bgzip\b(?!\s*;\s*q=0)/.test(String(req.headers['accept-encoding']))
 
-/** Works in other threads. A higher level would take longer than it spares. */
-const packer = () => createGzip({ level: constants.Z_BEST_SPEED })
+/** Works in other threads, on one block while the next ones are made. A higher level would take longer than it spares. */
+const packer = () => createGzip(PACKING)
+
+const PACKING: ZlibOptions & TransformOptions = {
+  level: constants.Z_BEST_SPEED,
+  chunkSize: 65_536,
+  writableHighWaterMark: 1_000_000,
+  memLevel: constants.Z_MAX_MEMLEVEL,
+}
 
 async function* joined(first: IteratorResult<string>, others: AsyncIterable<string>): AsyncGenerator<string> {
   if (!first.done) yield first.value
@@ -68,7 +86,7 @@ async function* joined(first: IteratorResult<string>, others: AsyncIterable<stri
 }
 
 const isLong = (value: unknown): value is Long =>
-  value instanceof LongList || (Array.isArray(value) && value.length > ROWS)
+  value instanceof LongList || (Array.isArray(value) && value.length > FEW)
 
 const isRecordWithLong = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value) && Object.values(value).some(isLong)

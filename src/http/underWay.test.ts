@@ -60,7 +60,7 @@ const MUCH = Array<string>(15_000).fill('س'.repeat(500))
 const findMuch = (times: Iterable<unknown>): Promise<string[]> =>
   findOneByOne(times, () => {
     search()
-    return MUCH.slice(0, 4000)
+    return MUCH.slice(0, 8000)
   })
 
 /** Finds more and more until it is let go. */

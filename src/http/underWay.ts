@@ -11,8 +11,8 @@ import { Refusal } from './refusal.ts'
 /** A report of a large company has some 100,000 rows, and takes some 100 MB. */
 const PLACES = 3
 
-/** So many rows anybody gathers without a place: a month of such a report. */
-const FEW_ROWS = 10_000
+/** So many rows anybody gathers without a place: a month of such a report, also one that begins with what there was. */
+const FEW_ROWS = 15_000
 /** So many all of them together do. */
 const MOST_ROWS = 200_000
 

@@ -85,7 +85,13 @@ function accountsOf(companyId: string, types: readonly AccountType[]): string[] 
   return db.all<{ id: string }>(`SELECT id FROM accounts WHERE ${sql}`, ...params).map(({ id }) => id)
 }
 
-/** What all accounts with certain codes have moved together. What somebody has added himself counts with its group. */
+/** The accounts with certain codes. What somebody has added himself counts with its group. */
+export function accountsByCode(accounts: readonly Account[], belongs: (code: string) => boolean): Account[] {
+  const tree = new AccountTree(accounts)
+  return accounts.filter((account) => belongs(codeInPlace(account, tree)))
+}
+
+/** What they have moved together. */
 export function sumByCode(
   accounts: readonly Account[],
   movements: ReadonlyMap<string, Movement>,

@@ -11,12 +11,12 @@ import { inList, type SqlClause } from '../db/sql.ts'
 import { totalsOf } from '../http/turns.ts'
 import { KNOWN_CODE } from '../ledger/chart/accounts.ts'
 import { readAccounts } from '../ledger/chart/tree.ts'
-import type { EntryTypes } from '../ledger/journal/days.ts'
+import { accountMovements, type EntryTypes } from '../ledger/journal/days.ts'
 import { type Movement, movementsByAccount } from '../ledger/journal/scope.ts'
 import { SIDES } from '../trading/sides.ts'
 import { compareControl, onSide, plainAmount } from './amounts.ts'
 import { controlAccounts } from './controls.ts'
-import { sumByCode, sumLines } from './journal.ts'
+import { accountsByCode, sumByCode } from './journal.ts'
 import { booksOf } from './reconciliationAudit.ts'
 import type { ComparedPair, SalesReport } from './types.ts'
 
@@ -106,7 +106,10 @@ async function salesOf(companyId: string, from: string, to: string): Promise<Sal
 /** What the ledger says of the sales of some days, and of their tax. */
 function bookedSales(companyId: string, from: string, to: string) {
   const accounts = readAccounts(companyId)
-  const moved = (types: EntryTypes) => sumLines(companyId, { from, to, types })
+  const accountIds = accountsByCode(accounts, (code) => code === OUTPUT_VAT || REVENUE.test(code)).map(
+    ({ id }) => id,
+  )
+  const moved = (types: EntryTypes) => accountMovements(companyId, { from, to, types, accountIds })
   const vatOf = (movements: ReturnType<typeof moved>) =>
     sumByCode(accounts, movements, (code) => code === OUTPUT_VAT)
   // The closing of a year empties the accounts of the sales, which have taken place all the same.

@@ -47,15 +47,15 @@ export async function getSalesAndCustomersReport(
   const { from, to } = reportWindow(companyId, filters, 'undated')
   const company = companyOf(companyId)
   const decimals = bookDecimals(companyId)
-  const invoices = await allOf(invoicesOf(companyId, filters, { from, to, decimals }))
-  const customers = db.all<CustomerRecord>(
-    'SELECT id, code, name, phone, balance FROM customers WHERE company_id = ?',
+  const customers = owingInYear(
     companyId,
+    db.all('SELECT id, code, name, phone, balance FROM customers WHERE company_id = ?', companyId),
   )
+  const invoices = await allOf(invoicesOf(companyId, filters, { from, to, decimals }))
   const valid = invoices.filter((invoice) => !isVoid(invoice))
-  const inState = (...states: readonly string[]) =>
-    invoices.filter(({ status }) => states.includes(status)).length
-  const buyers = await customerRows(valid, owingInYear(companyId, customers), filters.customerId, decimals)
+  const byState = Map.groupBy(invoices, ({ status }) => status)
+  const inState = (...states: readonly string[]) => sum(states, (state) => byState.get(state)?.length, 0)
+  const buyers = await customerRows(valid, customers, filters.customerId, decimals)
   const total = (column: keyof SalesCustomer) => sum(buyers, column, decimals)
   return {
     company,
@@ -112,7 +112,9 @@ function invoicesOf(
     read: ({ sql, params }) =>
       db
         .all<SoldInvoice>(
-          `SELECT invoice.*, warehouse.name AS warehouse_name, customer.code AS customer_code
+          `SELECT invoice.id, invoice_number, customer_id, customer_name, invoice_date, due_date, invoice.status,
+             tax_amount, discount_amount, total_amount, paid_amount, remaining_amount,
+             warehouse.name AS warehouse_name, customer.code AS customer_code
            FROM sales_invoices invoice
            LEFT JOIN warehouses warehouse ON warehouse.id = invoice.warehouse_id
            LEFT JOIN customers customer ON customer.id = invoice.customer_id

@@ -9,7 +9,7 @@ import { db } from '../../db/connections.ts'
 import { LongList } from '../../db/longList.ts'
 import { and, equal, inList } from '../../db/sql.ts'
 import { ROUNDED } from '../../db/stockDays.ts'
-import { allOf, oneByOne } from '../../http/turns.ts'
+import { inTurns, oneByOne } from '../../http/turns.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import type { Product } from '../../stock/products/products.ts'
 import { atCostOf } from '../../stock/yearCosts.ts'
@@ -100,17 +100,33 @@ export async function calculateProductProfitability(
   const isAsked = ({ line }: Earned) =>
     !filters.warehouseId || filters.warehouseId === 'ALL' || line.warehouse_id === filters.warehouseId
 
-  const sales = await allOf(earnings(companyId, 'sales', filters, known))
-  const returns = await allOf(earnings(companyId, 'returns', filters, known))
-  const byProduct = (earned: readonly Earned[]) =>
-    Map.groupBy(earned.filter(isAsked), ({ product }) => product.id)
-  const [sold, returned] = [byProduct(sales), byProduct(returns)]
+  const sold = await sumByProduct(earnings(companyId, 'sales', filters, known), isAsked)
+  const returned = await sumByProduct(earnings(companyId, 'returns', filters, known), isAsked)
   const decimals = bookDecimals(companyId)
-  const rows = await oneByOne(products, (product) => {
-    const [ofSales, ofReturns] = [sold.get(product.id) ?? [], returned.get(product.id) ?? []]
-    return profitabilityRow(product, ofSales, ofReturns, decimals)
-  })
+  const rows = await oneByOne(products, (product) =>
+    profitabilityRow(product, sold.get(product.id), returned.get(product.id), decimals),
+  )
   return rows.sort((a, b) => b.netRevenue - a.netRevenue || a.productName.localeCompare(b.productName, 'ar'))
+}
+
+const SUMMED = ['units', 'gross', 'discount', 'net', 'cost'] as const
+
+type ProductSums = Record<(typeof SUMMED)[number], number>
+
+/** What all lines of each product come to. There may be too many to be kept. */
+async function sumByProduct(
+  list: LongList<Earned>,
+  isAsked: (earned: Earned) => boolean,
+): Promise<Map<string, ProductSums>> {
+  const sums = new Map<string, ProductSums>()
+  for await (const { rows } of inTurns(list.parts()))
+    for (const earned of rows.filter(isAsked)) {
+      const { id } = earned.product
+      const sum = sums.get(id) ?? { units: 0, gross: 0, discount: 0, net: 0, cost: 0 }
+      for (const figure of SUMMED) sum[figure] += earned[figure]
+      sums.set(id, sum)
+    }
+  return sums
 }
 
 /** What sales or returns come to. They are read document by document, each with all its lines. */
@@ -153,16 +169,17 @@ function earnedBy(
   lines: readonly SoldLine[],
   products: ReadonlyMap<string, Product>,
   decimals: number,
-): Omit<Earned, 'cost'>[] {
-  const documents = Map.groupBy(lines, ({ document_id }) => document_id)
-  return [...documents.values()].flatMap((document) =>
-    spreadDiscount(document, decimals).flatMap(({ line, gross, discount }) => {
+): Earned[] {
+  const earned: Earned[] = []
+  for (const document of Map.groupBy(lines, ({ document_id }) => document_id).values())
+    for (const { line, gross, discount } of spreadDiscount(document, decimals)) {
       const product = products.get(line.product_id ?? '')
-      if (!product) return []
+      if (!product) continue
       const { normalizedQty: units } = resolveLineNormalizedQuantity(line, product)
-      return [{ line, product, units, gross, discount, net: Math.max(0, round(gross - discount, decimals)) }]
-    }),
-  )
+      const net = Math.max(0, round(gross - discount, decimals))
+      earned.push({ line, product, units, gross, discount, net, cost: 0 })
+    }
+  return earned
 }
 
 /** Gives each line its own discount and its part of that on the whole document. The tax is nobody's earning. */
@@ -210,39 +227,40 @@ export function resolveLineNormalizedQuantity(
  * Adds what the shelves say that the goods have cost, corrections of their documents included. What was sold without leaving
  * any costs as much as its product does; what came back but not into stock keeps its cost.
  */
-function withCosts(companyId: string, earned: readonly Omit<Earned, 'cost'>[], isSale: boolean): Earned[] {
+function withCosts(companyId: string, earned: Earned[], isSale: boolean): Earned[] {
   const { sql, params } = inList('reference_id', [...new Set(earned.map(({ line }) => line.document_id))])
   const scale = 10 ** bookDecimals(companyId)
-  const moves = db.all<{ document: string; product: string; quantity: number; cost: number }>(
-    `SELECT reference_id AS document, product_id AS product, SUM(IIF(type = 'IN', -quantity, quantity)) AS quantity,
+  const moves = db.all<{ goods: string; quantity: number; cost: number }>(
+    `SELECT reference_id || ' ' || product_id AS goods, SUM(IIF(type = 'IN', -quantity, quantity)) AS quantity,
        SUM(IIF(type = 'IN', -1, 1) * ${ROUNDED('quantity * unit_cost', '?')}) AS cost
      FROM stock_moves WHERE company_id = ? AND ${sql} GROUP BY reference_id, product_id`,
     ...[scale, scale, companyId],
     ...params,
   )
   const moved = new Map(
-    moves.map(({ document, product, quantity, cost }) => [
-      `${document} ${product}`,
+    moves.map(({ goods, quantity, cost }) => [
+      goods,
       { left: Math.abs(quantity), unitCost: safeDivide(cost, quantity) },
     ]),
   )
-  return earned.map((one) => {
+  for (const one of earned) {
     const goods = moved.get(`${one.line.document_id} ${one.line.product_id}`) ?? { left: 0, unitCost: 0 }
     const units = Math.min(one.units, goods.left)
     goods.left -= units
     const others = isSale ? (one.units - units) * numberOrZero(one.product.cost_price) : 0
-    return { ...one, cost: units * goods.unitCost + others }
-  })
+    one.cost = units * goods.unitCost + others
+  }
+  return earned
 }
 
 function profitabilityRow(
   product: Product,
-  sold: readonly Earned[],
-  returned: readonly Earned[],
+  sold: ProductSums | undefined,
+  returned: ProductSums | undefined,
   decimals: number,
 ) {
-  const left = (member: 'units' | 'gross' | 'discount' | 'net' | 'cost', exactly: number) =>
-    round(sum(sold, member, exactly) - sum(returned, member, exactly), exactly)
+  const left = (figure: keyof ProductSums, exactly: number) =>
+    round(round(sold?.[figure], exactly) - round(returned?.[figure], exactly), exactly)
   const currentUnitCost = numberOrZero(product.cost_price)
   const netRevenue = left('net', decimals)
   const costOfGoodsSold = left('cost', decimals)
@@ -267,6 +285,6 @@ function profitabilityRow(
     markupPercentage: costOfGoodsSold > 0 ? ratio(grossProfit, costOfGoodsSold) : 0,
     isProfitable: grossProfit >= 0,
     /** Sales and returns may leave nothing of each other, and yet there were some. */
-    isTraded: sold.length + returned.length > 0,
+    isTraded: (sold ?? returned) !== undefined,
   }
 }

@@ -116,7 +116,7 @@ const YEARS_OF_RECORDS = RECORDS.map(([columns, from, where = 'TRUE']) => {
 const LOOKED_THROUGH_AT_ONCE = 2000
 
 async function yearsOfRecords(companyId: string, known: readonly string[]): Promise<string[]> {
-  const found = await findOneByOne(portionsOfRecords(known), ({ years, first }) =>
+  const found = await findOneByOne(portionsOfRecords(companyId, known), ({ years, first }) =>
     db.all<{ year: string }>(
       years,
       ...[first, first + LOOKED_THROUGH_AT_ONCE - 1, companyId, JSON.stringify(known)],
@@ -125,19 +125,29 @@ async function yearsOfRecords(companyId: string, known: readonly string[]): Prom
   return [...new Set(found.map(({ year }) => year))].filter((year) => /^\d{4}$/.test(year))
 }
 
-function* portionsOfRecords(known: readonly string[]): Generator<{ years: string; first: number }> {
+function* portionsOfRecords(
+  companyId: string,
+  known: readonly string[],
+): Generator<{ years: string; first: number }> {
   for (const { table, last, years } of YEARS_OF_RECORDS) {
-    if (table === 'stock_moves' && areMovesOf(known)) continue
+    const days = DAYS_BY_INDEX[table ?? '']
+    if (days && areOf(known, companyId, days)) continue
     const end = db.get<{ row: number | null }>(last)?.row ?? 0
     for (let first = 1; first <= end; first += LOOKED_THROUGH_AT_ONCE) yield { years, first }
   }
 }
 
-/** Most records are moves of stock, and the index of their days tells at once whether any can be of another year. */
-function areMovesOf(known: readonly string[]): boolean {
-  const [first, last] = ['MIN', 'MAX'].map((end) => {
-    const found = db.get<{ at: string | null }>(`SELECT ${end}(created_at) AS at FROM stock_moves`)
-    return Number(yearIn(found?.at ?? null))
+/** Most records are moves of stock and invoices, and an index tells at once on which days the first and the last of them lie. */
+const DAYS_BY_INDEX: Readonly<Record<string, string>> = {
+  stock_moves: 'created_at AS day FROM stock_moves WHERE ? IS NOT NULL',
+  sales_invoices: 'invoice_date AS day FROM sales_invoices WHERE company_id = ?',
+}
+
+/** Whether none of them can be of another year. */
+function areOf(known: readonly string[], companyId: string, days: string): boolean {
+  const [first, last] = ['ASC', 'DESC'].map((order) => {
+    const end = db.get<{ day: string | null }>(`SELECT ${days} ORDER BY day ${order} LIMIT 1`, companyId)
+    return Number(yearIn(end?.day ?? null))
   }) as [number, number]
   const years = Array.from({ length: last - first + 1 }, (_, i) => String(first + i))
   return first > 0 && last >= first && years.every((year) => known.includes(year))

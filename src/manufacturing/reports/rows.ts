@@ -36,11 +36,20 @@ export type RowOf<Source, Spec extends readonly Column<Source>[]> = {
   -readonly [Name in NameIn<Spec[number]> & string]: ValueUnder<Source, Spec[number], Name>
 }
 
+/**
+ * An empty row for each description. An object that has got its many members one by one takes several times as long to fill,
+ * and to become text, as a copy of one that was read whole.
+ */
+const emptyRows = new WeakMap<readonly unknown[], object>()
+
 /** Describes the rows of a report, whose members keep this order: workbooks take their columns from it. */
 export const columnsOf =
   <Source>() =>
-  <const Spec extends readonly Column<Source>[]>(...spec: Spec): Spec =>
-    spec
+  <const Spec extends readonly Column<Source>[]>(...spec: Spec): Spec => {
+    const members = spec.flatMap(([names]) => names).map((name) => [name, null])
+    emptyRows.set(spec, JSON.parse(JSON.stringify(Object.fromEntries(members))))
+    return spec
+  }
 
 /** What a report knows of its company's money. */
 interface Money {
@@ -53,7 +62,7 @@ export function buildRow<Source, const Spec extends readonly Column<Source>[]>(
   spec: Spec,
   source: Source,
 ): RowOf<Source, Spec> {
-  const row: Record<string, unknown> = {}
+  const row: Record<string, unknown> = { ...emptyRows.get(spec) }
   const decimalsOf = { money: decimals, percent: PERCENT_DECIMALS }
   for (const [names, exactness, read] of spec) {
     const found = typeof read === 'function' ? read(source) : source[read]

@@ -146,21 +146,41 @@ export type CountedMove = StockMove &
   Pick<HistoricMove, 'day' | 'unit_cost' | 'cost_price'> &
   Partial<HistoricMove>
 
-/** The same moves for whoever only adds them up: nothing is looked for that they name. */
-export const countedMoves = (companyId: string, condition: SqlClause): CountedMove[] =>
-  db.all<CountedMove>(
-    `SELECT sm.product_id, sm.warehouse_id, sm.destination_warehouse_id, sm.type, sm.quantity, sm.stock_change,
-       sm.unit_cost, sm.reference_type, sm.notes, ${MOVE_DATE('sm')} AS day,
-       IIF(sm.unit_cost, 0, ${COST_IN_YEAR('product', 'sm.fiscal_year_id')}) AS cost_price
-     FROM stock_moves sm JOIN products product ON product.id = sm.product_id
-     WHERE sm.company_id = ? AND ${condition.sql} ORDER BY ${MOVE_POSITION('sm')}`,
-    companyId,
-    ...condition.params,
-  )
+const COUNTED_AT_ONCE = 2000
+
+/**
+ * The moves from a day on for whoever only adds them up: nothing is looked for that they name, and those of a day come as they
+ * were written, so that an index has them in their order.
+ */
+export function* countedMoves(
+  companyId: string,
+  since: string,
+  ...conditions: (SqlClause | undefined)[]
+): Generator<CountedMove & MovePlace> {
+  const day = MOVE_DATE('sm')
+  const { sql, params } = and({ sql: 'sm.company_id = ?', params: [companyId] }, ...conditions)
+  let last: MovePlace | undefined = { day: since, row: 0 }
+  while (last) {
+    const found: (CountedMove & MovePlace)[] = db.all(
+      `SELECT sm.product_id, sm.warehouse_id, sm.destination_warehouse_id, sm.type, sm.quantity, sm.stock_change,
+         sm.unit_cost, sm.reference_type, sm.notes, ${day} AS day, sm.rowid AS row,
+         IIF(sm.unit_cost, 0, ${COST_IN_YEAR('product', 'sm.fiscal_year_id')}) AS cost_price
+       FROM stock_moves sm JOIN products product ON product.id = sm.product_id
+       WHERE ${sql} AND ${day} >= ? AND (${day}, sm.rowid) > (?, ?) ORDER BY ${day}, sm.rowid LIMIT ${COUNTED_AT_ONCE}`,
+      ...params,
+      ...[last.day, last.day, last.row],
+    )
+    yield* found
+    last = found[COUNTED_AT_ONCE - 1]
+  }
+}
 
 /** The condition for moves up to a day, that day included. */
 export const upTo = (day: string | undefined): SqlClause | undefined =>
   day ? { sql: `${MOVE_DATE('sm')} <= ?`, params: [day] } : undefined
+
+/** The condition for moves before a day. */
+export const before = (day: string): SqlClause => ({ sql: `${MOVE_DATE('sm')} < ?`, params: [day] })
 
 /** The condition for moves from a day on. */
 export const from = (day: string | undefined): SqlClause | undefined =>

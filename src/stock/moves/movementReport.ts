@@ -4,7 +4,7 @@ import { getUnitArabicLabel } from '../../../core/units.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { requireOwned } from '../../db/owned.ts'
-import { inList } from '../../db/sql.ts'
+import { inList, type SqlClause } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { named } from '../../http/sent.ts'
 import { findOneByOne } from '../../http/turns.ts'
@@ -20,13 +20,13 @@ import { valueAt } from '../worth.ts'
 import { atCostOf } from '../yearCosts.ts'
 import {
   at,
+  before,
   type CountedMove,
   countedMoves,
   followedMoves,
   followedPlaces,
   from,
   type HistoricMove,
-  type MovePlace,
   moveHistory,
   placeOf,
   referenceText,
@@ -118,12 +118,13 @@ export async function getWarehouseMovementReport(companyId: string, filters: Mov
   const ofProduct = product && { sql: 'sm.product_id = ?', params: [product.id] }
   // Only over all years at once the moves before the first day are followed as well.
   const kept = year && dateFrom ? openingOf(scope, year, dateFrom) : undefined
-  const since = kept && from(dateFrom)
-  const conditions = [ofProduct, buildStockMoveFyClause(year), since, upTo(dateTo)]
+  const current = valuationOf(scope)
+  const start = kept ? dateFrom : ''
+  const conditions = [ofProduct, buildStockMoveFyClause(year), upTo(dateTo)]
   const moves = filters.firstOnly
-    ? firstInFull(companyId, followedPlaces(companyId, ...conditions), dateFrom)
-    : followedMoves(companyId, ...conditions)
-  const totals = new Map<string, number>()
+    ? firstInFull(companyId, { start, dateFrom, conditions })
+    : followedMoves(companyId, ...conditions, from(start))
+  const totals = new Map<string, Total>()
   let more = 0
   let [opening, closing]: (Balance | undefined)[] = [kept, kept]
   const movements = await findOneByOne(entriesOf(moves, scope, kept), (entry) => {
@@ -138,7 +139,6 @@ export async function getWarehouseMovementReport(companyId: string, filters: Mov
     return []
   })
   const closing_value = Math.max(0, closing?.running_value ?? 0)
-  const current = valuationOf(scope)
 
   return {
     companyId,
@@ -169,14 +169,24 @@ export async function getWarehouseMovementReport(companyId: string, filters: Mov
   }
 }
 
+interface Asked {
+  /** From which day on moves are followed, and from which on they are shown. */
+  start: string | undefined
+  dateFrom: string | undefined
+  conditions: readonly (SqlClause | undefined)[]
+}
+
 /** Only the first moves of the report are read with all that is shown of them. */
-function* firstInFull(companyId: string, all: Iterable<MovePlace[]>, dateFrom = ''): Generator<CountedMove> {
-  let isFirst = true
-  for (const places of all) {
-    const isShown = isFirst && places.some(({ day }) => day >= dateFrom)
-    yield* (isShown ? moveHistory : countedMoves)(companyId, at(places))
-    if (isShown) isFirst = false
-  }
+function* firstInFull(
+  companyId: string,
+  { start = '', dateFrom = '', conditions }: Asked,
+): Generator<CountedMove> {
+  if (start < dateFrom) yield* countedMoves(companyId, start, ...conditions, before(dateFrom))
+  const [first = []] = followedPlaces(companyId, ...conditions, from(dateFrom))
+  yield* moveHistory(companyId, at(first))
+  const shown = new Set(first.map(({ row }) => row))
+  const others = countedMoves(companyId, first[0]?.day ?? dateFrom, ...conditions)
+  yield* others.filter(({ row }) => !shown.has(row))
 }
 
 const isListed = (entry: Entry): entry is Entry<HistoricMove> => entry.move.id !== undefined
@@ -270,19 +280,26 @@ const category = (
 const isReturn = ({ reference_type, notes }: CountedMove): boolean =>
   Boolean(reference_type?.includes('RETURN') || notes?.includes('مرتجع'))
 
+/** What a column comes to. */
+interface Total {
+  quantity: number
+  value: number
+}
+
 /** Adds an entry to the one or two columns that it belongs to. */
-function addTo(totals: Map<string, number>, { quantities, unit_cost }: Entry, decimals: number): void {
+function addTo(totals: Map<string, Total>, { quantities, unit_cost }: Entry, decimals: number): void {
   for (const [column, quantity = 0] of Object.entries(quantities)) {
-    const added = { quantity, value: valueAt(quantity, unit_cost, decimals) }
-    for (const [unit, amount] of Object.entries(added))
-      totals.set(`${column}_${unit}`, (totals.get(`${column}_${unit}`) ?? 0) + amount)
+    const total = totals.get(column) ?? { quantity: 0, value: 0 }
+    total.quantity += quantity
+    total.value += valueAt(quantity, unit_cost, decimals)
+    totals.set(column, total)
   }
 }
 
-function shownTotals(totals: ReadonlyMap<string, number>, decimals: number) {
+function shownTotals(totals: ReadonlyMap<string, Total>, decimals: number) {
   const shown = COLUMNS.flatMap((column) => [
-    [`${column}_quantity`, round(totals.get(`${column}_quantity`) ?? 0, 4)],
-    [`${column}_value`, round(totals.get(`${column}_value`) ?? 0, decimals)],
+    [`${column}_quantity`, round(totals.get(column)?.quantity, 4)],
+    [`${column}_value`, round(totals.get(column)?.value, decimals)],
   ])
   return Object.fromEntries(shown) as Record<`${Column}_${'quantity' | 'value'}`, number>
 }
