@@ -27,6 +27,9 @@ export async function* inTurns<Step>(steps: Iterable<Step>): AsyncGenerator<Step
 export const gathered = <Item>(items: Iterable<Item>): Promise<Item[]> =>
   findOneByOne(items, (item) => [item])
 
+/** Serves others between two pieces of work that each take their time. */
+export const letOthersIn = (): Promise<unknown> => gathered([])
+
 /** Does the same with each item, and serves others in between. */
 export const oneByOne = <Item, Result>(
   items: readonly Item[],

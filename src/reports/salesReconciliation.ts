@@ -8,7 +8,7 @@ import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { type Figures, LongList } from '../db/longList.ts'
 import { inList, type SqlClause } from '../db/sql.ts'
-import { totalsOf } from '../http/turns.ts'
+import { letOthersIn, totalsOf } from '../http/turns.ts'
 import { KNOWN_CODE } from '../ledger/chart/accounts.ts'
 import { readAccounts } from '../ledger/chart/tree.ts'
 import { accountMovements, type EntryTypes } from '../ledger/journal/days.ts'
@@ -41,6 +41,7 @@ export async function reconcileSales(
   { from, to, currency, decimals }: Sold,
 ): Promise<SalesReport['reconciliation']> {
   const rounded = (amount: number | undefined) => round(amount, decimals)
+  await letOthersIn()
   // What is compared is read at one moment.
   const { total: subsidiaryTotal, ...control } = controlAccounts(companyId, decimals).compare(
     '122',
@@ -48,6 +49,7 @@ export async function reconcileSales(
     booksOf(companyId, SIDES.sales).total,
   )
 
+  await letOthersIn()
   const sold = await salesOf(companyId, from, to)
   const glRevenueMovement = rounded(sold.revenue)
   const invoicedNetRevenue = rounded(sold.net)
