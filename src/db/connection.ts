@@ -36,9 +36,16 @@ interface Kept {
 }
 
 /** What every piece of work asks for again and again, and hardly any changes. */
-const STEADY = 'accounting_periods|companies|company_settings|fiscal_years'
+export const STEADY = [
+  'accounting_periods',
+  'companies',
+  'company_settings',
+  'fiscal_years',
+  'users',
+  'warehouses',
+]
 const CHANGES_STEADY = new RegExp(
-  `\\b(INTO|UPDATE(\\s+OR\\s+\\w+)?|DELETE\\s+FROM|TABLE)\\s+(${STEADY})\\b`,
+  `\\b(INTO|UPDATE(\\s+OR\\s+\\w+)?|DELETE\\s+FROM|TABLE)\\s+(${STEADY.join('|')})\\b`,
   'i',
 )
 

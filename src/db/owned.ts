@@ -1,4 +1,5 @@
 import { Refusal } from '../http/refusal.ts'
+import { STEADY } from './connection.ts'
 import { db } from './connections.ts'
 import { identifier } from './sql.ts'
 
@@ -8,7 +9,9 @@ import { identifier } from './sql.ts'
  */
 export function findOwned<Row>(table: string, companyId: string, id: unknown): Row | undefined {
   if (typeof id !== 'string') return undefined
-  return db.get<Row>(`SELECT * FROM ${identifier(table)} WHERE id = ? AND company_id = ?`, id, companyId)
+  const read = () =>
+    db.get<Row>(`SELECT * FROM ${identifier(table)} WHERE id = ? AND company_id = ?`, id, companyId)
+  return STEADY.includes(table) ? db.steadily(`${table} ${id} of ${companyId}`, read) : read()
 }
 
 /** The same row, or the refusal. */

@@ -224,5 +224,5 @@ const countMoves = (companyId: string): number =>
 
 /** Users of the platform may be unknown to the company's file. */
 export function knownUser(id: string | null | undefined): string | undefined {
-  return db.get<{ id: string }>('SELECT id FROM users WHERE id = ?', id)?.id
+  return db.steadily(`user ${id}`, () => db.get<{ id: string }>('SELECT id FROM users WHERE id = ?', id))?.id
 }
