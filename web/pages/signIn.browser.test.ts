@@ -228,7 +228,7 @@ test('in the window nobody goes on as whoever was here before him', async () => 
     const token = await arrive(...visit)
     await becomes(() => page.evaluate(() => localStorage.getItem('reduveroz_oveva')), null)
     await becomes(() => getSession(token), null)
-    assert.equal(page.url(), `${url}/desktop-login`)
+    await becomes(() => page.url(), `${url}/desktop-login`)
   }
   await askedForPassword('first', false)
   await arrive('first', false)

@@ -365,9 +365,10 @@ describe('a session that ends under typed input', () => {
     }
     await other.evaluate(() => localStorage.clear())
     await question(page).waitFor()
-    await signInAs(CLERK)
+    // The page may notice by itself who is signed in now.
     const asked: string[] = []
     page.on('request', (request) => asked.push(new URL(request.url()).pathname))
+    await signInAs(CLERK)
     await page.evaluate(() => void fetch('/api/tenant/customers'))
     await until(() => asked.includes('/api/auth/me'))
     assert.ok(!asked.includes('/api/tenant/customers'))

@@ -124,6 +124,9 @@ function handleLanModeChange(): void {
 }
 
 async function saveLanConfiguration(): Promise<void> {
+  const button = byId<HTMLButtonElement>('btnSaveLanConfig')
+  // What becomes of this workstation depends on what it has been.
+  await withBusy(button, 'جارٍ الحفظ...', () => loading)
   const server = clientRole.checked ? hostField.read() : ownServerAfter(network)
   if (!server) return
   if (clientRole.checked && network.mode === 'server' && company && bridge()?.isDesktop) {
@@ -138,9 +141,7 @@ async function saveLanConfiguration(): Promise<void> {
     if (!answer) dialog.showModal()
     return
   }
-  const answer = await withBusy(byId('btnSaveLanConfig'), 'جارٍ الحفظ...', async () => {
-    // Only then the box says whether this workstation starts the program by itself.
-    await loading
+  const answer = await withBusy(button, 'جارٍ الحفظ...', async () => {
     if (hostRole.checked) await toggleAutostart(autostart.checked)
     return workWith(server)
   })
