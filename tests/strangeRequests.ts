@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict'
 import { db } from '../src/db/connections.ts'
 import { OTHER_COMPANY, startServer } from './harness.ts'
-import { companyTables } from './strangers.ts'
+import { companyTables, readWhenWritten } from './strangers.ts'
 
 /** Field names that many services read, so that bad values get past the first test for emptiness. */
 const FIELDS = 'id name code date amount quantity status items lines password email reason'.split(' ')
@@ -31,33 +31,55 @@ export interface SignedIn {
   seesAll?: true
 }
 
-/** All that companies have, but for what is noted of requests, or by the bell meanwhile. It is read again when anybody has written. */
-const kept = { version: '', rows: '' }
-function storedRows(): string {
-  const version = JSON.stringify([db.get('PRAGMA data_version'), db.get('SELECT total_changes()')])
-  if (version === kept.version) return kept.rows
+/** All that companies have, but for what is noted of requests, or by the bell meanwhile. */
+const storedRows = readWhenWritten(() => {
   const tables = companyTables.filter((table) => !/audit|session|notification/.test(table))
-  const rows = JSON.stringify(tables.map((table) => db.all(`SELECT * FROM "${table}"`)))
-  return Object.assign(kept, { version, rows }).rows
+  return JSON.stringify(tables.map((table) => db.all(`SELECT * FROM "${table}"`)))
+})
+
+const { Agent, request } = process.getBuiltinModule('node:http')
+const agent = new Agent({ keepAlive: true })
+
+interface Reply {
+  status: number
+  /** None where the answer is no JSON: a file, or a stream that never ends. */
+  text?: string
+}
+
+/** There are tens of thousands of requests, of which `fetch` would take three times as long. */
+function ask({ token }: SignedIn, method: string, path: string, body = ''): Promise<Reply> {
+  const headers = {
+    Authorization: `Bearer ${token}`,
+    'Content-Type': 'application/json',
+    'Content-Length': Buffer.byteLength(body),
+  }
+  return new Promise((resolve, reject) => {
+    const asking = request(server.url + path, { method, headers, agent }, (answer) => {
+      const status = answer.statusCode ?? 0
+      if (!answer.headers['content-type']?.startsWith('application/json')) {
+        answer.destroy()
+        resolve({ status })
+        return
+      }
+      let text = ''
+      answer.setEncoding('utf8').on('data', (piece) => {
+        text += piece
+      })
+      answer.on('end', () => resolve({ status, text })).on('error', reject)
+    })
+    asking.on('error', reject).end(body)
+  })
 }
 
 export async function send(caller: SignedIn, method: string, path: string, body?: string): Promise<void> {
   const what = `${method} ${path.slice(0, 80)} ${body?.slice(0, 80) ?? ''}`
   const isWrong = body === NO_DAY || body === NO_NUMBER
   const before = isWrong && storedRows()
-  const response = await fetch(server.url + path, {
-    method,
-    body,
-    headers: { Authorization: `Bearer ${caller.token}`, 'Content-Type': 'application/json' },
-  })
+  const { status, text } = await ask(caller, method, path, body)
   // A backup that fails is told of in words of its own, which a defect does not have.
   const mayFail = path.startsWith('/api/storage/backup')
-  assert.ok(response.status < 500 || mayFail, `${what} answers ${response.status}`)
-  if (!response.headers.get('content-type')?.startsWith('application/json')) {
-    await response.body?.cancel()
-    return
-  }
-  const text = await response.text()
+  assert.ok(status < 500 || mayFail, `${what} answers ${status}`)
+  if (text === undefined) return
   for (const fact of caller.seesAll ? [] : STRANGE_FACTS)
     assert.ok(!text.includes(fact), `${what} tells of another company`)
   const { success, error, message = error, code } = JSON.parse(text)

@@ -55,8 +55,38 @@ function rowsOf(table: string, companyId = OTHER_COMPANY): { id?: string }[] {
   return db.all(`SELECT * FROM "${table}" WHERE company_id = ? ORDER BY rowid`, companyId)
 }
 
+/** Reads again only when anybody has written since. */
+export function readWhenWritten<T>(read: () => T): () => T {
+  let known: { version: string; value: T } | undefined
+  return () => {
+    const version = JSON.stringify([db.get('PRAGMA data_version'), db.get('SELECT total_changes()')])
+    if (known?.version !== version) known = { version, value: read() }
+    return known.value
+  }
+}
+
 const firstOf = (table: string, companyId = OTHER_COMPANY) =>
   db.get<{ id?: string }>(`SELECT * FROM "${table}" WHERE company_id = ? ORDER BY rowid LIMIT 1`, companyId)
+
+const filledId = (table: string, companyId: string) => `${companyId}_${table}`
+
+interface Empty {
+  name: string
+  companyId: string
+}
+
+/** Where one of the companies has no row. Tests ask it before each request, so it is one question. */
+const EMPTY = tables
+  .filter((table) => hasColumn(table, 'id') && (companyTables.includes(table) || ownerOf(table)))
+  .flatMap((table) =>
+    [COMPANY, OTHER_COMPANY].map((companyId) => {
+      const own = companyTables.includes(table)
+        ? `company_id = '${companyId}'`
+        : `id = '${filledId(table, companyId)}'`
+      return `SELECT '${table}' AS name, '${companyId}' AS companyId WHERE NOT EXISTS (SELECT 1 FROM "${table}" WHERE ${own})`
+    }),
+  )
+  .join(' UNION ALL ')
 
 /**
  * Gives both companies a row in each table where they have none, so that every route has something to find, and
@@ -66,17 +96,13 @@ export function fillTables(): void {
   db.transaction(() => {
     // A row may then name another one that comes after it.
     db.exec('PRAGMA defer_foreign_keys = ON')
-    for (const table of tables) {
-      if (!hasColumn(table, 'id') || !(companyTables.includes(table) || ownerOf(table))) continue
-      for (const companyId of [COMPANY, OTHER_COMPANY]) fillTable(table, companyId)
-    }
+    for (const { name, companyId } of db.all<Empty>(EMPTY)) fillTable(name, companyId)
   })
 }
 
 const SAID = /(^|_)(name|name_ar|title|description|code|number)$/
 
 function fillTable(table: string, companyId: string): void {
-  if (companyTables.includes(table) && firstOf(table, companyId)) return
   const name = companyId === OTHER_COMPANY ? 'مؤسسة الدلتا' : 'شركة النيل'
   const values = columnsOf(table).map(({ name: column, required }) => {
     const reference = references.find((known) => known.child === table && known.column === column)
@@ -91,8 +117,6 @@ function fillTable(table: string, companyId: string): void {
   })
   insertIfMissing(db, table, Object.fromEntries(values))
 }
-
-const filledId = (table: string, companyId: string) => `${companyId}_${table}`
 
 fillTables()
 
@@ -115,10 +139,10 @@ export const strangeReferences = [...new Set(references.map(({ parent }) => pare
 )
 
 /** All rows, by table. That a company has been deleted is forgotten as soon as the back office finds it there. */
-export function strangeRows(): Record<string, string> {
+export const strangeRows = readWhenWritten((): Record<string, string> => {
   const lasting = companyTables.filter((table) => !table.endsWith('_tombstones'))
   return Object.fromEntries(lasting.map((table) => [table, JSON.stringify(rowsOf(table))]))
-}
+})
 
 /** The tables with a row that names something, and those rows. */
 export function rowsNaming(name: string): Record<string, unknown[]> {
@@ -130,8 +154,8 @@ export function rowsNaming(name: string): Record<string, unknown[]> {
 }
 
 /** Where a row of the caller's company has come to name one of the other. */
-export function crossings(): string[] {
-  return references
+export const crossings = readWhenWritten((): string[] =>
+  references
     .filter(({ child, column, parent }) => {
       const owner = companyTables.includes(child) ? undefined : ownerOf(child)
       if (!owner && !companyTables.includes(child)) return false
@@ -145,8 +169,8 @@ export function crossings(): string[] {
         OTHER_COMPANY,
       )
     })
-    .map(({ child, column }) => `${child}.${column}`)
-}
+    .map(({ child, column }) => `${child}.${column}`),
+)
 
 /** The path of a row as a request has it: with the first of several words, and with an id for each variable. */
 export const pathWith = (path: string, id: string): string =>

@@ -1,8 +1,10 @@
-import { IncomingMessage, ServerResponse } from 'node:http'
 import { Socket } from 'node:net'
 import { getUserSessionDetails, openSession } from '../src/access/sessions.ts'
 import { Ctx } from '../src/http/context.ts'
 import { ADMIN, TODAY } from './company.ts'
+
+/** Imported, it would bring along a client for web sockets, which takes a fifth of the time of most test files. */
+const { IncomingMessage, ServerResponse } = process.getBuiltinModule('node:http')
 
 /** What a service is called with: the request of a signed-in user. */
 export function ctxOf(

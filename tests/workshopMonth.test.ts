@@ -110,9 +110,15 @@ const accounts = () =>
   read(`SELECT TOTAL(balance) AS value FROM accounts
     WHERE company_id = ? AND id IN (SELECT account_id FROM warehouses)`)
 
-/** What closed orders have written off, also since their materials have turned out to cost something else. */
-const BOOKED_AS_LOST = `SELECT TOTAL(IIF(own.id = reference_id, debit, debit - credit)) AS value
-  FROM production_orders own JOIN journal_entries entry JOIN journal_lines line ON line.entry_id = entry.id
+/**
+ * What closed orders have written off, also since their materials have turned out to cost something else. Few lines are
+ * called so, and they are found first: each order would look through all of them.
+ */
+const BOOKED_AS_LOST = `WITH lost AS MATERIALIZED (
+    SELECT * FROM journal_entries entry JOIN journal_lines line ON line.entry_id = entry.id
+    WHERE description LIKE 'إثبات انحرافات وخسائر%' OR memo LIKE 'فرق تكلفة خامات أمر الإنتاج %')
+  SELECT TOTAL(IIF(own.id = reference_id, debit, debit - credit)) AS value
+  FROM production_orders own JOIN lost
   WHERE own.company_id = ? AND own.status = 'COMPLETED' AND (
     own.id = reference_id AND description LIKE 'إثبات انحرافات وخسائر%'
     OR memo = 'فرق تكلفة خامات أمر الإنتاج ' || order_number

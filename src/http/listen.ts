@@ -1,8 +1,11 @@
 import { spawn } from 'node:child_process'
-import { createServer, type RequestListener, type Server } from 'node:http'
+import type { RequestListener, Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { type LanAddress, lanAddresses } from './lan.ts'
 import { whoAnswers } from './otherServers.ts'
+
+/** Imported, it would bring along all that it offers, a client for web sockets too, which takes a tenth of the start. */
+const { createServer } = process.getBuiltinModule('node:http')
 
 /** An installer may take long to arrive. */
 const SLOWEST_REQUEST_MS = 60 * 60_000

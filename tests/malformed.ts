@@ -1,0 +1,106 @@
+/**
+ * Sends routes what no page would send. Each must answer with a refusal that a user can read, tell nothing of a company that
+ * the caller is not of, and change nothing there.
+ */
+import assert from 'node:assert/strict'
+import { before, it } from 'node:test'
+import type { api } from '../src/api.ts'
+import { ADMIN_KEYS } from '../src/backoffice/keys.ts'
+import { platformInquiriesDb } from '../src/db/central.ts'
+import { insertRow } from '../src/db/rows.ts'
+import { ADMIN, COMPANY, OTHER_COMPANY, PLATFORM_ADMIN, signIn } from './harness.ts'
+import { filled, NO_DAY, NO_NUMBER, type SignedIn, send } from './strangeRequests.ts'
+import {
+  crossings,
+  fillTables,
+  ownPath,
+  pathWith,
+  strangeIds,
+  strangeReferences,
+  strangeRows,
+} from './strangers.ts'
+
+const LONG = 'ض'.repeat(100_000)
+const NO_IDS = ['null', '%00', '1e999', encodeURIComponent(LONG.slice(0, 1000))]
+
+const NONSENSE = [
+  // First, since a request may end the session, and strangers may not send as much.
+  filled(LONG),
+  'null',
+  '[]',
+  '"text"',
+  '{"broken',
+  filled(null),
+  filled([null, [], {}]),
+  filled({ id: {} }),
+  filled('\u0000'),
+  NO_DAY,
+  NO_NUMBER,
+  filled(-1),
+  filled('?').replaceAll('"?"', '1e999'),
+]
+
+/** Bodies that could be accepted, but for the row of the other company that they name. */
+const STRANGE = strangeReferences.map((references) => {
+  const lines = [{ debit: 5 }, { credit: 5 }].map((side) => ({ ...references, ...side, quantity: 1 }))
+  const texts = { name: 'x', description: 'x', reason: 'x', date: '2026-03-15' }
+  return JSON.stringify({ ...texts, ...references, ids: strangeIds, lines, items: lines })
+})
+
+type Caller = Pick<SignedIn, 'seesAll'> & { userId: string }
+
+const DELEGATE = 'user_delegate'
+
+/** The back office is tried by somebody who may do everything there, but for one company only, and by his superior. */
+const callersOf = (prefix: string): Caller[] =>
+  prefix === '/api/superadmin/'
+    ? [{ userId: DELEGATE }, { userId: PLATFORM_ADMIN, seesAll: true }]
+    : [{ userId: ADMIN }]
+
+before(() => {
+  const person = { name: 'ندى', username: 'nada', email: 'nada@platform.example', status: 'ACTIVE' }
+  insertRow('users', { id: DELEGATE, ...person, is_super_admin: 1, company_access_scope: 'SELECTED' })
+  insertRow('admin_company_assignments', { admin_id: DELEGATE, company_id: COMPANY })
+  for (const permission_key of ADMIN_KEYS)
+    insertRow('admin_permissions', { admin_id: DELEGATE, permission_key })
+  // Another route deletes the other company. Only by this copy does the log know then whose act that was.
+  const act = { action: 'UPDATE', module: 'SUPER_ADMIN', entity_type: 'Platform' }
+  const id = `${OTHER_COMPANY}_superadmin_audit_logs`
+  insertRow('central_audit_logs', { id, company_id: OTHER_COMPANY, ...act }, platformInquiriesDb)
+})
+
+async function tryEverything(caller: SignedIn, method: string, prefix: string, path: string): Promise<void> {
+  const own = prefix + ownPath(path)
+  const others = path.includes(':') ? [...NO_IDS, ...strangeIds].map((id) => prefix + pathWith(path, id)) : []
+
+  if (method === 'GET') {
+    const queries = strangeIds.map((id) => `?id=${id}&date=x&page=1e999&limit=-1`)
+    queries.push('?page=1e308&limit=1e308&offset=1e308')
+    const targets = [own, ...others, ...queries.map((query) => own + query)]
+    // What only reads needs no order.
+    for (let first = 0; first < targets.length; first += 16)
+      await Promise.all(targets.slice(first, first + 16).map((target) => send(caller, method, target)))
+    return
+  }
+  for (const body of [...NONSENSE, ...STRANGE]) await send(caller, method, own, body)
+  for (const target of others) await send(caller, method, target, STRANGE[0])
+}
+
+export function tryMalformed(sections: typeof api): void {
+  for (const { prefix, rows } of sections) {
+    for (const { methods, paths } of rows) {
+      for (const { userId, seesAll } of callersOf(prefix)) {
+        it(`are refused by ${methods.join(', ')} ${prefix}${paths.join(', ')} to ${userId}`, async () => {
+          const caller = { token: signIn(userId), seesAll }
+          // What another route has deleted is there again.
+          fillTables()
+          const before = strangeRows()
+          for (const method of methods)
+            for (const path of paths) await tryEverything(caller, method, prefix, path)
+          if (!seesAll) assert.deepEqual(strangeRows(), before)
+          assert.deepEqual(crossings(), [])
+        })
+      }
+    }
+  }
+}
