@@ -41,6 +41,10 @@ describe('a connection', () => {
       assert.deepEqual([name(), name(), readings], ['النيل', 'النيل', 1])
       rename('الدلتا')
       assert.equal(name(), 'الدلتا')
+      file.run('DELETE FROM main."companies"')
+      assert.equal(name(), undefined)
+      file.run("INSERT OR IGNORE INTO companies VALUES ('الدلتا')")
+      assert.equal(name(), 'الدلتا')
       const refused = () => {
         rename('لا أحد')
         assert.equal(name(), 'لا أحد')

@@ -45,7 +45,7 @@ export const STEADY = [
   'warehouses',
 ]
 const CHANGES_STEADY = new RegExp(
-  `\\b(INTO|UPDATE(\\s+OR\\s+\\w+)?|DELETE\\s+FROM|TABLE)\\s+(${STEADY.join('|')})\\b`,
+  `\\b(INTO|UPDATE(\\s+OR\\s+\\w+)?|DELETE\\s+FROM|TABLE)\\s+(main\\.)?"?(${STEADY.join('|')})\\b`,
   'i',
 )
 
