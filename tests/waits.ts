@@ -62,11 +62,8 @@ const READER = `
     parentPort.postMessage(answer.ok ? '' : answer.status + ' for ' + path)
   })`
 
-/**
- * Says how long others wait while somebody opens a screen, and how long he waits himself for the first rows: of lists, and in
- * the company in its third year, for which that is agreed, of whole reports too.
- */
-export async function reportWaits(server: TestServer, areReportsTimed = false): Promise<void> {
+/** Says how long whoever opens a screen waits for what it shows first, and how long others wait meanwhile. */
+export async function reportWaits(server: TestServer): Promise<void> {
   const headers = { Authorization: `Bearer ${tokenOf(ADMIN)}` }
   const reader = new Worker(READER, { eval: true, workerData: { url: `${server.url}/api/tenant/`, headers } })
 
@@ -100,8 +97,7 @@ export async function reportWaits(server: TestServer, areReportsTimed = false): 
   }
 
   for (const path of [...SCREENS, ...LISTS]) {
-    if (areReportsTimed || LISTS.includes(path))
-      report(`${path}: the first rows`, await several(read, path, AS_PAGE), FIRST_ROWS_MS)
+    report(`${path}: the first rows`, await several(read, path, AS_PAGE), FIRST_ROWS_MS)
     report(`${path}: /api/health beside them`, await several(waitBeside, path, AS_PAGE), LONGEST_WAIT_MS)
   }
   for (const list of [...LISTS, 'warehouse-movements'])

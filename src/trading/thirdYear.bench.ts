@@ -126,5 +126,5 @@ for (const [i, [name, one]] of Object.entries(ACTS).entries()) {
   report(`${name} in the third year`, meansOf(one), Math.max(1.2 * before, before + 3))
 }
 const server = await startServer()
-await reportWaits(server, true)
+await reportWaits(server)
 await server.stop()
