@@ -359,7 +359,6 @@ export const BASE_TABLES: readonly Table[] = [
     indexes: [
       ...codeIndexes('stock_moves', 'move_number'),
       'idx_stock_moves_company_reference (company_id, reference_id)',
-      'idx_stock_moves_product (product_id)',
       'idx_stock_moves_warehouse (warehouse_id)',
     ],
   },

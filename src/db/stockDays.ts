@@ -66,7 +66,6 @@ export const STOCK_DAYS: Table = {
     'idx_stock_days_shelf (product_id, warehouse_id, fiscal_year_id, day)',
     `idx_stock_days_shelves (company_id, fiscal_year_id, product_id, warehouse_id, held_in_year, last_move_id)
       WHERE is_latest`,
-    'idx_stock_days_latest (product_id, fiscal_year_id) WHERE is_latest',
     'idx_stock_days_year (fiscal_year_id)',
   ],
 }

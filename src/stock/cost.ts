@@ -118,17 +118,23 @@ export function reckonLateGoods(
 ): void {
   const yearId = resolveFiscalYearIdForDate(ctx.companyId, date)
   const isLate = (productId: string) =>
-    hasMovedAfter(productId, yearId, date) &&
+    hasMovedAfter(ctx.companyId, productId, yearId, date) &&
     costSince(ctx.companyId, yearId, productId, { day: date }) === undefined
   for (const productId of new Set(productIds))
     if (isInPlaceOfOthers || coming().get(productId) || isLate(productId))
       reckonCost(ctx, { productId, date, cause: 'reckonLateGoods' })
 }
 
-const hasMovedAfter = (productId: string, yearId: string | undefined, day: string): boolean =>
+const hasMovedAfter = (
+  companyId: string,
+  productId: string,
+  yearId: string | undefined,
+  day: string,
+): boolean =>
   db.get(
-    'SELECT 1 FROM stock_days WHERE product_id = ? AND fiscal_year_id IS ? AND is_latest AND day > ?',
-    ...[productId, yearId, day],
+    `SELECT 1 FROM stock_days
+     WHERE company_id = ? AND fiscal_year_id IS ? AND product_id = ? AND is_latest AND day > ?`,
+    ...[companyId, yearId, productId, day],
   ) !== undefined
 
 /** Gives a product the cost that a user says, in the year that the company works in. */

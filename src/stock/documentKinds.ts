@@ -42,8 +42,9 @@ const BRINGS_LEFT_GOODS = `CASE je.notes WHEN '${LEFT_GOODS}' THEN TRUE WHEN '${
   AND NOT EXISTS (
     SELECT 1 FROM warehouse_document_items item
     WHERE item.document_id = je.reference_id AND NOT EXISTS (
-      SELECT 1 FROM stock_days old JOIN fiscal_years year ON year.id = old.fiscal_year_id
-      WHERE old.product_id = item.product_id AND old.is_latest AND old.held_in_year > 0 AND year.end_date < je.date)) END`
+      SELECT 1 FROM fiscal_years year JOIN stock_days old ON old.company_id = year.company_id
+        AND old.fiscal_year_id = year.id AND old.product_id = item.product_id AND old.is_latest
+      WHERE year.company_id = je.company_id AND year.end_date < je.date AND old.held_in_year > 0)) END`
 
 registerDocumentKinds(
   {

@@ -87,6 +87,7 @@ import { v130 } from './130_costs_of_production_by_day.ts'
 import { v132 } from './132_drafts_by_index.ts'
 import { v142 } from './142_codes_of_companies.ts'
 import { v160 } from './160_moves_by_fewer_indexes.ts'
+import { v175 } from './175_moves_by_one_index.ts'
 
 export interface Migration {
   version: number
@@ -188,4 +189,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v132,
   v142,
   v160,
+  v175,
 ]

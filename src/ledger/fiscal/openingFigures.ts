@@ -12,7 +12,7 @@ const IN_BALANCES = `SELECT 1 FROM journal_entries written
 /** Goods of its products that a receipt has brought into a year after it, against what the owners have. */
 const IN_GOODS = `SELECT 1 FROM stock_moves moved
   JOIN stock_moves received ON received.product_id = moved.product_id AND received.rowid > moved.rowid
-    AND received.move_date > ? AND received.type = 'IN' AND received.reference_type = 'WAREHOUSE_DOCUMENT'
+    AND received.move_date > ? AND received.type = 'IN' AND received.stock_change > 0 AND received.reference_type = 'WAREHOUSE_DOCUMENT'
   JOIN journal_entries receipt ON receipt.company_id = received.company_id
     AND receipt.reference_id = received.reference_id AND receipt.status = 'POSTED'
   JOIN journal_lines line ON line.entry_id = receipt.id AND line.credit > 0

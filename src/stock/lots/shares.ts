@@ -80,8 +80,9 @@ function lotsMovedBy(
   const { sql, params } = inList('reference_id', documentIds)
   const isItself = documentIds.every((id) => id === referenceId)
   return db.all<LotShare>(
+    // Behind a plus, the product is sought among the moves of the documents, and not the other way round.
     `SELECT lot_id, ROUND(SUM(IIF(type = ?, -quantity, quantity)), 4) AS quantity FROM stock_moves
-     WHERE company_id = ? AND ${sql} AND product_id = ? AND (lot_id IS NOT NULL OR ?)
+     WHERE company_id = ? AND ${sql} AND +product_id = ? AND (lot_id IS NOT NULL OR ?)
      GROUP BY lot_id HAVING ROUND(SUM(IIF(type = ?, -quantity, quantity)), 4) > 0 ORDER BY MAX(rowid) DESC`,
     type,
     companyId,
