@@ -22,7 +22,7 @@ const { endInOrder } = await import('./shutdown.ts')
 const { runStartupStep, runStartupSteps } = await import('./startup.ts')
 
 const NOTIFICATION_INTERVAL_MS = 900_000
-const MERGE_INTERVAL_MS = 60_000
+const MERGE_INTERVAL_MS = 15_000
 const LEARNING_INTERVAL_MS = 300_000
 const EINVOICE_INTERVAL_MS = 60_000
 

@@ -78,6 +78,10 @@ function addParties(table: 'customers' | 'suppliers', rows: number, parentCode: 
 
 function fillShops(year: number): void {
   const day = `${year}-01-01`
+  // Whatever has moved in a year has a cost of its own there.
+  insertMany(PRODUCTS, 'product_costs', {
+    ...{ company_id, fiscal_year_id: `'fy_${year}'`, product_id: "'prd_' || i", cost_price: '5 + i % 90' },
+  })
   for (const [i, shop] of shops.entries()) {
     const id = `opening_${year}_${i}`
     insertRow('warehouse_documents', {

@@ -357,7 +357,7 @@ export const BASE_TABLES: readonly Table[] = [
       notes TEXT,
       ${CREATED}`,
     indexes: [
-      ...codeIndexes('stock_moves', 'move_number'),
+      'idx_stock_moves_company_move_number (company_id, move_number)',
       'idx_stock_moves_company_reference (company_id, reference_id)',
       'idx_stock_moves_warehouse (warehouse_id)',
     ],

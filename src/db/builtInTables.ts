@@ -178,7 +178,7 @@ export const LATER_INDEXES: readonly Indexes[] = [
   {
     name: 'stock_moves',
     indexes: [
-      'idx_stock_moves_product_year (product_id, company_id, fiscal_year_id, move_date, created_at)',
+      'idx_stock_moves_product_year (product_id, company_id, fiscal_year_id, move_date)',
       'idx_stock_moves_fy_date (company_id, fiscal_year_id, move_date)',
       `idx_stock_moves_day (company_id, ${MOVE_DATE('stock_moves').replaceAll('stock_moves.', '')})`,
       "idx_stock_moves_undated (id) WHERE COALESCE(move_date, '') = ''",

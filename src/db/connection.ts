@@ -1,5 +1,6 @@
 import Database from 'better-sqlite3'
 import { normalizeArabic } from '../../core/text.ts'
+import { endMerging } from './merging.ts'
 
 /** What a statement takes as a parameter; undefined is stored as NULL, true and false as 1 and 0. */
 export type Value = string | number | bigint | boolean | Uint8Array | null | undefined
@@ -213,6 +214,7 @@ export class Connection {
 
   /** Moves what the write-ahead log holds into the file itself, so that the file can be copied. */
   checkpoint(): void {
+    endMerging()
     const outcome = this.get<{ busy: number }>('PRAGMA wal_checkpoint(TRUNCATE);')
     if (outcome?.busy) throw new Error('another process is using the file, which lacks the latest changes')
   }
@@ -220,6 +222,7 @@ export class Connection {
   close(): void {
     this.closing.abort()
     this.#statements.clear()
+    endMerging()
     this.#file.close()
   }
 

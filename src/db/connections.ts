@@ -4,6 +4,7 @@ import { type AnyRow, Connection, type RunResult, type Statement, type Value } f
 import { DATA_FOLDERS } from './dataFolder.ts'
 import { companyDbFile, companyDbPath, dataConfigService, moveOutOf, namedDataDir } from './dataLocation.ts'
 import { patiently, truePathOf } from './files.ts'
+import { mergeAside } from './merging.ts'
 import { appPaths } from './paths.ts'
 
 /** The platform database: the maker's administrators, and the company's data until a place for it is chosen. */
@@ -17,6 +18,8 @@ const PRAGMAS = [
   'synchronous = NORMAL',
   // In KiB. A year of business does not fit into the usual 2 MB, and reading it again and again takes most of the time.
   'cache_size = -65536',
+  // The server merges its log aside, long before it has so many pages: see `merging.ts`.
+  'wal_autocheckpoint = 16000',
 ]
 
 /** Copying a large company takes other programs longer than looking at a new file. */
@@ -103,18 +106,11 @@ export function checkpointWal(): boolean {
 }
 
 /**
- * Moves what the logs hold into the files, as far as that keeps nobody waiting. A copy of the file alone then has all
- * but the latest minute, whoever makes it.
+ * Moves what the logs hold into the files, while others go on. A copy of the file alone then has all but the latest moments,
+ * whoever makes it.
  */
-export function mergeLogs(): void {
-  for (const connection of [companyConnection, platformConnection]) {
-    try {
-      connection?.get('PRAGMA wal_checkpoint(PASSIVE)')
-    } catch (error) {
-      console.warn('[Database] Log not merged:', (error as Error).message)
-    }
-  }
-}
+export const mergeLogs = (): void =>
+  mergeAside([companyConnection, platformConnection].flatMap((one) => one?.path ?? []))
 
 /** How much had been written through a connection when it was last looked at. */
 const changesSeen = new WeakMap<Connection, number>()

@@ -1,11 +1,16 @@
 import type { Migration } from './registry.ts'
 
+const INDEXES = [
+  ...['idx_stock_moves_product', 'idx_stock_moves_prod_year', 'idx_stock_moves_last_move_number'],
+  'idx_stock_days_latest',
+]
+
 export const v175: Migration = {
   version: 175,
   name: '175_moves_by_one_index',
-  description: 'One index finds the moves of a product, and one its shelves, where there were two for each',
+  description:
+    'One index finds the moves of a product, and one its shelves; each move was written into two for each',
   up: (connection) => {
-    for (const index of ['idx_stock_moves_product', 'idx_stock_moves_prod_year', 'idx_stock_days_latest'])
-      connection.run(`DROP INDEX IF EXISTS ${index}`)
+    for (const index of INDEXES) connection.run(`DROP INDEX IF EXISTS ${index}`)
   },
 }

@@ -1,0 +1,49 @@
+import assert from 'node:assert/strict'
+import { copyFileSync, existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { it } from 'node:test'
+import { setTimeout as pause } from 'node:timers/promises'
+import { until } from '../../tests/until.ts'
+import { Connection } from './connection.ts'
+import { closeDatabase, DEFAULT_DB_DIR, db, getActiveDbPath, mergeLogs } from './connections.ts'
+
+const path = getActiveDbPath()
+const write = (value: string) =>
+  db.run(
+    'INSERT INTO company_settings (id, company_id, setting_key) SELECT ?, id, ? FROM companies LIMIT 1',
+    value,
+    value,
+  )
+
+it('a copy of the file alone has what was written a moment ago, while the file stays open', async () => {
+  write('merged')
+  const copy = join(DEFAULT_DB_DIR, 'copy.db')
+  await until(async () => {
+    mergeLogs()
+    await pause(20)
+    copyFileSync(path, copy)
+    const file = new Connection(copy, [])
+    try {
+      return file.get("SELECT 1 FROM company_settings WHERE id = 'merged'") !== undefined
+    } finally {
+      file.close()
+    }
+  })
+})
+
+it('whoever closes a file while it is merged finds it whole, and may exchange it', async () => {
+  for (let i = 0; i < 60; i++) {
+    write(`closed ${i}`)
+    mergeLogs()
+    // The thread has not begun yet, is at work, or has ended.
+    if (i % 3) await pause(i % 10)
+    closeDatabase()
+    // Only who closes a file last removes its log.
+    assert.deepEqual([i, existsSync(`${path}-wal`)], [i, false])
+    copyFileSync(path, `${path}.before`)
+  }
+  assert.equal(
+    db.get<{ rows: number }>("SELECT COUNT(*) AS rows FROM company_settings WHERE id LIKE 'closed%'")?.rows,
+    60,
+  )
+})
