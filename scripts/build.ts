@@ -33,20 +33,32 @@ const packWithoutWorker: Plugin = {
     })),
 }
 
+/** They share the parts of the application, some of which are loaded only when they are needed. */
+const APPLICATION = ['app.ts', 'screens.ts']
+
+/**
+ * Every other script becomes one file. Were they split as well, what all pages have in common would be many small files, and
+ * each page would ask for one after the other.
+ */
+export function bundles(): BuildOptions[] {
+  const names = readdirSync(pages).filter((name) => /\.(ts|css)$/.test(name) && !name.endsWith('.test.ts'))
+  const others = names.filter((name) => !APPLICATION.includes(name))
+  return [APPLICATION, others].map((together) => ({
+    ...buildOptions(),
+    entryPoints: together.map((name) => join(pages, name)),
+    splitting: together === APPLICATION,
+  }))
+}
+
 export function buildOptions(): BuildOptions {
   return {
     absWorkingDir: root,
-    entryPoints: readdirSync(pages)
-      .filter((name) => /\.(ts|css)$/.test(name) && !name.endsWith('.test.ts'))
-      .map((name) => join(pages, name)),
     outdir: join(root, 'public/js'),
     bundle: true,
     plugins: [noServerCode, packWithoutWorker],
     // Style sheets name them as the server serves them.
     external: ['/assets/*', '/fonts/*'],
     format: 'esm',
-    // What pages share, and what they load only when it is needed, becomes files of its own.
-    splitting: true,
     chunkNames: 'chunks/[name]-[hash]',
     metafile: true,
     target: 'chrome131',
@@ -65,7 +77,7 @@ export function copyFonts(): void {
     copyFileSync(join(source, name), join(target, name))
 }
 
-function removeOldChunks({ outputs }: Metafile): void {
+function removeOldChunks(outputs: Metafile['outputs']): void {
   const folder = 'public/js/chunks'
   mkdirSync(join(root, folder), { recursive: true })
   for (const name of readdirSync(join(root, folder)))
@@ -74,7 +86,7 @@ function removeOldChunks({ outputs }: Metafile): void {
 
 if (import.meta.main) {
   copyFonts()
-  const { metafile } = await build(buildOptions())
-  if (metafile) removeOldChunks(metafile)
+  const built = await Promise.all(bundles().map((options) => build(options)))
+  removeOldChunks(Object.assign({}, ...built.map(({ metafile }) => metafile?.outputs)))
   await packDiskPages(buildOptions())
 }

@@ -2,13 +2,12 @@
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { context } from 'esbuild'
-import { buildOptions, copyFonts } from './build.ts'
+import { buildOptions, bundles, copyFonts } from './build.ts'
 import { packDiskPages } from './diskPages.ts'
 
 copyFonts()
 await packDiskPages(buildOptions())
-const pages = await context(buildOptions())
-await pages.watch()
+for (const bundle of bundles()) await (await context(bundle)).watch()
 
 const server = spawn(process.execPath, ['--watch', 'src/server.ts', ...process.argv.slice(2)], {
   cwd: join(import.meta.dirname, '..'),

@@ -29,7 +29,6 @@ export async function packDiskPages(options: BuildOptions): Promise<void> {
       plugins: [...(options.plugins ?? []), publicFiles],
       external: [],
       loader: { '.woff2': 'dataurl', '.svg': 'dataurl' },
-      splitting: false,
       write: false,
     })
     return outputFiles[0]?.text

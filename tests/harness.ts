@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { type ChildProcess, type ChildProcessByStdio, spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { existsSync, statfsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { after } from 'node:test'
@@ -87,13 +88,23 @@ export async function startServer(env: Record<string, string> = {}): Promise<Tes
 
 let browser: Promise<Browser> | undefined
 
+/** Whether there is room in memory for what the processes of a browser share, which some containers lack. */
+function hasSharedMemory(): boolean {
+  const folder = '/dev/shm'
+  if (!existsSync(folder)) return false
+  const { bavail, bsize } = statfsSync(folder)
+  return bavail * bsize > 2 ** 30
+}
+
 /** On a busy machine a browser crashes now and then before it has begun. */
 async function startBrowser(): Promise<Browser> {
   // Loaded here, since most test files open no page, and it takes longer than they do.
   const { chromium } = await import('playwright-core')
+  // By itself the driver has them share files on the disk, which takes longer.
+  const ignoreDefaultArgs = hasSharedMemory() ? ['--disable-dev-shm-usage'] : []
   for (let crashes = 0; ; crashes++)
     try {
-      return await chromium.launch(findChromium())
+      return await chromium.launch({ ...findChromium(), ignoreDefaultArgs })
     } catch (error) {
       if (crashes === 2 || !/signal=SIG/.test(String(error))) throw error
     }
