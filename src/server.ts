@@ -3,8 +3,6 @@ import { setFlagsFromString } from 'node:v8'
 
 // Whatever is imported after this line is compiled once and then read from the cache.
 enableCompileCache()
-// Else the engine collects no garbage before the memory has grown to four times of what is in use.
-setFlagsFromString('--heap-growing-percent=50')
 // Whatever the server writes holds a company's data: nobody else on this machine may read it.
 process.umask(0o077)
 const { api } = await import('./api.ts')
@@ -20,6 +18,9 @@ const { explainObstacle } = await import('./http/obstacle.ts')
 const { resolveHostTimezone } = await import('./platform/hostTimezone.ts')
 const { endInOrder } = await import('./shutdown.ts')
 const { runStartupStep, runStartupSteps } = await import('./startup.ts')
+// Else the engine collects no garbage before the memory has grown to four times of what is in use. Said any earlier, it
+// would keep other processes of this program from using what this one has compiled, and this one from using theirs.
+setFlagsFromString('--heap-growing-percent=50')
 
 const NOTIFICATION_INTERVAL_MS = 900_000
 const MERGE_INTERVAL_MS = 15_000

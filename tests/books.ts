@@ -27,27 +27,28 @@ const DISAGREEMENTS = {
     HAVING ABS(TOTAL(line.debit) - TOTAL(line.credit)) ${DIFFERENT}
       OR ABS(TOTAL(line.debit) - je.total_debit) + ABS(TOTAL(line.credit) - je.total_credit) ${DIFFERENT}`,
   'accounts that are worth something else than their lines': `
-    SELECT account.code, account.balance, TOTAL(moved.debit) AS debit, TOTAL(moved.credit) AS credit
+    SELECT account.code, account.balance, debit, credit
     FROM accounts account LEFT JOIN (
-      SELECT line.* FROM journal_lines line JOIN journal_entries je ON je.id = line.entry_id WHERE ${COUNTED}
+      SELECT account_id, TOTAL(debit) AS debit, TOTAL(credit) AS credit
+      FROM journal_lines line JOIN journal_entries je ON je.id = line.entry_id WHERE ${COUNTED} GROUP BY account_id
     ) moved ON moved.account_id = account.id
-    WHERE account.company_id = ? GROUP BY account.id
-    HAVING ABS(account.balance - (TOTAL(moved.debit) - TOTAL(moved.credit))
+    WHERE account.company_id = ? AND ABS(account.balance - IFNULL(debit - credit, 0)
       * CASE WHEN account.type IN ('ASSET', 'EXPENSE') THEN 1 ELSE -1 END) ${DIFFERENT}`,
   'days on which accounts have moved by something else than their lines': `
-    SELECT account.code, year, day, TOTAL(kept.debit) AS debit, TOTAL(debit_of_lines) AS debit_of_lines,
-      TOTAL(kept.credit) AS credit, TOTAL(credit_of_lines) AS credit_of_lines
-    FROM (
-      SELECT account_id, fiscal_year_id AS year, day, debit - LAG(debit, 1, 0) OVER series AS debit,
-        credit - LAG(credit, 1, 0) OVER series AS credit, 0 AS debit_of_lines, 0 AS credit_of_lines
-      FROM account_days WINDOW series AS (PARTITION BY account_id, fiscal_year_id, reference_type ORDER BY day)
-      UNION ALL
-      SELECT account_id, COALESCE(fiscal_year_id, ''), date, 0, 0, debit, credit
-      FROM journal_lines line JOIN journal_entries je ON je.id = line.entry_id WHERE ${COUNTED}
-    ) kept JOIN accounts account ON account.id = account_id
-    WHERE account.company_id = ? GROUP BY account_id, year, day
-    HAVING ABS(TOTAL(kept.debit) - TOTAL(debit_of_lines))
-      + ABS(TOTAL(kept.credit) - TOTAL(credit_of_lines)) ${DIFFERENT}`,
+    SELECT account.code, moved.* FROM (
+      SELECT account_id, year, day, TOTAL(debit) AS debit, TOTAL(debit_of_lines) AS debit_of_lines,
+        TOTAL(credit) AS credit, TOTAL(credit_of_lines) AS credit_of_lines
+      FROM (
+        SELECT account_id, fiscal_year_id AS year, day, debit - LAG(debit, 1, 0) OVER series AS debit,
+          credit - LAG(credit, 1, 0) OVER series AS credit, 0 AS debit_of_lines, 0 AS credit_of_lines
+        FROM account_days WINDOW series AS (PARTITION BY account_id, fiscal_year_id, reference_type ORDER BY day)
+        UNION ALL
+        SELECT account_id, COALESCE(fiscal_year_id, ''), date, 0, 0, debit, credit
+        FROM journal_lines line JOIN journal_entries je ON je.id = line.entry_id WHERE ${COUNTED}
+      ) GROUP BY account_id, year, day
+    ) moved JOIN accounts account ON account.id = account_id
+    WHERE account.company_id = ?
+      AND ABS(debit - debit_of_lines) + ABS(credit - credit_of_lines) ${DIFFERENT}`,
   'days that are taken for the last ones of their accounts and are not, or the other way round': `
     SELECT * FROM (
       SELECT *, LEAD(day) OVER (PARTITION BY account_id, fiscal_year_id, reference_type ORDER BY day) IS NULL AS is_last

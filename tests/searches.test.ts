@@ -40,9 +40,10 @@ it('a search finds the same, however its letters are written', async () => {
     }
     const compared = (answer: string) => normalizeArabic(answer.replace(TIMES, ''))
     const all = await ask()
+    const { length } = compared(all)
     for (const word of wordsIn(all)) {
       const found = compared(await ask(word))
-      if (found.length >= compared(all).length) continue
+      if (found.length >= length) continue
       searching.add(path)
       const typed = normalizeArabic(word).split('').join('ـ')
       assert.equal(

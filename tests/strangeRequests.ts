@@ -46,12 +46,17 @@ interface Reply {
   text?: string
 }
 
+/** The bytes of bodies that are sent to one route after the other. */
+const bytesOf = new Map<string, Buffer>()
+
 /** There are tens of thousands of requests, of which `fetch` would take three times as long. */
 function ask({ token }: SignedIn, method: string, path: string, body = ''): Promise<Reply> {
+  const bytes = bytesOf.get(body) ?? Buffer.from(body)
+  bytesOf.set(body, bytes)
   const headers = {
     Authorization: `Bearer ${token}`,
     'Content-Type': 'application/json',
-    'Content-Length': Buffer.byteLength(body),
+    'Content-Length': bytes.length,
   }
   return new Promise((resolve, reject) => {
     const asking = request(server.url + path, { method, headers, agent }, (answer) => {
@@ -67,7 +72,7 @@ function ask({ token }: SignedIn, method: string, path: string, body = ''): Prom
       })
       answer.on('end', () => resolve({ status, text })).on('error', reject)
     })
-    asking.on('error', reject).end(body)
+    asking.on('error', reject).end(bytes)
   })
 }
 

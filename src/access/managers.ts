@@ -51,9 +51,9 @@ export function managerWithPassword(
   return managersNamed(companyId, signInName).find(({ id }) => verifyPassword(password, passwordHashOf(id)))
 }
 
-/** Against what a manager's password is going to be tested. */
-export const managerHashes = (companyId: string, signInName: unknown): (string | null | undefined)[] =>
-  managersNamed(companyId, signInName).map(({ id }) => passwordHashOf(id))
+/** Against what a manager's password is going to be tested. Whoever has none costs no key. */
+export const managerHashes = (companyId: string, signInName: unknown): string[] =>
+  managersNamed(companyId, signInName).flatMap(({ id }) => passwordHashOf(id) ?? [])
 
 function managersNamed(companyId: string, signInName: unknown): Manager[] {
   const name = normalizeLogin(signInName)

@@ -1,7 +1,6 @@
 /** Whatever a restore was doing when the server was killed, the next start finds the old books or the new ones. */
 import assert from 'node:assert/strict'
-import { spawn } from 'node:child_process'
-import { once } from 'node:events'
+import { execFileSync, spawnSync } from 'node:child_process'
 import fs from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import { availableParallelism } from 'node:os'
@@ -16,25 +15,38 @@ import { insertRow } from '../db/rows.ts'
 import { createBackup } from './create.ts'
 import { restoreBackup } from './restore.ts'
 
-const { KILL_AT, BACKUP = '' } = process.env
+const { QORVELIUM_HOME: home = '', DEATHS, BACKUP = '' } = process.env
 
 /** What changes the disk, or what is kept on it. */
 const STEPS = ['copyFileSync', 'fsyncSync', 'linkSync', 'mkdirSync', 'renameSync', 'rmSync'] as const
 
-/** Ends this process on the spot when it comes to a step. */
-function dieAt(step: number): void {
-  let count = 0
+/**
+ * Copies before each step what lies on the disk: nothing else is left of a process that is killed there. A step that has
+ * changed nothing leaves no other case than the one before.
+ */
+function keepDeaths(folder: string): () => void {
+  let last = 0
+  const placeOf = (death: number) => join(folder, String(death))
+  const keepDeath = () => {
+    const next = placeOf(last + 1)
+    // Two names of one file stay so.
+    execFileSync('cp', ['-a', home, next])
+    const isSame = last > 0 && spawnSync('diff', ['-rq', placeOf(last), next]).status === 0
+    if (isSame) execFileSync('rm', ['-r', next])
+    else last++
+  }
   // What happens within a transaction is kept at its end.
   const isWithin = (place: unknown) => place instanceof Connection && place.inTransaction
   const guarded = (call: (...args: never[]) => unknown) =>
     function (this: unknown, ...args: never[]) {
-      if (!isWithin(this) && ++count === step) process.kill(process.pid, 'SIGKILL')
+      if (!isWithin(this)) keepDeath()
       return call.apply(this, args)
     }
   for (const name of STEPS) Object.assign(fs, { [name]: guarded(fs[name] as () => void) })
   syncBuiltinESMExports()
   for (const name of ['checkpoint', 'close', 'transaction'] as const)
     Object.assign(Connection.prototype, { [name]: guarded(Connection.prototype[name] as () => void) })
+  return keepDeath
 }
 
 function writeBooks(name: string, customers: number): void {
@@ -62,10 +74,11 @@ function booksIn(file: string) {
   }
 }
 
-if (KILL_AT) {
+if (DEATHS) {
   writeBooks(OLD.name, OLD.customers)
-  dieAt(Number(KILL_AT))
+  const keepDeath = keepDeaths(DEATHS)
   restoreBackup(BACKUP)
+  keepDeath()
 } else {
   const { startServer } = await import('../../tests/harness.ts')
   it('a restore that is killed at any step leaves whole books and no rubbish', {
@@ -74,21 +87,19 @@ if (KILL_AT) {
   }, async () => {
     writeBooks(NEW.name, NEW.customers)
     signIn(ADMIN)
-    const home = process.env.QORVELIUM_HOME as string
     const { filePath } = createBackup(join(home, 'backup.qvlt'))
     db.run('DELETE FROM customers')
     db.close()
 
-    /** Gives the books that are found after a restore has been killed at a step; none once it has come to its end. */
+    const [place, deaths] = [join(home, 'restored'), join(home, 'killed')]
+    fs.mkdirSync(deaths)
+    fs.cpSync(join(home, 'data'), join(place, 'data'), { recursive: true })
+    const env = { ...process.env, QORVELIUM_HOME: place, DEATHS: deaths, BACKUP: filePath }
+    execFileSync(process.execPath, [import.meta.filename], { env, stdio: 'ignore' })
+
+    /** Gives the books that are found after a restore has been killed at a step. */
     const afterDeathAt = async (step: number) => {
-      const place = join(home, `killed_${step}`)
-      fs.cpSync(join(home, 'data'), join(place, 'data'), { recursive: true })
-      const env = { ...process.env, QORVELIUM_HOME: place, KILL_AT: String(step), BACKUP: filePath }
-      const [code, signal] = await once(
-        spawn(process.execPath, [import.meta.filename], { env, stdio: 'ignore' }),
-        'exit',
-      )
-      assert.ok(code === 0 || signal === 'SIGKILL', `step ${step} ended with ${code}`)
+      const place = join(deaths, String(step))
       const server = await startServer({ QORVELIUM_HOME: place })
       const { data } = await server.api<{ company: { name: string } }>('GET', 'lan/status', undefined, null)
       await server.stop()
@@ -97,17 +108,13 @@ if (KILL_AT) {
       assert.deepEqual(fs.readdirSync(join(place, 'data')).sort(), ['backups', 'qorvelium.db'])
       for (const name of fs.readdirSync(join(place, 'data', 'backups')))
         assert.deepEqual(booksIn(join(place, 'data', 'backups', name)), OLD, `safety copy at step ${step}`)
-      fs.rmSync(place, { recursive: true })
-      return signal ? books : undefined
+      return books
     }
 
+    const steps = fs.readdirSync(deaths).map((_, i) => i + 1)
     const found: unknown[] = []
-    for (let step = 1, isDone = false; !isDone; step += availableParallelism()) {
-      const steps = Array.from({ length: availableParallelism() }, (_, i) => step + i)
-      const books = await Promise.all(steps.map(afterDeathAt))
-      isDone = books.includes(undefined)
-      found.push(...books.filter((one) => one !== undefined))
-    }
+    while (steps.length > 0)
+      found.push(...(await Promise.all(steps.splice(0, availableParallelism()).map(afterDeathAt))))
     const change = found.findIndex((books) => (books as typeof OLD).name === NEW.name)
     assert.ok(change > 10 && change < found.length - 3, `the books change at ${change} of ${found.length}`)
     assert.deepEqual(found, [...Array(change).fill(OLD), ...Array(found.length - change).fill(NEW)])

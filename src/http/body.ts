@@ -95,12 +95,9 @@ function extentOf(text: string) {
   const extent = { depth: 0, values: 1, fields: 0 }
   /** The fields of each record that is open. */
   const open: number[] = []
-  let isQuoted = false
   for (let at = 0; at < text.length; at++) {
     const mark = text[at]
-    if (mark === '\\') at++
-    else if (mark === '"') isQuoted = !isQuoted
-    else if (isQuoted) continue
+    if (mark === '"') at = endOfQuoted(text, at)
     else if (mark === ',') extent.values++
     else if (mark === ':') {
       const fields = (open.pop() ?? 0) + 1
@@ -112,4 +109,14 @@ function extentOf(text: string) {
     } else if (mark === ']' || mark === '}') open.pop()
   }
   return extent
+}
+
+/** Where the quotation ends that begins at a place. To search a long text is far faster than to look at each letter. */
+function endOfQuoted(text: string, start: number): number {
+  for (let end = text.indexOf('"', start + 1); end > 0; end = text.indexOf('"', end + 1)) {
+    let before = end
+    while (text[before - 1] === '\\') before--
+    if ((end - before) % 2 === 0) return end
+  }
+  return text.length
 }

@@ -47,10 +47,9 @@ async function read(answer: IncomingMessage): Promise<number | undefined> {
   return answer.statusCode
 }
 
-/** As long as it takes to find something that others have to wait for. */
+/** As long as it takes to find something that others have to wait for, without keeping the processor from other tests. */
 function search(): void {
-  const end = performance.now() + 6
-  while (performance.now() < end);
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 6)
 }
 
 /** More than a connection takes in while nobody reads. */
@@ -100,7 +99,7 @@ it('three gather much at a time, and who asks for little does not wait for them'
 it('while others wait one user has one place, and nobody waits for whoever reads slowly', async () => {
   const search = new Search()
   services.endless = search.service
-  services.report = () => findMuch(Array(4))
+  services.report = () => findMuch(Array(2))
   const endless = Array.from({ length: 4 }, async () => read(await ask('endless')))
   await until(() => search.times > 20)
   const unread = await Promise.all(Array.from({ length: 3 }, () => ask('report', CLERK)))

@@ -23,6 +23,7 @@ import { getFiscalManagementSummary, hasValidFiscalYearConfig } from './status.t
 import { updateFiscalYear } from './years.ts'
 
 const PASSWORD = 'حماية-2026'
+const HASH = hashPassword(PASSWORD)
 const WITHOUT_PASSWORD = /يرجى إدخال كلمة مرور حماية العمليات/
 const ctx = ctxOf(ADMIN, { managerApproval: { password: PASSWORD } })
 
@@ -34,7 +35,7 @@ beforeEach(() => {
   clearCalendar()
   db.run('DELETE FROM sales_invoices')
   settings.write(COMPANY, 'tx_protection_enabled', 'true', 'security')
-  settings.write(COMPANY, 'tx_protection_password_hash', hashPassword(PASSWORD), 'security')
+  settings.write(COMPANY, 'tx_protection_password_hash', HASH, 'security')
   addYear(2025)
   addYear(2026, { is_active: 1 })
   for (const year of ['fy_2025', 'fy_2026']) generateFiscalYearPeriods(ctx, year)

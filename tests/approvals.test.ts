@@ -1,0 +1,127 @@
+/** What a company protects by a manager's password, over the whole API: an act that is added tomorrow asks for it, too. */
+import assert from 'node:assert/strict'
+import { before, describe, it } from 'node:test'
+import { forgetWrongPasswords, getProtectionConfig } from '../src/access/protection.ts'
+import { db } from '../src/db/connections.ts'
+import { insertRow } from '../src/db/rows.ts'
+import { list, nameOf, type Route, routes } from './companyRoutes.ts'
+import { ADMIN, COMPANY, startServer } from './harness.ts'
+import { fillTables, ownPath } from './strangers.ts'
+
+const { api } = await startServer()
+
+/** Acts that ask for an approval on what `fillTables` has made. Others that are found are tried with them. */
+const PROTECTED = list(`
+  POST transaction-security/verify
+  POST confirm-manager
+  PUT customers/:id
+  DELETE customers/:id
+  PUT suppliers/:id
+  DELETE suppliers/:id
+  PUT products/:id
+  PATCH products/:id/active
+  DELETE products/:id
+  PUT warehouses/:id
+  PATCH warehouses/:id/active
+  DELETE warehouses/:id
+  PUT accounts/:id
+  PUT accounts/:id/(toggle-active|status)
+  DELETE accounts/:id
+  POST accounts/merge-execute
+  POST fiscal-years/:id/close
+  POST fiscal-years/:id/reopen
+  POST accounting-periods/:id/close
+  POST accounting-periods/:id/reopen
+  POST accounting-periods/:id/toggle
+  PUT journal-entries/:id
+  DELETE journal-entries/:id
+  POST journal-entries/:id/(reverse|cancel)
+  POST reset-business-data
+  PUT departments/:id/toggle-status
+  PUT departments/:id
+  DELETE departments/:id
+  PUT positions/:id/toggle-status
+  PUT positions/:id
+  DELETE positions/:id
+  PUT work-shifts/:id/toggle-status
+  PUT work-shifts/:id
+  DELETE work-shifts/:id
+  PUT boms/:id/toggle-active
+  PUT boms/:id
+  DELETE boms/:id
+  PUT employees/:id/toggle-active
+  PUT employees/:id
+  DELETE employees/:id
+  PUT attendance/:id
+  POST attendance/:id/reverse
+  DELETE attendance/:id
+  PUT eta/settings
+  POST payroll/runs/:id/approve
+  POST payroll/runs/:id/post
+  POST payroll/runs/:id/reverse
+  POST payroll/records/:id/adjust
+`)
+
+describe('while a company protects its operations, each of them', () => {
+  const PASSWORD = 'حماية-2026'
+  const MISSING = /^هذا الإجراء محمي بكلمة مرور المدير/
+  const WRONG = /^كلمة مرور حماية العمليات غير صحيحة/
+  const LOCKED = /^تم قفل عمليات التحقق/
+  const acts: Route[] = []
+
+  /** Tries an act on something that exists, and gives what is answered. */
+  async function attempt([method, path]: Route, password?: string, userId = ADMIN): Promise<string> {
+    fillTables()
+    // Drafts can be changed, but keep their period open.
+    db.run('UPDATE journal_entries SET status = ?', path.startsWith('journal') ? 'DRAFT' : 'POSTED')
+    const texts = { name: 'x', description: 'x', reason: 'سبب واضح للتغيير', date: '2026-03-15' }
+    const answer = await api(method, `tenant/${ownPath(path)}`, { ...texts, password }, userId)
+    const { message, error = '' } = answer as { message?: string; error?: string }
+    return message ?? error
+  }
+
+  /** One more administrator of the company. */
+  function colleague(number: number): string {
+    const id = `user_colleague_${number}`
+    if (db.get('SELECT 1 FROM users WHERE id = ?', id)) return id
+    insertRow('users', { id, company_id: COMPANY, name: id, username: id, email: id, status: 'ACTIVE' })
+    insertRow('user_roles', { id, user_id: id, role_id: 'role_company_admin' })
+    return id
+  }
+
+  const isLocked = () => getProtectionConfig(COMPANY).isLocked
+  const approvals = () => db.all("SELECT 1 FROM audit_logs WHERE action = 'MANAGER_AUTH_SUCCESS'").length
+
+  before(async () => {
+    // A manager without a password of his own costs no time when a wrong one is tried.
+    db.run('UPDATE users SET password_hash = NULL')
+    const protection = { enabled: true, newPassword: PASSWORD, confirmPassword: PASSWORD }
+    await api('POST', 'tenant/transaction-security', protection)
+    for (const route of routes) if (route[0] !== 'GET' && MISSING.test(await attempt(route))) acts.push(route)
+  })
+
+  it('is refused without a password, which counts as no failure', () => {
+    const found = acts.map(nameOf)
+    const open = PROTECTED.filter((act) => !found.includes(act))
+    assert.deepEqual([open, getProtectionConfig(COMPANY).failedAttempts], [[], 0])
+  })
+
+  it('is refused with a wrong one, and after five of them with the right one too', async () => {
+    for (const [i, act] of acts.entries()) {
+      if (isLocked()) forgetWrongPasswords(COMPANY)
+      // Whoever guesses for long is stopped, whatever the company does.
+      assert.match(await attempt(act, 'wrong', colleague(Math.floor(i / 20))), WRONG, nameOf(act))
+    }
+    for (const [act] = acts; act && !isLocked(); ) await attempt(act, 'wrong')
+    for (const act of acts) assert.match(await attempt(act, PASSWORD), LOCKED, nameOf(act))
+  })
+
+  it('is approved with the right one', async () => {
+    forgetWrongPasswords(COMPANY)
+    for (const act of acts) {
+      const earlier = approvals()
+      const answer = await attempt(act, PASSWORD)
+      assert.ok(approvals() > earlier, `${nameOf(act)}: ${answer}`)
+    }
+  })
+})

@@ -1,0 +1,267 @@
+/** A workshop that also trades, all that it does, and what its goods are worth by then. */
+import assert from 'node:assert/strict'
+import { round } from '../core/numbers.ts'
+import { settings } from '../src/company/settings.ts'
+import { db } from '../src/db/connections.ts'
+import { insertRow } from '../src/db/rows.ts'
+import { Refusal } from '../src/http/refusal.ts'
+import { fiscalYears, makeActive } from '../src/ledger/fiscal/context.ts'
+import { generateFiscalYearPeriods } from '../src/ledger/fiscal/generation.ts'
+import { createFiscalYear } from '../src/ledger/fiscal/years.ts'
+import { accountMovements } from '../src/ledger/journal/days.ts'
+import { cancelProductionOrder } from '../src/manufacturing/orders/ending.ts'
+import { issueMaterialsToProduction } from '../src/manufacturing/orders/issue.ts'
+import { releaseProductionOrder } from '../src/manufacturing/orders/lifecycle.ts'
+import { receiveFinishedGoods } from '../src/manufacturing/orders/receipt.ts'
+import { returnMaterialsFromProduction } from '../src/manufacturing/orders/returns.ts'
+import { recordScrapAndLoss } from '../src/manufacturing/orders/scrap.ts'
+import { createDocument } from '../src/stock/documents/drafts.ts'
+import { postDocument } from '../src/stock/documents/posting.ts'
+import { reverseDocument } from '../src/stock/documents/reversal.ts'
+import { getWarehouseMovementReport } from '../src/stock/moves/movementReport.ts'
+import { updateProduct } from '../src/stock/products/maintenance.ts'
+import { getProducts } from '../src/stock/products/products.ts'
+import { shelfInYear, stockOfYear } from '../src/stock/reading.ts'
+import { transferStock } from '../src/stock/warehouses/transfers.ts'
+import { atCostOf } from '../src/stock/yearCosts.ts'
+import { createInvoice } from '../src/trading/invoices/creation.ts'
+import { updateInvoice } from '../src/trading/invoices/editing.ts'
+import { voidInvoice } from '../src/trading/invoices/voiding.ts'
+import { cancelReturn } from '../src/trading/returns/cancelling.ts'
+import { createReturn } from '../src/trading/returns/creation.ts'
+import { getInvoiceReturnableItems } from '../src/trading/returns/returnable.ts'
+import { SIDES, type TradeSide } from '../src/trading/sides.ts'
+import { assertBooksAgree, assertStockAgrees } from './books.ts'
+import { beforeItsYear } from './fiscal.ts'
+import { COMPANY, ctxOf } from './harness.ts'
+import { actAtRandom, pick, random } from './random.ts'
+import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, STORE } from './workshop.ts'
+
+const TURN_EVERY = 8
+const ctx = ctxOf()
+ctx.clientLocalDate = '2027-01-20'
+// Goods may leave before they have come.
+settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
+const GOODS = [FLOUR, BAG, SALT, BREAD]
+const PLACES = [STORE, SHOP]
+/** Bought and sold beside them; now and then somebody calls it goods, or salt a service. */
+const GRINDING = 'prd_grinding'
+insertRow('products', { id: GRINDING, company_id: COMPANY, name: GRINDING, item_type: 'SERVICE' })
+
+/** The second one is set up late. */
+const YEARS = ['fy_2026']
+const splitYear = (id: string) => {
+  generateFiscalYearPeriods(ctx, id)
+  // A closed month has been reported with what its goods were worth.
+  db.run("UPDATE accounting_periods SET status = 'CLOSED' WHERE period_number = 2")
+}
+splitYear('fy_2026')
+const idOf = (of: number) => YEARS[of - 2026] as string
+for (const { parties } of Object.values(SIDES))
+  insertRow(parties, { id: parties, company_id: COMPANY, code: parties, name: parties })
+const recipe = bill()
+
+/** The year that the company works in. Documents of the one before still come late, and those of the next one early. */
+let year = 2026
+const dayIn = (of: number): string => `${of}-0${1 + random(9)}-${10 + random(19)}`
+const anyDay = (): string => dayIn(random(6) === 0 ? 4053 - year : year)
+const inAnyOrder = () => (random(2) ? PLACES : PLACES.toReversed()) as [string, string]
+const price = (): number => (1 + random(4000)) / 160
+
+function trade(side: TradeSide): Record<string, unknown> {
+  const items = Array.from({ length: 1 + random(3) }, () => ({
+    product_id: pick([...GOODS, GRINDING]),
+    quantity: side.name === 'sales' ? 1 + random(9) : 5 + random(60) / 4,
+    [side.rate]: price(),
+    discount_rate: pick([0, 0, 7.5]),
+  }))
+  const more =
+    side.name === 'purchases' ? { freight_amount: pick([0, 7.77]), discount_amount: pick([0, 3.33]) } : {}
+  return {
+    [side.partyId]: side.parties,
+    // Whatever is sold belongs to the year that the company works in.
+    invoice_date: side.name === 'sales' ? dayIn(year) : anyDay(),
+    warehouse_id: pick(PLACES),
+    items,
+    auto_post: true,
+    ...more,
+  }
+}
+
+function sendBack(side: TradeSide): void {
+  const id = any(side.invoices.table, "status IN ('POSTED', 'PAID')")
+  const { lines } = getInvoiceReturnableItems(COMPANY, side, id)
+  createReturn(ctx, side, {
+    ...{ original_invoice_id: id, return_date: anyDay(), post_now: true, warehouse_id: pick(PLACES) },
+    lines: lines.map((line) => ({
+      original_line_id: line.id,
+      loose_quantity: pick([line.remaining_base_quantity, 1]),
+    })),
+  })
+}
+
+function writeDocument(docType: string): void {
+  const [source, destination] = inAnyOrder()
+  const items = [
+    {
+      productId: pick(GOODS),
+      quantity: (1 + random(80)) / 4,
+      unitCost: docType === 'RECEIPT' ? price() : undefined,
+    },
+  ]
+  const places = { sourceWarehouseId: source, destinationWarehouseId: destination }
+  postDocument(ctx, createDocument(ctx, { docType, documentDate: anyDay(), ...places, items }).id)
+}
+
+/** Any row of a table that meets a condition. */
+function any(table: string, condition: string): string {
+  const found = db.all<{ id: string }>(`SELECT id FROM ${table} WHERE ${condition} ORDER BY rowid`)
+  if (found.length === 0) throw new Refusal(`There is none in ${table}.`)
+  return pick(found).id
+}
+
+const { sales, purchases } = SIDES
+const posted = "status IN ('POSTED', 'PAID')"
+let voidable = posted
+const atWork = "status IN ('RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED')"
+const ordered = () => any('production_orders', atWork)
+
+export const ACTS: Readonly<Record<string, () => unknown>> = {
+  purchase: () => createInvoice(ctx, purchases, trade(purchases)),
+  'another purchase': () => createInvoice(ctx, purchases, trade(purchases)),
+  sale: () => createInvoice(ctx, sales, trade(sales)),
+  'another sale': () => createInvoice(ctx, sales, trade(sales)),
+  'corrected sale': () => updateInvoice(ctx, sales, any('sales_invoices', posted), trade(sales)),
+  'voided purchase': () => voidInvoice(ctx, purchases, any('purchase_invoices', voidable), ''),
+  'voided sale': () => voidInvoice(ctx, sales, any('sales_invoices', posted), ''),
+  'return from a customer': () => sendBack(sales),
+  'return to a supplier': () => sendBack(purchases),
+  'cancelled return': () => cancelReturn(ctx, sales, any('sales_returns', "status = 'POSTED'"), ''),
+  'cancelled return to a supplier': () => cancelReturn(ctx, purchases, any('purchase_returns', posted), ''),
+  receipt: () => writeDocument('RECEIPT'),
+  issue: () => writeDocument('ISSUE'),
+  count: () => writeDocument('COUNT'),
+  'transfer by document': () => writeDocument('TRANSFER'),
+  'reversed document': () => reverseDocument(ctx, any('warehouse_documents', posted), ''),
+  transfer() {
+    const [fromWarehouseId, toWarehouseId] = inAnyOrder()
+    transferStock(ctx, {
+      fromWarehouseId,
+      toWarehouseId,
+      productId: pick(GOODS),
+      quantity: 1 + random(9),
+      date: anyDay(),
+    })
+  },
+  order: () => releaseProductionOrder(ctx, order(recipe, 5 + random(20), { startDate: `${year}-03-01` }).id),
+  'issue of materials': () => issueMaterialsToProduction(ctx, ordered(), { date: anyDay() }),
+  'return of materials': () =>
+    returnMaterialsFromProduction(ctx, ordered(), {
+      productId: FLOUR,
+      quantity: 1,
+      unitCost: price(),
+      date: anyDay(),
+    }),
+  'receipt of bread': () => receiveFinishedGoods(ctx, ordered(), { quantity: 1 + random(8), date: anyDay() }),
+  'recovered scrap': () =>
+    recordScrapAndLoss(ctx, ordered(), { productId: FLOUR, quantity: 1, recoverableValue: 1.5 }),
+  'cancelled order': () => cancelProductionOrder(ctx, ordered(), {}),
+  'new cost': () => updateProduct(ctx, pick(GOODS), { cost_price: price() }),
+  'another type': () =>
+    updateProduct(ctx, pick([SALT, GRINDING]), { item_type: pick(['SERVICE', 'RAW_MATERIAL']) }),
+  'look at the products': () => getProducts(COMPANY),
+  // January goes back to December, and on again.
+  'another year'() {
+    if (YEARS.length < 2) throw new Refusal('There is no other.')
+    year = 4053 - year
+    makeActive(COMPANY, idOf(year))
+  },
+}
+
+/** What the goods of each warehouse are worth in a year, and what its account says. */
+function worth(id: string): { year: string; place: string; shelf: number; account: number }[] {
+  const ofYear = fiscalYears(COMPANY).find((one) => one.id === id)
+  const products = db.all<{ id: string; cost_price: number }>('SELECT id, cost_price FROM products')
+  const costs = new Map(atCostOf(ofYear, products).map((row) => [row.id, row.cost_price]))
+  const moved = accountMovements(COMPANY, { year: ofYear })
+  return db
+    .all<{ id: string; account_id: string }>('SELECT id, account_id FROM warehouses')
+    .map((warehouse) => {
+      const { debit, credit } = moved.get(warehouse.account_id) ?? { debit: 0, credit: 0 }
+      const shelf = stockOfYear(COMPANY, { id }, { warehouseId: warehouse.id }).reduce(
+        (total, { product_id, quantity }) => total + quantity * (costs.get(product_id) ?? 0),
+        0,
+      )
+      return { year: id, place: warehouse.id, shelf: round(shelf), account: round(debit - credit) }
+    })
+}
+
+/** All that turning to another year must leave alone. */
+async function figures(): Promise<unknown> {
+  const ofYears = YEARS.map(async (fiscalYearId) => {
+    const year = fiscalYears(COMPANY).find(({ id }) => id === fiscalYearId)
+    const { movements, ...report } = await getWarehouseMovementReport(COMPANY, { fiscalYearId })
+    const shelves = GOODS.map((id) => shelfInYear(COMPANY, fiscalYearId, id))
+    const goods = shelves.map(({ cost, held }) => ({ cost, held }))
+    return { goods, report, moves: movements.length, books: [...accountMovements(COMPANY, { year })] }
+  })
+  return {
+    ofYears: await Promise.all(ofYears),
+    entries: db.get('SELECT COUNT(*), MAX(rowid) FROM journal_entries'),
+  }
+}
+
+async function turnThereAndBack(after: string): Promise<void> {
+  const before = await figures()
+  for (const turned of [4053 - year, year]) {
+    makeActive(COMPANY, idOf(turned))
+    assert.deepEqual(await figures(), before, `Turned to ${turned} after ${after}`)
+  }
+}
+
+/** Does many of these acts. After each, shelves and accounts differ by no more than they did before, in both years. */
+export async function work(steps: number): Promise<ReadonlyMap<string, number>> {
+  const done = new Map<string, number>()
+  const gaps = () => YEARS.flatMap(worth).map(({ shelf, account }) => shelf - account)
+  const before = gaps()
+  for (let step = 1; step <= steps; step++) {
+    const name = actAtRandom(ACTS)
+    if (!name) continue
+    done.set(name, (done.get(name) ?? 0) + 1)
+    const after = `${name} in step ${step}`
+    const apart = gaps().map((gap, place) => Math.abs(gap - (before[place] as number)))
+    assert.ok(Math.max(...apart) <= 0.1, `After ${after}: ${JSON.stringify(YEARS.flatMap(worth))}`)
+    assertBooksAgree(after)
+    assertStockAgrees(after)
+    if (step % TURN_EVERY === 0 && YEARS.length > 1) await turnThereAndBack(after)
+  }
+  return done
+}
+
+/** Has January written as earlier versions did it: into the year before, since its own was missing. */
+export function writeJanuaryEarly(steps: number): void {
+  year = 2027
+  for (let step = 0; step < steps; step++) beforeItsYear(2026, () => actAtRandom(ACTS))
+  year = 2026
+}
+
+export function setUpNextYear(): void {
+  const range = { start_date: '2027-01-01', end_date: '2027-12-31' }
+  YEARS.push(createFiscalYear(ctx, { name: '2027', ...range }).id)
+}
+
+export function assertWorthAgrees(): void {
+  const goods = YEARS.flatMap(worth)
+  for (const { shelf, account } of goods) assert.ok(Math.abs(shelf - account) <= 0.1, JSON.stringify(goods))
+  assertBooksAgree()
+  assertStockAgrees()
+}
+
+export function workInEarlierYear(): void {
+  if (year !== 2026) ACTS['another year']?.()
+}
+
+/** From now on no other purchases are voided than those that meet a condition. */
+export function voidOnly(purchases: string): void {
+  voidable = `${posted} AND (${purchases})`
+}

@@ -1,0 +1,42 @@
+/** The same as in `shelves.test.ts` where a file of the first versions is updated. */
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { reckonAccountDays } from '../src/db/accountDays.ts'
+import { db } from '../src/db/connections.ts'
+import { migrationEngine } from '../src/db/migrations/engine.ts'
+import { actAtRandom } from './random.ts'
+import { ACTS, setUpNextYear, voidOnly, work, workInEarlierYear, writeJanuaryEarly } from './shelves.ts'
+
+/** Makes the file what the first versions would have left: they booked no differences, and knew one cost for all years. */
+function forgetDifferences(): void {
+  db.exec(`
+    UPDATE accounts AS account SET balance = balance - (SELECT TOTAL(debit - credit) FROM journal_lines line
+      JOIN journal_entries je ON je.id = entry_id WHERE account_id = account.id AND reference_type = 'COST_CHANGE')
+      * IIF(type IN ('ASSET', 'EXPENSE'), 1, -1);
+    DELETE FROM journal_entries WHERE reference_type = 'COST_CHANGE';
+    UPDATE journal_entries SET created_at = DATETIME(created_at, '-1 day');
+    DROP TABLE product_costs;
+    DROP TABLE stock_fractions;
+    DELETE FROM schema_migrations WHERE version >= 76`)
+  reckonAccountDays(db)
+}
+
+it('after each act shelves and accounts say the same, while its company works in the earlier year', async () => {
+  const live = (steps: number) => Array.from({ length: steps }, () => actAtRandom(ACTS))
+  live(250)
+  writeJanuaryEarly(100)
+  setUpNextYear()
+  live(400)
+  workInEarlierYear()
+  forgetDifferences()
+  const books = () => db.get('SELECT COUNT(*), MAX(rowid) FROM journal_entries')
+  const before = books()
+  migrationEngine.runMigrations(db.getDatabase())
+  assert.deepEqual(books(), before)
+  // What discounts and services have left in the accounts goes with their purchases.
+  const { last } = db.get<{ last: number }>('SELECT MAX(rowid) AS last FROM purchase_invoices') ?? {}
+  const isOfGoods = `NOT EXISTS (SELECT 1 FROM purchase_invoice_lines WHERE invoice_id = purchase_invoices.id
+    AND product_id NOT IN (SELECT product_id FROM stock_moves WHERE reference_id = invoice_id))`
+  voidOnly(`discount_amount = 0 AND ${isOfGoods} OR rowid > ${last}`)
+  await work(200)
+})
