@@ -141,13 +141,16 @@ export function groupDigits(value: unknown, places: number): string {
   return format.format(numberOrZero(value))
 }
 
+/** To reckon these powers takes longer than all else of rounding, and reports round millions of amounts. */
+const SCALES = [1, 10, 100, 1000, 10_000]
+
 function roundWith(
   toWhole: (scaled: number) => number,
   nudge: number,
   value: unknown,
   decimals: number,
 ): number {
-  const scale = 10 ** decimals
+  const scale = SCALES[decimals] ?? 10 ** decimals
   const number = readNumber(value)
   const rounded = toWhole((number + nudge) * scale) / scale
   // A number too large to be scaled has no decimals. What is no number becomes 0, and so does a negative zero.

@@ -10,6 +10,7 @@ export function matchesSearch<Row extends object>(
   search: string | null | undefined,
   fields: readonly (keyof Row)[],
 ): boolean {
+  if (!search) return true
   const wanted = normalizeArabic(search)
   return wanted === '' || fields.some((field) => normalizeArabic(row[field]).includes(wanted))
 }

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
 import { COMPANY } from '../../tests/company.ts'
 import { db } from './connections.ts'
-import { LongList, type Order } from './longList.ts'
+import { LongList, type Order, type Place } from './longList.ts'
 import { limitTo, type Page } from './sql.ts'
 
 /** How many rows were read at once, at most. */
@@ -67,4 +67,48 @@ it('in another order a list is the same as if it were sorted at once', () => {
       assert.deepEqual([...list.rows()].flat(), sorted, sql)
       assert.ok(largest <= 10, `${largest} rows were read at once.`)
     }
+})
+
+it('in the order of those whom its rows belong to, each part begins where the one before has ended', () => {
+  // Some have the same name, so that their rows stand mixed.
+  db.run(
+    `INSERT INTO customers (id, company_id, name) SELECT DISTINCT description, company_id, UNICODE(description) / 3
+     FROM expenses WHERE description IS NOT NULL`,
+  )
+  const from = 'expenses JOIN customers owner ON owner.id = expenses.description'
+  for (const isRising of [true, false]) {
+    const sql = `owner.name ${isRising ? 'ASC' : 'DESC'}, date DESC, expenses.rowid DESC`
+    const list = new LongList<{ id: string }>({
+      table: 'expenses',
+      by: 'date',
+      scope: { sql: 'expenses.company_id = ?', params: [COMPANY] },
+      filters: [{ sql: MATCHING, params: [] }],
+      order: {
+        ...{ from, key: 'owner.name', isRising, sql },
+        owners: {
+          table: 'customers owner',
+          scope: { sql: 'TRUE', params: [] },
+          column: 'expenses.description',
+        },
+      },
+      size: 5,
+      read: (where, page) =>
+        db.all(
+          `SELECT expenses.id FROM ${from} WHERE ${where.sql} ORDER BY ${sql} ${page.sql}`,
+          ...where.params,
+          ...page.params,
+        ),
+    })
+    const sorted = list.all()
+    assert.equal(sorted.length, 80)
+    assert.deepEqual([...list.rows()].flat(), sorted)
+    const found: object[] = []
+    let place: Place | undefined
+    do {
+      const [part] = list.parts(place)
+      found.push(...(part?.rows ?? []))
+      place = part?.next
+    } while (place)
+    assert.deepEqual(found, sorted)
+  }
 })

@@ -33,6 +33,8 @@ export interface Order {
   isRising: boolean
   /** The whole order, as `read` has it. */
   sql: string
+  /** Where the key is one of others, of whom each has many rows, such as people: who they are, and which column names them. */
+  owners?: { table: string; scope: SqlClause; column: string }
 }
 
 export type Figures = Readonly<Record<string, number>>
@@ -75,9 +77,10 @@ export class LongList<Row extends object = object> {
     return JSON.stringify(this.#source.scope.params)
   }
 
-  /** Whether these are all rows of a list, the latest first. Pages keep and sort no other. */
+  /** Whether these are all rows of a list, in an order in which some of them can be read by themselves. */
   get isWhole(): boolean {
-    return !this.#source.page && !this.#source.order
+    const { page, order } = this.#source
+    return !page && (!order || order.owners !== undefined)
   }
 
   get #isFiltered(): boolean {
@@ -94,8 +97,10 @@ export class LongList<Row extends object = object> {
     return this.all()
   }
 
-  /** All rows, the latest first. */
+  /** All rows, the latest first unless the order goes by owners. */
   *parts(after?: Place): Generator<ListPart<Row>> {
+    const { order } = this.#source
+    if (order?.owners) return yield* this.#byOwners(order, order.owners, after)
     for (const { found, next } of this.#windows(after))
       yield { rows: this.#source.read(found, EVERYTHING), next }
   }
@@ -103,6 +108,7 @@ export class LongList<Row extends object = object> {
   /** The rows that are asked for, in the order that is asked for. To find none takes its time as well. */
   rows(): Iterable<Row[]> {
     const { page, order } = this.#source
+    if (order?.owners) return this.parts().map(({ rows }) => rows)
     if (order) return this.#sorted(order)
     const isShort = page && (page.offset ?? 0) + (page.limit ?? Infinity) <= this.size
     return isShort && !this.#isFiltered ? [this.all()] : this.#latest(page)
@@ -136,6 +142,34 @@ export class LongList<Row extends object = object> {
       yield []
     }
     for (const rows of merged(spans, isRising, this.size)) yield read(inList(rowid, rows), EVERYTHING)
+  }
+
+  /** The owners come in order, those of one name together. A place tells how many of their rows there have been. */
+  *#byOwners(
+    { key, isRising }: Order,
+    { table, scope, column }: NonNullable<Order['owners']>,
+    after?: Place,
+  ): Generator<ListPart<Row>> {
+    const { scope: all, filters = [], read } = this.#source
+    const owners = db.all<{ key: string; ids: string }>(
+      `SELECT ${key} AS key, JSON_GROUP_ARRAY(${aliasOf(table)}.id) AS ids FROM ${table}
+       WHERE ${scope.sql} GROUP BY 1 ORDER BY 1 ${isRising ? 'ASC' : 'DESC'}`,
+      ...scope.params,
+    )
+    const limit = 4 * this.size
+    let place = after ?? (owners[0] && { value: owners[0].key, row: 0 })
+    for (const [i, { key: value, ids }] of owners.entries()) {
+      if (place && isBefore(value, place.value, isRising)) continue
+      const found = and(all, inList(column, JSON.parse(ids)), ...filters)
+      let offset = value === place?.value ? place.row : 0
+      do {
+        const rows = read(found, limitTo({ limit, offset }))
+        offset += limit
+        const next = owners[i + 1]
+        place = rows.length === limit ? { value, row: offset } : next && { value: next.key, row: 0 }
+        yield { rows, next: place }
+      } while (place?.value === value)
+    }
   }
 
   /** How many rows there are and what they add up to, part by part. */

@@ -12,12 +12,14 @@ type Long = LongList | readonly unknown[]
 
 /** A list with more rows becomes text bit by bit. */
 const FEW = 300
-/**
- * So many rows at once, and so much text is sent, or packed, at least. The engine takes five times as long for texts that are
- * several times larger.
- */
-const ROWS = 100
-const BLOCK_LENGTH = 20_000
+/** So many rows become text in one turn, which takes a millisecond. */
+const ROWS_IN_TURN = 1000
+/** So many at once. The engine takes five times as long for texts that are several times larger. */
+const ROWS = 50
+/** So much is packed at once: to hand it to another thread takes its time as well. */
+const BLOCK_BYTES = 512 * 1024
+/** None takes more of them in UTF-8. */
+const BYTES_PER_LETTER = 3
 
 /** Sends a success. The long lists in it, or in its data, become text bit by bit, so that others are served meanwhile. */
 export async function sendAnswer(
@@ -31,7 +33,7 @@ export async function sendAnswer(
 }
 
 /** Sends rows as they are read. That waits for the caller, so that they are never all in memory. */
-async function sendAsRead(res: ServerResponse, status: number, texts: AsyncGenerator<string>): Promise<void> {
+async function sendAsRead(res: ServerResponse, status: number, texts: AsyncGenerator<Buffer>): Promise<void> {
   // Whoever is refused learns it from the first block, before anything has been sent.
   const first = await texts.next()
   currentReading()?.send()
@@ -48,7 +50,7 @@ async function sendAsRead(res: ServerResponse, status: number, texts: AsyncGener
  * Rows that are in memory leave it however slowly the caller reads: packed, their text is a tenth as long. He gets what is
  * ready of it while the rest is made.
  */
-async function sendPacked(res: ServerResponse, status: number, texts: AsyncGenerator<string>): Promise<void> {
+async function sendPacked(res: ServerResponse, status: number, texts: AsyncGenerator<Buffer>): Promise<void> {
   const first = await texts.next()
   currentReading()?.send()
   const isPacked = takesPacked(res)
@@ -80,7 +82,7 @@ const PACKING: ZlibOptions & TransformOptions = {
   memLevel: constants.Z_MAX_MEMLEVEL,
 }
 
-async function* joined(first: IteratorResult<string>, others: AsyncIterable<string>): AsyncGenerator<string> {
+async function* joined(first: IteratorResult<Buffer>, others: AsyncIterable<Buffer>): AsyncGenerator<Buffer> {
   if (!first.done) yield first.value
   yield* others
 }
@@ -91,15 +93,18 @@ const isLong = (value: unknown): value is Long =>
 const isRecordWithLong = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value) && Object.values(value).some(isLong)
 
-async function* blocksOf(texts: AsyncIterable<string>): AsyncGenerator<string> {
-  let block = ''
+async function* blocksOf(texts: AsyncIterable<string>): AsyncGenerator<Buffer> {
+  let [block, end] = [Buffer.allocUnsafeSlow(BLOCK_BYTES), 0]
   for await (const text of texts) {
-    block += text
-    if (block.length < BLOCK_LENGTH) continue
-    yield block
-    block = ''
+    const most = BYTES_PER_LETTER * text.length
+    if (end + most > block.length) {
+      yield block.subarray(0, end)
+      block = Buffer.allocUnsafeSlow(Math.max(BLOCK_BYTES, most))
+      end = 0
+    }
+    end += block.write(text, end)
   }
-  yield block
+  yield block.subarray(0, end)
 }
 
 async function* textsOf(head: object, data: Long | Record<string, unknown>): AsyncGenerator<string> {
@@ -122,9 +127,10 @@ async function* textsOf(head: object, data: Long | Record<string, unknown>): Asy
 async function* textsOfRows(list: Long): AsyncGenerator<string> {
   let start = '['
   for await (const rows of inTurns(rowsOf(list))) {
-    if (rows.length === 0) continue
-    yield start + JSON.stringify(rows).slice(1, -1)
-    start = ','
+    for (let i = 0; i < rows.length; i += ROWS) {
+      yield start + JSON.stringify(rows.slice(i, i + ROWS)).slice(1, -1)
+      start = ','
+    }
   }
   yield start === '[' ? '[]' : ']'
 }
@@ -133,6 +139,6 @@ async function* textsOfRows(list: Long): AsyncGenerator<string> {
 function* rowsOf(list: Long): Generator<readonly unknown[]> {
   for (const rows of list instanceof LongList ? list.rows() : [list]) {
     yield []
-    for (let i = 0; i < rows.length; i += ROWS) yield rows.slice(i, i + ROWS)
+    for (let i = 0; i < rows.length; i += ROWS_IN_TURN) yield rows.slice(i, i + ROWS_IN_TURN)
   }
 }

@@ -8,6 +8,7 @@ import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { type Figures, LongList } from '../db/longList.ts'
 import { inList, type SqlClause } from '../db/sql.ts'
+import { ROUNDED } from '../db/stockDays.ts'
 import { letOthersIn, totalsOf } from '../http/turns.ts'
 import { KNOWN_CODE } from '../ledger/chart/accounts.ts'
 import { readAccounts } from '../ledger/chart/tree.ts'
@@ -151,10 +152,8 @@ const comparePair = (comparedLedger: number, comparedDocuments: number, decimals
 const agreeing = (all: readonly ComparedPair[]): ComparedPair =>
   all.find(({ status }) => status === 'RECONCILED') ?? (all[0] as ComparedPair)
 
-interface BookedInvoice {
-  net: number
+interface DiscountedInvoice {
   discount: number
-  tax: number
   subtotal: number
   /** What the lines themselves say. */
   line_discount: number
@@ -168,32 +167,39 @@ const bookedInvoices = (companyId: string, from: string, to: string) =>
     by: 'invoice.invoice_date',
     scope: { sql: 'company_id = ? AND invoice_date BETWEEN ? AND ?', params: [companyId, from, to] },
     filters: [inList('status', BOOKED_INVOICE)],
-    read: readBooked,
+    read: readDiscounted,
     sums: (where) => {
-      const invoices = readBooked(where)
       const decimals = bookDecimals(companyId)
-      return {
-        net: sum(invoices, 'net', 4),
-        gross: sum(invoices, ({ net, discount }) => net + discount, 4),
-        tax: sum(invoices, 'tax', 4),
-        taxAfterDiscount: sum(invoices, (invoice) => taxAfterDiscount(invoice, decimals), 4),
-      }
+      const { discounted, ...sums } = sumsOf(where, decimals)
+      const invoices = discounted ? readDiscounted(where) : []
+      sums.taxAfterDiscount += sum(invoices, (invoice) => taxAfterDiscount(invoice, decimals), 4)
+      return sums
     },
   })
 
-function readBooked({ sql, params }: SqlClause): BookedInvoice[] {
-  return db.all<BookedInvoice>(
-    `SELECT invoice.total_amount - invoice.tax_amount AS net, invoice.discount_amount AS discount,
-       invoice.tax_amount AS tax, subtotal, TOTAL(line.discount_amount) AS line_discount,
-       IIF(COUNT(line.id), TOTAL(line.tax_amount), invoice.tax_amount) AS line_tax
-     FROM sales_invoices invoice LEFT JOIN sales_invoice_lines line ON line.invoice_id = invoice.id
-     WHERE ${sql} GROUP BY invoice.id`,
+const TAXED = `SELECT invoice.total_amount - invoice.tax_amount AS net, invoice.discount_amount AS discount,
+    invoice.tax_amount AS tax, subtotal, TOTAL(line.discount_amount) AS line_discount,
+    IIF(COUNT(line.id), TOTAL(line.tax_amount), invoice.tax_amount) AS line_tax
+  FROM sales_invoices invoice LEFT JOIN sales_invoice_lines line ON line.invoice_id = invoice.id`
+
+/** The tax of discounted invoices is left to `taxAfterDiscount`. Most have no discount, and need no look at each of them. */
+const sumsOf = ({ sql, params }: SqlClause, decimals: number) =>
+  db.get(
+    `SELECT TOTAL(net) AS net, TOTAL(net) + TOTAL(discount) AS gross, TOTAL(tax) AS tax,
+       TOTAL(IIF(discount > 0, 0, MAX(0, ${ROUNDED('line_tax', '?')}))) AS taxAfterDiscount,
+       TOTAL(discount > 0) AS discounted
+     FROM (${TAXED} WHERE ${sql} GROUP BY invoice.rowid)`,
+    ...[10 ** decimals, 10 ** decimals, ...params],
+  ) as Record<'net' | 'gross' | 'tax' | 'taxAfterDiscount' | 'discounted', number>
+
+const readDiscounted = ({ sql, params }: SqlClause): DiscountedInvoice[] =>
+  db.all<DiscountedInvoice>(
+    `${TAXED} WHERE (${sql}) AND invoice.discount_amount > 0 GROUP BY invoice.rowid`,
     ...params,
   )
-}
 
 /** The tax of the lines without its share in the discount of the whole invoice. */
-function taxAfterDiscount(invoice: BookedInvoice, decimals: number): number {
+function taxAfterDiscount(invoice: DiscountedInvoice, decimals: number): number {
   const { discount, line_discount: lineDiscounts, line_tax: lineTaxes, subtotal } = invoice
   const { tax } = discountShare({ subtotal, discount, lineDiscounts, lineTaxes }, decimals)
   return Math.max(0, round(lineTaxes - tax, decimals))

@@ -13,13 +13,6 @@ import { reconcileSales } from './salesReconciliation.ts'
 import type { SalesCustomer, SalesFilters, SalesInvoice, SalesReport } from './types.ts'
 import { reportWindow } from './window.ts'
 
-/** An invoice with what is known of its customer and warehouse. */
-interface SoldInvoice extends Omit<SalesInvoice, 'customer_code' | 'due_date' | 'warehouse_name'> {
-  due_date: string | null
-  customer_code: string | null
-  warehouse_name: string | null
-}
-
 interface CustomerRecord {
   id: string
   code: string | null
@@ -51,7 +44,8 @@ export async function getSalesAndCustomersReport(
     companyId,
     db.all('SELECT id, code, name, phone, balance FROM customers WHERE company_id = ?', companyId),
   )
-  const invoices = await allOf(invoicesOf(companyId, filters, { from, to, decimals }))
+  const codes = new Map(customers.map(({ id, code }) => [id, code]))
+  const invoices = await allOf(invoicesOf(companyId, filters, { from, to, decimals, codes }))
   const valid = invoices.filter((invoice) => !isVoid(invoice))
   const byState = Map.groupBy(invoices, ({ status }) => status)
   const inState = (...states: readonly string[]) => sum(states, (state) => byState.get(state)?.length, 0)
@@ -94,11 +88,13 @@ const MEANT = new Map<string | null | undefined, readonly string[]>([
   ['POSTED', UNPAID_INVOICE],
 ])
 
+type CustomerCodes = ReadonlyMap<string | null, string | null>
+
 /** The latest first. */
 function invoicesOf(
   companyId: string,
   { customerId, status }: SalesFilters,
-  { from, to, decimals }: { from: string; to: string; decimals: number },
+  { from, to, decimals, codes }: { from: string; to: string; decimals: number; codes: CustomerCodes },
 ): LongList<SalesInvoice> {
   const states = MEANT.get(status) ?? [status ?? 'ALL']
   return new LongList({
@@ -111,17 +107,16 @@ function invoicesOf(
     ],
     read: ({ sql, params }) =>
       db
-        .all<SoldInvoice>(
-          `SELECT invoice.id, invoice_number, customer_id, customer_name, invoice_date, due_date, invoice.status,
-             tax_amount, discount_amount, total_amount, paid_amount, remaining_amount,
-             warehouse.name AS warehouse_name, customer.code AS customer_code
+        .all<SalesInvoice>(
+          `SELECT invoice.id, invoice_number, customer_id, NULL AS customer_code, customer_name, invoice_date, due_date,
+             warehouse.name AS warehouse_name, invoice.status, COALESCE(total_amount, 0) - COALESCE(tax_amount, 0) AS subtotal, tax_amount,
+             discount_amount, total_amount, paid_amount, remaining_amount
            FROM sales_invoices invoice
            LEFT JOIN warehouses warehouse ON warehouse.id = invoice.warehouse_id
-           LEFT JOIN customers customer ON customer.id = invoice.customer_id
            WHERE ${sql} ORDER BY invoice_date DESC, invoice.created_at DESC`,
           ...params,
         )
-        .map((invoice) => invoiceRow(invoice, decimals)),
+        .map((invoice) => completed(invoice, codes, decimals)),
   })
 }
 
@@ -174,20 +169,20 @@ function customerRow(
   }
 }
 
-const invoiceRow = (invoice: SoldInvoice, decimals: number): SalesInvoice => ({
-  id: invoice.id,
-  invoice_number: invoice.invoice_number,
-  customer_id: invoice.customer_id,
-  customer_code: invoice.customer_code || '—',
-  customer_name: invoice.customer_name,
-  invoice_date: invoice.invoice_date,
-  due_date: invoice.due_date || '—',
-  warehouse_name: invoice.warehouse_name || 'المستودع الرئيسي',
-  status: invoice.status,
-  subtotal: round(netOf(invoice), decimals),
-  tax_amount: round(invoice.tax_amount, decimals),
-  discount_amount: round(invoice.discount_amount, decimals),
-  total_amount: round(invoice.total_amount, decimals),
-  paid_amount: round(invoice.paid_amount, decimals),
-  remaining_amount: round(invoice.remaining_amount, decimals),
-})
+const AMOUNTS = [
+  'subtotal',
+  'tax_amount',
+  'discount_amount',
+  'total_amount',
+  'paid_amount',
+  'remaining_amount',
+] as const
+
+/** The row itself, since there may be very many. */
+function completed(invoice: SalesInvoice, codes: CustomerCodes, decimals: number): SalesInvoice {
+  invoice.customer_code = codes.get(invoice.customer_id) || '—'
+  invoice.due_date ||= '—'
+  invoice.warehouse_name ||= 'المستودع الرئيسي'
+  for (const amount of AMOUNTS) invoice[amount] = round(invoice[amount], decimals)
+  return invoice
+}

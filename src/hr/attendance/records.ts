@@ -107,22 +107,24 @@ export function readAttendance(companyId: string, id: string): AttendanceWithHis
 export function attendanceList(ctx: Ctx, filters: Filters): LongList<ListedAttendance> {
   checkHrPermission(ctx, 'getAttendanceRecords')
   const all = filters.include_reversed === '1' || filters.include_reversed === 'true'
-  const order = orderOf(filters)
+  const order = orderOf(filters, ctx.companyId)
   const from = filters.date_from || filters.dateFrom
   const to = filters.date_to || filters.dateTo
+  // Behind a plus the engine looks for the days of an employee, and not for the employees of a day.
+  const day = order.owners ? `+${BY_DATE}` : BY_DATE
   return new LongList({
     table: 'attendance_records record',
     by: BY_DATE,
     scope: and(
       { sql: 'record.company_id = ?', params: [ctx.companyId] },
       equal('record.employee_id', filters.employee_id || filters.employeeId),
-      equal(BY_DATE, filters.attendance_date),
-      from ? { sql: `${BY_DATE} >= ?`, params: [from] } : undefined,
-      to ? { sql: `${BY_DATE} <= ?`, params: [to] } : undefined,
+      equal(day, filters.attendance_date),
+      from ? { sql: `${day} >= ?`, params: [from] } : undefined,
+      to ? { sql: `${day} <= ?`, params: [to] } : undefined,
     ),
     filters: [all ? undefined : { sql: STANDS, params: [] }, ...conditionsOf(filters)],
     order: isLatestFirst(order) ? undefined : { from: JOINED, ...order },
-    read: (where) => readRecords(ctx.companyId, where, order.sql),
+    read: (where, page) => readRecords(ctx.companyId, where, order.sql, page),
     sums: figuresOf,
   })
 }
@@ -142,31 +144,41 @@ const conditionsOf = (filters: Filters): (SqlClause | undefined)[] => [
 ]
 
 const BY_DATE = 'record.attendance_date'
+const BY_NAME = "LOWER(COALESCE(employee.name, ''))"
 const SORTED_BY = new Map([
   ['code', 'record.code'],
-  ['employee_name', 'LOWER(employee.name)'],
+  ['employee_name', BY_NAME],
   ['check_in', 'record.check_in'],
   ['check_out', 'record.check_out'],
   ['worked_minutes', 'record.worked_minutes'],
 ])
 
-function orderOf(filters: Filters): Omit<Order, 'from'> {
+function orderOf(filters: Filters, companyId: string): Omit<Order, 'from'> {
   const key = SORTED_BY.get(filters.sort_field || filters.sortField || '') ?? BY_DATE
   const isRising = (filters.sort_order || filters.sortOrder)?.toUpperCase() === 'ASC'
   const next = key === BY_DATE ? 'employee.code' : `${BY_DATE} DESC`
-  return { key, isRising, sql: `${key} ${isRising ? 'ASC' : 'DESC'}, ${next}, record.created_at DESC` }
+  const sql = `${key} ${isRising ? 'ASC' : 'DESC'}, ${next}, record.created_at DESC`
+  const scope = { sql: 'employee.company_id = ?', params: [companyId] }
+  const owners = { table: 'employees employee', scope, column: 'record.employee_id' }
+  return { key, isRising, sql, owners: key === BY_NAME ? owners : undefined }
 }
 
 const isLatestFirst = ({ key, isRising }: Omit<Order, 'from'>): boolean => key === BY_DATE && !isRising
 
-function readRecords(companyId: string, condition: SqlClause, order: string): ListedAttendance[] {
+function readRecords(
+  companyId: string,
+  condition: SqlClause,
+  order: string,
+  page?: SqlClause,
+): ListedAttendance[] {
   const { sql, params } = and({ sql: 'record.company_id = ?', params: [companyId] }, condition)
   return db.all<ListedAttendance>(
     `SELECT record.*, ${EMPLOYEE_COLUMNS}, shift.name AS shift_name, shift.code AS shift_code
      FROM ${JOINED}
      LEFT JOIN work_shifts shift ON shift.id = record.shift_id
-     WHERE ${sql} ORDER BY ${order}`,
+     WHERE ${sql} ORDER BY ${order} ${page?.sql ?? ''}`,
     ...params,
+    ...(page?.params ?? []),
   )
 }
 

@@ -1,9 +1,9 @@
 import { numberOrZero, round } from '../../../core/numbers.ts'
 import { formatReferenceType } from '../../../core/referenceTypes.ts'
 import { db } from '../../db/connections.ts'
-import { and, inList } from '../../db/sql.ts'
+import { and } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { findOneByOne, gathered } from '../../http/turns.ts'
+import { findOneByOne } from '../../http/turns.ts'
 import { type Account, getAccount } from '../chart/accounts.ts'
 import { type AccountWithBalance, getAccounts } from '../chart/tree.ts'
 import { isRollupParent, ledgerAccounts } from './rollups.ts'
@@ -64,8 +64,6 @@ export interface GeneralLedgerResult {
 interface StoredLine {
   id: string
   account_id: string
-  account_code: string | null
-  account_name: string | null
   entry_id: string
   entry_number: string
   date: string
@@ -75,6 +73,9 @@ interface StoredLine {
   reference_id: string | null
   debit: number
   credit: number
+  /** When its entry was written, and the place of that among all. */
+  written: string
+  place: number
 }
 
 /** The lines of an account or of a whole group within a range of dates, with the balance after each of them. */
@@ -93,10 +94,14 @@ export async function getGeneralLedger(
 
   const account = getAccount(companyId, accountId)
   if (!account) throw new Refusal('الحساب المالي المحدد غير مسجل.')
-  const ids = ledgerAccounts(companyId, account)
+  const shown = ledgerAccounts(companyId, account)
+  const ids = shown.map(({ id }) => id)
   const opening = openingBalance(companyId, scope, ids, account.type)
-  const lines = linesInOrder(await findOneByOne(linePlaces(scope, ids), (places) => places))
-  const { rows, debit, credit, closing } = await ledgerRows(account, lines, opening, decimals)
+  const lines = await findOneByOne(storedLines(scope, ids), (found) => found)
+  const names = new Map(
+    shown.map(({ id, code, name_ar }) => [id, id === accountId || !code ? '' : `[${code} - ${name_ar}] `]),
+  )
+  const { rows, debit, credit, closing } = await ledgerRows(account.type, names, lines, opening, decimals)
   const { id, code, name_ar, name_en, type, category } = account
   return {
     accounts,
@@ -147,41 +152,33 @@ function ownerOf(companyId: string, accountId: string): Owner {
   return { partnerType: null, partner: null }
 }
 
-/** The lines of an account are few among those of a year, so the engine is made to begin with them. */
-const LINES = 'journal_lines line CROSS JOIN journal_entries je ON je.id = line.entry_id'
-
 function openingBalance(companyId: string, scope: ReportScope, accountIds: string[], type: string): number {
   if (!scope.dateFrom) return 0
   const before = movementsIn(companyId, scope, { before: scope.dateFrom, accountIds })
   return [...before.values()].reduce((sum, { debit, credit }) => sum + normalSide(type, debit, credit), 0)
 }
 
-/** Where a line stands in its table, and on which day it counts. */
-interface LinePlace {
-  row: number
-  day: string
-}
-
 const SEARCHED_AT_ONCE = 1000
-const READ_AT_ONCE = 300
 const LINES_AFTER = 'FROM journal_lines WHERE account_id = ? AND rowid > ? ORDER BY rowid'
 
 /**
- * An account may have more lines than can be sorted while others wait, so they are only looked up at first; most of them may
- * be those of other years, which takes its time as well.
+ * The lines of accounts as they were written: there may be more than can be sorted while others wait. Most may be those of
+ * other years, which takes its time as well.
  */
-function* linePlaces(
+function* storedLines(
   { entries, dateFrom, dateTo }: ReportScope,
   accountIds: readonly string[],
-): Generator<LinePlace[]> {
+): Generator<StoredLine[]> {
   const { sql, params } = and(entries, dated('>=', dateFrom), dated('<=', dateTo))
   for (const accountId of accountIds) {
     for (let after: number | undefined = 0; after !== undefined; after = lastAfter(accountId, after))
-      yield db.all<LinePlace>(
-        `SELECT line.row, je.date AS day
-         FROM (SELECT rowid AS row, entry_id ${LINES_AFTER} LIMIT ${SEARCHED_AT_ONCE}) line
+      yield db.all<StoredLine>(
+        `SELECT line.id, line.account_id, line.entry_id, je.entry_number, je.date, je.description, line.memo,
+           je.reference_type, je.reference_id, line.debit, line.credit,
+           COALESCE(je.created_at, je.date) AS written, je.rowid AS place
+         FROM (SELECT * ${LINES_AFTER} LIMIT ${SEARCHED_AT_ONCE}) line
            CROSS JOIN journal_entries je ON je.id = line.entry_id
-         WHERE ${sql} ORDER BY line.row`,
+         WHERE ${sql}`,
         ...[accountId, after, ...params],
       )
   }
@@ -195,39 +192,26 @@ const lastAfter = (accountId: string, after: number): number | undefined =>
     after,
   )?.row
 
-function* linesInOrder(places: readonly LinePlace[]): Generator<StoredLine> {
-  const days = [...Map.groupBy(places, ({ day }) => day)].sort(([a], [b]) => (a < b ? -1 : 1))
-  let rows: number[] = []
-  for (const [, ofDay] of days) {
-    rows = rows.concat(ofDay.map(({ row }) => row))
-    if (rows.length < READ_AT_ONCE) continue
-    yield* storedLines(rows)
-    rows = []
-  }
-  yield* storedLines(rows)
-}
+const inOrder = (a: StoredLine, b: StoredLine): number =>
+  compareTexts(a.written, b.written) || a.place - b.place || compareTexts(a.id, b.id)
 
-function storedLines(rows: readonly number[]): StoredLine[] {
-  const { sql, params } = inList('line.rowid', rows)
-  return db.all<StoredLine>(
-    `SELECT line.id, line.account_id, account.code AS account_code, account.name_ar AS account_name,
-       line.entry_id, je.entry_number, je.date, je.description, line.memo, je.reference_type, je.reference_id,
-       line.debit, line.credit
-     FROM ${LINES} JOIN accounts account ON account.id = line.account_id
-     WHERE ${sql} ORDER BY je.date, COALESCE(je.created_at, je.date), je.rowid, line.id`,
-    ...params,
-  )
-}
+const compareTexts = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)
 
 /** Sums run on unrounded; only what is shown is rounded. */
-async function ledgerRows(account: Account, lines: Generator<StoredLine>, opening: number, decimals: number) {
+async function ledgerRows(
+  type: string,
+  names: ReadonlyMap<string, string>,
+  lines: readonly StoredLine[],
+  opening: number,
+  decimals: number,
+) {
   let closing = opening
   const total = { debit: 0, credit: 0 }
-  const followed = lines.map((line): GeneralLedgerRow => {
+  const rowOf = (line: StoredLine): GeneralLedgerRow => {
     const [debit, credit] = [numberOrZero(line.debit), numberOrZero(line.credit)]
     total.debit += debit
     total.credit += credit
-    closing += normalSide(account.type, debit, credit)
+    closing += normalSide(type, debit, credit)
     const label = formatReferenceType(line.reference_type)
     return {
       id: line.id,
@@ -235,7 +219,7 @@ async function ledgerRows(account: Account, lines: Generator<StoredLine>, openin
       entry_number: line.entry_number,
       date: line.date,
       description: line.description,
-      memo: memoOf(line, account),
+      memo: `${names.get(line.account_id)}${line.memo || line.description || ''}`,
       reference_type: line.reference_type || 'MANUAL',
       reference_type_ar: label,
       reference_type_label: label,
@@ -244,12 +228,8 @@ async function ledgerRows(account: Account, lines: Generator<StoredLine>, openin
       credit: round(credit, decimals),
       running_balance: round(closing, decimals),
     }
-  })
-  const rows = await gathered(followed)
+  }
+  const days = [...Map.groupBy(lines, ({ date }) => date)].sort(([a], [b]) => compareTexts(a, b))
+  const rows = await findOneByOne(days, ([, ofDay]) => ofDay.sort(inOrder).map(rowOf))
   return { rows, debit: round(total.debit, decimals), credit: round(total.credit, decimals), closing }
-}
-
-function memoOf({ account_id, account_code, account_name, memo, description }: StoredLine, shown: Account) {
-  const text = memo || description || ''
-  return account_id === shown.id || !account_code ? text : `[${account_code} - ${account_name}] ${text}`
 }

@@ -110,18 +110,20 @@ const STORED_ABROAD = {
   supplier: /^FOREIGN$|خارج|أجنب/,
 }
 
+type NamedAccount = Pick<Account, 'id' | 'code' | 'name_ar'>
+
 /** The accounts whose lines stand in the ledger of one: all below it, if it takes no entries itself or stands for a group. */
-export function ledgerAccounts(companyId: string, account: Account): string[] {
+export function ledgerAccounts(companyId: string, account: Account): NamedAccount[] {
   const group = groupOf(account)
-  if (!group && account.is_posting) return [account.id]
+  if (!group && account.is_posting) return [account]
   const accounts = readAccounts(companyId)
   const below = new AccountTree(accounts).branch(account)
-  if (!group) return [...below].map(({ id }) => id)
+  if (!group) return [...below]
   const linked = linkedAccounts(group, accountHolders(companyId), ({ kind, class: type }) =>
     STORED_ABROAD[kind === 'customer' ? 'customer' : 'supplier'].test(type ?? ''),
   )
   const claimed = accounts.filter((one) => linked.has(one.id) || group.codes?.test(knownCode(one)))
-  return [...new Set([...below, ...claimed].map(({ id }) => id))]
+  return [...new Set([...below, ...claimed])]
 }
 
 function linkedAccounts(

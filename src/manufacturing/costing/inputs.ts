@@ -10,6 +10,7 @@ import type {
   CostCenter,
   FinishedGoodsReceipt,
   ProductionCostAllocation,
+  ProductionMaterialLine,
   ProductionOrder,
 } from '../records.ts'
 import {
@@ -75,6 +76,12 @@ const BATCHES = 'COALESCE(NULLIF(own.target_quantity, 0), 1) / COALESCE(NULLIF(b
 const planned = (column: keyof ProductionOrder, ofBill: keyof Bom): string =>
   `COALESCE(own.${column}, bom.${ofBill} * ${BATCHES}, 0) AS ${column}`
 
+/** What has been read for other orders, or for other purposes. */
+interface KnownInputs {
+  lines: readonly StoredIssue[]
+  materials: Map<string, Material>
+}
+
 /**
  * Reads what many orders have cost with the same few queries as for one. What is only planned costs as much as it does in
  * the year that is meant. Orders that the company does not have, or whose bill or product is gone, are left out.
@@ -83,6 +90,7 @@ export function loadOrderCostingInputs(
   companyId: string,
   orderIds: readonly string[],
   year: CostYear = getEffectiveFiscalYear(companyId),
+  { lines: issueRows, materials }: KnownInputs = { lines: issuesOf(orderIds), materials: new Map() },
 ): Map<string, OrderCostingInput> {
   const orders = db.all<CostedOrder>(
     `SELECT own.*, product.name AS product_name, product.sku AS product_sku, product.unit AS product_unit,
@@ -110,8 +118,7 @@ export function loadOrderCostingInputs(
   const ids = orders.map(({ id }) => id)
   const following = orders.filter(({ keeps_plan }) => !keeps_plan)
   const componentRows = componentsOf([...new Set(following.map(({ bom_id }) => bom_id))])
-  const issueRows = issuesOf(ids)
-  const materials = materialsOf([...componentRows, ...issueRows], year)
+  addMaterials(materials, [...componentRows, ...issueRows], year)
   const components = Map.groupBy(withMaterial(componentRows, materials), ({ bom_id }) => bom_id)
   const issues = byOrder(withMaterial(issueRows, materials))
   const scrapLogs = byOrder(
@@ -186,7 +193,9 @@ const UNPLANNED = {
 /** The components of a bill for one batch, as they were entered. */
 export function billComponents({ id, company_id }: Pick<Bom, 'id' | 'company_id'>): BillComponent[] {
   const rows = componentsOf([id])
-  return withMaterial(rows, materialsOf(rows, getEffectiveFiscalYear(company_id)))
+  const materials = new Map<string, Material>()
+  addMaterials(materials, rows, getEffectiveFiscalYear(company_id))
+  return withMaterial(rows, materials)
 }
 
 interface NamesProduct {
@@ -200,28 +209,32 @@ const componentsOf = (billIds: readonly string[]) =>
     JSON.stringify(billIds),
   )
 
-const issuesOf = (orderIds: readonly string[]) =>
-  ofOrders<Omit<MaterialIssue, 'material'> & NamesProduct>(
-    `SELECT id, production_order_id, product_id, item_category, notes, planned_quantity, planned_base_quantity,
-       planned_scrap_quantity, planned_unit_cost, issued_quantity, returned_quantity, scrap_quantity, unit_cost
+/** A material line of an order without its product. */
+export type StoredIssue = Omit<MaterialIssue, 'material'> &
+  Pick<ProductionMaterialLine, 'production_order_id' | 'product_id' | 'warehouse_id'>
+
+/** It has a place for its product already: a row that gets another member takes twice as long. */
+export const issuesOf = (orderIds: readonly string[]): StoredIssue[] =>
+  ofOrders<StoredIssue>(
+    `SELECT id, production_order_id, product_id, warehouse_id, item_category, notes, planned_quantity,
+       planned_base_quantity, planned_scrap_quantity, planned_unit_cost, issued_quantity, returned_quantity,
+       scrap_quantity, unit_cost, NULL AS material
      FROM production_material_issues`,
     orderIds,
   )
 
 /** Each product is read once, however many orders take it. */
-function materialsOf(rows: readonly NamesProduct[], year: CostYear): Map<string, Material> {
-  const { sql, params } = inList('id', [...new Set(rows.map(({ product_id }) => product_id))])
+function addMaterials(known: Map<string, Material>, rows: readonly NamesProduct[], year: CostYear): void {
+  const missing = new Set(rows.map(({ product_id }) => product_id)).difference(known)
+  if (missing.size === 0) return
+  const { sql, params } = inList('id', [...missing])
   const products = db.all<Omit<Material, 'isPackaging'> & { category: string | null }>(
     `SELECT id, name, sku, unit, COALESCE(cost_price, 0) AS cost_price, item_type, category FROM products
      WHERE ${sql}`,
     ...params,
   )
-  return new Map(
-    atCostOf(year, products).map((product) => [
-      product.id,
-      { ...product, isPackaging: isPackagingCheck(product) },
-    ]),
-  )
+  for (const product of atCostOf(year, products))
+    known.set(product.id, { ...product, isPackaging: isPackagingCheck(product) })
 }
 
 /** The rows with their products. Those whose product is gone are left out. */

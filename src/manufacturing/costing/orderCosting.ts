@@ -47,19 +47,20 @@ export function costOrder(input: OrderCostingInput) {
   const materials = materialsOf(input)
   return {
     ...costFigures(input, materials),
-    materialComponents: shownIssues(input, materials),
+    materialComponents: costMaterials(input, materials),
     costAllocations: input.allocations,
   }
 }
 
 /** The materials alone, for those who list them. */
-export const costMaterials = (input: OrderCostingInput): CostedMaterial[] =>
-  shownIssues(input, materialsOf(input))
+export const costMaterials = (
+  { decimals }: OrderCostingInput,
+  { classifiedIssues }: ClassifiedMaterials,
+): CostedMaterial[] => classifiedIssues.map((classified) => shownIssue(classified, decimals))
 
-const shownIssues = ({ decimals }: OrderCostingInput, { classifiedIssues }: ReturnType<typeof materialsOf>) =>
-  classifiedIssues.map((classified) => shownIssue(classified, decimals))
+export type ClassifiedMaterials = ReturnType<typeof materialsOf>
 
-const materialsOf = ({ order, plan, issues, scrapLogs, allocations }: OrderCostingInput) =>
+export const materialsOf = ({ order, plan, issues, scrapLogs, allocations }: OrderCostingInput) =>
   classifyOrderMaterialIssues(order, plan, issues, scrapLogs, sumAllocations(allocations).get('SCRAP'))
 
 /**

@@ -1,6 +1,5 @@
 import { sum } from '../../../core/aggregates.ts'
 import { allocate } from '../../../core/allocation.ts'
-import { pricesContainTax } from '../../../core/invoice.ts'
 import { BOOKED_INVOICE } from '../../../core/invoiceStates.ts'
 import { numberOrZero, positiveOrZero, ratio, round, safeDivide } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
@@ -21,7 +20,8 @@ const DOCUMENTS = {
     lines: 'sales_invoice_lines line ON line.invoice_id = document.id',
     date: 'document.invoice_date',
     gross: 'line.quantity * line.unit_price',
-    subtotal: 'document.subtotal',
+    // As `pricesContainTax` says it.
+    containedTax: `IIF(document.tax_amount > 0 AND document.total_amount = document.subtotal, line.tax_amount, 0)`,
     counts: inList('document.status', BOOKED_INVOICE),
   },
   returns: {
@@ -30,7 +30,7 @@ const DOCUMENTS = {
     date: 'document.return_date',
     gross: `IIF(line.total_amount, line.total_amount - line.tax_amount + line.discount_amount,
       line.quantity * line.unit_price)`,
-    subtotal: 'NULL',
+    containedTax: '0',
     counts: equal('document.status', 'POSTED'),
   },
 } as const
@@ -46,13 +46,10 @@ export interface ProfitabilityFilters {
 }
 
 interface SoldLine {
-  document_id: string
+  /** The place of its document among all. */
+  document: number
   /** All discounts of the document, those of its lines included. */
   document_discount: number | null
-  /** Tell of an invoice whether its prices contain the tax. */
-  subtotal: number
-  document_tax: number
-  document_total: number
   product_id: string | null
   /** That of the line, else that of the document. */
   warehouse_id: string | null
@@ -62,8 +59,18 @@ interface SoldLine {
   base_quantity: number | null
   /** Before all discounts, with the tax if the prices contain it. */
   gross: number | null
+  contained_tax: number | null
   discount_amount: number | null
-  tax_amount: number | null
+}
+
+/** What has left the shelves for a document, or come back with it, and what that had cost. */
+interface MovedGoods {
+  document: number
+  product_id: string
+  quantity: number
+  cost: number
+  /** How much of it the lines of the document account for already. */
+  sold: number
 }
 
 /** What a line has earned, in money and in base units. */
@@ -109,9 +116,7 @@ export async function calculateProductProfitability(
   return rows.sort((a, b) => b.netRevenue - a.netRevenue || a.productName.localeCompare(b.productName, 'ar'))
 }
 
-const SUMMED = ['units', 'gross', 'discount', 'net', 'cost'] as const
-
-type ProductSums = Record<(typeof SUMMED)[number], number>
+type ProductSums = Pick<Earned, 'units' | 'gross' | 'discount' | 'net' | 'cost'>
 
 /** What all lines of each product come to. There may be too many to be kept. */
 async function sumByProduct(
@@ -123,7 +128,12 @@ async function sumByProduct(
     for (const earned of rows.filter(isAsked)) {
       const { id } = earned.product
       const sum = sums.get(id) ?? { units: 0, gross: 0, discount: 0, net: 0, cost: 0 }
-      for (const figure of SUMMED) sum[figure] += earned[figure]
+      // One by one, since a loop over their names takes several times as long.
+      sum.units += earned.units
+      sum.gross += earned.gross
+      sum.discount += earned.discount
+      sum.net += earned.net
+      sum.cost += earned.cost
       sums.set(id, sum)
     }
   return sums
@@ -136,7 +146,7 @@ function earnings(
   { fiscalYearId, fromDate, toDate }: ProfitabilityFilters,
   products: ReadonlyMap<string, Product>,
 ): LongList<Earned> {
-  const { table, lines, date, counts, gross, subtotal } = DOCUMENTS[kind]
+  const { table, lines, date, counts, gross, containedTax } = DOCUMENTS[kind]
   const year = getEffectiveFiscalYear(companyId, fiscalYearId)
   const [first, last] = [fromDate || year?.start_date, toDate || year?.end_date]
   return new LongList({
@@ -150,16 +160,24 @@ function earnings(
     filters: [counts],
     read: ({ sql, params }) => {
       const sold = db.all<SoldLine>(
-        `SELECT document.id AS document_id, document.discount_amount AS document_discount, ${subtotal} AS subtotal,
-           document.tax_amount AS document_tax, document.total_amount AS document_total, line.product_id,
+        `SELECT document.rowid AS document, document.discount_amount AS document_discount, line.product_id,
            COALESCE(NULLIF(line.warehouse_id, ''), document.warehouse_id) AS warehouse_id, line.quantity, line.unit,
-           line.conversion_factor, line.base_quantity, ${gross} AS gross, line.discount_amount, line.tax_amount
-         FROM ${table} JOIN ${lines} WHERE ${sql} ORDER BY line.rowid`,
+           line.conversion_factor, line.base_quantity, ${gross} AS gross, ${containedTax} AS contained_tax,
+           line.discount_amount
+         FROM ${table} JOIN ${lines} WHERE ${sql} ORDER BY document.rowid, line.rowid`,
         ...params,
       )
+      const scale = 10 ** bookDecimals(companyId)
+      const moved = db.all<MovedGoods>(
+        `SELECT document.rowid AS document, move.product_id, IIF(move.type = 'IN', -move.quantity, move.quantity) AS quantity,
+           IIF(move.type = 'IN', -1, 1) * ${ROUNDED('move.quantity * move.unit_cost', '?')} AS cost, 0 AS sold
+         FROM ${table} CROSS JOIN stock_moves move
+           ON move.company_id = document.company_id AND move.reference_id = document.id
+         WHERE ${sql}`,
+        ...[scale, scale, ...params],
+      )
       // As their documents were rounded, and not as finely as the ledger.
-      const earned = earnedBy(sold, products, companyDecimals(companyId))
-      return withCosts(companyId, earned, kind === 'sales')
+      return earnedBy(sold, moved, products, companyDecimals(companyId), kind === 'sales')
     },
   })
 }
@@ -167,18 +185,23 @@ function earnings(
 /** Discounts are spread over all lines of a document, also over those of products that nobody asks for. */
 function earnedBy(
   lines: readonly SoldLine[],
+  moved: readonly MovedGoods[],
   products: ReadonlyMap<string, Product>,
   decimals: number,
+  isSale: boolean,
 ): Earned[] {
   const earned: Earned[] = []
-  for (const document of Map.groupBy(lines, ({ document_id }) => document_id).values())
-    for (const { line, gross, discount } of spreadDiscount(document, decimals)) {
+  const movedFor = Map.groupBy(moved, ({ document }) => document)
+  for (const [document, ofDocument] of Map.groupBy(lines, ({ document }) => document)) {
+    const costOf = costsOf(movedFor.get(document) ?? [], isSale)
+    for (const { line, gross, discount } of spreadDiscount(ofDocument, decimals)) {
       const product = products.get(line.product_id ?? '')
       if (!product) continue
       const { normalizedQty: units } = resolveLineNormalizedQuantity(line, product)
       const net = Math.max(0, round(gross - discount, decimals))
-      earned.push({ line, product, units, gross, discount, net, cost: 0 })
+      earned.push({ line, product, units, gross, discount, net, cost: costOf(product, units) })
     }
+  }
   return earned
 }
 
@@ -187,19 +210,14 @@ function spreadDiscount(lines: readonly SoldLine[], decimals: number) {
   const money = (amount: unknown) => round(amount, decimals)
   const priced = lines.map((line) => ({ line, gross: money(line.gross), own: money(line.discount_amount) }))
   const common = Math.max(0, money(numberOrZero(lines[0]?.document_discount) - sum(priced, 'own', decimals)))
-  const worths = priced.map(({ gross, own }) => Math.max(0, money(gross - own)))
-  const shares = allocate(common, worths, decimals, 'withinWeights')
+  const worths = () => priced.map(({ gross, own }) => Math.max(0, money(gross - own)))
+  const shares = common > 0 ? allocate(common, worths(), decimals, 'withinWeights') : []
   return priced.map(({ line, gross, own }, position) => ({
     line,
-    gross: money(gross - containedTax(line)),
-    discount: money(own + (shares[position] as number)),
+    gross: money(gross - numberOrZero(line.contained_tax)),
+    discount: money(own + (shares[position] ?? 0)),
   }))
 }
-
-const containedTax = ({ subtotal, document_tax, document_total, tax_amount }: SoldLine): number =>
-  pricesContainTax({ subtotal, tax_amount: document_tax, total_amount: document_total })
-    ? numberOrZero(tax_amount)
-    : 0
 
 const PACK_NAMES = ['كرتونة', 'كرتونه', 'carton', 'pack', 'علبة', 'علبه', 'box']
 
@@ -224,33 +242,26 @@ export function resolveLineNormalizedQuantity(
 }
 
 /**
- * Adds what the shelves say that the goods have cost, corrections of their documents included. What was sold without leaving
- * any costs as much as its product does; what came back but not into stock keeps its cost.
+ * Says of a document what its goods have cost as the shelves have it, corrections included. What was sold without leaving any
+ * costs as much as its product does; what came back but not into stock keeps its cost.
  */
-function withCosts(companyId: string, earned: Earned[], isSale: boolean): Earned[] {
-  const { sql, params } = inList('reference_id', [...new Set(earned.map(({ line }) => line.document_id))])
-  const scale = 10 ** bookDecimals(companyId)
-  const moves = db.all<{ goods: string; quantity: number; cost: number }>(
-    `SELECT reference_id || ' ' || product_id AS goods, SUM(IIF(type = 'IN', -quantity, quantity)) AS quantity,
-       SUM(IIF(type = 'IN', -1, 1) * ${ROUNDED('quantity * unit_cost', '?')}) AS cost
-     FROM stock_moves WHERE company_id = ? AND ${sql} GROUP BY reference_id, product_id`,
-    ...[scale, scale, companyId],
-    ...params,
-  )
-  const moved = new Map(
-    moves.map(({ goods, quantity, cost }) => [
-      goods,
-      { left: Math.abs(quantity), unitCost: safeDivide(cost, quantity) },
-    ]),
-  )
-  for (const one of earned) {
-    const goods = moved.get(`${one.line.document_id} ${one.line.product_id}`) ?? { left: 0, unitCost: 0 }
-    const units = Math.min(one.units, goods.left)
-    goods.left -= units
-    const others = isSale ? (one.units - units) * numberOrZero(one.product.cost_price) : 0
-    one.cost = units * goods.unitCost + others
+function costsOf(moves: readonly MovedGoods[], isSale: boolean) {
+  const goods = new Map<string, MovedGoods>()
+  for (const move of moves) {
+    const others = goods.get(move.product_id)
+    if (others) {
+      move.quantity += others.quantity
+      move.cost += others.cost
+    }
+    goods.set(move.product_id, move)
   }
-  return earned
+  return ({ id, cost_price }: Product, units: number): number => {
+    const there = goods.get(id)
+    const moved = there ? Math.min(units, Math.abs(there.quantity) - there.sold) : 0
+    if (there) there.sold += moved
+    const others = isSale ? (units - moved) * numberOrZero(cost_price) : 0
+    return moved * safeDivide(there?.cost, there?.quantity) + others
+  }
 }
 
 function profitabilityRow(

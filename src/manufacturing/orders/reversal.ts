@@ -42,20 +42,28 @@ interface Reversal {
 const REVERSES = 'عكس حركة صرف خامات رقم '
 const OF_ORDER = ' لأمر الإنتاج'
 
-/** The moves that have brought material into orders, the oldest first. */
-export function issueMoves(companyId: string, orderIds: readonly string[]): IssueMove[] {
+const ISSUE_COLUMNS =
+  'id, reference_id, day, move_number, product_id, warehouse_id, quantity, unit_cost, lot_id, reversed'
+
+/** The moves that have brought material into orders, the oldest first. Whoever reads very many names the columns he needs. */
+export function issueMoves<Row = IssueMove>(
+  companyId: string,
+  orderIds: readonly string[],
+  columns = ISSUE_COLUMNS,
+): Row[] {
   const { sql, params } = inList('reference_id', orderIds)
   const ofOrders = `company_id = ? AND ${sql} AND reference_type`
-  return db.all<IssueMove>(
+  return db.all<Row>(
     `WITH back AS MATERIALIZED (
        SELECT reference_id, notes, quantity FROM stock_moves WHERE ${ofOrders} = 'PRODUCTION_REVERSAL'
+     ), issue AS (
+       SELECT *, rowid AS place, ${MOVE_DATE('move')} AS day, (
+           SELECT TOTAL(quantity) FROM back
+           WHERE back.reference_id = move.reference_id AND INSTR(back.notes, ? || move.move_number || ?) = 1
+         ) AS reversed
+       FROM stock_moves move WHERE ${ofOrders} = 'PRODUCTION_ORDER' AND type = 'OUT'
      )
-     SELECT id, reference_id, ${MOVE_DATE('move')} AS day, move_number, product_id, warehouse_id, quantity, unit_cost,
-       lot_id, (
-         SELECT TOTAL(quantity) FROM back
-         WHERE back.reference_id = move.reference_id AND INSTR(back.notes, ? || move.move_number || ?) = 1
-       ) AS reversed
-     FROM stock_moves move WHERE ${ofOrders} = 'PRODUCTION_ORDER' AND type = 'OUT' ORDER BY created_at, rowid`,
+     SELECT ${columns} FROM issue ORDER BY created_at, place`,
     ...[companyId, ...params, REVERSES, OF_ORDER, companyId, ...params],
   )
 }

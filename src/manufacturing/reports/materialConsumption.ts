@@ -1,17 +1,25 @@
-import { and, equal, type SqlClause } from '../../db/sql.ts'
+import { db } from '../../db/connections.ts'
+import { equal } from '../../db/sql.ts'
 import { findOneByOne } from '../../http/turns.ts'
+import type { StoredIssue } from '../costing/inputs.ts'
 import { atWorkIn } from '../orders/atWork.ts'
 import { chosen } from './filters.ts'
-import { LINE_COLUMNS, type LineFigures, lineFigures, selectMaterialLines } from './materialLines.ts'
+import {
+  type ConsumingOrder,
+  consumingOrders,
+  LINE_COLUMNS,
+  type LineFigures,
+  lineFigures,
+} from './materialLines.ts'
 import { ofStatus } from './orders.ts'
 import { buildRow, byText, columnsOf, rowIfFound, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
-const COLUMNS = columnsOf<LineFigures>()(
+const COLUMNS = columnsOf<LineFigures & { warehouseName: string }>()(
   ...LINE_COLUMNS,
   ['isPackaging', null, 'isPackaging'],
   ['warehouseId', null, ({ line }) => line.warehouse_id],
-  ['warehouseName', null, ({ line }) => line.warehouse_name || '-'],
+  ['warehouseName', null, 'warehouseName'],
   ['plannedQuantity', 4, 'planned'],
   ['grossPlannedQuantity', 4, 'gross'],
   ['plannedScrapQuantity', 4, 'plannedScrap'],
@@ -34,25 +42,30 @@ const COLUMNS = columnsOf<LineFigures>()(
 /** What orders have been issued, and what became of it, the latest first. */
 export async function getActualMaterialConsumption(run: ReportRun) {
   const { filters, range } = run
-  const conditions = and(
-    { sql: 'line.issued_quantity > 0', params: [] },
+  const orders = consumingOrders(
+    run,
+    'DESC',
     ofStatus(filters),
     equal('own.product_id', filters.finishedProductId),
-    ofLineWarehouse(run),
     atWorkIn(range),
   )
-  const lines = await selectMaterialLines(run, conditions)
-  lines.sort((a, b) => byText(b.order_number, a.order_number) || a.row - b.row)
-  const rows = await findOneByOne(lineFigures(run, lines), (figures) =>
-    rowIfFound(buildRow(run, COLUMNS, figures), filters.search, [
-      'orderNumber',
-      'finishedProductName',
-      'finishedProductSku',
-      'rawMaterialName',
-      'rawMaterialSku',
-      'warehouseName',
-      'notes',
-    ]),
+  const warehouses = warehouseNames(run)
+  const isOfWarehouse = warehouseFilter(run)
+  const rows = await findOneByOne(orders, (order) =>
+    lineFigures(run, order, (line) => line.issued_quantity > 0 && isOfWarehouse(order, line)).flatMap(
+      (figures) => {
+        const warehouseName = warehouses.get(figures.line.warehouse_id) || '-'
+        return rowIfFound(buildRow(run, COLUMNS, { ...figures, warehouseName }), filters.search, [
+          'orderNumber',
+          'finishedProductName',
+          'finishedProductSku',
+          'rawMaterialName',
+          'rawMaterialSku',
+          'warehouseName',
+          'notes',
+        ])
+      },
+    ),
   )
   rows.sort((a, b) => byText(b.consumedDate, a.consumedDate))
   const sums = totals(
@@ -69,15 +82,26 @@ export async function getActualMaterialConsumption(run: ReportRun) {
   return { summary: { totalIssuesCount: rows.length, ...sums, netVariance }, rows }
 }
 
+const warehouseNames = ({ companyId }: ReportRun): ReadonlyMap<string | null, string | null> =>
+  new Map(
+    db
+      .all<{ id: string; name: string | null }>(
+        'SELECT id, name FROM warehouses WHERE company_id = ?',
+        companyId,
+      )
+      .map(({ id, name }) => [id, name]),
+  )
+
 /** A line is also found by the warehouses that are meant to keep its material, or have some of it. */
-function ofLineWarehouse({ companyId, filters }: ReportRun): SqlClause | undefined {
+function warehouseFilter({ companyId, filters }: ReportRun) {
   const id = chosen(filters.warehouseId)
-  return id === undefined
-    ? undefined
-    : {
-        sql: `? IN (line.warehouse_id, own.source_warehouse_id) OR line.product_id IN (
-          SELECT product_id FROM product_warehouses WHERE warehouse_id = ? AND company_id = ?
-          UNION SELECT product_id FROM warehouse_stock WHERE warehouse_id = ? AND company_id = ?)`,
-        params: [id, id, companyId, id, companyId],
-      }
+  if (id === undefined) return () => true
+  const kept = db.all<{ product_id: string }>(
+    `SELECT product_id FROM product_warehouses WHERE warehouse_id = ? AND company_id = ?
+     UNION SELECT product_id FROM warehouse_stock WHERE warehouse_id = ? AND company_id = ?`,
+    ...[id, companyId, id, companyId],
+  )
+  const products = new Set(kept.map(({ product_id }) => product_id))
+  return ({ source_warehouse_id }: ConsumingOrder, { warehouse_id, product_id }: StoredIssue) =>
+    warehouse_id === id || source_warehouse_id === id || products.has(product_id)
 }

@@ -21,7 +21,7 @@ interface Moved {
 }
 
 /** What has not moved belongs to the day on which its order has begun, or is to. */
-export function partIn({ dateFrom, dateTo }: DateRange, moved: readonly Moved[], begun: string): Part {
+export function partIn({ dateFrom, dateTo }: DateRange, moved: readonly Moved[], begun: () => string): Part {
   const isAskedFor = (day: string) => (!dateFrom || day >= dateFrom) && (!dateTo || day <= dateTo)
   let [all, found, latest] = [0, 0, '']
   for (const { quantity, day } of moved) {
@@ -30,9 +30,9 @@ export function partIn({ dateFrom, dateTo }: DateRange, moved: readonly Moved[],
     found += quantity
     if (day > latest) latest = day
   }
-  return all > TOLERANCE
-    ? { share: found / all, day: latest }
-    : { share: isAskedFor(begun) ? 1 : 0, day: begun }
+  if (all > TOLERANCE) return { share: found / all, day: latest }
+  const day = begun()
+  return { share: isAskedFor(day) ? 1 : 0, day }
 }
 
 const byOrder = (moved: readonly Moved[]) =>
@@ -41,9 +41,11 @@ const byOrder = (moved: readonly Moved[]) =>
 /** What orders have been issued. What came back was never used, and so counts for the day on which it had left. */
 export const issuedFor = (companyId: string, orderIds: readonly string[]): Map<string, Moved[]> =>
   byOrder(
-    issueMoves(companyId, orderIds).map(({ reference_id, product_id, quantity, reversed, day }) => ({
-      ...{ production_order_id: reference_id, product_id, quantity: quantity - reversed, day },
-    })),
+    issueMoves<Moved>(
+      companyId,
+      orderIds,
+      'reference_id AS production_order_id, product_id, quantity - reversed AS quantity, day',
+    ),
   )
 
 /** What has been received of them. */

@@ -1,9 +1,15 @@
-import { and, type SqlClause } from '../../db/sql.ts'
 import { findOneByOne } from '../../http/turns.ts'
+import type { StoredIssue } from '../costing/inputs.ts'
 import { atWorkIn } from '../orders/atWork.ts'
 import { TOLERANCE } from '../requests.ts'
 import { chosen } from './filters.ts'
-import { LINE_COLUMNS, type LineFigures, lineFigures, selectMaterialLines } from './materialLines.ts'
+import {
+  type ConsumingOrder,
+  consumingOrders,
+  LINE_COLUMNS,
+  type LineFigures,
+  lineFigures,
+} from './materialLines.ts'
 import { NOT_CANCELLED, ofStatus } from './orders.ts'
 import { buildRow, byText, columnsOf, percent, type RowOf, rowIfFound, shownPercent, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
@@ -48,35 +54,35 @@ type PlannedConsumptionRow = RowOf<Judged, typeof COLUMNS>
 /** What orders were planned to consume, against what they have consumed. */
 export async function getPlannedVsActualMaterialConsumption(run: ReportRun) {
   const { filters, range } = run
-  const conditions = and(
+  const orders = consumingOrders(
+    run,
+    'ASC',
     ofStatus(filters, { defaultStatuses: NOT_CANCELLED, orderIdLifts: true }),
-    ofAnyWarehouse(chosen(filters.warehouseId)),
     atWorkIn(range),
   )
-  const lines = await selectMaterialLines(run, conditions)
-  lines.sort(
-    (a, b) =>
-      byText(a.order_number, b.order_number) || byText(a.material.name, b.material.name) || a.row - b.row,
-  )
-  const rows = await findOneByOne(lineFigures(run, lines), (figures) =>
-    rowIfFound(buildRow(run, COLUMNS, { ...figures, judgement: judge(run, figures) }), filters.search, [
-      'orderNumber',
-      'finishedProductName',
-      'finishedProductSku',
-      'rawMaterialName',
-      'rawMaterialSku',
-    ]),
+  const warehouse = chosen(filters.warehouseId)
+  const rows = await findOneByOne(orders, (order) =>
+    lineFigures(run, order, (line) => !warehouse || warehousesOf(order, line).includes(warehouse))
+      .sort((a, b) => byText(a.material.name, b.material.name))
+      .flatMap((figures) =>
+        rowIfFound(buildRow(run, COLUMNS, { ...figures, judgement: judge(run, figures) }), filters.search, [
+          'orderNumber',
+          'finishedProductName',
+          'finishedProductSku',
+          'rawMaterialName',
+          'rawMaterialSku',
+        ]),
+      ),
   )
   return { summary: summaryOf(run, rows), rows }
 }
 
-const ofAnyWarehouse = (id: string | undefined): SqlClause | undefined =>
-  id === undefined
-    ? undefined
-    : {
-        sql: '? IN (line.warehouse_id, own.source_warehouse_id, own.destination_warehouse_id, own.warehouse_id)',
-        params: [id],
-      }
+const warehousesOf = (order: ConsumingOrder, line: StoredIssue): readonly (string | null)[] => [
+  line.warehouse_id,
+  order.source_warehouse_id,
+  order.destination_warehouse_id,
+  order.warehouse_id,
+]
 
 const NO_VARIANCE = {
   quantityVariance: 0,
@@ -86,20 +92,18 @@ const NO_VARIANCE = {
   variancePercentage: 0,
 }
 
-function judge(
-  run: ReportRun,
-  { line, planned, consumed, plannedCost, materialCost, ...scrap }: LineFigures,
-): Judgement {
-  const status = line.order_status
+function judge(run: ReportRun, figures: LineFigures): Judgement {
+  const { order, planned, consumed, plannedCost, materialCost } = figures
+  const { status } = order
   if (status === 'CANCELLED') return { ...NO_VARIANCE, status }
-  if (!run.hasBegun(line.production_order_id)) return { ...NO_VARIANCE, status: 'PENDING' }
+  if (!run.hasBegun(order.id)) return { ...NO_VARIANCE, status: 'PENDING' }
   const quantityVariance = consumed - planned
   const costVariance = materialCost - plannedCost
   return {
     quantityVariance,
     costVariance,
-    scrapQuantityVariance: scrap.scrap - scrap.plannedScrap,
-    scrapCostVariance: scrap.scrapCost - scrap.plannedScrapCost,
+    scrapQuantityVariance: figures.scrap - figures.plannedScrap,
+    scrapCostVariance: figures.scrapCost - figures.plannedScrapCost,
     variancePercentage: percent(quantityVariance, planned),
     status: costVariance <= TOLERANCE ? 'FAVORABLE' : 'UNFAVORABLE',
   }

@@ -4,18 +4,26 @@ import { db } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
 import type { Product } from '../../stock/products/products.ts'
 import { atCostOf } from '../../stock/yearCosts.ts'
-import { loadOrderCostingInputs } from '../costing/inputs.ts'
+import type { Material } from '../costing/classification.ts'
 import {
+  issuesOf,
+  loadOrderCostingInputs,
+  type OrderCostingInput,
+  type StoredIssue,
+} from '../costing/inputs.ts'
+import {
+  type ClassifiedMaterials,
   type CostedMaterial,
   calculateProductionOrderCosting,
   costFigures,
   costMaterials,
+  materialsOf,
   type ProductionOrderFigures,
 } from '../costing/orderCosting.ts'
 import type { PlannedMaterial } from '../costing/plan.ts'
 import { startOf } from '../orders/atWork.ts'
 import { netIssued } from '../orders/materials.ts'
-import type { BomItem, ProductionMaterialLine, ProductionOrder } from '../records.ts'
+import type { BomItem, ProductionOrder } from '../records.ts'
 import {
   chosen,
   type DateRange,
@@ -37,17 +45,6 @@ export type BillLine = Omit<BomItem, 'item_category'> & {
   material: ReportProduct
 }
 
-export type MaterialLine = Pick<
-  ProductionMaterialLine,
-  | 'id'
-  | 'production_order_id'
-  | 'product_id'
-  | 'issued_quantity'
-  | 'returned_quantity'
-  | 'scrap_quantity'
-  | 'unit_cost'
->
-
 /** When work on an order has begun and ended, or is to. */
 export interface WorkDays {
   startedOn: string
@@ -65,15 +62,22 @@ export class ReportRun {
   readonly range: DateRange
   /** How many decimals amounts have. */
   readonly decimals: number
+  #latest?: { input: OrderCostingInput; materials: ClassifiedMaterials }
   #products?: ReadonlyMap<string, ReportProduct>
   #billLines?: ReadonlyMap<string, readonly BillLine[]>
   #warehouseProducts?: ReadonlySet<string>
-  readonly #materialLines = inBulk(materialLinesOf)
+  readonly #materials = new Map<string, Material>()
+  readonly #materialLines = inBulk((orderIds) =>
+    Map.groupBy(issuesOf(orderIds), ({ production_order_id }) => production_order_id),
+  )
   readonly #movedDays = inBulk((orderIds) => movedDaysOf(this.companyId, orderIds))
   readonly #issued = inBulk((orderIds) => issuedFor(this.companyId, orderIds))
   readonly #received = inBulk(receivedFrom)
   readonly #costingInputs = inBulk((orderIds) =>
-    loadOrderCostingInputs(this.companyId, orderIds, resolveYear(this.companyId, this.filters.fiscalYearId)),
+    loadOrderCostingInputs(this.companyId, orderIds, resolveYear(this.companyId, this.filters.fiscalYearId), {
+      lines: orderIds.flatMap((id) => this.materialLines(id)),
+      materials: this.#materials,
+    }),
   )
 
   constructor(companyId: string, filters: ReportFilters) {
@@ -103,7 +107,7 @@ export class ReportRun {
    */
   costing(orderId: string): ProductionOrderFigures | undefined {
     const input = this.#costingInputs.of(orderId)
-    return input && costFigures(input)
+    return input && costFigures(input, this.#classified(input))
   }
 
   /** The same for reports that are wrong without any one of their orders. What cannot be costed is refused. */
@@ -120,7 +124,13 @@ export class ReportRun {
   /** What the materials of an order have cost, by line; empty where that cannot be told. Reckoned at each call too. */
   costedMaterials(orderId: string): readonly CostedMaterial[] {
     const input = this.#costingInputs.of(orderId)
-    return input ? costMaterials(input) : []
+    return input ? costMaterials(input, this.#classified(input)) : []
+  }
+
+  /** Whoever asks for the costs of an order and for its materials does so one after the other. */
+  #classified(input: OrderCostingInput): ClassifiedMaterials {
+    if (this.#latest?.input !== input) this.#latest = { input, materials: materialsOf(input) }
+    return this.#latest.materials
   }
 
   /** What an order plans of each material; nothing where its bill or its product is gone. */
@@ -129,7 +139,7 @@ export class ReportRun {
   }
 
   /** The materials of an order as they are stored, in the order in which they were written. */
-  materialLines(orderId: string): readonly MaterialLine[] {
+  materialLines(orderId: string): readonly StoredIssue[] {
     return this.#materialLines.of(orderId) ?? []
   }
 
@@ -146,12 +156,12 @@ export class ReportRun {
   /** What of a material an order has used on the days of the report. */
   used(orderId: string, productId: string): Part {
     const issued = (this.#issued.of(orderId) ?? []).filter(({ product_id }) => product_id === productId)
-    return partIn(this.range, issued, this.#begun(orderId))
+    return partIn(this.range, issued, () => this.#begun(orderId))
   }
 
   /** What of its goods an order has made on these days. */
   made(orderId: string): Part {
-    return partIn(this.range, this.#received.of(orderId) ?? [], this.#begun(orderId))
+    return partIn(this.range, this.#received.of(orderId) ?? [], () => this.#begun(orderId))
   }
 
   #begun(orderId: string): string {
@@ -191,35 +201,25 @@ const READ_AT_ONCE = 100
 /** Reads what belongs to an order when it is first asked for, and with it the same of the next that are expected. */
 function inBulk<Found>(load: (orderIds: readonly string[]) => ReadonlyMap<string, Found>) {
   const known = new Map<string, Found | undefined>()
-  let expected = new Set<string>()
+  let expected: Iterator<string> = [].values()
   return {
     expect(orderIds: readonly string[]): void {
-      expected = new Set(orderIds)
+      expected = orderIds.values()
     },
     of(orderId: string): Found | undefined {
       if (!known.has(orderId)) {
-        expected.delete(orderId)
-        const next = expected.values().filter((id) => !known.has(id))
-        const missing = [orderId, ...next.take(READ_AT_ONCE - 1)]
-        const found = load(missing)
-        for (const id of missing) {
-          known.set(id, found.get(id))
-          expected.delete(id)
+        const missing = new Set([orderId])
+        while (missing.size < READ_AT_ONCE) {
+          const { value: next, done } = expected.next()
+          if (done) break
+          if (!known.has(next)) missing.add(next)
         }
+        const found = load([...missing])
+        for (const id of missing) known.set(id, found.get(id))
       }
       return known.get(orderId)
     },
   }
-}
-
-function materialLinesOf(orderIds: readonly string[]): Map<string, MaterialLine[]> {
-  const { sql, params } = inList('production_order_id', orderIds)
-  const lines = db.all<MaterialLine>(
-    `SELECT id, production_order_id, product_id, issued_quantity, returned_quantity, scrap_quantity, unit_cost
-     FROM production_material_issues WHERE ${sql} ORDER BY production_order_id, rowid`,
-    ...params,
-  )
-  return Map.groupBy(lines, ({ production_order_id }) => production_order_id)
 }
 
 type StoredDays = Pick<ProductionOrder, 'id' | 'started_at' | 'completed_at' | 'start_date' | 'end_date'>
