@@ -42,9 +42,11 @@ async function addressesOfScreens(): Promise<Map<string, Set<string>>> {
   const addresses = new Map<string, Set<string>>()
   for (const { route, tabs = [] } of SCREENS) {
     asked = new Set()
+    const opened = new Set<string>()
+    await walker.onTabs(`#/${route}`, () => opened.add(new URL(walker.page.url()).hash))
     // Some tabs have no button.
-    for (const tab of tabs) await walker.open(`#/${route}/${tab}`)
-    await walker.onTabs(`#/${route}`)
+    const others = tabs.map((tab) => `#/${route}/${tab}`).filter((address) => !opened.has(address))
+    for (const address of others) await walker.open(address)
     addresses.set(route, asked.difference(ofFrame))
   }
   await walker.page.context().close()

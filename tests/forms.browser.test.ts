@@ -136,8 +136,12 @@ async function fillIn(walker: Walker, form: string): Promise<void> {
   walker.onWrite = onWrite
 }
 
+/** Where forms have been looked for. */
+const visited = new Set<string>()
+
 async function tryForms(walker: Walker, tab: string): Promise<void> {
   const { page } = walker
+  visited.add(new URL(page.url()).hash)
   faults.push(...(await rememberingFields(page)).map((field) => `${tab}: ${field} offers earlier entries`))
   await tryControls(walker, tab, SCREEN)
 }
@@ -192,11 +196,11 @@ it('a form leads to what it misses and sends what was typed, and neither a searc
   // Some tabs have no button.
   const walker = await openWalker(url)
   await walker.begin()
-  for (const { route, tabs = [] } of SCREENS)
-    for (const tab of tabs) {
-      await walker.open(`#/${route}/${tab}`)
-      await tryForms(walker, `#/${route}/${tab}`)
-    }
+  const addresses = SCREENS.flatMap(({ route, tabs = [] }) => tabs.map((tab) => `#/${route}/${tab}`))
+  for (const address of addresses.filter((one) => !visited.has(one))) {
+    await walker.open(address)
+    await tryForms(walker, address)
+  }
   assert.ok(opened.size > 40, `Only these were found: ${[...opened]}`)
   for (const [form, request] of sentByEnter) {
     const before = posted()

@@ -23,6 +23,9 @@ const goTo = ({ page }: Walker, address: string): Promise<void> =>
     for (let task = 0; task < 5; task++) await new Promise((next) => setTimeout(next))
   }, address)
 
+/** The tabs that each address has been seen to open. */
+const tabs = new Map<string, string[]>()
+
 it('the requests of a screen or a tab end when it is left', async () => {
   /** What each page has asked for in vain. */
   const held = new Map<Walker, Route[]>()
@@ -30,6 +33,7 @@ it('the requests of a screen or a tab end when it is left', async () => {
     url,
     async (walker, tab) => {
       const address = await walker.page.evaluate(() => location.hash)
+      tabs.set(address, [...(tabs.get(address) ?? []), tab])
       await goTo(walker, ELSEWHERE)
       const asked: Route[] = []
       held.set(walker, asked)
@@ -40,25 +44,22 @@ it('the requests of a screen or a tab end when it is left', async () => {
       held.delete(walker)
       await walker.leave()
     },
-    async (walker) => {
-      await walker.page.route('**/api/**', (route) => {
-        const asked = OF_PAGE.test(route.request().url()) ? undefined : held.get(walker)
-        return asked ? asked.push(route) : route.fallback()
-      })
+    {
+      prepare: async (walker) => {
+        await walker.page.route('**/api/**', (route) => {
+          const asked = OF_PAGE.test(route.request().url()) ? undefined : held.get(walker)
+          return asked ? asked.push(route) : route.fallback()
+        })
+      },
     },
   )
 })
 
-it('each tab has an address of its own, to which a page comes back that is loaded anew', async () => {
-  const tabs = new Map<string, string[]>()
-  await walkTabs(url, async ({ page }, tab) => {
-    // They have a screen of their own.
-    if (tab.startsWith('#/reports تقارير التصنيع')) return
-    const address = await page.evaluate(() => location.hash)
-    tabs.set(address, [...(tabs.get(address) ?? []), tab])
-  })
-  assert.deepEqual(
-    [...tabs.values()].filter((same) => same.length > 1),
-    [],
-  )
+it('each tab has an address of its own, to which a page comes back that is loaded anew', () => {
+  assert.ok(tabs.size > 30, `Only these were found: ${[...tabs.keys()]}`)
+  // Those of production have a screen of their own.
+  const shared = [...tabs.values()]
+    .map((same) => same.filter((tab) => !tab.startsWith('#/reports تقارير التصنيع')))
+    .filter((same) => same.length > 1)
+  assert.deepEqual(shared, [])
 })

@@ -7,8 +7,8 @@ declare const erpModules: Record<string, unknown>
 declare function closeModal(force: boolean): boolean
 declare function settled(): Promise<void>
 
-/** So many pages share the work: most of the time each of them waits for an answer. */
-const PAGES = 4
+/** So many pages share the work, since each of them waits at times. To start another one costs more than it saves. */
+const PAGES = 2
 
 /** Something to press. */
 export interface Control {
@@ -101,7 +101,8 @@ export class Walker {
     const count = await tabs.count()
     for (let i = 0; i < Math.max(count, 1); i++) {
       const tab = count > 0 ? tabs.nth(i) : undefined
-      if (tab) await this.press(tab)
+      // One of them is open from the beginning.
+      if (tab && (await tab.getAttribute('aria-selected')) !== 'true') await this.press(tab)
       this.#address = await page.evaluate(() => location.hash)
       await visit(`${screen} ${(await tab?.textContent()) ?? ''}`.trim())
     }
@@ -230,18 +231,32 @@ export async function answer(walker: Walker, field: Locator): Promise<void> {
 export const openWalker = async (url: string, userId = ADMIN): Promise<Walker> =>
   new Walker(url, await openPage(`${url}/locales/ar.json`, userId))
 
+/**
+ * Trade and its books have half of all forms, and few in common with the rest. What takes long goes through each half in a
+ * file of its own.
+ */
+export const isOfTrade = (screen: string): boolean =>
+  /^#\/(dashboard|accounting|sales|purchasing)/.test(screen)
+
+interface Walk {
+  /** What each page needs before it goes. */
+  prepare?: (walker: Walker) => Promise<void>
+  /** Which screens are gone through, if not all. */
+  isMeant?: (screen: string) => boolean
+}
+
 /** Has all tabs of all screens visited, by several pages at a time. */
 export async function walkTabs(
   url: string,
   visit: (walker: Walker, tab: string) => Promise<void>,
-  prepare?: (walker: Walker) => Promise<void>,
+  { prepare, isMeant = () => true }: Walk = {},
 ): Promise<void> {
   const taken = new Set<string>()
   const walk = async () => {
     const walker = await openWalker(url)
     const screens = await walker.begin()
     await prepare?.(walker)
-    for (const screen of screens) {
+    for (const screen of screens.filter(isMeant)) {
       if (taken.has(screen)) continue
       taken.add(screen)
       await walker.onTabs(screen, (tab) => visit(walker, tab))

@@ -17,15 +17,17 @@ export function fitToSheet(): void {
     .filter((rule) => rule instanceof CSSPageRule)
   const ruled = (property: string) =>
     pages.map(({ style }) => style.getPropertyValue(property)).findLast((value) => value !== '')
-  /** What is left of a sheet between its margins. */
+  /** What is left of a sheet between its margins. It is measured beside the paper, which need not be laid out for it. */
   const probe = document.createElement('div')
   const roomOn = (width: string, height: string) => {
     probe.style.width = `calc((${width} - ${ruled('margin-left')} - ${ruled('margin-right')}) * ${spare})`
     probe.style.height = `calc(${height} - ${ruled('margin-top')} - ${ruled('margin-bottom')})`
     return { width: probe.offsetWidth, height: probe.offsetHeight }
   }
-  body.append(probe)
+  body.after(probe)
+  body.style.display = 'none'
   const [upright, across] = [roomOn('210mm', '297mm'), roomOn('297mm', '210mm')]
+  body.style.display = ''
   probe.remove()
 
   // To lay out tens of thousands of rows takes a while, so it is done once where they fit.

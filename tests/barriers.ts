@@ -1,0 +1,55 @@
+/** Finds what those cannot use who hear a page, have only a keyboard, or see little. */
+import { readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import type { AxeResults, ElementContext, RunOptions, Spec } from 'axe-core'
+import type { Page } from 'playwright-core'
+import { DIALOG } from './walk.ts'
+
+declare const axe: {
+  configure(spec: Spec): void
+  run(context: ElementContext, options: RunOptions): Promise<AxeResults>
+}
+
+const AXE = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
+
+/** Looks at the open dialog, or else at the whole page: what lies behind a dialog has been looked at before. */
+export async function barriers(page: Page): Promise<string[]> {
+  if (await page.evaluate(() => !('axe' in globalThis))) {
+    await page.evaluate(AXE)
+    await page.evaluate(lookAtAllTexts)
+  }
+  const { violations } = await page.evaluate(async (dialog) => {
+    // What is not drawn has no contrast either.
+    const undrawn = document.adoptedStyleSheets.splice(0)
+    const found = await axe.run(
+      // All rows of a table are alike.
+      {
+        include: [document.querySelector(dialog) ?? document.body],
+        exclude: ['tbody tr:nth-child(n + 9)'],
+      },
+      {
+        resultTypes: ['violations'],
+        // Browsers let the keyboard into whatever scrolls.
+        rules: { 'scrollable-region-focusable': { enabled: false } },
+      },
+    )
+    document.adoptedStyleSheets.push(...undrawn)
+    return found
+  }, DIALOG)
+  return violations.map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html.slice(0, 200)).join(' ')}`)
+}
+
+/** By itself it takes words for icons whose letters are joined, as Arabic ones are, and passes over their colours. */
+function lookAtAllTexts(): void {
+  const isOff = (element?: Element | null) =>
+    Boolean(element?.closest(':disabled, [aria-disabled=true], [inert]'))
+  const hasText = (element: Element) =>
+    element.matches('input:not([type=checkbox], [type=radio]), select, textarea') ||
+    [...element.childNodes].some((node) => node instanceof Text && node.data.trim() !== '')
+  const matches = (element: Element) =>
+    !element.matches('option') &&
+    hasText(element) &&
+    !isOff(element) &&
+    !isOff(element.closest('label')?.control)
+  axe.configure({ rules: [{ id: 'color-contrast', matches }] })
+}

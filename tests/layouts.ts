@@ -1,0 +1,85 @@
+/** Looks at tabs and dialogs as a laptop and a phone show them, and finds what cannot be read or used there. */
+import assert from 'node:assert/strict'
+import type { Page } from 'playwright-core'
+import { barriers } from './barriers.ts'
+import { layoutFaults } from './layoutFaults.ts'
+import { DIALOG, SCREEN, type Walker, walkTabs } from './walk.ts'
+
+const LAPTOP = { width: 1366, height: 650 }
+const PHONE = { width: 390, height: 800 }
+
+/** What somebody is told when he has done something, in two lines on a laptop, lies there while he goes on. */
+export async function prepare({ page }: Walker): Promise<void> {
+  await page.setViewportSize(LAPTOP)
+  await page.evaluate(
+    (message) => void globalThis.QorveliumNotifications?.show(message, 'success', { duration: 1e9 }),
+    'تم حفظ وترحيل فاتورة المبيعات رقم INV-2026-0013 وتحديث المخزون وحساب العميل بنجاح.',
+  )
+}
+
+/** Two dates, of which one is half typed, while the report that was asked for by others is on its way. */
+async function lostFilters(page: Page): Promise<string[]> {
+  const bar = 'form[role=search]:has([type=date])'
+  const within = (await page.locator(DIALOG).count()) > 0 ? DIALOG : SCREEN
+  const days = page.locator(`${within} ${bar} [type=date]`)
+  if ((await days.count()) < 2) return []
+  const answers = Promise.withResolvers<void>()
+  await page.route('**/api/tenant/**', async (route) => {
+    await answers.promise
+    await route.continue()
+  })
+  await page.locator(`${within} ${bar}`).evaluate((form: HTMLFormElement) => {
+    form.id = 'asked-before'
+    form.requestSubmit()
+  })
+  await days.last().fill('2026-11-30')
+  await days.first().focus()
+  await page.keyboard.type('0303')
+  answers.resolve()
+  await page.locator('#asked-before').waitFor({ state: 'detached' })
+  await page.keyboard.type('2026')
+  await page.unroute('**/api/tenant/**')
+  const held = await days.evaluateAll((fields) => fields.map((field) => (field as HTMLInputElement).value))
+  return held.join() === '2026-03-03,2026-11-30' ? [] : [`lost what was typed into its filters: ${held}`]
+}
+
+/** On a laptop nobody scrolls a list of records sideways. */
+const hiddenColumns = (page: Page): Promise<string[]> =>
+  page
+    .locator(
+      `${SCREEN} :is([id^=table-container-], #bom-rows, #movement-rows, #leave-requests, #hr-attendance > .table-wrap)`,
+    )
+    .evaluateAll((places) =>
+      places
+        .filter(({ scrollWidth, clientWidth }) => innerWidth >= 1366 && scrollWidth > clientWidth + 1)
+        .map(
+          ({ id, className, scrollWidth, clientWidth }) =>
+            `${scrollWidth - clientWidth}px wider than a laptop: ${id || className}`,
+        ),
+    )
+
+/** Looks at what is open. It is left in the other size, in which the next one is looked at first. */
+async function look({ page }: Walker): Promise<string[]> {
+  const seen = async () => [...(await page.evaluate(layoutFaults)), ...(await hiddenColumns(page))]
+  const found = [...(await barriers(page)), ...(await seen())]
+  await page.setViewportSize(page.viewportSize()?.width === PHONE.width ? LAPTOP : PHONE)
+  // What follows the scrolling of a table does so from the next picture on.
+  await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))))
+  return [...found, ...(await seen()), ...(await lostFilters(page))]
+}
+
+/** Looks at all tabs of these screens, and at each kind of dialog that they offer. */
+export async function tryLayouts(url: string, isMeant: (screen: string) => boolean): Promise<void> {
+  const faults: string[] = []
+  const opened = new Set<string>()
+  const lookAt = async (walker: Walker, name: string) => {
+    for (const fault of await look(walker)) faults.push(`${name}: ${fault}`)
+  }
+  const lookAround = async (walker: Walker, tab: string) => {
+    await lookAt(walker, tab)
+    await walker.openDialogs(opened, (kind) => lookAt(walker, `${tab}, ${kind}`))
+  }
+  await walkTabs(url, lookAround, { prepare, isMeant })
+  assert.ok(opened.size > 20, `Only these were found: ${[...opened]}`)
+  assert.deepEqual(faults, [])
+}
