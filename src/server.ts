@@ -23,7 +23,8 @@ const { runStartupStep, runStartupSteps } = await import('./startup.ts')
 setFlagsFromString('--heap-growing-percent=50')
 
 const NOTIFICATION_INTERVAL_MS = 900_000
-const MERGE_INTERVAL_MS = 15_000
+// Where people write without a pause, the log grows until the server merges the rest of it: what has come since.
+const MERGE_INTERVAL_MS = 1000
 const LEARNING_INTERVAL_MS = 300_000
 const EINVOICE_INTERVAL_MS = 60_000
 

@@ -17,6 +17,7 @@ const SCREENS = [
   'customers',
   'suppliers',
   'products',
+  'products/prd_1/opening-goods',
   'warehouses',
   'purchase-invoices',
   'sales-returns',

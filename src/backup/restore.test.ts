@@ -51,6 +51,7 @@ describe('a restore', () => {
     assert.deepEqual([nameNow(), companyName, accountsCount], ['earlier', 'earlier', 0])
     assert.equal(getSession(session), null)
     assert.equal(dirname(safetyBackupPath), getDefaultBackupDir())
+    assert.ok(db.get('SELECT 1 FROM sqlite_stat1'), 'nobody waits longer for answers than before')
 
     rename('latest')
     assert.equal(nameIn(safetyBackupPath), 'later')

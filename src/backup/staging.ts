@@ -88,6 +88,8 @@ function takeRows(backup: string, target: string): void {
     database.transaction(() => withoutIndexes(database, () => copyTables(database)))
     database.exec('DETACH backup')
     assertSound(database)
+    // Else everybody who goes on working with it would wait for longer answers, until nobody does.
+    database.learnFromTables()
   } finally {
     database.close()
   }

@@ -219,6 +219,12 @@ export class Connection {
     if (outcome?.busy) throw new Error('another process is using the file, which lacks the latest changes')
   }
 
+  /** Lets the engine learn how tables are filled, by a sample of their rows, so that it finds the shortest way to an answer. */
+  learnFromTables(): void {
+    // All tables, not only those that this connection has read.
+    this.exec('PRAGMA optimize(0x10012)')
+  }
+
   close(): void {
     this.closing.abort()
     this.#statements.clear()

@@ -125,14 +125,13 @@ function isIdle(connection: Connection): boolean {
 }
 
 /**
- * Lets the engine learn how tables are filled that have grown much, so that it finds the shortest way to an answer. The
- * first time that takes a moment: while people work, it waits until nothing has been written since the last call.
+ * Has both files learn from tables that have grown much. The first time that takes a moment: while people work, it waits
+ * until nothing has been written since the last call.
  */
 export function learnFromTables({ isAtRest = false } = {}): void {
   for (const connection of [companyConnection, platformConnection]) {
     try {
-      // All tables, not only those that this connection has read, by a sample of their rows.
-      if (connection && (isAtRest || isIdle(connection))) connection.exec('PRAGMA optimize(0x10012)')
+      if (connection && (isAtRest || isIdle(connection))) connection.learnFromTables()
     } catch (error) {
       console.warn('[Database] Tables not analysed:', (error as Error).message)
     }

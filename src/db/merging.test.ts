@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict'
 import { copyFileSync, existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { it } from 'node:test'
+import { it, mock } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
+import { Worker } from 'node:worker_threads'
 import { until } from '../../tests/until.ts'
 import { Connection } from './connection.ts'
 import { closeDatabase, DEFAULT_DB_DIR, db, getActiveDbPath, mergeLogs } from './connections.ts'
@@ -46,4 +47,18 @@ it('whoever closes a file while it is merged finds it whole, and may exchange it
     db.get<{ rows: number }>("SELECT COUNT(*) AS rows FROM company_settings WHERE id LIKE 'closed%'")?.rows,
     60,
   )
+})
+
+it('nobody waits for a thread that has ended while it merged', async () => {
+  const post = mock.method(Worker.prototype, 'postMessage')
+  write('beginning')
+  mergeLogs()
+  const thread = post.mock.calls[0]?.this as Worker
+  // The thread is at work on that for a while.
+  db.run("UPDATE company_settings SET setting_value = HEX(RANDOMBLOB(20000000)) WHERE id = 'beginning'")
+  mergeLogs()
+  await pause(50)
+  await thread.terminate()
+  closeDatabase()
+  assert.equal(existsSync(`${path}-wal`), false)
 })

@@ -4,8 +4,8 @@
  */
 import { Worker } from 'node:worker_threads'
 
-/** Both threads see these numbers at once: whether a file is being merged, and how many databases have been closed so far. */
-export const shared = { isMerging: 0, closings: 1 }
+/** Both threads see these numbers at once: whether the other one has files open, and how many databases have been closed so far. */
+export const shared = { isHolding: 0, closings: 1 }
 
 /** The files that have been open after so many closings. */
 export interface Merge {
@@ -29,7 +29,10 @@ function startThread(): Worker {
   })
   const forget = (error?: Error) => {
     if (error instanceof Error) console.warn('[Database] Logs not merged:', error.message)
-    if (thread === worker) thread = undefined
+    if (thread !== worker) return
+    thread = undefined
+    // Whoever closes a file would wait for it for good.
+    Atomics.store(state, shared.isHolding, 0)
   }
   worker.once('error', forget).once('exit', () => forget())
   worker.unref()
@@ -39,5 +42,6 @@ function startThread(): Worker {
 /** Has the thread let go of all files, so that one can be closed and exchanged. It opens none again that it was told of before. */
 export function endMerging(): void {
   Atomics.add(state, shared.closings, 1)
-  while (Atomics.load(state, shared.isMerging)) Atomics.wait(state, shared.isMerging, 1)
+  if (Atomics.load(state, shared.isHolding)) thread?.postMessage({ paths: [], closings: 0 } satisfies Merge)
+  while (Atomics.load(state, shared.isHolding)) Atomics.wait(state, shared.isHolding, 1)
 }

@@ -2,6 +2,7 @@ import { numberOrZero, round } from '../../../core/numbers.ts'
 import { getUnitArabicLabel } from '../../../core/units.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { findOwned } from '../../db/owned.ts'
+import { MOVE_DATE } from '../../db/stockDays.ts'
 import { buildStockMoveFyClause, getEffectiveFiscalYear, getFiscalYear } from '../../ledger/fiscal/context.ts'
 import {
   followStock,
@@ -12,7 +13,7 @@ import {
   stockBefore,
 } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
-import { from, type HistoricMove, moveHistory } from './history.ts'
+import { type HistoricMove, moveHistory } from './history.ts'
 import { sourceDocument } from './sourceDocument.ts'
 
 /** What a warehouse document does, by its kind. */
@@ -120,7 +121,7 @@ function stepOf(move: HistoricMove): StockStep<StockMove> {
   const before = readMoves(
     company_id,
     { sql: 'sm.product_id = ?', params: [product_id] },
-    from(move.day),
+    { sql: `${MOVE_DATE('sm')} = ?`, params: [move.day] },
     {
       sql: `(${MOVE_POSITION('sm')}) < (SELECT ${MOVE_POSITION('this')} FROM stock_moves this WHERE this.id = ?)`,
       params: [move.id],

@@ -54,6 +54,7 @@ const STANDS_AGAINST_CAPITAL = `(document.journal_entry_id IS NULL OR EXISTS (SE
 export function openingGoods(companyId: string, { productId, documentId }: OpeningQuestion): OpeningGoods[] {
   const yearId = getEffectiveFiscalYear(companyId)?.id
   return db.all<OpeningGoods>(
+    // Behind a plus, the day is no reason to go through all moves of the company in the order of an index.
     `SELECT sm.id, product_id, product.name AS product_name, warehouse_id, warehouse.name AS warehouse_name,
        ${MOVE_DATE('sm')} AS date, sm.quantity, ROUND(sm.unit_cost, ${COST_DECIMALS}) AS unit_cost, sm.reference_id, document.id AS document_id
      FROM stock_moves sm JOIN products product ON product.id = product_id
@@ -65,7 +66,7 @@ export function openingGoods(companyId: string, { productId, documentId }: Openi
            AND back.reference_type = '${OPENING_CANCEL}')
        WHEN 'WAREHOUSE_DOCUMENT' THEN document.doc_type = 'RECEIPT' AND reversal_document_id IS NULL AND ${STANDS_AGAINST_CAPITAL}
        ELSE FALSE END
-     ORDER BY date, sm.rowid`,
+     ORDER BY +date, sm.rowid`,
     ...[companyId, yearId, productId ?? documentId],
   )
 }
