@@ -53,7 +53,7 @@ export function costsByMoves(
   before?: string,
 ): { cost: number; mispriced: MispricedIssue[] } {
   const said = saidCost(yearId, productId)
-  const moves = costed(movesOf(companyId, yearId, productId))
+  const moves = costed(companyId, movesOf(companyId, yearId, productId))
   const left = sharesLeft(moves)
   const issues = new IssuePrices()
   let held = 0
@@ -147,22 +147,18 @@ const BRINGS_COST = /^(PURCHASE_INVOICE|OPENING)$/
 const TAKES_COST = 'FINISHED_GOODS_REVERSAL'
 
 /** Says of each move what its document makes of its goods. */
-function costed(moves: readonly StoredMove[]): CostedMove[] {
+function costed(companyId: string, moves: readonly StoredMove[]): CostedMove[] {
   const named = (kind: string) => {
     const ids = moves.flatMap((move) => (move.document && move.kind.startsWith(kind) ? move.document : []))
     return inList('document.id', [...new Set(ids)])
   }
-  const [vouchers, returns, orders] = [
-    named('WAREHOUSE_DOCUMENT'),
-    named('PURCHASE_RETURN'),
-    named('PRODUCTION'),
-  ]
+  const [vouchers, returns] = [named('WAREHOUSE_DOCUMENT'), named('PURCHASE_RETURN')]
   const documents = db.all<{ id: string; type: string; undone: string | null }>(
     `SELECT document.id, document.doc_type AS type, undone.id AS undone FROM warehouse_documents document
        LEFT JOIN warehouse_documents undone ON undone.reversal_document_id = document.id WHERE ${vouchers.sql}
      UNION ALL SELECT id, '', original_invoice_id FROM purchase_returns document WHERE ${returns.sql}
-     UNION ALL SELECT id, 'GIVEN_UP', NULL FROM production_orders document WHERE status = 'CANCELLED' AND ${orders.sql}`,
-    ...[...vouchers.params, ...returns.params, ...orders.params],
+     UNION ALL SELECT id, 'GIVEN_UP', NULL FROM production_orders WHERE company_id = ? AND status = 'CANCELLED'`,
+    ...[...vouchers.params, ...returns.params, companyId],
   )
   const byId = new Map<string | null, (typeof documents)[number]>(documents.map((one) => [one.id, one]))
   return moves.map((move) => {

@@ -115,7 +115,15 @@ export function writeStockMove(asked: NewStockMove): WrittenStockMove {
     for (const { count, ...change } of known)
       if (!isBooked(move)) expectUnbooked(move, count ? 0 : change.change * shelf.cost, change.place)
       else if (count) bookCountedGoods({ ...move, createdBy: row.created_by }, change, count)
-    return { id: row.id, moveNumber: row.move_number, newStock: keep(move, known) }
+    keep(move, known)
+    return {
+      id: row.id,
+      moveNumber: row.move_number,
+      // Hardly anybody asks.
+      get newStock() {
+        return heldOf(move.productId)
+      },
+    }
   })
 }
 
@@ -168,19 +176,21 @@ function expectUnbooked({ companyId, date }: NewStockMove, worth: number, place:
   expectDifference({ companyId, day: date }, { worth: round(worth, bookDecimals(companyId)), inStock: id })
 }
 
-/** Brings what is kept over the years along, and gives what the company holds of the product. */
-function keep(move: NewStockMove, changes: readonly (StockChange & { count: Count | undefined })[]): number {
+/** Brings what is kept over the years along. */
+function keep(move: NewStockMove, changes: readonly (StockChange & { count: Count | undefined })[]): void {
   // What a count has known already has changed nothing of what there is.
   const lasting = changes.filter(({ count }) => !count)
   for (const { place, change } of lasting) if (place) keepInWarehouse(move, place, change)
-  const product = db.get<{ stock_quantity: number }>(
+  db.run(
     `UPDATE products SET stock_quantity = COALESCE(stock_quantity, 0) + ?, updated_at = datetime('now')
-     WHERE id = ? RETURNING stock_quantity`,
+     WHERE id = ?`,
     sum(lasting, 'change', 4),
     move.productId,
   )
-  return product?.stock_quantity ?? 0
 }
+
+const heldOf = (productId: string): number =>
+  db.get<{ held: number }>('SELECT stock_quantity AS held FROM products WHERE id = ?', productId)?.held ?? 0
 
 function keepInWarehouse({ companyId, productId }: NewStockMove, place: string, change: number): void {
   db.run(

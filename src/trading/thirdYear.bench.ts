@@ -5,7 +5,7 @@ import { startServer } from '../../tests/harness.ts'
 import { addPast, beginCompany, bill, goods, shops, startedOrder } from '../../tests/thirdYear.ts'
 import { ctxOf } from '../../tests/users.ts'
 import { reportWaits } from '../../tests/waits.ts'
-import { checkpointWal, learnFromTables, mergeLogs } from '../db/connections.ts'
+import { checkpointWal, learnFromTables } from '../db/connections.ts'
 import { getAccountByCode } from '../ledger/chart/accounts.ts'
 import { createJournalEntry } from '../ledger/journal/entries.ts'
 import { issueMaterialsToProduction } from '../manufacturing/orders/issue.ts'
@@ -112,8 +112,8 @@ const ACTS: Readonly<Record<string, () => number>> = {
 
 /** The clock of the processor ticks slowly: only many rounds together tell how long one takes. */
 function mean(one: () => number): number {
-  // As the server does it all the time.
-  mergeLogs()
+  // A server has a thread of its own that does so every second.
+  checkpointWal()
   return sum(Array.from({ length: ROUNDS }, one)) / ROUNDS
 }
 const meansOf = (one: () => number): number[] => Array.from({ length: 3 }, () => mean(one))
