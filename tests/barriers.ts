@@ -3,7 +3,6 @@ import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import type { AxeResults, ElementContext, RunOptions, Spec } from 'axe-core'
 import type { Page } from 'playwright-core'
-import { DIALOG } from './walk.ts'
 
 declare const axe: {
   configure(spec: Spec): void
@@ -12,21 +11,17 @@ declare const axe: {
 
 const AXE = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
 
-/** Looks at the open dialog, or else at the whole page: what lies behind a dialog has been looked at before. */
 export async function barriers(page: Page): Promise<string[]> {
   if (await page.evaluate(() => !('axe' in globalThis))) {
     await page.evaluate(AXE)
     await page.evaluate(lookAtAllTexts)
   }
-  const { violations } = await page.evaluate(async (dialog) => {
+  const { violations } = await page.evaluate(async () => {
     // What is not drawn has no contrast either.
     const undrawn = document.adoptedStyleSheets.splice(0)
     const found = await axe.run(
       // All rows of a table are alike.
-      {
-        include: [document.querySelector(dialog) ?? document.body],
-        exclude: ['tbody tr:nth-child(n + 9)'],
-      },
+      { include: ['body'], exclude: ['tbody tr:nth-child(n + 9)'] },
       {
         resultTypes: ['violations'],
         // Browsers let the keyboard into whatever scrolls.
@@ -35,7 +30,7 @@ export async function barriers(page: Page): Promise<string[]> {
     )
     document.adoptedStyleSheets.push(...undrawn)
     return found
-  }, DIALOG)
+  })
   return violations.map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html.slice(0, 200)).join(' ')}`)
 }
 

@@ -99,7 +99,7 @@ it('three gather much at a time, and who asks for little does not wait for them'
 it('while others wait one user has one place, and nobody waits for whoever reads slowly', async () => {
   const search = new Search()
   services.endless = search.service
-  services.report = () => findMuch(Array(2))
+  services.report = () => findMuch(Array(4))
   const endless = Array.from({ length: 4 }, async () => read(await ask('endless')))
   await until(() => search.times > 20)
   const unread = await Promise.all(Array.from({ length: 3 }, () => ask('report', CLERK)))

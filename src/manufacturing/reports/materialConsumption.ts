@@ -10,6 +10,7 @@ import {
   LINE_COLUMNS,
   type LineFigures,
   lineFigures,
+  SEARCHED,
 } from './materialLines.ts'
 import { ofStatus } from './orders.ts'
 import { buildRow, byText, columnsOf, rowIfFound, totals } from './rows.ts'
@@ -56,11 +57,7 @@ export async function getActualMaterialConsumption(run: ReportRun) {
       (figures) => {
         const warehouseName = warehouses.get(figures.line.warehouse_id) || '-'
         return rowIfFound(buildRow(run, COLUMNS, { ...figures, warehouseName }), filters.search, [
-          'orderNumber',
-          'finishedProductName',
-          'finishedProductSku',
-          'rawMaterialName',
-          'rawMaterialSku',
+          ...SEARCHED,
           'warehouseName',
           'notes',
         ])

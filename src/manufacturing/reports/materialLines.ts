@@ -158,6 +158,12 @@ function figuresOf(consumed: ConsumedLine, component: CostedMaterial | undefined
 
 export type LineFigures = ReturnType<typeof figuresOf>
 
+/** In these members both reports on consumption look for what somebody searches. */
+export const SEARCHED = [
+  ...(['orderNumber', 'finishedProductName', 'finishedProductSku'] as const),
+  ...(['rawMaterialName', 'rawMaterialSku'] as const),
+] as const
+
 /** With these members the rows of both reports on consumption begin. */
 export const LINE_COLUMNS = columnsOf<LineFigures>()(
   ['id', null, ({ line }) => line.id],

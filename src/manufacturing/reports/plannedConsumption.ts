@@ -9,6 +9,7 @@ import {
   LINE_COLUMNS,
   type LineFigures,
   lineFigures,
+  SEARCHED,
 } from './materialLines.ts'
 import { NOT_CANCELLED, ofStatus } from './orders.ts'
 import { buildRow, byText, columnsOf, percent, type RowOf, rowIfFound, shownPercent, totals } from './rows.ts'
@@ -65,13 +66,11 @@ export async function getPlannedVsActualMaterialConsumption(run: ReportRun) {
     lineFigures(run, order, (line) => !warehouse || warehousesOf(order, line).includes(warehouse))
       .sort((a, b) => byText(a.material.name, b.material.name))
       .flatMap((figures) =>
-        rowIfFound(buildRow(run, COLUMNS, { ...figures, judgement: judge(run, figures) }), filters.search, [
-          'orderNumber',
-          'finishedProductName',
-          'finishedProductSku',
-          'rawMaterialName',
-          'rawMaterialSku',
-        ]),
+        rowIfFound(
+          buildRow(run, COLUMNS, { ...figures, judgement: judge(run, figures) }),
+          filters.search,
+          SEARCHED,
+        ),
       ),
   )
   return { summary: summaryOf(run, rows), rows }
