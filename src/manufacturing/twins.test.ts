@@ -13,6 +13,7 @@ import { settings } from '../company/settings.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
+import { ensureCogsPostingAccount } from '../ledger/chart/guaranteed.ts'
 import { generateFiscalYearPeriods } from '../ledger/fiscal/generation.ts'
 import { createDocument } from '../stock/documents/drafts.ts'
 import { postDocument } from '../stock/documents/posting.ts'
@@ -384,6 +385,22 @@ it('what is written late and taken back leaves what a count has found', () => {
     }
   })
   assertTwins(outcome, outcomeOf(inOrder([...FIRST, ...counted])), counted)
+})
+
+it('a sale that had emptied the shelf costs what it did once it is put right, whatever the bill says by then', () => {
+  const shop = newWorkshop()
+  for (const act of FIRST) write(shop, act)
+  const all: Act = { ...act('sell', 'door', heldOf(shop, act('sell', 'door', 0))), day: 3 }
+  const { ids } = write(shop, all)
+  write(shop, { ...act('buy', 'board', 300), day: 5, dearness: 10 })
+  updateInvoice(ctx, sales, ids[0] ?? '', invoice(sales, shop, { ...all, quantity: 5 }))
+  const booked = db.get(
+    `SELECT TOTAL(debit - credit) AS cost FROM journal_lines JOIN journal_entries entry ON entry.id = entry_id
+     WHERE reference_id = ? AND reference_type = 'SALES' AND status = 'POSTED' AND account_id = ?`,
+    ...[ids[0], ensureCogsPostingAccount(COMPANY).id],
+  )
+  assert.deepEqual(booked, { cost: 5 * 217 })
+  assertBooksAgree()
 })
 
 const heldOf = ({ idOf }: Workshop, { good }: Act): number =>

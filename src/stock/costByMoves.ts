@@ -7,6 +7,7 @@ import { MAY_CHANGE_COST, MOVE_DATE, ROW_OF_DAY } from '../db/stockDays.ts'
 import { BRINGING_COST } from './documents/kinds.ts'
 import { IssuePrices, type MispricedIssue } from './issuePrices.ts'
 import { isMadeHere } from './products/madeCosts.ts'
+import { quantityOn, shelfInYear } from './reading.ts'
 
 /** A cost is as exact as it has to be for a thousand cheap pieces in a pack. */
 export const COST_DECIMALS = 8
@@ -90,7 +91,9 @@ export function costSince(
   productId: string,
   { day, moveId }: { day: string; moveId?: string },
 ): number | undefined {
-  if (isMadeHere(companyId, productId)) return undefined
+  // What is made here takes the cost of its bill whenever there is nothing of it.
+  const isOnShelf = () => quantityOn(shelfInYear(companyId, yearId, productId)) > 0
+  if (isMadeHere(companyId, productId) && !isOnShelf()) return undefined
   return db.get<{ cost: number }>(
     `SELECT cost_price AS cost FROM product_costs own
      WHERE own.product_id = ? AND own.fiscal_year_id = ? AND cost_price > 0 AND said_since IS NULL AND NOT EXISTS (
