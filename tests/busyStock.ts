@@ -1,7 +1,7 @@
 import { db } from '../src/db/connections.ts'
 import { insertRow } from '../src/db/rows.ts'
-import { reckonStockDays } from '../src/db/stockDays.ts'
 import { COMPANY } from './company.ts'
+import { keepStock } from './keptStock.ts'
 
 const PRODUCTS = 20_000
 const MOVES = 200_000
@@ -44,11 +44,6 @@ export function fillStock(): void {
        'sinv_' || (1 + i / 10), DATE('2026-01-01', (i * 365 / ${MOVES}) || ' days'), 'fy_2026' FROM n`,
       COMPANY,
     )
-    db.run(
-      `INSERT INTO warehouse_stock (id, company_id, warehouse_id, product_id, quantity)
-     SELECT 'ws_' || product_id || warehouse_id, company_id, warehouse_id, product_id, SUM(quantity)
-     FROM stock_moves GROUP BY company_id, warehouse_id, product_id`,
-    )
-    reckonStockDays(db)
+    keepStock()
   })
 }

@@ -1,11 +1,11 @@
 import { reckonAccountDays } from '../src/db/accountDays.ts'
 import { db } from '../src/db/connections.ts'
 import { insertRow } from '../src/db/rows.ts'
-import { reckonStockDays } from '../src/db/stockDays.ts'
 import { getAccountByCode } from '../src/ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../src/ledger/chart/template.ts'
 import { addBusyWorkshop } from './busyWorkshop.ts'
 import { COMPANY } from './company.ts'
+import { keepStock } from './keptStock.ts'
 
 const INVOICES = 100_000
 const VOUCHERS = 66_000
@@ -244,7 +244,7 @@ export function fillYear(): void {
       created_at: `STRFTIME('%Y-%m-%dT%H:%M:%fZ', '2026-01-01', (i * 300) || ' seconds')`,
     })
     addBusyWorkshop(ORDERS, 10)
-    reckonStockDays(db)
+    keepStock()
     reckonAccountDays(db)
   })
 }

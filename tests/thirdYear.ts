@@ -2,7 +2,6 @@
 import { reckonAccountDays } from '../src/db/accountDays.ts'
 import { db } from '../src/db/connections.ts'
 import { insertRow } from '../src/db/rows.ts'
-import { reckonStockDays } from '../src/db/stockDays.ts'
 import { getAccountByCode } from '../src/ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../src/ledger/chart/template.ts'
 import { createBom } from '../src/manufacturing/bills/maintenance.ts'
@@ -18,6 +17,7 @@ import { createPayment } from '../src/trading/vouchers/creation.ts'
 import { insertMany } from './busyYear.ts'
 import { COMPANY } from './company.ts'
 import { addYear } from './fiscal.ts'
+import { keepStock } from './keptStock.ts'
 import { ctxOf } from './users.ts'
 
 export const PRODUCTS = 5000
@@ -52,7 +52,7 @@ export function beginCompany(): void {
     min_quantity: '5',
   })
   fillShops(2026)
-  reckonStockDays(db)
+  keepStock()
 }
 
 /** Its one period is called like the year. */
@@ -78,10 +78,6 @@ function addParties(table: 'customers' | 'suppliers', rows: number, parentCode: 
 
 function fillShops(year: number): void {
   const day = `${year}-01-01`
-  // Whatever has moved in a year has a cost of its own there.
-  insertMany(PRODUCTS, 'product_costs', {
-    ...{ company_id, fiscal_year_id: `'fy_${year}'`, product_id: "'prd_' || i", cost_price: '5 + i % 90' },
-  })
   for (const [i, shop] of shops.entries()) {
     const id = `opening_${year}_${i}`
     insertRow('warehouse_documents', {
@@ -179,7 +175,7 @@ export function addPast(): void {
     )
     for (const [table, row] of before) repeat(table, row)
     db.run('DROP TABLE past')
-    reckonStockDays(db)
+    keepStock()
     reckonAccountDays(db)
   })
   db.exec('PRAGMA foreign_keys = ON; PRAGMA cache_size = -65536')

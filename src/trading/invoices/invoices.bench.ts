@@ -1,13 +1,13 @@
 /** Sales of a company with 5,000 products: its first ones, and those after 100,000 invoices in five years. */
 import { compare, report } from '../../../tests/bench.ts'
-import { COMPANY } from '../../../tests/company.ts'
+import { COMPANY, TODAY } from '../../../tests/company.ts'
+import { keepStock } from '../../../tests/keptStock.ts'
 import { ctxOf } from '../../../tests/users.ts'
 import { newRowId } from '../../db/codes.ts'
 import type { AnyRow } from '../../db/connection.ts'
 import { checkpointWal, db, learnFromTables } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import type { Row } from '../../db/sql.ts'
-import { reckonStockDays } from '../../db/stockDays.ts'
 import { ensureFiscalStockColumns } from '../../ledger/fiscal/columns.ts'
 import { createFiscalYear } from '../../ledger/fiscal/years.ts'
 import { SIDES } from '../sides.ts'
@@ -22,8 +22,9 @@ const ctx = ctxOf()
 const numbers = (count: number) =>
   `WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n WHERE i < ${count - 1})`
 const YEARS = [2026, 2025, 2024, 2023, 2022]
-/** The day of the i-th of so many rows that are written in the course of the years. */
-const day = (count: number) => `DATE('2022-01-01', (i * ${365 * YEARS.length} / ${count}) || ' days')`
+/** The day of the i-th of so many rows that are written in the course of the years, until yesterday. */
+const day = (count: number) =>
+  `DATE('2022-01-01', CAST(i * (JULIANDAY('${TODAY}') - JULIANDAY('2022-01-01')) / ${count} AS INTEGER) || ' days')`
 
 // Whoever opens a page with stock has this done before he sells.
 ensureFiscalStockColumns()
@@ -45,7 +46,7 @@ db.transaction(() => {
     COMPANY,
   )
 })
-reckonStockDays(db)
+keepStock()
 
 let sold = 0
 const sell = () =>
@@ -129,7 +130,7 @@ function grow(): void {
 
 compare('Creating and posting a sale of five products', sell, bare, 4)
 grow()
-reckonStockDays(db)
+keepStock()
 // Nobody has sold all that in the last minute.
 checkpointWal()
 learnFromTables({ isAtRest: true })

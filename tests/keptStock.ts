@@ -1,0 +1,27 @@
+import { db } from '../src/db/connections.ts'
+import { reckonStockDays } from '../src/db/stockDays.ts'
+
+/**
+ * For moves that were written past the services: what these keep beside them, namely the days of each shelf, what there is
+ * of a product now and what it costs in each year.
+ */
+export function keepStock(): void {
+  reckonStockDays(db)
+  db.run(
+    `INSERT INTO warehouse_stock (id, company_id, warehouse_id, product_id, quantity)
+     SELECT 'ws_' || product_id || '_' || warehouse_id, company_id, warehouse_id, product_id, ROUND(SUM(held_in_year), 4)
+     FROM stock_days WHERE is_latest AND warehouse_id <> '' GROUP BY company_id, warehouse_id, product_id
+     ON CONFLICT (company_id, warehouse_id, product_id) DO UPDATE SET quantity = excluded.quantity`,
+  )
+  db.run(
+    `UPDATE products SET stock_quantity = held
+     FROM (SELECT product_id, ROUND(SUM(held_in_year), 4) AS held FROM stock_days WHERE is_latest GROUP BY product_id)
+     WHERE product_id = products.id`,
+  )
+  db.run(
+    `INSERT INTO product_costs (company_id, fiscal_year_id, product_id, cost_price)
+     SELECT DISTINCT day.company_id, fiscal_year_id, product_id, cost_price
+     FROM stock_days day JOIN products product ON product.id = product_id
+     WHERE is_latest AND fiscal_year_id <> '' ON CONFLICT DO NOTHING`,
+  )
+}
