@@ -104,8 +104,9 @@ export function fillYear(): void {
       due_date: dayOf(INVOICES),
       customer_id: `'cust_' || (i % ${CUSTOMERS} + 1)`,
       customer_name: `'عميل ' || (i % ${CUSTOMERS} + 1)`,
-      total_amount: 'i % 1000 + 1',
-      remaining_amount: 'IIF(i % 50, 0, i % 1000 + 1)',
+      total_amount: 'i % 1000 + 114',
+      tax_amount: '14',
+      remaining_amount: 'IIF(i % 50, 0, i % 1000 + 114)',
       status: "IIF(i % 50, 'PAID', 'POSTED')",
     })
     insertMany(INVOICES, 'sales_invoice_lines', {
@@ -113,7 +114,8 @@ export function fillYear(): void {
       invoice_id: "'sinv_' || i",
       product_id: `'prd_' || (i % ${PRODUCTS} + 1)`,
       quantity: 'i % 40 + 1',
-      total_amount: 'i % 1000 + 1',
+      tax_amount: '14',
+      total_amount: 'i % 1000 + 114',
     })
     addEntries(
       'je',
@@ -142,8 +144,8 @@ export function fillYear(): void {
         reference_id: "'rec_' || i",
       },
       [
-        { account: account('121000'), debit: 'i % 1000 + 1' },
-        { account: customerAccount, credit: 'i % 1000 + 1' },
+        { account: account('121000'), debit: 'i % 1000 + 114' },
+        { account: customerAccount, credit: 'i % 1000 + 114' },
       ],
     )
     insertMany(VOUCHERS, 'erp_payments', {
@@ -154,7 +156,7 @@ export function fillYear(): void {
       party_id: `'cust_' || (i % ${CUSTOMERS} + 1)`,
       party_name: `'عميل ' || (i % ${CUSTOMERS} + 1)`,
       invoice_id: "'sinv_' || i",
-      amount: 'i % 1000 + 1',
+      amount: 'i % 1000 + 114',
       date: dayOf(VOUCHERS),
       account_id: account('121000'),
       status: "'POSTED'",
@@ -240,7 +242,7 @@ export function fillYear(): void {
       entity_type: "'SalesInvoice'",
       entity_id: "'sinv_' || i",
       new_values:
-        "JSON_OBJECT('invoice_number', 'INV-' || i, 'total_amount', i % 1000 + 1, 'status', 'POSTED')",
+        "JSON_OBJECT('invoice_number', 'INV-' || i, 'total_amount', i % 1000 + 114, 'status', 'POSTED')",
       created_at: `STRFTIME('%Y-%m-%dT%H:%M:%fZ', '2026-01-01', (i * 300) || ' seconds')`,
     })
     addBusyWorkshop(ORDERS, 10)

@@ -75,9 +75,15 @@ function* inPortions<Item>(items: Iterable<Item>): Generator<Item[]> {
 }
 
 /** What all rows of a list add up to. */
-export async function totalsOf(list: LongList): Promise<Figures> {
-  const totals: Record<string, number> = { count: 0 }
-  for await (const figures of inTurns(list.figures()))
+export const totalsOf = async (list: LongList): Promise<Figures> => ({
+  count: 0,
+  ...(await addedUp(list.figures())),
+})
+
+/** Adds up figures that each take their time. */
+export async function addedUp(parts: Iterable<Figures>): Promise<Figures> {
+  const totals: Record<string, number> = {}
+  for await (const figures of inTurns(parts))
     for (const [name, figure] of Object.entries(figures)) totals[name] = (totals[name] ?? 0) + figure
   return totals
 }

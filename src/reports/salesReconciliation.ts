@@ -7,9 +7,9 @@ import { round } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { type Figures, LongList } from '../db/longList.ts'
-import { inList, type SqlClause } from '../db/sql.ts'
+import { and, inList, type SqlClause } from '../db/sql.ts'
 import { ROUNDED } from '../db/stockDays.ts'
-import { letOthersIn, totalsOf } from '../http/turns.ts'
+import { addedUp, letOthersIn } from '../http/turns.ts'
 import { KNOWN_CODE } from '../ledger/chart/accounts.ts'
 import { readAccounts } from '../ledger/chart/tree.ts'
 import { accountMovements, type EntryTypes } from '../ledger/journal/days.ts'
@@ -51,7 +51,10 @@ export async function reconcileSales(
   )
 
   await letOthersIn()
-  const sold = await salesOf(companyId, from, to)
+  const invoiced = await salesOf(companyId, from, to, invoicesOf)
+  // Hardly a ledger needs the lines as well, and to read them takes several times as long.
+  const agrees = taxPairs(invoiced, decimals).some(isReconciled)
+  const sold = agrees ? invoiced : await salesOf(companyId, from, to, invoicesWithLines)
   const glRevenueMovement = rounded(sold.revenue)
   const invoicedNetRevenue = rounded(sold.net)
   const revenue = comparisons(
@@ -60,23 +63,10 @@ export async function reconcileSales(
     decimals,
   ).reduce((a, b) => (b.difference < a.difference ? b : a))
 
-  const glVatMovement = rounded(sold.vat)
-  const invoicedTax = rounded(sold.tax)
-  const tax = agreeing([
-    comparePair(
-      rounded(sold.documentedVat - sold.undoneVat),
-      rounded(invoicedTax - sold.taxOfReturns),
-      decimals,
-    ),
-    ...comparisons(
-      [glVatMovement, rounded(sold.creditedVat)],
-      [invoicedTax, rounded(sold.taxAfterDiscount)],
-      decimals,
-    ),
-  ])
+  const tax = agreeing(taxPairs(sold, decimals))
 
   return {
-    isReconciled: [control, revenue, tax].every(({ status }) => status === 'RECONCILED'),
+    isReconciled: [control, revenue, tax].every(isReconciled),
     customerControl: {
       ...control,
       subsidiaryTotal,
@@ -86,7 +76,7 @@ export async function reconcileSales(
           : `يوجد فارق بين دفتر الأستاذ وكشوف العملاء بقيمة (${plainAmount(control.difference, currency)}).`,
     },
     revenueReconciliation: { ...revenue, glRevenueMovement, invoicedNetRevenue },
-    taxReconciliation: { ...tax, glVatMovement, invoicedTax },
+    taxReconciliation: { ...tax, glVatMovement: rounded(sold.vat), invoicedTax: rounded(sold.tax) },
   }
 }
 
@@ -96,12 +86,15 @@ type Sales = Figures & ReturnType<typeof bookedSales>
  * What the ledger and the invoices say of the same sales. To add up the invoices takes several turns: where something has been
  * booked meanwhile, each half of the days is read by itself, down to a single day, which is one turn.
  */
-async function salesOf(companyId: string, from: string, to: string): Promise<Sales> {
+async function salesOf(companyId: string, from: string, to: string, documents: Documents): Promise<Sales> {
   const booked = bookedSales(companyId, from, to)
-  const sales = { ...(await totalsOf(bookedInvoices(companyId, from, to))), ...booked }
+  const sales = { ...(await addedUp(documents(companyId, from, to))), ...booked }
   if (from === to || isDeepStrictEqual(booked, bookedSales(companyId, from, to))) return sales
   const middle = addDays(from, Math.floor(daysBetween(from, to) / 2))
-  const halves = [await salesOf(companyId, from, middle), await salesOf(companyId, addDays(middle, 1), to)]
+  const halves = [
+    await salesOf(companyId, from, middle, documents),
+    await salesOf(companyId, addDays(middle, 1), to, documents),
+  ]
   const names = Object.keys(sales) as (keyof Sales)[]
   return Object.fromEntries(names.map((name) => [name, sum(halves, name, 4)])) as Sales
 }
@@ -148,9 +141,28 @@ const comparePair = (comparedLedger: number, comparedDocuments: number, decimals
   comparedDocuments,
 })
 
+const isReconciled = ({ status }: Pick<ComparedPair, 'status'>): boolean => status === 'RECONCILED'
+
 /** The comparison that agrees. Where none does, the first says by how much. */
 const agreeing = (all: readonly ComparedPair[]): ComparedPair =>
-  all.find(({ status }) => status === 'RECONCILED') ?? (all[0] as ComparedPair)
+  all.find(isReconciled) ?? (all[0] as ComparedPair)
+
+/** The tax of the ledger against that of the documents. What lines say of it comes last, and only if they have been read. */
+function taxPairs(sold: Sales, decimals: number): ComparedPair[] {
+  const { vat, creditedVat, tax = 0, taxAfterDiscount } = sold
+  const rounded = (amount: number) => round(amount, decimals)
+  const documented = comparePair(
+    rounded(sold.documentedVat - sold.undoneVat),
+    rounded(rounded(tax) - sold.taxOfReturns),
+    decimals,
+  )
+  const pairs = comparisons(
+    [rounded(vat), rounded(creditedVat)],
+    [rounded(tax), rounded(taxAfterDiscount ?? 0)],
+    decimals,
+  )
+  return [documented, ...(taxAfterDiscount === undefined ? pairs.slice(0, 1) : pairs)]
+}
 
 interface DiscountedInvoice {
   discount: number
@@ -160,37 +172,71 @@ interface DiscountedInvoice {
   line_tax: number
 }
 
-/** All invoices that are in the books, with what the ledger should have of them. */
-const bookedInvoices = (companyId: string, from: string, to: string) =>
+/** What the invoices of some days that are in the books add up to, part by part. */
+type Documents = (companyId: string, from: string, to: string) => Iterable<Figures>
+
+const ofDays = (companyId: string, from: string, to: string): SqlClause => ({
+  sql: 'company_id = ? AND invoice_date BETWEEN ? AND ?',
+  params: [companyId, from, to],
+})
+
+/** So many are added up at once, with the others of the last day. */
+const INVOICES_IN_TURN = 10_000
+
+function* invoicesOf(companyId: string, from: string, to: string): Generator<Figures> {
+  const isBooked = inList('status', BOOKED_INVOICE)
+  let done = ''
+  do {
+    const until = (last: string) =>
+      and(ofDays(companyId, done || from, last), { sql: 'invoice_date <> ?', params: [done] })
+    const left = until(to)
+    const next = db.get<{ day: string }>(
+      `SELECT invoice_date AS day FROM sales_invoices WHERE ${left.sql} ORDER BY day LIMIT 1 OFFSET ?`,
+      ...left.params,
+      INVOICES_IN_TURN,
+    )
+    const last = next?.day ?? to
+    yield sumsOf(and(until(last), isBooked))
+    done = last
+  } while (done < to)
+}
+
+/** The same, and the tax that their lines say. */
+const invoicesWithLines: Documents = (companyId, from, to) =>
   new LongList({
     table: 'sales_invoices invoice',
     by: 'invoice.invoice_date',
-    scope: { sql: 'company_id = ? AND invoice_date BETWEEN ? AND ?', params: [companyId, from, to] },
+    scope: ofDays(companyId, from, to),
     filters: [inList('status', BOOKED_INVOICE)],
     read: readDiscounted,
-    sums: (where) => {
+    sums(where) {
       const decimals = bookDecimals(companyId)
-      const { discounted, ...sums } = sumsOf(where, decimals)
+      const { discounted, taxed } = taxOfLines(where, decimals)
       const invoices = discounted ? readDiscounted(where) : []
-      sums.taxAfterDiscount += sum(invoices, (invoice) => taxAfterDiscount(invoice, decimals), 4)
-      return sums
+      const taxAfterDiscount = taxed + sum(invoices, (invoice) => taxWithoutDiscount(invoice, decimals), 4)
+      return { ...sumsOf(where), taxAfterDiscount }
     },
-  })
+  }).figures()
 
-const TAXED = `SELECT invoice.total_amount - invoice.tax_amount AS net, invoice.discount_amount AS discount,
-    invoice.tax_amount AS tax, subtotal, TOTAL(line.discount_amount) AS line_discount,
+const sumsOf = ({ sql, params }: SqlClause) =>
+  db.get(
+    `SELECT TOTAL(total_amount - tax_amount) AS net, TOTAL(tax_amount) AS tax,
+       TOTAL(total_amount - tax_amount) + TOTAL(discount_amount) AS gross
+     FROM sales_invoices invoice WHERE ${sql}`,
+    ...params,
+  ) as Record<'net' | 'gross' | 'tax', number>
+
+const TAXED = `SELECT invoice.discount_amount AS discount, subtotal, TOTAL(line.discount_amount) AS line_discount,
     IIF(COUNT(line.id), TOTAL(line.tax_amount), invoice.tax_amount) AS line_tax
   FROM sales_invoices invoice LEFT JOIN sales_invoice_lines line ON line.invoice_id = invoice.id`
 
-/** The tax of discounted invoices is left to `taxAfterDiscount`. Most have no discount, and need no look at each of them. */
-const sumsOf = ({ sql, params }: SqlClause, decimals: number) =>
+/** That of discounted invoices is left to `taxWithoutDiscount`. Most have no discount, and need no look at each of them. */
+const taxOfLines = ({ sql, params }: SqlClause, decimals: number) =>
   db.get(
-    `SELECT TOTAL(net) AS net, TOTAL(net) + TOTAL(discount) AS gross, TOTAL(tax) AS tax,
-       TOTAL(IIF(discount > 0, 0, MAX(0, ${ROUNDED('line_tax', '?')}))) AS taxAfterDiscount,
-       TOTAL(discount > 0) AS discounted
+    `SELECT TOTAL(IIF(discount > 0, 0, MAX(0, ${ROUNDED('line_tax', '?')}))) AS taxed, TOTAL(discount > 0) AS discounted
      FROM (${TAXED} WHERE ${sql} GROUP BY invoice.rowid)`,
     ...[10 ** decimals, 10 ** decimals, ...params],
-  ) as Record<'net' | 'gross' | 'tax' | 'taxAfterDiscount' | 'discounted', number>
+  ) as Record<'taxed' | 'discounted', number>
 
 const readDiscounted = ({ sql, params }: SqlClause): DiscountedInvoice[] =>
   db.all<DiscountedInvoice>(
@@ -199,7 +245,7 @@ const readDiscounted = ({ sql, params }: SqlClause): DiscountedInvoice[] =>
   )
 
 /** The tax of the lines without its share in the discount of the whole invoice. */
-function taxAfterDiscount(invoice: DiscountedInvoice, decimals: number): number {
+function taxWithoutDiscount(invoice: DiscountedInvoice, decimals: number): number {
   const { discount, line_discount: lineDiscounts, line_tax: lineTaxes, subtotal } = invoice
   const { tax } = discountShare({ subtotal, discount, lineDiscounts, lineTaxes }, decimals)
   return Math.max(0, round(lineTaxes - tax, decimals))
