@@ -20,19 +20,21 @@ interface Moved {
   day: string
 }
 
+export const isIn = ({ dateFrom, dateTo }: DateRange, day: string): boolean =>
+  (!dateFrom || day >= dateFrom) && (!dateTo || day <= dateTo)
+
 /** What has not moved belongs to the day on which its order has begun, or is to. */
-export function partIn({ dateFrom, dateTo }: DateRange, moved: readonly Moved[], begun: () => string): Part {
-  const isAskedFor = (day: string) => (!dateFrom || day >= dateFrom) && (!dateTo || day <= dateTo)
+export function partIn(range: DateRange, moved: readonly Moved[], begun: () => string): Part {
   let [all, found, latest] = [0, 0, '']
   for (const { quantity, day } of moved) {
     all += quantity
-    if (!isAskedFor(day)) continue
+    if (!isIn(range, day)) continue
     found += quantity
     if (day > latest) latest = day
   }
   if (all > TOLERANCE) return { share: found / all, day: latest }
   const day = begun()
-  return { share: isAskedFor(day) ? 1 : 0, day }
+  return { share: isIn(range, day) ? 1 : 0, day }
 }
 
 const byOrder = (moved: readonly Moved[]) =>

@@ -32,7 +32,7 @@ import {
   resolveDateRange,
   resolveYear,
 } from './filters.ts'
-import { issuedFor, type Part, partIn, receivedFrom } from './parts.ts'
+import { isIn, issuedFor, type Part, partIn, receivedFrom } from './parts.ts'
 
 export type ReportProduct = Pick<
   Product,
@@ -159,6 +159,16 @@ export class ReportRun {
     return partIn(this.range, issued, () => this.#begun(orderId))
   }
 
+  /** The same share alone: most orders have moved all that they ever did on these days, and need no look at each material. */
+  usedShare(orderId: string, productId: string): number {
+    return this.#isWithin(orderId) ? 1 : this.used(orderId, productId).share
+  }
+
+  #isWithin(orderId: string): boolean {
+    const { earliest, latest } = this.#movedDays.of(orderId) ?? {}
+    return Boolean(earliest && latest && isIn(this.range, earliest) && isIn(this.range, latest))
+  }
+
   /** What of its goods an order has made on these days. */
   made(orderId: string): Part {
     return partIn(this.range, this.#received.of(orderId) ?? [], () => this.#begun(orderId))
@@ -230,6 +240,9 @@ interface MovedDays {
   first: string | null
   /** The day on which its finished goods came in last. */
   last: string | null
+  /** Between which days all has moved. The first is empty where that is not known of any goods. */
+  earliest: string | null
+  latest: string | null
   /** When it is to begin. */
   start: string
 }
@@ -238,6 +251,7 @@ function movedDaysOf(companyId: string, orderIds: readonly string[]): Map<string
   const { sql, params } = inList('own.id', orderIds)
   const days = db.all<MovedDays>(
     `SELECT own.id, MIN(NULLIF(move.move_date, '')) AS first, ${startOf('own')} AS start,
+       MIN(IFNULL(move.move_date, '')) AS earliest, MAX(move.move_date) AS latest,
        MAX(IIF(move.type = 'IN' AND move.product_id = own.product_id, move.move_date, NULL)) AS last
      FROM production_orders own
      LEFT JOIN stock_moves move ON move.company_id = own.company_id AND move.reference_id = own.id

@@ -102,7 +102,7 @@ export async function getScrapAndLossReport(run: ReportRun) {
   const rows = await findOneByOne(orders, (order) =>
     scrapOf(run, order).flatMap((scrap) => {
       const { id } = scrap.material
-      const { share } = id ? run.used(order.id, id) : run.made(order.id)
+      const share = id ? run.usedShare(order.id, id) : run.made(order.id).share
       if (share === 0) return []
       if (share !== 1) for (const figure of PARTED) scrap[figure] *= share
       return rowIfFound(buildRow(run, COLUMNS, scrap), search, [
@@ -286,8 +286,8 @@ function lossesOfOrder(run: ReportRun, order: SelectedOrder, materials: readonly
 
 function summaryOf(run: ReportRun, rows: readonly ScrapRow[]) {
   const active = rows.filter(({ orderStatus }) => orderStatus !== 'CANCELLED')
-  const countOf = (...statuses: readonly ScrapStatus[]) =>
-    active.filter(({ scrapStatus }) => statuses.includes(scrapStatus)).length
+  const byStatus = Map.groupBy(active, ({ scrapStatus }) => scrapStatus)
+  const countOf = (status: ScrapStatus) => byStatus.get(status)?.length ?? 0
   const sums = totals(
     run,
     active,
@@ -305,6 +305,6 @@ function summaryOf(run: ReportRun, rows: readonly ScrapRow[]) {
     ...sums,
     scrapCostVariancePercentage: shownPercent(sums.netScrapCostVariance, sums.totalPlannedScrapCost),
     overAllowanceCount: countOf('OVER_ALLOWANCE'),
-    withinAllowanceCount: countOf('SAVINGS', 'MATCHED'),
+    withinAllowanceCount: countOf('SAVINGS') + countOf('MATCHED'),
   }
 }
