@@ -71,6 +71,7 @@ export class ReportRun {
     Map.groupBy(issuesOf(orderIds), ({ production_order_id }) => production_order_id),
   )
   readonly #movedDays = inBulk((orderIds) => movedDaysOf(this.companyId, orderIds))
+  readonly #spans = inBulk((orderIds) => spansOf(this.companyId, orderIds))
   readonly #issued = inBulk((orderIds) => issuedFor(this.companyId, orderIds))
   readonly #received = inBulk(receivedFrom)
   readonly #costingInputs = inBulk((orderIds) =>
@@ -96,6 +97,7 @@ export class ReportRun {
     const ids = orders.map(({ id }) => id)
     this.#materialLines.expect(ids)
     this.#movedDays.expect(ids)
+    this.#spans.expect(ids)
     this.#issued.expect(ids)
     this.#received.expect(ids)
     this.#costingInputs.expect(ids)
@@ -165,7 +167,7 @@ export class ReportRun {
   }
 
   #isWithin(orderId: string): boolean {
-    const { earliest, latest } = this.#movedDays.of(orderId) ?? {}
+    const { earliest, latest } = this.#spans.of(orderId) ?? {}
     return Boolean(earliest && latest && isIn(this.range, earliest) && isIn(this.range, latest))
   }
 
@@ -240,9 +242,6 @@ interface MovedDays {
   first: string | null
   /** The day on which its finished goods came in last. */
   last: string | null
-  /** Between which days all has moved. The first is empty where that is not known of any goods. */
-  earliest: string | null
-  latest: string | null
   /** When it is to begin. */
   start: string
 }
@@ -251,7 +250,6 @@ function movedDaysOf(companyId: string, orderIds: readonly string[]): Map<string
   const { sql, params } = inList('own.id', orderIds)
   const days = db.all<MovedDays>(
     `SELECT own.id, MIN(NULLIF(move.move_date, '')) AS first, ${startOf('own')} AS start,
-       MIN(IFNULL(move.move_date, '')) AS earliest, MAX(move.move_date) AS latest,
        MAX(IIF(move.type = 'IN' AND move.product_id = own.product_id, move.move_date, NULL)) AS last
      FROM production_orders own
      LEFT JOIN stock_moves move ON move.company_id = own.company_id AND move.reference_id = own.id
@@ -260,6 +258,24 @@ function movedDaysOf(companyId: string, orderIds: readonly string[]): Map<string
     companyId,
   )
   return new Map(days.map((moved) => [moved.id, moved]))
+}
+
+/** Between which days all has moved for an order. The first is empty where that is not known of any goods. */
+interface Span {
+  id: string
+  earliest: string
+  latest: string | null
+}
+
+function spansOf(companyId: string, orderIds: readonly string[]): Map<string, Span> {
+  const { sql, params } = inList('reference_id', orderIds)
+  const spans = db.all<Span>(
+    `SELECT reference_id AS id, MIN(IFNULL(move_date, '')) AS earliest, MAX(move_date) AS latest FROM stock_moves
+     WHERE company_id = ? AND ${sql} GROUP BY reference_id`,
+    companyId,
+    ...params,
+  )
+  return new Map(spans.map((span) => [span.id, span]))
 }
 
 function productsOf(companyId: string, year: NamedYear | null): Map<string, ReportProduct> {

@@ -212,10 +212,11 @@ function plannedScrap(
   const cost = costed?.scrapCost ?? 0
   const status = statusOf(run, order, cost - allowedCost)
   const variancePercentage = allowedCost > 0 ? percent(cost - allowedCost, allowedCost) : cost > 0 ? 100 : 0
+  const { id, name, sku } = material
   return {
-    id: `${order.id}_${material.id}`,
+    id: `${order.id}_${id}`,
     order,
-    material: { ...material, unit: need.unit || material.unit },
+    material: { id, name, sku, unit: need.unit || material.unit },
     base: costed?.plannedQty ?? base,
     percentage: percent(scrap, base),
     allowedQuantity,
