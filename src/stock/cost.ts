@@ -1,4 +1,3 @@
-import { averageCost } from '../../core/costing.ts'
 import { round } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
@@ -11,7 +10,7 @@ import {
   onYearTurn,
   resolveFiscalYearIdForDate,
 } from '../ledger/fiscal/context.ts'
-import { COST_DECIMALS, costByMoves, costSince, costsByMoves } from './costByMoves.ts'
+import { costByMoves, costSince, costsByMoves, type KnownGoods } from './costByMoves.ts'
 import type { MispricedIssue } from './issuePrices.ts'
 import { passCostOn } from './products/billCosting.ts'
 import { isMadeHere } from './products/madeCosts.ts'
@@ -19,6 +18,7 @@ import { isNothing } from './products/places.ts'
 import type { Product } from './products/products.ts'
 import { quantityOn, type Shelf, shelfInYear, stockOfYear } from './reading.ts'
 import { type CostAuthor, causeOf, watchGoods } from './settlement.ts'
+import type { NewStockMove } from './writer.ts'
 
 /*
  * The only way to another cost of a product; its creation sets the first one. Each year has costs of its own, and goods
@@ -40,59 +40,32 @@ onYearTurn(({ from, to }) => {
   )
 })
 
-export interface DocumentGoods {
+export interface GoodsPlace {
   productId: string
-  /** The day of the document. */
+  /** A day of the year that is meant. */
   date: string
-  /** Purchases pass a new cost on to what is made of their goods. The log names this if they cannot. */
-  cause?: string
-}
-
-/** Goods of a document that have not moved yet, in the base unit of their product. */
-export interface GoodsIn extends DocumentGoods {
-  quantity: number
-  unitCost: number
-  /** How much of it a count behind that day has known already: the shelf is what it is with them come. */
-  counted?: number
-}
-
-const COMING = {}
-
-/**
- * The products that a transaction has averaged goods of, which may reach their shelf only later, and whether more had left
- * there than there was.
- */
-const coming = (): Map<string, boolean> =>
-  db.throughout(
-    COMING,
-    () => new Map(),
-    () => {},
-  )
-
-/** Averages what the goods cost that come in with what there is. */
-export function bringInAtCost(ctx: Ctx, goods: GoodsIn): void {
-  const { productId, quantity, unitCost, counted = 0 } = goods
-  const shelf = shelfOn(ctx, goods)
-  const held = quantityOn(shelf) - counted
-  coming().set(productId, coming().get(productId) || held < 0)
-  const average = averageCost(held, shelf.cost, quantity, unitCost)
-  takeAverage(ctx, goods, shelf, round(average, COST_DECIMALS))
 }
 
 /**
- * Gives a product the cost that it has without what was taken back, once that has moved: what is left costs what it would if
- * nobody had ever written it, and what has been sold since takes its share of the difference. What production has taken
- * carries its own along, to the goods that are made of it and on to whatever is made of those.
+ * Gives a product the cost that it has by its moves: what was taken back counts as never written, and what has been sold since
+ * takes its share of the difference. What production has taken carries its own along, to the goods that are made of it and on
+ * to whatever is made of those. Where others have only been added to what is `known`, nobody goes through the whole year.
  */
-export function reckonCost(ctx: Ctx, goods: DocumentGoods): void {
+export function reckonCost(ctx: Ctx, goods: GoodsPlace, known?: KnownGoods): void {
   const due = [goods]
   const visits = new Map<string, number>()
   for (const one of due) {
-    const visit = (visits.get(one.productId) ?? 0) + 1
-    visits.set(one.productId, visit)
-    const shelf = shelfOn(ctx, one)
-    const { cost, mispriced } = costsByMoves(ctx.companyId, shelf.yearId, one.productId)
-    takeAverage(ctx, one, shelf, cost || shelf.cost)
+    const { productId, date } = one
+    const visit = (visits.get(productId) ?? 0) + 1
+    visits.set(productId, visit)
+    const yearId = resolveFiscalYearIdForDate(ctx.companyId, date)
+    const before = shelfInYear(ctx.companyId, yearId, productId).cost
+    const goOnFrom = one === goods ? known : undefined
+    const { cost, mispriced } = costsByMoves(ctx.companyId, yearId, productId, { known: goOnFrom })
+    const now = cost || before
+    // Bills go by what their materials cost in the active year.
+    if (changeCost(ctx, { productId, yearId }, now) && isOther(now, before))
+      passCostOn(ctx, productId, 'postPurchaseInvoice')
     if (mispriced.length > 0 && visit < MOST_VISITS) due.push(...priceIssues(ctx, mispriced))
   }
 }
@@ -100,7 +73,7 @@ export function reckonCost(ctx: Ctx, goods: DocumentGoods): void {
 /** Goods that a workshop makes of themselves, on days that go in a circle, would never come to an end. */
 const MOST_VISITS = 50
 
-type PriceIssues = (ctx: Ctx, issues: readonly MispricedIssue[]) => Iterable<DocumentGoods>
+type PriceIssues = (ctx: Ctx, issues: readonly MispricedIssue[]) => Iterable<GoodsPlace>
 
 let priceIssues: PriceIssues = () => []
 
@@ -109,20 +82,61 @@ export function registerProduction(pricing: PriceIssues): void {
   priceIssues = pricing
 }
 
-/** The same for goods that were written when others had moved on later days already, or had left without being there. */
-export function reckonLateGoods(
-  ctx: Ctx,
-  productIds: Iterable<string>,
-  date: string,
-  isInPlaceOfOthers = false,
-): void {
-  const yearId = resolveFiscalYearIdForDate(ctx.companyId, date)
-  const isLate = (productId: string) =>
-    hasMovedAfter(ctx.companyId, productId, yearId, date) &&
-    costSince(ctx.companyId, yearId, productId, { day: date }) === undefined
-  for (const productId of new Set(productIds))
-    if (isInPlaceOfOthers || coming().get(productId) || isLate(productId))
-      reckonCost(ctx, { productId, date, cause: 'reckonLateGoods' })
+const MOVED = {}
+
+/** What a transaction has moved of a product in a year. The earliest of it counts, since all else follows from there. */
+interface MovedGoods extends Pick<NewStockMove, 'productId' | 'date' | 'inPlaceOf'> {
+  ctx: Ctx
+  yearId: string | undefined
+  /** What there was of the product. */
+  before: Shelf
+  comesIn: boolean
+  /** Whether some of it takes back others. */
+  isUndoing: boolean
+}
+
+const moved = () =>
+  db.throughout(
+    MOVED,
+    () => new Map<string, MovedGoods>(),
+    () => {},
+  )
+
+/** How documents call the moves that take back what others have moved. */
+const UNDOES = /_(CANCEL|REVERSAL)$|^PURCHASE_RETURN$/
+
+/** Said by the writer of every move that may change what goods cost. */
+export function noteMoved(ctx: Ctx, move: NewStockMove & Pick<MovedGoods, 'yearId' | 'before'>): void {
+  const { productId, yearId, date, inPlaceOf, before } = move
+  const key = `${productId} ${yearId}`
+  const known = moved().get(key)
+  moved().set(key, {
+    ...(known && known.date <= date ? known : { ctx, productId, yearId, date, inPlaceOf, before }),
+    comesIn: known?.comesIn || move.type === 'IN',
+    isUndoing: known?.isUndoing || Boolean(move.undoes) || UNDOES.test(move.referenceType),
+  })
+}
+
+/** At the end of a transaction, gives its goods the cost that follows from their moves: those behind the row `since` are its own. */
+export function reckonMovedGoods(since: number): void {
+  for (const goods of moved().values()) {
+    const { ctx, before, comesIn } = goods
+    if (changesPast(goods)) reckonCost(ctx, goods)
+    // What leaves costs what there is, and changes nothing of that.
+    else if (comesIn) reckonCost(ctx, goods, { cost: before.cost, held: quantityOn(before), since })
+  }
+}
+
+/** Whether more follows from some goods than that they are added to what there was, or taken from it. */
+function changesPast({ ctx, productId, yearId, date: day, inPlaceOf, ...goods }: MovedGoods): boolean {
+  const { companyId } = ctx
+  const held = quantityOn(goods.before)
+  // More had left than there was, or a bill has said meanwhile what a piece costs.
+  const isRefill = held < 0 || (isNothing(held) && isMadeHere(companyId, productId))
+  if (goods.isUndoing || (goods.comesIn && isRefill)) return true
+  const isLate = inPlaceOf || hasMovedAfter(companyId, productId, yearId, day)
+  const place = { day, moveId: inPlaceOf ?? undefined }
+  return Boolean(isLate) && costSince(companyId, yearId, productId, place) === undefined
 }
 
 const hasMovedAfter = (
@@ -162,7 +176,7 @@ export function setMadeCost(
   unitCost: number,
 ): Partial<Product> | undefined {
   const { id: productId } = product
-  if (coming().has(productId) || isOnShelf(product)) return undefined
+  if (isOnShelf(product)) return undefined
   changeCost(author, { productId, yearId: activeYearId(author) }, unitCost)
   return costsOf(product, unitCost)
 }
@@ -184,16 +198,6 @@ export const isOnShelf = ({ company_id, id, stock_quantity }: Product): boolean 
   stockOfYear(company_id, getActiveFiscalYearRecord(company_id), { productId: id }).some(
     ({ quantity }) => !isNothing(quantity),
   )
-
-/** What was made here costs what it has cost as soon as some of it lies on its empty shelf again, whatever its bill says. */
-export function refillAtCost(author: CostAuthor, place: CostPlace, unitCost: number): void {
-  const { companyId } = author
-  const { productId, yearId } = place
-  if (!(unitCost > 0) || !isMadeHere(companyId, productId)) return
-  const shelf = shelfInYear(companyId, yearId, productId)
-  if (isNothing(quantityOn(shelf)) && isOther(unitCost, shelf.cost))
-    changeCost(author, place, costByMoves(companyId, yearId, productId) || unitCost)
-}
 
 /** What products cost now, they go on to cost in a year that has had nothing to do with them yet. */
 const keepCosts = ({ id, company_id }: FiscalYear) =>
@@ -223,28 +227,7 @@ export function reckonCostIn(author: CostAuthor, place: CostPlace): void {
 
 const activeYearId = ({ companyId }: CostAuthor) => getActiveFiscalYearRecord(companyId)?.id
 
-interface YearShelf extends Shelf {
-  yearId: string | undefined
-}
-
-/** What the year of the goods has of their product. */
-function shelfOn({ companyId }: Ctx, { productId, date }: DocumentGoods): YearShelf {
-  const yearId = resolveFiscalYearIdForDate(companyId, date)
-  return { yearId, ...shelfInYear(companyId, yearId, productId) }
-}
-
 const isOther = (unitCost: number, before: number): boolean => !isNothing(unitCost - before)
-
-function takeAverage(
-  ctx: Ctx,
-  { productId, cause }: DocumentGoods,
-  { yearId, cost }: YearShelf,
-  average: number,
-) {
-  const isShown = changeCost(ctx, { productId, yearId }, average)
-  // Bills go by what their materials cost in the active year.
-  if (cause && isShown && isOther(average, cost)) passCostOn(ctx, productId, cause)
-}
 
 interface CostPlace {
   productId: string

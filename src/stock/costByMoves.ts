@@ -9,6 +9,9 @@ import { IssuePrices, type MispricedIssue } from './issuePrices.ts'
 import { isMadeHere } from './products/madeCosts.ts'
 import { quantityOn, shelfInYear } from './reading.ts'
 
+const SALE = 'SALES_INVOICE'
+const CORRECTION = `${SALE}_EDIT`
+
 /** A cost is as exact as it has to be for a thousand cheap pieces in a pack. */
 export const COST_DECIMALS = 8
 
@@ -51,14 +54,17 @@ export function costsByMoves(
   companyId: string,
   yearId: string | undefined,
   productId: string,
-  before?: string,
+  { before, known }: { before?: string; known?: KnownGoods } = {},
 ): { cost: number; mispriced: MispricedIssue[] } {
-  const said = saidCost(yearId, productId)
-  const moves = costed(companyId, movesOf(companyId, yearId, productId))
+  const latest = saidCost(yearId, productId)
+  const said = known && known.since >= latest.since ? known : latest
+  const moves = costed(
+    companyId,
+    movesOf(companyId, yearId, productId, said.held === undefined ? 0 : said.since),
+  )
   const left = sharesLeft(moves)
   const issues = new IssuePrices()
-  let held = 0
-  let { cost } = said
+  let { cost, held = 0 } = said
   const follow = (move: CostedMove) => {
     const { document, undone, unitCost, bringsCost, takesCost } = move
     const change = undone && left.has(undone) ? 0 : move.change * (left.get(document) ?? 1)
@@ -99,14 +105,24 @@ export function costSince(
      WHERE own.product_id = ? AND own.fiscal_year_id = ? AND cost_price > 0 AND said_since IS NULL AND NOT EXISTS (
        SELECT 1 FROM stock_moves later
        WHERE later.product_id = own.product_id AND later.fiscal_year_id = own.fiscal_year_id
-         AND ${MAY_CHANGE_COST('later')} AND later.move_date >= ?
+         AND ${MAY_CHANGE_COST('later')} AND later.reference_type IS NOT '${CORRECTION}' AND later.move_date >= ?
          AND (later.move_date > ? OR later.rowid > IFNULL((SELECT rowid FROM stock_moves WHERE id = ?), 0)))`,
     ...[productId, yearId, day, day, moveId],
   )?.cost
 }
 
-/** What somebody has said last that a product costs, and the row of the latest move by then. */
-const saidCost = (yearId: string | undefined, productId: string): { cost: number; since: number } =>
+interface SaidCost {
+  cost: number
+  /** The row of the latest move by then. */
+  since: number
+  held?: number
+}
+
+/** What there was of a product, and what it had cost, before the moves that are asked for. */
+export type KnownGoods = Required<SaidCost>
+
+/** What somebody has said last that a product costs. */
+const saidCost = (yearId: string | undefined, productId: string): SaidCost =>
   db.get<{ cost: number; since: number }>(
     `SELECT said_cost AS cost, said_since AS since FROM product_costs
      WHERE product_id = ? AND fiscal_year_id = ? AND said_since IS NOT NULL`,
@@ -114,12 +130,18 @@ const saidCost = (yearId: string | undefined, productId: string): { cost: number
   ) ?? { cost: 0, since: 0 }
 
 /** The moves of a product in their order. They come by an index that has them nearly so. */
-function movesOf(companyId: string, yearId: string | undefined, productId: string): StoredMove[] {
+function movesOf(
+  companyId: string,
+  yearId: string | undefined,
+  productId: string,
+  since: number,
+): StoredMove[] {
   const moves = db.all<StoredMove>(
     `SELECT id, ${MOVE_DATE('sm')} AS day, ${ROW_OF_DAY('sm')} AS place, rowid AS row, reference_type AS kind,
        reference_id AS document, stock_change AS change, unit_cost AS unitCost, undoes, is_cost_said AS isSaid
-     FROM stock_moves sm WHERE company_id = ? AND product_id = ? AND fiscal_year_id IS ? AND type <> 'TRANSFER'`,
-    ...[companyId, productId, yearId ?? null],
+     FROM stock_moves sm ${since > 0 ? 'NOT INDEXED' : ''}
+     WHERE rowid > ? AND company_id = ? AND product_id = ? AND fiscal_year_id IS ? AND type <> 'TRANSFER'`,
+    ...[since, companyId, productId, yearId ?? null],
   )
   moves.sort((one, other) => {
     if (one.day !== other.day) return one.day < other.day ? -1 : 1
@@ -127,9 +149,6 @@ function movesOf(companyId: string, yearId: string | undefined, productId: strin
   })
   return asCorrected(moves)
 }
-
-const SALE = 'SALES_INVOICE'
-const CORRECTION = `${SALE}_EDIT`
 
 /** What a corrected sale has given back had never left: on each of its days it has moved once. */
 function asCorrected(moves: StoredMove[]): StoredMove[] {

@@ -1,14 +1,15 @@
 import { round } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
+import type { Ctx } from '../http/context.ts'
 import { ensureChart } from '../ledger/chart/template.ts'
 import { generateCountedEntryNumber } from '../ledger/journal/numbers.ts'
 import { insertEntry } from '../ledger/journal/writer.ts'
 import { lineOf } from './costChange.ts'
 import type { Count } from './days.ts'
 import { FOUND, getPostingAcc, LOST, resolveWarehouseAccount } from './documents/accounts.ts'
-import { expectDifference } from './settlement.ts'
-import type { NewStockMove, StockChange } from './writer.ts'
+import { causeOf, expectDifference } from './settlement.ts'
+import { knownUser, type NewStockMove, type StockChange } from './writer.ts'
 
 const EXCHANGED = {}
 
@@ -34,13 +35,19 @@ export function exchangeGoods(): void {
  * anything is gained, and the other way round. Of a count by hand it knows nothing: that has found as much less or more that
  * nobody explains.
  */
-export function bookCountedGoods(move: NewStockMove, { place, change }: StockChange, count: Count): void {
-  const { companyId, productId, createdBy, unitCost } = move
+export function bookCountedGoods(
+  ctx: Ctx,
+  { productId, unitCost, date }: NewStockMove,
+  { place, change }: StockChange,
+  count: Count,
+): void {
+  const { companyId, user } = ctx
+  const author = knownUser(user.id) ?? null
   const decimals = bookDecimals(companyId)
   const stock = resolveWarehouseAccount(companyId, place)
   if (count.reference_type === 'MANUAL') {
     const worth = round(-change * (count.unit_cost ?? unitCost), decimals)
-    if (stock) expectDifference({ companyId, day: move.date }, { worth, inStock: stock.id })
+    if (stock) expectDifference(causeOf(ctx, date), { worth, inStock: stock.id })
     return
   }
   if (exchange().isMeant) return
@@ -64,8 +71,8 @@ export function bookCountedGoods(move: NewStockMove, { place, change }: StockCha
       description: memo,
       reference_type: 'WAREHOUSE_DOCUMENT',
       reference_id: count.reference_type === 'WAREHOUSE_DOCUMENT' ? count.reference_id : null,
-      created_by: createdBy ?? null,
-      posted_by: createdBy ?? null,
+      created_by: author,
+      posted_by: author,
     },
     [
       lineOf(stock.id, worth, memo),

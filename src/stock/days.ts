@@ -1,4 +1,3 @@
-import { sum } from '../../core/aggregates.ts'
 import { addDays } from '../../core/dates.ts'
 import { round } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
@@ -192,18 +191,6 @@ interface StoredMove {
 export const heldOn = (companyId: string, productId: string, place: string | null, day: string): number =>
   latestDay(daysOf(productId, place, resolveFiscalYearIdForDate(companyId, day) ?? null), day)
     ?.held_in_year ?? 0
-
-/** How much of the goods that are about to move on a day a count behind it has known already. */
-export const countedOf = (
-  companyId: string,
-  goods: readonly (GoodsPlace & { quantity: number })[],
-  day: string,
-): number =>
-  sum(
-    goods.filter((one) => countBehind(companyId, one, day)),
-    'quantity',
-    4,
-  )
 
 /**
  * What the first count behind a day has expected of some goods, by all that is written now. They can leave on that day even

@@ -9,6 +9,7 @@ import { KEEPS_GOODS } from '../ledger/chart/warehouses.ts'
 import { kindOfMove } from '../ledger/documentKinds.ts'
 import { getActiveFiscalYearRecord, resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { COUNTED_ENTRY, type NewLine } from '../ledger/journal/writer.ts'
+import { reckonMovedGoods } from './cost.ts'
 import { bookCostChange, type EntryPlace, lineOf, openPlaceIn } from './costChange.ts'
 import { WAS_COUNTED } from './days.ts'
 import { resolveWarehouseAccount } from './documents/accounts.ts'
@@ -143,7 +144,10 @@ const transaction = (): Transaction =>
       )
       return { lastEntry: latest?.entry ?? 0, lastMove: latest?.move ?? 0, acts: [] }
     },
-    ({ acts }) => acts.forEach(settle),
+    ({ acts, lastMove }) => {
+      reckonMovedGoods(lastMove)
+      acts.forEach(settle)
+    },
   )
 
 interface MovedGoods {

@@ -5,23 +5,23 @@ import { bookDecimals } from '../company/localization.ts'
 import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
+import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
 import { ensureInventoryPostingAccount } from '../ledger/chart/guaranteed.ts'
 import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { assertInYear } from '../ledger/fiscal/missingYear.ts'
-import { keepCost, refillAtCost } from './cost.ts'
+import { keepCost, noteMoved } from './cost.ts'
 import { bookCountedGoods } from './countedGoods.ts'
 import { type Count, enterIntoDays, heldOn, placeOfUndoing } from './days.ts'
 import './documentKinds.ts'
 import { resolveWarehouseAccount } from './documents/accounts.ts'
 import './takeover.ts'
-import { expectDifference, watchGoods } from './settlement.ts'
+import { causeOf, expectDifference, watchGoods } from './settlement.ts'
 
 export type MoveType = 'IN' | 'OUT' | 'TRANSFER' | 'ADJUSTMENT'
 
 /** A change of stock as it is recorded. Quantity and cost are those of the product's base unit. */
 export interface NewStockMove {
-  companyId: string
   productId: string
   type: MoveType
   /** Of a count, what its warehouse holds; any other adjustment is added to that. */
@@ -48,8 +48,6 @@ export interface NewStockMove {
   isCostSaid?: boolean
   /** The move by which its goods had left first, where a correction has let them leave anew. */
   outSince?: string | null
-  /** The id of the user who records it. */
-  createdBy?: string | null
   /** The next "SM-" number, unless it is given. */
   number?: string
   /** The present moment in UTC, unless it is given. */
@@ -67,18 +65,17 @@ export interface WrittenStockMove {
  * The only way into the stock: writes a move and brings along what is kept of its product. It hardly checks
  * anything and belongs into the transaction of what it records.
  */
-export function writeStockMove(asked: NewStockMove): WrittenStockMove {
-  const { companyId } = asked
+export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove {
+  const { companyId, user } = ctx
   assertExact(asked.quantity, asked.unitCost)
   assertInYear(companyId, asked.date)
   return db.transaction(() => {
     const move = { ...asked, ...placeOfUndoing(companyId, asked.undoes, asked.date) }
     const { date, type } = move
     const yearId = move.fiscalYearId ?? resolveFiscalYearIdForDate(companyId, date)
-    const shelf = watchGoods({ companyId, day: date, yearId, userId: move.createdBy }, move.productId)
+    const shelf = watchGoods({ ...causeOf(ctx, date), yearId }, move.productId)
     if (yearId && !shelf.isKept) keepCost(yearId, move.productId)
-    if (type === 'IN') refillAtCost({ companyId, clientLocalDate: date }, { ...move, yearId }, move.unitCost)
-    const changes = changesOf(move)
+    const changes = changesOf(companyId, move)
     const row = {
       id: newRowId('sm_', 'stock_moves'),
       company_id: companyId,
@@ -100,7 +97,7 @@ export function writeStockMove(asked: NewStockMove): WrittenStockMove {
       out_since: move.outSince,
       undoes: move.undoes,
       is_cost_said: move.isCostSaid,
-      created_by: knownUser(move.createdBy),
+      created_by: knownUser(user.id),
       created_at: move.createdAt,
       move_date: date,
       fiscal_year_id: yearId ?? null,
@@ -113,9 +110,10 @@ export function writeStockMove(asked: NewStockMove): WrittenStockMove {
       return { ...change, count }
     })
     for (const { count, ...change } of known)
-      if (!isBooked(move)) expectUnbooked(move, count ? 0 : change.change * shelf.cost, change.place)
-      else if (count) bookCountedGoods({ ...move, createdBy: row.created_by }, change, count)
-    keep(move, known)
+      if (!isBooked(move)) expectUnbooked(ctx, move, count ? 0 : change.change * shelf.cost, change.place)
+      else if (count) bookCountedGoods(ctx, move, change, count)
+    keep(companyId, move.productId, known)
+    if (type !== 'TRANSFER') noteMoved(ctx, { ...move, yearId, before: shelf })
     return {
       id: row.id,
       moveNumber: row.move_number,
@@ -134,8 +132,8 @@ export interface StockChange {
 }
 
 /** What a move changes: first the warehouse that it names, and then the destination of a transfer. */
-function changesOf(move: NewStockMove): [StockChange, ...StockChange[]] {
-  const { companyId, productId, type, quantity, date, isCount } = move
+function changesOf(companyId: string, move: NewStockMove): [StockChange, ...StockChange[]] {
+  const { productId, type, quantity, date, isCount } = move
   const [place, destination] = [move.warehouseId ?? null, move.destinationWarehouseId ?? null]
   switch (type) {
     case 'ADJUSTMENT': {
@@ -170,29 +168,34 @@ export function assertExact(quantity: number, unitCost: number): void {
 const isBooked = ({ referenceType }: NewStockMove): boolean => referenceType !== 'MANUAL'
 
 /** Says that nobody books what such a move is worth. */
-function expectUnbooked({ companyId, date }: NewStockMove, worth: number, place: string | null): void {
+function expectUnbooked(ctx: Ctx, { date }: NewStockMove, worth: number, place: string | null): void {
   if (!worth) return
+  const { companyId } = ctx
   const { id } = resolveWarehouseAccount(companyId, place) ?? ensureInventoryPostingAccount(companyId)
-  expectDifference({ companyId, day: date }, { worth: round(worth, bookDecimals(companyId)), inStock: id })
+  expectDifference(causeOf(ctx, date), { worth: round(worth, bookDecimals(companyId)), inStock: id })
 }
 
 /** Brings what is kept over the years along. */
-function keep(move: NewStockMove, changes: readonly (StockChange & { count: Count | undefined })[]): void {
+function keep(
+  companyId: string,
+  productId: string,
+  changes: readonly (StockChange & { count: Count | undefined })[],
+): void {
   // What a count has known already has changed nothing of what there is.
   const lasting = changes.filter(({ count }) => !count)
-  for (const { place, change } of lasting) if (place) keepInWarehouse(move, place, change)
+  for (const { place, change } of lasting) if (place) keepInWarehouse(companyId, productId, place, change)
   db.run(
     `UPDATE products SET stock_quantity = COALESCE(stock_quantity, 0) + ?, updated_at = datetime('now')
      WHERE id = ?`,
     sum(lasting, 'change', 4),
-    move.productId,
+    productId,
   )
 }
 
 const heldOf = (productId: string): number =>
   db.get<{ held: number }>('SELECT stock_quantity AS held FROM products WHERE id = ?', productId)?.held ?? 0
 
-function keepInWarehouse({ companyId, productId }: NewStockMove, place: string, change: number): void {
+function keepInWarehouse(companyId: string, productId: string, place: string, change: number): void {
   db.run(
     `INSERT INTO warehouse_stock (id, company_id, warehouse_id, product_id, quantity) VALUES (?, ?, ?, ?, ?)
      ON CONFLICT (company_id, warehouse_id, product_id)

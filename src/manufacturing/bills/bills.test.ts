@@ -265,8 +265,8 @@ describe('a bill that is there', () => {
     const productId = product()
     const line = { productId, quantity: 1 }
     const { id } = made({ items: [line, line] })
-    const move = { companyId: COMPANY, productId, unitCost: 5, warehouseId: null, referenceType: 'MANUAL' }
-    writeStockMove({ ...move, type: 'IN', quantity: 4, date: '2026-03-01' })
+    const move = { productId, unitCost: 5, warehouseId: null, referenceType: 'MANUAL' }
+    writeStockMove(ctx, { ...move, type: 'IN', quantity: 4, date: '2026-03-01' })
     assert.deepEqual(
       getBom(COMPANY, id)?.items.map(({ current_stock }) => current_stock),
       [4, 4],

@@ -51,9 +51,9 @@ function giveBack(lines: Row[], restocked: number, more: Row = {}): void {
   })
   for (const [i, line] of lines.entries())
     insertRow('sales_return_lines', { id: `${id}_${i}`, return_id: id, unit_price: 10, ...line })
-  const move = { companyId: COMPANY, productId: 'tea', unitCost: 6, warehouseId: 'wh_1', date: '2026-03-02' }
+  const move = { productId: 'tea', unitCost: 6, warehouseId: 'wh_1', date: '2026-03-02' }
   if (restocked)
-    writeStockMove({
+    writeStockMove(ctxOf(), {
       ...move,
       type: 'IN',
       quantity: restocked,
@@ -141,8 +141,8 @@ describe('what products have earned', () => {
   })
 
   it('has no tax in it, and nothing is left of it once all has come back', async () => {
-    writeStockMove({
-      ...{ companyId: COMPANY, productId: 'tea', warehouseId: 'wh_1', type: 'IN', quantity: 30, unitCost: 6 },
+    writeStockMove(ctxOf(), {
+      ...{ productId: 'tea', warehouseId: 'wh_1', type: 'IN', quantity: 30, unitCost: 6 },
       ...{ date: '2026-03-01', referenceType: 'PURCHASE_INVOICE', referenceId: 'none' },
     })
     for (const tax_inclusive of [true, false]) {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
 import { addYear } from '../../../tests/fiscal.ts'
-import { COMPANY } from '../../../tests/harness.ts'
+import { COMPANY, ctxOf } from '../../../tests/harness.ts'
 import { insertRow } from '../../db/rows.ts'
 import { insertAccount } from '../../ledger/chart/accounts.ts'
 import { insertEntry } from '../../ledger/journal/writer.ts'
@@ -20,8 +20,8 @@ insertRow('production_orders', { id: 'order', company_id, status: 'IN_PROGRESS',
 insertRow('production_orders', { id: 'closed', company_id, status: 'COMPLETED', wip_cost: 7 })
 
 const move = (type: 'IN' | 'OUT', quantity: number, unitCost: number, referenceType = 'MANUAL') =>
-  writeStockMove({
-    ...{ companyId: COMPANY, productId: 'flour', warehouseId: 'wh', date: DAY, referenceId: 'order' },
+  writeStockMove(ctxOf(), {
+    ...{ productId: 'flour', warehouseId: 'wh', date: DAY, referenceId: 'order' },
     ...{ type, quantity, unitCost, referenceType },
   })
 
@@ -30,7 +30,7 @@ describe('what returned goods cost', () => {
     const { unitCost, valuationMethod, isReliable } = determineReturnOrReversalValuation(COMPANY, params)
     return [unitCost, valuationMethod, isReliable]
   }
-  const received = move('IN', 100, 0)
+  const received = move('IN', 100, 10)
 
   it('is what they cost when they left for an order, less what was taken back', () => {
     const issue = { referenceType: 'PRODUCTION_ORDER', referenceId: 'order', productId: 'flour' }
@@ -66,7 +66,7 @@ describe('what returned goods cost', () => {
   })
 
   it('is that of the move that is named, else that of today', () => {
-    assert.deepEqual(costOf({ stockMoveId: received.id }), [0, 'ORIGINAL_TRANSACTION_MOVE', true])
+    assert.deepEqual(costOf({ stockMoveId: received.id }), [10, 'ORIGINAL_TRANSACTION_MOVE', true])
     assert.deepEqual(costOf({ stockMoveId: 'x', productId: 'free' }), [
       0,
       'CURRENT_MOVING_WAC_FALLBACK',
@@ -95,7 +95,7 @@ it('stock, open orders and ledger are held against each other', () => {
     category: null,
   })
   const worth = getManufacturingReconciliationReport(COMPANY).rawMaterials
-  assert.deepEqual(worth, { totalQuantity: 95, totalValuation: 950 })
+  assert.deepEqual(worth, { totalQuantity: 95, totalValuation: 960 })
   insertEntry(
     {
       company_id,
@@ -106,9 +106,9 @@ it('stock, open orders and ledger are held against each other', () => {
       created_by: null,
     },
     [
-      { account_id: goods.id, debit: 950.04 },
+      { account_id: goods.id, debit: 960.04 },
       { account_id: wip.id, debit: 97 },
-      { account_id: capital.id, credit: 1047.04 },
+      { account_id: capital.id, credit: 1057.04 },
     ],
   )
   const report = getManufacturingReconciliationReport(COMPANY)

@@ -7,7 +7,6 @@ import { requireOwned } from '../../db/owned.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { reckonLateGoods } from '../../stock/cost.ts'
 import { availableOn } from '../../stock/days.ts'
 import { quantityLeaving } from '../../stock/lastPack.ts'
 import { shortage } from '../../stock/leftBehind.ts'
@@ -77,8 +76,6 @@ const ISSUE: Movement<Issue, { totalIssuedCost: number; itemsCount: number }> = 
       started_at: order.started_at ?? storedNow(),
     })
     addToWip(ctx, order, { event: 'MATERIAL_ISSUE', amount: total, date, warehouseId: warehouse.id })
-    const issued = items.map(({ product }) => product.id)
-    reckonLateGoods(ctx, issued, date)
     return { totalIssuedCost: total, itemsCount: items.length }
   },
   event: 'PROD_MATERIAL_ISSUE',
@@ -167,9 +164,8 @@ function issueItem(
   watchGoods(causeOf(ctx, date), product.id)
   const goods = { productId: product.id, warehouseId: warehouse.id, quantity }
   if (keepsStock(product))
-    writeStockMove({
+    writeStockMove(ctx, {
       ...goods,
-      companyId: ctx.companyId,
       type: 'OUT',
       quantity: quantityLeaving(ctx.companyId, goods, date),
       unitCost,
@@ -179,7 +175,6 @@ function issueItem(
       referenceId: order.id,
       notes: `صرف خامات لأمر الإنتاج ${order.order_number}`,
       lotId: lotId || null,
-      createdBy: ctx.user.id,
     })
   const cost = quantity * unitCost
   const line = storedLine(order.id, product.id)

@@ -6,14 +6,12 @@ import { requireOwned } from '../../db/owned.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { reckonLateGoods } from '../../stock/cost.ts'
 import { createLot } from '../../stock/lots/lots.ts'
 import { registerSerial } from '../../stock/lots/serials.ts'
 import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
-import { knownUser, type WrittenStockMove } from '../../stock/writer.ts'
+import { knownUser, type WrittenStockMove, writeStockMove } from '../../stock/writer.ts'
 import { type FinishedGoodsReceipt, newRecordId, type ProductionOrderStatus } from '../records.ts'
 import { amountSent, type Data, named, quantityText, sent, TOLERANCE } from '../requests.ts'
-import { bringIn } from '../stock.ts'
 import { ensureAutomaticCostAllocations } from './costSync.ts'
 import { closeWith } from './ending.ts'
 import { leftOf, usedFor } from './materials.ts'
@@ -79,7 +77,6 @@ const RECEIPT: Movement<Receipt, Received> = {
       completed_at: isDone ? storedNow() : undefined,
     })
     takeFromWip(ctx, order, { event: 'FG_RECEIPT', amount: cost, date, warehouseId })
-    reckonLateGoods(ctx, [order.product_id], date)
     if (isFinal) closeWith(ctx, order.id, date)
     return { quantity, rejectedQuantity: rejected, newProducedQuantity, status, warehouseId }
   },
@@ -135,7 +132,8 @@ function enterStock(
   unitCost: number,
   date: string,
 ): WrittenStockMove {
-  return bringIn(ctx, {
+  return writeStockMove(ctx, {
+    type: 'IN',
     productId: order.product_id,
     quantity,
     unitCost,

@@ -5,7 +5,6 @@ import { isReferenced } from '../../db/schema.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { undoingDayOf } from '../../ledger/fiscal/undoingDay.ts'
-import { reckonCost } from '../../stock/cost.ts'
 import { availableOn, placeOfUndoing } from '../../stock/days.ts'
 import { shortage } from '../../stock/leftBehind.ts'
 import type { ProductLot } from '../../stock/lots/lots.ts'
@@ -65,7 +64,6 @@ const REVERSAL: Movement<Mistake, object> = {
       const instead = { quantity: right, warehouseId, lotNumber, notes, date: day, markAsCompleted }
       receiveFinishedGoods(ctx, order.id, instead)
     }
-    reckonCost(ctx, { productId: receipt.product_id, date })
     return { quantity, amount, receivedOn: receipt.receipt_date, reason }
   },
   event: 'PROD_FG_REVERSAL',
@@ -115,7 +113,7 @@ function takeGoodsBack(
   { receipt, right, reason }: Mistake,
   date: string,
 ): string {
-  const { companyId, user } = ctx
+  const { companyId } = ctx
   const {
     product_id: productId,
     warehouse_id: warehouseId,
@@ -132,9 +130,9 @@ function takeGoodsBack(
       { ...place, date },
       `لا يمكن عكس الاستلام: المتاح في المستودع من المنتج (${quantityText(available)}) أقل من الكمية المستلمة (${quantityText(quantity)}).`,
     )
-  writeStockMove({
-    ...{ companyId, type: 'OUT', productId, warehouseId, quantity, unitCost: unit_cost, date },
-    ...{ referenceType: 'FINISHED_GOODS_REVERSAL', referenceId: order.id, undoes, createdBy: user.id },
+  writeStockMove(ctx, {
+    ...{ type: 'OUT', productId, warehouseId, quantity, unitCost: unit_cost, date },
+    ...{ referenceType: 'FINISHED_GOODS_REVERSAL', referenceId: order.id, undoes },
     notes: `عكس استلام منتج تام من أمر الإنتاج ${order.order_number}: ${reason}`,
   })
   return counted ?? date

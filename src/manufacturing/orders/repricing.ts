@@ -9,7 +9,7 @@ import type { Ctx } from '../../http/context.ts'
 import { ensureAccount, ensureInventoryPostingAccount } from '../../ledger/chart/guaranteed.ts'
 import { fiscalYears } from '../../ledger/fiscal/context.ts'
 import { hasOpeningEntry } from '../../ledger/journal/queries.ts'
-import { type DocumentGoods, registerProduction } from '../../stock/cost.ts'
+import { type GoodsPlace, registerProduction } from '../../stock/cost.ts'
 import { changeCostOfMove } from '../../stock/days.ts'
 import { resolveWarehouseAccount } from '../../stock/documents/accounts.ts'
 import type { MispricedIssue } from '../../stock/issuePrices.ts'
@@ -32,7 +32,7 @@ import { CENT, eventsOf, type OrderEvent, relive } from './materialHistory.ts'
 registerProduction(priceIssues)
 
 /** Gives the goods whose own cost follows from that. */
-function priceIssues(ctx: Ctx, issues: readonly MispricedIssue[]): Iterable<DocumentGoods> {
+function priceIssues(ctx: Ctx, issues: readonly MispricedIssue[]): Iterable<GoodsPlace> {
   const { companyId } = ctx
   const reported = reportedTimes(companyId)
   const isOpen = ({ day }: { day: string }) => !reported.some((time) => contains(time, day))

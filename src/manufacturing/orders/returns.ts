@@ -4,17 +4,15 @@ import { requireOwned } from '../../db/owned.ts'
 import { insertRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { reckonLateGoods } from '../../stock/cost.ts'
 import { movedBy } from '../../stock/products/goods.ts'
 import type { Product } from '../../stock/products/products.ts'
 import { causeOf, watchGoods } from '../../stock/settlement.ts'
 import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
-import { knownUser } from '../../stock/writer.ts'
+import { knownUser, writeStockMove } from '../../stock/writer.ts'
 import { determineReturnOrReversalValuation } from '../costing/returnValuation.ts'
 import { productsNamed } from '../products.ts'
 import { newRecordId, type ProductionMaterialLine, type ProductionOrder } from '../records.ts'
 import { amountSent, type Data, linesOf, named, quantityText, TOLERANCE } from '../requests.ts'
-import { bringIn } from '../stock.ts'
 import { changeLine, storedLine } from './lines.ts'
 import { giveBackToLot, lotsOfReturn } from './lots.ts'
 import { leftOf } from './materials.ts'
@@ -52,8 +50,6 @@ const RETURN: Movement<Return, { totalReturnedCost: number; itemsCount: number }
     const total = costs.reduce((sum, cost) => sum + cost, 0)
     addToOrder(order.id, { material_cost: -total })
     takeFromWip(ctx, order, { event: 'MATERIAL_RETURN', amount: total, date, warehouseId })
-    const returned = items.map(({ product }) => product.id)
-    reckonLateGoods(ctx, returned, date)
     return { totalReturnedCost: total, itemsCount: items.length }
   },
   event: 'PROD_MATERIAL_RETURN',
@@ -112,7 +108,7 @@ function returnItem(
       notes: `إرجاع خامات غير مستخدمة من أمر الإنتاج ${order.order_number}`,
       lotId: lot_id,
     }
-    const move = isGoods ? bringIn(ctx, goods) : undefined
+    const move = isGoods ? writeStockMove(ctx, { ...goods, type: 'IN' }) : undefined
     giveBackToLot(lot_id, share)
     insertRow('production_material_returns', {
       id: newRecordId('production_material_returns'),

@@ -4,10 +4,9 @@ import { inList } from '../../db/sql.ts'
 import { MOVE_DATE } from '../../db/stockDays.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { reckonCost } from '../../stock/cost.ts'
+import { writeStockMove } from '../../stock/writer.ts'
 import type { ProductionMaterialLine, ProductionOrder } from '../records.ts'
 import { type Data, named, quantityText, TOLERANCE } from '../requests.ts'
-import { bringIn } from '../stock.ts'
 import { changeLine, storedLine } from './lines.ts'
 import { giveBackToLot } from './lots.ts'
 import { leftOf } from './materials.ts'
@@ -89,16 +88,11 @@ const REVERSAL: Movement<Reversal, object> = {
     move.unit_cost = Math.min(move.unit_cost, round(left.cost / asked, 6))
     return { move, line, quantity: asked, reason: named(data, 'reason') || 'عكس حركة صرف غير صحيحة' }
   },
-  write(ctx, order, reversal, date) {
-    const reversed = takeIssueBack(ctx, order, reversal, date)
-    reckonCost(ctx, { productId: reversal.move.product_id, date })
-    return reversed
-  },
+  write: takeIssueBack,
   event: 'PROD_MATERIAL_REVERSAL',
   details: (reversed) => reversed,
 }
 
-/** Whoever calls it reckons then what the material costs without that issue. */
 export function takeIssueBack(
   ctx: Ctx,
   order: ProductionOrder,
@@ -107,7 +101,8 @@ export function takeIssueBack(
 ): object {
   const { move_number, warehouse_id: warehouseId, lot_id } = move
   const unitCost = move.unit_cost
-  bringIn(ctx, {
+  writeStockMove(ctx, {
+    type: 'IN',
     productId: move.product_id,
     quantity,
     unitCost,

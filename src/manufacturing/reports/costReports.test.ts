@@ -306,8 +306,7 @@ describe('what products have earned', () => {
   })
 
   it('takes sales and stock of the same year, with a record or without', async () => {
-    const { id } = writeStockMove({
-      companyId: COMPANY,
+    const { id } = writeStockMove(ctx, {
       productId: BREAD,
       type: 'IN',
       quantity: 7,

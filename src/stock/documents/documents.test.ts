@@ -363,9 +363,9 @@ describe('the entry of a document', () => {
 
   it('takes what a new year brings over for that of the owners, in each warehouse that had some', () => {
     const productId = tea()
-    const goods = { companyId: COMPANY, productId, type: 'IN', quantity: 5, unitCost: 4 } as const
+    const goods = { productId, type: 'IN', quantity: 5, unitCost: 4 } as const
     for (const warehouseId of [main, shop])
-      writeStockMove({ ...goods, warehouseId, date: '2025-12-20', referenceType: 'MANUAL' })
+      writeStockMove(ctx, { ...goods, warehouseId, date: '2025-12-20', referenceType: 'MANUAL' })
     const bringOver = (destinationWarehouseId: string) =>
       entryOf(post('RECEIPT', { productId, quantity: 5, unitCost: 4 }, { destinationWarehouseId }))
     assert.equal(bringOver(main), '123000 20, 211000 -20')

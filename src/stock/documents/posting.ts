@@ -3,7 +3,6 @@ import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
-import { bringInAtCost, reckonLateGoods } from '../cost.ts'
 import { moveOf, placeOfUndoing } from '../days.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
 import { quantityLeaving } from '../lastPack.ts'
@@ -50,8 +49,6 @@ export function postDocument(
     const poster = knownUser(ctx.user.id) ?? null
     const mayBeMissing = allowNegativeStock || allowsNegativeStock(ctx.companyId, 'warehouseDocument')
     for (const line of document.items) moveGoods(ctx, document, line, { mayBeMissing, undoes: undoes(line) })
-    const products = document.items.map(({ product_id }) => product_id)
-    reckonLateGoods(ctx, products, document.document_date)
     const journalEntryId = generateDocumentJournalEntry(document, poster, isOpening)
     db.run(
       `UPDATE warehouse_documents SET status = 'POSTED', posted_by = ?, posted_at = datetime('now'),
@@ -73,17 +70,15 @@ function moveGoods(
   line: DocumentItem,
   { mayBeMissing, undoes }: { mayBeMissing: boolean; undoes: string | undefined },
 ): void {
-  const { move: type, bringsCost, isCount } = kindOf(document.doc_type)
+  const { move: type, isCount } = kindOf(document.doc_type)
   const { product_id: productId, base_quantity: quantity } = line
   const unitCost = baseUnitCost(line)
-  if (bringsCost) bringInAtCost(ctx, { productId, quantity, unitCost, date: document.document_date })
   trackLine(ctx, trackedBy(document), line)
   const write = type === 'ADJUSTMENT' && !mayBeMissing ? writeAdjustment : writeStockMove
   const goods = { productId, warehouseId: placeOf(document), quantity }
   const leaves = takesFromSource(document.doc_type) && !undoes
   const moved = leaves ? quantityLeaving(document.company_id, goods, document.document_date) : quantity
-  write({
-    companyId: document.company_id,
+  write(ctx, {
     productId,
     type,
     quantity: isCount ? countedTogether(document, line) : moved,
@@ -96,7 +91,6 @@ function moveGoods(
     referenceType: 'WAREHOUSE_DOCUMENT',
     referenceId: document.id,
     notes: moveNotes(document, line),
-    createdBy: ctx.user.id,
   })
 }
 

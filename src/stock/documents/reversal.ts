@@ -8,7 +8,6 @@ import { Refusal } from '../../http/refusal.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { undoingDayOf } from '../../ledger/fiscal/undoingDay.ts'
 import { type JournalEntry, mirrorEntry } from '../../ledger/journal/writer.ts'
-import { reckonCost } from '../cost.ts'
 import { moveOf, placeOfUndoing } from '../days.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
 import { withWayOut } from '../leftBehind.ts'
@@ -66,8 +65,6 @@ export function reverseDocument(
     const allowNegativeStock = isReplaced || allowsNegativeStock(companyId, 'warehouseDocument')
     const postResult = takeBack(() => postDocument(ctx, reversalDocId, { allowNegativeStock }))
     endCounts(companyId, id)
-    for (const productId of new Set(document.items.map(({ product_id }) => product_id)))
-      reckonCost(ctx, { productId, date: head.document_date })
     const entryId = reverseDocumentJournalEntry(document, head.document_date, reason, ctx.user.name)
     for (const { id: journal_entry_id } of laterEntriesOf(document))
       reverseDocumentJournalEntry(

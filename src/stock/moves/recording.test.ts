@@ -130,9 +130,10 @@ describe('a stock move', () => {
   })
 
   it('puts right what there is, or says it as a count', () => {
-    const facts = { companyId: COMPANY, productId: TEA, warehouseId: MAIN, unitCost: 3, date: '2026-03-01' }
+    const facts = { productId: TEA, warehouseId: MAIN, unitCost: 3, date: '2026-03-01' }
     const write = (quantity: number, isCount: boolean) =>
-      writeStockMove({ ...facts, type: 'ADJUSTMENT', quantity, isCount, referenceType: 'MANUAL' }).newStock
+      writeStockMove(ctx, { ...facts, type: 'ADJUSTMENT', quantity, isCount, referenceType: 'MANUAL' })
+        .newStock
     move({ type: 'IN', quantity: 10 })
     assert.deepEqual([write(-3, false), write(8, true)], [7, 8])
     assertStockAgrees()

@@ -10,7 +10,6 @@ import { Refusal } from '../../http/refusal.ts'
 import { defaultWarehouse } from '../../ledger/chart/linked.ts'
 import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
-import { reckonLateGoods } from '../cost.ts'
 import { countBehind, expectedByCount, placeOfUndoing } from '../days.ts'
 import { quantityLeaving } from '../lastPack.ts'
 import { shortage } from '../leftBehind.ts'
@@ -66,12 +65,7 @@ export function createManualMove(ctx: Ctx, data: StockMoveData): WrittenStockMov
   assertInUse(warehouseOf(ctx.companyId, data.warehouseId))
   assertInUse(findOwned<Warehouse>('warehouses', ctx.companyId, data.destinationWarehouseId))
   const unknown = { lotId: null, inPlaceOf: null, outSince: null, undoes: null, isJudgedLater: false }
-  return db.transaction(() => {
-    const written = createStockMove(ctx, { ...data, ...unknown })
-    const day = businessDate(data.date) ?? businessDate(data.createdAt) ?? ctx.clientLocalDate
-    if (product) reckonLateGoods(ctx, [product.id], day)
-    return written
-  })
+  return createStockMove(ctx, { ...data, ...unknown })
 }
 
 /** Records one move after all checks that stock needs. Trading documents move their goods through it. */
@@ -90,7 +84,6 @@ export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove
   const isKnown = placeOfUndoing(companyId, data.undoes, day) !== undefined
   const leaves = (type === 'OUT' || type === 'TRANSFER') && !isKnown
   const move: NewStockMove = {
-    companyId,
     productId: product.id,
     type,
     quantity: leaves ? quantityLeaving(companyId, goods, day) : said,
@@ -111,13 +104,12 @@ export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove
     inPlaceOf: data.inPlaceOf,
     outSince: data.outSince,
     undoes: data.undoes,
-    createdBy: ctx.user.id,
     createdAt: storedInstant(data.createdAt),
   }
   if (isKnown || data.isJudgedLater || allowsNegativeStock(companyId, 'stockMove'))
-    return writeStockMove(move)
-  assertInStock(move, product, warehouse)
-  return type === 'ADJUSTMENT' ? writeAdjustment(move) : writeStockMove(move)
+    return writeStockMove(ctx, move)
+  assertInStock(companyId, move, product, warehouse)
+  return type === 'ADJUSTMENT' ? writeAdjustment(ctx, move) : writeStockMove(ctx, move)
 }
 
 function assertSameMeasure(product: Product, { unit, conversionRules }: StockMoveData): void {
@@ -159,12 +151,13 @@ function destinationOf(data: StockMoveData, source: Warehouse | undefined): Ware
 }
 
 /** Writes a count or a correction. One that is dated back must leave what has gone out since in its year. */
-export function writeAdjustment(move: NewStockMove): WrittenStockMove {
-  const { companyId, productId, warehouseId, date, fiscalYearId } = move
+export function writeAdjustment(ctx: Ctx, move: NewStockMove): WrittenStockMove {
+  const { companyId } = ctx
+  const { productId, warehouseId, date, fiscalYearId } = move
   const held = () => availableStock(companyId, { productId, warehouseId, date, fiscalYearId })
   return db.transaction(() => {
     const before = held()
-    const written = writeStockMove(move)
+    const written = writeStockMove(ctx, move)
     const left = held()
     if (left >= 0 || left >= before) return written
     const { name } = requireProduct(companyId, productId, MISSING_PRODUCT)
@@ -178,8 +171,13 @@ export function writeAdjustment(move: NewStockMove): WrittenStockMove {
  * Goods can only leave as long as they are there: in their warehouse and, if they leave the company, in all together. What
  * leaves on a day before a count needs to have been there by then.
  */
-function assertInStock(move: NewStockMove, { name }: Product, warehouse: Warehouse | undefined): void {
-  const { companyId, productId, type, quantity, fiscalYearId, date, inPlaceOf } = move
+function assertInStock(
+  companyId: string,
+  move: NewStockMove,
+  { name }: Product,
+  warehouse: Warehouse | undefined,
+): void {
+  const { productId, type, quantity, fiscalYearId, date, inPlaceOf } = move
   if (type === 'IN' || type === 'ADJUSTMENT') return
   const place = { productId, warehouseId: warehouse?.id ?? null }
   const holdings = fiscalYearId

@@ -230,7 +230,7 @@ describe('the movement report', () => {
     assert.deepEqual(await rows({ warehouseId: SHOP, productId: TEA }), [['TRANSFER_IN', 2, 2]])
     const { summary } = await report()
     assert.deepEqual([summary.transfers_in_quantity, summary.transfers_out_quantity], [2, 2])
-    assert.deepEqual([summary.returns_quantity, summary.adjustments_value], [0, -17])
+    assert.deepEqual([summary.returns_quantity, summary.adjustments_value], [0, -17.65])
     assert.equal((await report({ warehouseId: SHOP })).movements[1]?.type_label, 'تحويل وارد من الرئيسي')
   })
 

@@ -12,7 +12,6 @@ import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { authorOf } from '../../ledger/journal/audit.ts'
 import { type JournalEntry, mirrorEntry } from '../../ledger/journal/writer.ts'
-import { reckonCost } from '../cost.ts'
 import { COST_DECIMALS } from '../costByMoves.ts'
 import { OPENING_CANCEL } from '../documentKinds.ts'
 import { baseUnitCost, placeOf, requireDocument, type WarehouseDocument } from '../documents/documents.ts'
@@ -91,7 +90,7 @@ export function correctOpeningGoods(ctx: Ctx, asked: OpeningQuestion, sent: unkn
       const change = corrected.get(one.id)
       if (change && !one.document_id) correctMove(ctx, one, change)
     }
-    for (const one of goods) if (corrected.has(one.id)) settleGoods(ctx, one)
+    for (const one of goods) if (corrected.has(one.id)) assertEnough(companyId, one)
     return openingGoods(companyId, asked)
   })
 }
@@ -125,9 +124,9 @@ function correctMove(ctx: Ctx, goods: OpeningGoods, { quantity, unit_cost }: Cor
   // What was worth nothing has no entry to be known by.
   const reference = goods.reference_id ?? id
   updateRow('stock_moves', id, { reference_id: reference })
-  writeStockMove({
-    ...{ companyId, productId: product_id, type: 'OUT', quantity: goods.quantity, unitCost: goods.unit_cost },
-    ...{ warehouseId: warehouse_id, date, undoes: id, createdBy: ctx.user.id },
+  writeStockMove(ctx, {
+    ...{ productId: product_id, type: 'OUT', quantity: goods.quantity, unitCost: goods.unit_cost },
+    ...{ warehouseId: warehouse_id, date, undoes: id },
     ...{ referenceType: OPENING_CANCEL, referenceId: reference, notes: 'تصحيح رصيد مخزني افتتاحي' },
   })
   const entry = findOwned<JournalEntry>('journal_entries', companyId, reference)
@@ -203,13 +202,11 @@ function linesOf(
   })
 }
 
-/** Gives what is left the cost that it would have, and refuses what leaves less than has gone out since. */
-function settleGoods(
-  ctx: Ctx,
+/** Refuses what leaves less than has gone out since. */
+function assertEnough(
+  companyId: string,
   { product_id: productId, product_name, warehouse_id, date }: OpeningGoods,
 ): void {
-  const { companyId } = ctx
-  reckonCost(ctx, { productId, date, cause: 'correctOpeningGoods' })
   const left = availableStock(companyId, { productId, warehouseId: warehouse_id, date })
   if (left >= 0 || allowsNegativeStock(companyId, 'warehouseDocument')) return
   throw new Refusal(

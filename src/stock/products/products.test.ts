@@ -10,7 +10,6 @@ import { insertRow } from '../../db/rows.ts'
 import { getAccountByCode } from '../../ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
 import { createFiscalYear } from '../../ledger/fiscal/years.ts'
-import { bringInAtCost } from '../cost.ts'
 import { createStockMove } from '../moves/recording.ts'
 import { type BillCosting, registerBillCosting } from './billCosting.ts'
 import { createProduct } from './creation.ts'
@@ -319,10 +318,7 @@ describe('the cost of what is made here', () => {
     const productId = made({ cost_price: 2 })
     registerBillCosting({ ...costing, componentCostChanged: () => {} })
     const goods = { productId, quantity: 10, unitCost: 3, date: '2026-02-01' }
-    db.transaction(() => {
-      bringInAtCost(ctx, { ...goods, cause: 'test' })
-      createStockMove(ctx, { ...goods, warehouseId: MAIN, type: 'IN', referenceType: 'PURCHASE_INVOICE' })
-    })
+    createStockMove(ctx, { ...goods, warehouseId: MAIN, type: 'IN', referenceType: 'PURCHASE_INVOICE' })
     assert.deepEqual(costs(productId), [3, null])
   })
 

@@ -40,7 +40,6 @@ export function transferStock(ctx: Ctx, data: Sent) {
   const { source, destination } = warehousesOf(companyId, data)
   const lines = linesOf(companyId, data, source.id, date)
   const move: Omit<NewStockMove, 'productId' | 'quantity' | 'unitCost' | 'number'> = {
-    companyId,
     type: 'TRANSFER',
     warehouseId: source.id,
     destinationWarehouseId: destination.id,
@@ -48,7 +47,6 @@ export function transferStock(ctx: Ctx, data: Sent) {
     referenceType: 'TRANSFER',
     referenceId: newRowId('tr_', 'stock_moves'),
     notes: textOf(data.notes) || `تحويل مخزني من ${source.name} إلى ${destination.name}`,
-    createdBy: ctx.user.id,
     createdAt: storedInstant(data.createdAt),
   }
   const names = { fromWarehouse: source.name, toWarehouse: destination.name }
@@ -57,7 +55,7 @@ export function transferStock(ctx: Ctx, data: Sent) {
     const batchNumber = `TR-${String(nextMoveCount(companyId)).padStart(5, '0')}`
     const items = lines.map(({ product: { id: productId, name, cost_price }, quantity }, index) => {
       const number = lines.length > 1 ? `${batchNumber}-${index + 1}` : batchNumber
-      const { id } = writeStockMove({
+      const { id } = writeStockMove(ctx, {
         ...move,
         productId,
         quantity,

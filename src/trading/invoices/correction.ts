@@ -6,7 +6,6 @@ import type { Ctx } from '../../http/context.ts'
 import { ensureCogsPostingAccount } from '../../ledger/chart/guaranteed.ts'
 import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
-import { reckonCost } from '../../stock/cost.ts'
 import { costByMoves, costSince } from '../../stock/costByMoves.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import type { TradeSide } from '../sides.ts'
@@ -104,9 +103,6 @@ function moveChangedGoods(
     }
     return portions
   })
-  for (const productId of changed)
-    if (edited.invoice_date !== invoice_date || !standing.has(productId))
-      reckonCost(ctx, { productId, date: edited.invoice_date, cause: 'updateSalesInvoice' })
   if (staysOut.length + left.length === 0) return 0
   const stays = staysOut.map((portion) => {
     return { ...portion, unitCost: costs.get(portion.productId) || portion.unitCost }
@@ -135,7 +131,7 @@ function costsThen(
   standing: ReadonlyMap<string, number>,
 ): ReadonlyMap<string, number> {
   const yearId = resolveFiscalYearIdForDate(company_id, invoice_date)
-  const costThen = (one: string) => standing.get(one) ?? costByMoves(company_id, yearId, one, id)
+  const costThen = (one: string) => standing.get(one) ?? costByMoves(company_id, yearId, one, { before: id })
   return new Map([...productIds].map((one) => [one, costThen(one)]))
 }
 

@@ -1,13 +1,11 @@
 import type { Ctx } from '../../http/context.ts'
 import type { PostingPlace } from '../../ledger/fiscal/postingGate.ts'
 import { undoingDayOf } from '../../ledger/fiscal/undoingDay.ts'
-import { reckonCost, reckonLateGoods } from '../../stock/cost.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import { reverseDocumentEntries, writeDocumentEntry } from '../entries.ts'
 import { movePartyBalance } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
 import { takeBack } from '../warehouses.ts'
-import { goodsOf } from './goods.ts'
 import { type Invoice, linesOf } from './invoices.ts'
 import { firstMoveOf } from './portions.ts'
 import { INVOICES } from './sides.ts'
@@ -21,8 +19,6 @@ import { INVOICES } from './sides.ts'
 export function applyInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, place: PostingPlace): number {
   const lines = linesOf(side, invoice.id)
   const cost = INVOICES[side.name].moveGoods(ctx, invoice, lines)
-  const goods = goodsOf(lines).map(({ product_id }) => product_id)
-  reckonLateGoods(ctx, goods, invoice.invoice_date, Boolean(invoice.inPlaceOf))
   bookInvoice(ctx, side, invoice, { cost, place })
   return cost
 }
@@ -84,12 +80,9 @@ export function undoInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, undoing
   const move = { ...said, type, referenceType, referenceId: invoice.id, inPlaceOf } as const
   // Nobody says which lots a purchase has brought: taken back, it leaves like any other goods.
   const undone = type === 'IN' ? [invoice.id] : []
-  const back = takeBack(() => {
-    const goods = INVOICES[side.name].goodsBack(ctx, invoice, day)
-    for (const one of goods) moveWithLots(ctx, { ...one, ...move }, undone)
-    return goods
+  takeBack(() => {
+    for (const goods of INVOICES[side.name].goodsBack(ctx, invoice, day))
+      moveWithLots(ctx, { ...goods, ...move }, undone)
   })
-  for (const productId of new Set(back.map((goods) => goods.productId)))
-    reckonCost(ctx, { productId, date: day, cause: 'undoInvoice' })
   unbookInvoice(ctx, side, invoice, { reason, date: day })
 }

@@ -5,7 +5,6 @@ import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { ensureCogsPostingAccount, ensureReceivedDiscountAccount } from '../../ledger/chart/guaranteed.ts'
 import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
-import { bringInAtCost } from '../../stock/cost.ts'
 import { COST_DECIMALS } from '../../stock/costByMoves.ts'
 import { moveOf } from '../../stock/days.ts'
 import { movedBy } from '../../stock/products/goods.ts'
@@ -43,9 +42,6 @@ function receiveGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[])
   const unitCosts = landedUnitCosts(invoice, lines)
   for (const line of goodsOf(lines)) {
     const unitCost = unitCosts.get(line) as number
-    // Averaged with what was there before, so that the second line of a product starts from the first.
-    const goods = { productId: productOf(ctx, line).id, quantity: quantityOf(line) }
-    bringInAtCost(ctx, { ...goods, unitCost, date, cause: 'postPurchaseInvoice' })
     moveLine(ctx, invoice, line, {
       type: 'IN',
       reference: SIDES.purchases.invoices.type,

@@ -11,7 +11,7 @@ import type { TradeSide } from '../sides.ts'
 import { settleReturned } from '../vouchers/settlement.ts'
 import { voidPayment } from '../vouchers/vouchers.ts'
 import { assertNothingMissing, takeBack } from '../warehouses.ts'
-import { goodsOf, moveGoods, reckonCosts } from './goods.ts'
+import { goodsOf, moveGoods } from './goods.ts'
 import { getReturn, type ReturnAnswer, requireReturn } from './reading.ts'
 import { RETURNS } from './rules.ts'
 
@@ -73,7 +73,6 @@ function undoReturn(
     isJudgedLater: Boolean(replacedOn),
     warehouseId,
   })
-  reckonCosts(ctx, returned, date)
   const entryReason = `عكس القيد لإلغاء مردود ال${word} ${number}: ${reason}`
   reverseDocumentEntries(ctx, { entryId: returned.journal_entry_id }, entryReason, date)
   movePartyBalance(ctx.companyId, side, returned[partyId], returned.total_amount)

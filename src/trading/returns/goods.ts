@@ -3,7 +3,6 @@ import { baseQuantityOf } from '../../../core/units.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { findOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
-import { reckonCost } from '../../stock/cost.ts'
 import { availableOn, moveOf } from '../../stock/days.ts'
 import { quantityLeaving } from '../../stock/lastPack.ts'
 import { shortage } from '../../stock/leftBehind.ts'
@@ -28,14 +27,6 @@ export function goodsOf({ id, company_id, status, original_invoice_id, lines }: 
     (line): line is GoodsLine =>
       goods.has(line.product_id) && Boolean(line.product_name) && quantityOf(line) > 0,
   )
-}
-
-export const productsOf = (returned: ReturnAnswer): Set<string> =>
-  new Set(goodsOf(returned).map(({ product_id }) => product_id))
-
-/** Without the goods of a return, or with them again if it is cancelled, the others may cost something else. */
-export function reckonCosts(ctx: Ctx, returned: ReturnAnswer, date: string): void {
-  for (const productId of productsOf(returned)) reckonCost(ctx, { productId, date, cause: 'return' })
 }
 
 /** Refuses to send back what is not there. Each line is held against the stock of its warehouse by itself. */

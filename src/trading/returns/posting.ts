@@ -5,14 +5,13 @@ import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
-import { reckonLateGoods } from '../../stock/cost.ts'
 import { writeDocumentEntry } from '../entries.ts'
 import type { Invoice } from '../invoices/invoices.ts'
 import { movePartyBalance, partyAccount } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
 import { assertNotLeftToNobody, settleReturned } from '../vouchers/settlement.ts'
 import { resolveWarehouse } from '../warehouses.ts'
-import { assertInStock, moveGoods, productsOf, reckonCosts } from './goods.ts'
+import { assertInStock, moveGoods } from './goods.ts'
 import { getReturn, type ReturnAnswer, requireReturn } from './reading.ts'
 import { requireInvoice } from './returnable.ts'
 import { RETURNS } from './rules.ts'
@@ -82,8 +81,6 @@ function applyReturn(
     undone: goods === 'IN' ? soldAndReturned(companyId, side, returned) : [],
     warehouseId,
   })
-  if (goods === 'OUT') reckonCosts(ctx, returned, date)
-  else reckonLateGoods(ctx, productsOf(returned), date)
 
   const account = partyAccount(companyId, side, returned[partyId])
   const { entryId } = writeDocumentEntry(ctx, {
