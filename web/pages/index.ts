@@ -57,7 +57,8 @@ async function downloadInstaller({ href }: HTMLAnchorElement): Promise<void> {
   if (answer?.ok) {
     await answer.body?.cancel()
     location.assign(href)
-  } else if (['localhost', '127.0.0.1', '[::1]'].includes(location.hostname)) location.assign('/desktop-login')
+  } else if (['localhost', '127.0.0.1', '[::1]'].includes(location.hostname))
+    location.assign('/desktop-login')
   else showToast((await answer?.json())?.message ?? NO_ANSWER, 'error')
 }
 

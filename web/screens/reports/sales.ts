@@ -43,7 +43,7 @@ function draw({ company, reconciliation, summary, customers, invoices }: SalesRe
       `${note} ${moneyText(books)} (الفارق: ${moneyText(difference)})`,
     )
   const mode = (key: 'customers' | 'invoices', text: string) =>
-    html`<button type="button" class="btn ${(key === 'invoices') === isInvoices && 'btn-primary'}" ${act('click', switchSalesViewMode, key)}>${text}</button>`
+    html`<button type="button" class="btn" aria-pressed="${String((key === 'invoices') === isInvoices)}" ${act('click', switchSalesViewMode, key)}>${text}</button>`
   return html`<section class="card report-box note-${isReconciled ? 'success' : 'warning'}">
       <h3 class="card-title">${isReconciled ? 'مطابقة دفاتر المبيعات والعملاء مع دفتر الأستاذ العام (Reconciled)' : 'ملخص تدقيق ومطابقة أرصدة المبيعات والعملاء'}</h3>
       <div class="figures figures-row invoice-figures">
@@ -57,7 +57,7 @@ function draw({ company, reconciliation, summary, customers, invoices }: SalesRe
       ${figureCard('إجمالي الفواتير شامل الضريبة', moneyText(summary.totalInvoiced), `الضريبة (${getDefaultTaxRate()}%): ${moneyText(summary.taxes)}`)}
       ${figureCard('التحصيلات والمستحقات', `محصل: ${moneyText(summary.totalPaid)}`, `متبقي: ${moneyText(summary.totalOutstanding)}`)}
     </div>
-    <section class="card list"><div class="toolbar">${mode('customers', 'ملخص مبيعات العملاء')}${mode('invoices', 'سجل الفواتير الصادرة')}
+    <section class="card list"><div class="toolbar"><div class="choice" role="group" aria-label="طريقة العرض">${mode('customers', 'ملخص مبيعات العملاء')}${mode('invoices', 'سجل الفواتير الصادرة')}</div>
       <span class="toolbar-gap"></span><span>${isInvoices ? 'إجمالي عدد الفواتير:' : 'إجمالي عدد العملاء المتعاملين:'} <b>${String((isInvoices ? invoices : customers).length)}</b></span></div>
       <div class="table-wrap" id="sales-report-rows"></div></section>`
 }

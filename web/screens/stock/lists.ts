@@ -7,7 +7,15 @@ import type { ListedMove } from '../../../src/stock/moves/history.ts'
 import type { ProductAnswer } from '../../../src/stock/products/products.ts'
 import type { WarehouseAnswer } from '../../../src/stock/warehouses/warehouses.ts'
 import { formatShortDate, moneyText } from '../../engines/index.ts'
-import { badge, defineList, headerButton, numberText, roundDec, wordBadge } from '../../frame/index.ts'
+import {
+  badge,
+  callButton,
+  defineList,
+  headerButton,
+  numberText,
+  roundDec,
+  wordBadge,
+} from '../../frame/index.ts'
 import { html } from '../../kit/index.ts'
 import { goodsElsewhere } from './newYear.ts'
 import { formatProductUnit } from './units.ts'
@@ -302,7 +310,7 @@ defineList<ListedDocument>({
   outputRights: null,
   filenamePrefix: 'سندات_المستودعات',
   extraHeaderButtons: () => html`${headerButton('إضافة مخزنية', 'openStockReceiptModal')}
-    ${headerButton('صرف مخزني', 'openStockIssueModal')}`,
+    ${callButton({ text: 'صرف مخزني', call: 'openStockIssueModal' })}`,
   columns: [
     { key: 'document_number', label: 'رقم السند', type: 'code', look: 'strong' },
     {

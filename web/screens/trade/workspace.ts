@@ -52,7 +52,7 @@ const TEXTS: Record<Side, Texts> = {
       },
       {
         text: 'إنشاء فاتورة مردود مبيعات',
-        icon: 'undo',
+        icon: 'return',
         key: 'sales.invoice.create',
         call: 'openCreateSalesReturnModal',
         needsOpenYear: true,
@@ -79,7 +79,7 @@ const TEXTS: Record<Side, Texts> = {
       },
       {
         text: 'إنشاء فاتورة مردود مشتريات',
-        icon: 'undo',
+        icon: 'return',
         key: 'purchasing.invoice.create',
         call: 'openCreatePurchaseReturnModal',
         needsOpenYear: true,

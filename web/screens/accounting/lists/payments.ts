@@ -3,7 +3,14 @@
 import { isVoid } from '../../../../core/invoiceStates.ts'
 import type { Voucher } from '../../../../src/trading/vouchers/reading.ts'
 import { moneyText } from '../../../engines/index.ts'
-import { badge, defineList, headerButton, type RowAction, withNote } from '../../../frame/index.ts'
+import {
+  badge,
+  callButton,
+  defineList,
+  headerButton,
+  type RowAction,
+  withNote,
+} from '../../../frame/index.ts'
 import { callOnClick, type Html, hasMember, html } from '../../../kit/index.ts'
 
 const isReceipt = ({ type }: Voucher): boolean => type === 'CUSTOMER_RECEIPT'
@@ -40,7 +47,7 @@ defineList<Voucher>({
   extraHeaderButtons: () => html`
     <button type="button" class="btn" ${callOnClick('switchAccTab', 'expenses')}>سجل المصروفات</button>
     ${headerButton('سند قبض', 'openAddCustomerReceiptModal')}
-    ${headerButton('سند صرف', 'openAddSupplierPaymentModal')}`,
+    ${callButton({ text: 'سند صرف', call: 'openAddSupplierPaymentModal' })}`,
   columns: [
     { key: 'payment_number', label: 'رقم السند', type: 'code', look: 'strong' },
     { key: 'date', label: 'التاريخ', type: 'date' },

@@ -132,7 +132,7 @@ function dateBar({ partnerType, partnerId, partnerName, account, dateFrom, dateT
       <input ${DATE_INPUT} id="partner-act-to" value="${dateTo}"></label>
     <button class="btn">${icon('search')}تصفية</button>
     <button type="button" class="btn btn-quiet" ${callOnClick('openPartnerAccountActivityModal', ...again)}
-      >${icon('refresh')}عرض كامل المدة</button>
+      >${icon('calendar')}عرض كامل المدة</button>
     <span class="toolbar-gap"></span>
     <span class="text-soft">عدد الحركات: <b>${rows.length}</b> حركة</span>
   </form>`

@@ -209,7 +209,7 @@ async function openStockTransferModal(defaultSourceId = '', defaultDestId = ''):
     selectField({ id, label, required: true, options: selectOptions(warehouses, { stored, none }) })
   const saved = await openForm<Fields, unknown>({
     title: 'التحويل بين المستودعات (Inter-Warehouse Transfer)',
-    sign: 'refresh',
+    sign: 'transfer',
     size: 'modal-lg',
     pickers: [lines],
     body: html`<div class="form-grid">

@@ -142,12 +142,12 @@ function filterBar({ productId, asked, years, warehouses }: Shown): Html {
         { stored: warehouseId, none: 'جميع المستودعات' },
       )}</select></label>
     <button class="btn">${icon('search')}تطبيق الفلتر</button>
-    ${years.slice(0, 3).map(
+    <div class="choice" role="group" aria-label="السنة المالية">${years.slice(0, 3).map(
       (
         year,
-      ) => html`<button type="button" class="btn btn-sm ${year.id === fiscalYearId ? 'btn-primary' : 'btn-quiet'}"
+      ) => html`<button type="button" class="btn btn-sm" aria-pressed="${String(year.id === fiscalYearId)}"
         ${act('click', handleLedgerFiscalYearChange, productId, year.id)}>${year.name}${year.is_active ? ' ★' : ''}</button>`,
-    )}
+    )}</div>
   </form>`
 }
 

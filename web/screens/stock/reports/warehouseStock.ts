@@ -97,7 +97,7 @@ function showEmpty(shown: Report): void {
         actions: html`${
           hasMember('openStockTransferModal') &&
           html`<button type="button" class="btn btn-primary" ${act('click', goOn, 'openStockTransferModal', '', shown.warehouse.id)}
-            >${icon('refresh')}تحويل بضائع إلى هذا المستودع</button>`
+            >${icon('transfer')}تحويل بضائع إلى هذا المستودع</button>`
         }
           ${hasMember('openAddProductModal') && html`<button type="button" class="btn" ${act('click', goOn, 'openAddProductModal', '', '')}>${icon('plus')}إضافة منتج جديد</button>`}`,
       })}</div>
@@ -138,7 +138,7 @@ function showFull(shown: Report): void {
         ${
           hasMember('openStockTransferModal') &&
           html`<button type="button" class="btn btn-primary" ${act('click', goOn, 'openStockTransferModal', warehouse.id, '')}
-          >${icon('refresh')}تحويل بضائع من/إلى هذا المستودع</button>`
+          >${icon('transfer')}تحويل بضائع من/إلى هذا المستودع</button>`
         }</footer>`,
     'modal-xl',
   )

@@ -190,7 +190,7 @@ function actionsOf(side: Side, register: Register, invoice: ListedInvoice): (Row
       hasPermission(keys.create) && {
         text: 'مردود',
         tooltip: side === 'sales' ? 'إنشاء فاتورة مردود مبيعات' : 'إنشاء فاتورة مردود مشتريات',
-        icon: 'undo',
+        icon: 'return',
         call: calls.giveBack,
         args: [id],
       },

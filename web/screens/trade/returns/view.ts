@@ -48,7 +48,7 @@ async function openView(side: Side, id: string): Promise<void> {
   const sum = (label: string, amount: number, look = '') =>
     html`<div class="${look}"><span>${label}</span><b>${moneyText(amount)}</b></div>`
   void openModal(
-    html`${modalHeader({ title: `${texts.view} ${return_number}`, sign: 'undo' })}
+    html`${modalHeader({ title: `${texts.view} ${return_number}`, sign: 'return' })}
       <div class="modal-body">
         <div class="invoice-marks">${wordBadge(RETURN_STATES, status)}</div>
         ${facts(side, returned)}
