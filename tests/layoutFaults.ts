@@ -220,7 +220,20 @@ export function layoutFaults(): string[] {
     sample.remove()
   }
 
+  /** Only one button is filled: the one for what users do here first. */
+  function* severalFilled(): Generator<string> {
+    const sample = root.appendChild(document.createElement('i'))
+    sample.className = 'btn btn-primary'
+    const { backgroundColor } = getComputedStyle(sample)
+    const filled = [...root.querySelectorAll<HTMLElement>('button.btn-primary')].filter(
+      (button) => button.offsetWidth > 0 && getComputedStyle(button).backgroundColor === backgroundColor,
+    )
+    sample.remove()
+    if (filled.length > 1) yield `several filled buttons: ${filled.map((button) => named(button))}`
+  }
+
   const finders = [
+    severalFilled,
     paintedOver,
     cutChoices,
     unreadable,
