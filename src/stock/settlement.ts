@@ -13,6 +13,7 @@ import { reckonMovedGoods } from './cost.ts'
 import { bookCostChange, type EntryPlace, lineOf, openPlaceIn } from './costChange.ts'
 import { WAS_COUNTED } from './days.ts'
 import { resolveWarehouseAccount } from './documents/accounts.ts'
+import { updateReceiptOwners } from './documents/receiptOwners.ts'
 import { dueOf, isWorthAnEntry, letWait } from './fractions.ts'
 import { isMadeHere } from './products/madeCosts.ts'
 import { type Shelf, shelfInYear } from './reading.ts'
@@ -147,6 +148,7 @@ const transaction = (): Transaction =>
     ({ acts, lastMove }) => {
       reckonMovedGoods(lastMove)
       acts.forEach(settle)
+      updateReceiptOwners(lastMove)
     },
   )
 

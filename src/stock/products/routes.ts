@@ -82,7 +82,7 @@ export const productRows: Row[] = [
   row(
     'POST',
     'warehouse-documents/:id/opening-goods',
-    can('inventory.receipt.post', 'inventory.receipt.edit'),
+    can('inventory.receipt.post'),
     endpoint((ctx) => correctOpeningGoods(ctx, { documentId: ctx.params.id }, ctx.body.lines), {
       message: CORRECTED,
     }),

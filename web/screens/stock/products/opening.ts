@@ -26,14 +26,15 @@ const MEMBERS = {
   'warehouse-documents': 'correctOpeningReceipt',
 } as const
 
-/** The opening goods of a product or of a receipt; none where they cannot be had. */
+/** The opening goods of a product or of a receipt that this user may correct. */
 export async function loadOpeningGoods(holder: Holder, id: string): Promise<readonly OpeningGoods[]> {
   if (!hasMember(MEMBERS[holder])) return []
   const answer = await callApi<OpeningGoods[]>(
     'GET',
     `tenant/${holder}/${encodeURIComponent(id)}/opening-goods`,
   )
-  return answer.ok ? answer.data : []
+  if (!answer.ok) return []
+  return answer.data.filter(({ document_id }) => !document_id || hasMember(MEMBERS['warehouse-documents']))
 }
 
 /** Leads from the dialog that shows the goods to the one that corrects them. */
@@ -93,7 +94,7 @@ Object.assign(
   withRight('inventory.product.edit', {
     correctOpeningOfProduct: (id: string) => correctOpening('products', id),
   }),
-  withRight(['inventory.receipt.post', 'inventory.receipt.edit'], {
+  withRight('inventory.receipt.post', {
     correctOpeningReceipt: (id: string) => correctOpening('warehouse-documents', id),
   }),
 )

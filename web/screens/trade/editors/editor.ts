@@ -51,7 +51,7 @@ import {
 } from '../../../kit/index.ts'
 import { nothingIn } from '../../../shell/lists.ts'
 import { erpModules } from '../../../shell/modules.ts'
-import { withRight } from '../../../shell/session.ts'
+import { hasPermission, withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { inUse } from '../../stock/inUse.ts'
 import { tradeChanged } from '../changes.ts'
@@ -65,6 +65,7 @@ import {
   paymentAccountOptions,
 } from './paymentAccounts.ts'
 import { createQuickSearch } from './quickSearch.ts'
+import { openPurchaseTerms } from './terms.ts'
 
 interface Texts {
   prefix: 'sinv' | 'pinv'
@@ -641,6 +642,10 @@ async function openStored(side: Side, id: string): Promise<void> {
   const invoice = await loadInvoice(side, id)
   if (!invoice) return
   if (isEgyptCompany() && invoice.eta_status === 'VALID') return explain('قيود التعديل الضريبي', ACCEPTED)
+  const { cancel, post } = SIDES[side].keys
+  // Any other change of a posted purchase cancels it and posts another one.
+  if (side === 'purchases' && isPosted(invoice) && !(hasPermission(cancel) && hasPermission(post)))
+    return openPurchaseTerms(invoice, invoiceAsRead(invoice))
   await new InvoiceEditor(side, await loadLists(side, invoice), invoice).open()
 }
 
