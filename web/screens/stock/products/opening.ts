@@ -56,7 +56,7 @@ async function correctOpening(holder: Holder, id: string): Promise<void> {
     body: html`${notice(
       'info',
       'info',
-      html`اكتب الكمية والتكلفة كما كان يجب أن تُسجلا. يُقيد الفرق على رأس المال في تاريخ الرصيد نفسه، ويأخذ ما بيع منه بعد ذلك نصيبه من فرق التكلفة.`,
+      html`اكتب الكمية والتكلفة كما كان يجب أن تُسجلا. يُقيد الفرق في تاريخ الرصيد نفسه، ويأخذ ما بيع منه بعد ذلك نصيبه من فرق التكلفة.`,
     )}
       <div class="table-wrap"><table class="table">
         <thead><tr><th>الصنف</th><th>المستودع</th><th>التاريخ</th><th class="num">الكمية</th><th class="num">تكلفة الوحدة</th></tr></thead>
@@ -74,7 +74,7 @@ async function correctOpening(holder: Holder, id: string): Promise<void> {
         })),
         txPassword,
       }),
-    done: 'تم تصحيح الرصيد الافتتاحي، والفرق مقيد على رأس المال.',
+    done: 'تم تصحيح الرصيد الافتتاحي وقيد الفرق في الدفاتر.',
   })
   if (corrected) await stockChanged(holder === 'products' ? 'products' : 'documents')
 }
