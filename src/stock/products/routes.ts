@@ -10,7 +10,7 @@ import { getProduct, MISSING_PRODUCT, productPortions } from './products.ts'
 
 const view = can('inventory.product.view')
 const edit = can('inventory.product.edit')
-const CORRECTED = 'تم تصحيح الرصيد الافتتاحي، والفرق مقيد على رأس المال.'
+const CORRECTED = 'تم تصحيح الرصيد الافتتاحي وقيد الفرق في الدفاتر.'
 
 export const productRows: Row[] = [
   row(
