@@ -72,7 +72,8 @@ function invoiceTables(side: 'sales' | 'purchase', party: string, price: string)
 
 /**
  * What forms have been answered, until their pages have surely heard it. No reference ties a row to its user or
- * company, since the form may have been the one that deleted them.
+ * company, since the form may have been the one that deleted them. `made` is the number of the record that a form has made,
+ * `running_ms` how long the server had been running in all since it keeps answers.
  */
 export const FORM_ANSWERS: Table = {
   name: 'form_answers',
@@ -81,8 +82,10 @@ export const FORM_ANSWERS: Table = {
     user_id TEXT NOT NULL,
     fingerprint TEXT NOT NULL,
     answer BLOB NOT NULL,
+    made TEXT,
+    running_ms INTEGER NOT NULL DEFAULT 0,
     created_at ${NOW}`,
-  indexes: ['idx_form_answers_created (created_at)'],
+  indexes: ['idx_form_answers_running (running_ms)'],
 }
 
 /**

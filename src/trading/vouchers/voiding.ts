@@ -33,7 +33,8 @@ export function voidPayment(ctx: Ctx, id: string, given: unknown, internal?: Int
     undoBalances(kind, voucher)
     if (kind.settles) reversePaymentInvoiceAllocations(kind.side, voucher)
     else if (!internal) leaveOnAccount(kind, voucher)
-    const entryReason = `عكس القيد لإلغاء السند ${voucher.voucher_number}`
+    // The party's statement shows the reversal, so it says there what has happened, such as a cheque that bounced.
+    const entryReason = `عكس القيد لإلغاء السند ${voucher.voucher_number}: ${reason}`
     const day = undoingDayOf(ctx, voucher)
     reverseDocumentEntries(ctx, { entryId: voucher.journal_entry_id }, entryReason, day)
     db.run(

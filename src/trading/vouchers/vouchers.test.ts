@@ -18,6 +18,7 @@ import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
 import { makeActive } from '../../ledger/fiscal/context.ts'
 import { createFiscalYear } from '../../ledger/fiscal/years.ts'
 import { createJournalEntry } from '../../ledger/journal/entries.ts'
+import { getGeneralLedger } from '../../ledger/journal/generalLedger.ts'
 import { reverseJournalEntry } from '../../ledger/journal/posting.ts'
 import { reconciliationAudit } from '../../reports/reconciliationAudit.ts'
 import { createExpense } from '../expenses.ts'
@@ -71,7 +72,7 @@ for (const side of Object.values(SIDES)) {
   }
 
   describe(`money for invoices of ${side.name}`, () => {
-    it('pays the oldest first, and gives everything back when it is void', () => {
+    it('pays the oldest first, and gives everything back when it is void', async () => {
       const [young, old] = [invoice(side, '2026-02-01', 80), invoice(side, '2026-01-05', 100)]
       const voucher = pay({ party_id: partyId, amount: '150' })
       assert.deepEqual(
@@ -86,7 +87,13 @@ for (const side of Object.values(SIDES)) {
       assert.equal(balanceOf(side), 30)
       assertBooksAgree('payment')
 
-      assert.match(voidPayment(ctx, voucher.id, 'خطأ').notes ?? '', /\[تم الإلغاء: خطأ\]$/)
+      assert.match(voidPayment(ctx, voucher.id, 'شيك مرتد').notes ?? '', /\[تم الإلغاء: شيك مرتد\]$/)
+      const partyAccount = db.get<{ id: string }>(
+        `SELECT account_id AS id FROM ${side.parties} WHERE id = ?`,
+        partyId,
+      )
+      const { rows } = await getGeneralLedger(COMPANY, { accountId: partyAccount?.id })
+      assert.match(rows.at(-1)?.description ?? '', /لإلغاء السند (REC|PAY)-[\d-]+: شيك مرتد$/)
       assert.deepEqual(
         [stateOf(old.id), stateOf(young.id)],
         [
