@@ -1,3 +1,4 @@
+import { SALE_COST_CHANGES } from './saleCosts.ts'
 import { COMPANY, codeIndexes, NOW, type Table } from './schema.ts'
 import { PRODUCT_COSTS, STOCK_DAYS, STOCK_FRACTIONS } from './stockDays.ts'
 
@@ -472,4 +473,5 @@ export const BASE_TABLES: readonly Table[] = [
   STOCK_DAYS,
   STOCK_FRACTIONS,
   PRODUCT_COSTS,
+  SALE_COST_CHANGES,
 ]

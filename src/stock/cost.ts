@@ -10,7 +10,7 @@ import {
   onYearTurn,
   resolveFiscalYearIdForDate,
 } from '../ledger/fiscal/context.ts'
-import { costByMoves, costSince, costsByMoves, type KnownGoods } from './costByMoves.ts'
+import { costSince, costsByMoves, type KnownGoods } from './costByMoves.ts'
 import type { MispricedIssue } from './issuePrices.ts'
 import { passCostOn } from './products/billCosting.ts'
 import { isMadeHere } from './products/madeCosts.ts'
@@ -61,10 +61,12 @@ export function reckonCost(ctx: Ctx, goods: GoodsPlace, known?: KnownGoods): voi
     const yearId = resolveFiscalYearIdForDate(ctx.companyId, date)
     const before = shelfInYear(ctx.companyId, yearId, productId).cost
     const goOnFrom = one === goods ? known : undefined
-    const { cost, mispriced } = costsByMoves(ctx.companyId, yearId, productId, { known: goOnFrom })
+    const { cost, mispriced, savedOnUnsold } = costsByMoves(ctx.companyId, yearId, productId, {
+      known: goOnFrom,
+    })
     const now = cost || before
     // Bills go by what their materials cost in the active year.
-    if (changeCost(ctx, { productId, yearId }, now) && isOther(now, before))
+    if (changeCost(ctx, { productId, yearId }, now, savedOnUnsold) && isOther(now, before))
       passCostOn(ctx, productId, 'postPurchaseInvoice')
     if (mispriced.length > 0 && visit < MOST_VISITS) due.push(...priceIssues(ctx, mispriced))
   }
@@ -221,8 +223,9 @@ export const keepCost = (yearId: string, productId: string) =>
 export function reckonCostIn(author: CostAuthor, place: CostPlace): void {
   const { companyId } = author
   const { productId, yearId } = place
-  const { cost } = shelfInYear(companyId, yearId, productId)
-  changeCost(author, place, costByMoves(companyId, yearId, productId) || cost)
+  const before = shelfInYear(companyId, yearId, productId)
+  const { cost, savedOnUnsold } = costsByMoves(companyId, yearId, productId)
+  changeCost(author, place, cost || before.cost, savedOnUnsold)
 }
 
 const activeYearId = ({ companyId }: CostAuthor) => getActiveFiscalYearRecord(companyId)?.id
@@ -234,14 +237,28 @@ interface CostPlace {
   yearId: string | undefined
 }
 
+/** For a late move that changes the difference of a later count: that difference is valued at the cost which the count says. */
+export const addSavedOnUnsold = (yearId: string | undefined, productId: string, amount: number): unknown =>
+  db.run(
+    `UPDATE product_costs SET saved_on_unsold = IFNULL(saved_on_unsold, 0) + ?
+     WHERE product_id = ? AND fiscal_year_id = ?`,
+    ...[amount, productId, yearId],
+  )
+
 /** Tells whether the product is shown at that cost from now on. */
-function changeCost(author: CostAuthor, { productId, yearId }: CostPlace, cost_price: number): boolean {
+function changeCost(
+  author: CostAuthor,
+  { productId, yearId }: CostPlace,
+  cost_price: number,
+  savedOnUnsold?: number,
+): boolean {
   watchGoods({ ...causeOf(author), yearId }, productId)
   if (yearId)
     db.run(
-      `INSERT INTO product_costs (company_id, fiscal_year_id, product_id, cost_price) VALUES (?, ?, ?, ?)
-       ON CONFLICT (product_id, fiscal_year_id) DO UPDATE SET cost_price = excluded.cost_price`,
-      ...[author.companyId, yearId, productId, cost_price],
+      `INSERT INTO product_costs (company_id, fiscal_year_id, product_id, cost_price, saved_on_unsold) VALUES (?, ?, ?, ?, ?)
+       ON CONFLICT (product_id, fiscal_year_id) DO UPDATE SET cost_price = excluded.cost_price,
+         saved_on_unsold = IFNULL(excluded.saved_on_unsold, saved_on_unsold)`,
+      ...[author.companyId, yearId, productId, cost_price, savedOnUnsold],
     )
   const isShown = showsCost(activeYearId(author), { productId, yearId })
   const product = isShown && findOwned<Product>('products', author.companyId, productId)

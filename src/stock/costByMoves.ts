@@ -41,6 +41,15 @@ interface CostedMove extends Pick<StoredMove, 'id' | 'day' | 'row' | 'document' 
   takesCost: boolean
   /** The document whose goods it takes back. */
   undone: string | null | undefined
+  /** Whether a warehouse document, a count or a manual move has moved its goods at the cost of then. */
+  isUnsold: boolean
+}
+
+interface ReckonedCost {
+  cost: number
+  mispriced: MispricedIssue[]
+  /** As `product_costs` keeps it. It is missing where only some moves of the year were priced. */
+  savedOnUnsold?: number
 }
 
 /** What a piece of a product costs by its moves, or what it had cost when a document moved it first. */
@@ -55,7 +64,7 @@ export function costsByMoves(
   yearId: string | undefined,
   productId: string,
   { before, known }: { before?: string; known?: KnownGoods } = {},
-): { cost: number; mispriced: MispricedIssue[] } {
+): ReckonedCost {
   const latest = saidCost(yearId, productId)
   const said = known && known.since >= latest.since ? known : latest
   const moves = costed(
@@ -65,6 +74,7 @@ export function costsByMoves(
   const left = sharesLeft(moves)
   const issues = new IssuePrices()
   let { cost, held = 0 } = said
+  let savedOnFound = 0
   const follow = (move: CostedMove) => {
     const { document, undone, unitCost, bringsCost, takesCost } = move
     const change = undone && left.has(undone) ? 0 : move.change * (left.get(document) ?? 1)
@@ -74,6 +84,7 @@ export function costsByMoves(
     if (isAveraged && move.row > said.since)
       cost = round(averageCost(round(held, 4), cost, change, unitCost), COST_DECIMALS)
     if (change > 0) issues.arrive(change, cost)
+    if (change > 0 && move.isUnsold) savedOnFound += change * (cost - unitCost)
     held += change
   }
   const [earlier, later] = [true, false].map((isSaid) =>
@@ -84,7 +95,11 @@ export function costsByMoves(
     follow(move)
   }
   const decimals = bookDecimals(companyId)
-  return { cost, mispriced: issues.mispriced(productId, cost, (amount) => round(amount, decimals)) }
+  return {
+    cost,
+    mispriced: issues.mispriced(productId, cost, (amount) => round(amount, decimals)),
+    savedOnUnsold: said.since > 0 ? undefined : issues.savedOnUnsold(cost) + savedOnFound,
+  }
 }
 
 /**
@@ -188,11 +203,13 @@ function costed(companyId: string, moves: readonly StoredMove[]): CostedMove[] {
     const unitCost = move.unitCost ?? 0
     const known = byId.get(document)
     const takesCost = kind === TAKES_COST
+    const common = { id, day, row, change, unitCost, takesCost }
     if (takesCost || kind.startsWith('PRODUCTION'))
-      return { id, day, row, change, unitCost, takesCost, bringsCost: true, ...ofOrder(move, Boolean(known)) }
+      return { ...common, bringsCost: true, isUnsold: false, ...ofOrder(move, Boolean(known)) }
     const bringsCost = known ? BRINGING_COST.includes(known.type) : BRINGS_COST.test(kind)
     const undone = known?.undone ?? (kind.endsWith('_CANCEL') ? document : null)
-    return { id, day, row, change, unitCost, takesCost, bringsCost, document, undone, takenBy: null }
+    const isUnsold = !bringsCost && /^(WAREHOUSE_DOCUMENT|MANUAL)/.test(kind)
+    return { ...common, bringsCost, document, undone, takenBy: null, isUnsold }
   })
 }
 

@@ -10,7 +10,7 @@ import { kindOfMove } from '../ledger/documentKinds.ts'
 import { getActiveFiscalYearRecord, resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { COUNTED_ENTRY, type NewLine } from '../ledger/journal/writer.ts'
 import { reckonMovedGoods } from './cost.ts'
-import { bookCostChange, type EntryPlace, lineOf, openPlaceIn } from './costChange.ts'
+import { addSaleCost, bookCostChange, dayInYear, type EntryPlace, lineOf, openPlaceIn } from './costChange.ts'
 import { WAS_COUNTED } from './days.ts'
 import { resolveWarehouseAccount } from './documents/accounts.ts'
 import { updateReceiptOwners } from './documents/receiptOwners.ts'
@@ -90,6 +90,8 @@ interface Change {
   /** What their moves say of that, if there are any. */
   moved: number
   isMoved: boolean
+  /** How much less its sold goods have cost than the books said before this transaction. */
+  savedOnSales: number
 }
 
 const ACTS = {}
@@ -209,9 +211,15 @@ function settle(act: Act): void {
     letWait({ companyId, accountId: other.accountId, yearId }, fraction)
   }
   const differences = linesOf(known, decimals)
-  if (accounts.length + differences.length === 0) return
+  const isBooked = accounts.length + differences.length > 0
+  // The changes of several products can cancel each other out, so that there is nothing to book.
+  const repriced = changes.filter(({ savedOnSales }) => isWorthAnEntry(savedOnSales, decimals))
+  if (!isBooked && repriced.length === 0) return
   const isCarried = act.carried.length > 0
   const place = isCarried && yearId ? openPlaceIn(companyId, yearId, act.cause.day) : placeOf(act)
+  const day = place?.date ?? dayInYear(companyId, yearId, act.cause.day)
+  for (const { productId, savedOnSales } of repriced) addSaleCost(companyId, productId, day, -savedOnSales)
+  if (!isBooked) return
   if (isCarried && !place)
     for (const { accountId, amount } of accounts) letWait({ companyId, accountId, yearId }, amount)
   else
@@ -284,7 +292,9 @@ function changesOf(act: Act): Change[] {
       const worth = round(gained - sum(unbookedHere, 'worth', decimals), decimals)
       return { warehouseId, worth, isEmptied: then !== 0 && now === 0 }
     })
-    return [{ productId, places, moved: sum(booked, 'worth', decimals), isMoved: ofProduct.length > 0 }]
+    const savedOnSales = after.savedOnSales - before.savedOnSales
+    const isMoved = ofProduct.length > 0
+    return [{ productId, places, moved: sum(booked, 'worth', decimals), isMoved, savedOnSales }]
   })
 }
 

@@ -10,7 +10,7 @@ import { Refusal } from '../http/refusal.ts'
 import { ensureInventoryPostingAccount } from '../ledger/chart/guaranteed.ts'
 import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { assertInYear } from '../ledger/fiscal/missingYear.ts'
-import { keepCost, noteMoved } from './cost.ts'
+import { addSavedOnUnsold, keepCost, noteMoved } from './cost.ts'
 import { bookCountedGoods } from './countedGoods.ts'
 import { type Count, enterIntoDays, heldOn, placeOfUndoing } from './days.ts'
 import './documentKinds.ts'
@@ -112,6 +112,8 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
     for (const { count, ...change } of known)
       if (!isBooked(move)) expectUnbooked(ctx, move, count ? 0 : change.change * shelf.cost, change.place)
       else if (count) bookCountedGoods(ctx, move, change, count)
+    for (const { change, count } of known)
+      if (count) addSavedOnUnsold(yearId, move.productId, change * ((count.unit_cost ?? 0) - shelf.cost))
     keep(companyId, move.productId, known)
     if (type !== 'TRANSFER') noteMoved(ctx, { ...move, yearId, before: shelf })
     return {
