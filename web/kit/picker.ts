@@ -50,7 +50,8 @@ export interface PickerSettings<T> {
   show(row: T): PickerOption
   /**
    * Puts the rows that are searched for in another order, the lowest first; null leaves a row out. Without it the best
-   * match comes first, and rows from the server stay in its order. Whose code was typed is before them all.
+   * match comes first, and rows from the server stay in its order. Before them all come those whose code or whole name was
+   * typed.
    */
   rank?(row: T, words: readonly string[]): number | null
   /** Whether the Enter key takes the best of several matches. Else it waits until one is pointed at or only one can be meant. */
@@ -86,6 +87,17 @@ export function createPicker<T extends object>(settings: PickerSettings<T>): Pic
 
 export type { Picker }
 
+/**
+ * Puts a picker in the place of the plain field with its id, for a view that is drawn as markup. If somebody has searched while
+ * the view was drawn anew, the earlier picker still stands there, and stays.
+ */
+export function placePicker(view: Element, { id, element }: Pick<Picker<object>, 'id' | 'element'>): void {
+  const field = view.querySelector(`#${id}:not(.picker-input)`)
+  const hadFocus = field !== null && field === document.activeElement
+  field?.replaceWith(element)
+  if (hadFocus) element.querySelector('input')?.select()
+}
+
 interface Kept<T> {
   row: T | null
   id: string
@@ -112,6 +124,8 @@ class Picker<T extends object> {
   #hasMore = false
   /** Whether the rows for what stands in the field are there, and not for what it has held before. */
   #search: Promise<unknown> = Promise.resolve()
+  /** The search among rows that were added since the form was opened, after the first has found nothing. */
+  #secondSearch: Promise<unknown> = Promise.resolve()
   #pause: ReturnType<typeof setTimeout> | undefined
   /** Whether the rows are still on their way. */
   #isSearching = false
@@ -274,13 +288,21 @@ class Picker<T extends object> {
     this.#wait(this.#isSearching && !this.#rows.areHere ? search : undefined)
     if (this.#awaited) next?.().select()
     const isFound = await search
-    if (isFound && this.#list.isOpen) {
-      if (this.#list.highlighted >= 0) this.#take(this.#list.highlighted)
-      else void this.#askWhose()
-    }
+    if (isFound && this.#list.isOpen) await this.#takeFound()
     if (this.#awaited !== search) return
     this.#wait(undefined)
     if (document.activeElement !== this.#input) this.#leave()
+  }
+
+  async #takeFound(): Promise<void> {
+    const { value } = this.#input
+    // What may be a code is asked for by itself, and the next scan need not wait for the list.
+    if (this.#list.highlighted < 0 && (!this.#settings.findCode || /[ء-ي]/.test(value))) {
+      await this.#secondSearch
+      if (!this.#list.isOpen || this.#input.value !== value) return
+    }
+    if (this.#list.highlighted >= 0) this.#take(this.#list.highlighted)
+    else void this.#askWhose()
   }
 
   #wait(search: Promise<unknown> | undefined): void {
@@ -456,19 +478,30 @@ class Picker<T extends object> {
     return answer
   }
 
-  #offer({ rows, named }: Found<T>): void {
+  #offer({ rows, named, isFirstMeant }: Found<T>): void {
     const { nothing = 'لا توجد نتائج مطابقة.', limit = rows.length, more } = this.#settings
     const { hint, show, takesBest, findCode } = this.#settings
     if (rows.length === 0) {
-      this.#say(nothing)
+      this.#secondSearch = this.#searchAdded(nothing).catch(reportFailure)
       return
     }
     const last = rows.length > limit ? more?.(limit, rows.length) : ''
     this.#show(rows.slice(0, limit), { first: hint?.(), last })
     const keptAt = this.#query ? -1 : this.#listed.findIndex((row) => show(row).id === this.#kept?.id)
     const isPartOfCode = findCode && named === 0 && isNumber(this.#query)
-    const isPlain = named === 1 || (!isPartOfCode && (rows.length === 1 || (takesBest && this.#query !== '')))
+    const isPlain =
+      isFirstMeant || (!isPartOfCode && (rows.length === 1 || (takesBest && this.#query !== '')))
     if (keptAt >= 0 || isPlain) this.#highlight(Math.max(keptAt, 0))
+  }
+
+  /** Before it is said that there is nothing: a colleague may have added the row since the form was opened. */
+  async #searchAdded(nothing: string): Promise<void> {
+    const query = this.#query
+    this.#say('جاري البحث...')
+    const hasNew = await this.#rows.loadAdded()
+    if (!this.#list.isOpen || this.#isOutdated || this.#query !== query) return
+    if (hasNew) await this.#find()
+    else this.#say(nothing)
   }
 
   #say(text: string): void {

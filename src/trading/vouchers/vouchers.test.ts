@@ -304,6 +304,20 @@ it('Money for an invoice goes to the account of its party, whichever was chosen'
   assertBooksAgree()
 })
 
+it('A voucher keeps the name that its party had, and tells the present one', () => {
+  const { id } = invoice(SIDES.purchases, '2026-01-05', 100)
+  const payment = createPayment(ctx, {
+    ...{ type: 'SUPPLIER_PAYMENT', date: '2026-03-01', amount: 40, invoiceId: id },
+  })
+  const namesOf = ({ party_name, current_party_name } = getPayment(COMPANY, payment.id) ?? payment) => [
+    party_name,
+    current_party_name,
+  ]
+  assert.deepEqual(namesOf(), ['شركة الأمل', null])
+  db.run("UPDATE suppliers SET name = 'الأمل للتجارة' WHERE id = ?", partyId)
+  assert.deepEqual(namesOf(), ['شركة الأمل', 'الأمل للتجارة'])
+})
+
 it('An account can be named in the place of a party', () => {
   const voucher = createPayment(ctx, {
     ...{ type: 'CUSTOMER_RECEIPT', amount: 25, date: '2026-03-01', party_id: idOf('421000') },

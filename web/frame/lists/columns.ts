@@ -75,7 +75,7 @@ const TYPES = {
   },
 } satisfies Record<string, Type>
 
-const typeOf = ({ type = 'text' }: Pick<Column<object>, 'type'>): Type => TYPES[type]
+export const typeOf = ({ type = 'text' }: Pick<Column<object>, 'type'>): Type => TYPES[type]
 
 /** The heading of a column in a place, or nothing where it does not stand. */
 export function headingIn(place: Place, { label }: Pick<Column<object>, 'label'>): string | undefined {
@@ -121,7 +121,7 @@ export function sortTypesOf(columns: readonly Column<never>[]): ListSettings['so
   return Object.fromEntries(types.filter((type): type is [string, FieldType] => type[1] !== undefined))
 }
 
-function textIn<Row extends object>(column: Column<Row>, row: Row, place: Place): string {
+export function textIn<Row extends object>(column: Column<Row>, row: Row, place: Place): string {
   const { words, empty = place === 'workbook' ? '' : '-' } = column
   const value = valueIn(column, row, place)
   if (words) return wordFor(words, value, place)
@@ -135,7 +135,7 @@ function countedIn<Row extends object>(column: Column<Row>, row: Row, place: Pla
   return column.total && column.type === 'money' ? roundDec(value) : value
 }
 
-function valueIn<Row extends object>(column: Column<Row>, row: Row, place: Place): unknown {
+export function valueIn<Row extends object>(column: Column<Row>, row: Row, place: Place): unknown {
   const { key, value, counts } = column
   if (place !== 'table' && counts?.(row) === false) return 0
   return value ? value(row, place) : fieldOf(row, key)

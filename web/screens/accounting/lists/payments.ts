@@ -12,6 +12,7 @@ import {
   withNote,
 } from '../../../frame/index.ts'
 import { callOnClick, type Html, hasMember, html } from '../../../kit/index.ts'
+import { currentNameText, namesText } from '../../trade/currentName.ts'
 
 const isReceipt = ({ type }: Voucher): boolean => type === 'CUSTOMER_RECEIPT'
 
@@ -20,6 +21,9 @@ const moved =
   (direction: 'in' | 'out') =>
   (payment: Voucher): number =>
     isVoid(payment) || isReceipt(payment) !== (direction === 'in') ? 0 : payment.amount
+
+const currentNameOf = ({ current_party_name: current }: Voucher): Html | null =>
+  current ? html`<small class="cell-note">${currentNameText(current)}</small>` : null
 
 const describe = ({ display_description, notes }: Voucher): string => display_description || notes || '-'
 
@@ -60,7 +64,11 @@ defineList<Voucher>({
       },
       cell: kindBadge,
     },
-    { key: 'party_name', label: { print: 'الطرف', workbook: 'الطرف (عميل/مورد)' } },
+    {
+      key: 'party_name',
+      label: { print: 'الطرف', workbook: 'الطرف (عميل/مورد)' },
+      value: ({ party_name, current_party_name }) => namesText(party_name, current_party_name),
+    },
     { key: 'invoice_number', label: { workbook: 'الفاتورة المرتبطة' }, empty: '-' },
     {
       key: 'account_name',
@@ -95,7 +103,7 @@ defineList<Voucher>({
       key: 'display_description',
       label: { table: 'البيان والملاحظات', print: 'البيان', workbook: 'البيان والملاحظات' },
       value: describe,
-      cell: (payment) => html`${describe(payment)} ${documentLink(payment)}`,
+      cell: (payment) => html`${describe(payment)} ${documentLink(payment)}${currentNameOf(payment)}`,
     },
     {
       key: 'status',

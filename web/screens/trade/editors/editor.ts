@@ -162,7 +162,15 @@ interface Party {
   balance?: number
 }
 
-function partyOption({ id, name, code, phone, tax_number, national_id, balance }: Party): PickerOption {
+export function partyOption({
+  id,
+  name,
+  code,
+  phone,
+  tax_number,
+  national_id,
+  balance,
+}: Party): PickerOption {
   const note = phone && `هاتف: ${phone}`
   const figures = balance === undefined ? '' : `رصيد: ${moneyText(balance)}`
   const numbers = [phone, tax_number, national_id]

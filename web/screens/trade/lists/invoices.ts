@@ -94,8 +94,6 @@ for (const side of ['sales', 'purchases'] as const) {
       remaining_amount: 'المتبقي',
       status: 'الحالة',
     },
-    // Sorted by what remains, a void invoice stands where it shows nothing.
-    prepareRow: (invoice) => (isVoid(invoice) ? { ...invoice, remaining_amount: 0 } : invoice),
     printTitle: register.printTitle,
     printSubtitle: register.printSubtitle,
     outputRights: keys,
