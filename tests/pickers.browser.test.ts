@@ -148,6 +148,9 @@ async function tryPickers({ page }: Walker, place: string): Promise<void> {
 /** Forms that show what there has been, and record nothing new. */
 const LOOKS_BACK = /Ledger/
 
+/** The form that takes out what is left of archived products. */
+const TAKES_REST = /openStockMoveModal/
+
 /** Warehouses that are switched off and archived products are offered no more. */
 async function findPutAway({ page }: Walker, place: string): Promise<void> {
   if (LOOKS_BACK.test(place)) return
@@ -157,7 +160,7 @@ async function findPutAway({ page }: Walker, place: string): Promise<void> {
     .locator(`${DIALOG} .picker-input`)
     .evaluateAll((all) => all.map(({ id }) => id))) {
     const { names } = await search(page.locator(`#${id}`), PUT_AWAY)
-    if (names.length > 0) faults.push(`${place}: ${id} offers ${names}`)
+    if (names.length > 0 !== TAKES_REST.test(place)) faults.push(`${place}: ${id} offers ${names}`)
   }
 }
 

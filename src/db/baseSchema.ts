@@ -20,7 +20,8 @@ function partyTable(name: 'customers' | 'suppliers', more = ''): Table {
       balance REAL DEFAULT 0,
       is_active INTEGER DEFAULT 1,
       ${TIMES}`,
-    indexes: codeIndexes(name),
+    // Party codes are compared without regard to case and blanks.
+    indexes: [...codeIndexes(name), `idx_${name}_alike (LOWER(TRIM(code)))`],
   }
 }
 

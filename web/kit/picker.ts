@@ -13,6 +13,9 @@ import { reportFailure } from './toast.ts'
 /** The server is asked once the typing has paused for so long. */
 const PAUSE_MS = 250
 
+/** One Latin word with a digit in it is a code, and no text that somebody has written. */
+const CODE = /^[!-~]*\d[!-~]*$/
+
 /** How a row appears in the list. */
 export interface PickerOption {
   id: string
@@ -63,6 +66,11 @@ export interface PickerSettings<T> {
   findCode?(code: string): Promise<T | undefined>
   /** For lines: takes what is scanned next while the choice stays. Else that takes the place of the choice. */
   onNextScan?(row: T): void
+  /**
+   * Takes a typed text that fits no row, once the user presses the Enter key or leaves the field, where nothing has been chosen
+   * before. Without it the form refuses such a text, as it always does a code.
+   */
+  onText?(text: string): void
   /** Whether only another choice takes the place of one, and emptying the field does not. */
   keepsChoice?: boolean
   /** The most rows that can be reached without searching. */
@@ -302,6 +310,7 @@ class Picker<T extends object> {
       if (!this.#list.isOpen || this.#input.value !== value) return
     }
     if (this.#list.highlighted >= 0) this.#take(this.#list.highlighted)
+    else if (this.#isOwnText) this.#passText()
     else void this.#askWhose()
   }
 
@@ -380,8 +389,27 @@ class Picker<T extends object> {
     }
   }
 
+  /** Whether the field holds a text for `onText`. */
+  get #isOwnText(): boolean {
+    const text = this.#input.value.trim()
+    const isSearched = !this.#isOutdated && this.#query === text
+    const isUnknown = isSearched && this.#listed.length === 0 && !CODE.test(latinDigits(text))
+    return Boolean(this.#settings.onText && text && !this.#choiceId.value && !this.#kept && isUnknown)
+  }
+
+  #passText(): void {
+    const text = this.#input.value.trim()
+    this.#giveBack()
+    this.#close()
+    this.#settings.onText?.(text)
+  }
+
   /** Blanks are no answer: the last choice is back then, unless the field was emptied. */
   #leave(): void {
+    if (this.#isOwnText) {
+      this.#passText()
+      return
+    }
     this.#close()
     const { value } = this.#input
     if (this.#choiceId.value || (!value && !this.#kept)) return

@@ -106,6 +106,18 @@ for (const side of Object.values(SIDES)) {
       assert.throws(() => voidPayment(ctx, voucher.id, ''), { message: 'السند ملغى بالفعل.' })
     })
 
+    it('pays as many invoices as it is enough for', () => {
+      const all = Array.from({ length: 12 }, () => invoice(side, '2026-01-05', 10))
+      pay({ party_id: partyId, amount: 105 })
+      assert.deepEqual(
+        all.map(({ id }) => stateOf(id)[2]),
+        [...Array(10).fill(0), 5, 10],
+      )
+      pay({ party_id: partyId, amount: 20 })
+      assert.deepEqual(openInvoices(COMPANY, side, partyId), [])
+      assert.equal(balanceOf(side), -5)
+    })
+
     it('pays the named invoice first, alone if that is wanted, and leaves the rest on account', () => {
       const [old, named] = [invoice(side, '2026-01-05', 100), invoice(side, '2026-02-01', 80)]
       pay({ reference: named.invoice_number, amount: 90, skip_auto_settle: true })
