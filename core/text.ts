@@ -21,6 +21,9 @@ export const unescapeHtml = (markup: string): string =>
 /** A text that reads from left to right by itself, such as a path, wherever an Arabic one takes no markup. */
 export const isolated = (text: string): string => `\u2066${text}\u2069`
 
+/** Whether a text is read from right to left, whatever its first letter. */
+export const hasArabicLetter = (text: string): boolean => /[\u0621-\u064A]/.test(text)
+
 /** Arabic digits, in either of their forms, as programs write them. */
 export const latinDigits = (text: string): string =>
   text.replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 0xf))

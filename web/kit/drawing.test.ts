@@ -116,4 +116,10 @@ it('prints what is known of the company and nothing else', () => {
     a4Document({ title: '<تقرير>', landscape: true, body: html`` }),
     /<title>&lt;تقرير&gt;[\s\S]*A4 landscape/,
   )
+  const title = 'كشف "الأمل" </style>'
+  // On further sheets it stands in the margin, as a text of the style sheet.
+  assert.match(
+    a4Document({ title, body: html`` }),
+    /@top-right { content: "كشف \\22 الأمل\\22 {2}\\3c \\2f style\\3e "; /,
+  )
 })

@@ -1,4 +1,5 @@
 /** The columns of a list. One description serves the table on screen, the printed report and the workbook. */
+import { numberOrZero } from '../../../core/numbers.ts'
 import {
   type ColumnDescriptor,
   costText,
@@ -6,6 +7,7 @@ import {
   fieldOf,
   type ListSettings,
   moneyText,
+  priceText,
 } from '../../engines/index.ts'
 import type { Insert } from '../../kit/index.ts'
 import { numberText, roundDec } from '../figures.ts'
@@ -66,6 +68,13 @@ const TYPES = {
     look: 'num',
     number: { type: 'currency', numFmt: '#,##0.00######' },
     write: (amount) => costText(amount),
+  },
+  // What somebody has set for a single piece, with all of its decimals.
+  price: {
+    sort: 'number',
+    look: 'num',
+    number: { type: 'currency', numFmt: '#,##0.00######' },
+    write: (amount) => priceText(numberOrZero(amount)),
   },
   quantity: {
     sort: 'number',

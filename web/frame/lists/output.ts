@@ -3,6 +3,7 @@ import { counted } from '../../../core/counting.ts'
 import type { PermissionKey } from '../../../src/db/permissionCatalogue.ts'
 import { exportTable, getLocalToday, isSearching, printTable, redrawTable } from '../../engines/index.ts'
 import { showToast } from '../../kit/index.ts'
+import { ofShownYear } from '../../shell/fiscalYear.ts'
 import { ensurePermission, hasPermission } from '../../shell/session.ts'
 import { refreshActiveModule } from '../refresh.ts'
 import { moduleConfigs } from './definition.ts'
@@ -70,5 +71,6 @@ async function announce(rows: number): Promise<void> {
 
 function headOf({ config, search }: ShownList): { title: string; subtitle: string } {
   const filtered = isSearching(search) ? ` (مصفى حسب: "${search.text}")` : ''
-  return { title: config.printTitle, subtitle: config.printSubtitle + filtered }
+  const year = config.printColumns.some(({ total }) => total) ? ofShownYear() : ''
+  return { title: config.printTitle, subtitle: config.printSubtitle + filtered + year }
 }

@@ -89,7 +89,7 @@ defineList<ProductAnswer>({
         html`${formatProductUnit(product.unit)}${hasPack(product) && html`<small class="cell-note">1 ${product.pack_unit} = ${product.pieces_per_pack} ${formatProductUnit(product.unit)}</small>`}`,
     },
     { key: 'cost_price', label: 'سعر التكلفة', type: 'cost' },
-    { key: 'sale_price', label: 'سعر البيع', type: 'money', look: 'strong' },
+    { key: 'sale_price', label: 'سعر البيع', type: 'price', look: 'strong' },
     {
       key: 'stock_quantity',
       label: { table: 'الكمية المتاحة', print: 'الكمية', workbook: 'الكمية المتاحة' },

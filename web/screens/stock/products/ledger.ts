@@ -3,7 +3,7 @@ import { normalizeArabic, safeFileName } from '../../../../core/text.ts'
 import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
 import type { getProductLedger } from '../../../../src/stock/moves/ledger.ts'
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
-import { costText, formatShortDate, moneyText, openReportPreview } from '../../../engines/index.ts'
+import { costText, formatShortDate, moneyText, openReportPreview, priceText } from '../../../engines/index.ts'
 import { badge, figureCard, signedText, type Tone } from '../../../frame/index.ts'
 import {
   a4Document,
@@ -101,7 +101,7 @@ function show(ledger: Shown): void {
     html`${modalHeader({
       title: `سجل حركة الصنف: ${product.name} (${product.sku ?? ''})`,
       sign: 'history',
-      note: `الباركود: ${product.barcode || 'غير محدد'} | وحدة القياس: ${unitOf(ledger, 'قطعة')} | سعر التكلفة: ${costText(product.cost_price)} | سعر البيع: ${moneyText(product.sale_price)} | الرصيد الإجمالي الحالي: ${product.current_stock}`,
+      note: `الباركود: ${product.barcode || 'غير محدد'} | وحدة القياس: ${unitOf(ledger, 'قطعة')} | سعر التكلفة: ${costText(product.cost_price)} | سعر البيع: ${priceText(product.sale_price)} | الرصيد الإجمالي الحالي: ${product.current_stock}`,
     })}
       <div class="modal-body">
         ${filterBar(ledger)}

@@ -40,6 +40,7 @@ import {
   showToast,
   statusCard,
 } from '../../../kit/index.ts'
+import { ofShownYear } from '../../../shell/fiscalYear.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { formatProductUnit } from '../units.ts'
@@ -67,7 +68,7 @@ const valueIn = ({ total_value, quantity, cost_price }: Item): number =>
   roundDec(numberOrZero(total_value) || numberOrZero(quantity) * numberOrZero(cost_price))
 
 const headOf = ({ warehouse: { code, branch_name } }: Report): string =>
-  `كود المستودع: ${code || '-'} | الفرع: ${branch_name || 'المركز الرئيسي'}`
+  `كود المستودع: ${code || '-'} | الفرع: ${branch_name || 'المركز الرئيسي'}${ofShownYear()}`
 
 /** Goes on with something else in place of the report. */
 async function goOn(call: string, source: string, destination: string): Promise<void> {
