@@ -70,9 +70,14 @@ test('who was here last is filled in late, without taking the place of somebody 
     const check = Promise.withResolvers<void>()
     globalThis.fetch = async (path, init) => {
       const response = await fetch(path, init)
-      await response.clone().text()
-      if (path === '/api/auth/validate-saved-identity') check.resolve()
-      return response
+      if (path !== '/api/auth/validate-saved-identity') return response
+      const text = await response.text()
+      // The page reads the answer as a blob, and goes on as soon as it has the text.
+      const read = () => {
+        setTimeout(check.resolve)
+        return Promise.resolve(text)
+      }
+      return Object.assign(new Response(text, response), { blob: async () => ({ text: read }) })
     }
     Object.assign(globalThis, { isChecked: check.promise })
   }, COMPANY_EMAIL)

@@ -61,7 +61,7 @@ it('offers only due date and notes of a posted purchase to a user who may neithe
     .click()
   await hers.getByRole('button', { name: 'تصحيح الفاتورة' }).click()
   await hers.locator('[name=notes]').fill('يسدد على دفعتين')
-  assert.equal(await hers.locator('.invoice-lines').count(), 0)
+  await becomes(() => hers.locator('.invoice-lines').count(), 0)
   await hers.getByRole('button', { name: 'حفظ التعديل' }).click()
   await hers.getByText('تم حفظ تاريخ الاستحقاق والملاحظات.').waitFor()
   const invoices = await ask<{ notes: string; status: string }[]>('GET', 'purchase-invoices')
