@@ -1,12 +1,21 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { escapeHtml, isMailAddress, normalizeArabic, normalizeLogin, safeFileName, textOf } from './text.ts'
+import {
+  escapeHtml,
+  isMailAddress,
+  normalizeArabic,
+  normalizeLogin,
+  safeFileName,
+  textOf,
+  unescapeHtml,
+} from './text.ts'
 
 test('markup characters are escaped, and only absent values are empty', () => {
   assert.equal(
     escapeHtml(`<a href="x" title='y'>&amp;</a>`),
     '&lt;a href=&quot;x&quot; title=&#39;y&#39;&gt;&amp;amp;&lt;/a&gt;',
   )
+  for (const text of [`<a title='"'>&amp;</a>`, '&lt;']) assert.equal(unescapeHtml(escapeHtml(text)), text)
   assert.deepEqual([null, undefined, '', 0, false].map(escapeHtml), ['', '', '', '0', 'false'])
 })
 
@@ -19,6 +28,8 @@ test('spellings of an Arabic word are compared in one form', () => {
     ['مؤسسة Nile لؤلؤ ٱلهيئة', 'موسسه nile لولو الهييه'],
     ['شـــركة ۰۱۹', 'شركه 019'],
     ['\u200F\u2067 شركة\u2069 ', 'شركه'],
+    [' محمد \u00A0 \nعلي\t', 'محمد علي'],
+    ['هاتف ٠١٠ 1234\u00A05678 منزل 7', 'هاتف 01012345678 منزل 7'],
     [null, ''],
     [0, '0'],
   ])

@@ -11,8 +11,18 @@ export function escapeHtml(value: unknown): string {
   return String(value ?? '').replace(/[&<>"']/g, (character) => ENTITIES[character] as string)
 }
 
+/** The text that `escapeHtml` has made safe. */
+export const unescapeHtml = (markup: string): string =>
+  Object.entries(ENTITIES).reduceRight(
+    (text, [character, entity]) => text.replaceAll(entity, character),
+    markup,
+  )
+
 /** A text that reads from left to right by itself, such as a path, wherever an Arabic one takes no markup. */
 export const isolated = (text: string): string => `\u2066${text}\u2069`
+
+/** Whether a text is read from right to left, whatever its first letter. */
+export const hasArabicLetter = (text: string): boolean => /[\u0621-\u064A]/.test(text)
 
 /** Arabic digits, in either of their forms, as programs write them. */
 export const latinDigits = (text: string): string =>
@@ -29,6 +39,7 @@ export const withoutMarks = (text: string): string => text.replace(DIRECTION_MAR
 /**
  * The form in which Arabic texts are compared, so that a search finds a word or number however it is typed: without vowel
  * signs, and not stretched. Pages and the database search by it, these as `folded`.
+ * White space of any kind and length counts as one blank, and as none between digits, as in a telephone number.
  */
 export function normalizeArabic(value: unknown): string {
   return latinDigits(withoutMarks(String(value ?? '')))
@@ -38,6 +49,8 @@ export function normalizeArabic(value: unknown): string {
     .replace(/[ىئ]/g, 'ي')
     .replace(/ؤ/g, 'و')
     .replace(/ة/g, 'ه')
+    .replace(/\s+/g, ' ')
+    .replace(/(?<=\d) (?=\d)/g, '')
     .trim()
 }
 

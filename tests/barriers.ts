@@ -11,26 +11,35 @@ declare const axe: {
 
 const AXE = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
 
-export async function barriers(page: Page): Promise<string[]> {
+/** Reports violations below `part`, a CSS selector. Checking only the part that has changed takes half the time. */
+export async function barriers(page: Page, part = 'body'): Promise<string[]> {
   if (await page.evaluate(() => !('axe' in globalThis))) {
     await page.evaluate(AXE)
     await page.evaluate(lookAtAllTexts)
   }
-  const { violations } = await page.evaluate(async () => {
-    // What is not drawn has no contrast either.
-    const undrawn = document.adoptedStyleSheets.splice(0)
+  const { violations } = await page.evaluate(async (part) => {
+    // Test pages have a root element with opacity 0, and axe checks no contrast in transparent elements. Drawing the page for
+    // each check is slow, so axe is only told that the root is opaque.
+    const { getComputedStyle } = globalThis
+    globalThis.getComputedStyle = (element, pseudo) => {
+      const style = getComputedStyle(element, pseudo)
+      if (element !== document.documentElement) return style
+      const read = style.getPropertyValue.bind(style)
+      style.getPropertyValue = (name) => (name === 'opacity' ? '1' : read(name))
+      return style
+    }
     const found = await axe.run(
       // All rows of a table are alike.
-      { include: ['body'], exclude: ['tbody tr:nth-child(n + 9)'] },
+      { include: [part], exclude: ['tbody tr:nth-child(n + 9)'] },
       {
         resultTypes: ['violations'],
         // Browsers let the keyboard into whatever scrolls.
         rules: { 'scrollable-region-focusable': { enabled: false } },
       },
     )
-    document.adoptedStyleSheets.push(...undrawn)
+    globalThis.getComputedStyle = getComputedStyle
     return found
-  })
+  }, part)
   return violations.map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html.slice(0, 200)).join(' ')}`)
 }
 

@@ -103,16 +103,18 @@ export function layoutFaults(): string[] {
     return range.getBoundingClientRect()
   }
 
-  /** A text of one line that begins with an Arabic word, or with a number and its Arabic unit, begins on the right. */
+  /** An Arabic text of one line begins on the right, also if its first word is Latin. */
   function* backwards(): Generator<string> {
     for (const cell of root.querySelectorAll<HTMLElement>('td, dd, .badge, .figure-value, .num, .code')) {
-      if (!/^\P{L}*\p{Script=Arabic}/u.test(cell.textContent)) continue
       const texts: Text[] = []
       const walker = document.createTreeWalker(cell, NodeFilter.SHOW_TEXT)
       while (walker.nextNode())
         if ((walker.currentNode as Text).data.trim()) texts.push(walker.currentNode as Text)
       const [first, last] = [texts[0], texts.at(-1)]
       if (!first || !last) continue
+      // A code or an amount may have Arabic words behind it, and a path an Arabic folder.
+      const beginsLatin = /\p{Script=Arabic}/u.test(first.data) && !cell.querySelector('[dir=ltr]')
+      if (!beginsLatin && !/^\P{L}*\p{Script=Arabic}/u.test(cell.textContent)) continue
       const start = glyph(first, first.data.search(/\S/))
       const end = glyph(last, last.data.trimEnd().length - 1)
       if (
@@ -220,7 +222,20 @@ export function layoutFaults(): string[] {
     sample.remove()
   }
 
+  /** Only one button is filled: the one for what users do here first. */
+  function* severalFilled(): Generator<string> {
+    const sample = root.appendChild(document.createElement('i'))
+    sample.className = 'btn btn-primary'
+    const { backgroundColor } = getComputedStyle(sample)
+    const filled = [...root.querySelectorAll<HTMLElement>('button.btn-primary')].filter(
+      (button) => button.offsetWidth > 0 && getComputedStyle(button).backgroundColor === backgroundColor,
+    )
+    sample.remove()
+    if (filled.length > 1) yield `several filled buttons: ${filled.map((button) => named(button))}`
+  }
+
   const finders = [
+    severalFilled,
     paintedOver,
     cutChoices,
     unreadable,

@@ -4,7 +4,7 @@ import { it } from 'node:test'
 import { barriers } from './barriers.ts'
 import { fillGrandCompany } from './grandCompany.ts'
 import { startServer } from './harness.ts'
-import { prepare, tryLayouts } from './layouts.ts'
+import { LAPTOP, PHONE, prepare, tryLayouts } from './layouts.ts'
 import { isOfTrade, openWalker } from './walk.ts'
 
 fillGrandCompany()
@@ -16,6 +16,14 @@ await walker.begin()
 await prepare(walker)
 
 it('every tab and dialog can be read and used', () => tryLayouts(url, isOfTrade))
+
+it('the frame has no barriers on a laptop and on a phone', async () => {
+  for (const size of [PHONE, LAPTOP]) {
+    await page.setViewportSize(size)
+    await walker.loaded()
+    assert.deepEqual(await barriers(page), [])
+  }
+})
 
 it('what hangs from the top bar has no barriers', async () => {
   for (const menu of ['#notif-btn', '#user-menu-btn']) {

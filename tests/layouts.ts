@@ -5,8 +5,8 @@ import { barriers } from './barriers.ts'
 import { layoutFaults } from './layoutFaults.ts'
 import { DIALOG, SCREEN, type Walker, walkTabs } from './walk.ts'
 
-const LAPTOP = { width: 1366, height: 650 }
-const PHONE = { width: 390, height: 800 }
+export const LAPTOP = { width: 1366, height: 650 }
+export const PHONE = { width: 390, height: 800 }
 
 /** What somebody is told when he has done something, in two lines on a laptop, lies there while he goes on. */
 export async function prepare({ page }: Walker): Promise<void> {
@@ -61,7 +61,9 @@ const hiddenColumns = (page: Page): Promise<string[]> =>
 /** Looks at what is open. It is left in the other size, in which the next one is looked at first. */
 async function look({ page }: Walker): Promise<string[]> {
   const seen = async () => [...(await page.evaluate(layoutFaults)), ...(await hiddenColumns(page))]
-  const found = [...(await barriers(page)), ...(await seen())]
+  // `layouts.browser.test.ts` checks the frame around them, which is the same on all screens.
+  const part = (await page.locator(DIALOG).count()) > 0 ? DIALOG : SCREEN
+  const found = [...(await barriers(page, part)), ...(await seen())]
   await page.setViewportSize(page.viewportSize()?.width === PHONE.width ? LAPTOP : PHONE)
   // What follows the scrolling of a table does so from the next picture on.
   await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))))

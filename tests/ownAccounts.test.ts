@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { globSync, readFileSync } from 'node:fs'
 import { it } from 'node:test'
 import { db } from '../src/db/connections.ts'
-import { type Account, getAccountByCode } from '../src/ledger/chart/accounts.ts'
+import { type Account, getAccountByCode, LEGACY_PARENT_CODE_MAP } from '../src/ledger/chart/accounts.ts'
 import { createAccount } from '../src/ledger/chart/maintenance.ts'
 import { paymentAccounts } from '../src/ledger/chart/paymentAccounts.ts'
 import { completeChart, seedDefaultAccounts } from '../src/ledger/chart/template.ts'
@@ -25,7 +25,9 @@ function businessWith(type?: Account['type']) {
   try {
     db.transaction(() => {
       seedDefaultAccounts(COMPANY)
-      const free = type ? [...codes].filter((code) => !getAccountByCode(COMPANY, code)) : []
+      // Where these codes hang, payments may choose them like any cash box.
+      const isMoney = (code: string) => LEGACY_PARENT_CODE_MAP.get(code) === '121'
+      const free = type ? [...codes].filter((code) => !getAccountByCode(COMPANY, code) && !isMoney(code)) : []
       const own = free.map((code) => createAccount(ctxOf(), { code, name_ar: `حساب ${code}`, type }))
       fillGrandCompany()
       completeChart(COMPANY)

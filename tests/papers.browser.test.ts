@@ -124,6 +124,8 @@ async function faultsOfWorkbook(file: Download): Promise<string[]> {
     part('xl/workbook.xml').split('<definedNames').length === 2 &&
     part('xl/workbook.xml').includes(`:$${frozen}</definedName>`)
   if (!isPrinted) faults.push('is not made for printing')
+  if (/<xf [^>]*>(?!<alignment [^>]*readingOrder=)/.test(styles))
+    faults.push('has cells without a reading order')
   const { name } = db.get<{ name: string }>('SELECT name FROM companies WHERE id = ?', COMPANY) ?? {}
   if (!rows.slice(0, 4).join().includes(String(name))) faults.push('does not say whose it is')
   const days = texts.filter((text) => /^(\d{4}-\d\d-\d\d([T ].*)?|\d\d\/\d\d\/\d{4})$/.test(text))

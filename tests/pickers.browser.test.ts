@@ -28,6 +28,9 @@ const NUMBER = '8088'
 const MEANT = 'المقصود'
 const RECORDS = 60
 
+/** The names of ten other records begin so. */
+const SHORT_NAME = 'غيره 1'
+
 /** What the company has put away. */
 const PUT_AWAY = 'متروك'
 
@@ -88,7 +91,7 @@ const { url } = await startServer()
 interface Found {
   /** What is listed once somebody has scrolled to the end. */
   names: string[]
-  /** What the Enter key would take. */
+  /** The name of what the Enter key would take. */
   taken: string | null | undefined
 }
 
@@ -100,7 +103,7 @@ async function search(field: Locator, text: string): Promise<Found> {
   await list.filter({ hasNotText: 'جاري البحث...' }).waitFor()
   return list.evaluate(async (element) => {
     const names = () => [...element.querySelectorAll('.picker-name')].map((name) => name.textContent)
-    const taken = element.querySelector('[aria-selected=true]')?.textContent
+    const taken = element.querySelector('[aria-selected=true] .picker-name')?.textContent
     for (let seen = ''; seen !== `${element.scrollHeight} ${names()}`; ) {
       seen = `${element.scrollHeight} ${names()}`
       element.scrollTop = element.scrollHeight
@@ -111,6 +114,9 @@ async function search(field: Locator, text: string): Promise<Found> {
   })
 }
 
+/** The first employee in the list is the one that all searches mean, and nobody is offered himself as his manager. */
+const OWN_MANAGER = 'openEditEmployeeModal of a record: manager_id'
+
 const faults: string[] = []
 const searched = new Set<string>()
 
@@ -119,7 +125,7 @@ async function tryPickers({ page }: Walker, place: string): Promise<void> {
   const inputs = page.locator(`${(await page.locator(DIALOG).count()) > 0 ? DIALOG : SCREEN} .picker-input`)
   for (const id of await inputs.evaluateAll((all) => all.map((input) => input.id))) {
     const picker = `${place}: ${id.replace(/\d+$/, '')}`
-    if (searched.has(picker)) continue
+    if (searched.has(picker) || picker.endsWith(OWN_MANAGER)) continue
     searched.add(picker)
     const field = page.locator(`#${id}`)
     for (const text of [CODE, NUMBER]) {
@@ -131,11 +137,19 @@ async function tryPickers({ page }: Walker, place: string): Promise<void> {
       if (!names[0]?.includes(MEANT) || !taken?.includes(MEANT))
         faults.push(`${picker} lists ${names[0]} first for ${text}, and takes ${taken}`)
     }
+    const { names, taken } = await search(field, SHORT_NAME)
+    const isOnlyOne = names.filter((name) => name === SHORT_NAME).length === 1
+    // Invoices are called by their numbers.
+    if (!names[0]?.includes(' — ') && (names[0] !== SHORT_NAME || (isOnlyOne && taken !== SHORT_NAME)))
+      faults.push(`${picker} lists ${names[0]} first for ${SHORT_NAME}, and takes ${taken}`)
   }
 }
 
 /** Forms that show what there has been, and record nothing new. */
 const LOOKS_BACK = /Ledger/
+
+/** The form that takes out what is left of archived products. */
+const TAKES_REST = /openStockMoveModal/
 
 /** Warehouses that are switched off and archived products are offered no more. */
 async function findPutAway({ page }: Walker, place: string): Promise<void> {
@@ -146,7 +160,7 @@ async function findPutAway({ page }: Walker, place: string): Promise<void> {
     .locator(`${DIALOG} .picker-input`)
     .evaluateAll((all) => all.map(({ id }) => id))) {
     const { names } = await search(page.locator(`#${id}`), PUT_AWAY)
-    if (names.length > 0) faults.push(`${place}: ${id} offers ${names}`)
+    if (names.length > 0 !== TAKES_REST.test(place)) faults.push(`${place}: ${id} offers ${names}`)
   }
 }
 

@@ -101,7 +101,10 @@ function fillShops(year: number): void {
   }
 }
 
-/** One customer, one supplier and some products have more to do with the company than all others. */
+/**
+ * One customer, one supplier and some products have more to do with the company than all others. That customer has bought
+ * everything on account.
+ */
 const customer = (i: number) => `customers_${i % 10 ? 1 + ((i * 31) % CUSTOMERS) : 1}`
 const supplier = (i: number) => `suppliers_${i % 3 ? 1 + ((i * 31) % SUPPLIERS) : 1}`
 const product = (i: number) => `prd_${1 + (i % 5 ? (i * 37) % PRODUCTS : i % 50)}`
@@ -115,7 +118,10 @@ function workADay(): void {
   for (let i = 1; i <= SALES; i++) {
     const { id, lines } = createInvoice(ctx, SIDES.sales, {
       ...{ customer_id: customer(i), warehouse_id: shops[i % 4], invoice_date: date, auto_post: true },
-      ...{ items: goods(3, i, { quantity: 1, unit_price: 100, tax_rate: 0 }), paid_amount: i % 31 ? 300 : 0 },
+      ...{
+        items: goods(3, i, { quantity: 1, unit_price: 100, tax_rate: 0 }),
+        paid_amount: i % 10 && i % 31 ? 300 : 0,
+      },
     })
     if (i % 50) continue
     const items = lines.slice(0, 1).map((line) => ({ ...line, invoice_line_id: line.id }))

@@ -1,6 +1,8 @@
 import { isPrimary } from '../../core/administrators.ts'
-import { isCompanyAdmin } from '../../core/permissions.ts'
+import { hasAnyKey, isCompanyAdmin, type Rights } from '../../core/permissions.ts'
 import type { Db } from '../db/connections.ts'
+import type { PermissionKey } from '../db/permissionCatalogue.ts'
+import { Refusal } from '../http/refusal.ts'
 import type { Role, SessionUser } from './types.ts'
 
 /** The keys that administrators see and sessions carry: all but those of pay and advances. */
@@ -54,4 +56,13 @@ export function backOfficeRights(file: Db, user: SessionUser): Partial<SessionUs
       )
       .map((row) => row.company_id),
   }
+}
+
+/** Refuses a user who holds none of the keys, where only the service knows which act the request comes to. */
+export function assertHasAnyKey(user: Rights, keys: readonly PermissionKey[]): void {
+  if (hasAnyKey(user, keys)) return
+  throw new Refusal('عذرًا، لا تمتلك الصلاحية اللازمة لتنفيذ هذه العملية. يرجى مراجعة مسؤول النظام.', {
+    status: 403,
+    code: 'FORBIDDEN',
+  })
 }

@@ -1,7 +1,7 @@
 import { existsSync, statSync } from 'node:fs'
 import { basename, dirname } from 'node:path'
 import { isolated } from '../../core/text.ts'
-import { computeFileHash, partsOf, statOf, writeInParts } from '../db/files.ts'
+import { computeFileHash, partsOf, reasonOf, statOf, writeInParts } from '../db/files.ts'
 import { diskSpaceOf } from '../db/storageReport.ts'
 import { Refusal } from '../http/refusal.ts'
 import { decoded, type Encoded, encodedText, lengthOf, readDocument } from './document.ts'
@@ -67,7 +67,7 @@ function isDatabase(file: string): boolean {
     for (const start of partsOf(file, { to: 16 }))
       return start.length === 16 && start.toString('latin1', 0, 15) === 'SQLite format 3'
   } catch (error) {
-    throw new Refusal(`تعذر قراءة ملف النسخة الاحتياطية: ${(error as Error).message}`)
+    throw new Refusal(`تعذر قراءة ملف النسخة الاحتياطية: ${reasonOf(error)}`)
   }
   return false
 }
@@ -85,7 +85,7 @@ function membersOf(file: string): Members {
     return Object(readDocument(file))
   } catch (error) {
     if (!(error instanceof SyntaxError))
-      throw new Refusal(`تعذر قراءة ملف النسخة الاحتياطية: ${(error as Error).message}`)
+      throw new Refusal(`تعذر قراءة ملف النسخة الاحتياطية: ${reasonOf(error)}`)
     throw new Refusal(DAMAGED)
   }
 }

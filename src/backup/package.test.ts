@@ -47,14 +47,36 @@ function databaseWith(sql: string, name = 'changed.db'): string {
   return at(name)
 }
 
-/** Leaves the disk room for small files only. */
-function fillDisk(test: TestContext): void {
+/** Leaves the disk room for small files only, or for nothing but names. */
+function fillDisk(test: TestContext, freeBytes = 1000): void {
   const { writeFileSync: write } = fs
   replaceFs(test, {
     writeFileSync(file: string, content: string | Buffer) {
-      if (content.length > 1000) throw Object.assign(new Error('ENOSPC: no space left'), { code: 'ENOSPC' })
-      write(file, content)
+      const isFull = content.length > freeBytes
+      write(file, isFull ? '' : content)
+      if (isFull) throw Object.assign(new Error('ENOSPC: no space left'), { code: 'ENOSPC' })
     },
+  })
+}
+
+/** Has another program hold a file for good, as Windows tells it, and nobody wait for that. */
+function holdFile(test: TestContext, held: string): void {
+  pretendWindows(test)
+  const { openSync } = fs
+  replaceFs(test, {
+    openSync(file: string, flags: string) {
+      if (file === held)
+        throw Object.assign(new Error(`EBUSY: resource busy or locked, open '${file}'`), {
+          code: 'EBUSY',
+          path: file,
+        })
+      return openSync(file, flags)
+    },
+  })
+  let now = Date.now()
+  test.mock.method(Date, 'now', () => {
+    now += 10_000
+    return now
   })
 }
 
@@ -142,16 +164,13 @@ describe('a target', () => {
     })
   }
 
-  it('keeps its earlier backup when the disk is full', (test) => {
-    const earlier = computeFileHash(sound.filePath)
-    fillDisk(test)
-    assert.throws(() => createBackup(sound.filePath), /لا توجد مساحة كافية/)
-    assert.equal(computeFileHash(sound.filePath), earlier)
-    assert.deepEqual(
-      readdirSync(home).filter((name) => name.endsWith('.part')),
-      [],
-    )
-  })
+  for (const freeBytes of [1000, 0])
+    it(`keeps its earlier backup, and nothing else, when the disk has ${freeBytes} bytes left`, (test) => {
+      const before = [computeFileHash(sound.filePath), readdirSync(home)]
+      fillDisk(test, freeBytes)
+      assert.throws(() => createBackup(sound.filePath), /لا توجد مساحة كافية/)
+      assert.deepEqual([computeFileHash(sound.filePath), readdirSync(home)], before)
+    })
 
   it('can be an earlier backup or a folder', () => {
     assert.equal(createBackup(sound.filePath).filePath, sound.filePath)
@@ -222,6 +241,14 @@ describe('a file', () => {
       assert.deepEqual([computeFileHash(live), readdirSync(dataDir)], before)
     })
   }
+
+  it('that another program holds is refused in words that its user understands', (test) => {
+    holdFile(test, sound.filePath)
+    assert.throws(
+      () => restoreBackup(sound.filePath),
+      /^Refusal: تعذر استعادة [^a-z]*الملف \u2066[^\u2069]*sound\.qvlt\u2069 مفتوح في برنامج آخر/,
+    )
+  })
 
   it('is left as it is where the disk has no room for it', (test) => {
     replaceFs(test, { statfsSync: () => ({ blocks: 1e9, bavail: 1, bsize: 4096 }) })

@@ -19,7 +19,7 @@ export const OPERATIONS: readonly string[] = [
   ...['production_scrap_logs', 'production_cost_variances', 'production_cost_allocations'],
   ...['production_orders', 'manufacturing_idempotency_keys', 'bom_items', 'boms'],
   ...['purchasing_replenishment_plans', 'stock_moves', 'stock_days', 'stock_fractions', 'product_costs'],
-  ...['warehouse_stock', 'product_warehouses'],
+  ...['warehouse_stock', 'product_warehouses', 'sale_cost_changes'],
   ...['inventory_audit_log', 'expenses', 'voucher_allocations', 'erp_payments'],
   ...['journal_lines', 'journal_entries', 'account_days'],
   ...['payroll_adjustments', 'payroll_records', 'payroll_runs'],

@@ -1,11 +1,10 @@
 import assert from 'node:assert/strict'
-import { copyFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { it } from 'node:test'
 import { ADMIN, CLERK, OTHER_ADMIN, signIn, startServer, tokenOf } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
 import { appPaths } from '../db/paths.ts'
-import type { BackupCreationResult } from './create.ts'
+import { type BackupCreationResult, createBackup } from './create.ts'
 import { getDefaultBackupDir } from './places.ts'
 import type { RestoreResult } from './restore.ts'
 import type { BackupProgress } from './stages.ts'
@@ -84,7 +83,7 @@ it('what cannot be done is told', async () => {
     return `${response.status} ${message}`
   }
   // A browser tells only what a file is called that somebody has just put there.
-  copyFileSync(join(home, 'نسخة.qvlt'), join(getDefaultBackupDir(), 'منسوخة.qvlt'))
+  createBackup(join(getDefaultBackupDir(), 'منسوخة.qvlt'))
   assert.match(await ask('backup/validate', { filePath: 'منسوخة.qvlt' }), /^200 /)
   const MISSING = 'ملف النسخة الاحتياطية المحدد غير موجود على القرص.'
   assert.equal(await ask('backup/validate', {}), `400 ${MISSING}`)

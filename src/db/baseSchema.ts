@@ -1,3 +1,4 @@
+import { SALE_COST_CHANGES } from './saleCosts.ts'
 import { COMPANY, codeIndexes, NOW, type Table } from './schema.ts'
 import { PRODUCT_COSTS, STOCK_DAYS, STOCK_FRACTIONS } from './stockDays.ts'
 
@@ -19,7 +20,8 @@ function partyTable(name: 'customers' | 'suppliers', more = ''): Table {
       balance REAL DEFAULT 0,
       is_active INTEGER DEFAULT 1,
       ${TIMES}`,
-    indexes: codeIndexes(name),
+    // Party codes are compared without regard to case and blanks.
+    indexes: [...codeIndexes(name), `idx_${name}_alike (LOWER(TRIM(code)))`],
   }
 }
 
@@ -72,7 +74,8 @@ function invoiceTables(side: 'sales' | 'purchase', party: string, price: string)
 
 /**
  * What forms have been answered, until their pages have surely heard it. No reference ties a row to its user or
- * company, since the form may have been the one that deleted them.
+ * company, since the form may have been the one that deleted them. `made` is the number of the record that a form has made,
+ * `running_ms` how long the server had been running in all since it keeps answers.
  */
 export const FORM_ANSWERS: Table = {
   name: 'form_answers',
@@ -81,8 +84,10 @@ export const FORM_ANSWERS: Table = {
     user_id TEXT NOT NULL,
     fingerprint TEXT NOT NULL,
     answer BLOB NOT NULL,
+    made TEXT,
+    running_ms INTEGER NOT NULL DEFAULT 0,
     created_at ${NOW}`,
-  indexes: ['idx_form_answers_created (created_at)'],
+  indexes: ['idx_form_answers_running (running_ms)'],
 }
 
 /**
@@ -469,4 +474,5 @@ export const BASE_TABLES: readonly Table[] = [
   STOCK_DAYS,
   STOCK_FRACTIONS,
   PRODUCT_COSTS,
+  SALE_COST_CHANGES,
 ]

@@ -1,7 +1,12 @@
 import { Refusal } from '../http/refusal.ts'
 import { copyRoleGrants, dropRepeatedGrants, fillUserNames, placeStockMoves } from './backfills.ts'
 import { BASE_TABLES } from './baseSchema.ts'
-import { BACK_OFFICE_TABLES, BUILT_IN_TABLES, LATER_INDEXES, LIST_INDEXES } from './builtInTables.ts'
+import {
+  BACK_OFFICE_TABLES,
+  BUILT_IN_TABLES,
+  INDEXES_AFTER_MIGRATIONS,
+  LATER_INDEXES,
+} from './builtInTables.ts'
 import { repairColumns } from './columnRepairs.ts'
 import type { Connection } from './connection.ts'
 import {
@@ -69,7 +74,7 @@ export function bringUpToDate(connection: Connection, { autoBackup = false } = {
   )
   // The migrations may have made tables that lack repaired columns, or that such a column refers to.
   connection.transaction(repairColumns)
-  for (const indexes of LIST_INDEXES) ifPossible(() => ensureIndexes(connection, indexes))
+  for (const indexes of INDEXES_AFTER_MIGRATIONS) ifPossible(() => ensureIndexes(connection, indexes))
   orWarn('[Database] Work of an earlier version not taken over:', () => takeOverOlderWork(connection))
   orWarn('[Database] Super Admin verification warning:', () => ensurePrimaryAdmin(connection))
   orWarn('[Database] Roles and permissions verification note:', () => ensureRolesAndPermissions(connection))

@@ -199,6 +199,8 @@ export const LATER_INDEXES: readonly Indexes[] = [
       indexes: [
         // Vouchers pay what one party owes, and pass over all that it has paid in years.
         `idx_${name}_owed (${party}, status, remaining_amount)`,
+        // Vouchers pay the oldest invoices first. A busy customer may have thousands that are open.
+        `idx_${name}_open (${party}, invoice_date, created_at, invoice_number) WHERE remaining_amount > 0`,
         `idx_${name}_due (company_id, status, due_date)`,
         `idx_${name}_sums (company_id, invoice_date, status, total_amount, remaining_amount)`,
       ],
@@ -206,6 +208,8 @@ export const LATER_INDEXES: readonly Indexes[] = [
   ),
   // Without these, deleting a row would read the whole table to see whether another one refers to it.
   { name: 'accounts', indexes: ['idx_accounts_parent (parent_id)'] },
+  // Each new party takes over the free account of its name, if there is one.
+  { name: 'accounts', indexes: ['idx_accounts_name (name_ar)'] },
   {
     name: 'journal_entries',
     indexes: [
@@ -224,10 +228,11 @@ export const LATER_INDEXES: readonly Indexes[] = [
   { name: 'role_permissions', uniqueIndexes: ['idx_role_permissions_pair (role_id, permission_id)'] },
 ]
 
-/** Long lists are read in the order in which their records were made. Migrations make most of these tables. */
-export const LIST_INDEXES: readonly Indexes[] = [
-  'sales_returns',
-  'purchase_returns',
-  'production_orders',
-  'leave_requests',
-].map((name) => ({ name, indexes: [`idx_${name}_created (company_id, created_at)`] }))
+/** Indexes on tables and columns that migrations make. Long lists are read in the order in which their records were made. */
+export const INDEXES_AFTER_MIGRATIONS: readonly Indexes[] = [
+  ...['sales_returns', 'purchase_returns', 'production_orders', 'leave_requests'].map((name) => ({
+    name,
+    indexes: [`idx_${name}_created (company_id, created_at)`],
+  })),
+  { name: 'accounts', indexes: ["idx_accounts_renamed (known_as) WHERE known_as > ''"] },
+]

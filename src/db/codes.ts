@@ -71,13 +71,15 @@ function highestNumber(sequence: CodeSequence): number {
 
 function usedCodes({ table, column = 'code', companyId, prefix, blocked = [] }: CodeSequence): Set<string> {
   const name = identifier(column)
-  const rows = db.all<{ code: string }>(
-    `SELECT ${name} AS code FROM ${identifier(table)} WHERE company_id = ? AND ${name} >= ? AND ${name} < ?`,
+  // One text is read several times faster than a row for each of thousands of codes.
+  const found = db.get<{ codes: string }>(
+    `SELECT JSON_GROUP_ARRAY(${name}) AS codes FROM ${identifier(table)}
+     WHERE company_id = ? AND ${name} >= ? AND ${name} < ?`,
     companyId,
     `${prefix}0`,
     `${prefix}:`,
   )
-  return new Set([...blocked, ...rows.map(({ code }) => code)])
+  return new Set([...blocked, ...JSON.parse(found?.codes ?? '[]')])
 }
 
 interface Counted {

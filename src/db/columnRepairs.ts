@@ -27,6 +27,7 @@ const TO_WAREHOUSE = 'TEXT REFERENCES warehouses(id) ON DELETE SET NULL'
 /** Columns that came after their table, for files of every age. */
 const COLUMN_REPAIRS: Readonly<Record<string, Columns>> = {
   audit_logs: { actor_timezone: 'TEXT' },
+  form_answers: { made: 'TEXT', running_ms: 'INTEGER NOT NULL DEFAULT 0' },
   notifications: {
     module: 'TEXT',
     record_id: 'TEXT',

@@ -63,8 +63,12 @@ export function writeFileAtomic(file: string, text: string, mode = 0o666): void 
 export function tryWriting(folder: string, probe: string, content: string): void {
   const file = join(folder, probe + Date.now())
   mkdirSync(folder, { recursive: true })
-  writeFileSync(file, content)
-  patiently(() => rmSync(file))
+  try {
+    writeFileSync(file, content)
+  } finally {
+    // A full disk still takes the name of the file.
+    patiently(() => rmSync(file, { force: true }))
+  }
 }
 
 /** What is known about a file or folder; nothing where it is missing or cannot be read. */

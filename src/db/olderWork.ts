@@ -1,5 +1,6 @@
 import { COUNTED_ENTRY, reckonAccountDays } from './accountDays.ts'
 import type { Connection } from './connection.ts'
+import { reckonSaleCosts } from './saleCosts.ts'
 import { reckonKeptStock, reckonStockDays } from './stockDays.ts'
 import { reckonVoucherAllocations } from './voucherAllocations.ts'
 
@@ -38,6 +39,7 @@ export function takeOverOlderWork(connection: Connection): void {
     reckonKeptStock(connection)
     reckonVoucherAllocations(connection)
     connection.exec(COSTS_OF_ACTIVE_YEARS)
+    reckonSaleCosts(connection)
   })
 }
 

@@ -21,16 +21,21 @@ it('a text is found however its letters and digits are written, and nothing else
     ['۰۱۰', '٢٠١٠٥'],
     ['inv-5', 'INV-٥٠'],
     ['a%c_e', 'xABCDE'],
+    ['محمد علي', 'محمد  على'],
+    ['محمد  علي', 'محمد\u00A0علي'],
+    ['01012345678', '٠١٠ ١٢٣٤ ٥٦٧٨'],
+    ['010 1234', '01012345678'],
     [' ', 'x'],
   ]
   for (const [typed, ...stored] of writings)
     assert.ok(isFound(typed, ...stored), `${typed} is missing in ${stored}.`)
-  for (const [typed, stored] of [
+  for (const [typed, stored, other] of [
     ['احمد', 'حامد'],
     ['حمد', 'محمود'],
     ['010', '0110'],
     ["'", 'x'],
+    ['1234', '12', '34'],
   ] as const)
-    assert.ok(!isFound(typed, stored), `${typed} is found in ${stored}.`)
+    assert.ok(!isFound(typed, stored, other), `${typed} is found in ${stored}.`)
   file.close()
 })

@@ -36,7 +36,8 @@ export function containing(columns: readonly string[], text: string): SqlClause 
   // The engine compares all of a pattern at each letter of a text. Nobody needs more than this to find something.
   const wanted = normalizeArabic(text).slice(0, 100)
   if (!wanted) return undefined
-  const searched = `CONCAT_WS(CHAR(10), ${columns.join(', ')})`
+  // Not white space, so that the end of one column and the start of the next never read as one number.
+  const searched = `CONCAT_WS(CHAR(31), ${columns.join(', ')})`
   const rough = roughPatterns(wanted)
   const isLikely = rough.map(() => `${searched} LIKE ?`).join(' OR ')
   return {

@@ -73,7 +73,8 @@ export const STOCK_DAYS: Table = {
 /**
  * What each product costs in each year: the average of what the year has of it. `products.cost_price` repeats that of the
  * active one, and stands for a year that has had nothing to do with a product yet. `said_cost` is what somebody has said last
- * that it costs, and `said_since` the row of the latest move by then.
+ * that it costs, and `said_since` the row of the latest move by then. `saved_on_unsold` says how much less the goods have cost
+ * that left by warehouse documents, counts and manual moves than these moves say.
  */
 export const PRODUCT_COSTS: Table = {
   name: 'product_costs',
@@ -83,6 +84,7 @@ export const PRODUCT_COSTS: Table = {
     cost_price REAL NOT NULL,
     said_cost REAL,
     said_since INTEGER,
+    saved_on_unsold REAL,
     PRIMARY KEY (product_id, fiscal_year_id)`,
   indexes: ['idx_product_costs_year (fiscal_year_id)'],
 }

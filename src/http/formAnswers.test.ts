@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict'
 import { beforeEach, describe, it } from 'node:test'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { ADMIN, CLERK, COMPANY, ctxOf, PLATFORM_ADMIN } from '../../tests/harness.ts'
 import { centralDb, db } from '../db/connections.ts'
 import type { Ctx } from './context.ts'
@@ -152,15 +154,64 @@ describe('a form whose answer was lost', () => {
     assert.deepEqual((await send(importRows)).data, ['أ', 'ب'])
   })
 
-  it('is kept with what it has written, unreadable to others, until it is old', async () => {
+  it('is kept with what it has written, unreadable to others', async () => {
     await send(() => ({ password: 'سر-مؤقت' }))
     const row = db.get<{ answer: Buffer; company_id: string }>('SELECT * FROM form_answers')
     assert.equal(row?.company_id, COMPANY)
     assert.ok(!row?.answer.includes('سر-مؤقت'))
-    db.run("UPDATE form_answers SET created_at = datetime('now', '-3 days')")
-    await send(save, { key: 'k2' })
-    assert.equal(db.all('SELECT id FROM form_answers').length, 1)
     await send(save, { userId: PLATFORM_ADMIN })
     assert.ok(centralDb.get('SELECT 1 FROM form_answers WHERE user_id = ?', PLATFORM_ADMIN))
+  })
+
+  it('is known for a month of the server, whatever its clock says, by the number of what it has made', async (t) => {
+    const addExpense = (ctx: Ctx) => ({ id: 'exp_1', expense_number: 'EXP-0007', ...save(ctx) })
+    const sendExpense = (text?: string) => send(addExpense, { key: 'expense', text, status: 201 })
+    let days = 0
+    const begun = performance.now()
+    t.mock.method(performance, 'now', () => begun + days * 86_400_000)
+    const first = await sendExpense()
+
+    // The clock is put right from 2010 to today.
+    db.run("UPDATE form_answers SET created_at = '2010-01-01 00:00:00'")
+    await send(save, { key: 'soon' })
+    assert.deepEqual(await sendExpense(), first)
+
+    for (days of [1, 3, 30]) await send(save, { key: `day ${days}` })
+    assert.equal(db.all("SELECT id FROM form_answers WHERE answer <> x''").length, 1)
+    for (const text of [undefined, 'مصحح']) {
+      const again = await sendExpense(text)
+      assert.deepEqual([again.status, again.code], [409, 'FORM_CHANGED'])
+      assert.match(again.message, /حُفظ هذا النموذج من قبل برقم \u2066EXP-0007\u2069/)
+    }
+    assert.equal(notes().length, 5)
+
+    days = 32
+    await send(save, { key: 'next month' })
+    assert.equal((await sendExpense()).status, 201)
+  })
+})
+
+describe('a form that was refused', () => {
+  const requests: WeakRef<Ctx>[] = []
+  const refuse = (ctx: Ctx) => {
+    requests.push(new WeakRef(ctx))
+    throw new Refusal('الرصيد غير كافٍ.')
+  }
+
+  it('leaves nothing of its request in memory', async () => {
+    for (let i = 0; i < 10; i++) await send(refuse, { key: `early ${i}` })
+    await new Promise((resolve) => setTimeout(resolve))
+    setFlagsFromString('--expose-gc')
+    runInNewContext('gc')()
+    // The last one may still be on the stack.
+    assert.ok(requests.filter((request) => request.deref()).length <= 1)
+  })
+
+  it('is forgotten before its time only where its user has many later ones', async () => {
+    await send(refuse, { key: 'of a colleague', userId: CLERK })
+    for (let i = 0; i <= 100; i++) await send(refuse, { key: `form ${i}` })
+    assert.equal((await send(save, { key: 'form 0' })).success, true)
+    assert.equal((await send(save, { key: 'form 1' })).success, false)
+    assert.equal((await send(save, { key: 'of a colleague', userId: CLERK })).success, false)
   })
 })

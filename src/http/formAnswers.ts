@@ -4,10 +4,10 @@
  */
 import { createCipheriv, createDecipheriv, createHash, createHmac } from 'node:crypto'
 import { positiveOrZero } from '../../core/numbers.ts'
-import { textOf } from '../../core/text.ts'
+import { isolated, textOf } from '../../core/text.ts'
 import { centralDb, type Db, db } from '../db/connections.ts'
 import type { Ctx } from './context.ts'
-import { Refusal } from './refusal.ts'
+import { Refusal, type RefusalOptions } from './refusal.ts'
 
 /** What a success says. */
 export interface Success {
@@ -30,8 +30,14 @@ interface Form {
   secret: Buffer
 }
 
-/** Longer than anybody leaves a form open. */
-const KEPT = '-2 days'
+const DAY_MS = 86_400_000
+
+/**
+ * How long answers and keys are kept, in running time of the server: a clock that is corrected would make them old at once.
+ * A form may stay open over a holiday. Its key then still tells that it was saved, and the number of what it has made.
+ */
+const ANSWER_KEPT_MS = 2 * DAY_MS
+const KEY_KEPT_MS = 31 * DAY_MS
 
 /**
  * How long a refusal is kept. An earlier try may still be on its way, when its user has long entered the same anew: it must
@@ -39,9 +45,17 @@ const KEPT = '-2 days'
  */
 const REFUSAL_KEPT_MS = 600_000
 
-interface Waiting extends Pick<Form, 'fingerprint' | 'age'> {
-  refusal: Promise<Refusal | undefined>
+/** The latest refusals of each user that are kept. Only a program fills in more forms wrongly in that time. */
+const MAX_REFUSALS_PER_USER = 100
+
+interface Waiting extends Pick<Form, 'userId' | 'fingerprint' | 'age'> {
+  refusal: Promise<KeptRefusal | undefined>
+  /** Runs as long as the refusal is kept. */
+  timer?: NodeJS.Timeout
 }
+
+/** What a refusal says. The error itself would keep the whole request in memory, by its stack trace. */
+type KeptRefusal = RefusalOptions & Pick<Refusal, 'message'>
 
 /** Forms whose services wait for something, and those that were refused. */
 const atWork = new Map<string, Waiting>()
@@ -81,8 +95,8 @@ async function hearEarlier({ id, fingerprint, age }: Form): Promise<void> {
   const earlier = atWork.get(id)
   const refusal = await earlier?.refusal
   if (!earlier || !refusal) return
-  if (earlier.fingerprint === fingerprint || age < earlier.age) throw refusal
-  if (atWork.get(id) === earlier) atWork.delete(id)
+  if (earlier.fingerprint === fingerprint || age < earlier.age) throw new Refusal(refusal.message, refusal)
+  forget(id, earlier)
 }
 
 interface Outcome<T> {
@@ -113,18 +127,32 @@ async function answerLater<T>(form: Form, { tell }: Work<T>, later: T | Promise<
     if (answer) keepIfPossible(form, answer)
     return answer
   })
-  const { id, fingerprint, age } = form
-  const waiting = { fingerprint, age, refusal: answering.then(() => undefined, refusalIn) }
-  const forget = () => atWork.get(id) === waiting && atWork.delete(id)
+  const { id, userId, fingerprint, age } = form
+  const waiting = { userId, fingerprint, age, refusal: answering.then(() => undefined, refusalIn) }
   atWork.set(id, waiting)
-  if (await waiting.refusal) setTimeout(forget, REFUSAL_KEPT_MS).unref()
-  else forget()
+  if (await waiting.refusal) keepRefusal(id, waiting)
+  else forget(id, waiting)
   return answering
 }
 
 /** What the server could not do may work the next time; only a word about the form itself is an answer to it. */
-const refusalIn = (error: unknown): Refusal | undefined =>
-  error instanceof Refusal && error.status < 500 ? error : undefined
+function refusalIn(error: unknown): KeptRefusal | undefined {
+  if (!(error instanceof Refusal) || error.status >= 500) return undefined
+  const { message, status, code, details, remedy } = error
+  return { message, status, code, details, remedy }
+}
+
+/** Knows nothing of the request, which the timer would otherwise keep in memory. */
+function keepRefusal(id: string, waiting: Waiting): void {
+  waiting.timer = setTimeout(forget, REFUSAL_KEPT_MS, id, waiting).unref()
+  const refused = [...atWork].filter(([, { userId, timer }]) => timer && userId === waiting.userId)
+  if (refused.length > MAX_REFUSALS_PER_USER) forget(...(refused[0] as [string, Waiting]))
+}
+
+function forget(id: string, waiting: Waiting): void {
+  clearTimeout(waiting.timer)
+  if (atWork.get(id) === waiting) atWork.delete(id)
+}
 
 function formOf({ req, method, path, query, body, bodyList, session }: Ctx): Form | undefined {
   const key = textOf(req.headers['x-form-key'])
@@ -144,25 +172,48 @@ function formOf({ req, method, path, query, body, bodyList, session }: Ctx): For
 }
 
 function keptAnswer({ id, file, fingerprint, secret }: Form): Success | undefined {
-  const kept = file.get<{ fingerprint: string; answer: Buffer }>(
-    'SELECT fingerprint, answer FROM form_answers WHERE id = ?',
+  const kept = file.get<{ fingerprint: string; answer: Buffer; made: string | null }>(
+    'SELECT fingerprint, answer, made FROM form_answers WHERE id = ?',
     id,
   )
   if (!kept) return undefined
-  if (kept.fingerprint !== fingerprint)
-    throw new Refusal(
-      'حُفظ هذا النموذج من قبل كما أرسلته أول مرة، ولم يصلك رد الخادم حينها. لم يُحفظ ما غيّرته بعد ذلك: أغلق النموذج وراجع السجل المحفوظ، ثم عدّله، أو ألغه وسجّل غيره إن كان لا يقبل التعديل.',
-      { status: 409, code: 'FORM_CHANGED' },
-    )
-  return JSON.parse(opened(kept.answer, secret))
+  const isChanged = kept.fingerprint !== fingerprint
+  if (!isChanged && kept.answer.length > 0) return JSON.parse(opened(kept.answer, secret))
+  const saved = `حُفظ هذا النموذج من قبل${kept.made ? ` برقم ${isolated(kept.made)}` : ''}`
+  throw new Refusal(
+    isChanged
+      ? `${saved} كما أرسلته أول مرة، ولم يصلك رد الخادم حينها. لم يُحفظ ما غيّرته بعد ذلك: أغلق النموذج وراجع السجل المحفوظ، ثم عدّله، أو ألغه وسجّل غيره إن كان لا يقبل التعديل.`
+      : `${saved}، ولم يصلك رد الخادم حينها. أغلق النموذج وراجع السجل المحفوظ.`,
+    // By this code the page keeps the form's key.
+    { status: 409, code: 'FORM_CHANGED' },
+  )
 }
 
+/** Until when the running time of this process has been counted. */
+let countedUntilMs = 0
+
 function keep({ id, file, companyId, userId, fingerprint, secret }: Form, answer: Success): void {
-  file.run("DELETE FROM form_answers WHERE created_at < datetime('now', ?)", KEPT)
+  const before =
+    file.get<{ ms: number }>('SELECT IFNULL(MAX(running_ms), 0) AS ms FROM form_answers')?.ms ?? 0
+  const runningMs = before + Math.floor(performance.now() - countedUntilMs)
+  countedUntilMs = performance.now()
   file.run(
-    'INSERT INTO form_answers (id, company_id, user_id, fingerprint, answer) VALUES (?, ?, ?, ?, ?)',
-    ...[id, companyId, userId, fingerprint, sealed(JSON.stringify(answer), secret)],
+    "UPDATE form_answers SET answer = x'' WHERE running_ms >= ? AND running_ms < ?",
+    ...[before - ANSWER_KEPT_MS, runningMs - ANSWER_KEPT_MS],
   )
+  file.run('DELETE FROM form_answers WHERE running_ms < ?', runningMs - KEY_KEPT_MS)
+  file.run(
+    `INSERT INTO form_answers (id, company_id, user_id, fingerprint, answer, made, running_ms)
+     VALUES (?, ?, ?, ?, ?, ?, ?)`,
+    ...[id, companyId, userId, fingerprint, sealed(JSON.stringify(answer), secret)],
+    ...[numberOfMade(answer), runningMs],
+  )
+}
+
+/** The number of the record that a form has made. Records begin with their own, before those of others. */
+function numberOfMade({ status, data }: Success): string | undefined {
+  const fields = status === 201 ? Object.entries(data ?? {}) : []
+  return fields.find(([field, value]) => value && /^(code|sku|\w+_number)$/.test(field))?.[1]
 }
 
 /** What has been done stays done; at worst its form is open to a second press. */

@@ -4,17 +4,22 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { after, it } from 'node:test'
 import { gzipSync } from 'node:zlib'
-import { askServer } from './otherServers.ts'
+import { askServer, SERVICE, whoAnswers } from './otherServers.ts'
 
 const LONG = 'ض'.repeat(500_000)
 
-const other = createServer(({ url }, res) => {
-  if (url === '/nothing') res.writeHead(304).end()
+const PROGRAM = JSON.stringify({ data: { service: SERVICE } })
+
+const other = createServer(({ url, headers }, res) => {
+  if (url === '/program/api/health') res.end(headers.connection === 'close' ? PROGRAM : '')
+  else if (url === '/slow/api/health') res.write(PROGRAM)
+  else if (url === '/page/api/health') res.end('<html>')
+  else if (url === '/nothing') res.writeHead(304).end()
   else if (url === '/packed') res.writeHead(200, { 'Content-Encoding': 'gzip' }).end(gzipSync(LONG))
   else res.writeHead(400, { 'X-Said': 'so' }).end(LONG)
 }).listen(0, '127.0.0.1')
 await once(other, 'listening')
-after(() => other.close())
+after(() => other.close().closeAllConnections())
 const url = `http://127.0.0.1:${(other.address() as AddressInfo).port}`
 
 it('gives the whole answer of another server, or none where it is too long', async () => {
@@ -23,4 +28,12 @@ it('gives the whole answer of another server, or none where it is too long', asy
   assert.equal(await (await askServer(`${url}/packed`, 1_000_000, {})).text(), LONG)
   assert.equal((await askServer(`${url}/nothing`, 0, {})).status, 304)
   for (const path of ['', '/packed']) await assert.rejects(askServer(url + path, 999_999, {}), /longer than/)
+})
+
+it('tells this program from another one and from nobody, without keeping the connection', async () => {
+  const answers = { program: 'program', page: 'stranger', long: undefined }
+  for (const [path, answer] of Object.entries(answers))
+    assert.equal(await whoAnswers(`${url}/${path}`), answer, path)
+  assert.equal(await whoAnswers(`${url}/slow`, 100), undefined)
+  assert.equal(await whoAnswers('http://127.0.0.1:1'), undefined)
 })

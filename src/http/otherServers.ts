@@ -1,3 +1,9 @@
+import { once } from 'node:events'
+import type { IncomingMessage } from 'node:http'
+
+/** Imported, it would make the start of the server longer by a tenth. */
+const { get } = process.getBuiltinModule('node:http')
+
 /**
  * Asks another server for something. Whoever answers there may be anybody: one who says more than his callers could have
  * asked for is not heard to the end. What comes packed counts as it is unpacked.
@@ -25,10 +31,34 @@ export async function whoAnswers(
   patienceMs = HEALTH.timeoutMs,
 ): Promise<'program' | 'stranger' | undefined> {
   try {
-    const signal = AbortSignal.timeout(patienceMs)
-    const response = await askServer(`${serverUrl}/api/health`, HEALTH.mostBytes, { signal })
-    const { data } = (await response.json().catch(() => ({}))) as { data?: { service?: unknown } }
-    return data?.service === SERVICE ? 'program' : 'stranger'
+    const text = await readHealth(serverUrl, AbortSignal.timeout(patienceMs))
+    return serviceIn(text) === SERVICE ? 'program' : 'stranger'
+  } catch {
+    return undefined
+  }
+}
+
+/**
+ * Leaves no connection open, as `fetch` does: the caller may end right after the answer, and on Windows Node crashes while it
+ * closes such a connection.
+ */
+async function readHealth(serverUrl: string, signal: AbortSignal): Promise<string> {
+  const request = get(`${serverUrl}/api/health`, { agent: false, signal })
+  const [response] = (await once(request, 'response')) as [IncomingMessage]
+  // Once there is a response, its reader gets the error as well.
+  request.on('error', () => {})
+  let text = ''
+  for await (const part of response.setEncoding('utf8')) {
+    text += part
+    if (text.length > HEALTH.mostBytes)
+      throw new Error(`The answer is longer than ${HEALTH.mostBytes} bytes.`)
+  }
+  return text
+}
+
+function serviceIn(text: string): unknown {
+  try {
+    return JSON.parse(text)?.data?.service
   } catch {
     return undefined
   }

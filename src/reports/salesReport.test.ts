@@ -127,6 +127,20 @@ it('adds up what was sold, and agrees with the ledger whatever has been done to 
   )
 })
 
+it('shows a customer who was renamed as his invoices have him, and tells his present name', async () => {
+  db.run("UPDATE customers SET name = 'النور الحديثة' WHERE id = 'nour'")
+  const { customers, invoices } = await report()
+  assert.deepEqual(
+    customers.map(({ name, current_name }) => [name, current_name]),
+    [
+      ['مكتبة النور', 'النور الحديثة'],
+      ['مكتبة الأمل', null],
+    ],
+  )
+  const ofNour = invoices.find(({ customer_id }) => customer_id === 'nour')
+  assert.deepEqual([ofNour?.customer_name, ofNour?.current_customer_name], ['مكتبة النور', 'النور الحديثة'])
+})
+
 it('tells of tax that was booked past the invoices, but not of what is paid to the tax office', async () => {
   const [vat, bank] = ['233002', '121004'].map((code) => getAccountByCode(COMPANY, code)?.id ?? '') as [
     string,

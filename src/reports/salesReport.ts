@@ -44,12 +44,12 @@ export async function getSalesAndCustomersReport(
     companyId,
     db.all('SELECT id, code, name, phone, balance FROM customers WHERE company_id = ?', companyId),
   )
-  const codes = new Map(customers.map(({ id, code }) => [id, code]))
-  const invoices = await allOf(invoicesOf(companyId, filters, { from, to, decimals, codes }))
+  const records: CustomerRecords = new Map(customers.map((customer) => [customer.id, customer]))
+  const invoices = await allOf(invoicesOf(companyId, filters, { from, to, decimals, records }))
   const valid = invoices.filter((invoice) => !isVoid(invoice))
   const byState = Map.groupBy(invoices, ({ status }) => status)
   const inState = (...states: readonly string[]) => sum(states, (state) => byState.get(state)?.length, 0)
-  const buyers = await customerRows(valid, customers, filters.customerId, decimals)
+  const buyers = await customerRows(valid, records, filters.customerId, decimals)
   const total = (column: keyof SalesCustomer) => sum(buyers, column, decimals)
   return {
     company,
@@ -88,13 +88,13 @@ const MEANT = new Map<string | null | undefined, readonly string[]>([
   ['POSTED', UNPAID_INVOICE],
 ])
 
-type CustomerCodes = ReadonlyMap<string | null, string | null>
+type CustomerRecords = ReadonlyMap<string | null, CustomerRecord>
 
 /** The latest first. */
 function invoicesOf(
   companyId: string,
   { customerId, status }: SalesFilters,
-  { from, to, decimals, codes }: { from: string; to: string; decimals: number; codes: CustomerCodes },
+  { from, to, decimals, records }: { from: string; to: string; decimals: number; records: CustomerRecords },
 ): LongList<SalesInvoice> {
   const states = MEANT.get(status) ?? [status ?? 'ALL']
   return new LongList({
@@ -108,7 +108,8 @@ function invoicesOf(
     read: ({ sql, params }) =>
       db
         .all<SalesInvoice>(
-          `SELECT invoice.id, invoice_number, customer_id, NULL AS customer_code, customer_name, invoice_date, due_date,
+          `SELECT invoice.id, invoice_number, customer_id, NULL AS customer_code, customer_name, NULL AS current_customer_name,
+             invoice_date, due_date,
              warehouse.name AS warehouse_name, invoice.status, COALESCE(total_amount, 0) - COALESCE(tax_amount, 0) AS subtotal, tax_amount,
              discount_amount, total_amount, paid_amount, remaining_amount
            FROM sales_invoices invoice
@@ -116,7 +117,7 @@ function invoicesOf(
            WHERE ${sql} ORDER BY invoice_date DESC, invoice.created_at DESC`,
           ...params,
         )
-        .map((invoice) => completed(invoice, codes, decimals)),
+        .map((invoice) => completed(invoice, records.get(invoice.customer_id), decimals)),
   })
 }
 
@@ -133,16 +134,13 @@ const totalsOf = (invoices: readonly SalesInvoice[], decimals: number) => ({
 /** Whoever has bought most stands first. Those who bought without an account share one row. */
 async function customerRows(
   invoices: readonly SalesInvoice[],
-  customers: readonly CustomerRecord[],
+  records: CustomerRecords,
   askedFor: string | null,
   decimals: number,
 ): Promise<SalesCustomer[]> {
-  const records = new Map(customers.map((customer) => [customer.id, customer]))
   const bought = Map.groupBy(invoices, ({ customer_id }) => customer_id || null)
   if (askedFor && records.has(askedFor) && !bought.has(askedFor)) bought.set(askedFor, [])
-  const rows = bought
-    .entries()
-    .map(([id, own]) => customerRow(id, own, id === null ? undefined : records.get(id), decimals))
+  const rows = bought.entries().map(([id, own]) => customerRow(id, own, records.get(id), decimals))
   return (await gathered(rows)).sort((a, b) => b.total_amount - a.total_amount)
 }
 
@@ -159,6 +157,7 @@ function customerRow(
     id,
     code: record?.code || '—',
     name: latest ? latest.customer_name || 'عميل نقدي / غير مسجل' : record?.name || '—',
+    current_name: latest?.current_customer_name ?? null,
     phone: record?.phone || '—',
     invoices_count: invoices.length,
     ...totalsOf(invoices, decimals),
@@ -179,8 +178,13 @@ const AMOUNTS = [
 ] as const
 
 /** The row itself, since there may be very many. */
-function completed(invoice: SalesInvoice, codes: CustomerCodes, decimals: number): SalesInvoice {
-  invoice.customer_code = codes.get(invoice.customer_id) || '—'
+function completed(
+  invoice: SalesInvoice,
+  customer: CustomerRecord | undefined,
+  decimals: number,
+): SalesInvoice {
+  invoice.customer_code = customer?.code || '—'
+  if (customer?.name !== invoice.customer_name) invoice.current_customer_name = customer?.name ?? null
   invoice.due_date ||= '—'
   invoice.warehouse_name ||= 'المستودع الرئيسي'
   for (const amount of AMOUNTS) invoice[amount] = round(invoice[amount], decimals)

@@ -200,7 +200,10 @@ export interface SalesCustomer {
   /** Null for those who bought without an account. */
   id: string | null
   code: string
+  /** As his latest invoice has it. */
   name: string
+  /** What he is called today, if that is another name. */
+  current_name: string | null
   phone: string
   invoices_count: number
   gross_sales: number
@@ -223,6 +226,8 @@ export interface SalesInvoice {
   customer_id: string | null
   customer_code: string
   customer_name: string | null
+  /** What the customer is called today, if that is not the name on the invoice. */
+  current_customer_name: string | null
   invoice_date: string
   due_date: string
   warehouse_name: string

@@ -13,7 +13,7 @@ import {
   followMoves,
   moveOutOf,
 } from '../db/dataLocation.ts'
-import { meantPath, statOf } from '../db/files.ts'
+import { meantPath, reasonOf, statOf } from '../db/files.ts'
 import { appPaths } from '../db/paths.ts'
 import { Refusal } from '../http/refusal.ts'
 import { fieldCode } from './requests.ts'
@@ -79,7 +79,7 @@ export function prepareFolder(folder: unknown): string {
   try {
     return ensureDirectoryStructure(place)
   } catch (error) {
-    throw folderRefusal(`تعذر إنشاء مجلدات التخزين في المسار المحدد: ${(error as Error).message}`)
+    throw folderRefusal(`تعذر إنشاء مجلدات التخزين في المسار المحدد: ${reasonOf(error)}`)
   }
 }
 

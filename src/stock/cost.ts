@@ -10,7 +10,7 @@ import {
   onYearTurn,
   resolveFiscalYearIdForDate,
 } from '../ledger/fiscal/context.ts'
-import { costByMoves, costsByMoves, costWith, movedSince } from './costByMoves.ts'
+import { costsByMoves, costWith, movedSince } from './costByMoves.ts'
 import type { MispricedIssue } from './issuePrices.ts'
 import { passCostOn } from './products/billCosting.ts'
 import { isNothing } from './products/places.ts'
@@ -57,9 +57,10 @@ export function reckonCost(ctx: Ctx, goods: GoodsPlace): void {
     const visit = (visits.get(productId) ?? 0) + 1
     visits.set(productId, visit)
     const yearId = resolveFiscalYearIdForDate(companyId, date)
-    const { cost, mispriced } = costsByMoves(companyId, yearId, productId)
+    const { cost, mispriced, savedOnUnsold } = costsByMoves(companyId, yearId, productId)
     const before = shelfInYear(companyId, yearId, productId).cost
     takeCost(ctx, { productId, yearId }, { before, now: cost || before })
+    setSavedOnUnsold(ctx, { productId, yearId }, savedOnUnsold)
     if (mispriced.length > 0 && visit < MOST_VISITS) due.push(...priceIssues(ctx, mispriced))
   }
 }
@@ -184,8 +185,10 @@ export const keepCost = (yearId: string, productId: string) =>
 export function reckonCostIn(author: CostAuthor, place: CostPlace): void {
   const { companyId } = author
   const { productId, yearId } = place
-  const { cost } = shelfInYear(companyId, yearId, productId)
-  changeCost(author, place, costByMoves(companyId, yearId, productId) || cost)
+  const before = shelfInYear(companyId, yearId, productId)
+  const { cost, savedOnUnsold } = costsByMoves(companyId, yearId, productId)
+  changeCost(author, place, cost || before.cost)
+  setSavedOnUnsold(author, place, savedOnUnsold)
 }
 
 const activeYearId = ({ companyId }: CostAuthor) => getActiveFiscalYearRecord(companyId)?.id
@@ -195,6 +198,28 @@ const isOther = (unitCost: number, before: number): boolean => !isNothing(unitCo
 interface CostPlace {
   productId: string
   yearId: string | undefined
+}
+
+/** For a late move that changes the difference of a later count: that difference is valued at the cost which the count says. */
+export const addSavedOnUnsold = (yearId: string | undefined, productId: string, amount: number): unknown =>
+  db.run(
+    `UPDATE product_costs SET saved_on_unsold = IFNULL(saved_on_unsold, 0) + ?
+     WHERE product_id = ? AND fiscal_year_id = ?`,
+    ...[amount, productId, yearId],
+  )
+
+/** Keeps how much less the goods that left without a sale have cost than their moves say. Undefined changes nothing. */
+function setSavedOnUnsold(
+  author: CostAuthor,
+  { productId, yearId }: CostPlace,
+  amount: number | undefined,
+): void {
+  if (amount === undefined) return
+  watchGoods({ ...causeOf(author), yearId }, productId)
+  db.run(
+    'UPDATE product_costs SET saved_on_unsold = ? WHERE product_id = ? AND fiscal_year_id = ?',
+    ...[amount, productId, yearId],
+  )
 }
 
 /** Tells whether the product is shown at that cost from now on. */

@@ -47,6 +47,15 @@ interface CostedMove extends Pick<StoredMove, 'id' | 'day' | 'row' | 'document' 
   takesCost: boolean
   /** The document whose goods it takes back. */
   undone: string | null | undefined
+  /** Whether a warehouse document, a count or a manual move has moved its goods at the cost of then. */
+  isUnsold: boolean
+}
+
+interface ReckonedCost {
+  cost: number
+  mispriced: MispricedIssue[]
+  /** As `product_costs` keeps it. It is missing where only some moves of the year were priced. */
+  savedOnUnsold?: number
 }
 
 /** What a piece of a product costs by its moves, or what it had cost when a document moved it first. */
@@ -61,12 +70,13 @@ export function costsByMoves(
   yearId: string | undefined,
   productId: string,
   before?: string,
-): { cost: number; mispriced: MispricedIssue[] } {
+): ReckonedCost {
   const said = saidCost(yearId, productId)
   const moves = costed(movesOf(companyId, yearId, productId))
   const left = sharesLeft(moves)
   const issues = new IssuePrices()
   let held = 0
+  let savedOnFound = 0
   let { cost } = said
   const follow = (move: CostedMove) => {
     const { document, undone } = move
@@ -74,6 +84,7 @@ export function costsByMoves(
     if (change < 0 && move.row > said.since) issues.leave(move, -change, held, cost)
     if (move.row > said.since) cost = costAfter(move, change, { held, cost })
     if (change > 0) issues.arrive(change, cost)
+    if (change > 0 && move.isUnsold) savedOnFound += change * (cost - move.unitCost)
     held += change
   }
   const [earlier, later] = [true, false].map((isSaid) =>
@@ -84,7 +95,11 @@ export function costsByMoves(
     follow(move)
   }
   const decimals = bookDecimals(companyId)
-  return { cost, mispriced: issues.mispriced(productId, cost, (amount) => round(amount, decimals)) }
+  return {
+    cost,
+    mispriced: issues.mispriced(productId, cost, (amount) => round(amount, decimals)),
+    savedOnUnsold: said.since > 0 ? undefined : issues.savedOnUnsold(cost) + savedOnFound,
+  }
 }
 
 /** What a piece costs after a move. */
@@ -270,11 +285,13 @@ function costed(moves: readonly StoredMove[], documents = documentsOf(moves)): C
     const { id, day, row, kind, document, change } = move
     const unitCost = move.unitCost ?? 0
     const known = documents.get(document)
+    const common = { id, day, row, change, unitCost }
     if (kind === TAKES_COST || kind.startsWith('PRODUCTION'))
-      return { id, day, row, change, unitCost, bringsCost: true, ...ofOrder(move, Boolean(known)) }
+      return { ...common, bringsCost: true, isUnsold: false, ...ofOrder(move, Boolean(known)) }
     const bringsCost = BRINGS_COST.has(known?.type ?? kind)
     const undone = known?.undone ?? (kind.endsWith('_CANCEL') ? document : null)
-    return { id, day, row, change, unitCost, takesCost: false, bringsCost, document, undone, takenBy: null }
+    const isUnsold = !bringsCost && /^(WAREHOUSE_DOCUMENT|MANUAL)/.test(kind)
+    return { ...common, takesCost: false, bringsCost, document, undone, takenBy: null, isUnsold }
   })
 }
 

@@ -82,12 +82,27 @@ function nameOf(productId: string | undefined): string {
 export const lineOf = (account_id: string, amount: number, memo: string): NewLine =>
   amount > 0 ? { account_id, debit: amount, memo } : { account_id, credit: -amount, memo }
 
-/** The day of the change, or the nearest one of the year whose goods they are: January may still work on the old one. */
-function placeToday({ companyId, day, yearId, isMoved }: CostChange): EntryPlace {
+/**
+ * Notes how much more the sold goods of a product have cost than their moves say, on the day on which the ledger books it. A
+ * closed month keeps the profit that was reported.
+ */
+export const addSaleCost = (companyId: string, productId: string, day: string, amount: number): unknown =>
+  db.run(
+    `INSERT INTO sale_cost_changes (company_id, product_id, day, amount) VALUES (?, ?, ?, ?)
+     ON CONFLICT DO UPDATE SET amount = amount + excluded.amount`,
+    ...[companyId, productId, day, amount],
+  )
+
+/** The day, or the nearest one of a year: January may still work on the old one. */
+export function dayInYear(companyId: string, yearId: string | undefined, day: string): string {
   const year = yearId ? getFiscalYear(companyId, yearId) : undefined
-  const date =
-    year && day < year.start_date ? year.start_date : year && day > year.end_date ? year.end_date : day
-  if (isMoved) return { date, fiscal_year_id: year?.id ?? null, period_id: null }
+  if (!year) return day
+  return day < year.start_date ? year.start_date : day > year.end_date ? year.end_date : day
+}
+
+function placeToday({ companyId, day, yearId, isMoved }: CostChange): EntryPlace {
+  const date = dayInYear(companyId, yearId, day)
+  if (isMoved) return { date, fiscal_year_id: yearId ?? null, period_id: null }
   const { fiscalYear, period } = assertOpenFor({ companyId, clientLocalDate: day }, 'COST_CHANGE', date)
   return { date, fiscal_year_id: fiscalYear?.id ?? null, period_id: period?.id ?? null }
 }

@@ -1,3 +1,5 @@
+import { sum } from '../../core/aggregates.ts'
+
 /** Goods that production has taken at another cost than they have by all that is written now. */
 export interface MispricedIssue {
   moveId: string
@@ -13,6 +15,8 @@ interface LeavingMove {
   unitCost: number
   /** The production order that has taken the goods at what they cost. */
   takenBy: string | null
+  /** Whether the goods have left without a sale, by a warehouse document, a count or a manual move. */
+  isUnsold: boolean
 }
 
 interface Taken {
@@ -35,9 +39,10 @@ export class IssuePrices {
   /** Goods that leave a shelf on which there are so many at that cost. */
   leave(move: LeavingMove, quantity: number, held: number, cost: number): void {
     const lacking = quantity - Math.min(quantity, Math.max(0, held))
-    if (lacking <= 0 && !move.takenBy) return
+    const isPriced = move.takenBy || move.isUnsold
+    if (lacking <= 0 && !isPriced) return
     const taken = { move, quantity, worth: (quantity - lacking) * (cost || move.unitCost), lacking }
-    if (move.takenBy) this.#issues.push(taken)
+    if (isPriced) this.#issues.push(taken)
     if (lacking > 0) this.#short.push(taken)
   }
 
@@ -62,5 +67,13 @@ export class IssuePrices {
         ? [{ moveId, orderId, productId, day, unitCost: price }]
         : []
     })
+  }
+
+  /** How much less the goods that left without a sale have cost than their moves say. */
+  savedOnUnsold(cost: number): number {
+    const unsold = this.#issues.filter(({ move }) => move.isUnsold)
+    const savedOn = ({ move: { unitCost }, quantity, worth, lacking }: Taken) =>
+      quantity * unitCost - worth - lacking * (cost || unitCost)
+    return sum(unsold, savedOn, 4)
   }
 }

@@ -2,7 +2,7 @@ import { sum } from '../../core/aggregates.ts'
 import { round } from '../../core/numbers.ts'
 import { db } from '../db/connections.ts'
 import { and, equal, inList } from '../db/sql.ts'
-import { MAY_CHANGE_COST } from '../db/stockDays.ts'
+import { MAY_CHANGE_COST, ROW_OF_DAY } from '../db/stockDays.ts'
 import { Refusal } from '../http/refusal.ts'
 import {
   getActiveFiscalYearRecord,
@@ -27,10 +27,14 @@ export interface LeftGoods {
   cost: number
 }
 
+/** Above the row of every stock move. */
+const END_OF_MOVES = Number.MAX_SAFE_INTEGER
+
 /** What receipts have brought, by the moves `sm` of their goods. One that only takes back an issue has brought nothing. */
 const brought = (from: string): string => `SELECT sm.product_id, sm.warehouse_id, SUM(sm.quantity) AS quantity
   FROM ${from} AND document.doc_type = 'RECEIPT' AND document.status = 'POSTED' AND document.reversal_document_id IS NULL
     AND NOT EXISTS (SELECT 1 FROM warehouse_documents undone WHERE undone.reversal_document_id = document.id)
+    AND ${ROW_OF_DAY('sm')} < ?
   GROUP BY sm.product_id, sm.warehouse_id`
 
 /** Of all products, the receipts of the year are gone through. */
@@ -49,21 +53,25 @@ const FEW = 500
 /** A count has said what there is from its day on in the new year, whatever was left in the old one. */
 const COUNTED = `SELECT 1 FROM stock_moves sm
   WHERE sm.product_id = old.product_id AND sm.warehouse_id IS old.warehouse_id
-    AND sm.fiscal_year_id = ? AND sm.move_date <= ? AND ${IS_COUNT('sm')}`
+    AND sm.fiscal_year_id = ? AND sm.move_date <= ? AND +sm.rowid < ? AND ${IS_COUNT('sm')}`
 
 /** One by hand books nothing, and so it does not say either whose the goods are. */
 const COUNTED_IN_BOOKS = `${COUNTED} AND sm.reference_type IS NOT 'MANUAL'`
+
+interface LeftQuestion {
+  productIds?: readonly string[]
+  warehouseId?: string | null
+  date?: string
+  isForBooks?: true
+  /** The row of a stock move: receipts and counts of the new year that were written later are ignored. */
+  writtenBefore?: number
+}
 
 /** What is still to be brought into a year, on its last day or an earlier one, of some products or of all. */
 export function goodsLeftBehind(
   companyId: string,
   yearId: string | undefined,
-  {
-    productIds,
-    warehouseId,
-    date,
-    isForBooks,
-  }: { productIds?: readonly string[]; warehouseId?: string | null; date?: string; isForBooks?: true } = {},
+  { productIds, warehouseId, date, isForBooks, writtenBefore = END_OF_MOVES }: LeftQuestion = {},
 ): LeftGoods[] {
   const year = yearId ? getFiscalYear(companyId, yearId) : undefined
   const before = year && yearBefore(year)
@@ -86,8 +94,9 @@ export function goodsLeftBehind(
        FROM old JOIN products product ON product.id = old.product_id
        WHERE NOT EXISTS (${isForBooks ? COUNTED_IN_BOOKS : COUNTED})`,
       ...(few ? [companyId, year.id, ...few.params] : [companyId, year.start_date, year.end_date]),
+      writtenBefore,
       ...[companyId, before.id, ...params],
-      ...[before.id, year.id, date ?? year.end_date],
+      ...[before.id, year.id, date ?? year.end_date, writtenBefore],
     )
     .map((goods) => ({ ...goods, quantity: round(goods.quantity, 4) }))
     .filter(({ quantity }) => quantity > 0)

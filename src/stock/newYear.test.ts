@@ -2,16 +2,20 @@
 import assert from 'node:assert/strict'
 import { beforeEach, it } from 'node:test'
 import { sum } from '../../core/aggregates.ts'
-import { assertStockAgrees } from '../../tests/books.ts'
+import { assertBooksAgree, assertStockAgrees } from '../../tests/books.ts'
 import { addYear } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { settings } from '../company/settings.ts'
 import { db } from '../db/connections.ts'
 import { v88 } from '../db/migrations/088_costs_of_each_year.ts'
 import { insertRow } from '../db/rows.ts'
+import { getKnownAccount } from '../ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import { type FiscalYear, getFiscalYear, VIEWED_YEAR } from '../ledger/fiscal/context.ts'
+import { generateFiscalYearPeriods } from '../ledger/fiscal/generation.ts'
 import { computeAccountMovementsMapForFy } from '../ledger/fiscal/maps.ts'
+import { accountMovements } from '../ledger/journal/days.ts'
+import { movementsIn, reportScope } from '../ledger/journal/scope.ts'
 import { reconcileLowStock } from '../platform/notifications/reconcilers.ts'
 import { createDocument } from './documents/drafts.ts'
 import { postDocument } from './documents/posting.ts'
@@ -146,6 +150,73 @@ it('an opening is what the company never had, or what the year before has left u
   assert.deepEqual(receive('2027-01-05', 2).booked, [2, 0])
   assert.deepEqual(receive('2027-01-06', 4).booked, [3, 1], 'more than was left behind')
   assert.deepEqual(receive('2027-01-07').booked, owed, 'all of it has been brought')
+})
+
+it('a receipt follows what comes to light later of the goods that the year before has left', () => {
+  /** What receipts of the later year have booked to capital, and what to a debt, in pieces. */
+  const watch = () => {
+    const accounts = ['211000', '2310000'].map(changesOf)
+    return () => accounts.map((changes) => 0 - (changes()[1] ?? 0) / 10)
+  }
+  const worthInAllYears = () => {
+    const id = getKnownAccount(COMPANY, '123000')?.id ?? ''
+    const all = movementsIn(COMPANY, reportScope(COMPANY, { allYears: true }), { accountIds: [id] }).get(id)
+    return (all?.debit ?? 0) - (all?.credit ?? 0)
+  }
+  const late = (docType: string, quantity: number) => write(docType, '2026-12-28', quantity).id
+  const before = worthInAllYears()
+  write('RECEIPT', '2026-06-01', 80)
+  let booked = watch()
+  write('RECEIPT', '2027-01-01', 100)
+  assert.deepEqual(booked(), [80, 20])
+  const delivered = late('FG_RECEIPT', 20)
+  assert.deepEqual(booked(), [100, 0], 'delivered in December, and counted in January')
+  assert.equal(worthInAllYears() - before, 1000, 'Reports on both years count the goods once.')
+  ctx.clientLocalDate = '2026-12-31'
+  reverseDocument(ctx, delivered, '')
+  ctx.clientLocalDate = '2027-01-20'
+  assert.deepEqual(booked(), [80, 20], 'not delivered after all')
+  late('FG_RECEIPT', 50)
+  assert.deepEqual(booked(), [100, 0])
+  late('ISSUE', 40)
+  assert.deepEqual(booked(), [90, 10])
+
+  productId = `prd_${++products}`
+  insertRow('products', { id: productId, company_id: COMPANY, name: productId, cost_price: 10 })
+  write('RECEIPT', '2026-06-01', 100)
+  booked = watch()
+  write('RECEIPT', '2027-01-01', 80)
+  write('RECEIPT', '2027-01-15', 20)
+  assert.deepEqual(booked(), [100, 0])
+  late('ISSUE', 20)
+  assert.deepEqual(booked(), [80, 20], 'issued in December, and new in January')
+
+  productId = `prd_${++products}`
+  insertRow('products', { id: productId, company_id: COMPANY, name: productId, cost_price: 10 })
+  write('RECEIPT', '2026-06-01', 100)
+  booked = watch()
+  const mistyped = write('RECEIPT', '2027-01-01', 1000)
+  write('RECEIPT', '2027-01-01', 100)
+  assert.deepEqual(booked(), [100, 1000])
+  reverseDocument(ctx, mistyped.id, '')
+  assert.deepEqual(booked(), [100, 0], 'typed wrongly first')
+  assertBooksAgree()
+  assertStockAgrees()
+})
+
+it('leaves a closed month as it was reported when a receipt follows late papers', (t) => {
+  t.after(() => db.run('DELETE FROM accounting_periods'))
+  const [, yearId = ''] = years
+  generateFiscalYearPeriods(ctx, yearId)
+  write('RECEIPT', '2026-06-01', 80)
+  const january = () => accountMovements(COMPANY, { to: '2027-01-31' }).get(capital)?.credit
+  const capital = getKnownAccount(COMPANY, '211000')?.id ?? ''
+  const owners = changesOf('211000')
+  write('RECEIPT', '2027-01-01', 100)
+  const reported = january()
+  db.run("UPDATE accounting_periods SET status = 'CLOSED' WHERE start_date = '2027-01-01'")
+  write('FG_RECEIPT', '2026-12-28', 20)
+  assert.deepEqual([january(), owners()[1]], [reported, -1000])
 })
 
 it('goods that lie in last year say so where they are missing, and come at what they had cost', () => {

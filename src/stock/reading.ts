@@ -1,5 +1,6 @@
 import { sum, sumIf } from '../../core/aggregates.ts'
 import { round } from '../../core/numbers.ts'
+import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { and, equal, inList, type SqlClause } from '../db/sql.ts'
 import { IS_COUNT, MOVE_POSITION } from '../db/stockDays.ts'
@@ -9,7 +10,7 @@ import {
   getEffectiveFiscalYear,
   resolveFiscalYearIdForDate,
 } from '../ledger/fiscal/context.ts'
-import type { Worth } from './worth.ts'
+import { valueAt, type Worth } from './worth.ts'
 
 export { IS_COUNT, MOVE_POSITION }
 
@@ -133,19 +134,27 @@ export interface Shelf {
   cost: number
   /** Whether the year has a cost of its own, or goes by that of today. */
   isKept: boolean
+  /**
+   * How much less the sold goods of the year have cost than their moves say. It is the difference between what the shelf is worth
+   * and what all moves add up to, without the part of goods that left without a sale.
+   */
+  savedOnSales: number
   held: ReadonlyMap<string | null, number>
 }
 
 interface OnShelf {
   own: number | null
+  saved: number | null
   today: number | null
   warehouse_id: string | null
   quantity: number | null
+  worth: number | null
 }
 
 export function shelfInYear(companyId: string, yearId: string | undefined, productId: string): Shelf {
   const rows = db.all<OnShelf>(
-    `SELECT own.cost_price AS own, product.cost_price AS today, day.warehouse_id, day.held_in_year AS quantity
+    `SELECT own.cost_price AS own, own.saved_on_unsold AS saved, product.cost_price AS today, day.warehouse_id,
+       day.held_in_year AS quantity, day.worth_in_year AS worth
      FROM products product
      LEFT JOIN product_costs own ON own.product_id = product.id AND own.fiscal_year_id = ?
      LEFT JOIN stock_days day ON day.company_id = product.company_id AND day.is_latest
@@ -153,9 +162,16 @@ export function shelfInYear(companyId: string, yearId: string | undefined, produ
      WHERE product.id = ? AND product.company_id = ?`,
     ...[yearId, yearId, productId, companyId],
   )
-  const { own = null, today = 0 } = rows[0] ?? {}
+  const { own = null, saved, today = 0 } = rows[0] ?? {}
   const held = rows.map(({ warehouse_id, quantity }) => [warehouse_id, round(quantity, 4)] as const)
-  return { cost: own ?? today ?? 0, isKept: own !== null, held: new Map(held) }
+  const cost = own ?? today ?? 0
+  const decimals = bookDecimals(companyId)
+  const difference = sum(
+    rows,
+    ({ quantity, worth }) => valueAt(quantity ?? 0, cost, decimals) - (worth ?? 0),
+    4,
+  )
+  return { cost, isKept: own !== null, savedOnSales: difference - (saved ?? 0), held: new Map(held) }
 }
 
 export const quantityOn = ({ held }: Pick<Shelf, 'held'>): number => sum([...held.values()], undefined, 4)

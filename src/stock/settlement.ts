@@ -10,10 +10,11 @@ import { kindOfMove } from '../ledger/documentKinds.ts'
 import { getActiveFiscalYearRecord, resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { COUNTED_ENTRY, type NewLine } from '../ledger/journal/writer.ts'
 import { reckonMovedGoods } from './cost.ts'
-import { bookCostChange, type EntryPlace, lineOf, openPlaceIn } from './costChange.ts'
+import { addSaleCost, bookCostChange, dayInYear, type EntryPlace, lineOf, openPlaceIn } from './costChange.ts'
 import { bookExchangedGoods } from './countedGoods.ts'
 import { WAS_COUNTED } from './days.ts'
 import { resolveWarehouseAccount } from './documents/accounts.ts'
+import { updateReceiptOwners } from './documents/receiptOwners.ts'
 import { dueOf, isWorthAnEntry, letWait } from './fractions.ts'
 import { isMadeHere } from './products/madeCosts.ts'
 import { type Shelf, shelfInYear } from './reading.ts'
@@ -92,6 +93,8 @@ interface Change {
   /** What their moves say of that, if there are any. */
   moved: number
   isMoved: boolean
+  /** How much less its sold goods have cost than the books said before this transaction. */
+  savedOnSales: number
 }
 
 const ACTS = {}
@@ -157,6 +160,7 @@ const transaction = (): Transaction =>
       reckonMovedGoods(lastMove)
       bookExchangedGoods()
       acts.forEach(settle)
+      updateReceiptOwners(lastMove)
     },
   )
 
@@ -219,10 +223,16 @@ function settle(act: Act): void {
     letWait({ companyId, accountId: other.accountId, yearId }, fraction)
   }
   const differences = linesOf(known, decimals)
-  if (accounts.length + differences.length === 0) return
+  const isBooked = accounts.length + differences.length > 0
+  // The changes of several products can cancel each other out, so that there is nothing to book.
+  const repriced = changes.filter(({ savedOnSales }) => isWorthAnEntry(savedOnSales, decimals))
+  if (!isBooked && repriced.length === 0) return
   const isCarried = act.carried.length > 0
   const place =
     isCarried && yearId ? openPlaceIn(companyId, yearId, act.cause.day) : (act.place ?? placeOf(act))
+  const day = place?.date ?? dayInYear(companyId, yearId, act.cause.day)
+  for (const { productId, savedOnSales } of repriced) addSaleCost(companyId, productId, day, -savedOnSales)
+  if (!isBooked) return
   if (isCarried && !place)
     for (const { accountId, amount } of accounts) letWait({ companyId, accountId, yearId }, amount)
   else
@@ -295,7 +305,9 @@ function changesOf(act: Act): Change[] {
       const worth = round(gained - sum(unbookedHere, 'worth', decimals), decimals)
       return { warehouseId, worth, isEmptied: then !== 0 && now === 0 }
     })
-    return [{ productId, places, moved: sum(booked, 'worth', decimals), isMoved: ofProduct.length > 0 }]
+    const savedOnSales = after.savedOnSales - before.savedOnSales
+    const isMoved = ofProduct.length > 0
+    return [{ productId, places, moved: sum(booked, 'worth', decimals), isMoved, savedOnSales }]
   })
 }
 

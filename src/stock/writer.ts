@@ -8,7 +8,7 @@ import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
 import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { assertInYear } from '../ledger/fiscal/missingYear.ts'
-import { keepCost, noteMover } from './cost.ts'
+import { addSavedOnUnsold, keepCost, noteMover } from './cost.ts'
 import { bookCountedGoods, expectUnbooked } from './countedGoods.ts'
 import { type Count, enterIntoDays, heldOn, placeOfUndoing } from './days.ts'
 import './documentKinds.ts'
@@ -108,8 +108,10 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
       return { ...change, count }
     })
     for (const { count, ...change } of known)
-      if (count) bookCountedGoods(ctx, move, change, count)
-      else if (isByHand(move.referenceType)) {
+      if (count) {
+        bookCountedGoods(ctx, move, change, count)
+        addSavedOnUnsold(yearId, move.productId, change.change * ((count.unit_cost ?? 0) - shelf.cost))
+      } else if (isByHand(move.referenceType)) {
         // Not that of `shelf`: a bill may have given the product another one in the same transaction.
         const { cost } = shelfInYear(companyId, yearId, move.productId)
         expectUnbooked(ctx, date, change.place, change.change * cost)

@@ -314,7 +314,7 @@ async function assertEarningsAgree(): Promise<void> {
     db.get<{ cost: number; entries: number }>(
       `SELECT TOTAL(debit - credit) AS cost, COUNT(*) AS entries FROM journal_lines JOIN accounts ON accounts.id = account_id
        JOIN journal_entries entry ON entry.id = entry_id
-       WHERE code = '311006' AND reference_type IN ('SALES', 'SALES_RETURN') AND status = 'POSTED'`,
+       WHERE code = '311006' AND reference_type IN ('SALES', 'SALES_RETURN', 'COST_CHANGE') AND status = 'POSTED'`,
     ) ?? {}
   const gone = sum(earned, 'costOfGoodsSold', 4)
   // A correction rounds the parts of what had left as a whole.

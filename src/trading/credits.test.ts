@@ -8,6 +8,7 @@ import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { getAccountByCode } from '../ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
+import { type FiscalYear, fiscalYears, makeActive } from '../ledger/fiscal/context.ts'
 import { createFiscalYear } from '../ledger/fiscal/years.ts'
 import { createJournalEntry } from '../ledger/journal/entries.ts'
 import { CUSTOMERS, SUPPLIERS } from '../parties/kinds.ts'
@@ -90,6 +91,29 @@ for (const side of Object.values(SIDES)) {
       assert.deepEqual([owed(), overdue()], [0, []])
       invoice(400, { due_date: '2026-02-11' })
       assert.deepEqual([owed(), overdue()], [400, ['300', '100']], 'not more than that altogether')
+    })
+
+    it('an invoice says what stands to the credit of its party, and older ones use that first', () => {
+      createPayment(ctx, { type: side.voucher, party_id: partyId, amount: 600, date: '2026-01-10' })
+      const invoices = [
+        invoice(500),
+        invoice(300, { invoice_date: '2026-02-03' }),
+        invoice(50, { auto_post: false, invoice_date: '2026-02-04' }),
+      ]
+      const credits = () => invoices.map(({ id }) => getInvoice(COMPANY, side, id)?.party_credit)
+      assert.deepEqual(credits(), [600, 100, 0])
+      createPayment(ctx, { type: side.voucher, party_id: partyId, invoice_id: invoices[1]?.id, amount: 200 })
+      assert.deepEqual(credits(), [600, 100, 0])
+      addYear(2027)
+      assert.deepEqual(credits(), [600, 100, 0], 'the credit has not been brought into the new year yet')
+    })
+
+    it('an unpaid invoice of a later year is no credit while the company works in an earlier one', () => {
+      const { id: earlier } = fiscalYears(COMPANY)[0] as FiscalYear
+      addYear(2027)
+      const { id } = invoice(300, { invoice_date: '2027-01-05' })
+      makeActive(COMPANY, earlier)
+      assert.equal(getInvoice(COMPANY, side, id)?.party_credit, 0)
     })
 
     it('what last year has left is owed in this one, before and after somebody has brought it in', () => {

@@ -12,6 +12,9 @@ import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import { generateFiscalYearPeriods } from '../ledger/fiscal/generation.ts'
+import { heldOn } from '../stock/days.ts'
+import { getProductLedger } from '../stock/moves/ledger.ts'
+import { createManualMove } from '../stock/moves/recording.ts'
 import { getProduct } from '../stock/products/products.ts'
 import { createWarehouse } from '../stock/warehouses/maintenance.ts'
 import { createInvoice } from './invoices/creation.ts'
@@ -84,6 +87,24 @@ it('a purchase that was typed wrongly is corrected although its goods have been 
     assert.throws(() => correct({ quantity: 8 }), /غير كافٍ/)
     assert.equal(correct({ notes: 'تسلمها أحمد' }).id, typed.id, 'Its books say the same.')
   })
+})
+
+it('a correction shows no balance on the stock card that never was, whichever line it changes', async () => {
+  const ids = ['line_1', 'line_2', 'line_3']
+  for (const id of [...ids, 'added']) insertRow('products', { id, company_id: COMPANY, name: id })
+  const form = (quantity: number, productIds = ids) => ({
+    ...trade,
+    items: productIds.map((product_id) => ({ product_id, quantity, unit_cost: 10, unit_price: 10 })),
+  })
+  const bought = createInvoice(ctx, purchases, form(10))
+  const sold = createInvoice(ctx, sales, form(6))
+  const right = updateInvoice(ctx, purchases, bought.id, form(20, [...ids, 'added']))
+  updateInvoice(ctx, purchases, right.id, form(12, [...ids, 'added']))
+  updateInvoice(ctx, sales, sold.id, form(7))
+  const cardOf = async (productId: string) =>
+    (await getProductLedger(COMPANY, productId)).movements.map((row) => row.running_balance)
+  for (const id of ids) assert.deepEqual(await cardOf(id), [10, 0, 20, 0, 12, 6, 5], id)
+  assert.deepEqual(await cardOf('added'), [20, 0, 12])
 })
 
 it('what has been paid of a purchase stays with the one that takes its place', () => {
@@ -161,4 +182,63 @@ it('a return to a supplier that was typed too large is corrected on an empty she
     replaceReturn(ctx, purchases, typed.id, back(bought, 1))
   })
   assert.deepEqual(corrected, twin)
+})
+
+it('a document that was typed on a wrong day is in the books of no month between', () => {
+  const [wrongDay, rightDay, between] = ['2026-01-20', '2026-03-10', '2026-02-28']
+  const ledgerOn = (date: string) =>
+    db.all(
+      `SELECT account_id, ROUND(TOTAL(debit - credit), 2) AS balance FROM journal_lines JOIN journal_entries entry ON entry.id = entry_id
+       WHERE date <= ? GROUP BY account_id HAVING balance <> 0 ORDER BY account_id`,
+      date,
+    )
+  const buy = (product_id: string, invoice_date: string) => ({
+    ...{ ...trade, invoice_date, supplier_id: 'sup' },
+    items: [{ product_id, quantity: 10, unit_cost: 10, unit_price: 15 }],
+  })
+  const back = ({ id, lines }: ReturnType<typeof createInvoice>, return_date: string): Data => ({
+    ...{ original_invoice_id: id, return_date, post_now: true, refund_method: 'CASH' },
+    lines: [{ original_line_id: lines[0]?.id, quantity: 4 }],
+  })
+  const begin = (product_id: string, side = purchases) => {
+    const bought = createInvoice(ctx, purchases, buy(product_id, '2026-01-10'))
+    return side === purchases ? bought : createInvoice(ctx, sales, buy(product_id, '2026-01-12'))
+  }
+  /** What writes a document on a day, and what puts it right on another one. */
+  const documents = {
+    purchase(product_id: string) {
+      begin(product_id)
+      const write = () => createInvoice(ctx, purchases, buy(product_id, wrongDay)).id
+      return [write, (id: string) => updateInvoice(ctx, purchases, id, buy(product_id, rightDay))] as const
+    },
+    'return to a supplier': (product_id: string) => returned(product_id, purchases),
+    'return of a customer': (product_id: string) => returned(product_id, sales),
+  }
+  const returned = (product_id: string, side: typeof purchases) => {
+    const invoice = begin(product_id, side)
+    const write = () => createReturn(ctx, side, back(invoice, wrongDay)).id
+    return [write, (id: string) => replaceReturn(ctx, side, id, back(invoice, rightDay))] as const
+  }
+  const isFebruary = "start_date <= '2026-02-10' AND end_date >= '2026-02-10'"
+  for (const [name, begun] of Object.entries(documents))
+    for (const known of ['nobody', 'a count', 'a closed month'])
+      leftBy((id) => {
+        const [write, putRight] = begun(id)
+        const booksOn = () => ({
+          ledger: ledgerOn(between),
+          held: heldOn(COMPANY, id, warehouse_id, between),
+        })
+        const before = booksOn()
+        const wrong = write()
+        const after = booksOn()
+        assert.notDeepEqual(after, before)
+        const quantity = after.held
+        const count = { type: 'ADJUSTMENT', productId: id, warehouseId: warehouse_id, quantity }
+        if (known === 'a count') createManualMove(ctx, { ...count, date: '2026-02-20' })
+        if (known === 'a closed month')
+          db.run(`UPDATE accounting_periods SET status = 'CLOSED' WHERE ${isFebruary}`)
+        putRight(wrong)
+        assert.deepEqual(booksOn(), known === 'nobody' ? before : after, `${name}, known to ${known}`)
+        db.run(`UPDATE accounting_periods SET status = 'OPEN' WHERE ${isFebruary}`)
+      })
 })

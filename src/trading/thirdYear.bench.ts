@@ -9,6 +9,8 @@ import { checkpointWal, learnFromTables } from '../db/connections.ts'
 import { getAccountByCode } from '../ledger/chart/accounts.ts'
 import { createJournalEntry } from '../ledger/journal/entries.ts'
 import { issueMaterialsToProduction } from '../manufacturing/orders/issue.ts'
+import { CUSTOMERS } from '../parties/kinds.ts'
+import { createParty } from '../parties/maintenance.ts'
 import { createDocument } from '../stock/documents/drafts.ts'
 import { postDocument } from '../stock/documents/posting.ts'
 import { reverseDocument } from '../stock/documents/reversal.ts'
@@ -81,6 +83,10 @@ const ACTS: Readonly<Record<string, () => number>> = {
   'A voucher of the busiest customer': act(nothing, () =>
     createPayment(ctx, { type: 'CUSTOMER_RECEIPT', party_id: 'customers_1', amount: 10, date: today }),
   ),
+  'A payment to the busiest supplier': act(nothing, () =>
+    createPayment(ctx, { type: 'SUPPLIER_PAYMENT', party_id: 'suppliers_1', amount: 10, date: today }),
+  ),
+  'A new customer': act(nothing, () => createParty(ctx, CUSTOMERS, { name: `عميل ${done++}` })),
   'An entry by hand': act(nothing, () => {
     const lines = [
       { account_id: account('322000'), debit: 10 },

@@ -15,6 +15,7 @@ import { db } from '../db/connections.ts'
 import { insertRow, updateRow } from '../db/rows.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import { generateFiscalYearPeriods } from '../ledger/fiscal/generation.ts'
+import { calculateProductProfitability } from '../manufacturing/costing/profitability.ts'
 import { createDocument } from '../stock/documents/drafts.ts'
 import { postDocument } from '../stock/documents/posting.ts'
 import { reverseDocument } from '../stock/documents/reversal.ts'
@@ -106,18 +107,20 @@ const balances = () =>
     profit: number
   }
 
-/** Lets something happen to a product of its own, and gives what that has left on its shelf and on the accounts. */
-function outcomeOf(happens: (productId: string) => void) {
+/** Lets something happen to a product of its own, and gives what that has left on its shelf, on the accounts and in its report. */
+async function outcomeOf(happens: (productId: string) => void) {
   const productId = newProduct()
   const before = balances()
   happens(productId)
   const after = balances()
   const { stock_quantity, cost_price } = getProduct(COMPANY, productId) ?? {}
+  const [report] = await calculateProductProfitability(COMPANY, { productId })
   return {
     held: stock_quantity,
     cost: stock_quantity ? round(cost_price, 4) : 0,
     goods: round(after.goods - before.goods),
     profit: round(after.profit - before.profit),
+    earned: report?.grossProfit,
   }
 }
 
@@ -145,8 +148,13 @@ function writeInOrder(productId: string, acts: readonly Written[]): void {
     else if (isReturned) sendBack(id)
 }
 
-function assertTwins(shop: (productId: string) => void, acts: readonly Written[], told: unknown): void {
-  const [outcome, twin] = [outcomeOf(shop), outcomeOf((productId) => writeInOrder(productId, acts))]
+async function assertTwins(
+  shop: (productId: string) => void,
+  acts: readonly Written[],
+  told: unknown,
+): Promise<void> {
+  const outcome = await outcomeOf(shop)
+  const twin = await outcomeOf((productId) => writeInOrder(productId, acts))
   // A few cents always wait to be booked.
   const isAlike = Object.entries(outcome).every(([figure, amount]) => {
     return Math.abs(Number(amount) - Number(twin[figure as keyof typeof twin])) < 0.1
@@ -188,7 +196,7 @@ function change(productId: string, act: Written, acts: readonly Written[]): void
   }
 }
 
-it('after late documents, counts, corrections, returns to the supplier, voids and reversals', () => {
+it('after late documents, counts, corrections, returns to the supplier, voids and reversals', async () => {
   for (let history = 1; history <= HISTORIES; history++) {
     const acts: Written[] = []
     const told: object[] = []
@@ -203,11 +211,11 @@ it('after late documents, counts, corrections, returns to the supplier, voids an
         told.push({ ...(act ?? acts.at(-1)) })
       }
     }
-    assertTwins(shop, acts, told)
+    await assertTwins(shop, acts, told)
   }
 })
 
-it('after counts by hand that late documents explain', () => {
+it('after counts by hand that late documents explain', async () => {
   for (let history = 1; history <= HISTORIES; history++) {
     let held = 100
     const acts = Array.from({ length: STEPS }, (_, step): Written => {
@@ -220,11 +228,11 @@ it('after counts by hand that late documents explain', () => {
     const shop = (productId: string) => {
       for (const act of mixed) WRITE[act.kind](productId, act)
     }
-    assertTwins(shop, [first, ...acts], mixed)
+    await assertTwins(shop, [first, ...acts], mixed)
   }
 })
 
-it('a purchase that was typed at a wrong price leaves nothing behind, whatever takes it back', () => {
+it('a purchase that was typed at a wrong price leaves nothing behind, whatever takes it back', async () => {
   const at = (kind: Kind, day: number, quantity: number, price: number): Act => ({
     kind,
     day,
@@ -238,19 +246,23 @@ it('a purchase that was typed at a wrong price leaves nothing behind, whatever t
   ]
   for (const price of [1, 90, 110, 10_000])
     for (const [kind, goBack] of waysBack) {
-      const outcome = outcomeOf((productId) => {
+      const outcome = await outcomeOf((productId) => {
         WRITE.buy(productId, at('buy', 1, 10, 100))
         const mistake = WRITE[kind](productId, at(kind, 2, 10, price))
         WRITE.sell(productId, at('sell', 3, 9, 150))
         goBack(mistake)
       })
-      assert.deepEqual(outcome, { held: 1, cost: 100, goods: 100, profit: 450 }, `${kind} at ${price}`)
+      assert.deepEqual(
+        outcome,
+        { held: 1, cost: 100, goods: 100, profit: 450, earned: 450 },
+        `${kind} at ${price}`,
+      )
     }
 })
 
-it('a carton of 24 that was meant as 12 is put right in product, purchase and sale', () => {
+it('a carton of 24 that was meant as 12 is put right in product, purchase and sale', async () => {
   for (const cartons of [1, 3]) {
-    const outcome = outcomeOf((productId) => {
+    const outcome = await outcomeOf((productId) => {
       updateRow('products', productId, { unit: 'piece', pack_unit: 'carton', pieces_per_pack: 24 })
       const inCartons = (side: TradeSide, quantity: number, price: number) => {
         const form = trade(side, productId, { kind: 'buy', day: side === sales ? 2 : 1, quantity, price })
@@ -266,16 +278,22 @@ it('a carton of 24 that was meant as 12 is put right in product, purchase and sa
       assert.equal(cost, 240, 'in the entry of the sale')
     })
     const left = cartons - 1
-    assert.deepEqual(outcome, { held: 12 * left, cost: left && 20, goods: 240 * left, profit: 160 })
+    assert.deepEqual(outcome, {
+      held: 12 * left,
+      cost: left && 20,
+      goods: 240 * left,
+      profit: 160,
+      earned: 160,
+    })
   }
 })
 
-it('what somebody has said that a product costs stays, whatever is taken back of the goods before', () => {
-  const outcome = outcomeOf((productId) => {
+it('what somebody has said that a product costs stays, whatever is taken back of the goods before', async () => {
+  const outcome = await outcomeOf((productId) => {
     WRITE.buy(productId, { kind: 'buy', day: 1, quantity: 10, price: 100 })
     const mistake = WRITE.buy(productId, { kind: 'buy', day: 2, quantity: 10, price: 1 })
     updateProduct(ctx, productId, { cost_price: 120 })
     voidInvoice(ctx, purchases, mistake, '')
   })
-  assert.deepEqual(outcome, { held: 10, cost: 120, goods: 1200, profit: 200 })
+  assert.deepEqual(outcome, { held: 10, cost: 120, goods: 1200, profit: 200, earned: 200 })
 })

@@ -7,7 +7,7 @@ import { ensureWarehouseSubaccount } from '../ledger/chart/linked.ts'
 import { shortage, withWayOut } from '../stock/leftBehind.ts'
 import { allowsNegativeStock } from '../stock/negativeStock.ts'
 import { MISSING_PRODUCT, requireProduct } from '../stock/products/products.ts'
-import { availableStock } from '../stock/reading.ts'
+import { availableStock, IS_COUNT } from '../stock/reading.ts'
 import type { Warehouse } from '../stock/warehouses/warehouses.ts'
 
 /** The warehouse that a request names; nothing where it names none. One that the company does not have is refused. */
@@ -57,6 +57,16 @@ export const takeBack = <T>(work: () => T): T =>
     'إن كان المستند خاطئاً فقط، فاستخدم «تصحيح» بدلاً من الإلغاء: يحل الصحيح محله، ويُحسب الرصيد بعدهما معاً.',
     work,
   )
+
+/** Whether a count that was written after a document has found its goods on one of the days up to another one. */
+export const isCountedUntil = (companyId: string, documentId: string, day: string): boolean =>
+  db.get(
+    `SELECT 1 FROM stock_moves moved JOIN stock_moves counted ON counted.company_id = moved.company_id
+       AND counted.product_id = moved.product_id AND counted.fiscal_year_id IS moved.fiscal_year_id
+       AND counted.warehouse_id IS moved.warehouse_id AND counted.rowid > moved.rowid AND ${IS_COUNT('counted')}
+     WHERE moved.company_id = ? AND moved.reference_id = ? AND counted.move_date BETWEEN moved.move_date AND ?`,
+    ...[companyId, documentId, day],
+  ) !== undefined
 
 /** Where the ledger keeps the goods of a warehouse, or those of which nobody says where they are. */
 export function inventoryAccount(companyId: string, warehouseId: string | null | undefined): Account {

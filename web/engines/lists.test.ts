@@ -103,7 +103,9 @@ test('a printed list numbers its rows and sums what is stored, not what is shown
   const rowsOf = (data: Sale[]) =>
     [...listDocument({ title: 'المبيعات', columns: COLUMNS, data }).matchAll(/<tr>(.*?)<\/tr>/gs)].map(
       ([, row]) =>
-        [...(row ?? '').matchAll(/<t[dh].*?>(.*?)<\/t/gs)].map(([, cell]) => cell?.replace(/<\/?bdi>/g, '')),
+        [...(row ?? '').matchAll(/<t[dh].*?>(.*?)<\/t/gs)].map(([, cell]) =>
+          cell?.replace(/<\/?bdi.*?>/g, ''),
+        ),
     )
   assert.deepEqual(rowsOf(SALES), [
     ['#', 'العميل', 'الكمية', 'الإجمالي'],

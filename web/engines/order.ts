@@ -31,16 +31,17 @@ const ORDERS: Record<FieldType, Order> = {
 
 /**
  * The rows in order. Empty values come last in both directions, after those of which a column of numbers can make
- * none; equal rows stay as they were.
+ * none; equal rows stay as they were. `valueAt` reads a field of a row.
  */
 export function sortList<Row extends object>(
   rows: readonly Row[],
   field: string,
   dir: SortDirection,
   types: Partial<Record<string, FieldType>> = {},
+  valueAt: (row: Row, field: string) => unknown = fieldOf,
 ): readonly Row[] {
   if (!Array.isArray(rows) || rows.length < 2) return rows
-  const values = rows.map((row) => (row ? fieldOf(row, field) : null))
+  const values = rows.map((row) => (row ? valueAt(row, field) : null))
   const { keyOf, compare } = ORDERS[types[field] ?? typeOf(values)] ?? TEXTS
   const keyed = rows.map((row, i) => ({ row, key: isEmpty(values[i]) ? null : keyOf(values[i]) }))
   const sign = dir === 'desc' ? -1 : 1

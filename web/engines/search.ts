@@ -14,10 +14,15 @@ export interface SearchQuery {
   mode: SearchMode
 }
 
+/** Whether anything is searched for. */
+export const isSearching = ({ text }: Pick<SearchQuery, 'text'>): boolean => text.trim() !== ''
+
 /** Where a list is searched. */
 export interface SearchFields {
   nameFields?: readonly string[]
   codeFields?: readonly string[]
+  /** The normalized text of a row that a search in this mode looks at. Without it the stored fields are searched. */
+  searchedText?(row: object, mode: SearchMode): string
 }
 
 /** Where to look in a list that does not say it. */
@@ -56,15 +61,25 @@ export function clearQuery(moduleKey: string): void {
   setQuery(moduleKey, '', 'all')
 }
 
+/** The fields in which a search of this mode looks. */
+export function fieldsFor(
+  mode: SearchMode,
+  { nameFields = NAME_FIELDS, codeFields = CODE_FIELDS }: SearchFields,
+): readonly string[] {
+  return mode === 'name' ? nameFields : mode === 'code' ? codeFields : [...nameFields, ...codeFields]
+}
+
 /** The rows that hold what is searched for, however its Arabic letters are written there. */
 export function filterList<Row extends object>(
   rows: readonly Row[],
   { text, mode }: SearchQuery,
-  { nameFields = NAME_FIELDS, codeFields = CODE_FIELDS }: SearchFields = {},
+  searchFields: SearchFields = {},
 ): readonly Row[] {
-  if (!Array.isArray(rows) || !text.trim()) return rows
+  if (!Array.isArray(rows) || !isSearching({ text })) return rows
   const wanted = normalizeArabic(text)
-  const fields = mode === 'name' ? nameFields : mode === 'code' ? codeFields : [...nameFields, ...codeFields]
+  const { searchedText } = searchFields
+  if (searchedText) return rows.filter((row) => searchedText(row, mode).includes(wanted))
+  const fields = fieldsFor(mode, searchFields)
   const matches = (value: unknown) =>
     value !== null && value !== undefined && normalizeArabic(value).includes(wanted)
   return rows.filter((row) => row && fields.some((field) => matches(fieldOf(row, field))))
@@ -73,7 +88,7 @@ export function filterList<Row extends object>(
 /** Searches anew at each letter. The toolbar stays as it is, and with it the caret. */
 export function handleInput(moduleKey: string, text: string): void {
   setQuery(moduleKey, text)
-  showClearButton(moduleKey, text.trim() !== '')
+  showClearButton(moduleKey, isSearching({ text }))
   redrawTable(moduleKey)
 }
 
@@ -112,7 +127,7 @@ export function searchToolbar(
       <input class="input" type="search" id="search-input-${moduleKey}" value="${text}" autocomplete="off"
         placeholder="${placeholder}" aria-label="${placeholder}"
         ${act('input', onInput, moduleKey)} ${act('keydown', onKey, moduleKey)}>
-      <button type="button" class="btn btn-sm btn-quiet" id="search-clear-${moduleKey}" ${!text.trim() && html`hidden`}
+      <button type="button" class="btn btn-sm btn-quiet" id="search-clear-${moduleKey}" ${!isSearching({ text }) && html`hidden`}
         title="مسح نص البحث" aria-label="مسح نص البحث" ${act('click', clearSearch, moduleKey)}>${icon('close')}</button>
     </span>
     <select class="input" id="search-mode-${moduleKey}" aria-label="مجال البحث"

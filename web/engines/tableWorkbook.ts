@@ -51,18 +51,26 @@ const STYLES = {
 /** The row in which they stand. */
 const HEADINGS = 5
 
+/** In characters of a column: titles are bold and larger. */
+const TITLE_LETTER_WIDTH = 1.2
+
 /** The official export of a list: who issues it, the headings, the rows with real numbers, and their sums. */
 export function tableWorkbook<Row extends object>(table: ExportedTable<Row>): Promise<Blob> {
   const { title, subtitle, columns, sheetName: name = 'البيانات' } = table
   const data = table.data ?? []
-  const across = (value: string, style: CellObject): Cell[] => [
-    { ...style, value, columnSpan: columns.length },
-  ]
   const list = [
     columns.map(({ label }) => ({ ...STYLES.heading, value: label })),
     ...data.map((row, i) => columns.map((column) => dataCell(column, row, i))),
     ...(hasTotals(columns, data) ? [columns.map((column, i) => totalCell(column, data, i))] : []),
   ]
+  const widths = columns.map((_, i) => widthOf(list.map((row) => row[i])))
+  const room = widths.reduce((total, width) => total + width, 0)
+  /** A text that is longer than the table is wide goes on below. */
+  const across = (value: string, style: CellObject & { height: number }): Cell[] => {
+    const lines = Math.ceil((value.length * TITLE_LETTER_WIDTH) / room)
+    const below = lines > 1 && { wrap: true, height: style.height * lines }
+    return [{ ...style, ...below, value, columnSpan: columns.length }]
+  }
   const rows = [
     across(issuerName(), STYLES.company),
     across(subtitle ? `${title} — ${subtitle}` : title, STYLES.title),
@@ -70,7 +78,6 @@ export function tableWorkbook<Row extends object>(table: ExportedTable<Row>): Pr
     [],
     ...list,
   ]
-  const widths = columns.map((_, i) => widthOf(list.map((row) => row[i])))
   return workbookOf({ name, rows, widths, headings: [HEADINGS, HEADINGS] })
 }
 
@@ -100,8 +107,8 @@ function totalCell<Row extends object>(
 ): CellObject {
   const { type, numFmt, total } = column
   if (i === 0 || !total) return { ...STYLES.total, value: i === 0 ? 'الإجمالي الكلي' : '', align: 'center' }
-  const sum = columnTotal(column, data)
-  const written = type === 'currency' ? amount(roundAmount(sum), moneyFormat(numFmt)) : quantity(sum, numFmt)
+  const all = columnTotal(column, data)
+  const written = type === 'currency' ? amount(roundAmount(all), moneyFormat(numFmt)) : quantity(all, numFmt)
   return { ...STYLES.total, ...written }
 }
 

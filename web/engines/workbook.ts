@@ -6,7 +6,7 @@ import writeWorkbook, {
   type SheetData,
 } from 'write-excel-file/universal'
 import { isRealDate } from '../../core/dates.ts'
-import { escapeHtml } from '../../core/text.ts'
+import { escapeHtml, hasArabicLetter } from '../../core/text.ts'
 import { companySettings, userName } from './company.ts'
 
 export interface Sheet {
@@ -26,7 +26,9 @@ export function widthOf(cells: readonly Cell[], least = 13): number {
 
 /** A workbook of one sheet, from right to left as Arabic is read. */
 export function workbookOf({ rows: sent, ...given }: Sheet): Promise<Blob> {
-  const rows = sent.map((row, i) => (i < given.headings[1] ? row : wrapped(row, given.widths)).map(withDay))
+  const rows = sent.map((row, i) =>
+    (i < given.headings[1] ? row : wrapped(row, given.widths)).map(withFormat),
+  )
   const name = sheetName(given.name)
   const sheet = {
     sheet: name,
@@ -36,12 +38,36 @@ export function workbookOf({ rows: sent, ...given }: Sheet): Promise<Blob> {
     orientation: 'landscape',
     stickyRowsCount: given.headings[1],
   } as const
-  const features = [properties(), pages({ ...given, name })]
+  const features = [properties(), pages({ ...given, name }), READING_ORDER]
   return writeWorkbook(rows, sheet, { fontFamily: 'Calibri', features }).toBlob()
 }
 
+/**
+ * Texts are read from right to left, and what has a format from left to right: numbers, days, and codes. If a cell says
+ * nothing, some spreadsheet programs scramble an Arabic text with Latin words or numbers in it. The writer knows no order.
+ */
+const READING_ORDER: Feature<Blob> = {
+  files: {
+    transform: {
+      'xl/styles.xml': {
+        transform: (xml) =>
+          xml.replace(
+            /<xf ([^>]*?)(?: applyAlignment="1")?>(?:<alignment(.*?)\/>)?<\/xf>/g,
+            (_, style: string, alignment = '') =>
+              `<xf ${style} applyAlignment="1"><alignment${alignment} readingOrder="${style.startsWith('numFmtId') ? 1 : 2}"/></xf>`,
+          ),
+      },
+    },
+  },
+}
+
 /** A day becomes one for the sheet as well, as if somebody had typed it there: only then can people group by month. */
-const withDay = (cell: Cell): Cell => (isWritten(cell) ? { ...cell, ...dayIn(cell) } : cell)
+const withFormat = (cell: Cell): Cell =>
+  isWritten(cell) ? { ...cell, ...(dayIn(cell) ?? codeIn(cell)) } : cell
+
+/** Codes, phone numbers and the like stay the texts that they are when somebody edits them. */
+const codeIn = ({ value, align = 'right' }: CellObject): Pick<CellObject, 'format' | 'align'> | undefined =>
+  typeof value === 'string' && value && !hasArabicLetter(value) ? { format: '@', align } : undefined
 
 const isWritten = (cell: Cell): cell is CellObject =>
   typeof cell === 'object' && cell !== null && 'value' in cell

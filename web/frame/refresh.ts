@@ -110,18 +110,25 @@ function notePlaces(signal: AbortSignal): () => void {
   document.addEventListener('scroll', follow, { capture: true, signal })
   return () => {
     for (const [i, area] of areas().entries()) {
-      const { scrollTop = 0, scrollLeft = 0 } = places[i] ?? {}
-      if (area.scrollTop < scrollTop) area.scrollTop = scrollTop
-      if (area.scrollLeft === 0) area.scrollLeft = scrollLeft
-      area.scrollTop += movedRows(area, places[i]?.rows)
+      const place = places[i]
+      if (place) returnTo(area, place)
     }
   }
 }
 
+/** Scrolls an area that was drawn anew to where it was. */
+export function returnTo(area: Element, { scrollTop, scrollLeft, rows }: ScrolledPlace): void {
+  if (area.scrollTop < scrollTop) area.scrollTop = scrollTop
+  if (area.scrollLeft === 0) area.scrollLeft = scrollLeft
+  area.scrollTop += movedRows(area, rows)
+}
+
 const SCROLLED = '.table-wrap, .statement, #app-view-container'
 
+export type ScrolledPlace = ReturnType<typeof placeOf>
+
 /** Where the rows stand that are on screen; none at the top, where whoever waits for news reads. */
-function placeOf(area: Element) {
+export function placeOf(area: Element) {
   const { scrollTop, scrollLeft, clientHeight } = area
   const rows = scrollTop > 0 ? [...rowPlaces(area)] : []
   return { scrollTop, scrollLeft, rows: rows.filter(([, place]) => place > 0 && place < clientHeight) }
@@ -138,7 +145,7 @@ function rowPlaces(area: Element): Map<string, number> {
 }
 
 /** How far most of the rows have moved. A single one may have got another place in its list. */
-function movedRows(area: Element, rows: readonly (readonly [string, number])[] = []): number {
+function movedRows(area: Element, rows: ScrolledPlace['rows']): number {
   if (rows.length === 0) return 0
   const places = rowPlaces(area)
   const moves = rows

@@ -90,7 +90,8 @@ async function ask<T>(path: string, request: RequestInit): Promise<Answer<T>> {
   try {
     const response = await fetch(`/api/${path}`, request)
     status = response.status
-    text = await response.text()
+    // Of a long answer the browser makes text several times as fast when it has all of it.
+    text = await (await response.blob()).text()
   } catch {
     return refused('تعذر الاتصال بالخادم. تحقق من تشغيله ومن اتصال الشبكة ثم أعد المحاولة.', 'NO_ANSWER')
   }

@@ -15,6 +15,7 @@ it('marks what matches, however the Arabic letters are written', () => {
     ['مؤسسة الهدى', 'هدي موسسه', '<mark>مؤسسة</mark> ال<mark>هدى</mark>'],
     ['A<b> ab', 'AB', 'A&lt;b&gt; <mark>ab</mark>'],
     ['أبجد', '  ', 'أبجد'],
+    ['هاتف 010 1234', '01012', 'هاتف <mark>010 12</mark>34'],
   ] as const
   for (const [text, query, expected] of cases)
     assert.equal(`${highlight(text, searchWords(query))}`, expected, query)
@@ -39,11 +40,10 @@ it('keeps numbers in order inside an Arabic sentence', () => {
 })
 
 it('puts the best match first and leaves out what lacks a word', () => {
-  const row = comparable({ name: 'شركة الأمل للتجارة', code: 'C-12', note: '0501234567' })
-  const ranks = ['c-12', 'C-1', 'شركه', 'الامل للتجاره', 'تجارة 0501', 'الامل غيرها', ''].map((query) =>
-    matchRank(row, searchWords(query)),
-  )
-  assert.deepEqual(ranks, [0, 1, 1, 2, 3, null, 0])
+  const row = comparable({ name: 'شركة  الأمل للتجارة', code: 'C-12', note: '050 123 4567' })
+  const queries = ['c-12', 'C-1', 'شركه الامل', 'الامل للتجاره', 'تجارة 050123', '050 12', 'الامل غيرها', '']
+  const ranks = queries.map((query) => matchRank(row, searchWords(query)))
+  assert.deepEqual(ranks, [0, 1, 1, 2, 3, 3, null, 0])
 })
 
 it('offers the stored value whatever the list holds', () => {
@@ -115,5 +115,11 @@ it('prints what is known of the company and nothing else', () => {
   assert.match(
     a4Document({ title: '<تقرير>', landscape: true, body: html`` }),
     /<title>&lt;تقرير&gt;[\s\S]*A4 landscape/,
+  )
+  const title = 'كشف "الأمل" </style>'
+  // On further sheets it stands in the margin, as a text of the style sheet.
+  assert.match(
+    a4Document({ title, body: html`` }),
+    /@top-right { content: "كشف \\22 الأمل\\22 {2}\\3c \\2f style\\3e "; /,
   )
 })

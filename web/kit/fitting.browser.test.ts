@@ -62,8 +62,15 @@ it('a table that is wider than its paper is set smaller or turned, and never cut
   assert.deepEqual(await printed(across + 1, true), as(true, true))
 })
 
+const FOOTER = html`<footer class="print-footer">مستخرج رسمي</footer>`
+const SUMS = html`<div style="height: 40mm; break-before: avoid">الإجمالي</div>${FOOTER}`
+
 /** The rows of a table that stand on the last of its sheets, and how many sheets there are. */
-async function lastSheet(rows: number, amounts: number): Promise<{ sheets: number; last: number }> {
+async function lastSheet(
+  rows: number,
+  amounts: number,
+  end = FOOTER,
+): Promise<{ sheets: number; last: number }> {
   const cells = Array.from({ length: amounts }, () => html`<td class="num">1,372,967,415.40</td>`)
   // A link is told of in the file with the sheet on which it stands.
   const row = html`<tr><td><a href="http://row">عميل</a></td>${cells}</tr>`
@@ -71,7 +78,7 @@ async function lastSheet(rows: number, amounts: number): Promise<{ sheets: numbe
     <table class="print-table"><thead><tr><th colspan="${amounts + 1}">البيان</th></tr></thead>
       <tbody>${Array.from({ length: rows }, () => row)}</tbody>
       <tfoot><tr><td>الإجمالي</td>${cells}</tr></tfoot></table>
-    <footer class="print-footer">مستخرج رسمي</footer>`
+    ${end}`
   await page.setContent(a4Document({ title: 'تقرير', body }))
   const file = (await page.pdf({ preferCSSPageSize: true })).toString('latin1')
   const sheets = file.split('endobj').filter((part) => /\/Type \/Page\b/.test(part))
@@ -80,16 +87,21 @@ async function lastSheet(rows: number, amounts: number): Promise<{ sheets: numbe
 }
 
 it('what ends a paper has the last rows of its table above it, on each kind of sheet', async () => {
-  for (const amounts of [2, 8, 14]) {
+  for (const [amounts, end] of [
+    [2, FOOTER],
+    [2, SUMS],
+    [8, FOOTER],
+    [14, FOOTER],
+  ] as const) {
     // So many rows that there is no room for what ends the paper, and then none for the last of them.
     let [fits, spills] = [40, 110]
-    const { sheets } = await lastSheet(fits, amounts)
+    const { sheets } = await lastSheet(fits, amounts, end)
     while (spills - fits > 1) {
       const half = Math.floor((fits + spills) / 2)
-      if ((await lastSheet(half, amounts)).sheets > sheets) spills = half
+      if ((await lastSheet(half, amounts, end)).sheets > sheets) spills = half
       else fits = half
     }
     for (const rows of [spills, spills + 1, spills + 2, spills + 3])
-      assert.deepEqual(await lastSheet(rows, amounts), { sheets: sheets + 1, last: 3 }, `${rows} rows`)
+      assert.deepEqual(await lastSheet(rows, amounts, end), { sheets: sheets + 1, last: 3 }, `${rows} rows`)
   }
 })

@@ -44,8 +44,7 @@ export function fitToSheet(): void {
 
   /** Browsers see to it themselves only on the sheet on which the table begins. Where that is not the first, nobody does. */
   function keepLastRows(): void {
-    const end = body.querySelector('table + :is(.print-footer, .print-signatures)')
-    const table = end?.previousElementSibling as HTMLTableElement | undefined
+    const table = [...body.querySelectorAll<HTMLTableElement>('table:has(+ :not(script))')].at(-1)
     if (!table) return
     const [paper, { top, bottom }] = [body.getBoundingClientRect(), table.getBoundingClientRect()]
     // Browsers differ in whether they measure what is set smaller as it looks.

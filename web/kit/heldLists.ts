@@ -21,8 +21,50 @@ export function heldList(path: string): HeldList | undefined {
 
 export function holdList(path: string, list: HeldList): void {
   const name = nameOf(path)
-  if (name) lists.set(name, list)
+  if (!name) return
+  lists.set(name, list)
+  const arrived = arrivedLists.get(name) ?? new ArrivedList(name)
+  arrivedLists.set(name, arrived)
+  arrived.note(path, list.rows)
 }
+
+type HeldRow = { id?: unknown; is_active?: unknown }
+
+/** With which load of a list each of its records has come to the page first. */
+class ArrivedList {
+  readonly #name: string
+  readonly #loads = new Map<unknown, number>()
+  #load = 0
+  /** Where it was loaded from last. */
+  path = ''
+
+  constructor(name: string) {
+    this.#name = name
+  }
+
+  note(path: string, rows: readonly HeldRow[]): void {
+    this.path = path
+    this.#load++
+    for (const { id } of rows) if (!this.#loads.has(id)) this.#loads.set(id, this.#load)
+  }
+
+  has = ({ id }: HeldRow): boolean => this.#loads.has(id)
+
+  /** The records in use that have come later than all of these. */
+  addedSince(rows: readonly HeldRow[]): object[] {
+    const latest = rows.reduce((load, { id }) => Math.max(load, this.#loads.get(id) ?? 0), 0)
+    const isAdded = ({ id, is_active = 1 }: HeldRow) => is_active && (this.#loads.get(id) ?? 0) > latest
+    return lists.get(this.#name)?.rows.filter(isAdded) ?? []
+  }
+}
+
+export type { ArrivedList }
+
+const arrivedLists = new Map<string, ArrivedList>()
+
+/** The list that some rows come from, also where a form has left out others. */
+export const arrivedList = ([first]: readonly object[]): ArrivedList | undefined =>
+  first && arrivedLists.values().find((list) => list.has(first))
 
 const nameOf = (path: string): string | undefined => OFTEN_OFFERED.exec(path)?.[1]
 

@@ -15,3 +15,17 @@ it('escapes what is inserted and keeps markup as it is', () => {
   ]
   for (const [markup, expected] of cases) assert.equal(markup, expected)
 })
+
+it('has an isolated text read from the right as soon as it has an Arabic letter, unless its tag says otherwise', () => {
+  const brand = 'LG مصر'
+  const cases = [
+    [html`<bdi>${brand}</bdi>`, `<bdi dir="rtl">${brand}</bdi>`],
+    [
+      html`<bdi class="whole">${html`<b>${brand}</b>`}</bdi>`,
+      `<bdi class="whole" dir="rtl"><b>${brand}</b></bdi>`,
+    ],
+    [html`<bdi dir="ltr">${'/مصر'}</bdi><b>${brand}</b>`, `<bdi dir="ltr">/مصر</bdi><b>${brand}</b>`],
+    [html`<bdi>${'LG'}</bdi>`, '<bdi>LG</bdi>'],
+  ] as const
+  for (const [markup, expected] of cases) assert.equal(`${markup}`, expected)
+})

@@ -1,4 +1,4 @@
-import { escapeHtml } from '../../core/text.ts'
+import { escapeHtml, hasArabicLetter } from '../../core/text.ts'
 import { fitCells } from './cells.ts'
 import { describeFields } from './described.ts'
 import { keepFilters } from './filters.ts'
@@ -27,12 +27,32 @@ export type Insert = Html | string | number | bigint | boolean | null | undefine
 /** `count && html` shows a 0 where nothing was meant: a value that is either 0 or markup does not compile. */
 type NoStrayZero<T> = 0 extends T ? (number extends T ? T : Exclude<T, 0>) : T
 
-/** Markup with its values escaped; lists are joined. Attributes stand in double quotes: `title="${name}"`. */
+/**
+ * Markup with its values escaped; lists are joined. Attributes stand in double quotes: `title="${name}"`. A `<bdi>` reads
+ * from right to left as soon as its value has an Arabic letter.
+ */
 export function html<Values extends Insert[]>(
   texts: TemplateStringsArray,
   ...values: { [I in keyof Values]: NoStrayZero<Values[I]> }
 ): Html {
-  return new Html(texts.map((text, i) => text + markupOf(values[i])).join(''))
+  return new Html(
+    texts
+      .map((text, i) => {
+        const markup = markupOf(values[i])
+        return withDirection(text, markup) + markup
+      })
+      .join(''),
+  )
+}
+
+/**
+ * The text before a value. By itself a browser takes the direction of a `<bdi>` from its first letter, and would turn round
+ * an Arabic name that begins with a Latin word, such as a brand. A tag that says its own direction keeps it.
+ */
+function withDirection(text: string, value: string): string {
+  const tag = text.lastIndexOf('<')
+  const opensBdi = text.startsWith('<bdi', tag) && text.endsWith('>') && !text.includes(' dir=', tag)
+  return opensBdi && hasArabicLetter(value) ? `${text.slice(0, -1)} dir="rtl">` : text
 }
 
 /** Takes a text for markup as it is. Never for anything that a user, a file or another system has written. */

@@ -802,6 +802,8 @@ describe('a picker', () => {
       '0500': 'أمل',
       '103': 'الأمل الجديد',
       الامل: 'الامل',
+      // Others only contain this name.
+      امل: 'أمل',
       هدى: 'مؤسسة الهدى',
     }
     for (const [text, value] of Object.entries(cases)) assert.equal(await enter(text), value, text)

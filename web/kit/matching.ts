@@ -24,12 +24,11 @@ export function comparable({ name, code, numbers = [], note }: Named): Comparabl
 
 /** The words of a search, in the same form. */
 export function searchWords(query: string): string[] {
-  return normalizeArabic(query).split(/\s+/).filter(Boolean)
+  return query.split(/\s+/).map(normalizeArabic).filter(Boolean)
 }
 
-/** Whether somebody has typed or scanned one of its codes from beginning to end. */
-export const isCodeOf = ({ codes }: Comparable, words: readonly string[]): boolean =>
-  codes.includes(words.join(' '))
+/** The words of a search as one text, to be compared with whole names and codes. */
+export const phraseOf = (words: readonly string[]): string => normalizeArabic(words.join(' '))
 
 /**
  * How well a row fits, the best being 0: its code, the start of its code or name, a piece of its name, and last
@@ -39,8 +38,8 @@ export function matchRank(row: Comparable, words: readonly string[]): number | n
   if (words.length === 0) return 0
   const { name, codes, all } = row
   if (!words.every((word) => all.includes(word))) return null
-  if (isCodeOf(row, words)) return 0
-  const query = words.join(' ')
+  const query = phraseOf(words)
+  if (codes.includes(query)) return 0
   if (name.startsWith(query) || codes.some((code) => code.startsWith(query))) return 1
   return name.includes(query) ? 2 : 3
 }
@@ -62,8 +61,10 @@ export function highlight(text: string, words: readonly string[]): Html {
 function markedLetters(letters: readonly string[], words: readonly string[]): boolean[] {
   let compared = ''
   const origins: number[] = []
+  const isDigit = (letter = '') => /\p{Nd}/u.test(letter)
   letters.forEach((letter, i) => {
-    const form = /\s/.test(letter) ? ' ' : normalizeArabic(letter)
+    const isInNumber = isDigit(letters[i - 1]) && isDigit(letters[i + 1])
+    const form = /\s/.test(letter) ? (isInNumber ? '' : ' ') : normalizeArabic(letter)
     compared += form
     for (let n = 0; n < form.length; n++) origins.push(i)
   })

@@ -13,6 +13,9 @@ import { reportFailure } from './toast.ts'
 /** The server is asked once the typing has paused for so long. */
 const PAUSE_MS = 250
 
+/** One Latin word with a digit in it is a code, and no text that somebody has written. */
+const CODE = /^[!-~]*\d[!-~]*$/
+
 /** How a row appears in the list. */
 export interface PickerOption {
   id: string
@@ -50,7 +53,8 @@ export interface PickerSettings<T> {
   show(row: T): PickerOption
   /**
    * Puts the rows that are searched for in another order, the lowest first; null leaves a row out. Without it the best
-   * match comes first, and rows from the server stay in its order. Whose code was typed is before them all.
+   * match comes first, and rows from the server stay in its order. Before them all come those whose code or whole name was
+   * typed.
    */
   rank?(row: T, words: readonly string[]): number | null
   /** Whether the Enter key takes the best of several matches. Else it waits until one is pointed at or only one can be meant. */
@@ -62,6 +66,11 @@ export interface PickerSettings<T> {
   findCode?(code: string): Promise<T | undefined>
   /** For lines: takes what is scanned next while the choice stays. Else that takes the place of the choice. */
   onNextScan?(row: T): void
+  /**
+   * Takes a typed text that fits no row, once the user presses the Enter key or leaves the field, where nothing has been chosen
+   * before. Without it the form refuses such a text, as it always does a code.
+   */
+  onText?(text: string): void
   /** Whether only another choice takes the place of one, and emptying the field does not. */
   keepsChoice?: boolean
   /** The most rows that can be reached without searching. */
@@ -85,6 +94,17 @@ export function createPicker<T extends object>(settings: PickerSettings<T>): Pic
 }
 
 export type { Picker }
+
+/**
+ * Puts a picker in the place of the plain field with its id, for a view that is drawn as markup. If somebody has searched while
+ * the view was drawn anew, the earlier picker still stands there, and stays.
+ */
+export function placePicker(view: Element, { id, element }: Pick<Picker<object>, 'id' | 'element'>): void {
+  const field = view.querySelector(`#${id}:not(.picker-input)`)
+  const hadFocus = field !== null && field === document.activeElement
+  field?.replaceWith(element)
+  if (hadFocus) element.querySelector('input')?.select()
+}
 
 interface Kept<T> {
   row: T | null
@@ -112,6 +132,8 @@ class Picker<T extends object> {
   #hasMore = false
   /** Whether the rows for what stands in the field are there, and not for what it has held before. */
   #search: Promise<unknown> = Promise.resolve()
+  /** The search among rows that were added since the form was opened, after the first has found nothing. */
+  #secondSearch: Promise<unknown> = Promise.resolve()
   #pause: ReturnType<typeof setTimeout> | undefined
   /** Whether the rows are still on their way. */
   #isSearching = false
@@ -274,13 +296,22 @@ class Picker<T extends object> {
     this.#wait(this.#isSearching && !this.#rows.areHere ? search : undefined)
     if (this.#awaited) next?.().select()
     const isFound = await search
-    if (isFound && this.#list.isOpen) {
-      if (this.#list.highlighted >= 0) this.#take(this.#list.highlighted)
-      else void this.#askWhose()
-    }
+    if (isFound && this.#list.isOpen) await this.#takeFound()
     if (this.#awaited !== search) return
     this.#wait(undefined)
     if (document.activeElement !== this.#input) this.#leave()
+  }
+
+  async #takeFound(): Promise<void> {
+    const { value } = this.#input
+    // What may be a code is asked for by itself, and the next scan need not wait for the list.
+    if (this.#list.highlighted < 0 && (!this.#settings.findCode || /[ء-ي]/.test(value))) {
+      await this.#secondSearch
+      if (!this.#list.isOpen || this.#input.value !== value) return
+    }
+    if (this.#list.highlighted >= 0) this.#take(this.#list.highlighted)
+    else if (this.#isOwnText) this.#passText()
+    else void this.#askWhose()
   }
 
   #wait(search: Promise<unknown> | undefined): void {
@@ -358,8 +389,27 @@ class Picker<T extends object> {
     }
   }
 
+  /** Whether the field holds a text for `onText`. */
+  get #isOwnText(): boolean {
+    const text = this.#input.value.trim()
+    const isSearched = !this.#isOutdated && this.#query === text
+    const isUnknown = isSearched && this.#listed.length === 0 && !CODE.test(latinDigits(text))
+    return Boolean(this.#settings.onText && text && !this.#choiceId.value && !this.#kept && isUnknown)
+  }
+
+  #passText(): void {
+    const text = this.#input.value.trim()
+    this.#giveBack()
+    this.#close()
+    this.#settings.onText?.(text)
+  }
+
   /** Blanks are no answer: the last choice is back then, unless the field was emptied. */
   #leave(): void {
+    if (this.#isOwnText) {
+      this.#passText()
+      return
+    }
     this.#close()
     const { value } = this.#input
     if (this.#choiceId.value || (!value && !this.#kept)) return
@@ -456,19 +506,30 @@ class Picker<T extends object> {
     return answer
   }
 
-  #offer({ rows, named }: Found<T>): void {
+  #offer({ rows, named, isFirstMeant }: Found<T>): void {
     const { nothing = 'لا توجد نتائج مطابقة.', limit = rows.length, more } = this.#settings
     const { hint, show, takesBest, findCode } = this.#settings
     if (rows.length === 0) {
-      this.#say(nothing)
+      this.#secondSearch = this.#searchAdded(nothing).catch(reportFailure)
       return
     }
     const last = rows.length > limit ? more?.(limit, rows.length) : ''
     this.#show(rows.slice(0, limit), { first: hint?.(), last })
     const keptAt = this.#query ? -1 : this.#listed.findIndex((row) => show(row).id === this.#kept?.id)
     const isPartOfCode = findCode && named === 0 && isNumber(this.#query)
-    const isPlain = named === 1 || (!isPartOfCode && (rows.length === 1 || (takesBest && this.#query !== '')))
+    const isPlain =
+      isFirstMeant || (!isPartOfCode && (rows.length === 1 || (takesBest && this.#query !== '')))
     if (keptAt >= 0 || isPlain) this.#highlight(Math.max(keptAt, 0))
+  }
+
+  /** Before it is said that there is nothing: a colleague may have added the row since the form was opened. */
+  async #searchAdded(nothing: string): Promise<void> {
+    const query = this.#query
+    this.#say('جاري البحث...')
+    const hasNew = await this.#rows.loadAdded()
+    if (!this.#list.isOpen || this.#isOutdated || this.#query !== query) return
+    if (hasNew) await this.#find()
+    else this.#say(nothing)
   }
 
   #say(text: string): void {

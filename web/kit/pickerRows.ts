@@ -1,5 +1,6 @@
+import { loadAddedRows } from './addedRows.ts'
 import { type Answer, accepted } from './api.ts'
-import { type Comparable, comparable, isCodeOf, matchRank, searchWords } from './matching.ts'
+import { type Comparable, comparable, matchRank, phraseOf, searchWords } from './matching.ts'
 import type { PickerSettings } from './picker.ts'
 
 export interface Found<T> {
@@ -7,6 +8,8 @@ export interface Found<T> {
   rows: T[]
   /** So many of them, which come first, have the very code that was typed. */
   named: number
+  /** Whether the first row alone has the code, or else the whole name, that was typed. */
+  isFirstMeant: boolean
   /** Whether the server has others behind them. */
   hasMore: boolean
 }
@@ -15,6 +18,9 @@ export interface Found<T> {
 export class PickerRows<T extends object> {
   readonly #settings: PickerSettings<T>
   readonly #comparables = new WeakMap<T, Comparable>()
+  /** The rows as the form has loaded them, and those that were added to their list since. */
+  #loaded: readonly T[] = []
+  #added: readonly T[] = []
 
   constructor(settings: PickerSettings<T>) {
     this.#settings = settings
@@ -36,22 +42,46 @@ export class PickerRows<T extends object> {
     const said = await (typeof rows === 'function' ? rows(query, from) : rows)
     const answer: Answer<readonly T[]> = 'ok' in said ? said : accepted(said)
     if (!answer.ok) return answer
-    const found = this.#fitting(answer.data, searchWords(query))
+    if (!this.areAsked) this.#loaded = answer.data
+    const found = this.#fitting(this.#withAdded(answer.data), searchWords(query))
     return accepted({ ...found, hasMore: answer.data.length >= part })
+  }
+
+  /** Loads their list once more. True if there are new rows. */
+  async loadAdded(): Promise<boolean> {
+    const count = this.#added.length
+    this.#added = await loadAddedRows(this.#loaded)
+    return this.#added.length > count
+  }
+
+  #withAdded(rows: readonly T[]): readonly T[] {
+    if (this.#added.length === 0) return rows
+    const ids = new Set(rows.map(idOf))
+    return [...rows, ...this.#added.filter((row) => !ids.has(idOf(row)))]
   }
 
   #fitting(rows: readonly T[], words: readonly string[]): Omit<Found<T>, 'hasMore'> {
     if (words.length === 0) {
       // Once the list is on screen they are read, and the first letter need not wait for it.
       if (!this.areAsked) requestAnimationFrame(() => setTimeout(() => rows.forEach(this.#comparable, this)))
-      return { rows: [...rows], named: 0 }
+      return { rows: [...rows], named: 0, isFirstMeant: false }
     }
-    const named = new Set(rows.filter((row) => isCodeOf(this.#comparable(row), words)))
+    const phrase = phraseOf(words)
+    const named = rows.filter((row) => this.#comparable(row).codes.includes(phrase))
+    const withCode = new Set(named)
     const others = rows
-      .map((row) => ({ row, rank: named.has(row) ? null : this.#rank(row, words) }))
+      .map((row) => ({ row, rank: withCode.has(row) ? null : this.#rank(row, words) }))
       .filter((match): match is { row: T; rank: number } => match.rank !== null)
       .sort((a, b) => a.rank - b.rank)
-    return { rows: [...named, ...others.map(({ row }) => row)], named: named.size }
+      .map(({ row }) => row)
+    const { called = [], similar = [] } = Object.groupBy(others, (row) =>
+      this.#comparable(row).name === phrase ? 'called' : 'similar',
+    )
+    return {
+      rows: [...named, ...called, ...similar],
+      named: named.length,
+      isFirstMeant: (named.length || called.length) === 1,
+    }
   }
 
   #rank(row: T, words: readonly string[]): number | null {
@@ -66,3 +96,5 @@ export class PickerRows<T extends object> {
     return known
   }
 }
+
+const idOf = (row: { id?: unknown }): unknown => row.id

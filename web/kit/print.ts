@@ -2,7 +2,10 @@ import { fitToSheet } from './fitting.ts'
 import { type Html, html, raw } from './html.ts'
 
 export interface PrintedDocument {
+  /** Also stands in the upper margin of each further sheet. */
   title: string
+  /** Whom the document is for. Further sheets name them beside the title. */
+  recipient?: string
   landscape?: boolean
   /** Rules of this document alone. They come last. */
   css?: string
@@ -13,19 +16,36 @@ export interface PrintedDocument {
  * The text of a complete A4 document, ready for the printer or a PDF file. The `thead` and `tfoot` of a
  * `print-table` come again on each page; sums that end the document stand in a last `tbody.print-totals`.
  */
-export function a4Document({ title, landscape = false, css = '', body }: PrintedDocument): string {
+export function a4Document({
+  title,
+  recipient = '',
+  landscape = false,
+  css = '',
+  body,
+}: PrintedDocument): string {
   const size = `@page { size: A4 ${landscape ? 'landscape' : 'portrait'}; }`
+  const furtherSheets = `@page {
+  @top-right { content: ${cssText(title)}; ${IN_MARGIN} }
+  @top-left { content: ${cssText(recipient)}; ${IN_MARGIN} }
+}
+@page :first { @top-right { content: none; } @top-left { content: none; } }`
   const page = html`<!DOCTYPE html>
 <html dir="rtl" lang="ar">
 <head>
 <meta charset="utf-8">
 <title>${title}</title>
-<style>${raw(size)}${raw(PRINT_CSS)}${raw(css)}</style>
+<style>${raw(size)}${raw(PRINT_CSS)}${raw(furtherSheets)}${raw(css)}</style>
 </head>
 <body>${body}<script>${raw(`(${fitToSheet})()`)}</script></body>
 </html>`
   return withBase(page.toString(), globalThis.location?.origin)
 }
+
+/** A text from outside as one of a style sheet, which it can neither end nor leave. */
+const cssText = (text: string): string =>
+  `"${text.replace(/[^\p{L}\p{N} ]/gu, (character) => `\\${character.codePointAt(0)?.toString(16)} `)}"`
+
+const IN_MARGIN = 'font: 8pt "Segoe UI", Tahoma, Arial, sans-serif; color: #6b7280;'
 
 /**
  * A document may be shown from an address of its own. References that start at the root of the server then need
@@ -105,8 +125,8 @@ export function signatureRow(offices: readonly string[]): Html {
 const PRINT_CSS = `
 @page {
   margin: 12mm 10mm 14mm 10mm;
-  @bottom-right { content: "نظام VUVIDAZUR AZE — تقرير رسمي معتمد"; font: 8pt "Segoe UI", Tahoma, Arial, sans-serif; color: #6b7280; }
-  @bottom-left { content: "صفحة " counter(page) " من " counter(pages); font: 8pt "Segoe UI", Tahoma, Arial, sans-serif; color: #6b7280; }
+  @bottom-right { content: "نظام VUVIDAZUR AZE — تقرير رسمي معتمد"; ${IN_MARGIN} }
+  @bottom-left { content: "صفحة " counter(page) " من " counter(pages); ${IN_MARGIN} }
 }
 * { box-sizing: border-box; }
 body {

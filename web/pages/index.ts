@@ -1,7 +1,7 @@
 /** The page at "/": presents the product to visitors and takes their questions. */
 import { AUTHORITATIVE_CONTACT_DEFAULTS } from '../../core/contact.ts'
 import { i18n } from '../engines/language.ts'
-import { callApi, html } from '../kit/index.ts'
+import { callApi, html, showToast } from '../kit/index.ts'
 import { showAlert } from './parts/alert.ts'
 import { bindForm, byId, reasonOf } from './parts/forms.ts'
 
@@ -10,6 +10,7 @@ const FOCUS_DELAY_MS = 500
 
 const TOO_MANY =
   'تم تجاوز الحد المسموح به لإرسال الاستفسارات مؤقتاً. يرجى الانتظار قليلاً قبل المحاولة مرة أخرى.'
+const NO_ANSWER = 'تعذر الاتصال بالخادم. تحقق من اتصال الشبكة ثم أعد المحاولة.'
 const NOT_SENT = 'تعذر إرسال الاستفسار. يرجى التحقق من صحة البيانات والمحاولة مرة أخرى.'
 
 type Detail = keyof typeof AUTHORITATIVE_CONTACT_DEFAULTS
@@ -47,6 +48,27 @@ async function sendInquiry(inquiry: Inquiry): Promise<void> {
   byId<HTMLFormElement>('website-contact-form').reset()
 }
 
+/**
+ * Asks for the installer before the browser saves it, because a failed download shows no reason. Only the maker's site has
+ * the installer; on the computer that runs this server the program is installed already, so the link leads to its sign-in.
+ */
+async function downloadInstaller({ href }: HTMLAnchorElement): Promise<void> {
+  const answer = await fetch(href).catch(() => undefined)
+  if (answer?.ok) {
+    await answer.body?.cancel()
+    location.assign(href)
+  } else if (['localhost', '127.0.0.1', '[::1]'].includes(location.hostname))
+    location.assign('/desktop-login')
+  else showToast((await answer?.json())?.message ?? NO_ANSWER, 'error')
+}
+
+function onDownloadClick(event: MouseEvent): void {
+  const link = event.target instanceof Element && event.target.closest<HTMLAnchorElement>('a[download]')
+  if (!link) return
+  event.preventDefault()
+  void downloadInstaller(link)
+}
+
 /** A link of the page closes the menu that it stands in; the one to the form goes on into its first field. */
 function followLink({ target }: MouseEvent): void {
   const link = target instanceof Element && target.closest<HTMLAnchorElement>('a[href^="#"]')
@@ -59,6 +81,7 @@ function followLink({ target }: MouseEvent): void {
 void i18n.init()
 fillContacts()
 document.addEventListener('click', followLink)
+document.addEventListener('click', onDownloadClick)
 bindForm<Inquiry>('website-contact-form', {
   busy: 'جاري إرسال الاستفسار...',
   missing: 'يرجى استكمال جميع الحقول الإلزامية المطلوبة.',

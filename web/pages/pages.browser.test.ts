@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { randomBytes } from 'node:crypto'
-import { readFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout } from 'node:timers/promises'
@@ -89,6 +89,25 @@ test('visitors send their question once, and read what became of it', async () =
   const question = { category: 'SALES', message: 'هل يعمل البرنامج على جهازين؟' }
   assert.deepEqual(stored, [{ full_name: '<b>منى</b>', email: 'mona@example.com', ...question }])
   await becomes(() => page.locator('#contact-form-name').inputValue(), '')
+})
+
+test('a download that the server lacks leads to the sign-in on its own computer and says why on others', async () => {
+  const page = await openPage(url)
+  const download = page.locator('#hero a[download]')
+  await download.click()
+  await page.waitForURL('**/desktop-login')
+
+  // Stands for another computer of the network: the same server under a name that is not the local one.
+  const otherName = url.replace(/127\.0\.0\.1|localhost/, 'erp.localhost')
+  await page.goto(otherName)
+  await download.click()
+  await page.locator('.toast-error', { hasText: 'حزمة تثبيت ويندوز جاري تجهيزها' }).waitFor()
+
+  mkdirSync(appPaths().downloadsDir, { recursive: true })
+  writeFileSync(join(appPaths().downloadsDir, 'QORVELIUM-ERP-Windows.zip'), 'installer')
+  const saved = page.waitForEvent('download')
+  await download.click()
+  assert.equal((await saved).suggestedFilename(), 'QORVELIUM-ERP-Windows.zip')
 })
 
 test('a visitor signs up with the proposed settings, and learns what his form lacks', async () => {

@@ -72,6 +72,16 @@ export async function followSettings(): Promise<Failure | undefined> {
   return undefined
 }
 
+/** How papers name a year. Most names say already that it is one, such as "السنة المالية 2026". */
+export const yearTitle = ({ name }: Pick<EffectiveFiscalYear, 'name'>): string =>
+  name.includes('سنة') ? name : `السنة المالية ${name}`
+
+/** Ends the subtitle of a list whose balances or quantities are those of the year that is worked in or looked at. */
+export function ofShownYear(): string {
+  const { currentEffectiveFiscalYear: year } = session
+  return year ? ` | ${yearTitle(year)}` : ''
+}
+
 /** Whether somebody else has turned the company to another year since the screens were drawn. */
 export const isOtherYear = (): boolean => drawnYear !== workingYear()
 

@@ -63,7 +63,7 @@ export function openSidebarCustomizationModal(): Promise<unknown> {
         <button type="button" class="btn btn-sm" ${act('click', toggleAllMenuPreferences, true)}
           >${icon('view')}إظهار الكل</button>
         <button type="button" class="btn btn-sm btn-quiet text-danger" ${act('click', handleResetMenuPreferences)}
-          >${icon('refresh')}استعادة الإعدادات الافتراضية</button>
+          >${icon('undo')}استعادة الإعدادات الافتراضية</button>
       </div>
       ${sections.map(
         ([title, screens]) =>

@@ -589,8 +589,10 @@ describe('the router', () => {
     })
     await goTo(page, '#/sales')
     await page.getByText('قاعدة البيانات <مقفلة>').waitFor()
-    await page.getByRole('button', { name: 'إعادة المحاولة' }).click()
-    await page.getByRole('heading', { name: 'renderSales' }).waitFor()
+    const opened = page.getByRole('heading', { name: 'renderSales' }).waitFor()
+    // On a slow machine the page may try again by itself before the click.
+    await Promise.any([page.getByRole('button', { name: 'إعادة المحاولة' }).click(), opened])
+    await opened
 
     await goTo(page, '#/hr')
     await page.getByText('(erpModules.renderHr)').waitFor()

@@ -4,7 +4,7 @@ import { nowUtc } from '../../../core/dates.ts'
 import { textOf } from '../../../core/text.ts'
 import { platformInquiriesDb } from '../../db/central.ts'
 import { centralDb } from '../../db/connections.ts'
-import { computeFileHash, statOf, writeFileAtomic } from '../../db/files.ts'
+import { computeFileHash, reasonOf, statOf, writeFileAtomic } from '../../db/files.ts'
 import { appPaths } from '../../db/paths.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
@@ -39,7 +39,7 @@ export function resetCentralAuditLogs({ user, body }: Ctx): AuditReset {
     platformInquiriesDb.run('DELETE FROM central_audit_logs')
     platformInquiriesDb.getDatabase().checkpoint()
   } catch (error) {
-    console.warn('[Audit] Central copies not cleared:', (error as Error).message)
+    console.warn('[Audit] Central copies not cleared:', reasonOf(error))
   }
   centralDb.checkpointWal()
   return {

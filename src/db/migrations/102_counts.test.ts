@@ -61,3 +61,20 @@ it('files of earlier versions come to what their counts have found, also in two 
   v102.up(db.getDatabase())
   assert.deepEqual(kept(), now)
 })
+
+it('only a cost that was changed by hand counts as set, not that of a product whose name was changed', () => {
+  const edit = (id: string, values: object) =>
+    insertRow('audit_logs', {
+      ...{ id, company_id: COMPANY, action: 'UPDATE_PRODUCT', entity_id: 'prd_tea' },
+      ...{ created_at: '2026-03-01 10:00:00', ...values },
+    })
+  const saidCosts = () => {
+    v102.up(db.getDatabase())
+    return db.all('SELECT said_cost FROM product_costs WHERE said_cost IS NOT NULL')
+  }
+  // Earlier versions wrote all fields of the form.
+  edit('renamed', { new_values: JSON.stringify({ name: 'شاي أسود', sku: 'P-1', cost_price: 10 }) })
+  assert.deepEqual(saidCosts(), [])
+  edit('priced', { old_values: '{"cost_price":10}', new_values: '{"cost_price":12}' })
+  assert.deepEqual(saidCosts(), [{ said_cost: 10 }])
+})

@@ -30,12 +30,15 @@ export const v102: Migration = {
   },
 }
 
-/** A cost that somebody has set by hand in its year stays, whatever is taken back of the goods before. */
+/**
+ * A cost that somebody has set by hand in its year stays, whatever is taken back of the goods before. Only the old values of an
+ * edit tell that it changed the cost: earlier versions wrote all fields of the form into the new ones.
+ */
 const keepSaidCosts = (connection: Connection) =>
   connection.run(`
     UPDATE product_costs SET said_cost = cost_price, said_since = (SELECT IFNULL(MAX(rowid), 0) FROM stock_moves)
     WHERE (product_id, fiscal_year_id) IN (
       SELECT log.entity_id, year.id FROM audit_logs log JOIN fiscal_years year ON year.company_id = log.company_id
         AND SUBSTR(log.created_at, 1, 10) BETWEEN year.start_date AND year.end_date
-      WHERE log.action = 'UPDATE_PRODUCT' AND json_valid(log.new_values)
-        AND json_extract(log.new_values, '$.cost_price') IS NOT NULL)`)
+      WHERE log.action = 'UPDATE_PRODUCT' AND json_valid(log.old_values)
+        AND json_type(log.old_values, '$.cost_price') IS NOT NULL)`)

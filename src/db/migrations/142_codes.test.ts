@@ -17,7 +17,12 @@ it('an account that was given another code in an earlier version is found again 
     for (const code of codes.slice(1)) updateAccount(ctx, id, { code })
   }
   rename('411000', '4001', '4002')
+  // At first, all fields of the form were written, and nothing of what had been there.
+  db.run(`UPDATE audit_logs SET old_values = NULL,
+    new_values = json_object('code', '4002', 'name_ar', 'إيرادات', 'parentId', 'acc_nile_411')`)
   rename('311006', '5001')
+  insertAccount(COMPANY, { code: '327800', name_ar: 'شحن', type: 'EXPENSE', category: null })
+  rename('327800', '6002')
   createAccount(ctx, { code: '327900', name_ar: 'ضيافة', type: 'EXPENSE' })
   rename('327900', '6001')
   // Earlier versions noted nothing of it, and made what they missed most once more.
@@ -30,6 +35,6 @@ it('an account that was given another code in an earlier version is found again 
   })
 
   v142.up(db.getDatabase())
-  const found = ['411000', '311006', '327900'].map((code) => getKnownAccount(COMPANY, code)?.code)
-  assert.deepEqual(found, ['4002', '311006', undefined])
+  const found = ['411000', '311006', '327800', '327900'].map((code) => getKnownAccount(COMPANY, code)?.code)
+  assert.deepEqual(found, ['4002', '311006', '6002', undefined])
 })

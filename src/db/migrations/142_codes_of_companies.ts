@@ -1,10 +1,19 @@
 import type { Migration } from './registry.ts'
 
-/** The accounts that people have given another code, with the one under which the program had made them. */
+/** The id of an account without the code at its end. */
+const ID_STEM = "RTRIM(account.id, '0123456789')"
+
+/**
+ * The accounts that people have given another code, with the one under which the program had made them. The ids of template
+ * accounts still end with it. Earlier versions wrote no old values, so of other accounts that they renamed nothing is known.
+ */
 const RENAMED = `
-  SELECT account.id, account.company_id, json_extract(log.old_values, '$.code') AS made_as, MIN(log.rowid)
+  SELECT account.id, account.company_id, MIN(log.rowid), CASE
+    WHEN ${ID_STEM} IN ('acc_' || SUBSTR(account.company_id, -4) || '_', 'acc_' || SUBSTR(account.company_id, -6) || '_')
+      THEN SUBSTR(account.id, LENGTH(${ID_STEM}) + 1)
+    WHEN json_valid(log.old_values) THEN json_extract(log.old_values, '$.code') END AS made_as
   FROM audit_logs log JOIN accounts account ON account.id = log.entity_id AND account.company_id = log.company_id
-  WHERE log.action = 'UPDATE_ACCOUNT' AND json_valid(log.old_values) AND LENGTH(made_as) > 1
+  WHERE log.action = 'UPDATE_ACCOUNT' AND LENGTH(made_as) > 1
     AND account.known_as IS NULL AND account.code <> made_as AND NOT EXISTS (
       SELECT 1 FROM audit_logs made WHERE made.action = 'CREATE_ACCOUNT' AND made.entity_id = account.id)
   GROUP BY account.id ORDER BY account.created_at DESC`

@@ -88,6 +88,7 @@ import { v132 } from './132_drafts_by_index.ts'
 import { v142 } from './142_codes_of_companies.ts'
 import { v160 } from './160_moves_by_fewer_indexes.ts'
 import { v175 } from './175_moves_by_one_index.ts'
+import { v181 } from './181_costs_of_sold_goods.ts'
 
 export interface Migration {
   version: number
@@ -190,4 +191,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v142,
   v160,
   v175,
+  v181,
 ]

@@ -1,6 +1,6 @@
 import { type CodeSequence, nextFreeCode } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
-import { getAccount, KNOWN_CODE } from './accounts.ts'
+import { getAccount } from './accounts.ts'
 
 /** How the accounts below a parent are numbered: from 1, and a number that was passed by is not given later. */
 interface Series extends Pick<CodeSequence, 'digits' | 'fewestDigits' | 'first' | 'fillGaps'> {
@@ -37,9 +37,10 @@ export function generateNextSubAccountCode(companyId: string, parent: string): s
 /** Codes that somebody has written as "1221-009" count as if the mark were not there. */
 function separatedCodes(companyId: string, prefix: string): string[] {
   const rows = db.all<{ code: string }>(
-    'SELECT code FROM accounts WHERE company_id = ? AND code GLOB ?',
-    companyId,
-    `${prefix}[-_]*`,
+    // Each mark has a range of its own: an index does not know the patterns of GLOB.
+    `SELECT code FROM accounts
+     WHERE company_id = ? AND code > ? AND code < ? OR company_id = ? AND code > ? AND code < ?`,
+    ...[companyId, `${prefix}-`, `${prefix}.`, companyId, `${prefix}_`, `${prefix}\``],
   )
   return rows.map(({ code }) => prefix + code.slice(prefix.length + 1))
 }
@@ -48,7 +49,7 @@ function separatedCodes(companyId: string, prefix: string): string[] {
 function formerCodes(companyId: string, prefix: string): string[] {
   const rows = db.all<{ code: string }>(
     `SELECT known_as AS code FROM accounts
-     WHERE company_id = ? AND ${KNOWN_CODE('accounts')} BETWEEN ? AND ? AND known_as > ''`,
+     WHERE company_id = ? AND known_as > '' AND known_as BETWEEN ? AND ?`,
     ...[companyId, prefix, `${prefix}:`],
   )
   return rows.map(({ code }) => code)

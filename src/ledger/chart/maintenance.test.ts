@@ -19,6 +19,7 @@ import {
   updateAccount,
 } from './maintenance.ts'
 import { seedDefaultAccounts } from './template.ts'
+import { UNIVERSAL_CHART_OF_ACCOUNTS } from './templateChart.ts'
 
 const ctx = ctxOf(ADMIN)
 
@@ -122,6 +123,20 @@ it('an edit changes what the form has, and moves an account only where the tree 
     )
     assert.deepEqual(getAccount(COMPANY, account.id), account)
   }
+})
+
+it('an account that is left without a parent hangs where the template or its code puts it', () => {
+  const parentOf = ({ parent_id }: Account) => getAccount(COMPANY, parent_id)?.code
+  for (const { code, parent_code } of UNIVERSAL_CHART_OF_ACCOUNTS)
+    if (parent_code)
+      assert.equal(parentOf(updateAccount(ctx, idOf(code), { parent_id: '' })), parent_code, code)
+  const renamed = updateAccount(ctx, idOf('311006'), { code: '5001', parent_id: null })
+  assert.equal(parentOf(renamed), '311')
+
+  const add = (code: string, type: string) => createAccount(ctx, { code, name_ar: 'حساب', type })
+  assert.equal(parentOf(add('1010', 'ASSET')), '121')
+  // Older charts have another type at this code.
+  assert.equal(parentOf(add('5010', 'LIABILITY')), '23')
 })
 
 it('an edited account is a group or takes entries as the form and its children say', () => {

@@ -73,23 +73,26 @@ export function completeChart(companyId: string): void {
     const deleted = new Set(deletedAccountCodes(companyId))
     const template = UNIVERSAL_CHART_OF_ACCOUNTS.filter(({ code }) => !deleted.has(code))
     addMissing(companyId, template, companyId.slice(-6))
-    placeAccounts(companyId, (account) => {
-      const code = knownCode(account)
-      return [deleted.has(code) ? undefined : templateParents.get(code), ...groupsByCodeAndType(account)]
-    })
+    placeOrphans(companyId)
   })
 }
 
-/** Gives an account that has been added or edited without a parent its place, so that no statement changes later. */
+/**
+ * Gives every account without a parent its place: the one that it has in the template, else by its code and type. An account
+ * that has been added or edited without a parent gets it at once, so that no statement changes later.
+ */
 export function placeOrphans(companyId: string): void {
-  placeAccounts(companyId, groupsByCodeAndType)
+  const deleted = new Set(deletedAccountCodes(companyId))
+  placeAccounts(companyId, (account) => {
+    const code = account.known_as || account.code
+    return [
+      deleted.has(code) ? undefined : templateParents.get(code),
+      LEGACY_PARENT_CODE_MAP.get(code),
+      ORPHAN_GROUPS[account.code.charAt(0)] ?? LAST_RESORT,
+      ...(GROUPS_BY_TYPE[account.type] ?? []),
+    ]
+  })
 }
-
-const groupsByCodeAndType = (account: PlacedAccount): (string | undefined)[] => [
-  LEGACY_PARENT_CODE_MAP.get(knownCode(account)),
-  ORPHAN_GROUPS[account.code.charAt(0)] ?? LAST_RESORT,
-  ...(GROUPS_BY_TYPE[account.type] ?? []),
-]
 
 function isTreeWhole(companyId: string): boolean {
   const accounts = db.all<Pick<Account, 'code' | 'parent_id'>>(

@@ -2,6 +2,7 @@ import type { Ctx } from '../../http/context.ts'
 import { fiscalYears, getEffectiveFiscalYear } from './context.ts'
 import { dayInYears } from './missingYear.ts'
 import { isBroughtForward } from './openingFigures.ts'
+import { periodsOfYear } from './periods.ts'
 import { assertOpenFor, type GateKind, isOpenFor } from './postingGate.ts'
 import { contains } from './ranges.ts'
 
@@ -24,22 +25,38 @@ export function undoingDay(ctx: Ctx, documentDate: string, kind?: GateKind): str
   return day
 }
 
+interface UndoneDocument {
+  id: string
+  date: string
+  /** The day of the document that replaces it. */
+  replacedOn?: string | undefined
+  /** Tells whether its goods have been counted since, up to a day. */
+  isCounted?: (until: string) => boolean
+}
+
 /**
  * The same for a document that its entries and goods name, or for an entry. What was written into an earlier year after this
  * one had been opened is not among its opening figures: it is undone in its own year, as long as that takes it. What another
- * document of the same year replaces is undone there in any case, or each year would have one half of the correction: on the
- * later one of their days, so that no count and no month between that and today knows both.
+ * document of the same year replaces is undone there in any case, or each year would have one half of the correction. It is
+ * undone on its own day, so that no month contains it any more. Where a closed month or a count between the two days has known
+ * it, that keeps what it has found, and the document is undone on the later day.
  */
 export function undoingDayOf(
   ctx: Ctx,
-  { id, date, replacedOn }: { id: string; date: string; replacedOn?: string | undefined },
+  { id, date, replacedOn, isCounted }: UndoneDocument,
   kind?: GateKind,
 ): string {
   const { companyId, clientLocalDate: today } = ctx
   const own = fiscalYears(companyId).find((year) => contains(year, date))
   if (own && replacedOn && contains(own, replacedOn)) {
     const later = replacedOn > date ? replacedOn : date
-    if (isOpenFor(ctx, kind ?? 'ENTRY_REVERSAL', later, own)) return later
+    const isReported = periodsOfYear(own.id).some(
+      ({ status, start_date, end_date }) => status !== 'OPEN' && end_date >= date && start_date <= later,
+    )
+    const isKnown = later > date && (isReported || isCounted?.(later))
+    const days = isKnown ? [later] : [date, later]
+    const day = days.find((one) => isOpenFor(ctx, kind ?? 'ENTRY_REVERSAL', one, own))
+    if (day) return day
   }
   const isOfEarlierYear = own && own.end_date < today && own.id !== getEffectiveFiscalYear(companyId)?.id
   if (isOfEarlierYear && replacedOn && contains(own, replacedOn)) {

@@ -6,6 +6,8 @@ import { Refusal } from '../../http/refusal.ts'
 import { findOneByOne } from '../../http/turns.ts'
 import { type Account, getAccount } from '../chart/accounts.ts'
 import { type AccountWithBalance, getAccounts } from '../chart/tree.ts'
+import { unopenedMovements } from '../fiscal/carried.ts'
+import type { FiscalYear } from '../fiscal/context.ts'
 import { isRollupParent, ledgerAccounts } from './rollups.ts'
 import { dated, movementsIn, type ReportFilters, type ReportScope, reportScope } from './scope.ts'
 import { normalBalance, normalSide } from './writer.ts'
@@ -50,6 +52,8 @@ export interface GeneralLedgerResult {
   /** All accounts that can be looked at. */
   accounts: AccountWithBalance[]
   account: LedgerAccount | null
+  /** The only year that the figures hold; null if they hold all years. */
+  year: Pick<FiscalYear, 'name' | 'start_date' | 'end_date'> | null
   openingBalance: number
   totalPeriodDebit: number
   totalPeriodCredit: number
@@ -57,6 +61,11 @@ export interface GeneralLedgerResult {
   totalCredit?: number
   netMovement: number
   closingBalance: number
+  /**
+   * What earlier years have left on a customer's, a supplier's or another balance sheet account, while no opening entry has
+   * brought it into this year. No other figure contains it.
+   */
+  unopenedBalance: number
   rows: GeneralLedgerRow[]
   filters: { accountId?: string; dateFrom: string | null; dateTo: string | null }
 }
@@ -84,12 +93,13 @@ export async function getGeneralLedger(
   filters: LedgerFilters = {},
 ): Promise<GeneralLedgerResult> {
   const scope = reportScope(companyId, filters)
-  const { dateFrom, dateTo, decimals } = scope
+  const { year = null, dateFrom, dateTo, decimals } = scope
   const accounts = choosableAccounts(companyId, scope)
   const { accountId } = filters
   if (!accountId) {
     const nothing = { openingBalance: 0, totalPeriodDebit: 0, totalPeriodCredit: 0, netMovement: 0 }
-    return { accounts, account: null, ...nothing, closingBalance: 0, rows: [], filters: { dateFrom, dateTo } }
+    const balances = { ...nothing, closingBalance: 0, unopenedBalance: 0 }
+    return { accounts, account: null, year, ...balances, rows: [], filters: { dateFrom, dateTo } }
   }
 
   const account = getAccount(companyId, accountId)
@@ -115,6 +125,7 @@ export async function getGeneralLedger(
       normal_balance: normalBalance(type),
       ...ownerOf(companyId, id),
     },
+    year,
     openingBalance: round(opening, decimals),
     totalPeriodDebit: debit,
     totalPeriodCredit: credit,
@@ -122,6 +133,7 @@ export async function getGeneralLedger(
     totalCredit: credit,
     netMovement: round(normalSide(type, debit, credit), decimals),
     closingBalance: round(closing, decimals),
+    unopenedBalance: round(unopenedBalance(year, ids, type), decimals),
     rows,
     filters: { accountId, dateFrom, dateTo },
   }
@@ -156,6 +168,13 @@ function openingBalance(companyId: string, scope: ReportScope, accountIds: strin
   if (!scope.dateFrom) return 0
   const before = movementsIn(companyId, scope, { before: scope.dateFrom, accountIds })
   return [...before.values()].reduce((sum, { debit, credit }) => sum + normalSide(type, debit, credit), 0)
+}
+
+/** Revenue and expenses begin each year at zero. */
+function unopenedBalance(year: FiscalYear | null, accountIds: readonly string[], type: string): number {
+  if (!year || type === 'REVENUE' || type === 'EXPENSE') return 0
+  const left = unopenedMovements(year, accountIds)
+  return left.reduce((sum, { debit, credit }) => sum + normalSide(type, debit, credit), 0)
 }
 
 const SEARCHED_AT_ONCE = 1000

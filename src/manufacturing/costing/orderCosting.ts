@@ -9,6 +9,7 @@ import {
 } from '../../../core/numbers.ts'
 import { basisOf } from '../bills/standardCost.ts'
 import type { CostAllocationType, ProductionOrderStatus } from '../records.ts'
+import { TOLERANCE } from '../requests.ts'
 import { type ClassifiedMaterialIssue, classifyOrderMaterialIssues } from './classification.ts'
 import { type CostedOrder, type OrderCostingInput, requireCostingInput } from './inputs.ts'
 
@@ -238,9 +239,13 @@ function unitCostOf({ order, received }: OrderCostingInput, actualTotal: number)
   return order.produced_quantity > 0 ? actualTotal / order.produced_quantity : 0
 }
 
-/** What a finished order has lost: neither goods have taken it along, nor is it noted as scrap. */
+/**
+ * What a finished order has lost: neither goods have taken it along, nor is it noted as scrap. The last of all planned goods
+ * takes all that is left, so any difference comes from rounding.
+ */
 function lostCostOf({ order, received, scrapLogs }: OrderCostingInput, spent: number, scrap = 0): number {
-  if (order.status !== 'COMPLETED' || received.quantity === 0) return 0
+  const isAllMade = order.produced_quantity >= order.target_quantity - TOLERANCE
+  if (order.status !== 'COMPLETED' || received.quantity === 0 || isAllMade) return 0
   return Math.max(
     0,
     spent - received.cost - order.wip_cost - sum(scrapLogs, 'scrap_cost', 4) - Math.max(0, scrap),

@@ -2,12 +2,17 @@ import assert from 'node:assert/strict'
 import { beforeEach, describe, it } from 'node:test'
 import { addYear } from '../../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
+import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
+import { v181 } from '../../db/migrations/181_costs_of_sold_goods.ts'
 import { insertRow } from '../../db/rows.ts'
 import type { Row } from '../../db/sql.ts'
 import { generateFiscalYearPeriods } from '../../ledger/fiscal/generation.ts'
+import { createDocument } from '../../stock/documents/drafts.ts'
+import { postDocument } from '../../stock/documents/posting.ts'
 import { writeStockMove } from '../../stock/writer.ts'
 import { createInvoice } from '../../trading/invoices/creation.ts'
+import { updateInvoice } from '../../trading/invoices/editing.ts'
 import { createReturn } from '../../trading/returns/creation.ts'
 import { SIDES } from '../../trading/sides.ts'
 import { calculateProductProfitability, resolveLineNormalizedQuantity } from './profitability.ts'
@@ -179,6 +184,52 @@ describe('what products have earned', () => {
     buy(200, '2026-02-05')
     for (const days of [{}, { fromDate: '2026-01-01', toDate: '2026-01-31' }])
       assert.equal((await earned(days)).get('oil')?.grossProfit, 300)
+  })
+
+  it('costs what the ledger says after a purchase that comes late or is put right', async () => {
+    const invoice = (productId: string, quantity: number, rate: Row, more: Row = {}) => ({
+      ...{ invoice_date: '2026-01-05', warehouse_id: 'wh_1', auto_post: true, ...more },
+      items: [{ product_id: productId, quantity, tax_rate: 0, ...rate }],
+    })
+    const newProduct = (id: string) => insertRow('products', { id, company_id, name: id, cost_price: 0 })
+    const late = { invoice_date: '2026-01-04' }
+    const february = { invoice_date: '2026-02-10' }
+
+    newProduct('typed wrongly')
+    const wrong = createInvoice(ctxOf(), SIDES.purchases, invoice('typed wrongly', 10, { unit_cost: 1000 }))
+    createInvoice(ctxOf(), SIDES.sales, invoice('typed wrongly', 5, { unit_price: 150 }))
+    updateInvoice(ctxOf(), SIDES.purchases, wrong.id, invoice('typed wrongly', 10, { unit_cost: 100 }))
+    assert.equal((await earned()).get('typed wrongly')?.grossProfit, 250)
+
+    newProduct('bought late')
+    createInvoice(ctxOf(), SIDES.purchases, invoice('bought late', 10, { unit_cost: 100 }))
+    createInvoice(ctxOf(), SIDES.sales, invoice('bought late', 6, { unit_price: 250 }, february))
+    const elsewhere = { ...february, warehouse_id: 'wh_2' }
+    settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
+    createInvoice(ctxOf(), SIDES.sales, invoice('bought late', 3, { unit_price: 250 }, elsewhere))
+    createInvoice(ctxOf(), SIDES.purchases, invoice('bought late', 10, { unit_cost: 200 }, late))
+    createInvoice(ctxOf(), SIDES.purchases, invoice('bought late', 10, { unit_cost: 900 }, february))
+    const profits = [{}, { warehouseId: 'wh_1' }, { warehouseId: 'wh_2' }].map(
+      async (filters) => (await earned(filters)).get('bought late')?.grossProfit,
+    )
+    assert.deepEqual(await Promise.all(profits), [900, 600, 300])
+    // The ledger has booked the difference on the day of the late purchase.
+    const january = (await earned({ toDate: '2026-01-31' })).get('bought late')
+    assert.deepEqual([january?.grossProfit, january?.isTraded], [-450, true])
+
+    newProduct('used up')
+    const used = createInvoice(ctxOf(), SIDES.purchases, invoice('used up', 10, { unit_cost: 1000 }))
+    const items = [{ productId: 'used up', quantity: 5 }]
+    const issue = { docType: 'ISSUE', documentDate: '2026-01-06', sourceWarehouseId: 'wh_1', items }
+    postDocument(ctxOf(), createDocument(ctxOf(), issue).id)
+    updateInvoice(ctxOf(), SIDES.purchases, used.id, invoice('used up', 10, { unit_cost: 100 }))
+    assert.equal((await earned()).get('used up')?.grossProfit, 0, 'nothing of it was sold')
+
+    const known = await calculateProductProfitability(COMPANY)
+    db.exec('DELETE FROM sale_cost_changes; UPDATE product_costs SET saved_on_unsold = NULL')
+    assert.notDeepEqual(await calculateProductProfitability(COMPANY), known)
+    db.transaction(() => v181.up(db.getDatabase()))
+    assert.deepEqual(await calculateProductProfitability(COMPANY), known, 'in books of an earlier version')
   })
 
   it('is that of a year, of days, or of all time', async () => {

@@ -6,7 +6,7 @@ import { textOf } from '../../../core/text.ts'
 import { bookDecimals, companyDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { LongList } from '../../db/longList.ts'
-import { and, equal, inList } from '../../db/sql.ts'
+import { and, equal, inList, type SqlClause } from '../../db/sql.ts'
 import { ROUNDED } from '../../db/stockDays.ts'
 import { inTurns, oneByOne } from '../../http/turns.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
@@ -104,15 +104,22 @@ export async function calculateProductProfitability(
   )
   if (products.length === 0) return []
   const known = new Map(products.map((product) => [product.id, product]))
-  const isAsked = ({ line }: Earned) =>
-    !filters.warehouseId || filters.warehouseId === 'ALL' || line.warehouse_id === filters.warehouseId
+  const warehouseId = filters.warehouseId === 'ALL' ? undefined : filters.warehouseId
+  const isAsked = ({ line }: Earned) => !warehouseId || line.warehouse_id === warehouseId
 
   const sold = await sumByProduct(earnings(companyId, 'sales', filters, known), isAsked)
   const returned = await sumByProduct(earnings(companyId, 'returns', filters, known), isAsked)
+  const costChanges = costChangesOf(companyId, daysOf(companyId, filters))
+  const soldAnywhere =
+    warehouseId && (await sumByProduct(earnings(companyId, 'sales', filters, known), () => true))
   const decimals = bookDecimals(companyId)
-  const rows = await oneByOne(products, (product) =>
-    profitabilityRow(product, sold.get(product.id), returned.get(product.id), decimals),
-  )
+  const rows = await oneByOne(products, (product) => {
+    const { id } = product
+    // A product costs the same in all warehouses, so each bears the changes by what it has sold.
+    const share = soldAnywhere ? safeDivide(sold.get(id)?.units, soldAnywhere.get(id)?.units) : 1
+    const costChange = round(share * (costChanges.get(id) ?? 0), decimals)
+    return profitabilityRow(product, { sold: sold.get(id), returned: returned.get(id), costChange }, decimals)
+  })
   return rows.sort((a, b) => b.netRevenue - a.netRevenue || a.productName.localeCompare(b.productName, 'ar'))
 }
 
@@ -139,23 +146,42 @@ async function sumByProduct(
   return sums
 }
 
+/** The first and the last day that are asked for, as far as there are any. */
+function daysOf(companyId: string, { fiscalYearId, fromDate, toDate }: ProfitabilityFilters) {
+  const year = getEffectiveFiscalYear(companyId, fiscalYearId)
+  return { first: fromDate || year?.start_date, last: toDate || year?.end_date }
+}
+
+const within = (column: string, { first, last }: ReturnType<typeof daysOf>): SqlClause =>
+  and(
+    first ? { sql: `${column} >= ?`, params: [first] } : undefined,
+    last ? { sql: `${column} <= ?`, params: [last] } : undefined,
+  )
+
+/** How much more the sold goods of each product have cost than their moves say, as the ledger has booked it on these days. */
+function costChangesOf(companyId: string, days: ReturnType<typeof daysOf>): ReadonlyMap<string, number> {
+  const { sql, params } = and({ sql: 'company_id = ?', params: [companyId] }, within('day', days))
+  const rows = db.all<{ product_id: string; amount: number }>(
+    `SELECT product_id, TOTAL(amount) AS amount FROM sale_cost_changes WHERE ${sql} GROUP BY product_id`,
+    ...params,
+  )
+  return new Map(rows.map(({ product_id, amount }) => [product_id, amount]))
+}
+
 /** What sales or returns come to. They are read document by document, each with all its lines. */
 function earnings(
   companyId: string,
   kind: keyof typeof DOCUMENTS,
-  { fiscalYearId, fromDate, toDate }: ProfitabilityFilters,
+  filters: ProfitabilityFilters,
   products: ReadonlyMap<string, Product>,
 ): LongList<Earned> {
   const { table, lines, date, counts, gross, containedTax } = DOCUMENTS[kind]
-  const year = getEffectiveFiscalYear(companyId, fiscalYearId)
-  const [first, last] = [fromDate || year?.start_date, toDate || year?.end_date]
   return new LongList({
     table,
     by: date,
     scope: and(
       { sql: 'document.company_id = ?', params: [companyId] },
-      first ? { sql: `${date} >= ?`, params: [first] } : undefined,
-      last ? { sql: `${date} <= ?`, params: [last] } : undefined,
+      within(date, daysOf(companyId, filters)),
     ),
     filters: [counts],
     read: ({ sql, params }) => {
@@ -266,15 +292,14 @@ function costsOf(moves: readonly MovedGoods[], isSale: boolean) {
 
 function profitabilityRow(
   product: Product,
-  sold: ProductSums | undefined,
-  returned: ProductSums | undefined,
+  { sold, returned, costChange }: { sold?: ProductSums; returned?: ProductSums; costChange: number },
   decimals: number,
 ) {
   const left = (figure: keyof ProductSums, exactly: number) =>
     round(round(sold?.[figure], exactly) - round(returned?.[figure], exactly), exactly)
   const currentUnitCost = numberOrZero(product.cost_price)
   const netRevenue = left('net', decimals)
-  const costOfGoodsSold = left('cost', decimals)
+  const costOfGoodsSold = round(left('cost', decimals) + costChange, decimals)
   const grossProfit = round(netRevenue - costOfGoodsSold, decimals)
   return {
     productId: product.id,
@@ -296,6 +321,6 @@ function profitabilityRow(
     markupPercentage: costOfGoodsSold > 0 ? ratio(grossProfit, costOfGoodsSold) : 0,
     isProfitable: grossProfit >= 0,
     /** Sales and returns may leave nothing of each other, and yet there were some. */
-    isTraded: (sold ?? returned) !== undefined,
+    isTraded: (sold ?? returned) !== undefined || costChange !== 0,
   }
 }

@@ -99,8 +99,14 @@ interface NamedLine extends ProductionMaterialLine {
 
 export type OrderMaterialLine = ReturnType<typeof shownLine>
 
-/** The materials of an order: what it plans, then whatever else has been issued. */
-export function materialLinesOf({ order, plan, decimals }: OrderCostingInput): OrderMaterialLine[] {
+/**
+ * The materials of an order: what it plans, then whatever else has been issued. Their stock is that of the year that the
+ * company looks at, or what can be issued on the given day.
+ */
+export function materialLinesOf(
+  { order, plan, decimals }: OrderCostingInput,
+  date?: string,
+): OrderMaterialLine[] {
   const stored = linesOf(order)
   const lineOf = new Map(stored.toReversed().map((line) => [line.product_id, line]))
   const isPlanned = new Set(plan.map(({ material }) => material.id))
@@ -116,6 +122,7 @@ export function materialLinesOf({ order, plan, decimals }: OrderCostingInput): O
   const stock = stockOf(
     order.company_id,
     lines.map(({ product_id }) => product_id),
+    date,
   )
   return lines.map((line) => shownLine(line, stock))
 }

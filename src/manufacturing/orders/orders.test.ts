@@ -278,7 +278,12 @@ describe('issuing materials', () => {
     const issueYeast = (quantity: number) =>
       issue(id, { date: '2026-03-05', items: [{ productId: 'prd_yeast', quantity }] })
     refuses(() => issueYeast(6), 'الرصيد الحالي: 5')
-    issueYeast(5)
+    issueYeast(2)
+    const available = (date?: string) =>
+      lineOf(getProductionOrder(COMPANY, id, date) as ProductionOrderDetails, 'prd_yeast')
+        ?.warehouse_available_quantity
+    assert.deepEqual([available('2026-03-05'), available()], [3, 0])
+    issueYeast(3)
     assert.equal(stockOf('prd_yeast'), 0)
   })
 

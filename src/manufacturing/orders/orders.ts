@@ -106,13 +106,13 @@ function figuresOf<Costing extends ReturnType<typeof costFigures>>(order: Costed
   })
 }
 
-/** All that is known of one order. Every movement answers with it. */
-export function getProductionOrder(companyId: string, id: string) {
+/** All that is known of one order, with the stock of its materials on a day. Every movement answers with it. */
+export function getProductionOrder(companyId: string, id: string, date?: string) {
   const input = loadOrderCostingInputs(companyId, [id]).get(id)
   if (!input) return undefined
   const { order, allocations } = input
   const costing = costOrder(input)
-  const materialIssues = materialLinesOf(input)
+  const materialIssues = materialLinesOf(input, date)
   const covered = coveredQuantity(materialIssues, numberOrZero(order.target_quantity))
   const sumOf = (quantity: (line: (typeof materialIssues)[number]) => number) =>
     materialIssues.reduce((sum, line) => sum + quantity(line), 0)

@@ -55,6 +55,14 @@ it('ten loaves that were received where one was ready go back, and the one is wo
   assertBooksAgree()
 })
 
+it('refuses to reverse a receipt on a day before it', () => {
+  const id = started()
+  const received = stateOf(receiveFinishedGoods(ctx, id, { quantity: 10, date: '2026-03-02' }).id)
+  assert.throws(() => undo(id, { date: '2026-03-01' }), /لا يمكن أن يسبق تاريخ الاستلام \(2026-03-02\)/)
+  assert.deepEqual(stateOf(id), received)
+  undo(id, { date: '2026-03-02' })
+})
+
 it('what has left the shelf cannot be taken back', () => {
   const id = started()
   receiveFinishedGoods(ctx, id, { quantity: 10 })

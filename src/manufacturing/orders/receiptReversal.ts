@@ -46,7 +46,9 @@ const REVERSAL: Movement<Mistake, object> = {
   },
   write(ctx, order, mistake, date) {
     const { receipt, right, reason } = mistake
-    const { quantity, total_cost: amount, warehouse_id: warehouseId } = receipt
+    const { quantity, total_cost: amount, warehouse_id: warehouseId, receipt_date: receivedOn } = receipt
+    if (receivedOn && date < receivedOn)
+      throw new Refusal(`تاريخ العكس (${date}) لا يمكن أن يسبق تاريخ الاستلام (${receivedOn}).`)
     const day = takeGoodsBack(ctx, order, mistake, date)
     forgetUnits(mistake)
     giveBackUse(order)
@@ -64,7 +66,7 @@ const REVERSAL: Movement<Mistake, object> = {
       const instead = { quantity: right, warehouseId, lotNumber, notes, date: day, markAsCompleted }
       receiveFinishedGoods(ctx, order.id, instead)
     }
-    return { quantity, amount, receivedOn: receipt.receipt_date, reason }
+    return { quantity, amount, receivedOn, reason }
   },
   event: 'PROD_FG_REVERSAL',
   details: (reversed) => reversed,

@@ -110,7 +110,9 @@ export const orderRows: Row[] = [
     'GET',
     'production-orders/:id',
     viewOrders,
-    endpoint(({ companyId, params }) => getProductionOrder(companyId, params.id), { missing: MISSING_ORDER }),
+    endpoint(({ companyId, params, query }) => getProductionOrder(companyId, params.id, query.date), {
+      missing: MISSING_ORDER,
+    }),
   ),
   row(
     'PUT',

@@ -106,3 +106,13 @@ it('a finished order that has spoiled most of its pieces says what the others ha
     [17.6],
   )
 })
+
+it('lists units as not made only where fewer were made than planned, and not for what rounding has left', async () => {
+  const id = start(5)
+  for (let part = 0; part < 7; part++) issue(id, '2026-09-01', [FLOUR, 0.327])
+  issue(id, '2026-09-02', [FLOUR, 0.461], [BAG, 5])
+  assert.equal(receiveFinishedGoods(ctx, id, { quantity: 5, date: '2026-09-03' }).status, 'COMPLETED')
+  const { rows } = await report('7')
+  const lost = rows.filter((row) => String(row.id).endsWith('_order_loss')).map((row) => row.orderId)
+  assert.deepEqual(lost, [spoiled])
+})

@@ -511,6 +511,13 @@ describe('a reversal', () => {
     assert.throws(() => reverseDocument(ctx, id, ''), { message: 'لا يمكن إلغاء أو عكس سند غير مرحل.' })
   })
 
+  it('of goods that are gone tells how to put right a document that was only written wrongly', () => {
+    const productId = tea()
+    const made = post('FG_RECEIPT', { productId, quantity: 10 }, { destinationWarehouseId: main })
+    post('ISSUE', { productId, quantity: 1 })
+    assert.throws(() => reverseDocument(ctx, made.id, ''), /فسجّل السند الصحيح بتاريخه أولاً/)
+  })
+
   it('leaves nothing behind if the goods are gone', () => {
     const productId = tea()
     const { id } = receive(productId, 10)
@@ -518,7 +525,7 @@ describe('a reversal', () => {
     const documents = () => getDocuments(COMPANY).length
     const before = documents()
     assert.throws(() => reverseDocument(ctx, id, ''), {
-      message: /المتاح: 9، المطلوب صرفه: 10\. .*فسجّل السند الصحيح بتاريخه أولاً/,
+      message: /المتاح: 9، المطلوب صرفه: 10\. .*بزر «تصحيح الرصيد الافتتاحي»/,
     })
     assert.equal(documents(), before)
     settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')

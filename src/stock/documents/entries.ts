@@ -2,6 +2,7 @@ import { sum } from '../../../core/aggregates.ts'
 import { round } from '../../../core/numbers.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
+import { ROW_OF_DAY } from '../../db/stockDays.ts'
 import type { Account } from '../../ledger/chart/accounts.ts'
 import { ensureChart } from '../../ledger/chart/template.ts'
 import { generateCountedEntryNumber } from '../../ledger/journal/numbers.ts'
@@ -69,13 +70,21 @@ const ENTRIES = {
 export function generateDocumentJournalEntry(
   document: WarehouseDocument,
   poster: string | null,
-  isOpening?: boolean,
 ): string | null {
   ensureChart(document.company_id)
   if (isReversal(document)) return null
   const isReceipt = document.doc_type === 'RECEIPT'
-  const parts = isReceipt ? receiptParts(document, isOpening) : [{ lines: linesOf(document) }]
-  const { company_id, id, document_number, document_date } = document
+  const parts = isReceipt ? receiptParts(document) : [{ lines: linesOf(document) }]
+  return insertParts(document, parts, poster)
+}
+
+/** Writes the entries of a document, on its own day unless another one is named, and gives the id of the first. */
+export function insertParts(
+  { company_id, id, document_number, document_date }: WarehouseDocument,
+  parts: readonly Part[],
+  poster: string | null,
+  date = document_date,
+): string | null {
   const entries = parts
     .filter(({ lines }) => lines.length > 0)
     .map(({ lines, notes }) =>
@@ -83,7 +92,7 @@ export function generateDocumentJournalEntry(
         {
           company_id,
           entry_number: generateCountedEntryNumber(company_id, 'JE-WD-'),
-          date: document_date,
+          date,
           description: `قيد يومية تسوية مخزنية للسند ${document_number}`,
           reference_type: 'WAREHOUSE_DOCUMENT',
           reference_id: id,
@@ -102,6 +111,12 @@ export function generateDocumentJournalEntry(
 interface Part {
   lines: NewLine[]
   notes?: string
+}
+
+/** A part of a receipt, with the amounts that are credited to capital and to another account. */
+export interface ReceiptPart extends Part {
+  capital: number
+  standard: number
 }
 
 const isReversal = ({ id }: WarehouseDocument): boolean =>
@@ -142,22 +157,35 @@ function accountOf(document: WarehouseDocument, name: Side[0]): Account | undefi
  * Reports over several years leave out what only repeats the one before. So goods that this one has left have an entry of their
  * own, where a receipt brings others as well.
  */
-function receiptParts(document: WarehouseDocument, isOpening?: boolean): Part[] {
+export function receiptParts(document: WarehouseDocument): ReceiptPart[] {
   const { company_id, id, items, document_date } = document
   const split = evaluateVoucherItemsEligibility(items, {
     companyId: company_id,
     date: document_date,
     documentId: id,
     place: placeOf(document),
-    isOpening,
+    ...firstPostingOf(document),
   })
   const { capitalTotalAmount: capital, standardTotalAmount: standard, leftTotalAmount: left } = split
   const others = round(capital - left, bookDecimals(company_id))
-  if (left <= 0 || others + standard <= 0) return [{ lines: receiptLines(document, capital, standard) }]
-  return [
-    { lines: receiptLines(document, left, 0), notes: LEFT_GOODS },
-    { lines: receiptLines(document, others, standard), notes: NEW_GOODS },
-  ]
+  const part = (capital: number, standard: number, notes?: string): ReceiptPart => {
+    return { capital, standard, notes, lines: receiptLines(document, capital, standard) }
+  }
+  if (left <= 0 || others + standard <= 0) return [part(capital, standard)]
+  return [part(left, 0, LEFT_GOODS), part(others, standard, NEW_GOODS)]
+}
+
+/**
+ * Whether the goods of a receipt were posted before, and the row of their first move. A correction takes both from the receipt
+ * that it replaces.
+ */
+function firstPostingOf({ company_id, id, status }: WarehouseDocument) {
+  const first = db.get<{ row: number; isCorrection: number }>(
+    `SELECT ${ROW_OF_DAY('sm')} AS row, in_place_of IS NOT NULL AS isCorrection FROM stock_moves sm
+     WHERE company_id = ? AND reference_id = ? ORDER BY 1 LIMIT 1`,
+    ...[company_id, id],
+  )
+  return { row: first?.row ?? 0, wasPosted: status === 'POSTED' || Boolean(first?.isCorrection) }
 }
 
 /** What the owners have brought stands against their capital, all else against what is owed for it. */

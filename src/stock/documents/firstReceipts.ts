@@ -2,7 +2,7 @@ import { sum } from '../../../core/aggregates.ts'
 import { round } from '../../../core/numbers.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
-import { MOVE_DATE } from '../../db/stockDays.ts'
+import { MOVE_DATE, ROW_OF_DAY } from '../../db/stockDays.ts'
 import { documentKinds, kindOfMove } from '../../ledger/documentKinds.ts'
 import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
 import { OPENING_CANCEL } from '../documentKinds.ts'
@@ -71,35 +71,56 @@ export function hasPriorQualifyingStockMovement(
   return found !== undefined
 }
 
-/** The receipt that asks which of its goods are openings. It does not count as posted yet. */
+/**
+ * The same by the records of the time when a posted receipt was written. Moves that were written later don't count, and those
+ * that have been taken back since do: the first receipt of a product stays the first.
+ */
+const hadComeBefore = (companyId: string, productId: string, { date, row }: Receipt): boolean =>
+  db.get(
+    `WITH asked AS (SELECT ? AS company_id, ? AS product_id, ? AS day, ? AS place, NULL AS document_id)
+     SELECT 1 FROM asked WHERE EXISTS (
+       SELECT 1 FROM ${MOVES} AND ${ROW_OF_DAY('sm')} < asked.place AND sm.type IN ('IN', 'RECEIPT', 'ADJUSTMENT')
+         AND sm.quantity > 0 AND sm.undoes IS NULL AND COALESCE(sm.reference_type, '') NOT LIKE '%CANCEL' AND NOT EXISTS (
+         SELECT 1 FROM stock_moves back LEFT JOIN stock_moves undone ON undone.id = back.undoes
+         WHERE back.product_id = sm.product_id AND back.rowid < asked.place AND (undone.id = sm.id
+           OR sm.reference_id IN (undone.reference_id, IIF(back.reference_type LIKE '%CANCEL', back.reference_id, NULL)))))`,
+    ...[companyId, productId, date, row],
+  ) !== undefined
+
+/** The receipt that asks which of its goods are openings. */
 interface Receipt {
   companyId: string
   date: string
-  documentId?: string
+  documentId: string
+  /** The row of its first stock move. Receipts and counts of its year that were written later don't change its parts. */
+  row: number
+  /** Whether it was posted before, or corrects a receipt that was. */
+  wasPosted: boolean
   /** The warehouse that the goods come to. */
   place?: string | null
-  /** Whether it replaces one whose goods were the owners', whatever has been written since. */
-  isOpening?: boolean
 }
 
 /**
  * Parts the goods of a receipt. What the owners have is what the company never had before, and what the year before has left
- * in the warehouse, until receipts have brought as much of it into the new one; all else is owed to somebody.
+ * in the warehouse, until receipts have brought as much of it into the new one; all else is owed to somebody. Late documents
+ * may change what the year before has left: `receiptOwners.ts` then parts the receipt again.
  */
 export function evaluateVoucherItemsEligibility(items: readonly ReceivedLine[], receipt: Receipt) {
-  const { companyId, date, documentId, place, isOpening } = receipt
+  const { companyId, date, documentId, row, wasPosted, place } = receipt
   const decimals = bookDecimals(companyId)
   const productIds = [...new Set(items.map(({ product_id }) => product_id))]
   const yearId = resolveFiscalYearIdForDate(companyId, date)
   const left = new Map(
-    goodsLeftBehind(companyId, yearId, { productIds, warehouseId: place, date, isForBooks: true }).map(
-      (goods) => [goods.product_id, goods.quantity],
-    ),
+    goodsLeftBehind(companyId, yearId, {
+      ...{ productIds, warehouseId: place, date, isForBooks: true, writtenBefore: row },
+    }).map((goods) => [goods.product_id, goods.quantity]),
   )
   const ofLastYear = new Map(left)
-  for (const id of productIds)
-    if (isOpening || !hasPriorQualifyingStockMovement(companyId, id, documentId, date))
-      left.set(id, Number.POSITIVE_INFINITY)
+  const hadSome = (id: string) =>
+    wasPosted
+      ? hadComeBefore(companyId, id, receipt)
+      : hasPriorQualifyingStockMovement(companyId, id, documentId, date)
+  for (const id of productIds) if (!hadSome(id)) left.set(id, Number.POSITIVE_INFINITY)
 
   const parts = items.map((item) => {
     const { product_id: id, base_quantity: quantity } = item

@@ -21,11 +21,17 @@ import {
 import { generateDocumentJournalEntry } from './entries.ts'
 import { kindOf, takesFromSource } from './kinds.ts'
 
+export interface PostingOptions {
+  allowNegativeStock?: boolean
+  /** For corrections: gives the earlier move of a product whose place in the day the new one takes. */
+  inPlaceOf?: (productId: string) => string | undefined
+}
+
 /** Moves the goods of a document, brings their value into the ledger, and closes the document, all at once. */
 export function postDocument(
   ctx: Ctx,
   id: string,
-  { allowNegativeStock = false, isOpening }: { allowNegativeStock?: boolean; isOpening?: boolean } = {},
+  { allowNegativeStock = false, inPlaceOf }: PostingOptions = {},
 ) {
   return db.transaction(() => {
     const document = requireDocument(ctx.companyId, id)
@@ -48,8 +54,13 @@ export function postDocument(
 
     const poster = knownUser(ctx.user.id) ?? null
     const mayBeMissing = allowNegativeStock || allowsNegativeStock(ctx.companyId, 'warehouseDocument')
-    for (const line of document.items) moveGoods(ctx, document, line, { mayBeMissing, undoes: undoes(line) })
-    const journalEntryId = generateDocumentJournalEntry(document, poster, isOpening)
+    for (const line of document.items)
+      moveGoods(ctx, document, line, {
+        mayBeMissing,
+        undoes: undoes(line),
+        inPlaceOf: inPlaceOf?.(line.product_id),
+      })
+    const journalEntryId = generateDocumentJournalEntry(document, poster)
     db.run(
       `UPDATE warehouse_documents SET status = 'POSTED', posted_by = ?, posted_at = datetime('now'),
          journal_entry_id = ?, updated_at = datetime('now') WHERE id = ?`,
@@ -68,7 +79,10 @@ function moveGoods(
   ctx: Ctx,
   document: WarehouseDocument,
   line: DocumentItem,
-  { mayBeMissing, undoes }: { mayBeMissing: boolean; undoes: string | undefined },
+  {
+    mayBeMissing,
+    ...replaced
+  }: { mayBeMissing: boolean; undoes: string | undefined; inPlaceOf: string | undefined },
 ): void {
   const { move: type, isCount } = kindOf(document.doc_type)
   const { product_id: productId, base_quantity: quantity } = line
@@ -76,7 +90,7 @@ function moveGoods(
   trackLine(ctx, trackedBy(document), line)
   const write = type === 'ADJUSTMENT' && !mayBeMissing ? writeAdjustment : writeStockMove
   const goods = { productId, warehouseId: placeOf(document), quantity }
-  const leaves = takesFromSource(document.doc_type) && !undoes
+  const leaves = takesFromSource(document.doc_type) && !replaced.undoes
   const moved = leaves ? quantityLeaving(document.company_id, goods, document.document_date) : quantity
   write(ctx, {
     productId,
@@ -87,7 +101,7 @@ function moveGoods(
     warehouseId: placeOf(document),
     destinationWarehouseId: document.destination_warehouse_id,
     date: document.document_date,
-    undoes,
+    ...replaced,
     referenceType: 'WAREHOUSE_DOCUMENT',
     referenceId: document.id,
     notes: moveNotes(document, line),

@@ -12,6 +12,7 @@ import { moveOf, placeOfUndoing } from '../days.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
 import { withWayOut } from '../leftBehind.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
+import { openingGoods } from '../products/openingCorrection.ts'
 import { endCounts } from '../writer.ts'
 import { assertLineAvailable } from './availability.ts'
 import { changesBy } from './changes.ts'
@@ -26,11 +27,13 @@ import {
 import { insertDocument } from './drafts.ts'
 import { isAdjusting, kindOf, REVERSED_BY } from './kinds.ts'
 import type { NewItem } from './lines.ts'
-import { postDocument } from './posting.ts'
+import { type PostingOptions, postDocument } from './posting.ts'
 
-/** Goods of a document that was only written wrongly may have left since. */
-const takeBack = <T>(work: () => T): T =>
-  withWayOut('إن كان السند خاطئاً فقط، فسجّل السند الصحيح بتاريخه أولاً، ثم ألغِ هذا.', work)
+/** What to do with a document that was only written wrongly, and whose goods have left since. */
+const wayOutOf = ({ company_id, id }: WarehouseDocument): string =>
+  openingGoods(company_id, { documentId: id }).length > 0
+    ? 'إن كان السند خاطئاً فقط، فلا تعكسه: صحّح كميته وتكلفته بزر «تصحيح الرصيد الافتتاحي» في تفاصيله.'
+    : 'إن كان السند خاطئاً فقط، فسجّل السند الصحيح بتاريخه أولاً، ثم ألغِ هذا.'
 
 /**
  * Undoes a posted document by another one, which takes the goods back, and reverses its entry. One that is replaced is undone
@@ -40,9 +43,10 @@ export function reverseDocument(
   ctx: Ctx,
   id: string,
   statedReason: unknown,
-  { isReplaced = false }: { isReplaced?: boolean } = {},
+  { inPlaceOf }: Pick<PostingOptions, 'inPlaceOf'> = {},
 ) {
   const { companyId } = ctx
+  const isReplaced = inPlaceOf !== undefined
   const document = requireDocument(companyId, id)
   const act = { action: 'REVERSE_WAREHOUSE_DOCUMENT', entityType: 'WarehouseDocument', entityId: id }
   requireApproval(ctx, act)
@@ -52,10 +56,11 @@ export function reverseDocument(
   const { document_date: date } = document
   const head = reversalOf(document, isReplaced ? date : undoingDayOf(ctx, { id, date }), reason)
   assertOpenFor(ctx, 'STOCK', head.document_date)
+  const wayOut = wayOutOf(document)
   // What has been counted since then takes nothing of what is there today.
   for (const item of document.items)
     if (!isReplaced && !wasCounted(document, item.product_id, head))
-      takeBack(() => assertLineAvailable(head, item))
+      withWayOut(wayOut, () => assertLineAvailable(head, item))
 
   return db.transaction(() => {
     const reversalDocument = insertDocument(ctx, head, reversedLines(document))
@@ -63,7 +68,9 @@ export function reverseDocument(
     // Named before it is posted: that is how posting knows that it needs no entry of its own.
     updateRow('warehouse_documents', id, { reversal_document_id: reversalDocId })
     const allowNegativeStock = isReplaced || allowsNegativeStock(companyId, 'warehouseDocument')
-    const postResult = takeBack(() => postDocument(ctx, reversalDocId, { allowNegativeStock }))
+    const postResult = withWayOut(wayOut, () =>
+      postDocument(ctx, reversalDocId, { allowNegativeStock, inPlaceOf }),
+    )
     endCounts(companyId, id)
     const entryId = reverseDocumentJournalEntry(document, head.document_date, reason, ctx.user.name)
     for (const { id: journal_entry_id } of laterEntriesOf(document))

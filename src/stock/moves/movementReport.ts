@@ -3,8 +3,9 @@ import { numberOrZero, round } from '../../../core/numbers.ts'
 import { getUnitArabicLabel } from '../../../core/units.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
+import { type ListPart, LongList, type Place } from '../../db/longList.ts'
 import { requireOwned } from '../../db/owned.ts'
-import { inList, type SqlClause } from '../../db/sql.ts'
+import { and, inList } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { named } from '../../http/sent.ts'
 import { findOneByOne } from '../../http/turns.ts'
@@ -12,6 +13,7 @@ import {
   buildStockMoveFyClause,
   type FiscalYear,
   getEffectiveFiscalYear,
+  MOVE_DATE,
 } from '../../ledger/fiscal/context.ts'
 import { requireProduct } from '../products/products.ts'
 import { followStock, goodsBefore, type StockQuantity } from '../reading.ts'
@@ -19,15 +21,11 @@ import type { Warehouse } from '../warehouses/warehouses.ts'
 import { valueAt } from '../worth.ts'
 import { atCostOf } from '../yearCosts.ts'
 import {
-  at,
-  before,
   type CountedMove,
   countedMoves,
   followedMoves,
-  followedPlaces,
   from,
   type HistoricMove,
-  moveHistory,
   placeOf,
   referenceText,
   upTo,
@@ -43,8 +41,8 @@ export interface MovementFilters {
   fiscalYearId?: string
   dateFrom?: string
   dateTo?: string
-  /** Whether the first moves are enough. The sums are those of all. */
-  firstOnly?: boolean
+  /** Whether the sums are enough, for a page that loads the moves as a long list. */
+  sumsOnly?: boolean
 }
 
 /** The filters of a request, under all names by which pages send them. */
@@ -53,7 +51,7 @@ export const sentFilters = (query: Readonly<Record<string, string | undefined>>)
   productId: named(query, 'productId'),
   dateFrom: named(query, 'dateFrom', 'startDate', 'fromDate'),
   dateTo: named(query, 'dateTo', 'endDate', 'toDate'),
-  firstOnly: query.firstOnly === 'true',
+  sumsOnly: query.sumsOnly === 'true',
 })
 
 /** What the summary adds up. */
@@ -98,8 +96,8 @@ const DOCUMENTS: Readonly<Record<string, string>> = {
   ADJUSTMENT: 'تسوية جردية',
 }
 
-/** What came, went and was left in warehouses, in quantities and at cost, and whether the ledger agrees. */
-export async function getWarehouseMovementReport(companyId: string, filters: MovementFilters = {}) {
+/** What the filters mean: the records that they name, and which moves meet them. */
+function readFilters(companyId: string, filters: MovementFilters) {
   const year = getEffectiveFiscalYear(companyId, filters.fiscalYearId)
   const dateFrom = (filters.dateFrom || year?.start_date)?.slice(0, 10)
   const dateTo = (filters.dateTo || year?.end_date)?.slice(0, 10)
@@ -112,20 +110,34 @@ export async function getWarehouseMovementReport(companyId: string, filters: Mov
   const [product] = filters.productId
     ? atCostOf(year, [requireProduct(companyId, filters.productId, 'المنتج المحدد غير موجود.')])
     : []
-  const decimals = bookDecimals(companyId)
-  const scope: Scope = { companyId, year, warehouse, productId: product?.id, decimals }
-
+  const scope: Scope = {
+    companyId,
+    year,
+    warehouse,
+    productId: product?.id,
+    decimals: bookDecimals(companyId),
+  }
   const ofProduct = product && { sql: 'sm.product_id = ?', params: [product.id] }
+  const ofWarehouse = warehouse && {
+    sql: "sm.warehouse_id = ? OR (sm.type = 'TRANSFER' AND sm.destination_warehouse_id = ?)",
+    params: [warehouse.id, warehouse.id],
+  }
+  const conditions = [ofProduct, ofWarehouse, buildStockMoveFyClause(year), upTo(dateTo)]
+  return { year, dateFrom, dateTo, warehouse, product, scope, conditions }
+}
+
+/** What came, went and was left in warehouses, in quantities and at cost, and whether the ledger agrees. */
+export async function getWarehouseMovementReport(companyId: string, filters: MovementFilters = {}) {
+  const { year, dateFrom, dateTo, warehouse, product, scope, conditions } = readFilters(companyId, filters)
+  const { decimals } = scope
   // Only over all years at once the moves before the first day are followed as well.
   const kept = year && dateFrom ? openingOf(scope, year, dateFrom) : undefined
   const current = valuationOf(scope)
-  const start = kept ? dateFrom : ''
-  const conditions = [ofProduct, buildStockMoveFyClause(year), upTo(dateTo)]
-  const moves = filters.firstOnly
-    ? firstInFull(companyId, { start, dateFrom, conditions })
+  const start = (kept && dateFrom) ?? ''
+  const moves: Iterable<CountedMove> = filters.sumsOnly
+    ? countedMoves(companyId, start, ...conditions)
     : followedMoves(companyId, ...conditions, from(start))
   const totals = new Map<string, Total>()
-  let more = 0
   let [opening, closing]: (Balance | undefined)[] = [kept, kept]
   const movements = await findOneByOne(entriesOf(moves, scope, kept), (entry) => {
     closing = entry
@@ -134,9 +146,7 @@ export async function getWarehouseMovementReport(companyId: string, filters: Mov
       return []
     }
     addTo(totals, entry, decimals)
-    if (isListed(entry)) return [reportRow(entry, decimals)]
-    more++
-    return []
+    return isListed(entry) ? [reportRow(entry, decimals)] : []
   })
   const closing_value = Math.max(0, closing?.running_value ?? 0)
 
@@ -165,29 +175,67 @@ export async function getWarehouseMovementReport(companyId: string, filters: Mov
     },
     reconciliation: reconcile(scope),
     movements,
-    ...(more > 0 && { more }),
   }
 }
 
-interface Asked {
-  /** From which day on moves are followed, and from which on they are shown. */
-  start: string | undefined
-  dateFrom: string | undefined
-  conditions: readonly (SqlClause | undefined)[]
+export type Movement = ReturnType<typeof reportRow>
+
+/** A part has at least so many moves, unless it is the last one. */
+const PART = 300
+
+/**
+ * The moves of the report, the first of them first. A part ends with a day. The place behind it also says what there was then, so
+ * that nothing before a part has to be followed once more.
+ */
+class ReportedMoves extends LongList<Movement> {
+  readonly #filters: ReturnType<typeof readFilters>
+
+  constructor(filters: ReturnType<typeof readFilters>) {
+    const { dateFrom, scope, conditions } = filters
+    const ofCompany = { sql: 'sm.company_id = ?', params: [scope.companyId] }
+    super({
+      table: 'stock_moves sm',
+      by: MOVE_DATE('sm'),
+      scope: and(ofCompany, ...conditions, from(dateFrom)),
+      size: PART,
+      read: () => this.all(),
+    })
+    this.#filters = filters
+  }
+
+  override *parts(after?: Place): Generator<ListPart<Movement>> {
+    const { year, dateFrom = '', scope, conditions } = this.#filters
+    const [day, ...left] = after?.value.split(' ') ?? []
+    const [running_quantity = 0, running_value = 0] = left.map(numberOrZero)
+    const opening = day
+      ? { goods: [], running_quantity, running_value }
+      : year && openingOf(scope, year, dateFrom)
+    const moves = followedMoves(scope.companyId, ...conditions, from(day ?? (year && dateFrom)))
+    let rows: Movement[] = []
+    for (const entry of entriesOf(moves, scope, opening)) {
+      if (entry.move.day < dateFrom) continue
+      const last = rows.at(-1)
+      if (last && rows.length >= PART && entry.move.day !== last.move_date) {
+        const { running_quantity, running_value } = last
+        yield { rows, next: { value: [entry.move.day, running_quantity, running_value].join(' '), row: 0 } }
+        rows = []
+      }
+      rows.push(reportRow(entry, scope.decimals))
+    }
+    yield { rows }
+  }
+
+  override rows(): Iterable<Movement[]> {
+    return this.parts().map(({ rows }) => rows)
+  }
+
+  override all(): Movement[] {
+    return [...this.rows()].flat()
+  }
 }
 
-/** Only the first moves of the report are read with all that is shown of them. */
-function* firstInFull(
-  companyId: string,
-  { start = '', dateFrom = '', conditions }: Asked,
-): Generator<CountedMove> {
-  if (start < dateFrom) yield* countedMoves(companyId, start, ...conditions, before(dateFrom))
-  const [first = []] = followedPlaces(companyId, ...conditions, from(dateFrom))
-  yield* moveHistory(companyId, at(first))
-  const shown = new Set(first.map(({ row }) => row))
-  const others = countedMoves(companyId, first[0]?.day ?? dateFrom, ...conditions)
-  yield* others.filter(({ row }) => !shown.has(row))
-}
+export const reportedMoves = (companyId: string, filters: MovementFilters = {}): LongList<Movement> =>
+  new ReportedMoves(readFilters(companyId, filters))
 
 const isListed = (entry: Entry): entry is Entry<HistoricMove> => entry.move.id !== undefined
 
@@ -227,11 +275,11 @@ function costsOf(year: FiscalYear, goods: readonly StockQuantity[]): Map<string,
   return new Map(atCostOf(year, products).map(({ id, cost_price }) => [id, numberOrZero(cost_price)]))
 }
 
-function entriesOf(
-  moves: Iterable<CountedMove>,
+function entriesOf<Move extends CountedMove>(
+  moves: Iterable<Move>,
   { warehouse, decimals }: Scope,
   opening: Opening = { goods: [], running_quantity: 0, running_value: 0 },
-): Iterable<Entry> {
+): Iterable<Entry<Move>> {
   const warehouseId = warehouse?.id
   let { running_quantity, running_value } = opening
   return followStock(moves, { warehouseId, opening: opening.goods }).map(({ move, change }) => {

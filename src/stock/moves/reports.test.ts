@@ -4,13 +4,14 @@ import '../../../tests/documentKinds.ts'
 import { addYear, clearCalendar } from '../../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
 import { db } from '../../db/connections.ts'
+import type { Place } from '../../db/longList.ts'
 import { insertRow } from '../../db/rows.ts'
 import { reckonStockDays } from '../../db/stockDays.ts'
 import { insertAccount } from '../../ledger/chart/accounts.ts'
 import { insertEntry } from '../../ledger/journal/writer.ts'
 import { getStockMove } from './detail.ts'
 import { getProductLedger, type LedgerOptions } from './ledger.ts'
-import { getWarehouseMovementReport, type MovementFilters } from './movementReport.ts'
+import { getWarehouseMovementReport, type MovementFilters, reportedMoves } from './movementReport.ts'
 import { createStockMove, type StockMoveData } from './recording.ts'
 
 const ctx = ctxOf()
@@ -268,17 +269,24 @@ describe('the movement report', () => {
     reckonStockDays(db)
   }
 
-  it('gives the first moves alone with the sums of all', async () => {
+  it('gives the sums alone, and the same moves as a long list', async () => {
     fill()
-    receive(1000)
-    for (const filters of [{}, { warehouseId: MAIN }, { fiscalYearId: 'ALL', dateFrom: '2026-04-01' }]) {
-      const { movements: all, ...whole } = await report(filters)
-      const { movements: first, more = 0, ...part } = await report({ ...filters, firstOnly: true })
-      assert.deepEqual(part, whole)
-      assert.ok(first.length > 0 && more > 0)
-      assert.deepEqual([first, first.length + more], [all.slice(0, first.length), all.length])
+    receive(2000)
+    const march = { dateFrom: '2026-02-01', dateTo: '2026-03-31' }
+    for (const filters of [{}, march, { warehouseId: SHOP }, { productId: SALT }, { fiscalYearId: 'ALL' }]) {
+      const { movements, ...sums } = await report(filters)
+      assert.deepEqual(await report({ ...filters, sumsOnly: true }), { ...sums, movements: [] })
+      const list = reportedMoves(COMPANY, filters)
+      assert.deepEqual(list.all(), movements)
+      // A page asks for each part by itself.
+      const parts: object[] = []
+      for (let next: Place | undefined, isFirst = true; isFirst || next; isFirst = false) {
+        const [part] = list.parts(next)
+        parts.push(...(part?.rows ?? []))
+        next = part?.next
+      }
+      assert.deepEqual(parts, movements)
     }
-    assert.equal((await report({ productId: SALT, firstOnly: true })).more, undefined)
   })
 
   it('follows each of thousands of moves once, in the order of their days', async () => {

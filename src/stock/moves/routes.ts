@@ -5,7 +5,7 @@ import { named } from '../../http/sent.ts'
 import { getStockMove } from './detail.ts'
 import { moveList } from './history.ts'
 import { getProductLedger } from './ledger.ts'
-import { getWarehouseMovementReport, sentFilters } from './movementReport.ts'
+import { getWarehouseMovementReport, reportedMoves, sentFilters } from './movementReport.ts'
 import { createManualMove } from './recording.ts'
 
 const view = can('inventory.transfer.view', 'inventory.movement.view')
@@ -58,11 +58,19 @@ export const moveRows: Row[] = [
   ),
 ]
 
+const viewReport = can('inventory.warehouse.view', 'accounting.report.view')
+
 export const moveReportRows: Row[] = [
   row(
     'GET',
     ['warehouse-movements', 'warehouse-movement-report'],
-    can('inventory.warehouse.view', 'accounting.report.view'),
+    viewReport,
     endpoint(({ companyId, query }) => getWarehouseMovementReport(companyId, sentFilters(query))),
+  ),
+  row(
+    'GET',
+    'warehouse-movements/moves',
+    viewReport,
+    endpoint(({ companyId, query }) => reportedMoves(companyId, sentFilters(query))),
   ),
 ]

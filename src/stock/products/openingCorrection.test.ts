@@ -52,7 +52,7 @@ const document = (
   postDocument(
     ctx,
     createDocument(ctx, {
-      ...{ docType, documentDate, sourceWarehouseId: docType === 'ISSUE' ? warehouseId : undefined },
+      ...{ docType, documentDate, sourceWarehouseId: docType === 'RECEIPT' ? undefined : warehouseId },
       destinationWarehouseId: docType === 'RECEIPT' ? warehouseId : undefined,
       items: [{ productId, ...more }],
     }).id,
@@ -95,6 +95,18 @@ for (const [way, open] of Object.entries(WAYS))
         assertBooksAgree()
         assertStockAgrees()
       })
+
+    it('leave alone what has been counted on their day', () => {
+      const id = open(100, 10)
+      document('COUNT', id, main, { quantity: 98 })
+      correctOpeningGoods(ctx, { productId: id }, [
+        { id: openingGoods(COMPANY, { productId: id })[0]?.id, quantity: 90 },
+      ])
+      assert.equal(getProduct(COMPANY, id)?.stock_quantity, 98)
+      assert.equal(since()[0], 900)
+      assertBooksAgree()
+      assertStockAgrees()
+    })
 
     it('cannot have been fewer than have gone out since, and can have been none', () => {
       const id = open(100, 10)

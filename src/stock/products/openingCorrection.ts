@@ -1,6 +1,7 @@
 /** Puts right what somebody has typed wrongly when he brought his goods into the books. */
 import { positiveOrZero, round } from '../../../core/numbers.ts'
 import { requireApproval } from '../../access/approval.ts'
+import { assertHasAnyKey } from '../../access/rights.ts'
 import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
 import { findOwned, requireOwned } from '../../db/owned.ts'
@@ -124,9 +125,10 @@ function correctMove(ctx: Ctx, goods: OpeningGoods, { quantity, unit_cost }: Cor
   // What was worth nothing has no entry to be known by.
   const reference = goods.reference_id ?? id
   updateRow('stock_moves', id, { reference_id: reference })
+  const inPlaceOf = firstMoveOf(id)
   writeStockMove(ctx, {
     ...{ productId: product_id, type: 'OUT', quantity: goods.quantity, unitCost: goods.unit_cost },
-    ...{ warehouseId: warehouse_id, date, undoes: id },
+    ...{ warehouseId: warehouse_id, date, undoes: id, inPlaceOf },
     ...{ referenceType: OPENING_CANCEL, referenceId: reference, notes: 'تصحيح رصيد مخزني افتتاحي' },
   })
   const entry = findOwned<JournalEntry>('journal_entries', companyId, reference)
@@ -139,6 +141,7 @@ function correctMove(ctx: Ctx, goods: OpeningGoods, { quantity, unit_cost }: Cor
       quantity,
       warehouseId: warehouse_id,
       data: { opening_date: date },
+      inPlaceOf,
     })
   }
   const [oldValues, newValues] = [goods, { quantity, unit_cost }].map((one) => ({
@@ -158,20 +161,21 @@ function correctReceipt(
   const document = requireDocument(ctx.companyId, id)
   const moves = goods.filter(({ document_id }) => document_id === id)
   if (!moves.some((move) => corrected.has(move.id))) return
-  const isOpening = !db.get(
-    `SELECT 1 FROM journal_entries je JOIN journal_lines line ON line.entry_id = je.id
-       JOIN accounts account ON account.id = line.account_id
-     WHERE je.reference_id = ? AND je.status = 'POSTED' AND line.credit > 0 AND account.type <> 'EQUITY'`,
-    id,
-  )
-  reverseDocument(ctx, id, 'تصحيح رصيد مخزني افتتاحي', { isReplaced: true })
+  assertHasAnyKey(ctx, ['inventory.receipt.post'])
+  const inPlaceOf = (productId: string) =>
+    firstMoveOf(moves.find(({ product_id }) => product_id === productId)?.id)
+  reverseDocument(ctx, id, 'تصحيح رصيد مخزني افتتاحي', { inPlaceOf })
   const lines = linesOf(document, moves, corrected)
   if (lines.length === 0) return
   const { company_id, doc_type, document_date, source_warehouse_id, reason, notes } = document
   const head = { company_id, doc_type, document_date, source_warehouse_id, reason, notes }
   const replacing = insertDocument(ctx, { ...head, destination_warehouse_id: placeOf(document) }, lines)
-  postDocument(ctx, replacing.id, { allowNegativeStock: true, isOpening })
+  postDocument(ctx, replacing.id, { allowNegativeStock: true, inPlaceOf })
 }
+
+/** The move whose place in the day a correction takes: a later count of the same day keeps what it has found. */
+const firstMoveOf = (moveId: string | undefined): string | undefined =>
+  db.get<{ id: string }>('SELECT COALESCE(in_place_of, id) AS id FROM stock_moves WHERE id = ?', moveId)?.id
 
 /** The lines of a receipt with what has been corrected in them, in the units in which they were written. */
 function linesOf(

@@ -20,10 +20,15 @@ interface OpeningStock {
   /** Where it lies, unless the form says so itself. */
   warehouseId: string | undefined
   data: ProductData
+  /** The move whose place in the day the new one takes, if it corrects an earlier opening. */
+  inPlaceOf?: string | undefined
 }
 
 /** Puts what there is of a new product into its warehouse and, if it is worth something, into the ledger. */
-export function enterOpeningStock(ctx: Ctx, { product, quantity, warehouseId, data }: OpeningStock): void {
+export function enterOpeningStock(
+  ctx: Ctx,
+  { product, quantity, warehouseId, data, inPlaceOf }: OpeningStock,
+): void {
   const { companyId } = ctx
   const warehouse = warehouseFor(companyId, data.opening_warehouse_id, warehouseId)
   const date = businessDate(data.opening_date) ?? ctx.clientLocalDate
@@ -37,6 +42,7 @@ export function enterOpeningStock(ctx: Ctx, { product, quantity, warehouseId, da
     referenceType: 'OPENING',
     notes: 'رصيد مخزني افتتاحي',
     date,
+    inPlaceOf,
   })
   const worth = positiveOrZero(data.opening_stock_value) || quantity * product.cost_price
   const value = round(worth, bookDecimals(companyId))

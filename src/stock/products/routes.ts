@@ -10,7 +10,7 @@ import { getProduct, MISSING_PRODUCT, productPortions } from './products.ts'
 
 const view = can('inventory.product.view')
 const edit = can('inventory.product.edit')
-const CORRECTED = 'تم تصحيح الرصيد الافتتاحي، والفرق مقيد على رأس المال.'
+const CORRECTED = 'تم تصحيح الرصيد الافتتاحي وقيد الفرق في الدفاتر.'
 
 export const productRows: Row[] = [
   row(
@@ -82,7 +82,7 @@ export const productRows: Row[] = [
   row(
     'POST',
     'warehouse-documents/:id/opening-goods',
-    can('inventory.receipt.post', 'inventory.receipt.edit'),
+    can('inventory.receipt.post'),
     endpoint((ctx) => correctOpeningGoods(ctx, { documentId: ctx.params.id }, ctx.body.lines), {
       message: CORRECTED,
     }),

@@ -125,16 +125,16 @@ function approvedWarehouse(ctx: Ctx, action: string, id: string): Warehouse {
 }
 
 function assertUnused(companyId: string, id: string): void {
+  const { total_stock_quantity: held } = answer(companyId, id)
+  if (held > NOTHING) {
+    throw new Refusal(
+      `لا يمكن حذف المستودع لوجود أرصدة مخزنية قائمة فيه (إجمالي الكميات: ${held}). يرجى نقل البضائع أو تصفير الرصيد أولاً. المستودع الذي سُجلت عليه حركات لا يُحذف بعد ذلك، بل يمكن تعطيله فقط.`,
+    )
+  }
   // Goods can be moved away, but what has moved them stays.
   if (isReferenced(db, 'warehouses', id, ITS_OWN)) {
     throw new Refusal(
       'لا يمكن حذف المستودع نهائياً لوجود حركات وسجلات تاريخية مسجلة عليه حفاظاً على سلامة السجلات المالية والمخزنية. يمكنك تعطيل/أرشفة المستودع بدلاً من حذفه.',
-    )
-  }
-  const { total_stock_quantity: held } = answer(companyId, id)
-  if (held > NOTHING) {
-    throw new Refusal(
-      `لا يمكن حذف المستودع لوجود أرصدة مخزنية قائمة فيه (إجمالي الكميات: ${held}). يرجى نقل البضائع أو تصفير الرصيد أولاً.`,
     )
   }
 }

@@ -123,7 +123,8 @@ describe('a warehouse', () => {
   it('can be deleted until it has a history; its account goes with it and its code is not given again', () => {
     const [main, shop, store] = [create({ name: 'أ' }), create({ name: 'ب' }), create({ name: 'ج' })]
     receive(store.id, 5)
-    // Moving its goods away would not help.
+    assert.throws(() => deleteWarehouse(ctx, store.id), /إجمالي الكميات: 5\).*بل يمكن تعطيله فقط/)
+    receive(store.id, 5, 'OUT')
     assert.throws(() => deleteWarehouse(ctx, store.id), /لوجود حركات وسجلات تاريخية/)
 
     const { message } = deleteWarehouse(ctx, main.id)

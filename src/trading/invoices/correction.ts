@@ -12,7 +12,14 @@ import type { TradeSide } from '../sides.ts'
 import { bookInvoice, unbookInvoice } from './effects.ts'
 import { asMuchAsLeaves, packsIn, productOf, quantityOf } from './goods.ts'
 import { type Invoice, type InvoiceLine, linesOf } from './invoices.ts'
-import { compareGoods, firstMoveOf, type GoodsChange, type Portion, takeFrom } from './portions.ts'
+import {
+  compareGoods,
+  type GoodsChange,
+  type PlaceInDay,
+  type Portion,
+  placesInDay,
+  takeFrom,
+} from './portions.ts'
 
 /** A posted sale before and after its correction. */
 interface Correction {
@@ -61,12 +68,12 @@ function moveChangedGoods(
   const decimals = bookDecimals(companyId)
   const worthOf = (portions: readonly Pick<Portion, 'quantity' | 'unitCost'>[]) =>
     sum(portions, ({ quantity, unitCost }) => round(quantity * unitCost, decimals), decimals)
-  const inPlaceOf = firstMoveOf(stored)
+  const placeInDay = placesInDay(stored)
   const changed = new Set([
     ...comesBack.map(({ productId }) => productId),
     ...leaves.map(({ line }) => line.product_id),
   ])
-  const standing = costsSince(stored, changed, inPlaceOf)
+  const standing = costsSince(stored, changed, placeInDay)
   const costs = costsThen(stored, changed, standing)
   const booked = costOfSales(stored) || worthOf([...staysOut, ...comesBack])
 
@@ -74,7 +81,7 @@ function moveChangedGoods(
     const move = {
       ...({ type: 'IN', referenceType: `${invoices.type}_EDIT`, referenceId: id } as const),
       notes: `تسوية مخزنية لإعادة الكميات السابقة لتعديل فاتورة ${word} رقم ${number}`,
-      ...{ date: invoice_date, inPlaceOf, outSince: null },
+      ...{ date: invoice_date, inPlaceOf: placeInDay(portion.productId), outSince: null },
     }
     moveWithLots(ctx, { ...portion, ...move }, [id])
   }
@@ -97,7 +104,7 @@ function moveChangedGoods(
       const move = {
         ...({ type: 'OUT', referenceType: invoices.type, referenceId: id } as const),
         notes: `صرف مخزني لتعديل فاتورة ${word} رقم ${number}${isWhole ? packsIn(line) : ''}`,
-        ...{ date: edited.invoice_date, inPlaceOf },
+        ...{ date: edited.invoice_date, inPlaceOf: placeInDay(productId) },
       }
       moveWithLots(ctx, { ...portion, ...move })
     }
@@ -115,11 +122,11 @@ function moveChangedGoods(
 function costsSince(
   { company_id, invoice_date: day }: Invoice,
   productIds: Iterable<string>,
-  moveId: string | undefined,
+  placeInDay: PlaceInDay,
 ): ReadonlyMap<string, number> {
   const yearId = resolveFiscalYearIdForDate(company_id, day)
   const costs = [...productIds].map(
-    (one) => [one, costSince(company_id, yearId, one, { day, moveId })] as const,
+    (one) => [one, costSince(company_id, yearId, one, { day, moveId: placeInDay(one) })] as const,
   )
   return new Map(costs.filter((one): one is [string, number] => one[1] !== undefined))
 }

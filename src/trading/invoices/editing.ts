@@ -5,6 +5,7 @@ import { isPosted, isVoid } from '../../../core/invoiceStates.ts'
 import { readNumber, round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { requireApproval } from '../../access/approval.ts'
+import { assertHasAnyKey } from '../../access/rights.ts'
 import { auditChange } from '../../audit/changes.ts'
 import { bookDecimals, getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
@@ -59,6 +60,8 @@ function changeInvoice(ctx: Ctx, side: TradeSide, name: string, data: Data): Inv
   const before = linesOf(side, id)
   const isSale = side.name === 'sales'
   if (!isSale && isPosted(stored) && !isBookedAlike({ stored, edited, before, lines })) {
+    // The correction cancels the posted purchase and posts another one.
+    for (const act of ['cancel', 'post'] as const) assertHasAnyKey(ctx, [`${side.permission}.${act}`])
     const replacing = replacePurchase(ctx, side, { stored, edited, lines })
     ctx.writtenDays = new Set([edited.invoice_date])
     return getInvoice(companyId, side, replacing) as InvoiceAnswer

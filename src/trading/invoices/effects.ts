@@ -5,9 +5,9 @@ import { moveWithLots } from '../../stock/lots/shares.ts'
 import { reverseDocumentEntries, writeDocumentEntry } from '../entries.ts'
 import { movePartyBalance } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
-import { takeBack } from '../warehouses.ts'
+import { isCountedUntil, takeBack } from '../warehouses.ts'
 import { type Invoice, linesOf } from './invoices.ts'
-import { firstMoveOf } from './portions.ts'
+import { placesInDay } from './portions.ts'
 import { INVOICES } from './sides.ts'
 
 /*
@@ -69,20 +69,18 @@ export interface Undoing {
 /** Takes a posted invoice out of the books again. It must still count as posted, since its goods are still moved. */
 export function undoInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, undoing: Undoing): void {
   const { reference: referenceType, reason, replacedOn, ...said } = undoing
-  const day = undoingDayOf(
-    ctx,
-    { id: invoice.id, date: invoice.invoice_date, replacedOn },
-    side.invoices.type,
-  )
+  const isCounted = (until: string) => isCountedUntil(ctx.companyId, invoice.id, until)
+  const undone = { id: invoice.id, date: invoice.invoice_date, replacedOn, isCounted }
+  const day = undoingDayOf(ctx, undone, side.invoices.type)
   const type = side.name === 'sales' ? 'IN' : 'OUT'
   // As early in its day as they had moved: what was counted on it has known them.
-  const inPlaceOf = replacedOn && day === invoice.invoice_date ? firstMoveOf(invoice) : undefined
-  const move = { ...said, type, referenceType, referenceId: invoice.id, inPlaceOf } as const
+  const placeInDay = replacedOn && day === invoice.invoice_date ? placesInDay(invoice) : undefined
+  const move = { ...said, type, referenceType, referenceId: invoice.id } as const
   // Nobody says which lots a purchase has brought: taken back, it leaves like any other goods.
-  const undone = type === 'IN' ? [invoice.id] : []
+  const lotsOf = type === 'IN' ? [invoice.id] : []
   takeBack(() => {
     for (const goods of INVOICES[side.name].goodsBack(ctx, invoice, day))
-      moveWithLots(ctx, { ...goods, ...move }, undone)
+      moveWithLots(ctx, { ...goods, ...move, inPlaceOf: placeInDay?.(goods.productId) }, lotsOf)
   })
   unbookInvoice(ctx, side, invoice, { reason, date: day })
 }

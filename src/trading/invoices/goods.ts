@@ -62,7 +62,7 @@ export function moveLine(ctx: Ctx, invoice: Invoice, line: GoodsLine, move: Good
     warehouseId: line.warehouse_id || invoice.warehouse_id,
     referenceType: reference,
     referenceId: invoice.id,
-    inPlaceOf: invoice.inPlaceOf,
+    inPlaceOf: invoice.placeInDay?.(line.product_id),
   }
   return worthMoved({ ...causeOf(ctx, move.date), yearId }, goods, () => moveWithLots(ctx, goods))
 }

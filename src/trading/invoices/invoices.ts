@@ -1,6 +1,7 @@
 import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import type { TradeSide } from '../sides.ts'
+import type { PlaceInDay } from './portions.ts'
 
 /** An invoice as it is stored. It has the columns of its own side's party only. */
 export interface Invoice {
@@ -34,8 +35,8 @@ export interface Invoice {
   posted_at: string | null
   created_at: string
   updated_at: string
-  /** The first move of a purchase that this one takes the place of. It is not stored. */
-  inPlaceOf?: string
+  /** The places of a purchase that this one replaces. They are not stored. */
+  placeInDay?: PlaceInDay
 }
 
 export interface InvoiceLine {

@@ -88,13 +88,22 @@ export function portionsOut({ id, company_id }: Invoice): Portion[] {
   return out.filter(({ quantity }) => quantity > 0)
 }
 
-/** The move that tells where in its day an invoice stands: whatever puts it right later stands there, too. */
-export const firstMoveOf = ({ id, company_id }: Invoice): string | undefined =>
-  db.get<{ id: string }>(
-    'SELECT COALESCE(in_place_of, id) AS id FROM stock_moves WHERE company_id = ? AND reference_id = ? ORDER BY rowid LIMIT 1',
-    company_id,
-    id,
-  )?.id
+/** Names the move behind which a correction moves a product in the day of an invoice. */
+export type PlaceInDay = (productId: string) => string | undefined
+
+/**
+ * What puts an invoice right moves each product directly behind the moves that it already has there, or the stock card would
+ * show a balance that never was. New products stand behind all others.
+ */
+export function placesInDay({ id, company_id }: Invoice): PlaceInDay {
+  const moves = db.all<{ productId: string; place: string }>(
+    `SELECT product_id AS productId, COALESCE(in_place_of, id) AS place FROM stock_moves
+     WHERE company_id = ? AND reference_id = ? ORDER BY rowid`,
+    ...[company_id, id],
+  )
+  const places = new Map(moves.map(({ productId, place }) => [productId, place]))
+  return (productId) => places.get(productId) ?? moves.at(-1)?.place
+}
 
 /** Takes some of a product out of portions, the latest first, and gives what it has found; without a warehouse, of all. */
 export function takeFrom(

@@ -70,7 +70,7 @@ function sendBackGoods(ctx: Ctx, invoice: Invoice, day: string): GoodsBack[] {
       return {
         ...place,
         quantity: quantityOf(line),
-        unitCost: costs.get(productId) || productOf(ctx, line).cost_price,
+        unitCost: costs.get(productId) ?? productOf(ctx, line).cost_price,
         date: day,
         undoes: moveOf(ctx.companyId, invoice.id, place),
       }

@@ -8,6 +8,7 @@ import { openBalance } from '../parties.ts'
 import { type Filters, fiscalScope, paging, statusIn } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import { type InvoicePayment, paymentsOf } from '../vouchers/allocations.ts'
+import { creditFor } from '../vouchers/credit.ts'
 import { type Submission, submissionsOf } from './einvoicing.ts'
 import { findInvoice, type Invoice, type InvoiceLine } from './invoices.ts'
 import { type DraftPayment, keptPayment } from './payment.ts'
@@ -49,6 +50,8 @@ export interface InvoiceAnswer extends ListedInvoice, PartyFacts<'customer'>, Pa
   payments: InvoicePayment[]
   /** What has been paid of a draft. */
   kept_payment: DraftPayment | null
+  /** What stands to the credit of its party and could pay what remains. */
+  party_credit: number
   journal_entry: InvoiceEntry | null
   journal_entry_id: string | null
   journal_entry_number: string | null
@@ -123,6 +126,7 @@ export function getInvoice(companyId: string, side: TradeSide, name: string): In
     items: lines,
     payments: paymentsOf(invoice.id),
     kept_payment: keptPayment(invoice),
+    party_credit: creditFor(side, invoice),
     journal_entry: entry ?? null,
     journal_entry_id: entry?.id ?? null,
     journal_entry_number: entry?.entry_number ?? null,

@@ -13,7 +13,7 @@ import { numberFor } from './creation.ts'
 import { undoInvoice } from './effects.ts'
 import { goodsOf } from './goods.ts'
 import { findInvoice, type Invoice, type InvoiceLine, linesOf } from './invoices.ts'
-import { firstMoveOf } from './portions.ts'
+import { placesInDay } from './portions.ts'
 import { postDraft } from './posting.ts'
 import { INVOICES } from './sides.ts'
 
@@ -53,7 +53,16 @@ export function replacePurchase(
   const { companyId } = ctx
   const { table, idPrefix } = side.invoices
   const id = newRowId(idPrefix, table)
-  const { created_at, updated_at, posted_at, paid_amount, remaining_amount, status, ...contents } = edited
+  const {
+    created_at,
+    updated_at,
+    posted_at,
+    placeInDay: _,
+    paid_amount,
+    remaining_amount,
+    status,
+    ...contents
+  } = edited
   db.transaction(() => {
     exchangeGoods()
     const invoice_number = numberFor(companyId, side, {}, edited.invoice_date)
@@ -65,8 +74,8 @@ export function replacePurchase(
       id,
       lines.map((line) => ({ ...line, id: undefined })),
     )
-    const inPlaceOf = edited.invoice_date === stored.invoice_date ? firstMoveOf(stored) : undefined
-    postDraft(ctx, side, { ...(findInvoice(companyId, side, id) as Invoice), inPlaceOf })
+    const placeInDay = edited.invoice_date === stored.invoice_date ? placesInDay(stored) : undefined
+    postDraft(ctx, side, { ...(findInvoice(companyId, side, id) as Invoice), placeInDay })
     carryPayments(stored.id, id)
     updateRow(table, id, { paid_amount, remaining_amount, status })
     for (const { product_id, warehouse_id } of goodsOf(linesOf(side, stored.id)))

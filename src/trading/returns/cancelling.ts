@@ -10,7 +10,7 @@ import { movePartyBalance } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
 import { settleReturned } from '../vouchers/settlement.ts'
 import { voidPayment } from '../vouchers/vouchers.ts'
-import { assertNothingMissing, takeBack } from '../warehouses.ts'
+import { assertNothingMissing, isCountedUntil, takeBack } from '../warehouses.ts'
 import { goodsOf, moveGoods } from './goods.ts'
 import { getReturn, type ReturnAnswer, requireReturn } from './reading.ts'
 import { RETURNS } from './rules.ts'
@@ -60,9 +60,11 @@ function undoReturn(
   const { word, partyId, returns } = side
   const { goods, texts, unitCosts } = RETURNS[side.name]
   const { return_number: number, payment_voucher_id: voucherId, warehouse_id: warehouseId } = returned
-  const date = undoingDayOf(ctx, { id: returned.id, date: returned.return_date, replacedOn }, returns.type)
+  const isCounted = (until: string) => isCountedUntil(ctx.companyId, returned.id, until)
+  const undone = { id: returned.id, date: returned.return_date, replacedOn, isCounted }
+  const date = undoingDayOf(ctx, undone, returns.type)
   if (voucherId && returned.payment_voucher_status === 'POSTED')
-    voidPayment(ctx, voucherId, reason, new InternalApproval())
+    voidPayment(ctx, voucherId, reason, new InternalApproval(), replacedOn && date)
   moveGoods(ctx, returned, {
     type: goods === 'IN' ? 'OUT' : 'IN',
     unitCost: unitCosts(returned),

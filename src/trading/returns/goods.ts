@@ -1,8 +1,10 @@
 import { sum } from '../../../core/aggregates.ts'
+import { round } from '../../../core/numbers.ts'
 import { baseQuantityOf } from '../../../core/units.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { findOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
+import { addSaleCost } from '../../stock/costChange.ts'
 import { availableOn, moveOf } from '../../stock/days.ts'
 import { quantityLeaving } from '../../stock/lastPack.ts'
 import { shortage } from '../../stock/leftBehind.ts'
@@ -72,6 +74,7 @@ interface GoodsMove {
 /** Gives what the goods are worth. */
 export function moveGoods(ctx: Ctx, returned: ReturnAnswer, move: GoodsMove): number {
   const { reference, warehouseId, unitCost, undone, ...data } = move
+  const decimals = bookDecimals(ctx.companyId)
   const worth = goodsOf(returned).map((line) => {
     const place = { productId: line.product_id, warehouseId: line.warehouse_id || (warehouseId ?? null) }
     const goods = {
@@ -83,7 +86,12 @@ export function moveGoods(ctx: Ctx, returned: ReturnAnswer, move: GoodsMove): nu
       referenceType: reference,
       referenceId: returned.id,
     }
-    return worthMoved(causeOf(ctx, data.date), goods, () => moveWithLots(ctx, goods, undone))
+    const worth = worthMoved(causeOf(ctx, data.date), goods, () => moveWithLots(ctx, goods, undone))
+    // A supplier may refund less than the goods have cost, such as no freight. The ledger adds the rest to the cost of sales.
+    const loss = round(worth - line.total_amount + line.tax_amount, decimals)
+    if (loss && reference.startsWith('PURCHASE'))
+      addSaleCost(ctx.companyId, line.product_id, data.date, data.type === 'OUT' ? loss : -loss)
+    return worth
   })
-  return sum(worth, undefined, bookDecimals(ctx.companyId))
+  return sum(worth, undefined, decimals)
 }

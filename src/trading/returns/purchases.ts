@@ -29,7 +29,7 @@ export const PURCHASE_RETURNS: ReturnRules = {
   unitCosts({ company_id, original_invoice_id }) {
     const costs = costsOfBrought(company_id, original_invoice_id)
     return ({ product_id, current_product_cost }) =>
-      costs.get(product_id as string) || current_product_cost || 0
+      costs.get(product_id as string) ?? current_product_cost ?? 0
   },
   entryLines,
 }

@@ -1,3 +1,5 @@
+import { round } from '../../../core/numbers.ts'
+import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { LongList } from '../../db/longList.ts'
 import { and, equal, type SqlClause } from '../../db/sql.ts'
@@ -88,6 +90,11 @@ export interface ReturnLine {
 }
 
 export interface ReturnLineAnswer extends ReturnLine {
+  /**
+   * The price of a unit as it was agreed. The recorded one is an amount divided by a quantity, so that 2.85 units at 21.50 may
+   * have come back at 21.4982.
+   */
+  agreed_rate: number
   product_name: string | null
   product_code: string | null
   product_sku: string | null
@@ -175,16 +182,30 @@ function readReturns(
 }
 
 /** The lines in the order in which they were written. */
-function linesOf(companyId: string, { returns }: TradeSide, returnId: string): ReturnLineAnswer[] {
-  return db.all<ReturnLineAnswer>(
-    `SELECT line.*, product.name AS product_name, product.sku AS product_code, product.sku AS product_sku,
+function linesOf(
+  companyId: string,
+  { returns, invoices, rate }: TradeSide,
+  returnId: string,
+): ReturnLineAnswer[] {
+  const { decimals } = getCompanyLocalizationConfig(companyId)
+  const lines = db.all<ReturnLineAnswer & { invoiced_rate: number | null }>(
+    `SELECT line.*, invoiced.${rate} / COALESCE(NULLIF(invoiced.conversion_factor, 0), 1)
+         * COALESCE(NULLIF(line.conversion_factor, 0), 1) AS invoiced_rate,
+       product.name AS product_name, product.sku AS product_code, product.sku AS product_sku,
        ${COST_IN_YEAR('product')} AS current_product_cost, product.unit AS product_unit,
        product.pack_unit AS product_pack_unit, product.pieces_per_pack AS product_pieces_per_pack,
        warehouse.name AS warehouse_name
      FROM ${returns.lines} line LEFT JOIN products product ON product.id = line.product_id
+     LEFT JOIN ${invoices.lines} invoiced ON invoiced.id = line.original_line_id
      LEFT JOIN warehouses warehouse ON warehouse.id = line.warehouse_id
      WHERE line.return_id = ? ORDER BY line.rowid`,
     getEffectiveFiscalYear(companyId)?.id,
     returnId,
   )
+  return lines.map(({ invoiced_rate, ...line }) => {
+    const recorded = line[rate] ?? 0
+    const invoiced = round(invoiced_rate ?? recorded, 4)
+    const differsByRounding = Math.abs(invoiced - recorded) * line.quantity < 10 ** -decimals
+    return { ...line, agreed_rate: differsByRounding ? invoiced : recorded }
+  })
 }

@@ -1,7 +1,6 @@
-import { hasAnyKey } from '../../../core/permissions.ts'
+import { assertHasAnyKey } from '../../access/rights.ts'
 import type { PermissionKey } from '../../db/permissionCatalogue.ts'
 import type { Ctx } from '../../http/context.ts'
-import { Refusal } from '../../http/refusal.ts'
 import { SIDES, type TradeSide } from '../sides.ts'
 
 /** What a voucher is in itself: money that comes in, or money that goes out. */
@@ -88,13 +87,8 @@ export const openInvoiceKeys = ({ name, permission }: TradeSide): PermissionKey[
 ]
 
 /** Refuses whoever has to do with the money of the other side only. */
-export function assertMayTouch(ctx: Ctx, { side }: VoucherKind, act: 'create' | 'cancel'): void {
-  if (hasAnyKey(ctx, KEYS[side.name][act])) return
-  throw new Refusal('عذرًا، لا تمتلك الصلاحية اللازمة لتنفيذ هذه العملية. يرجى مراجعة مسؤول النظام.', {
-    status: 403,
-    code: 'FORBIDDEN',
-  })
-}
+export const assertMayTouch = (ctx: Ctx, { side }: VoucherKind, act: 'create' | 'cancel'): void =>
+  assertHasAnyKey(ctx, KEYS[side.name][act])
 
 export const partyTypeOf = ({ party }: TradeSide): string => party.toUpperCase()
 

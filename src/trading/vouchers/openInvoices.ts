@@ -1,8 +1,9 @@
+import { sum } from '../../../core/aggregates.ts'
 import { tolerances } from '../../../core/invoice.ts'
 import { BOOKED_INVOICE, UNPAID_INVOICE } from '../../../core/invoiceStates.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
-import { and, inList } from '../../db/sql.ts'
+import { inList, type SqlClause } from '../../db/sql.ts'
 import type { Invoice } from '../invoices/invoices.ts'
 import type { TradeSide } from '../sides.ts'
 
@@ -17,22 +18,49 @@ export function isOwed({ status, remaining_amount: remaining }: Invoice, decimal
   return isUnpaid && remaining > tiny
 }
 
+/** For as many rows as there are. */
+const ALL = -1
+
 /**
  * What is still owed by a customer, or to a supplier, of whichever year: the oldest comes first, and last cents at the
- * end, so that whoever pays an invoice exactly does not leave another cent of it.
+ * end, so that whoever pays an invoice exactly does not leave another cent of it. `most` limits how many are read.
  */
-export function openInvoices(companyId: string, side: TradeSide, partyId: string): Invoice[] {
-  const { decimals } = getCompanyLocalizationConfig(companyId)
-  const { sql, params } = and(
-    // The plus sign leads to the invoices of the party instead of all that the company has.
-    { sql: `+company_id = ? AND ${side.partyId} = ? AND remaining_amount > 0`, params: [companyId, partyId] },
-    inList('status', BOOKED_INVOICE),
-  )
-  return db
-    .all<Invoice>(
-      `SELECT * FROM ${side.invoices.table} WHERE ${sql}
-       ORDER BY status = 'PAID', invoice_date, created_at, invoice_number, rowid`,
-      ...params,
+export function openInvoices(companyId: string, side: TradeSide, partyId: string, most = ALL): Invoice[] {
+  const { tiny, zero } = tolerances(getCompanyLocalizationConfig(companyId).decimals)
+  const read = ({ sql, params }: SqlClause, count: number) =>
+    db.all<Invoice>(
+      `SELECT * FROM ${side.invoices.table}
+       WHERE +company_id = ? AND ${side.partyId} = ? AND remaining_amount > 0 AND remaining_amount > ? AND ${sql}
+       ORDER BY invoice_date, created_at, invoice_number, rowid LIMIT ?`,
+      ...[companyId, partyId, tiny, ...params, count],
     )
-    .filter((invoice) => isOwed(invoice, decimals))
+  // The plus signs lead to the index of what the party owes, which has the invoices in this order.
+  const unpaid = read(inList('+status', UNPAID_INVOICE), most)
+  const lastCents = { sql: "status = 'PAID' AND remaining_amount <= ?", params: [zero] }
+  return [...unpaid, ...read(lastCents, most === ALL ? ALL : most - unpaid.length)]
+}
+
+/** The open invoices of a party that an amount pays, the oldest first. */
+export function oldestOpenInvoices(
+  companyId: string,
+  side: TradeSide,
+  partyId: string,
+  amount: number,
+): Invoice[] {
+  for (let most = 10; ; most *= 10) {
+    const open = openInvoices(companyId, side, partyId, most)
+    if (open.length < most || sum(open, 'remaining_amount', 6) >= amount) return open
+  }
+}
+
+/** What all open invoices of a party come to. */
+export function openAmount(side: TradeSide, partyId: string): number {
+  const { sql, params } = inList('status', BOOKED_INVOICE)
+  // A party belongs to one company. Without a condition for that, the index alone has the answer.
+  const open = db.get<{ amount: number }>(
+    `SELECT TOTAL(remaining_amount) AS amount FROM ${side.invoices.table}
+     WHERE ${side.partyId} = ? AND remaining_amount > 0 AND ${sql}`,
+    ...[partyId, ...params],
+  )
+  return open?.amount ?? 0
 }

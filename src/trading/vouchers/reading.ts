@@ -57,6 +57,8 @@ export interface Voucher extends StoredVoucher {
   counter_account_name: string | null
   journal_entry_number: string | null
   journal_entry_status: string | null
+  /** What the customer or supplier is called today, if that is not the name on the voucher. */
+  current_party_name: string | null
   party_code: string | null
   party_phone: string | null
   party_tax: string | null
@@ -175,6 +177,7 @@ function readVouchers(companyId: string, condition: SqlClause): ReadVoucher[] {
        account.code AS account_code, account.name_ar AS account_name,
        counter.code AS counter_account_code, counter.name_ar AS counter_account_name,
        entry.entry_number AS journal_entry_number, entry.status AS journal_entry_status,
+       NULLIF(${ofEither('party', 'name')}, payment.party_name) AS current_party_name,
        COALESCE(${ofEither('party', 'code')}, counter.code) AS party_code,
        ${ofEither('party', 'phone')} AS party_phone, ${ofEither('party', 'tax_number')} AS party_tax,
        ${ofEither('party', 'address')} AS party_address, ${ofEither('party', 'balance')} AS party_balance,

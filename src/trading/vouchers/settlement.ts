@@ -1,4 +1,3 @@
-import { sum } from '../../../core/aggregates.ts'
 import { tolerances } from '../../../core/invoice.ts'
 import { isPosted, UNPAID_INVOICE } from '../../../core/invoiceStates.ts'
 import { round } from '../../../core/numbers.ts'
@@ -12,7 +11,7 @@ import type { Invoice } from '../invoices/invoices.ts'
 import { listedParty, type TradingParty } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
 import { type Allocation, allocationsOf } from './allocations.ts'
-import { isOwed, openInvoices } from './openInvoices.ts'
+import { isOwed, oldestOpenInvoices, openAmount } from './openInvoices.ts'
 import type { StoredVoucher } from './reading.ts'
 
 interface Money {
@@ -53,7 +52,7 @@ export function applyPaymentAllocationsToInvoices(
   }
   left = round(left - opened, decimals)
   if (!party || left <= tiny) return allocations
-  for (const open of openInvoices(companyId, side, party.id)) {
+  for (const open of oldestOpenInvoices(companyId, side, party.id, left)) {
     if (left <= tiny) break
     if (open.id !== invoice?.id) pay(open)
   }
@@ -71,9 +70,9 @@ function openedDebt(companyId: string, side: TradeSide, partyId: string): number
   const types = { only: ['OPENING'] }
   const moved = accountMovements(companyId, { accountIds: [account_id], types }).get(account_id)
   const debit = moved ? moved.debit - moved.credit : 0
-  const invoiced = sum(openInvoices(companyId, side, partyId), 'remaining_amount', decimals)
-  const others = round(owed - invoiced, decimals)
-  return Math.max(0, Math.min(side.name === 'sales' ? debit : -debit, others))
+  const opened = side.name === 'sales' ? debit : -debit
+  if (opened <= 0) return 0
+  return Math.max(0, Math.min(opened, round(owed - openAmount(side, partyId), decimals)))
 }
 
 function assertPayable(invoice: Invoice, decimals: number): void {

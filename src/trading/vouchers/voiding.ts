@@ -17,9 +17,15 @@ import { assertNotLeftToNobody, reversePaymentInvoiceAllocations, settleReturned
 
 /**
  * Undoes all that a voucher has done, and keeps it as a void one. With an internal approval it goes together with the
- * return that it has refunded, which then goes on naming it.
+ * return that it has refunded, which then goes on naming it, and on the day on which that is undone if another one replaces it.
  */
-export function voidPayment(ctx: Ctx, id: string, given: unknown, internal?: InternalApproval): Voucher {
+export function voidPayment(
+  ctx: Ctx,
+  id: string,
+  given: unknown,
+  internal?: InternalApproval,
+  date?: string,
+): Voucher {
   const { companyId } = ctx
   const act = { action: 'VOID_PAYMENT_VOUCHER', entityType: 'PaymentVoucher', entityId: id }
   const voucher = requireOwned<StoredVoucher>('erp_payments', companyId, id, 'سند القبض أو الصرف غير موجود.')
@@ -33,8 +39,9 @@ export function voidPayment(ctx: Ctx, id: string, given: unknown, internal?: Int
     undoBalances(kind, voucher)
     if (kind.settles) reversePaymentInvoiceAllocations(kind.side, voucher)
     else if (!internal) leaveOnAccount(kind, voucher)
-    const entryReason = `عكس القيد لإلغاء السند ${voucher.voucher_number}`
-    const day = undoingDayOf(ctx, voucher)
+    // The party's statement shows the reversal, so it says there what has happened, such as a cheque that bounced.
+    const entryReason = `عكس القيد لإلغاء السند ${voucher.voucher_number}: ${reason}`
+    const day = date ?? undoingDayOf(ctx, voucher)
     reverseDocumentEntries(ctx, { entryId: voucher.journal_entry_id }, entryReason, day)
     db.run(
       `UPDATE erp_payments SET status = 'VOID', notes = COALESCE(notes, '') || ?, updated_at = datetime('now')

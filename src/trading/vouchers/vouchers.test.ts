@@ -18,6 +18,7 @@ import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
 import { makeActive } from '../../ledger/fiscal/context.ts'
 import { createFiscalYear } from '../../ledger/fiscal/years.ts'
 import { createJournalEntry } from '../../ledger/journal/entries.ts'
+import { getGeneralLedger } from '../../ledger/journal/generalLedger.ts'
 import { reverseJournalEntry } from '../../ledger/journal/posting.ts'
 import { reconciliationAudit } from '../../reports/reconciliationAudit.ts'
 import { createExpense } from '../expenses.ts'
@@ -71,7 +72,7 @@ for (const side of Object.values(SIDES)) {
   }
 
   describe(`money for invoices of ${side.name}`, () => {
-    it('pays the oldest first, and gives everything back when it is void', () => {
+    it('pays the oldest first, and gives everything back when it is void', async () => {
       const [young, old] = [invoice(side, '2026-02-01', 80), invoice(side, '2026-01-05', 100)]
       const voucher = pay({ party_id: partyId, amount: '150' })
       assert.deepEqual(
@@ -86,7 +87,13 @@ for (const side of Object.values(SIDES)) {
       assert.equal(balanceOf(side), 30)
       assertBooksAgree('payment')
 
-      assert.match(voidPayment(ctx, voucher.id, 'خطأ').notes ?? '', /\[تم الإلغاء: خطأ\]$/)
+      assert.match(voidPayment(ctx, voucher.id, 'شيك مرتد').notes ?? '', /\[تم الإلغاء: شيك مرتد\]$/)
+      const partyAccount = db.get<{ id: string }>(
+        `SELECT account_id AS id FROM ${side.parties} WHERE id = ?`,
+        partyId,
+      )
+      const { rows } = await getGeneralLedger(COMPANY, { accountId: partyAccount?.id })
+      assert.match(rows.at(-1)?.description ?? '', /لإلغاء السند (REC|PAY)-[\d-]+: شيك مرتد$/)
       assert.deepEqual(
         [stateOf(old.id), stateOf(young.id)],
         [
@@ -97,6 +104,18 @@ for (const side of Object.values(SIDES)) {
       assert.equal(balanceOf(side), 180)
       assertBooksAgree('void')
       assert.throws(() => voidPayment(ctx, voucher.id, ''), { message: 'السند ملغى بالفعل.' })
+    })
+
+    it('pays as many invoices as it is enough for', () => {
+      const all = Array.from({ length: 12 }, () => invoice(side, '2026-01-05', 10))
+      pay({ party_id: partyId, amount: 105 })
+      assert.deepEqual(
+        all.map(({ id }) => stateOf(id)[2]),
+        [...Array(10).fill(0), 5, 10],
+      )
+      pay({ party_id: partyId, amount: 20 })
+      assert.deepEqual(openInvoices(COMPANY, side, partyId), [])
+      assert.equal(balanceOf(side), -5)
     })
 
     it('pays the named invoice first, alone if that is wanted, and leaves the rest on account', () => {
@@ -295,6 +314,20 @@ it('Money for an invoice goes to the account of its party, whichever was chosen'
   const { counter_account_code } = pay({ reference: invoice_number })
   assert.deepEqual([counter_account_code, balanceOf(SIDES.sales)], ['421000', 60])
   assertBooksAgree()
+})
+
+it('A voucher keeps the name that its party had, and tells the present one', () => {
+  const { id } = invoice(SIDES.purchases, '2026-01-05', 100)
+  const payment = createPayment(ctx, {
+    ...{ type: 'SUPPLIER_PAYMENT', date: '2026-03-01', amount: 40, invoiceId: id },
+  })
+  const namesOf = ({ party_name, current_party_name } = getPayment(COMPANY, payment.id) ?? payment) => [
+    party_name,
+    current_party_name,
+  ]
+  assert.deepEqual(namesOf(), ['شركة الأمل', null])
+  db.run("UPDATE suppliers SET name = 'الأمل للتجارة' WHERE id = ?", partyId)
+  assert.deepEqual(namesOf(), ['شركة الأمل', 'الأمل للتجارة'])
 })
 
 it('An account can be named in the place of a party', () => {

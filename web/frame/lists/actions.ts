@@ -10,14 +10,14 @@ export interface RowAction {
   icon?: IconName
   /** Says more than the text does. */
   tooltip?: string
-  /** The next step of a record stands out, and what cannot be taken back is red. */
+  /** The next step of a record has a border, and what cannot be taken back is red. */
   tone?: 'primary' | 'danger'
 }
 
 /** Nothing where no script has brought what it calls. */
 export function actionButton({ text, call, args, icon: sign, tooltip = text, tone }: RowAction): Html {
   if (!hasMember(call)) return html``
-  const look = { primary: 'btn-primary', danger: 'btn-quiet text-danger', none: 'btn-quiet' }[tone ?? 'none']
+  const look = { primary: '', danger: 'btn-quiet text-danger', none: 'btn-quiet' }[tone ?? 'none']
   return html`<button type="button" class="btn btn-sm ${look}" title="${tooltip}"
     ${sign && html`aria-label="${text}"`} ${callOnClick(call, ...args)}>${sign ? icon(sign) : text}</button>`
 }

@@ -1,4 +1,5 @@
 /** The columns of a list. One description serves the table on screen, the printed report and the workbook. */
+import { numberOrZero } from '../../../core/numbers.ts'
 import {
   type ColumnDescriptor,
   costText,
@@ -6,6 +7,7 @@ import {
   fieldOf,
   type ListSettings,
   moneyText,
+  priceText,
 } from '../../engines/index.ts'
 import type { Insert } from '../../kit/index.ts'
 import { numberText, roundDec } from '../figures.ts'
@@ -67,6 +69,13 @@ const TYPES = {
     number: { type: 'currency', numFmt: '#,##0.00######' },
     write: (amount) => costText(amount),
   },
+  // What somebody has set for a single piece, with all of its decimals.
+  price: {
+    sort: 'number',
+    look: 'num',
+    number: { type: 'currency', numFmt: '#,##0.00######' },
+    write: (amount) => priceText(numberOrZero(amount)),
+  },
   quantity: {
     sort: 'number',
     look: 'num',
@@ -75,7 +84,7 @@ const TYPES = {
   },
 } satisfies Record<string, Type>
 
-const typeOf = ({ type = 'text' }: Pick<Column<object>, 'type'>): Type => TYPES[type]
+export const typeOf = ({ type = 'text' }: Pick<Column<object>, 'type'>): Type => TYPES[type]
 
 /** The heading of a column in a place, or nothing where it does not stand. */
 export function headingIn(place: Place, { label }: Pick<Column<object>, 'label'>): string | undefined {
@@ -121,7 +130,7 @@ export function sortTypesOf(columns: readonly Column<never>[]): ListSettings['so
   return Object.fromEntries(types.filter((type): type is [string, FieldType] => type[1] !== undefined))
 }
 
-function textIn<Row extends object>(column: Column<Row>, row: Row, place: Place): string {
+export function textIn<Row extends object>(column: Column<Row>, row: Row, place: Place): string {
   const { words, empty = place === 'workbook' ? '' : '-' } = column
   const value = valueIn(column, row, place)
   if (words) return wordFor(words, value, place)
@@ -135,7 +144,7 @@ function countedIn<Row extends object>(column: Column<Row>, row: Row, place: Pla
   return column.total && column.type === 'money' ? roundDec(value) : value
 }
 
-function valueIn<Row extends object>(column: Column<Row>, row: Row, place: Place): unknown {
+export function valueIn<Row extends object>(column: Column<Row>, row: Row, place: Place): unknown {
   const { key, value, counts } = column
   if (place !== 'table' && counts?.(row) === false) return 0
   return value ? value(row, place) : fieldOf(row, key)

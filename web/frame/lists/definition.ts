@@ -10,6 +10,7 @@ import type { Html } from '../../kit/index.ts'
 import type { RowAction } from './actions.ts'
 import { type Column, descriptorsFor, sortTypesOf } from './columns.ts'
 import type { Output } from './output.ts'
+import { oncePerRow, searchedTexts, sortedValues } from './shownText.ts'
 import { listTable } from './table.ts'
 
 /** A list as its subject describes it. */
@@ -61,6 +62,8 @@ export interface ModuleConfig<Row extends object = object> extends ListSettings,
   sortFields: readonly SortField[]
   printColumns: readonly ColumnDescriptor<Row>[]
   exportColumns: readonly ColumnDescriptor<Row>[]
+  /** What a row is sorted by. */
+  sortedValue(row: Row, field: string): unknown
   /** The whole table. */
   renderTable(rows: readonly Row[], search: SearchQuery): Html
   /** Draws the table, however long it is. */
@@ -74,11 +77,16 @@ export const moduleConfigs: Record<string, ModuleConfig> = {}
 export function defineList<Row extends object, Entry extends Row = Row>(
   definition: ListDefinition<Row, Entry>,
 ): void {
-  const { columns, sortFields, sortTypes } = definition
+  const { columns, sortFields, sortTypes, searchConfig, prepareRow, arrange } = definition
+  // Cells of an arranged list, such as a tree, need more than the row.
+  const shown = columns.map((column) => (arrange ? { ...column, cell: undefined } : column)) as Column<Row>[]
   const config: ModuleConfig<Row> = {
     ...definition,
     sortFields: Object.entries(sortFields).map(([key, label]) => ({ key, label: String(label) })),
     sortTypes: { ...sortTypesOf(columns), ...sortTypes },
+    searchConfig: { ...searchConfig, searchedText: searchedTexts(shown, searchConfig) },
+    sortedValue: sortedValues(shown),
+    prepareRow: prepareRow && oncePerRow(prepareRow),
     printColumns: descriptorsFor('print', columns),
     exportColumns: descriptorsFor('workbook', columns),
     ...listTable(definition),

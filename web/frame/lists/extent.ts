@@ -1,9 +1,10 @@
 /** How much of a list has been loaded, and how much of it its user asks for. */
 import type { Figures } from '../../../src/db/longList.ts'
-import { getPreference, getQuery } from '../../engines/index.ts'
+import { getPreference, getQuery, isSearching } from '../../engines/index.ts'
 import { type Answer, accepted } from '../../kit/index.ts'
 import { moduleConfigs } from './definition.ts'
 import { extendList, type LoadedRows, loadTotals, type Tell } from './loading.ts'
+import { wasLeftScrolled } from './places.ts'
 import { moduleData } from './rows.ts'
 
 interface Extent {
@@ -51,13 +52,13 @@ const FIRST_ROWS = 500
  * keeps what is there, and so does who sees all of the few rows that there are.
  */
 export function rowsWanted(list: string): number {
+  const { loaded = 1 } = extents.get(list) ?? {}
   const place = document.getElementById(`table-container-${list}`)
-  // Until there is a table, its first rows are what matters.
-  if (!place) return 1
+  // Until there is a table, its first rows are what matters, unless its user has left it further down.
+  if (!place) return wasLeftScrolled(list) ? loaded : 1
   const { sortDefaultField = '', sortDefaultDir = 'asc' } = moduleConfigs[list] ?? {}
   const { field, dir } = getPreference(list, sortDefaultField, sortDefaultDir)
-  if (getQuery(list).text.trim() || field !== sortDefaultField || dir !== sortDefaultDir) return Infinity
-  const { loaded = 1 } = extents.get(list) ?? {}
+  if (isSearching(getQuery(list)) || field !== sortDefaultField || dir !== sortDefaultDir) return Infinity
   return place.scrollTop > 0 ? loaded : Math.min(loaded, FIRST_ROWS)
 }
 

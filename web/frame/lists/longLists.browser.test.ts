@@ -133,6 +133,14 @@ it('a search that is typed while the rest is on its way speaks of all rows, also
   await search('')
 })
 
+it('blanks in the search field search for nothing, also after a reload', async () => {
+  await search('  ')
+  await countIs('إجمالي: 1500')
+  await page.reload()
+  await countIs('إجمالي: 1500')
+  await search('')
+})
+
 it('another order and the printed report are those of all rows', async () => {
   await page.reload()
   await countIs('إجمالي: 1500')
@@ -173,4 +181,30 @@ it('rows stay where they are read when others add some further up', async () => 
   await page.evaluate(() => erpModules.refreshActiveModule())
   await countIs('إجمالي: 1503')
   await becomes(place, before)
+})
+
+it('a list stands where it was left when its user comes back from another tab or screen', async () => {
+  const list = page.locator('.list .table-wrap')
+  const read = list.locator('tr', { hasText: 'INV-0100' })
+  const place = async () => Math.round((await read.boundingBox())?.y ?? 0)
+  await page.reload()
+  await countIs('إجمالي: 1503')
+  // The older rows arrive as they are scrolled to.
+  while ((await read.count()) === 0)
+    await list.evaluate(async (element) => {
+      element.scrollTo(0, element.scrollTop + 3000)
+      await new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))
+    })
+  await read.scrollIntoViewIfNeeded()
+  const before = await place()
+  await page.getByRole('tab', { name: 'مردودات المبيعات' }).click()
+  await list.waitFor({ state: 'detached' })
+  await page.evaluate(() => location.assign('#/purchasing'))
+  await page.getByRole('tab', { name: 'سجل الموردين' }).waitFor()
+  await page.evaluate(() => location.assign('#/sales/invoices'))
+  await becomes(place, before)
+
+  // Another search begins at its top.
+  await search('INV-0')
+  await becomes(() => list.evaluate(({ scrollTop }) => scrollTop), 0)
 })

@@ -8,7 +8,7 @@ import { extendList, type LoadedRows } from './loading.ts'
 export function offerOlder<T>(place: HTMLElement, load: () => Promise<Answer<T>>, draw: (loaded: T) => void) {
   const end = document.createElement('div')
   end.className = 'status-text'
-  end.textContent = 'جارٍ تحميل السجلات الأقدم...'
+  end.textContent = 'جارٍ تحميل باقي السجلات...'
   place.append(end)
   const fetchNext = async () => {
     const answer = await load()

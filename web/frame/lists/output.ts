@@ -1,8 +1,9 @@
 /** Lists on paper and in workbooks, with the rows and in the order that the user sees. */
 import { counted } from '../../../core/counting.ts'
 import type { PermissionKey } from '../../../src/db/permissionCatalogue.ts'
-import { exportTable, getLocalToday, printTable, redrawTable } from '../../engines/index.ts'
+import { exportTable, getLocalToday, isSearching, printTable, redrawTable } from '../../engines/index.ts'
 import { showToast } from '../../kit/index.ts'
+import { ofShownYear } from '../../shell/fiscalYear.ts'
 import { ensurePermission, hasPermission } from '../../shell/session.ts'
 import { refreshActiveModule } from '../refresh.ts'
 import { moduleConfigs } from './definition.ts'
@@ -69,6 +70,7 @@ async function announce(rows: number): Promise<void> {
 }
 
 function headOf({ config, search }: ShownList): { title: string; subtitle: string } {
-  const filtered = search.text && ` (مصفى حسب: "${search.text}")`
-  return { title: config.printTitle, subtitle: config.printSubtitle + filtered }
+  const filtered = isSearching(search) ? ` (مصفى حسب: "${search.text}")` : ''
+  const year = config.printColumns.some(({ total }) => total) ? ofShownYear() : ''
+  return { title: config.printTitle, subtitle: config.printSubtitle + filtered + year }
 }

@@ -1,7 +1,7 @@
 /** A list on screen: search, sorting, count and tools above its table. */
 import { sum } from '../../../core/aggregates.ts'
 import { groupDigits } from '../../../core/numbers.ts'
-import { getDecimalPlaces, searchToolbar, sortToolbar } from '../../engines/index.ts'
+import { getDecimalPlaces, isSearching, searchToolbar, sortToolbar } from '../../engines/index.ts'
 import {
   act,
   failureCard,
@@ -12,12 +12,14 @@ import {
   render,
   whileShown,
 } from '../../kit/index.ts'
+import { session } from '../../shell/session.ts'
 import { refreshActiveModule, triggerGlobalRefresh } from '../refresh.ts'
 import { EXPORT_TOOL, PRINT_TOOL, REFRESH_TOOL, type ToolButton, toolButton } from '../tools.ts'
 import { moduleConfigs } from './definition.ts'
 import { addRows, countOf, countRows, figuresOf, isWhole, lacksRows, rowsWanted } from './extent.ts'
 import { offerOlder } from './older.ts'
 import { exportModuleToExcel, mayHave, type Output, printModuleTable } from './output.ts'
+import { keepPlace } from './places.ts'
 import { badgeOf, tellProgress } from './progress.ts'
 import { isLoaded, readList, type ShownList } from './shown.ts'
 
@@ -42,6 +44,7 @@ export function renderModuleShell(moduleKey: string, element: Element): void {
     </section>`,
   )
   drawRows(list)
+  keepPlace(moduleKey, placeOf(moduleKey) as HTMLElement)
   if (lacksRows(moduleKey)) void updateModuleTable(moduleKey)
 }
 
@@ -58,8 +61,8 @@ export async function updateModuleTable(moduleKey: string): Promise<void> {
 async function fetchWanted(moduleKey: string, place: HTMLElement): Promise<boolean> {
   const isLatest = latest(badgeOf(moduleKey) ?? place)
   const { search, rows, ...list } = readList(moduleKey) as ShownList
-  if (search.text.trim() && rows.length > 0) drawTable({ ...list, search, rows })
-  else if (search.text.trim()) render(place, loadingCard('جارٍ البحث في كل السجلات...'))
+  if (isSearching(search) && rows.length > 0) drawTable({ ...list, search, rows })
+  else if (isSearching(search)) render(place, loadingCard('جارٍ البحث في كل السجلات...'))
   whileShown(place)
   const answer = await addRows(moduleKey, rowsWanted(moduleKey), tellProgress(moduleKey))
   if (!isLatest() || !place.isConnected || !isLoaded(moduleKey)) return false
@@ -95,7 +98,7 @@ const placeOf = (moduleKey: string): HTMLElement | null =>
 function drawTable({ config, rows, search, sort }: ShownList): void {
   const place = placeOf(config.name)
   if (!place) return
-  const selection = JSON.stringify([search, sort])
+  const selection = JSON.stringify([search, sort, session.currentEffectiveFiscalYear?.id])
   if (place.dataset.selection !== selection) place.scrollTop = 0
   place.dataset.selection = selection
   config.drawTable(place, rows, search)
@@ -104,7 +107,7 @@ function drawTable({ config, rows, search, sort }: ShownList): void {
 function countText(list: ShownList): Html {
   const { config, search, loaded, rows } = list
   return html`${
-    search.text
+    isSearching(search)
       ? html`نتائج البحث: <b>${rows.length}</b> من أصل <b>${loaded.length}</b>`
       : html`إجمالي: <b>${countOf(config.name) ?? '...'}</b>`
   }${sumsOf(list).map(([label, amount]) => html` | ${label}: <b>${amount === undefined ? '...' : groupDigits(amount, getDecimalPlaces())}</b>`)}`
@@ -114,7 +117,9 @@ function countText(list: ShownList): Html {
 const sumsOf = ({ config, search, rows }: ShownList): [label: string, amount: number | undefined][] =>
   Object.entries(config.sums ?? {}).map(([name, { label, of }]) => [
     label,
-    search.text || isWhole(config.name) ? sum(rows, of, getDecimalPlaces()) : figuresOf(config.name)[name],
+    isSearching(search) || isWhole(config.name)
+      ? sum(rows, of, getDecimalPlaces())
+      : figuresOf(config.name)[name],
   ])
 
 interface Tool extends ToolButton {

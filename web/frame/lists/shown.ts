@@ -21,12 +21,13 @@ export interface ShownList {
 export function readList(moduleKey: string): ShownList | undefined {
   const config = moduleConfigs[moduleKey]
   if (!config) return undefined
-  const { prepareRow, searchConfig, sortDefaultField = '', sortDefaultDir, sortTypes } = config
+  const { prepareRow, searchConfig, sortDefaultField = '', sortDefaultDir, sortTypes, sortedValue } = config
   const stored = moduleData[moduleKey] ?? []
   const loaded = prepareRow ? stored.map(prepareRow) : stored
   const search = getQuery(moduleKey)
   const sort = getPreference(moduleKey, sortDefaultField, sortDefaultDir)
-  const rows = sortList(filterList(loaded, search, searchConfig), sort.field, sort.dir, sortTypes)
+  const found = filterList(loaded, search, searchConfig)
+  const rows = sortList(found, sort.field, sort.dir, sortTypes, sortedValue)
   return { config, search, sort, loaded, rows }
 }
 

@@ -1,6 +1,6 @@
 /** How accounts are searched and shown wherever one is chosen. */
 import type { AccountWithBalance } from '../../../src/ledger/chart/tree.ts'
-import { type Comparable, comparable, matchRank, type PickerOption } from '../../kit/index.ts'
+import { type Comparable, comparable, matchRank, type PickerOption, phraseOf } from '../../kit/index.ts'
 
 export function accountOption({
   id,
@@ -34,7 +34,7 @@ function comparableOf(account: AccountWithBalance): Comparable {
 export function accountRank(account: AccountWithBalance, words: readonly string[]): number | null {
   const names = comparableOf(account)
   if (matchRank(names, words) === null) return null
-  const query = words.join(' ')
+  const query = phraseOf(words)
   if (names.codes[0]?.startsWith(query)) return 0
   return names.name.startsWith(query) ? 1 : 2
 }

@@ -53,7 +53,7 @@ const workingIn = (period: AccountingPeriod, isManual: boolean): Html => html`
   ${isUsable(period) ? badge('مفتوحة ✓', 'success') : badge('مغلقة', 'danger')}
   ${isManual && badge('يدوي')}
   <button type="button" class="btn btn-sm btn-quiet" title="تغيير السنة المالية أو الفترة المحاسبية النشطة"
-    ${callOnClick('promptFiscalPeriodSelection')}>${icon('refresh')}تغيير / تعديل</button>`
+    ${callOnClick('promptFiscalPeriodSelection')}>${icon('calendar')}تغيير / تعديل</button>`
 
 function closedBanner({ year, activeYear }: WorkingYear): Html {
   return html`<section class="card workspace-banner" role="status">
@@ -72,7 +72,7 @@ function closedBanner({ year, activeYear }: WorkingYear): Html {
 const ENTRY_BUTTONS: readonly CallButton[] = [
   {
     text: 'دمج الدليل الموحد',
-    icon: 'folder',
+    icon: 'merge',
     call: 'openMergeAccountsModal',
     tooltip: 'دمج وتحديث شجرة الحسابات بالدليل القياسي الموحد',
   },

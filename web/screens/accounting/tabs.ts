@@ -86,7 +86,7 @@ const TABS: readonly (TabSpec & { key: AccountingTab })[] = [
       invitation(
         'دليل الحسابات فارغ',
         'قم بتهيئة شجرة الحسابات المالية لإدارة الأصول والخصوم والإيرادات والمصروفات.',
-        { text: 'دمج وتوليد الدليل الموحد', icon: 'folder', call: 'openMergeAccountsModal' },
+        { text: 'دمج وتوليد الدليل الموحد', icon: 'merge', call: 'openMergeAccountsModal' },
         { text: 'إضافة حساب يدوي', call: 'openAddAccountModal' },
       ),
     failure: 'خطأ في تحميل دليل الحسابات:',

@@ -66,6 +66,37 @@ it('shows what there is, and never a zero for a figure that is not known', async
   await chart().getByText('1 فاتورة مبيعات').waitFor()
 })
 
+it('fills each row of indicators, however many there are and however wide the window is', async () => {
+  let count = 1
+  await open({
+    [PAYLOAD]: altered<DashboardPayload>((data) => {
+      data.widgets = Array(4).fill(data.widgets).flat().slice(0, count)
+    }),
+  })
+  for (count of [1, 7, 11, 13]) {
+    await page.reload()
+    await becomes(() => page.locator('.widget').count(), count)
+    for (const width of [390, 768, 1024, 1366, 1920, 2560]) {
+      await page.setViewportSize({ width, height: 860 })
+      const rows = await page.locator('.widgets').evaluate((sheet) => {
+        const inside = sheet.getBoundingClientRect()
+        const tiles = [...sheet.querySelectorAll('.widget')].map((tile) => tile.getBoundingClientRect())
+        return Object.values(Object.groupBy(tiles, ({ top }) => Math.round(top))).map((row = []) => ({
+          tiles: row.length,
+          isFull: Math.abs(Math.min(...row.map(({ left }) => left)) - inside.left) < 3,
+        }))
+      })
+      const sizes = rows.map(({ tiles }) => tiles)
+      const where = `${count} at ${width}: ${sizes}`
+      assert.ok(Math.max(...sizes) - Math.min(...sizes) <= 1, where)
+      assert.ok(
+        rows.every(({ isFull }) => isFull),
+        where,
+      )
+    }
+  }
+})
+
 it('names the year of its figures, and warns while the company looks at another one', async () => {
   const [year, last] = [2026, 2025]
   const add = (of: number, facts: object) => addYear(of, { name: `السنة المالية ${of}`, ...facts })

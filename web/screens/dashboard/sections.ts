@@ -65,7 +65,7 @@ const quickButton = ({ titleAr, action }: QuickAction): Html =>
 
 export const widgetGrid = (widgets: readonly DashboardWidget[], year: ShownYear | null): Html =>
   widgets.length > 0
-    ? html`<div class="card widgets">${year && yearLine(year)}${widgets.map(widgetCard)}</div>`
+    ? html`<div class="card widgets" style="--count: ${widgets.length}">${year && yearLine(year)}${widgets.map(widgetCard)}</div>`
     : NO_WIDGETS
 
 const yearLine = (year: ShownYear): Html =>
@@ -86,10 +86,11 @@ const wordsOnYear = ({ lacksOpening, missing, turnTo }: ShownYear): { text: stri
     : []),
 ]
 
-function widgetCard(widget: DashboardWidget): Html {
+function widgetCard(widget: DashboardWidget, index: number): Html {
   const { titleAr, icon: sign, category, data } = widget
-  if ('error' in data) return brokenWidget(titleAr)
-  return html`<article class="widget" data-category="${category}">
+  const place = html`style="--index: ${index}"`
+  if ('error' in data) return brokenWidget(titleAr, place)
+  return html`<article class="widget" data-category="${category}" ${place}>
     <h3>${titleAr}</h3>
     <p class="widget-value">${widgetValue(widget)}</p><span class="widget-sign">${signOf(sign, 'reports')}</span>
     <p class="widget-note ${data.isPositive && 'text-success'}">${bidi(data.subtitleAr)}</p>
@@ -97,8 +98,8 @@ function widgetCard(widget: DashboardWidget): Html {
 }
 
 /** A figure that is not known is no zero. */
-const brokenWidget = (title: string): Html =>
-  html`<article class="widget" data-category="broken">
+const brokenWidget = (title: string, place: Html): Html =>
+  html`<article class="widget" data-category="broken" ${place}>
     <h3>${title}</h3>
     <p class="widget-value">-</p><span class="widget-sign">${icon('warning')}</span>
     <p class="widget-note text-danger">تعذر تحميل بيانات المؤشر</p>

@@ -57,7 +57,7 @@ async function openEtaSettingsModal(): Promise<void> {
 
 const tester = (host: EtaFormPlace['host']): Html =>
   html`<div><button type="button" class="btn" id="${host}-test-btn" ${act('click', testFrom, host)}
-    >${icon('refresh')}فحص الاتصال بالضرائب (Test Connection)</button></div>${testBox(`${host}-test-box`)}`
+    >${icon('check')}فحص الاتصال بالضرائب (Test Connection)</button></div>${testBox(`${host}-test-box`)}`
 
 async function testFrom(host: EtaFormPlace['host']): Promise<void> {
   const button = document.getElementById(`${host}-test-btn`)

@@ -20,6 +20,8 @@ const sold = await server.api<{ id: string }>('POST', 'tenant/sales-invoices', {
 async function openInJanuary(route: string): Promise<Page> {
   const page = await openPage(`${server.url}/locales/ar.json`, ADMIN)
   await page.clock.install({ time: '2027-01-05T08:00:00Z' })
+  // Nobody is named as the customer of the sale.
+  page.on('dialog', (question) => question.accept())
   await page.goto(`${server.url}/app#/${route}`)
   return page
 }

@@ -143,7 +143,7 @@ function periodCard({ years, year, periods }: Calendar): Html {
         periods.length > 0 &&
         callButton({
           text: 'تعديل تقسيم الفترات',
-          icon: 'refresh',
+          icon: 'calendar',
           call: 'openRegeneratePeriodsModal',
           args: [year.id],
         })

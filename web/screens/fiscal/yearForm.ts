@@ -216,7 +216,7 @@ export async function openRegeneratePeriodsModal(yearId: string): Promise<void> 
   if (!year) return
   const divided = await openForm<{ period_frequency: string }, GenerationResult>({
     title: 'إعادة تقسيم الفترات المحاسبية',
-    sign: 'refresh',
+    sign: 'calendar',
     size: 'modal-sm',
     body: html`<p>السنة المالية: <strong>${year.name}</strong> (${rangeOf(year)})</p>
       ${frequencyField(year.period_frequency, 'اختر نظام التقسيم الجديد')}

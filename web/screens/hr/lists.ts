@@ -150,6 +150,7 @@ export const jobOf = ({ position_title, job_title, position }: Employee): string
   position_title || job_title || position || '-'
 
 const STATES: Record<string, [text: string, tone: Tone]> = {
+  ACTIVE: ['نشط', 'success'],
   TERMINATED: ['منتهي الخدمة', 'danger'],
   ON_LEAVE: ['في إجازة', 'warning'],
   SUSPENDED: ['موقوف', 'quiet'],
@@ -157,7 +158,7 @@ const STATES: Record<string, [text: string, tone: Tone]> = {
 
 function employeeBadge(employee: Employee) {
   if (!isActive(employee)) return badge('معطل', 'danger')
-  return badge(...(STATES[employee.status] ?? [employee.status || 'ACTIVE', 'success']))
+  return badge(...(STATES[employee.status || 'ACTIVE'] ?? [employee.status, 'success']))
 }
 
 /** What the company owes somebody waits to be paid. What he owes looks different, and nothing like the rest. */

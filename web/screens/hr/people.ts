@@ -1,13 +1,13 @@
 /** The employees that a dialog can be about. */
 import { isolated } from '../../../core/text.ts'
 import type { Employee, EmployeeChoice } from '../../../src/hr/employees/employees.ts'
-import { createPicker, loadRows, type Picker } from '../../kit/index.ts'
+import { createPicker, loadRows, type Picker, type PickerSettings } from '../../kit/index.ts'
 import { missingRight } from '../../shell/lists.ts'
 import { hasPermission } from '../../shell/session.ts'
 import { isActive } from './lists.ts'
 
 /** Whoever may not see employees gets of them what it takes to choose one, and only those who work here. */
-type Person = EmployeeChoice & Partial<Employee>
+export type Person = EmployeeChoice & Partial<Employee>
 
 /** All whom this user may know of. */
 export const loadPeople = (): Promise<Person[]> =>
@@ -33,6 +33,7 @@ const lastDay = ({ status, termination_date }: Person): string | null =>
 export const employeePicker = (
   rows: readonly Person[],
   onChoose?: (employee: Person | null) => void,
+  settings: Partial<PickerSettings<Person>> = {},
 ): Picker<Person> =>
   createPicker<Person>({
     id: 'employee_id',
@@ -45,6 +46,7 @@ export const employeePicker = (
       return { id, name, code, numbers: [phone, national_id], note: notes.filter(Boolean).join(' | ') }
     },
     onChoose,
+    ...settings,
   })
 
 export const NOBODY = 'يرجى اختيار الموظف أولاً.'

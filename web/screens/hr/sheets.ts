@@ -56,7 +56,7 @@ function tableOf<Row>({ heading, columns, rows, nothing }: Table<Row>): Html {
     if (isHtml(value)) return html`<td>${value}</td>`
     const text = String(value ?? '')
     // Codes and dates would break at their hyphens.
-    return html`<td><bdi class="${!text.includes(' ') && 'whole'}">${withWholeCodes(text)}</bdi></td>`
+    return html`<td class="${!text.includes(' ') && 'whole'}"><bdi>${withWholeCodes(text)}</bdi></td>`
   }
   return html`${heading && html`<h2>${heading}</h2>`}<table class="print-table">
     <thead><tr>${Object.keys(columns).map((label) => html`<th>${label}</th>`)}</tr></thead>
@@ -168,7 +168,7 @@ async function printLeaveRequestsReport(): Promise<void> {
           الأيام: ({ days_count }) => days_count,
           'السبب / البيان': ({ reason }) => reason || '-',
           'الحالة والاعتماد': ({ status, approved_by_name }) =>
-            html`<b>${toned(...(LEAVE_STATES[status] ?? [status, 'quiet']))}</b>${approved_by_name && ` — ${approved_by_name}`}`,
+            html`<b>${stateOf(status)}</b>${approved_by_name && ` — ${approved_by_name}`}`,
         },
       }),
     ],
@@ -177,6 +177,8 @@ async function printLeaveRequestsReport(): Promise<void> {
 }
 
 const toned = (text: string, tone: Tone): Html => html`<span class="whole ${toneLook(tone)}">${text}</span>`
+
+const stateOf = (status: string): Html => toned(...(LEAVE_STATES[status] ?? [status, 'quiet']))
 
 const daysLeft = ({ remaining_balance }: LeaveBalance): string => `${remaining_balance || 0} يوم`
 
@@ -254,7 +256,7 @@ async function printLeaveStatementReport(): Promise<void> {
           'من تاريخ': ({ start_date }) => start_date,
           'إلى تاريخ': ({ end_date }) => end_date,
           الأيام: ({ days_count }) => days_count,
-          الحالة: ({ status }) => status,
+          الحالة: ({ status }) => stateOf(status),
         },
       }),
     ],

@@ -366,17 +366,26 @@ it('whoever only enters attendance chooses people without seeing what they earn'
     ...{ start_time: '22:00', end_time: '06:00', is_overnight: 1 },
   })
   const gate = await openPage(`${server.url}/app#/hr`, 'user_gate')
-  const choices = gate.waitForResponse(/employees\/choices/)
+  const asked = gate.waitForRequest(/employees\/choices/)
   await gate.getByRole('button', { name: 'تسجيل حضور/انصراف' }).first().click()
-  const { data } = await (await choices).json()
-  assert.deepEqual(Object.keys(data[0]).toSorted(), ['code', 'department_name', 'id', 'name', 'shift_id'])
+  await asked
+  const { data } = await server.api<object[]>('GET', 'tenant/employees/choices', undefined, 'user_gate')
+  assert.deepEqual(Object.keys(data[0] ?? {}).toSorted(), [
+    'code',
+    'department_name',
+    'id',
+    'name',
+    'shift_id',
+  ])
   await gate.locator('#employee_id').fill('كريم')
   await gate.locator('#employee_id').press('Enter')
   await gate.locator('#shift_id').selectOption('shift_night')
   await gate.fill('#attendance_date', '2026-12-20')
   await gate.getByRole('button', { name: 'حفظ سجل الحضور' }).click()
   await gate.locator('tbody tr', { hasText: '22:00' }).getByText('06:00').first().waitFor()
-  await gate.getByLabel('الموظف', { exact: true }).selectOption({ label: 'كريم سعد (EMP-0001)' })
+  await gate.getByLabel('الموظف', { exact: true }).fill('EMP-0001')
+  await gate.keyboard.press('Enter')
+  await becomes(() => gate.getByLabel('الموظف', { exact: true }).inputValue(), 'كريم سعد')
   await gate.context().close()
 })
 

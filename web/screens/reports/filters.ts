@@ -5,6 +5,7 @@ import {
   act,
   type Choice,
   callMember,
+  createPicker,
   DATE_INPUT,
   type Html,
   html,
@@ -12,11 +13,14 @@ import {
   loadInHand,
   loadRows,
   onBehalfOf,
+  type Picker,
   selectOptions,
 } from '../../kit/index.ts'
+import { nothingIn } from '../../shell/lists.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { queryOf } from '../accounting/reports/parts.ts'
 import type { ReportsState } from '../accounting/reports/wayBack.ts'
+import { partyOption } from '../trade/editors/editor.ts'
 
 export type ReportTab =
   'pnl' | 'balance-sheet' | 'sales' | 'mappings' | 'warehouse-movement' | 'manufacturing'
@@ -51,7 +55,7 @@ interface Period {
 export interface FilterLists {
   years: Year[]
   periods: Period[]
-  customers: Choice[]
+  customers: Party[]
   /** The year that the report is of. */
   yearId: string
 }
@@ -77,8 +81,23 @@ const STATES: readonly Choice[] = [
   { id: 'CANCELLED', name: 'ملغاة' },
 ]
 
-export function filterBar(tab: ReportTab, { years, periods, customers, yearId }: FilterLists): Html {
-  const { periodId, dateFrom, dateTo, includeDrafts, customerId, status } = reportsState()
+const CUSTOMER_FIELD = 'rep-customer-select'
+
+/** Takes its place in the filter bar once that is drawn. */
+export const customerPicker = ({ customers }: FilterLists): Picker<Party> =>
+  createPicker<Party>({
+    id: CUSTOMER_FIELD,
+    name: 'customerId',
+    label: 'العميل',
+    placeholder: '(كافة العملاء)',
+    nothing: nothingIn('customers'),
+    rows: customers,
+    show: (customer) => ({ ...partyOption(customer), about: null }),
+    chosen: customers.find(({ id }) => id === reportsState().customerId),
+  })
+
+export function filterBar(tab: ReportTab, { years, periods, yearId }: FilterLists): Html {
+  const { periodId, dateFrom, dateTo, includeDrafts, status } = reportsState()
   const select = (id: string, label: string, options: Html, more?: Html) =>
     html`<label class="inline-field" for="${id}">${label} <select class="input" id="${id}" ${more}>${options}</select></label>`
   const date = (id: string, label: string, value: string | undefined) =>
@@ -106,7 +125,7 @@ export function filterBar(tab: ReportTab, { years, periods, customers, yearId }:
     ${date('rep-date-from', 'من:', dateFrom)} ${date('rep-date-to', 'إلى:', dateTo)}
     ${
       tab === 'sales'
-        ? html`${select('rep-customer-select', 'العميل:', selectOptions(customers, { stored: customerId, none: '(كافة العملاء)' }))}
+        ? html`<input id="${CUSTOMER_FIELD}">
           ${select('rep-status-select', 'حالة الفاتورة:', selectOptions(STATES, { stored: status || 'ALL' }))}`
         : html`<label class="check"><input type="checkbox" id="rep-drafts-check" ${includeDrafts && html`checked`}>تضمين المسودات</label>`
     }
@@ -167,7 +186,7 @@ function applyReportsFilter(tab: ReportTab): unknown {
   })
   if (tab === 'sales')
     Object.assign(state, {
-      customerId: entered('rep-customer-select'),
+      customerId: document.querySelector<HTMLInputElement>('.report-box [name=customerId]')?.value,
       status: entered('rep-status-select') || 'ALL',
     })
   else state.includeDrafts = (field('rep-drafts-check') as HTMLInputElement | null)?.checked ?? false

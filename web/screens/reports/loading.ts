@@ -8,9 +8,17 @@ import {
   html,
   latest,
   loadingCard,
+  placePicker,
   render,
 } from '../../kit/index.ts'
-import { type FilterLists, filterBar, loadFilterLists, type ReportTab, reportQuery } from './filters.ts'
+import {
+  customerPicker,
+  type FilterLists,
+  filterBar,
+  loadFilterLists,
+  type ReportTab,
+  reportQuery,
+} from './filters.ts'
 
 interface Report<T> {
   tab: ReportTab
@@ -40,5 +48,6 @@ export async function drawReport<T>(view: HTMLElement, report: Report<T>): Promi
     ? draw(answer.data)
     : failureCard(answer, callOnClick('switchReportTab', tab), failure)
   render(view, html`${filterBar(tab, lists)}${content}`)
+  placePicker(view, customerPicker(lists))
   return answer.ok
 }

@@ -17,6 +17,7 @@ import {
 import { a4Document, type Html, html, showToast, signatureRow } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { session } from '../../shell/session.ts'
+import { namesText } from '../trade/currentName.ts'
 import type { ReportTab } from './filters.ts'
 import { natureName, sectionName, statementName } from './mappings.ts'
 import { lineOf } from './statements/balance.ts'
@@ -127,7 +128,10 @@ const salesWorkbook = ({ company, filters, summary, customers }: SalesReport): W
     column('current_ledger_balance', 'رصيد كشف الحساب', true),
     column('balance_nature_ar', 'طبيعة الرصيد'),
   ],
-  data: customers.map((customer) => ({ ...customer })),
+  data: customers.map((customer) => ({
+    ...customer,
+    name: namesText(customer.name, customer.current_name),
+  })),
 })
 
 function mappingsWorkbook(): Workbook {
@@ -233,7 +237,7 @@ function balancePaper(data: BalanceSheet): Paper {
 
 const customerRow = (
   row: SalesCustomer,
-): Html => html`<tr><td class="whole"><bdi>${row.code}</bdi></td><td><b>${row.name}</b></td><td>${String(row.invoices_count)}</td>
+): Html => html`<tr><td class="whole"><bdi>${row.code}</bdi></td><td><b>${namesText(row.name, row.current_name)}</b></td><td>${String(row.invoices_count)}</td>
   <td class="num">${moneyText(row.net_sales)}</td><td class="num">${moneyText(row.taxes)}</td><td class="num"><b>${moneyText(row.total_amount)}</b></td>
   <td class="num">${moneyText(row.paid_amount)}</td><td class="num"><b>${moneyText(row.current_ledger_balance)}</b></td><td>${row.balance_nature_ar}</td></tr>`
 

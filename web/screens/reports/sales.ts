@@ -1,9 +1,10 @@
 /** What was sold to whom, set against the ledger. */
 import type { SalesCustomer, SalesInvoice, SalesReport } from '../../../src/reports/types.ts'
 import { getDefaultTaxRate, moneyText } from '../../engines/index.ts'
-import { badge, figureCard, numberText, type Tone } from '../../frame/index.ts'
+import { badge, figureCard, numberText, type Tone, withNote } from '../../frame/index.ts'
 import { act, callMember, type Html, html, render, renderTable } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
+import { currentNameText } from '../trade/currentName.ts'
 import { remainingOf } from '../trade/lists/state.ts'
 import { reportsState } from './filters.ts'
 import { drawReport } from './loading.ts'
@@ -43,7 +44,7 @@ function draw({ company, reconciliation, summary, customers, invoices }: SalesRe
       `${note} ${moneyText(books)} (الفارق: ${moneyText(difference)})`,
     )
   const mode = (key: 'customers' | 'invoices', text: string) =>
-    html`<button type="button" class="btn ${(key === 'invoices') === isInvoices && 'btn-primary'}" ${act('click', switchSalesViewMode, key)}>${text}</button>`
+    html`<button type="button" class="btn" aria-pressed="${String((key === 'invoices') === isInvoices)}" ${act('click', switchSalesViewMode, key)}>${text}</button>`
   return html`<section class="card report-box note-${isReconciled ? 'success' : 'warning'}">
       <h3 class="card-title">${isReconciled ? 'مطابقة دفاتر المبيعات والعملاء مع دفتر الأستاذ العام (Reconciled)' : 'ملخص تدقيق ومطابقة أرصدة المبيعات والعملاء'}</h3>
       <div class="figures figures-row invoice-figures">
@@ -57,7 +58,7 @@ function draw({ company, reconciliation, summary, customers, invoices }: SalesRe
       ${figureCard('إجمالي الفواتير شامل الضريبة', moneyText(summary.totalInvoiced), `الضريبة (${getDefaultTaxRate()}%): ${moneyText(summary.taxes)}`)}
       ${figureCard('التحصيلات والمستحقات', `محصل: ${moneyText(summary.totalPaid)}`, `متبقي: ${moneyText(summary.totalOutstanding)}`)}
     </div>
-    <section class="card list"><div class="toolbar">${mode('customers', 'ملخص مبيعات العملاء')}${mode('invoices', 'سجل الفواتير الصادرة')}
+    <section class="card list"><div class="toolbar"><div class="choice" role="group" aria-label="طريقة العرض">${mode('customers', 'ملخص مبيعات العملاء')}${mode('invoices', 'سجل الفواتير الصادرة')}</div>
       <span class="toolbar-gap"></span><span>${isInvoices ? 'إجمالي عدد الفواتير:' : 'إجمالي عدد العملاء المتعاملين:'} <b>${String((isInvoices ? invoices : customers).length)}</b></span></div>
       <div class="table-wrap" id="sales-report-rows"></div></section>`
 }
@@ -113,8 +114,11 @@ const NATURES: Record<SalesCustomer['balance_nature'], Tone> = {
   ZERO: 'quiet',
 }
 
+const withCurrentName = (name: string | null, current: string | null): Html =>
+  withNote(name, current && currentNameText(current))
+
 const customerRow = (row: SalesCustomer): Html => html`<tr>
-  <td class="code">${row.code}</td><td class="strong">${row.name}</td><td class="code">${row.phone}</td><td>${String(row.invoices_count)}</td>
+  <td class="code">${row.code}</td><td>${withCurrentName(row.name, row.current_name)}</td><td class="code">${row.phone}</td><td>${String(row.invoices_count)}</td>
   <td class="num">${moneyText(row.net_sales)}</td><td class="num">${moneyText(row.taxes)}</td><td class="num strong">${moneyText(row.total_amount)}</td>
   <td class="num text-success">${moneyText(row.paid_amount)}</td><td class="num text-danger">${moneyText(row.remaining_amount)}</td>
   <td class="nowrap">${badge(row.balance_nature_ar, NATURES[row.balance_nature])} <b>${moneyText(Math.abs(row.current_ledger_balance))}</b></td></tr>`
@@ -135,6 +139,6 @@ const INVOICE_HEADS = [
 const STATES: Record<string, Tone> = { PAID: 'success', DRAFT: 'warning', CANCELLED: 'danger' }
 
 const invoiceRow = (row: SalesInvoice): Html => html`<tr>
-  <td class="code">${row.invoice_number}</td><td class="code">${row.invoice_date}</td><td>${row.customer_name}</td><td>${row.warehouse_name}</td>
+  <td class="code">${row.invoice_number}</td><td class="code">${row.invoice_date}</td><td>${withCurrentName(row.customer_name, row.current_customer_name)}</td><td>${row.warehouse_name}</td>
   <td>${badge(row.status, STATES[row.status] ?? 'info')}</td><td class="num">${moneyText(row.subtotal)}</td><td class="num">${moneyText(row.tax_amount)}</td>
   <td class="num strong">${moneyText(row.total_amount)}</td><td class="num text-success">${moneyText(row.paid_amount)}</td><td class="num text-danger">${moneyText(remainingOf(row))}</td></tr>`

@@ -15,3 +15,9 @@ it('the list of products comes to the same above its rows as below them', () => 
   assert.equal(getSummaryCards?.(rows, rows).at(-1)?.value, moneyText(columnTotal(worth, rows)))
   assert.equal(columnTotal(worth, rows), 0.39)
 })
+
+it('the list of products gives prices with all of their decimals', () => {
+  const price = moduleConfigs.products?.printColumns.find(({ key }) => key === 'sale_price')
+  const texts = [0.045, 12].map((sale_price) => price?.getValue?.({ sale_price }))
+  assert.deepEqual(texts, [moneyText(0.045, undefined, 3), moneyText(12)])
+})

@@ -7,7 +7,15 @@ import type { ListedMove } from '../../../src/stock/moves/history.ts'
 import type { ProductAnswer } from '../../../src/stock/products/products.ts'
 import type { WarehouseAnswer } from '../../../src/stock/warehouses/warehouses.ts'
 import { formatShortDate, moneyText } from '../../engines/index.ts'
-import { badge, defineList, headerButton, numberText, roundDec, wordBadge } from '../../frame/index.ts'
+import {
+  badge,
+  callButton,
+  defineList,
+  headerButton,
+  numberText,
+  roundDec,
+  wordBadge,
+} from '../../frame/index.ts'
 import { html } from '../../kit/index.ts'
 import { goodsElsewhere } from './newYear.ts'
 import { formatProductUnit } from './units.ts'
@@ -81,7 +89,7 @@ defineList<ProductAnswer>({
         html`${formatProductUnit(product.unit)}${hasPack(product) && html`<small class="cell-note">1 ${product.pack_unit} = ${product.pieces_per_pack} ${formatProductUnit(product.unit)}</small>`}`,
     },
     { key: 'cost_price', label: 'سعر التكلفة', type: 'cost' },
-    { key: 'sale_price', label: 'سعر البيع', type: 'money', look: 'strong' },
+    { key: 'sale_price', label: 'سعر البيع', type: 'price', look: 'strong' },
     {
       key: 'stock_quantity',
       label: { table: 'الكمية المتاحة', print: 'الكمية', workbook: 'الكمية المتاحة' },
@@ -302,7 +310,7 @@ defineList<ListedDocument>({
   outputRights: null,
   filenamePrefix: 'سندات_المستودعات',
   extraHeaderButtons: () => html`${headerButton('إضافة مخزنية', 'openStockReceiptModal')}
-    ${headerButton('صرف مخزني', 'openStockIssueModal')}`,
+    ${callButton({ text: 'صرف مخزني', call: 'openStockIssueModal' })}`,
   columns: [
     { key: 'document_number', label: 'رقم السند', type: 'code', look: 'strong' },
     {

@@ -41,7 +41,7 @@ const engine = (): Html => html`<section class="card">
   <h3 class="card-title">محرك تخطيط الاحتياجات والتوريد الآلي (MRP Replenishment Engine)</h3>
   <p class="text-soft">يقوم المحرك بفحص المخزون الفعلي، الاحتياطي، طلبات الإنتاج المفتوحة، ونقاط إعادة الطلب لاقتراح كميات الشراء المثلى.</p>
   <button type="button" class="btn btn-primary" ${act('click', handleGenerateReplenishment)}
-    >${icon('refresh')}تشغيل الفحص والتوليد الآن</button>
+    >${icon('bolt')}تشغيل الفحص والتوليد الآن</button>
 </section>`
 
 const table = (

@@ -108,7 +108,7 @@ async function openToggleWarehouseModal(id: string, isActive: boolean, name = ''
   const act = isActive ? 'تفعيل' : 'تعطيل'
   const saved = await openForm<Approved<object>, unknown>({
     title: `${act} المستودع (${name})`,
-    sign: 'refresh',
+    sign: isActive ? 'play' : 'pause',
     body: html`${notice(
       isActive ? 'success' : 'warning',
       'info',

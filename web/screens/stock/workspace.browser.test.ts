@@ -195,6 +195,11 @@ it('a count by hand says where it counts and what it changes, and sets that ware
   await press('تنفيذ الحركة المخزنية')
   await toast('تم تسجيل الحركة المخزنية وتحديث الرصيد بنجاح.')
   assert.equal((await product()).stock_quantity, before - 1.5)
+  // The next product is counted on the same shelves.
+  await page.getByRole('button', { name: 'حركة يدوية' }).click()
+  await becomes(() => warehouse.locator('option:checked').innerText(), /WH-B/)
+  await becomes(() => dialog().getByLabel('نوع الحركة').inputValue(), 'ADJUSTMENT')
+  await press('إلغاء')
 })
 
 it('an issue that was forgotten before a count finds what was there on its day', async () => {

@@ -115,7 +115,7 @@ function renderInventory(view: HTMLElement): void {
 const MOVEMENTS = [
   RECEIPT,
   ISSUE,
-  { text: 'التحويل بين المستودعات', call: 'openStockTransferModal', icon: 'refresh' },
+  { text: 'التحويل بين المستودعات', call: 'openStockTransferModal', icon: 'transfer' },
 ] as const
 
 const switchInvTab = (tab: InventoryTab, params?: object) => openTab(workspace(), tab, params)

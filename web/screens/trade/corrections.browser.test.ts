@@ -50,6 +50,27 @@ it('a purchase is corrected after its goods have been sold', async () => {
   assert.equal(await held(), 1)
 })
 
+it('offers only due date and notes of a posted purchase to a user who may neither cancel nor post', async () => {
+  const permissions = ['purchasing.invoice.view', 'purchasing.invoice.edit']
+  const { id: roleId } = await ask('POST', 'roles', { name: 'كاتب مشتريات', permissions })
+  const clerk = await ask('POST', 'users', { name: 'منى', username: 'mona', password: '123456', roleId })
+  const hers = await openPage(`${server.url}/app#/purchasing`, clerk.id)
+  await hers
+    .locator('tbody tr', { hasText: 'مرحلة (مستحقة)' })
+    .getByRole('button', { name: 'عرض وتعديل' })
+    .click()
+  await hers.getByRole('button', { name: 'تصحيح الفاتورة' }).click()
+  await hers.locator('[name=notes]').fill('يسدد على دفعتين')
+  assert.equal(await hers.locator('.invoice-lines').count(), 0)
+  await hers.getByRole('button', { name: 'حفظ التعديل' }).click()
+  await hers.getByText('تم حفظ تاريخ الاستحقاق والملاحظات.').waitFor()
+  const invoices = await ask<{ notes: string; status: string }[]>('GET', 'purchase-invoices')
+  assert.deepEqual(
+    invoices.filter(({ notes }) => notes === 'يسدد على دفعتين').map(({ status }) => status),
+    ['POSTED'],
+  )
+})
+
 it('a return that was typed too large is corrected after a piece has been sold again, and a draft is discarded', async () => {
   const sold = await trade('sales', 1, 30)
   const back = (quantity: number, post_now: boolean) => ({

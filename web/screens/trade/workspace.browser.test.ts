@@ -47,7 +47,11 @@ it('the register of sales shows how each invoice stands, and posts a draft', asy
     .filter({ hasText: /1,026\.00\D*0\.00\D*0\.00\D*ملغاة/ })
     .waitFor()
 
-  page.on('dialog', (dialog) => dialog.accept())
+  const questions: string[] = []
+  page.on('dialog', (dialog) => {
+    questions.push(dialog.message())
+    return dialog.accept()
+  })
   await page.route('**/post', async (route) => {
     await page.getByText('جارٍ ترحيل الفاتورة...').waitFor()
     await route.continue()
@@ -55,6 +59,7 @@ it('the register of sales shows how each invoice stands, and posts a draft', asy
   await rowOf(draft).getByRole('button', { name: 'ترحيل الفاتورة' }).click()
   await rowOf(draft).getByText('مرحلة (مستحقة)').waitFor()
   await becomes(() => rowOf(draft).getByRole('button', { name: 'ترحيل الفاتورة' }).count(), 0)
+  assert.match(questions.join(), /^لم تختر عميلاً.*57\.00/)
 })
 
 it('the other tabs list returns and customers, and purchasing has its own', async () => {

@@ -17,7 +17,9 @@ import { tabAfter } from '../../shell/router.ts'
 import { hasPermission, withRight } from '../../shell/session.ts'
 import { isCurrentFiscalYearClosed } from '../fiscal/model.ts'
 import { tradeChanged } from './changes.ts'
+import { loadInvoice } from './documents/invoice.ts'
 import { SIDES, type Side, type TradeTab } from './sides.ts'
+import { unpaidQuestion } from './unpaid.ts'
 
 interface GuardedButton extends CallButton {
   key: PermissionKey
@@ -52,7 +54,7 @@ const TEXTS: Record<Side, Texts> = {
       },
       {
         text: 'إنشاء فاتورة مردود مبيعات',
-        icon: 'undo',
+        icon: 'return',
         key: 'sales.invoice.create',
         call: 'openCreateSalesReturnModal',
         needsOpenYear: true,
@@ -79,7 +81,7 @@ const TEXTS: Record<Side, Texts> = {
       },
       {
         text: 'إنشاء فاتورة مردود مشتريات',
-        icon: 'undo',
+        icon: 'return',
         key: 'purchasing.invoice.create',
         call: 'openCreatePurchaseReturnModal',
         needsOpenYear: true,
@@ -217,8 +219,11 @@ function drawTrade(side: Side, view: HTMLElement): void {
 
 async function postInvoice(side: Side, id: string): Promise<void> {
   const { postQuestion, posted } = TEXTS[side]
-  const { paths, mutation } = SIDES[side]
-  if (!(await ask(postQuestion))) return
+  const { party, paths, mutation } = SIDES[side]
+  const draft = await loadInvoice(side, id)
+  if (!draft) return
+  const unpaid = draft.total_amount - (draft.kept_payment?.amount ?? 0)
+  if (!(await ask(unpaidQuestion(side, draft[`${party}_id`], unpaid) ?? postQuestion))) return
   const next = tabAfter<TradeTab>('invoices')
   const answer = await withNote(id, 'جارٍ ترحيل الفاتورة...', () =>
     callApi<PaidInvoice>('POST', `tenant/${paths.invoices}/${id}/post`),

@@ -1,6 +1,6 @@
 /** Which accounts of the tree are shown: those that are opened, or those that a search has found. */
 import { normalizeArabic } from '../../../../core/text.ts'
-import { filterList, type SearchMode } from '../../../engines/index.ts'
+import { filterList, type SearchFields, type SearchMode } from '../../../engines/index.ts'
 import type { AccountTreeNode } from './tree.ts'
 
 export interface AccountTreeRow {
@@ -29,9 +29,10 @@ export function flattenVisibleAccountTree(
   expanded: ReadonlySet<string> = new Set(),
   text = '',
   mode: SearchMode = 'all',
+  searchFields: SearchFields = ACCOUNT_SEARCH,
 ): VisibleTree {
   const hasSearch = normalizeArabic(text) !== ''
-  const found = new Set(hasSearch ? filterList(roots.flatMap(branch), { text, mode }, ACCOUNT_SEARCH) : [])
+  const found = new Set(hasSearch ? filterList(roots.flatMap(branch), { text, mode }, searchFields) : [])
   const above = new Set<AccountTreeNode>()
   const leadsOn = (node: AccountTreeNode): boolean => {
     // All children are asked, not only up to the first that leads on.

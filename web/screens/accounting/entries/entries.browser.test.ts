@@ -346,6 +346,40 @@ it('an expense is recorded once, and taken back where it is listed', async () =>
   assertBooksAgree()
 })
 
+it('wages that production orders have booked already are paid from where they are owed', async () => {
+  const { data: accounts } = await server.api<AccountWithBalance[]>('GET', 'tenant/accounts')
+  const idOf = (wanted: string) => accounts.find(({ code }) => code === wanted)?.id
+  const lines = [
+    { account_id: idOf('124000'), debit: 300 },
+    { account_id: idOf('233000'), credit: 300 },
+  ]
+  const order = { date: '2026-09-20', description: 'أجور أمر إنتاج', lines }
+  const { data } = await server.api<EntryWithLines>('POST', 'tenant/journal-entries', order)
+  await server.api('POST', `tenant/journal-entries/${data.id}/post`)
+
+  await page
+    .getByRole('button', { name: /تسجيل مصروف/ })
+    .first()
+    .click()
+  const hint = (owed: string) =>
+    page.locator('#accrued-wages', { hasText: `(233000) مستحقات قدرها EGP ${owed}` })
+  await page.selectOption('#category', 'رواتب')
+  await hint('300.00').waitFor()
+  await page.selectOption('#category', 'مرافق')
+  await hint('300.00').waitFor({ state: 'hidden' })
+
+  // The voucher that the hint advises.
+  const voucher = await server.api('POST', 'tenant/payments', {
+    ...{ type: 'SUPPLIER_PAYMENT', amount: 100, date: '2026-09-20', managerPassword: 'Guard-1' },
+    ...{ counter_account_id: idOf('233000'), account_id: idOf('121000') },
+  })
+  assert.equal(voucher.status, 201, voucher.message)
+  await page.selectOption('#category', 'رواتب')
+  await hint('200.00').waitFor()
+  await page.keyboard.press('Escape')
+  assertBooksAgree()
+})
+
 it('what belongs to a year that is over is reversed on its last day, as the form says', async () => {
   await page.clock.setFixedTime('2027-01-10T10:00:00Z')
   await page.goto(`${server.url}/app#/accounting/entries`)

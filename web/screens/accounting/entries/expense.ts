@@ -1,25 +1,31 @@
 /** The dialog that records an expense with its payment. */
 import { numberOrZero } from '../../../../core/numbers.ts'
-import { getDecimalPlaces } from '../../../engines/index.ts'
+import type { AccountWithBalance } from '../../../../src/ledger/chart/tree.ts'
+import { getDecimalPlaces, moneyText } from '../../../engines/index.ts'
 import { postOnlyOnPurpose } from '../../../frame/index.ts'
 import {
   callApi,
   html,
   inputField,
+  latest,
   linesField,
   openForm,
+  render,
   selectField,
   selectOptions,
 } from '../../../kit/index.ts'
+import { missingRight } from '../../../shell/lists.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { accountingChanged } from '../state.ts'
+
+const WAGES = 'رواتب'
 
 /** The server finds the account of an expense by these words. */
 const CATEGORIES = [
   { id: 'إيجارات', name: 'إيجارات ومقرات' },
   { id: 'مرافق', name: 'مرافق (كهرباء، مياه، غاز، إنترنت)' },
-  { id: 'رواتب', name: 'رواتب وأجور إدارية' },
+  { id: WAGES, name: 'رواتب وأجور إدارية' },
   { id: 'صيانة', name: 'صيانة وتشغيل معدات' },
   { id: 'تسويق', name: 'دعاية وتسويق' },
   { id: 'نثريات', name: 'نثريات ومصاريف مكتبية' },
@@ -50,6 +56,7 @@ export async function openAddExpenseModal(): Promise<void> {
         wide: true,
         options: selectOptions(CATEGORIES, { stored: 'إيجارات' }),
       })}
+      <p class="field-hint field-wide" id="accrued-wages" role="status" hidden></p>
       ${inputField({
         id: 'amount',
         label: 'المبلغ المصروف',
@@ -70,12 +77,39 @@ export async function openAddExpenseModal(): Promise<void> {
       })}
     </div>`,
     submit: { label: 'حفظ المصروف', busy: 'جاري الحفظ...' },
-    onOpen: (form) => postOnlyOnPurpose(form),
+    onOpen: (form) => {
+      postOnlyOnPurpose(form)
+      const category = form.elements.namedItem('category') as HTMLSelectElement
+      const note = form.querySelector('#accrued-wages') as HTMLElement
+      category.addEventListener('change', () => tellOfAccruedWages(note, category.value))
+    },
     onSubmit: ({ amount, ...fields }) =>
       callApi('POST', 'tenant/expenses', { ...fields, amount: numberOrZero(amount) }),
     done: 'تم تسجيل المصروف بنجاح.',
   })
   if (saved) await accountingChanged('expense', 'expenses')
+}
+
+const ACCOUNTS = 'tenant/accounts'
+
+/** Production orders book the wages of their bills to this account, and into the cost of products. */
+const ACCRUED_EXPENSES = '233000'
+
+/** As long as that account owes something, says that wages of production are paid from there. */
+async function tellOfAccruedWages(note: HTMLElement, category: string): Promise<void> {
+  const isLatest = latest(note)
+  note.hidden = true
+  if (category !== WAGES || missingRight(ACCOUNTS)) return
+  const answer = await callApi<AccountWithBalance[]>('GET', ACCOUNTS)
+  if (!answer.ok || !isLatest()) return
+  const account = answer.data.find(({ known_as, code }) => (known_as ?? code) === ACCRUED_EXPENSES)
+  if (account?.balance_nature !== 'CREDIT') return
+  const { name_ar, code, current_balance } = account
+  render(
+    note,
+    html`على حساب «${name_ar}» (${code}) مستحقات قدرها ${moneyText(current_balance)}. إن كانت هذه أجور عمال الإنتاج، فقد دخلت في تكلفة المنتجات: ادفعها بسند صرف على ذلك الحساب، وإلا حُسبت مرتين.`,
+  )
+  note.hidden = false
 }
 
 Object.assign(erpModules, withRight('accounting.journal.create', { openAddExpenseModal }))

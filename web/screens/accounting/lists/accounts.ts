@@ -1,5 +1,5 @@
 /** The chart of accounts: a tree on screen, a list by codes on paper and in a workbook. */
-import type { SearchQuery } from '../../../engines/index.ts'
+import { type SearchQuery, settingsOf } from '../../../engines/index.ts'
 import { actionButton, badge, defineList, headerButton, moduleData, wordBadge } from '../../../frame/index.ts'
 import { act, callOnClick, type Html, html, icon } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
@@ -70,7 +70,9 @@ defineList<ChartAccount, Entry>({
 /** The tree is built from all accounts, so that each that is found stands below those that it belongs to. */
 function visibleTree(rows: readonly ChartAccount[], { text, mode }: SearchQuery): Entry[] {
   const roots = buildAccountTree((moduleData.accounts as readonly ChartAccount[] | undefined) ?? rows)
-  const { visible } = flattenVisibleAccountTree(roots, erpModules._expandedAccountIds, text, mode)
+  const { searchConfig } = settingsOf('accounts')
+  const expanded = erpModules._expandedAccountIds
+  const { visible } = flattenVisibleAccountTree(roots, expanded, text, mode, searchConfig)
   return visible.map(({ node, ...place }) => ({ ...node, ...place }))
 }
 

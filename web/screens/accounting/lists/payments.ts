@@ -3,8 +3,16 @@
 import { isVoid } from '../../../../core/invoiceStates.ts'
 import type { Voucher } from '../../../../src/trading/vouchers/reading.ts'
 import { moneyText } from '../../../engines/index.ts'
-import { badge, defineList, headerButton, type RowAction, withNote } from '../../../frame/index.ts'
+import {
+  badge,
+  callButton,
+  defineList,
+  headerButton,
+  type RowAction,
+  withNote,
+} from '../../../frame/index.ts'
 import { callOnClick, type Html, hasMember, html } from '../../../kit/index.ts'
+import { currentNameText, namesText } from '../../trade/currentName.ts'
 
 const isReceipt = ({ type }: Voucher): boolean => type === 'CUSTOMER_RECEIPT'
 
@@ -13,6 +21,9 @@ const moved =
   (direction: 'in' | 'out') =>
   (payment: Voucher): number =>
     isVoid(payment) || isReceipt(payment) !== (direction === 'in') ? 0 : payment.amount
+
+const currentNameOf = ({ current_party_name: current }: Voucher): Html | null =>
+  current ? html`<small class="cell-note">${currentNameText(current)}</small>` : null
 
 const describe = ({ display_description, notes }: Voucher): string => display_description || notes || '-'
 
@@ -40,7 +51,7 @@ defineList<Voucher>({
   extraHeaderButtons: () => html`
     <button type="button" class="btn" ${callOnClick('switchAccTab', 'expenses')}>سجل المصروفات</button>
     ${headerButton('سند قبض', 'openAddCustomerReceiptModal')}
-    ${headerButton('سند صرف', 'openAddSupplierPaymentModal')}`,
+    ${callButton({ text: 'سند صرف', call: 'openAddSupplierPaymentModal' })}`,
   columns: [
     { key: 'payment_number', label: 'رقم السند', type: 'code', look: 'strong' },
     { key: 'date', label: 'التاريخ', type: 'date' },
@@ -53,7 +64,11 @@ defineList<Voucher>({
       },
       cell: kindBadge,
     },
-    { key: 'party_name', label: { print: 'الطرف', workbook: 'الطرف (عميل/مورد)' } },
+    {
+      key: 'party_name',
+      label: { print: 'الطرف', workbook: 'الطرف (عميل/مورد)' },
+      value: ({ party_name, current_party_name }) => namesText(party_name, current_party_name),
+    },
     { key: 'invoice_number', label: { workbook: 'الفاتورة المرتبطة' }, empty: '-' },
     {
       key: 'account_name',
@@ -88,7 +103,7 @@ defineList<Voucher>({
       key: 'display_description',
       label: { table: 'البيان والملاحظات', print: 'البيان', workbook: 'البيان والملاحظات' },
       value: describe,
-      cell: (payment) => html`${describe(payment)} ${documentLink(payment)}`,
+      cell: (payment) => html`${describe(payment)} ${documentLink(payment)}${currentNameOf(payment)}`,
     },
     {
       key: 'status',

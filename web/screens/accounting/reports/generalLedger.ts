@@ -353,7 +353,8 @@ export async function exportGeneralLedgerToExcel(): Promise<void> {
     filename: `دفتر_الأستاذ_${code}_${getLocalToday()}`,
     sheetName: 'الأستاذ العام',
     title: `دفتر الأستاذ العام — ${code} — ${name_ar}`,
-    subtitle: parts.map(([label, amount]) => `${label}: ${moneyText(amount)}`).join(' | '),
+    subtitle:
+      parts.map(([label, amount]) => `${label}: ${moneyText(amount)}`).join(' | ') + dateRange(data.filters),
     columns: reportColumns({ memo: 'البيان والشرح', debit: 'مدين (+)', credit: 'دائن (-)' }),
     data: data.rows,
   })

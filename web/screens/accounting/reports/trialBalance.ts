@@ -276,7 +276,7 @@ export async function exportTrialBalanceToExcel(): Promise<void> {
     filename: `ميزان_المراجعة_${getLocalToday()}`,
     sheetName: 'ميزان المراجعة',
     title: TITLE,
-    subtitle: `إجمالي المدين: ${moneyText(totalDebit)} | إجمالي الدائن: ${moneyText(totalCredit)} | الحالة: ${stateOf(data)}`,
+    subtitle: `إجمالي المدين: ${moneyText(totalDebit)} | إجمالي الدائن: ${moneyText(totalCredit)} | الحالة: ${stateOf(data)}${dateRange(data.filters)}`,
     columns: reportColumns('النوع المالي'),
     data: data.rows,
   })

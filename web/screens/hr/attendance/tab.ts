@@ -22,11 +22,13 @@ import {
   latest,
   loadingCard,
   loadRows,
+  type Picker,
+  placePicker,
   render,
   renderTable,
 } from '../../../kit/index.ts'
 import { filterSelect, filters, hrQuery, renderAround, searchBox } from '../filters.ts'
-import { loadPeople } from '../people.ts'
+import { employeePicker, loadPeople, type Person } from '../people.ts'
 import { sortAttendance } from './order.ts'
 
 const STATES: Record<string, [string, Tone]> = {
@@ -101,13 +103,7 @@ export async function renderHrAttendanceTab(view: HTMLElement): Promise<void> {
           ${act('click', toggleSortOrder)}></button>
       </div>
       <div class="toolbar" role="search" aria-label="التصفية">
-        ${filterSelect(
-          'attEmployeeId',
-          'الموظف',
-          employees.map(({ id, name, code }) => ({ id, name: `${name} (${code})` })),
-          'كل الموظفين',
-          reload,
-        )}
+        <input id="hr-attEmployeeId">
         ${filterSelect(
           'attDepartmentId',
           'القسم',
@@ -121,7 +117,21 @@ export async function renderHrAttendanceTab(view: HTMLElement): Promise<void> {
       <div id="hr-attendance">${loadingCard('جاري تحميل سجلات الحضور...')}</div>
     </section>`,
   )
+  placePicker(view, employeeFilter(employees))
   await updateHrAttendanceContent()
+}
+
+function employeeFilter(employees: readonly Person[]): Picker<Person> {
+  const narrow = (employee: Person | null) => {
+    filters.attEmployeeId = employee?.id ?? ''
+    void updateHrAttendanceContent()
+  }
+  return employeePicker(employees, narrow, {
+    id: 'hr-attEmployeeId',
+    label: 'الموظف',
+    placeholder: 'كل الموظفين',
+    chosen: employees.find(({ id }) => id === filters.attEmployeeId),
+  })
 }
 
 /** The latest days are there at once. Any other order needs all that the filters leave, and says how far it has come. */

@@ -2,8 +2,9 @@
 import type { Employee } from '../../../../src/hr/employees/employees.ts'
 import type { Master } from '../../../../src/hr/organisation/lists.ts'
 import type { WorkShift } from '../../../../src/hr/shifts/shifts.ts'
-import { type Choice, type Html, loadRows, selectOptions } from '../../../kit/index.ts'
+import { type Choice, type Html, loadRows, type Picker, selectOptions } from '../../../kit/index.ts'
 import { isActive } from '../lists.ts'
+import { employeePicker, type Person } from '../people.ts'
 
 /** The kinds that the server knows; others that a file holds stay as they are. */
 export const EMPLOYMENT_TYPES: readonly Choice[] = [
@@ -30,10 +31,10 @@ export const STATUSES: readonly Choice[] = [
   { id: 'TERMINATED', name: 'منتهي الخدمة (TERMINATED)' },
 ]
 
-export type Link = 'department_id' | 'position_id' | 'manager_id' | 'shift_id'
+export type Link = 'department_id' | 'position_id' | 'shift_id'
 
-/** The options of each list, ready for the form. */
-export type Offered = Record<Link, Html>
+/** The options of each list, ready for the form, and the field in which the manager is searched for. */
+export type Offered = Record<Link, Html> & { manager: Picker<Person> }
 
 /** What an employee is linked to stays on offer also for those who may not see the list that it is in. */
 export async function loadChoices(stored?: Employee): Promise<Offered> {
@@ -73,12 +74,14 @@ export async function loadChoices(stored?: Employee): Promise<Offered> {
       stored?.position_title,
       stored ? '-- غير محدد --' : '-- اختر المسمى الوظيفي --',
     ),
-    manager_id: offer(
-      employees.filter(({ id }) => id !== stored?.id),
-      ({ name, code }) => `${name || '-'} (${code || '-'})`,
-      stored?.manager_id,
-      stored?.manager_name,
-      '-- بدون مدير مباشر --',
+    manager: employeePicker(
+      employees.filter((employee) => isActive(employee) && employee.id !== stored?.id),
+      undefined,
+      {
+        id: 'manager_id',
+        placeholder: '-- بدون مدير مباشر --',
+        stored: stored?.manager_id ? { id: stored.manager_id, name: stored.manager_name ?? '' } : null,
+      },
     ),
     shift_id: offer(
       shifts,

@@ -18,6 +18,7 @@ import {
   linesField,
   notice,
   openForm,
+  pickerField,
   refused,
   selectField,
   selectOptions,
@@ -81,7 +82,7 @@ function place(offered: Offered, stored?: Employee): Html {
     '2. التوزيع الإداري والوظيفة',
     html`<div>${choice('department_id', 'القسم الإداري')}${adding('department_id', '+ إضافة قسم', 'openAddDepartmentModal')}</div>
       <div>${choice('position_id', 'المسمى الوظيفي')}${adding('position_id', '+ إضافة وظيفة', 'openAddPositionModal')}</div>
-      ${choice('manager_id', 'المدير المباشر')}
+      ${pickerField({ id: 'manager_id', label: 'المدير المباشر' })}
       ${choice('shift_id', 'الوردية / جدول الدوام')}
       ${inputField({ id: 'work_location', label: 'مقر / موقع العمل', value: stored?.work_location, more: html`placeholder="المقر الرئيسي / المصنع / الفرع"` })}`,
   )
@@ -199,6 +200,7 @@ async function openAddEmployeeModal(): Promise<void> {
       html`<b>الربط المحاسبي التلقائي:</b> سيتم تلقائياً إنشاء وتخصيص حساب مالي فرعي فريد للموظف تحت الحساب الرئيسي <b>(235 — الموظفين)</b> في دليل الحسابات لربط مسيرات الرواتب والمستحقات والعهد بدقة ودون أي تكرار.`,
     )}
       ${identity((next.ok && next.data) || 'EMP-0001')}${place(offered)}${terms()}${contact()}`,
+    pickers: [offered.manager],
     submit: { label: 'حفظ الموظف وإنشاء الحساب المالي', busy: 'جاري الحفظ وإنشاء الحساب المالي...' },
     onSubmit: (fields) => {
       const details = detailsOf(fields)
@@ -237,6 +239,7 @@ async function openEditEmployeeModal(id: string): Promise<void> {
     size: 'modal-lg',
     note: `الحساب المالي الفرعي (تحت 235): ${stored.account_code || '-'} | اسم الحساب المالي: ${stored.account_name || stored.name || '-'} | رصيد الحساب: ${moneyText(stored.account_balance || 0)}`,
     body: html`${identity(stored.code, stored)}${place(offered, stored)}${terms(stored)}${contact(stored)}`,
+    pickers: [offered.manager],
     submit: { label: 'حفظ التعديلات ومزامنة الحساب المالي', busy: 'جاري الحفظ والمزامنة...' },
     onOpen: followStatus,
     onSubmit: async (fields, drawn) => {

@@ -203,7 +203,7 @@ async function handleRunLeaveAccrual(): Promise<void> {
   const year = leaveYear()
   const done = await confirmDialog<Record<string, never>, unknown>({
     title: `احتساب الاستحقاق الدوري لعام ${year}`,
-    sign: 'refresh',
+    sign: 'bolt',
     text: `سيُمنح كل موظف استحقاق عام ${year} كاملًا بحسب أنواع الإجازات، ويحل ذلك محل الأيام المستحقة المسجلة الآن، ومنها ما ضُبط يدويًا. تبقى الأرقام السابقة في سجل المراجعة.`,
     submit: { label: 'احتساب الاستحقاق', busy: 'جارٍ الاحتساب...' },
     onSubmit: () =>

@@ -78,7 +78,7 @@ export async function renderHrLeavesTab(view: HTMLElement): Promise<void> {
         <div class="toolbar"><h3 class="card-title">إدارة الإجازات، الاستحقاقات، والأرصدة (<span class="leave-year">${leaveYear()}</span>)</h3><span class="toolbar-gap"></span>
           ${callButton({ text: 'تقديم طلب إجازة', call: 'openLeaveRequestModal', isMain: true })}
           ${callButton({ text: 'ضبط الرصيد الافتتاحي / التسويات', call: 'openLeaveBalanceModal', icon: 'balance' })}
-          ${callButton({ text: 'احتساب الاستحقاق الدوري', call: 'handleRunLeaveAccrual', icon: 'refresh' })}
+          ${callButton({ text: 'احتساب الاستحقاق الدوري', call: 'handleRunLeaveAccrual', icon: 'bolt' })}
           ${callButton({ text: 'أنواع وسياسات الإجازات', call: 'openLeaveTypesModal', icon: 'settings' })}
         </div>
         <div class="toolbar" role="search">

@@ -177,6 +177,9 @@ function unitOf(product: ProductAnswer | null): OutputUnit | undefined {
   return UNITS.find(({ id }) => id === key)?.id
 }
 
+/** Recorded as an expense, the same wages would be in the costs twice. */
+const WAGES_HINT = 'تُستحق مع كل أمر إنتاج. ادفعها بسند صرف على حساب «مصروفات مستحقة»، لا كمصروف رواتب.'
+
 function studioBody(bom?: BomView): Html {
   const noCost = html`placeholder="${(0).toFixed(getDecimalPlaces())}"`
   const hint = (text: string) => html`placeholder="${text}"`
@@ -187,7 +190,7 @@ function studioBody(bom?: BomView): Html {
       ${pickerField({ id: 'bom-prod', label: 'المنتج التام أو المجمع المستهدف', required: true })}
       ${inputField({ id: 'bom-yield-qty', label: 'كمية الدفعة القياسية', type: 'amount', required: true, value: bom?.yield_quantity ?? 1 })}
       ${selectField({ id: 'bom-yield-unit', label: 'وحدة القياس', required: true, options: selectOptions(UNITS, { stored: bom?.output_unit ?? 'kg' }) })}
-      ${inputField({ id: 'bom-labor-cost', label: 'عمالة مباشرة للدفعة', type: 'amount', least: 0, value: bom?.labor_cost ?? 0, more: noCost })}
+      ${inputField({ id: 'bom-labor-cost', label: 'عمالة مباشرة للدفعة', hint: WAGES_HINT, type: 'amount', least: 0, value: bom?.labor_cost ?? 0, more: noCost })}
       ${inputField({ id: 'bom-overhead-cost', label: 'مصاريف صناعية غير مباشرة', type: 'amount', least: 0, value: bom?.overhead_cost ?? 0, more: noCost })}
       <div class="field"><span class="field-label">حالة التشغيل</span>
         <label class="check"><input type="checkbox" name="bom-is-active" ${(bom?.is_active ?? 1) !== 0 && html`checked`}>نشطة للاستخدام</label></div>

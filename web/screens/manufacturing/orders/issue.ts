@@ -6,11 +6,13 @@ import { numberText, postOnlyOnPurpose } from '../../../frame/index.ts'
 import {
   type Html,
   html,
+  inputField,
   latest,
   lineInput,
   notice,
   openForm,
   refusedAt,
+  render,
   showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
@@ -27,7 +29,7 @@ const fieldOf = (index: number): string => `issue-${index}`
 async function openIssueMaterialsModal(id: string): Promise<void> {
   if (!assertFiscalYearModifiable()) return
   const isLatest = latest(openIssueMaterialsModal)
-  const order = await loadOrder(id)
+  const order = await loadOrder(id, getLocalToday())
   if (!order || !isLatest()) return
   const lines = order.materialIssues
   const post = postingTo(id, { kind: 'mat_issue_', path: 'issue-materials' })
@@ -36,12 +38,16 @@ async function openIssueMaterialsModal(id: string): Promise<void> {
     sign: 'inventory',
     size: 'modal-lg',
     body: html`<p>حدد الكميات المطلوب صرفها من مستودع <b>${order.source_warehouse_name || 'الرئيسي'}</b> لخط الإنتاج (يمكنك صرف كميات إضافية حسب حاجة التشغيل):</p>
+      ${dayField('تاريخ الصرف')}
       <div class="table-wrap"><table class="table">
         <thead><tr><th>المادة الخام</th><th>المخطط</th><th>المصروف مسبقاً</th><th>المتاح بالمستودع</th><th>كمية الصرف الحالية</th></tr></thead>
         <tbody>${lines.map(drawLine)}</tbody>
       </table></div>`,
     submit: { label: 'تأكيد صرف الخامات', busy: 'جاري صرف الخامات...' },
-    onOpen: postOnlyOnPurpose,
+    onOpen: (form) => {
+      postOnlyOnPurpose(form)
+      showStockOfDay(form, id, lines)
+    },
     onSubmit: (fields) => postItems(lines, fields, post),
   })
   if (!issued) return
@@ -63,6 +69,7 @@ async function openReturnMaterialsModal(id: string): Promise<void> {
     size: 'modal-lg',
     body: html`<p>حدد الكميات التي لم تُستخدم، لتعود إلى مستودع <b>${order.source_warehouse_name || 'الرئيسي'}</b>:</p>
       ${hasTakenTooMuch(order) && notice('warning', 'warning', TAKEN_TOO_MUCH)}
+      ${dayField('تاريخ الإرجاع')}
       <div class="table-wrap"><table class="table">
         <thead><tr><th>المادة الخام</th><th>المصروف</th><th>أُرجع منه</th><th>الكمية المرتجعة الآن</th></tr></thead>
         <tbody>${lines.map(
@@ -107,8 +114,27 @@ function postItems(
     .filter(({ quantity }) => quantity > 0)
     .map(({ line, quantity }) => ({ productId: line.product_id, quantity }))
   if (items.length === 0) return refusedAt(fieldOf(0), 'يرجى إدخال كمية موجبة لصنف واحد على الأقل.')
-  return post({ items, date: getLocalToday(), asRead: { materialIssues: lines.map(requirement) } })
+  return post({ items, date: fields.date, asRead: { materialIssues: lines.map(requirement) } })
 }
+
+const dayField = (label: string): Html =>
+  html`<div class="form-grid">${inputField({ id: 'date', label, type: 'date', required: true, value: getLocalToday() })}</div>`
+
+/** Shows what the warehouse has of each material on the day that the user chooses. */
+function showStockOfDay(form: HTMLFormElement, orderId: string, lines: readonly Line[]): void {
+  const day = form.elements.namedItem('date') as HTMLInputElement
+  day.addEventListener('change', async () => {
+    const isLatest = latest(form)
+    const order = await loadOrder(orderId, day.value)
+    if (!order || !isLatest()) return
+    for (const [i, { product_id }] of lines.entries()) {
+      const line = order.materialIssues.find((other) => other.product_id === product_id)
+      if (line) render(form.querySelector(`#${availableOf(i)}`) as Element, availableText(line))
+    }
+  })
+}
+
+const availableOf = (index: number): string => `available-${index}`
 
 const quantityInput = (index: number, label: string, proposed: number | '' = ''): Html =>
   lineInput({
@@ -116,7 +142,7 @@ const quantityInput = (index: number, label: string, proposed: number | '' = '')
     label,
     type: 'amount',
     value: proposed,
-    more: html`id="${fieldOf(index)}" placeholder="${proposed || '0.00'}"`,
+    more: html`id="${fieldOf(index)}" placeholder="${proposed || '0.00'}" ${index === 0 && html`autofocus`}`,
   })
 
 /** What the dialog proposes goes by this: somebody else may have issued the same meanwhile. */
@@ -124,15 +150,22 @@ const requirement = ({ product_id, planned_quantity, issued_quantity }: Line) =>
   ...{ product_id, planned_quantity, issued_quantity },
 })
 
+const remainingOf = (line: Line): number => Math.max(0, round(line.remaining_to_issue, 4))
+
+function availableText(line: Line): Html {
+  const available = line.warehouse_available_quantity
+  const look =
+    available <= 0 ? 'text-danger' : available < remainingOf(line) ? 'text-warning' : 'text-success'
+  return html`<b class="${look}">${numberText(available)} ${formatProductUnit(line.raw_material_unit)}</b>`
+}
+
 function drawLine(line: Line, index: number): Html {
-  const { raw_material_name: name, raw_material_unit, warehouse_available_quantity: available } = line
-  const remaining = Math.max(0, round(line.remaining_to_issue, 4))
-  const unit = formatProductUnit(raw_material_unit)
-  const look = available <= 0 ? 'text-danger' : available < remaining ? 'text-warning' : 'text-success'
+  const name = line.raw_material_name
+  const remaining = remainingOf(line)
   return html`<tr>
     <td class="strong">${name}${remaining === 0 && html`<small class="cell-note">(تم صرف المخطط - صرف إضافي)</small>`}</td>
-    <td>${numberText(line.planned_quantity)} ${unit}</td><td>${numberText(line.issued_quantity)}</td>
-    <td class="strong ${look}">${numberText(available)} ${unit}</td>
+    <td>${numberText(line.planned_quantity)} ${formatProductUnit(line.raw_material_unit)}</td><td>${numberText(line.issued_quantity)}</td>
+    <td id="${availableOf(index)}">${availableText(line)}</td>
     <td>${quantityInput(index, `كمية الصرف: ${name}`, remaining || '')}</td>
   </tr>`
 }

@@ -114,7 +114,7 @@ defineList<Listed>({
       {
         text: 'تفاصيل',
         tooltip: 'عرض تفاصيل أمر الإنتاج وجدول الاحتياجات',
-        icon: 'document',
+        icon: 'view',
         call: 'openProductionOrderDetailsModal',
         args: [order.id],
       },

@@ -4,9 +4,9 @@ import { type Answer, callApi, showToast } from '../../../kit/index.ts'
 
 export const pathOf = (id: string): string => `tenant/production-orders/${encodeURIComponent(id)}`
 
-/** The order as it is now, or nothing after the user has been told why. */
-export async function loadOrder(id: string): Promise<ProductionOrderDetails | undefined> {
-  const answer = await callApi<ProductionOrderDetails>('GET', pathOf(id))
+/** The order as it is now, with the stock of its materials on a day. Nothing after the user has been told why. */
+export async function loadOrder(id: string, day?: string): Promise<ProductionOrderDetails | undefined> {
+  const answer = await callApi<ProductionOrderDetails>('GET', day ? `${pathOf(id)}?date=${day}` : pathOf(id))
   if (answer.ok) return answer.data
   showToast(answer.message || 'تعذر تحميل بيانات أمر الإنتاج.', 'error')
   return undefined

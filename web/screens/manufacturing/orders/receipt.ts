@@ -23,6 +23,7 @@ import { orderMoved } from '../changes.ts'
 import { loadOrder, postingTo } from './orders.ts'
 
 interface Fields {
+  date: string
   quantity: string
   lotNumber: string
   markAsCompleted: boolean
@@ -75,6 +76,7 @@ async function receive(order: ProductionOrderDetails, most: number): Promise<voi
         ${fact('تم استلام:', numberText(order.produced_quantity))}
         ${fact('المتبقي:', `${numberText(remaining)} ${unit}`)}
       </dl>
+      <div class="form-grid">
       ${inputField({
         id: 'quantity',
         label: 'الكمية المستلمة الآن',
@@ -83,6 +85,8 @@ async function receive(order: ProductionOrderDetails, most: number): Promise<voi
         value: Math.min(remaining, most) || most,
         hint: limit,
       })}
+      ${inputField({ id: 'date', label: 'تاريخ الاستلام', type: 'date', required: true, value: getLocalToday() })}
+      </div>
       ${inputField({ id: 'lotNumber', label: 'رقم التشغيلة / الدفعة (Lot Number - اختياري)', type: 'scanned', more: html`placeholder="مثال: LOT-202610-01"` })}
       <div class="field">
         <label class="check"><input type="checkbox" name="markAsCompleted">إتمام وإغلاق أمر الإنتاج نهائياً بهذه الدفعة (Final Completion)</label>
@@ -94,7 +98,7 @@ async function receive(order: ProductionOrderDetails, most: number): Promise<voi
       busy: 'جاري تسجيل الاستلام وإيداع المخزون...',
     },
     onOpen: postOnlyOnPurpose,
-    onSubmit: ({ quantity: typed, lotNumber, notes, markAsCompleted }) => {
+    onSubmit: ({ date, quantity: typed, lotNumber, notes, markAsCompleted }) => {
       const quantity = numberOrZero(typed)
       if (quantity < TOLERANCE) return refusedAt('quantity', 'يرجى إدخال كمية استلام أكبر من الصفر.')
       if (quantity > most) return refusedAt('quantity', limit)
@@ -103,7 +107,7 @@ async function receive(order: ProductionOrderDetails, most: number): Promise<voi
         lotNumber: lotNumber.trim() || null,
         notes: notes.trim() || null,
         markAsCompleted,
-        date: getLocalToday(),
+        date,
         // A colleague may have received the same goods meanwhile.
         asRead: written(order, 'produced_quantity'),
       })

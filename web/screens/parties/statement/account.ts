@@ -1,10 +1,9 @@
 /** The statement of a party's account: what it holds, and how its figures read for whose account it is. */
 import { tolerances } from '../../../../core/invoice.ts'
 import { numberOrZero } from '../../../../core/numbers.ts'
-import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
 import type { GeneralLedgerResult, GeneralLedgerRow } from '../../../../src/ledger/journal/generalLedger.ts'
 import { getDecimalPlaces, moneyText } from '../../../engines/index.ts'
-import type { Tone } from '../../../frame/index.ts'
+import { roundDec, type Tone } from '../../../frame/index.ts'
 
 export type PartnerType = 'CUSTOMER' | 'SUPPLIER' | 'EMPLOYEE' | 'CUSTOMER_ADVANCE'
 
@@ -17,13 +16,15 @@ export interface Statement {
   /** What was asked for, not what the server made of it. */
   dateFrom: string
   dateTo: string
-  /** The year that it holds, where only that has been read. */
-  year?: Pick<FiscalYear, 'name' | 'start_date' | 'end_date'> | null
+  /** The only year that it holds, or null if it holds all years. */
+  year: GeneralLedgerResult['year']
   openingBalance: number
   totalDebit: number
   totalCredit: number
   netMovement: number
   closingBalance: number
+  /** What the last year has left and no opening entry has brought into this one yet. */
+  unopenedBalance: number
   rows: GeneralLedgerRow[]
 }
 
@@ -108,6 +109,20 @@ export function elsewhereText(statement: Statement): string {
   }[daysElsewhere(statement)]
 }
 
+/** Says which balance of the last year the statement lacks, and what is open together with it. */
+export function unopenedText(statement: Statement): string {
+  const { partnerType, closingBalance, unopenedBalance } = statement
+  if (!lacksLastYear(statement)) return ''
+  const { above, below } = PARTNERS[partnerType]
+  const amount = (balance: number) =>
+    `${moneyText(Math.abs(balance))}${balance ? ` (${balance > 0 ? above : below})` : ''}`
+  return `أقفل هذا الحساب السنة السابقة برصيد ${amount(unopenedBalance)} لم يُدخل إلى هذه السنة بعد، ولا تشمله أرقام هذا الكشف. الرصيد شاملاً إياه: ${amount(roundDec(closingBalance + unopenedBalance))}.`
+}
+
+const lacksLastYear = (statement: Statement): boolean =>
+  Math.abs(statement.unopenedBalance) >= tolerances(getDecimalPlaces()).same &&
+  daysElsewhere(statement) !== 'all'
+
 export interface Reading {
   /** Names the closing balance, with the side on which it stands. */
   title: string
@@ -126,18 +141,24 @@ export function readStatement(statement: Statement): Reading {
     const title = 'الرصيد الختامي'
     return { title, shown: '-', full: `${title}: -`, status: 'أيام من سنة مالية أخرى', tone: 'warning' }
   }
-  const { above, below, owed, owing } = PARTNERS[partnerType]
+  const { above, below } = PARTNERS[partnerType]
   const isEven = Math.abs(closingBalance) < tolerances(getDecimalPlaces()).same
   const title = isEven ? 'الرصيد الختامي' : `الرصيد الختامي — ${closingBalance > 0 ? above : below}`
   const shown = moneyText(isEven ? 0 : Math.abs(closingBalance))
-  const [status, tone]: [string, Tone] =
-    closingBalance > 0 ? [owed, 'success'] : closingBalance < 0 ? [owing, 'warning'] : ['', 'quiet']
+  const [status, tone] = statusOf(statement)
   return { title, shown, full: `${title}: ${shown}`, status, tone }
+}
+
+function statusOf(statement: Statement): [status: string, tone: Tone] {
+  if (lacksLastYear(statement)) return ['لا يشمل رصيد السنة السابقة', 'warning']
+  const { partnerType, closingBalance } = statement
+  const { owed, owing } = PARTNERS[partnerType]
+  return closingBalance > 0 ? [owed, 'success'] : closingBalance < 0 ? [owing, 'warning'] : ['', 'quiet']
 }
 
 /** What the general ledger has answered, as a statement. */
 export function statementOf(
-  asked: Pick<Statement, 'partnerType' | 'partnerId' | 'partnerName' | 'dateFrom' | 'dateTo' | 'year'>,
+  asked: Pick<Statement, 'partnerType' | 'partnerId' | 'partnerName' | 'dateFrom' | 'dateTo'>,
   found: { id: string; code?: string; name_ar?: string },
   data: Partial<GeneralLedgerResult> | null,
 ): Statement {
@@ -149,11 +170,13 @@ export function statementOf(
       code: account?.code ?? found.code ?? '',
       name_ar: account?.name_ar ?? found.name_ar ?? '',
     },
+    year: data?.year ?? null,
     openingBalance: numberOrZero(data?.openingBalance),
     totalDebit: numberOrZero(data?.totalPeriodDebit),
     totalCredit: numberOrZero(data?.totalPeriodCredit),
     netMovement: numberOrZero(data?.netMovement),
     closingBalance: numberOrZero(data?.closingBalance),
+    unopenedBalance: numberOrZero(data?.unopenedBalance),
     rows: rows ?? [],
   }
 }

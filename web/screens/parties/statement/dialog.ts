@@ -5,6 +5,7 @@ import { formatShortDate, moneyText } from '../../../engines/index.ts'
 import { badge, figureCard, withNote } from '../../../frame/index.ts'
 import {
   act,
+  bidi,
   callApi,
   callMember,
   callOnClick,
@@ -22,6 +23,7 @@ import {
   showToast,
   statusCard,
 } from '../../../kit/index.ts'
+import { yearTitle } from '../../../shell/fiscalYear.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { currentScreen } from '../../../shell/routes.ts'
 import { withRight } from '../../../shell/session.ts'
@@ -35,6 +37,7 @@ import {
   readStatement,
   type Statement,
   statementOf,
+  unopenedText,
 } from './account.ts'
 
 declare module '../../../kit/act.ts' {
@@ -71,17 +74,16 @@ async function openPartnerAccountActivityModal(
   if (!isLatest()) return
   if (!answer.ok) return void fail(answer.message || 'تعذر تحميل كشف حركة الحساب.')
   const name = partnerName || account.name_ar || ''
-  const year = erpModules._selectedFiscalYear
-  const asked = { partnerType, partnerId, partnerName: name, dateFrom, dateTo, year }
+  const asked = { partnerType, partnerId, partnerName: name, dateFrom, dateTo }
   const statement = statementOf(asked, account, answer.data)
   erpModules._currentActivityReportData = statement
   show(statement)
 }
 
 function show(statement: Statement): void {
-  const { partnerType, partnerName, account, rows } = statement
+  const { partnerType, partnerName, account, year, rows } = statement
   const { status, tone, full } = readStatement(statement)
-  const elsewhere = elsewhereText(statement)
+  const [elsewhere, unopened] = [elsewhereText(statement), unopenedText(statement)]
   void openModal(
     html`${modalHeader({
       title: `كشف حركة الحساب المالي: ${partnerName || account.name_ar}`,
@@ -93,6 +95,7 @@ function show(statement: Statement): void {
           ${badge(PARTNERS[partnerType].role, 'info')}
           ${badge(`كود الحساب: ${account.code}`, 'quiet')}
           ${badge(status || 'رصيد متزن (0.00)', tone)}
+          ${year && badge(yearTitle(year), 'quiet')}
           <span class="toolbar-gap"></span>
           <button type="button" class="btn btn-sm" title="فتح شاشة الأستاذ العام الكاملة لهذا الحساب"
             ${act('click', openGeneralLedgerForAccount, account.id)}>${icon('document')}فتح في الأستاذ العام</button>
@@ -100,7 +103,7 @@ function show(statement: Statement): void {
             ${callOnClick('printPartnerAccountActivity')}>${icon('print')}طباعة ومعاينة PDF</button>
         </div>
         ${dateBar(statement)}
-        ${elsewhere && notice('warning', 'warning', html`${elsewhere}`)}
+        ${[elsewhere, unopened].map((text) => text && notice('warning', 'warning', bidi(text)))}
         ${daysElsewhere(statement) !== 'all' && figures(statement)}
         ${
           rows.length > 0
@@ -132,7 +135,7 @@ function dateBar({ partnerType, partnerId, partnerName, account, dateFrom, dateT
       <input ${DATE_INPUT} id="partner-act-to" value="${dateTo}"></label>
     <button class="btn">${icon('search')}تصفية</button>
     <button type="button" class="btn btn-quiet" ${callOnClick('openPartnerAccountActivityModal', ...again)}
-      >${icon('refresh')}عرض كامل المدة</button>
+      >${icon('calendar')}عرض كامل المدة</button>
     <span class="toolbar-gap"></span>
     <span class="text-soft">عدد الحركات: <b>${rows.length}</b> حركة</span>
   </form>`

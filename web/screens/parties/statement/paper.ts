@@ -3,6 +3,7 @@ import { safeFileName } from '../../../../core/text.ts'
 import { formatShortDate, moneyText, openReportPreview } from '../../../engines/index.ts'
 import {
   a4Document,
+  bidi,
   companyBlock,
   type Html,
   html,
@@ -11,10 +12,19 @@ import {
   signatureRow,
   withWholeCodes,
 } from '../../../kit/index.ts'
+import { yearTitle } from '../../../shell/fiscalYear.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
 import { amountOrDash } from '../../accounting/reports/parts.ts'
-import { daysElsewhere, elsewhereText, memoOf, PARTNERS, readStatement, type Statement } from './account.ts'
+import {
+  daysElsewhere,
+  elsewhereText,
+  memoOf,
+  PARTNERS,
+  readStatement,
+  type Statement,
+  unopenedText,
+} from './account.ts'
 
 async function printPartnerAccountActivity(): Promise<void> {
   const statement = erpModules._currentActivityReportData
@@ -25,11 +35,11 @@ async function printPartnerAccountActivity(): Promise<void> {
 }
 
 export function buildPrintablePartnerActivityHtml(statement: Statement): string {
-  const { partnerType, account, netMovement } = statement
+  const { partnerType, account, year, netMovement } = statement
   const texts = PARTNERS[partnerType]
   const name = statement.partnerName || texts.nobody
   const { title, shown, full, status, tone } = readStatement(statement)
-  const elsewhere = elsewhereText(statement)
+  const notes = [elsewhereText(statement), unopenedText(statement)]
   const card = (value: string, label: string, look = '', note = '') =>
     html`<div class="${look}"><b><bdi>${value}</bdi></b>${label}${note && html`<div>${note}</div>`}</div>`
   return a4Document({
@@ -40,6 +50,7 @@ export function buildPrintablePartnerActivityHtml(statement: Statement): string 
         <div>
           <h1>${texts.title}</h1>
           <div>${periodOf(statement)}</div>
+          ${year && html`<div>${yearTitle(year)}</div>`}
           <div>تاريخ الاستخراج: ${printedAt('ar-EG')}</div>
           <div>المسؤول: ${session.currentUser?.name || 'مدير النظام'}</div>
         </div>
@@ -50,7 +61,7 @@ export function buildPrintablePartnerActivityHtml(statement: Statement): string 
         </div>
         <div>حالة الرصيد النهائي:<b class="${tone}">${status || `رصيد متزن (${moneyText(0)})`}</b></div>
       </section>
-      ${elsewhere && html`<p><b>${elsewhere}</b></p>`}
+      ${notes.map((note) => note && html`<p><b>${bidi(note)}</b></p>`)}
       ${
         daysElsewhere(statement) !== 'all' &&
         html`<div class="print-cards">
@@ -92,7 +103,7 @@ function ledgerTable(
         const memo = memoOf(row)
         return html`<tr><td class="print-ordinal">${index + 1}</td><td>${formatShortDate(row.date)}</td>
           <td><bdi>${withWholeCodes(row.entry_number || '-')}</bdi></td>
-          <td>${row.description || '-'}${memo && html`<br><small>${memo}</small>`}</td>
+          <td>${withWholeCodes(row.description || '-')}${memo && html`<br><small>${withWholeCodes(memo)}</small>`}</td>
           <td class="num">${amountOrDash(row.debit)}</td><td class="num">${amountOrDash(row.credit)}</td>
           <td class="num">${moneyText(row.running_balance)}</td></tr>`
       })}

@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
+import { db } from '../../../../src/db/connections.ts'
 import { insertRow } from '../../../../src/db/rows.ts'
+import { reckonStockDays } from '../../../../src/db/stockDays.ts'
 import { getAccountByCode } from '../../../../src/ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../../../../src/ledger/chart/template.ts'
 import { insertEntry } from '../../../../src/ledger/journal/writer.ts'
@@ -9,7 +11,7 @@ import { createStockMove, type StockMoveData } from '../../../../src/stock/moves
 import { createWarehouse } from '../../../../src/stock/warehouses/maintenance.ts'
 import { addYear } from '../../../../tests/fiscal.ts'
 import { ADMIN, COMPANY, ctxOf, openPage, startServer } from '../../../../tests/harness.ts'
-import { becomes } from '../../../../tests/until.ts'
+import { becomes, until } from '../../../../tests/until.ts'
 
 let page: Page
 
@@ -74,20 +76,21 @@ it('keeps to a warehouse, a product and some days, also when it is refreshed, un
   await becomes(() => product.inputValue(), 'ملح')
 })
 
+const print = async (): Promise<string> =>
+  page.evaluate(async () => {
+    const printed = Promise.withResolvers<string>()
+    const printHtml = async (text: string) => {
+      printed.resolve(text)
+      return { success: true }
+    }
+    Object.assign(globalThis, { zorozirerIdazere: { printHtml } })
+    document.querySelector<HTMLElement>('[aria-label="معاينة وطباعة التقرير (PDF)"]')?.click()
+    return printed.promise
+  })
+
 it('prints what is shown, and claims agreement with the ledger only where there is one', async () => {
   await page.getByRole('button', { name: 'إعادة تعيين الفلاتر' }).click()
   await rows().nth(3).waitFor()
-  const print = async (): Promise<string> =>
-    page.evaluate(async () => {
-      const printed = Promise.withResolvers<string>()
-      const printHtml = async (text: string) => {
-        printed.resolve(text)
-        return { success: true }
-      }
-      Object.assign(globalThis, { zorozirerIdazere: { printHtml } })
-      document.querySelector<HTMLElement>('[aria-label="معاينة وطباعة التقرير (PDF)"]')?.click()
-      return printed.promise
-    })
   const paper = await print()
   const other = await page.context().newPage()
   await other.setContent(paper)
@@ -113,4 +116,33 @@ it('prints what is shown, and claims agreement with the ledger only where there 
   await apply()
   await page.getByText('مطابق تماماً مع الأستاذ العام').waitFor()
   assert.ok((await print()).includes('— مطابق للأستاذ العام (123)'))
+})
+
+it('loads of a long report only the moves that are scrolled to, and prints all', async () => {
+  db.run(
+    `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 5000)
+     INSERT INTO stock_moves (id, company_id, move_number, product_id, type, quantity, stock_change, move_date, fiscal_year_id)
+     SELECT 'busy_' || i, ?, 'B-' || i, 'prd_tea', 'IN', 1, 1, DATE('2026-01-01', (i / 20) || ' days'),
+       (SELECT id FROM fiscal_years WHERE company_id = ?) FROM n`,
+    ...[COMPANY, COMPANY],
+  )
+  reckonStockDays(db)
+  let sent = 0
+  await page.route(/warehouse-movements/, async (route) => {
+    const response = await route.fetch()
+    const moves = (await response.text()).split('"move_number"').length - 1
+    sent += moves
+    await route.fulfill({ response })
+  })
+  await page.getByRole('button', { name: 'إعادة تعيين الفلاتر' }).click()
+  await becomes(() => card('رصيد آخر المدة').innerText(), '6,010')
+  await page.getByText('جارٍ تحميل باقي السجلات...').waitFor({ state: 'attached' })
+  await until(() => sent > 0)
+  assert.ok(sent < 1000, `${sent} moves were loaded.`)
+
+  await page.locator('#movement-rows tbody').nth(5).waitFor({ state: 'attached' })
+  await page.getByText('جارٍ تحميل باقي السجلات...').scrollIntoViewIfNeeded()
+  await until(() => sent > 3000)
+  const paper = await print()
+  assert.equal(paper.match(/B-\d+/g)?.length, 5000)
 })

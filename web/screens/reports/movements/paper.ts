@@ -18,7 +18,7 @@ import { session } from '../../../shell/session.ts'
 import { type Movement, type MovementReport, movementCells, TITLE } from './report.ts'
 
 async function printWarehouseMovementReport(): Promise<void> {
-  const report = await erpModules._currentWarehouseMovementReport
+  const report = await erpModules._currentWarehouseMovementReport?.()
   if (!report) return showToast('بيانات تقرير حركة المستودعات غير متوفرة للطباعة.', 'warning')
   await openReportPreview(movementPaper(report), `تقرير_حركة_المستودعات_${getLocalToday()}.pdf`, TITLE, true)
 }

@@ -1,15 +1,15 @@
 /** The movement report that was loaded last, and what screen and paper write of it alike. */
-import type { getWarehouseMovementReport } from '../../../../src/stock/moves/movementReport.ts'
+import type { getWarehouseMovementReport, Movement } from '../../../../src/stock/moves/movementReport.ts'
 import { costText, formatMovedAt, moneyText } from '../../../engines/index.ts'
 import { numberText } from '../../../frame/index.ts'
 
 export type MovementReport = Awaited<ReturnType<typeof getWarehouseMovementReport>>
-export type Movement = MovementReport['movements'][number]
+export type { Movement }
 
 declare module '../../../kit/act.ts' {
   interface ErpModules {
-    /** What is printed. It lasts until the company works in another year. */
-    _currentWarehouseMovementReport?: Promise<MovementReport | undefined> | null
+    /** Gets the whole report that is on screen, to be printed. It lasts until the company works in another year. */
+    _currentWarehouseMovementReport?: (() => Promise<MovementReport | undefined>) | null
   }
 }
 

@@ -2,7 +2,17 @@
 import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
 import { moneyText } from '../../../engines/index.ts'
-import { badge, numberText, PRINT_TOOL, signedText, type Tone, toolButton } from '../../../frame/index.ts'
+import {
+  badge,
+  drawLoaded,
+  extendList,
+  loadList,
+  numberText,
+  PRINT_TOOL,
+  signedText,
+  type Tone,
+  toolButton,
+} from '../../../frame/index.ts'
 import {
   type Answer,
   act,
@@ -20,6 +30,8 @@ import {
   loadRows,
   notice,
   onBehalfOf,
+  type Picker,
+  placePicker,
   render,
   renderTable,
   selectOptions,
@@ -36,34 +48,38 @@ type Filters = Partial<MovementReport['filters']>
 
 /** What was asked for last. */
 let asked: Filters = {}
-/** Whether there were more moves than those that come first. */
-let isLong = false
+/** How many of its moves are on screen. */
+let listed = 0
 
-/** Loads the report and draws it into a tab: its first moves as soon as they are there. A refresh keeps the filters. */
+/** Loads the report with its first moves and draws it into a tab. A refresh keeps the filters, and what was scrolled to. */
 async function renderWarehouseMovementReport(view: HTMLElement, filters?: Filters): Promise<void> {
   const isRefresh = !filters && isDrawn(view)
   if (!isRefresh) asked = filters ?? {}
+  const isScrolled = isRefresh && (movesPlace(view)?.scrollTop ?? 0) > 0
   const isLatest = latest(view)
   if (!isDrawn(view)) render(view, loadingCard('جاري تجهيز تقرير حركة وأرصدة المستودعات...'))
-  const [first, warehouses] = await Promise.all([
-    isRefresh && isLong ? loadReport() : loadReport({ firstOnly: 'true' }),
+  const path = `warehouse-movements/moves${queryOf(asked)}`
+  const [report, moves, warehouses] = await Promise.all([
+    callApi<MovementReport>('GET', `tenant/warehouse-movements${queryOf({ ...asked, sumsOnly: 'true' })}`),
+    loadList(path, isScrolled ? listed : 1),
     loadRows<WarehouseAnswer>('warehouses'),
   ])
   if (!isLatest() || !view.isConnected) return
-  if (!first.ok) return showFailure(view, first)
-  draw(view, first.data, warehouses)
-  isLong = first.data.more !== undefined || (isRefresh && isLong)
-  const whole = first.data.more ? loadReport() : Promise.resolve(first)
-  // Whoever prints meanwhile waits for it.
-  erpModules._currentWarehouseMovementReport = whole.then((answer) => (answer.ok ? answer.data : undefined))
-  const answer = await whole
-  if (answer === first || !isLatest() || !view.isConnected) return
-  if (answer.ok) drawTable(view.querySelector('#movement-rows') as Element, answer.data)
-  else showFailure(view, answer)
+  if (!report.ok) return showFailure(view, report)
+  if (!moves.ok) return showFailure(view, moves)
+  draw(view, report.data, warehouses)
+  const place = movesPlace(view) as HTMLElement
+  drawLoaded<Movement>(place, path, moves.data, (rows) => drawTable(place, rows))
+  erpModules._currentWarehouseMovementReport = () => wholeReport(report.data, path)
 }
 
-const loadReport = (more = {}) =>
-  callApi<MovementReport>('GET', `tenant/warehouse-movements${queryOf({ ...asked, ...more })}`)
+const movesPlace = (view: HTMLElement): HTMLElement | null => view.querySelector('#movement-rows')
+
+/** For paper, which shows all moves: those that are not on screen yet are loaded first. */
+async function wholeReport(report: MovementReport, path: string): Promise<MovementReport | undefined> {
+  const answer = await extendList(path)
+  return answer.ok ? { ...report, movements: answer.data.rows as Movement[] } : undefined
+}
 
 const showFailure = (view: HTMLElement, failure: Failure): void =>
   render(
@@ -90,13 +106,7 @@ function draw(view: HTMLElement, report: MovementReport, warehouses: readonly Wa
         <div class="table-wrap" id="movement-rows"></div>
       </section>`,
   )
-  // One in which somebody has searched meanwhile is still there.
-  const field = view.querySelector('#movement-product:not(.picker-input)')
-  const hadFocus = field !== null && field === document.activeElement
-  const picker = productPicker(report)
-  field?.replaceWith(picker)
-  if (hadFocus) picker.querySelector('input')?.select()
-  drawTable(view.querySelector('.table-wrap') as Element, report)
+  placePicker(view, productPicker(report))
 }
 
 const RESET_TOOL = { text: 'إعادة تعيين الفلاتر', tooltip: 'إعادة تعيين الفلاتر', icon: 'undo' } as const
@@ -168,7 +178,7 @@ function filterFields({ warehouse, filters }: MovementReport, warehouses: readon
 }
 
 /** Products are many, so they are loaded when somebody first comes to look for one. */
-function productPicker({ product }: MovementReport): HTMLElement {
+function productPicker({ product }: MovementReport): Picker<ProductAnswer> {
   let products: Promise<Answer<ProductAnswer[]>> | undefined
   const ask = async () => {
     // All searches wait for them, also when the one that has asked was overtaken.
@@ -180,7 +190,7 @@ function productPicker({ product }: MovementReport): HTMLElement {
     products ??= ask()
     return products
   }
-  const { element } = createPicker<ProductAnswer>({
+  const picker = createPicker<ProductAnswer>({
     id: 'movement-product',
     name: 'productId',
     label: 'الصنف / المنتج (اختياري)',
@@ -193,8 +203,8 @@ function productPicker({ product }: MovementReport): HTMLElement {
     findCode: (code) => findNewProduct(code, []),
     stored: product,
   })
-  element.addEventListener('focusin', load)
-  return element
+  picker.element.addEventListener('focusin', load)
+  return picker
 }
 
 /** The element that the workspace has given to this tab. */
@@ -210,7 +220,8 @@ function applyFilters({ currentTarget: form }: { currentTarget: HTMLElement }): 
 const startAnew = ({ currentTarget: button }: { currentTarget: HTMLElement }) =>
   renderWarehouseMovementReport(viewAround(button), {})
 
-function drawTable(place: Element, { movements, more }: MovementReport): void {
+function drawTable(place: HTMLElement, movements: readonly Movement[]): void {
+  listed = movements.length
   renderTable(place, {
     rows: movements,
     drawRow: movementRow,
@@ -218,8 +229,7 @@ function drawTable(place: Element, { movements, more }: MovementReport): void {
       <thead><tr><th class="code">رقم الحركة / التاريخ</th><th>الصنف والبيان</th><th>المستودع / الطرف المقابل</th
         ><th>نوع الحركة / المستند المرجعي</th><th class="num">الكمية</th><th class="num">متوسط التكلفة</th
         ><th class="num">القيمة</th><th class="num">رصيد الكمية</th><th class="num">رصيد القيمة</th><th class="table-actions"><span class="unseen">الإجراءات</span></th></tr></thead>
-      <tbody>${first.length > 0 ? first.map(movementRow) : NOTHING}</tbody></table>
-      ${more !== undefined && loadingCard('جارٍ تحميل باقي الحركات...')}`,
+      <tbody>${first.length > 0 ? first.map(movementRow) : NOTHING}</tbody></table>`,
   })
 }
 

@@ -99,20 +99,25 @@ export async function exportTrialBalanceReport(): Promise<void> {
   const report = reportOr('لا توجد بيانات متاحة للتصدير')
   if (!report) return
   try {
-    const { workbookOf } = await import('../../../engines/workbook.ts')
-    const widths = [15, 36, ...COLUMNS.map(() => 16)]
-    const workbook = await workbookOf({
-      name: 'ميزان المراجعة',
-      rows: sheetRows(report),
-      widths,
-      headings: [5, 6],
-    })
+    const { widthOf, workbookOf } = await import('../../../engines/workbook.ts')
+    const rows = sheetRows(report)
+    const amountWidths = COLUMNS.map((_, i) =>
+      widthOf(
+        rows.slice(HEADINGS[1]).map((row) => row[i + 2]),
+        16,
+      ),
+    )
+    const widths = [15, 36, ...amountWidths]
+    const workbook = await workbookOf({ name: 'ميزان المراجعة', rows, widths, headings: HEADINGS })
     downloadFile(workbook, `Trial_Balance_${report.filters.dateTo}.xlsx`)
   } catch (error) {
     console.error(error)
     showToast('حدث خطأ أثناء تصدير ملف الإكسل، ولم يُحفظ أي ملف. يرجى إعادة المحاولة.', 'error')
   }
 }
+
+/** The first and the last row of the headings. */
+const HEADINGS = [5, 6] as const
 
 const HEADING = {
   backgroundColor: '#0F172A',
@@ -130,16 +135,20 @@ function sheetRows(report: TrialBalanceStatement): SheetData {
   const amount = (value: number) =>
     ({ value, format: `${places};[Red]-${places};"-"`, align: 'right' }) as const
   const part = partOf(report)
+  // Each text with so many columns that the next one does not cover it.
   const about = [
-    `نوع الميزان: ${nameIn(REPORT_TYPES, filters.reportType)}${part && ` | جزء منه يشمل: ${part}`}`,
-    `الفترة: من ${filters.dateFrom} إلى ${filters.dateTo}`,
-    `العملة: ${company.currency}`,
-    `تاريخ الإصدار: ${new Date().toLocaleDateString('ar-EG')}`,
-  ]
+    [`نوع الميزان: ${nameIn(REPORT_TYPES, filters.reportType)}${part && ` | جزء منه يشمل: ${part}`}`, 2],
+    [`الفترة: من ${filters.dateFrom} إلى ${filters.dateTo}`, 3],
+    [`العملة: ${company.currency}`, 1],
+    [`تاريخ الإصدار: ${new Date().toLocaleDateString('ar-EG')}`, 2],
+  ] as const
   return [
     [{ value: company.name }],
     [{ value: `تقرير ${TITLE}` }],
-    about.map((value) => ({ value })),
+    about.flatMap(([value, columnSpan]) => [
+      { value, columnSpan, wrap: true, height: part ? 45 : 15 },
+      ...Array(columnSpan - 1).fill(null),
+    ]),
     filters.includeDrafts ? [{ value: DRAFTS_IN_SHEET, textColor: '#B91C1C' }] : [],
     [
       { ...HEADING, value: 'كود الحساب', rowSpan: 2 },

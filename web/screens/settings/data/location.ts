@@ -66,7 +66,7 @@ const locationView = (details: StorageDetails): Html => html`<div class="screen"
     <header class="card-header"><h3 class="card-title">أداة نقل موقع التخزين الآمن (Safe Storage Migration Tool)</h3></header>
     <div class="card-body long-work">
       <p>هل ترغب في نقل بيانات الشركة إلى قرص تخزين آخر (مثل قرص D: أو SSD خارجي)؟ تتيح لك هذه الأداة نقل كامل الملفات مع أخذ نسخة احتياطية فورية مسبقة، ومطابقة البصمة الرقمية SHA-256 Checksum بنسبة 100% دون أي خطر لفقد البيانات.</p>
-      <button type="button" class="btn btn-primary" ${act('click', openMigrateLocationModal, details.dataPath)}>${icon('refresh')}بدء معالج نقل موقع التخزين بأمان</button>
+      <button type="button" class="btn btn-primary" ${act('click', openMigrateLocationModal, details.dataPath)}>${icon('folder')}بدء معالج نقل موقع التخزين بأمان</button>
       ${lastMove(details)}
     </div>
   </section>
@@ -126,7 +126,7 @@ const FIELD = 'target-migration-path'
 export function openMigrateLocationModal(currentPath: string): void {
   const proposed = currentPath.startsWith('C') ? 'D:\\QORVELIUM Data' : 'C:\\QORVELIUM Data'
   void openModal(
-    html`${modalHeader({ title: 'معالج نقل موقع تخزين البيانات بأمان', sign: 'refresh' })}
+    html`${modalHeader({ title: 'معالج نقل موقع تخزين البيانات بأمان', sign: 'folder' })}
       <div class="modal-body">
         ${SAFETY_STEPS}
         ${targetField(FIELD, pickFolderForMigration, proposed)}

@@ -138,6 +138,6 @@ const backupTable = (
       <td>${pathText(fileName)}</td>
       <td class="num">${formatMovementDateTime(createdAt)}</td>
       <td class="num">${sizeFormatted}</td>
-      <td class="table-actions"><button type="button" class="btn btn-sm" ${callOnClick('restoreSpecificBackup', filePath)}>${icon('undo')}استعادة</button></td>
+      <td class="table-actions"><button type="button" class="btn btn-sm" ${callOnClick('restoreSpecificBackup', filePath)}>${icon('import')}استعادة</button></td>
     </tr>`,
   )}</tbody></table></div>`

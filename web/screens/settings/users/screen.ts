@@ -33,6 +33,8 @@ const userList = (users: readonly CompanyUser[]): Html => html`<div class="scree
     <tbody>${users.map(userRow)}</tbody></table></div>
 </section></div>`
 
+const STATES: Record<string, string> = { ACTIVE: 'نشط', SUSPENDED: 'معلق', DISABLED: 'معطل' }
+
 function userRow(user: CompanyUser): Html {
   const { id, username, name, email, role_name, permissions_count: count, status, last_login_at } = user
   const [initial = 'U'] = username || name || ''
@@ -44,7 +46,7 @@ function userRow(user: CompanyUser): Html {
     <td><bdi>${mailbox}${host && html`<wbr>@${host}`}</bdi></td>
     <td>${badge(role_name || 'موظف', 'info')}</td>
     <td>${badge(`${count} صلاحية`, count > 0 ? 'success' : undefined)}${mayAll && html`<small class="cell-note">(كامل الصلاحيات)</small>`}</td>
-    <td>${badge(status, status === 'ACTIVE' ? 'success' : undefined)}</td>
+    <td>${badge(STATES[status] ?? status, status === 'ACTIVE' ? 'success' : undefined)}</td>
     <td>${last_login_at ? formatDateTime(last_login_at) : 'لم يسجل دخول'}</td>
     <td class="table-actions"><button type="button" class="btn btn-sm" ${act('click', openEditUserModal, id)}>${icon('settings')}تعديل الصلاحيات</button></td>
   </tr>`

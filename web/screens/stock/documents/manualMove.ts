@@ -34,7 +34,7 @@ import {
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { stockChanged } from '../changes.ts'
-import { inUse, isInUse } from '../inUse.ts'
+import { inUse } from '../inUse.ts'
 import { leftOverText } from '../newYear.ts'
 import { productOption } from '../productOption.ts'
 import { findNewProduct, takeNextScan } from '../scans.ts'
@@ -57,15 +57,18 @@ interface Fields {
   notes: string
 }
 
-const isOffered = (product: ProductAnswer): boolean => isInUse(product) && isMovable(product)
+/** The last count that was saved, whose warehouse and kind the next move begins with: shelves are counted product by product. */
+let lastCount: Pick<Fields, 'warehouseId' | 'type'> | undefined
+
 type HeldProduct = Pick<
   ReturnType<typeof getWarehouseStock>['items'][number],
   'product_id' | 'quantity' | 'left_stock'
 >
 
+/** Archived products too: what is left of them can be taken out. */
 async function loadGoods(): Promise<Answer<ProductAnswer[]>> {
   const answer = await callApi<ProductAnswer[]>('GET', 'tenant/products')
-  return answer.ok ? { ...answer, data: answer.data.filter(isOffered) } : answer
+  return answer.ok ? { ...answer, data: answer.data.filter(isMovable) } : answer
 }
 
 /** One open dialog. */
@@ -84,10 +87,11 @@ class ManualMove {
       rows: loadGoods(),
       show: (product) => {
         const held = this.#heldOf(product)
-        return productOption(product, held === undefined ? '' : `رصيد: ${held}`)
+        const figures = held === undefined ? '' : `رصيد: ${held}`
+        return productOption(product, figures, product.is_active ? '' : '(مؤرشف)')
       },
       onChoose: () => this.#tell(),
-      findCode: (code) => findNewProduct(code, [], isOffered),
+      findCode: (code) => findNewProduct(code, [], isMovable),
       next: () => this.#quantity,
       onNextScan: (product) => takeNextScan(this.products, product, this.#quantity),
     })
@@ -175,6 +179,8 @@ async function openStockMoveModal(): Promise<void> {
   if (!answer.ok) return showToast(answer.message, 'error')
   const warehouses = inUse(answer.data).map(({ id, name, code }) => ({ id, name: `${name} (${code})` }))
   const move = new ManualMove()
+  const counted = warehouses.find(({ id }) => id === lastCount?.warehouseId)
+  let sent: Fields | undefined
   const saved = await openForm<Fields, unknown>({
     title: 'تسجيل حركة مخزنية يدوية',
     sign: 'plus',
@@ -184,28 +190,31 @@ async function openStockMoveModal(): Promise<void> {
       selectField({
         ...{ id: 'warehouseId', label: 'المستودع', required: true },
         // The default one comes first.
-        options: selectOptions(warehouses, { stored: warehouses[0]?.id }),
+        options: selectOptions(warehouses, { stored: (counted ?? warehouses[0])?.id }),
       })
     }
       ${pickerField({ id: 'productId', label: 'المنتج', required: true })}
       <div class="form-grid">
-        ${selectField({ id: 'type', label: 'نوع الحركة', required: true, options: selectOptions(TYPES, { stored: 'IN' }) })}
+        ${selectField({ id: 'type', label: 'نوع الحركة', required: true, options: selectOptions(TYPES, { stored: lastCount?.type ?? 'IN' }) })}
         ${inputField({ id: 'quantity', label: 'الكمية', type: 'amount', least: 0, required: true, value: 1 })}
       </div>
       <p class="field-hint" id="move-line" role="status"></p>
       ${inputField({ id: 'notes', label: 'البيان والملاحظات', more: html`placeholder="سبب الحركة أو رقم الإذن الورقي..."` })}
-      ${notice('info', 'info', html`لا تُنشئ الحركة اليدوية قيداً محاسبياً: تتغير كمية المخزون، ويبقى حساب المخزون كما هو.`)}`,
+      ${notice('info', 'info', html`لا تُنشئ الحركة اليدوية قيداً محاسبياً: تتغير كمية المخزون، ويبقى حساب المخزون كما هو. لقيد عجز الجرد أو زيادته، سجّل الفرق بسند صرف أو إضافة مخزنية بدلاً من التسوية الجردية.`)}`,
     submit: { label: 'تنفيذ الحركة المخزنية', busy: 'جارٍ التنفيذ...' },
     onOpen: (form) => move.begin(form),
     onSubmit: (fields) => {
       const quantity = numberOrZero(fields.quantity)
       if (quantity === 0 && fields.type !== COUNT)
         return refusedAt('quantity', 'كمية الحركة المخزنية يجب أن تكون أكبر من الصفر.')
+      sent = fields
       return callApi('POST', 'tenant/stock-moves', { ...fields, quantity })
     },
     done: 'تم تسجيل الحركة المخزنية وتحديث الرصيد بنجاح.',
   })
-  if (saved) await stockChanged('moves')
+  if (!saved) return
+  lastCount = sent?.type === COUNT ? sent : undefined
+  await stockChanged('moves')
 }
 
 Object.assign(erpModules, withRight('inventory.transfer.create', { openStockMoveModal }))

@@ -2,8 +2,9 @@
 import { isMovable } from '../../../../core/itemTypes.ts'
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
-import type { getWarehouseStock } from '../../../../src/stock/warehouses/stock.ts'
+import type { getWarehouseVoucherProducts } from '../../../../src/stock/warehouses/stock.ts'
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
+import { getLocalToday } from '../../../engines/index.ts'
 import { postOnlyOnPurpose } from '../../../frame/index.ts'
 import {
   callApi,
@@ -42,10 +43,11 @@ interface Line {
 interface Fields {
   fromWarehouseId: string
   toWarehouseId: string
+  date: string
   notes: string
 }
 
-/** How much the source has of each product, or nothing as long as that is not known. */
+/** How much the source has of each product on the day of the transfer, or nothing as long as that is not known. */
 type Held = ReadonlyMap<string, number> | undefined
 
 /** The rows of a transfer. The `element` goes into the dialog as its pickers do. */
@@ -209,12 +211,13 @@ async function openStockTransferModal(defaultSourceId = '', defaultDestId = ''):
     selectField({ id, label, required: true, options: selectOptions(warehouses, { stored, none }) })
   const saved = await openForm<Fields, unknown>({
     title: 'التحويل بين المستودعات (Inter-Warehouse Transfer)',
-    sign: 'refresh',
+    sign: 'transfer',
     size: 'modal-lg',
     pickers: [lines],
     body: html`<div class="form-grid">
         ${choice('fromWarehouseId', 'المستودع المصدر (من)', '-- اختر مستودع المصدر --', defaultSourceId)}
         ${choice('toWarehouseId', 'المستودع الوجهة (إلى)', '-- اختر مستودع الاستلام --', defaultDestId)}
+        ${inputField({ id: 'date', label: 'تاريخ التحويل', type: 'date', required: true, value: getLocalToday() })}
       </div>
       <h3 class="card-title">بنود وأصناف التحويل:</h3>
       <div data-picker="transfer-lines"></div>
@@ -225,7 +228,7 @@ async function openStockTransferModal(defaultSourceId = '', defaultDestId = ''):
       passScans(form, () => lines.search)
       watchPlaces(form, lines)
     },
-    onSubmit: ({ fromWarehouseId, toWarehouseId, notes }) => {
+    onSubmit: ({ fromWarehouseId, toWarehouseId, date, notes }) => {
       if (!fromWarehouseId || !toWarehouseId)
         return refusedAt(
           fromWarehouseId ? 'toWarehouseId' : 'fromWarehouseId',
@@ -238,7 +241,7 @@ async function openStockTransferModal(defaultSourceId = '', defaultDestId = ''):
         )
       const { items, fault } = lines.read()
       if (fault) return fault
-      const body = { fromWarehouseId, toWarehouseId, items, notes: notes.trim() }
+      const body = { fromWarehouseId, toWarehouseId, date, items, notes: notes.trim() }
       return callApi('POST', 'tenant/stock-transfers', body)
     },
     done: 'تم تنفيذ التحويل بين المستودعات وتحديث الأرصدة بنجاح.',
@@ -249,6 +252,7 @@ async function openStockTransferModal(defaultSourceId = '', defaultDestId = ''):
 function watchPlaces(form: HTMLFormElement, lines: TransferLines): void {
   const source = form.elements.namedItem('fromWarehouseId') as HTMLSelectElement
   const destination = form.elements.namedItem('toWarehouseId') as HTMLSelectElement
+  const day = form.elements.namedItem('date') as HTMLInputElement
   const keepApart = () => {
     // Arrow keys lead past what cannot be chosen.
     for (const option of destination.options)
@@ -261,17 +265,19 @@ function watchPlaces(form: HTMLFormElement, lines: TransferLines): void {
     const isLatest = latest(lines)
     lines.follow(undefined, source.value !== '')
     if (!source.value) return
-    const path = `tenant/warehouses/${source.value}/stock?_t=${Date.now()}`
-    const answer = await callApi<ReturnType<typeof getWarehouseStock>>('GET', path)
+    const query = new URLSearchParams({ type: 'ISSUE', date: day.value, _t: String(Date.now()) })
+    const path = `tenant/warehouses/${source.value}/voucher-products?${query}`
+    const answer = await callApi<ReturnType<typeof getWarehouseVoucherProducts>>('GET', path)
     if (!isLatest()) return
     // Not knowing is not the same as having none: then the server decides.
     if (!answer.ok) return showToast(`تعذر تحميل رصيد مستودع المصدر: ${answer.message}`, 'error')
-    lines.follow(new Map(answer.data.items.map(({ product_id, quantity }) => [product_id, quantity])))
+    lines.follow(new Map(answer.data.map(({ id, available_stock }) => [id, available_stock])))
   }
   source.addEventListener('change', () => {
     keepApart()
     void loadHeld()
   })
+  day.addEventListener('change', loadHeld)
   keepApart()
   void loadHeld()
 }

@@ -220,7 +220,7 @@ async function deleteProduct(id: string, name: string): Promise<void> {
         more: html`placeholder="أدخل كلمة مرور حماية العمليات..."`,
       })}
       <button type="button" class="btn" id="del-prod-archive" hidden ${act('click', toggleProductActive, id, false)}
-        >${icon('folder')}أرشفة المنتج بدلاً من الحذف</button>`,
+        >${icon('archive')}أرشفة المنتج بدلاً من الحذف</button>`,
     submit: { label: 'تأكيد الحذف نهائياً', busy: 'جاري الحذف...', danger: true },
     onOpen: (opened) => {
       form = opened

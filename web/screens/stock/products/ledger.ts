@@ -3,7 +3,7 @@ import { normalizeArabic, safeFileName } from '../../../../core/text.ts'
 import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
 import type { getProductLedger } from '../../../../src/stock/moves/ledger.ts'
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
-import { costText, formatShortDate, moneyText, openReportPreview } from '../../../engines/index.ts'
+import { costText, formatShortDate, moneyText, openReportPreview, priceText } from '../../../engines/index.ts'
 import { badge, figureCard, signedText, type Tone } from '../../../frame/index.ts'
 import {
   a4Document,
@@ -101,7 +101,7 @@ function show(ledger: Shown): void {
     html`${modalHeader({
       title: `سجل حركة الصنف: ${product.name} (${product.sku ?? ''})`,
       sign: 'history',
-      note: `الباركود: ${product.barcode || 'غير محدد'} | وحدة القياس: ${unitOf(ledger, 'قطعة')} | سعر التكلفة: ${costText(product.cost_price)} | سعر البيع: ${moneyText(product.sale_price)} | الرصيد الإجمالي الحالي: ${product.current_stock}`,
+      note: `الباركود: ${product.barcode || 'غير محدد'} | وحدة القياس: ${unitOf(ledger, 'قطعة')} | سعر التكلفة: ${costText(product.cost_price)} | سعر البيع: ${priceText(product.sale_price)} | الرصيد الإجمالي الحالي: ${product.current_stock}`,
     })}
       <div class="modal-body">
         ${filterBar(ledger)}
@@ -142,12 +142,12 @@ function filterBar({ productId, asked, years, warehouses }: Shown): Html {
         { stored: warehouseId, none: 'جميع المستودعات' },
       )}</select></label>
     <button class="btn">${icon('search')}تطبيق الفلتر</button>
-    ${years.slice(0, 3).map(
+    <div class="choice" role="group" aria-label="السنة المالية">${years.slice(0, 3).map(
       (
         year,
-      ) => html`<button type="button" class="btn btn-sm ${year.id === fiscalYearId ? 'btn-primary' : 'btn-quiet'}"
+      ) => html`<button type="button" class="btn btn-sm" aria-pressed="${String(year.id === fiscalYearId)}"
         ${act('click', handleLedgerFiscalYearChange, productId, year.id)}>${year.name}${year.is_active ? ' ★' : ''}</button>`,
-    )}
+    )}</div>
   </form>`
 }
 

@@ -26,14 +26,15 @@ const MEMBERS = {
   'warehouse-documents': 'correctOpeningReceipt',
 } as const
 
-/** The opening goods of a product or of a receipt; none where they cannot be had. */
+/** The opening goods of a product or of a receipt that this user may correct. */
 export async function loadOpeningGoods(holder: Holder, id: string): Promise<readonly OpeningGoods[]> {
   if (!hasMember(MEMBERS[holder])) return []
   const answer = await callApi<OpeningGoods[]>(
     'GET',
     `tenant/${holder}/${encodeURIComponent(id)}/opening-goods`,
   )
-  return answer.ok ? answer.data : []
+  if (!answer.ok) return []
+  return answer.data.filter(({ document_id }) => !document_id || hasMember(MEMBERS['warehouse-documents']))
 }
 
 /** Leads from the dialog that shows the goods to the one that corrects them. */
@@ -55,7 +56,7 @@ async function correctOpening(holder: Holder, id: string): Promise<void> {
     body: html`${notice(
       'info',
       'info',
-      html`اكتب الكمية والتكلفة كما كان يجب أن تُسجلا. يُقيد الفرق على رأس المال في تاريخ الرصيد نفسه، ويأخذ ما بيع منه بعد ذلك نصيبه من فرق التكلفة.`,
+      html`اكتب الكمية والتكلفة كما كان يجب أن تُسجلا. يُقيد الفرق في تاريخ الرصيد نفسه، ويأخذ ما بيع منه بعد ذلك نصيبه من فرق التكلفة.`,
     )}
       <div class="table-wrap"><table class="table">
         <thead><tr><th>الصنف</th><th>المستودع</th><th>التاريخ</th><th class="num">الكمية</th><th class="num">تكلفة الوحدة</th></tr></thead>
@@ -73,7 +74,7 @@ async function correctOpening(holder: Holder, id: string): Promise<void> {
         })),
         txPassword,
       }),
-    done: 'تم تصحيح الرصيد الافتتاحي، والفرق مقيد على رأس المال.',
+    done: 'تم تصحيح الرصيد الافتتاحي وقيد الفرق في الدفاتر.',
   })
   if (corrected) await stockChanged(holder === 'products' ? 'products' : 'documents')
 }
@@ -93,7 +94,7 @@ Object.assign(
   withRight('inventory.product.edit', {
     correctOpeningOfProduct: (id: string) => correctOpening('products', id),
   }),
-  withRight(['inventory.receipt.post', 'inventory.receipt.edit'], {
+  withRight('inventory.receipt.post', {
     correctOpeningReceipt: (id: string) => correctOpening('warehouse-documents', id),
   }),
 )

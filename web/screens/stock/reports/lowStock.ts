@@ -37,7 +37,7 @@ async function openLowStockReportModal(): Promise<void> {
     })}
       <div class="modal-body" id="low-stock">${loadingCard('جاري تحميل تقرير نواقص المخزون وحد إعادة الطلب...')}</div>
       <footer class="modal-footer">${cancelButton('إغلاق')}
-        ${hasMember('openStockTransferModal') && html`<button type="button" class="btn" ${act('click', goOn, 'openStockTransferModal')}>${icon('refresh')}تحويل مخزني</button>`}
+        ${hasMember('openStockTransferModal') && html`<button type="button" class="btn" ${act('click', goOn, 'openStockTransferModal')}>${icon('transfer')}تحويل مخزني</button>`}
         ${hasMember('openStockReceiptModal') && html`<button type="button" class="btn btn-primary" ${act('click', goOn, 'openStockReceiptModal')}>${icon('plus')}سند إضافة مخزنية</button>`}
       </footer>`,
     'modal-xl',

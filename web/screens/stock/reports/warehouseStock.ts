@@ -40,6 +40,7 @@ import {
   showToast,
   statusCard,
 } from '../../../kit/index.ts'
+import { ofShownYear } from '../../../shell/fiscalYear.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { formatProductUnit } from '../units.ts'
@@ -67,7 +68,7 @@ const valueIn = ({ total_value, quantity, cost_price }: Item): number =>
   roundDec(numberOrZero(total_value) || numberOrZero(quantity) * numberOrZero(cost_price))
 
 const headOf = ({ warehouse: { code, branch_name } }: Report): string =>
-  `كود المستودع: ${code || '-'} | الفرع: ${branch_name || 'المركز الرئيسي'}`
+  `كود المستودع: ${code || '-'} | الفرع: ${branch_name || 'المركز الرئيسي'}${ofShownYear()}`
 
 /** Goes on with something else in place of the report. */
 async function goOn(call: string, source: string, destination: string): Promise<void> {
@@ -97,7 +98,7 @@ function showEmpty(shown: Report): void {
         actions: html`${
           hasMember('openStockTransferModal') &&
           html`<button type="button" class="btn btn-primary" ${act('click', goOn, 'openStockTransferModal', '', shown.warehouse.id)}
-            >${icon('refresh')}تحويل بضائع إلى هذا المستودع</button>`
+            >${icon('transfer')}تحويل بضائع إلى هذا المستودع</button>`
         }
           ${hasMember('openAddProductModal') && html`<button type="button" class="btn" ${act('click', goOn, 'openAddProductModal', '', '')}>${icon('plus')}إضافة منتج جديد</button>`}`,
       })}</div>
@@ -138,7 +139,7 @@ function showFull(shown: Report): void {
         ${
           hasMember('openStockTransferModal') &&
           html`<button type="button" class="btn btn-primary" ${act('click', goOn, 'openStockTransferModal', warehouse.id, '')}
-          >${icon('refresh')}تحويل بضائع من/إلى هذا المستودع</button>`
+          >${icon('transfer')}تحويل بضائع من/إلى هذا المستودع</button>`
         }</footer>`,
     'modal-xl',
   )

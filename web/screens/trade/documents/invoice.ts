@@ -2,6 +2,7 @@
 import { numberOrZero } from '../../../../core/numbers.ts'
 import { unitName } from '../../../../core/units.ts'
 import type { InvoiceAnswer, InvoiceLineAnswer } from '../../../../src/trading/invoices/reading.ts'
+import type { ReturnLineAnswer } from '../../../../src/trading/returns/reading.ts'
 import { roundDec } from '../../../frame/index.ts'
 import { callApi, showToast } from '../../../kit/index.ts'
 import { remainingOf, returnedOf } from '../lists/state.ts'
@@ -26,7 +27,7 @@ export type Line = Pick<
   | 'tax_amount'
   | 'total_amount'
 > &
-  Partial<Pick<InvoiceLineAnswer, 'product_barcode'>>
+  Partial<Pick<InvoiceLineAnswer, 'product_barcode'> & Pick<ReturnLineAnswer, 'agreed_rate'>>
 
 /** The invoice of the server, or nothing after its refusal has been shown. */
 export async function loadInvoice(side: Side, id: string): Promise<InvoiceAnswer | undefined> {
@@ -37,7 +38,7 @@ export async function loadInvoice(side: Side, id: string): Promise<InvoiceAnswer
 }
 
 export const rateOf = (side: Side, line: Line): number =>
-  numberOrZero(side === 'sales' ? line.unit_price : line.unit_cost)
+  numberOrZero(line.agreed_rate ?? (side === 'sales' ? line.unit_price : line.unit_cost))
 
 export const codeOf = ({ product_sku, product_barcode }: Line): string =>
   product_sku || product_barcode || '-'

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { round } from '../../../../core/numbers.ts'
+import { getAccountByCode } from '../../../../src/ledger/chart/accounts.ts'
 import { CUSTOMERS } from '../../../../src/parties/kinds.ts'
 import { createParty } from '../../../../src/parties/maintenance.ts'
 import { createInvoice } from '../../../../src/trading/invoices/creation.ts'
@@ -43,7 +44,7 @@ const sell = (items: readonly Data[], more: Data = {}) =>
 /** What stands beside each label of a paper. */
 function paperOf(document: object | undefined, kind?: PaperKind): Map<string, string> {
   const paper = buildPrintableInvoiceHtml(document ?? {}, kind)
-  const facts = paper.matchAll(/<(?:th|dt)>([^<]*:)<\/(?:th|dt)><(?:td|dd)[^>]*><bdi>(.*?)<\/bdi>/g)
+  const facts = paper.matchAll(/<(?:th|dt)>([^<]*:)<\/(?:th|dt)><(?:td|dd)[^>]*><bdi[^>]*>(.*?)<\/bdi>/g)
   return new Map([...facts].map(([, label = '', value = '']) => [label, value]))
 }
 const printed = (id: string) => paperOf(getInvoice(COMPANY, sales, id))
@@ -115,6 +116,22 @@ it('a paper says in its colours how it stands and which way the money went', () 
     assert.ok(buildPrintablePaymentVoucherHtml({ ...voucher, type }).includes(sign), type)
 })
 
+it('an invoice says what its customer has paid beforehand, and a draft what was paid with it', () => {
+  const { id: customer_id } = createParty(ctx, CUSTOMERS, { name: 'عميل العربون' })
+  createPayment(ctx, { type: 'CUSTOMER_RECEIPT', party_id: customer_id, amount: 2000, date: '2026-03-01' })
+  const items = [line(1, 4822.2, { tax_rate: 0 })]
+  const id = sell(items, { customer_id })
+  const sums = (paper: Map<string, string>) =>
+    ['المسدد:', 'المتبقي المستحق:', 'رصيد دائن للعميل:', 'المتبقي بعد خصمه:'].map((label) => paper.get(label))
+  assert.deepEqual(sums(printed(id)), ['0.00 EGP', '4,822.20 EGP', '2,000.00 EGP', '2,822.20 EGP'])
+  createPayment(ctx, { type: 'CUSTOMER_RECEIPT', invoice_id: id, amount: 2822.2 })
+  assert.deepEqual(sums(printed(id)), ['2,822.20 EGP', '2,000.00 EGP', '2,000.00 EGP', '0.00 EGP'])
+
+  const payment = { amount: 1000, account_id: getAccountByCode(COMPANY, '121000')?.id }
+  const draft = sell(items, { auto_post: false, draft_payment: payment })
+  assert.deepEqual(sums(printed(draft)), ['1,000.00 EGP', '3,822.20 EGP', undefined, undefined])
+})
+
 it('a credit note names its invoice and its customer, and a void invoice asks for no money', () => {
   const giveBack = (id: string) => {
     const [returned] = getInvoiceReturnableItems(COMPANY, sales, id).lines
@@ -134,6 +151,17 @@ it('a credit note names its invoice and its customer, and a void invoice asks fo
     [getInvoice(COMPANY, sales, id)?.invoice_number, '2026-03-05', '100-200-300', 'طنطا'],
   )
 
+  const weighed = sell([line(3, 21.5)])
+  const [sold] = getInvoiceReturnableItems(COMPANY, sales, weighed).lines
+  const { id: part } = createReturn(ctx, sales, {
+    original_invoice_id: weighed,
+    return_date: '2026-03-08',
+    lines: [{ original_line_id: sold?.id, loose_quantity: 1.35 }],
+  })
+  const returned = getReturn(COMPANY, sales, part)
+  assert.notEqual(returned?.lines[0]?.unit_price, 21.5)
+  assert.match(buildPrintableInvoiceHtml(returned ?? {}, 'SALES_RETURN'), /<td class="num">21\.50</)
+
   // Of so small a price no whole percentage is the tax.
   const small = giveBack(sell([line(1, 1.02)], { tax_inclusive: true }))
   assert.match(buildPrintableInvoiceHtml(small ?? {}, 'SALES_RETURN'), />14\.61%</)
@@ -149,7 +177,7 @@ it('a receipt says of its invoice what came back and what is left, and nothing i
   const { id: receipt } = createPayment(ctx, { type: 'CUSTOMER_RECEIPT', invoice_id: id, amount: 100 })
   const factsOf = () => {
     const paper = buildPrintablePaymentVoucherHtml(getPayment(COMPANY, receipt) as VoucherAnswer)
-    const facts = paper.matchAll(/<dt>([^<]*):<\/dt><dd><bdi>(.*?)<\/bdi>/g)
+    const facts = paper.matchAll(/<dt>([^<]*):<\/dt><dd><bdi[^>]*>(.*?)<\/bdi>/g)
     const said = new Map([...facts].map(([, label, value]) => [label, value?.replace(/<[^>]*>|EGP\s/g, '')]))
     return ['المردود على الحساب', 'المتبقي المطلوب', 'حالة الفاتورة'].map((label) => said.get(label))
   }

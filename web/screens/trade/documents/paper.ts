@@ -12,7 +12,7 @@ import {
   openReportPreview,
   priceDecimals,
 } from '../../../engines/index.ts'
-import { type Tone, toneLook } from '../../../frame/index.ts'
+import { roundDec, type Tone, toneLook } from '../../../frame/index.ts'
 import {
   a4Document,
   companyBlock,
@@ -77,6 +77,12 @@ const PARTY_TITLES: Record<Side, string> = {
   purchases: 'بيانات المورد (Supplier)',
 }
 
+/** What stands to the credit of whoever pays. */
+const CREDITS: Record<Side, string> = {
+  sales: 'رصيد دائن للعميل:',
+  purchases: 'رصيد لنا لدى المورد:',
+}
+
 const TERMS =
   'البضاعة المباعة تخضع لشروط الضمان المعتمدة. تعتبر الفاتورة لاغية في حال الكشط أو التعديل اليدوي بدون اعتماد رسمي.'
 
@@ -103,13 +109,15 @@ const money = (value: unknown): string => `${plain(value)} ${currency()}`
 export function buildPrintableInvoiceHtml(printed: Printed, kind: PaperKind = 'SALES'): string {
   const { side, title, subtitle } = HEADINGS[kind] ?? HEADINGS.PURCHASE
   const lines = Array.isArray(printed.lines) ? printed.lines : []
-  const invoice: Complete = { ...NOTHING, status: 'DRAFT', ...printed, lines }
+  const complete: Complete = { ...NOTHING, status: 'DRAFT', ...printed, lines }
+  const invoice = { ...complete, ...paidWithDraft(complete) }
   const vouchers = Array.isArray(printed.payments) ? printed.payments : []
   // A voucher that has been taken back is no money paid.
   const paid = vouchers.filter(({ status }) => status === 'POSTED')
   const [state, tone] = stateOf(invoice, kind)
   return a4Document({
     title: `${title} - ${invoice.invoice_number ?? ''}`,
+    recipient: invoice[`${SIDES[side].party}_name`] ?? '',
     css: CSS,
     body: html`<header class="print-header">
         ${companyBlock(session.currentCompany)}
@@ -128,6 +136,13 @@ export function buildPrintableInvoiceHtml(printed: Printed, kind: PaperKind = 'S
         <span>مستند رسمي صادر بتاريخ: <bdi>${new Date().toLocaleDateString('ar-EG')}</bdi></span>
       </footer>`,
   })
+}
+
+/** Money taken with a draft is in no books until the draft is posted. */
+function paidWithDraft({ status, total_amount, kept_payment }: Complete): Partial<Amounts> | undefined {
+  if (status !== 'DRAFT' || !kept_payment) return undefined
+  const { amount } = kept_payment
+  return { paid_amount: amount, remaining_amount: roundDec(total_amount - amount) }
 }
 
 /** A credit or debit note that is settled on account has not come back itself. */
@@ -208,6 +223,11 @@ function totals(side: Side, invoice: Complete): Html {
   rows.push(['المسدد:', money(paid), 'text-success'])
   if (returned > 0) rows.push(['المردود على الحساب:', money(returned)])
   rows.push(['المتبقي المستحق:', money(remaining), 'text-danger'])
+  const credit = numberOrZero(invoice.party_credit)
+  if (credit > 0 && remaining > 0) {
+    rows.push([CREDITS[side], money(credit)])
+    rows.push(['المتبقي بعد خصمه:', money(Math.max(0, roundDec(remaining - credit))), 'text-danger'])
+  }
   return html`<table class="paper-totals">${rows.map(
     ([label, value, look]) =>
       html`<tr class="${look}"><th>${label}</th><td class="num"><bdi>${value}</bdi></td></tr>`,
@@ -246,7 +266,7 @@ const CSS = `
   margin: 12mm 10mm 15mm;
   @bottom-right { content: "VUVIDAZUR AZE — نظام إدارة الموارد المتكامل"; }
 }
-.paper-sums { margin-top: 12px; break-inside: avoid; }
+.paper-sums { margin-top: 12px; break-before: avoid; break-inside: avoid; }
 .paper-totals { flex: 1; }
 .paper-totals th { text-align: right; font-weight: 600; padding: 3px 6px; }
 .paper-totals td { text-align: left; padding: 3px 6px; font-weight: 700; }

@@ -19,6 +19,7 @@ import { badge, roundDec } from '../../../frame/index.ts'
 import { postingButtons, postOnlyOnPurpose } from '../../../frame/posting.ts'
 import {
   approvalField,
+  ask,
   callApi,
   callMember,
   cancelButton,
@@ -51,12 +52,13 @@ import {
 } from '../../../kit/index.ts'
 import { nothingIn } from '../../../shell/lists.ts'
 import { erpModules } from '../../../shell/modules.ts'
-import { withRight } from '../../../shell/session.ts'
+import { hasPermission, withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { inUse } from '../../stock/inUse.ts'
 import { tradeChanged } from '../changes.ts'
 import { loadInvoice, taxHeading } from '../documents/invoice.ts'
 import { SIDES, type Side } from '../sides.ts'
+import { unpaidQuestion } from '../unpaid.ts'
 import { InvoiceLines, type PreparedLine } from './lines.ts'
 import {
   loadPaymentAccounts,
@@ -65,6 +67,7 @@ import {
   paymentAccountOptions,
 } from './paymentAccounts.ts'
 import { createQuickSearch } from './quickSearch.ts'
+import { openPurchaseTerms } from './terms.ts'
 
 interface Texts {
   prefix: 'sinv' | 'pinv'
@@ -80,6 +83,9 @@ interface Texts {
   account: string
   noAccount: string
   remaining: string
+  /** The label of what the party has paid in advance. */
+  credit: string
+  noParty: string
   line: string
   posted: string
   paid: string
@@ -104,6 +110,8 @@ const TEXTS: Record<Side, Texts> = {
     account: 'حساب التحصيل / الخزينة',
     noAccount: 'يرجى اختيار حساب التحصيل / الخزينة لإيداع الدفعة النقدية.',
     remaining: 'المتبقي على العميل',
+    credit: 'رصيد لصالح العميل',
+    noParty: 'اختر العميل الذي يُقيد عليه المتبقي، أو سجّل سداد الفاتورة كاملة.',
     line: 'بند مبيعات',
     posted: 'تم حفظ وترحيل فاتورة المبيعات',
     paid: ' وسداد دفعة بقيمة ',
@@ -129,6 +137,8 @@ const TEXTS: Record<Side, Texts> = {
     account: 'حساب الصرف / الخزينة',
     noAccount: 'يرجى اختيار حساب الصرف / الخزينة لسداد الدفعة للمورد.',
     remaining: 'المتبقي للمورد',
+    credit: 'رصيد لنا لدى المورد',
+    noParty: 'اختر المورد الذي يُقيد له المتبقي، أو سجّل سداد الفاتورة كاملة.',
     line: 'بند مشتريات',
     posted: 'تم حفظ وترحيل فاتورة المشتريات',
     paid: ' وإثبات السداد بقيمة ',
@@ -159,9 +169,19 @@ interface Party {
   tax_number?: string | null
   national_id?: string | null
   balance?: number
+  /** What there is to pay altogether. Below 0 it is what the party has paid in advance. */
+  owed?: number
 }
 
-function partyOption({ id, name, code, phone, tax_number, national_id, balance }: Party): PickerOption {
+export function partyOption({
+  id,
+  name,
+  code,
+  phone,
+  tax_number,
+  national_id,
+  balance,
+}: Party): PickerOption {
   const note = phone && `هاتف: ${phone}`
   const figures = balance === undefined ? '' : `رصيد: ${moneyText(balance)}`
   const numbers = [phone, tax_number, national_id]
@@ -259,6 +279,7 @@ class InvoiceEditor {
       show: partyOption,
       chosen: lists.parties.find((one) => one.id === id) ?? null,
       stored: id ? { id: String(id), name } : null,
+      onChoose: () => this.#compute(),
     })
     for (const { productId, ...line } of prepared.lines ?? []) {
       const product = lists.products.find((one) => one.id === productId)
@@ -311,7 +332,9 @@ class InvoiceEditor {
     const { prefix, party, addParty, warehouse } = this.#texts
     const { warehouses } = this.#lists
     const invoice = this.#stored
-    const chosen = warehouseId ?? invoice?.warehouse_id ?? warehouses.find(({ is_default }) => is_default)?.id
+    const usual =
+      warehouses.find(({ is_default }) => is_default) ?? (warehouses.length === 1 ? warehouses[0] : undefined)
+    const chosen = warehouseId ?? invoice?.warehouse_id ?? usual?.id
     const places = warehouses.map(({ id, name, code }) => ({ id, name: `${name} (${code})` }))
     return html`<div class="invoice-head">
         <div>${pickerField({ id: this.#party.id, label: party, required: this.#hasParty })}
@@ -469,9 +492,15 @@ class InvoiceEditor {
     this.#showSums(paid)
   }
 
+  /** What the party has paid in advance is not asked for again. */
   #payAll(): void {
-    this.#whole = this.#amounts.totalAmount.toFixed(getDecimalPlaces())
+    const owed = Math.max(0, roundDec(this.#amounts.totalAmount - this.#credit))
+    this.#whole = owed.toFixed(getDecimalPlaces())
     this.#input('paid_amount').value = this.#whole
+  }
+
+  get #credit(): number {
+    return Math.max(0, -numberOrZero(this.#party.chosen?.owed))
   }
 
   #containsTax(): boolean {
@@ -502,7 +531,8 @@ class InvoiceEditor {
     const formula = this.#form.querySelector('.invoice-formula') as Element
     formula.textContent = formulaOf(this.#side, containsTax)
     const state = this.#form.querySelector('.pay-state')
-    if (state) render(state, this.#payState(paid, totalAmount))
+    const credit = this.#credit > 0 && badge(`${this.#texts.credit}: ${moneyText(this.#credit)}`, 'success')
+    if (state) render(state, html`${this.#payState(paid, totalAmount)} ${credit}`)
   }
 
   #payState(paid: number, total: number): Html {
@@ -511,8 +541,8 @@ class InvoiceEditor {
     return paid > 0 && paid < total ? badge(states.partial, 'warning') : badge(states.credit, 'info')
   }
 
-  #send(fields: Fields) {
-    const { prefix, noWarehouse, noAccount, partyId, line: unnamed } = this.#texts
+  async #send(fields: Fields) {
+    const { prefix, noWarehouse, noAccount, partyId, line: unnamed, noParty } = this.#texts
     const isNew = !this.#stored
     const posts = isNew && !fields.asDraft
     const paid = this.#isPaidHere ? numberOrZero(fields.paid_amount) : 0
@@ -522,6 +552,8 @@ class InvoiceEditor {
     if (this.#lines.count === 0) return refused('يجب إضافة بند واحد على الأقل بالفاتورة')
     const empty = this.#lines.findWithoutQuantity()
     if (empty) return refused(`أدخل كمية البند رقم ${empty}، أو احذف السطر.`)
+    const question = posts && unpaidQuestion(this.#side, fields.party, this.#amounts.totalAmount - paid)
+    if (question && !(await ask(question))) return refusedAt(this.#party.id, noParty)
 
     const isRate = fields.discount_type === 'PERCENT'
     const body = {
@@ -641,6 +673,10 @@ async function openStored(side: Side, id: string): Promise<void> {
   const invoice = await loadInvoice(side, id)
   if (!invoice) return
   if (isEgyptCompany() && invoice.eta_status === 'VALID') return explain('قيود التعديل الضريبي', ACCEPTED)
+  const { cancel, post } = SIDES[side].keys
+  // Any other change of a posted purchase cancels it and posts another one.
+  if (side === 'purchases' && isPosted(invoice) && !(hasPermission(cancel) && hasPermission(post)))
+    return openPurchaseTerms(invoice, invoiceAsRead(invoice))
   await new InvoiceEditor(side, await loadLists(side, invoice), invoice).open()
 }
 

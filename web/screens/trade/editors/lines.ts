@@ -192,13 +192,16 @@ export class InvoiceLines {
       name: 'product_id',
       label: 'المنتج',
       placeholder: 'اختر صنفاً أو اكتب بنداً',
-      nothing: 'لا يوجد صنف بهذا الاسم. ما ليس صنفاً يُكتب في «بيان الصنف» أدناه.',
+      nothing: 'لا يوجد صنف بهذا الاسم أو الكود. النص الذي ليس كوداً يصبح بيان البند.',
       rows: this.#products,
       show: (one) => productOption(one, costText(baseRate(this.#side, one))),
       chosen: product,
       stored: line?.product_id ? { id: line.product_id, name: line.product_name ?? line.description } : null,
       findCode: (code) => findNewProduct(code, this.#products, isInUse),
       onChoose: (one) => one && this.#take(row, one),
+      onText: (text) => {
+        inputOf(row, 'description').value = text
+      },
       onNextScan: (one) => this.add(one),
       // A line without goods is one that was begun without them.
       keepsChoice: true,

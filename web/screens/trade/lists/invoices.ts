@@ -94,8 +94,6 @@ for (const side of ['sales', 'purchases'] as const) {
       remaining_amount: 'المتبقي',
       status: 'الحالة',
     },
-    // Sorted by what remains, a void invoice stands where it shows nothing.
-    prepareRow: (invoice) => (isVoid(invoice) ? { ...invoice, remaining_amount: 0 } : invoice),
     printTitle: register.printTitle,
     printSubtitle: register.printSubtitle,
     outputRights: keys,
@@ -190,7 +188,7 @@ function actionsOf(side: Side, register: Register, invoice: ListedInvoice): (Row
       hasPermission(keys.create) && {
         text: 'مردود',
         tooltip: side === 'sales' ? 'إنشاء فاتورة مردود مبيعات' : 'إنشاء فاتورة مردود مشتريات',
-        icon: 'undo',
+        icon: 'return',
         call: calls.giveBack,
         args: [id],
       },

@@ -165,7 +165,7 @@ async function openReturn(side: Side, invoiceId = '', replaced?: ReturnAnswer): 
   let sent: Fields | undefined
   const saved = await openForm<Fields & FieldValues<Fields>, ReturnAnswer>({
     title: replaced ? `${texts.correct} (${replaced.return_number})` : texts.create,
-    sign: 'undo',
+    sign: 'return',
     size: 'modal-xl',
     body: bodyOf(side, places, paymentAccountOptions(accounts), replaced),
     pickers: [picker, lines],
@@ -251,7 +251,7 @@ function bodyOf(
     </div>
     <p class="return-invoice" role="status" hidden></p>
     <div class="invoice-payments"><h3 class="card-title">الأصناف والكميات القابلة للإرجاع</h3>
-      <button type="button" class="btn return-all">${icon('undo')}إرجاع كامل الفاتورة</button></div>
+      <button type="button" class="btn return-all">${icon('return')}إرجاع كامل الفاتورة</button></div>
     <div data-picker="lines"></div>
     <div class="invoice-sums" role="status"></div>
     <div class="form-grid">

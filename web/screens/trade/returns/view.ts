@@ -26,6 +26,7 @@ import { erpModules } from '../../../shell/modules.ts'
 import { tabAfter } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
 import { tradeChanged } from '../changes.ts'
+import { rateOf } from '../documents/invoice.ts'
 import { buildPrintableInvoiceHtml } from '../documents/paper.ts'
 import { mayReplace, RETURN_STATES } from '../lists/returns.ts'
 import { SIDES, type Side, type TradeTab } from '../sides.ts'
@@ -48,7 +49,7 @@ async function openView(side: Side, id: string): Promise<void> {
   const sum = (label: string, amount: number, look = '') =>
     html`<div class="${look}"><span>${label}</span><b>${moneyText(amount)}</b></div>`
   void openModal(
-    html`${modalHeader({ title: `${texts.view} ${return_number}`, sign: 'undo' })}
+    html`${modalHeader({ title: `${texts.view} ${return_number}`, sign: 'return' })}
       <div class="modal-body">
         <div class="invoice-marks">${wordBadge(RETURN_STATES, status)}</div>
         ${facts(side, returned)}
@@ -111,7 +112,7 @@ function linesTable(side: Side, { lines }: ReturnAnswer): Html {
       return html`<tr>
         <td><span class="strong">${line.product_name || line.description}</span>${line.product_code && html`<small class="cell-note code">${line.product_code}</small>`}</td>
         <td>${quantity} ${unitName(line.unit || 'قطعة')}${isPacked && html`<small class="cell-note">(${base} ${product_unit ? unitName(product_unit) : 'وحدة أساسية'})</small>`}</td>
-        <td class="num">${priceText(numberOrZero(side === 'sales' ? line.unit_price : line.unit_cost))}</td>
+        <td class="num">${priceText(rateOf(side, line))}</td>
         <td class="num">${moneyText(line.discount_amount)}</td><td class="num">${moneyText(line.tax_amount)}</td>
         <td class="num strong">${moneyText(line.total_amount)}</td>
       </tr>`

@@ -103,9 +103,11 @@ function cards(voucher: Voucher): Html {
 }
 
 function partyBox(voucher: Voucher): Html {
-  const { party_name, party_code, party_balance, account_name, account_code, reference } = voucher
+  const { party_name, current_party_name, party_code, party_balance, account_name, account_code, reference } =
+    voucher
   return html`<section class="card"><h3 class="card-title">بيانات الطرف والحساب المالي</h3><dl class="facts">
     ${fact(partyLabel(voucher), `${party_name || '-'}${party_code ? ` (كود: ${party_code})` : ''}`)}
+    ${current_party_name && fact('الاسم الحالي:', current_party_name)}
     ${party_balance != null && fact('الرصيد الدفتري الحالي:', moneyText(party_balance))}
     ${fact(isReceipt(voucher) ? 'حساب الإيداع:' : 'حساب الصرف:', `${account_name || '-'} (${account_code ?? ''})`)}
     ${fact('رقم المرجع / الشيك:', reference || 'لا يوجد')}

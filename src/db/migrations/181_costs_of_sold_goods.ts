@@ -1,0 +1,14 @@
+import { reckonSaleCosts, SALE_COST_CHANGES } from '../saleCosts.ts'
+import { ensureColumns, ensureTable } from '../schema.ts'
+import type { Migration } from './registry.ts'
+
+export const v181: Migration = {
+  version: 181,
+  name: '181_costs_of_sold_goods',
+  description: 'Each product has its share of the cost changes that the ledger has booked after its sales',
+  up(connection) {
+    ensureTable(connection, SALE_COST_CHANGES)
+    ensureColumns(connection, 'product_costs', { saved_on_unsold: 'REAL' })
+    reckonSaleCosts(connection)
+  },
+}

@@ -1,0 +1,117 @@
+import { db } from '../../db/connections.ts'
+import { updateRow } from '../../db/rows.ts'
+import { ROW_OF_DAY } from '../../db/stockDays.ts'
+import {
+  type FiscalYear,
+  fiscalYears,
+  getFiscalYear,
+  resolveFiscalYearIdForDate,
+  yearBefore,
+} from '../../ledger/fiscal/context.ts'
+import { periodsOfYear } from '../../ledger/fiscal/periods.ts'
+import { type JournalEntry, mirrorEntry, type NewLine } from '../../ledger/journal/writer.ts'
+import { requireDocument, type WarehouseDocument } from './documents.ts'
+import { insertParts, type ReceiptPart, receiptParts } from './entries.ts'
+
+/*
+ * A receipt credits capital for goods that the year before has left, and a supplier account for the others. A document of
+ * December that is posted after the receipt changes what was left, and so does the reversal of an earlier receipt. The
+ * entries of the receipt are then reversed and written again.
+ */
+
+/** A product that a transaction has moved in a year. */
+interface MovedGoods {
+  company_id: string
+  product_id: string
+  fiscal_year_id: string
+  quantity: number
+  /** Whether the transaction has reversed a receipt or a count. */
+  isReversed: number
+  author: string | null
+}
+
+/** Corrects the entries of receipts whose parts have changed by the stock moves behind a row. */
+export function updateReceiptOwners(lastMove: number): void {
+  const moved = db.all<MovedGoods>(
+    `SELECT company_id, product_id, fiscal_year_id, SUM(ABS(stock_change)) AS quantity, MAX(created_by) AS author,
+       MAX(reference_type = 'WAREHOUSE_DOCUMENT' AND type <> 'IN' AND undoes IS NOT NULL) AS isReversed
+     FROM stock_moves NOT INDEXED WHERE rowid > ? AND fiscal_year_id IS NOT NULL
+     GROUP BY company_id, product_id, fiscal_year_id`,
+    lastMove,
+  )
+  const receipts = new Map<string, MovedGoods>()
+  for (const goods of moved)
+    for (const year of yearsAffected(goods))
+      for (const { id } of receiptsIn(year, goods)) receipts.set(id, goods)
+  for (const [id, { company_id, author }] of receipts) correctEntries(requireDocument(company_id, id), author)
+}
+
+/** The next year, and after a reversal the same year: later receipts may bring in what the reversed one had brought. */
+const yearsAffected = ({ company_id, fiscal_year_id: own, isReversed }: MovedGoods): FiscalYear[] =>
+  fiscalYears(company_id).filter((year) => {
+    const before = yearBefore(year)
+    return before && (before.id === own || (isReversed && year.id === own))
+  })
+
+/**
+ * The receipts of a product that may have brought in what the year before has left: the first ones of the year, up to that
+ * quantity before or after the transaction.
+ */
+const receiptsIn = (year: FiscalYear, { product_id, quantity }: MovedGoods): { id: string }[] =>
+  db.all(
+    `SELECT DISTINCT id FROM (
+       SELECT document.id, SUM(sm.quantity)
+           OVER (PARTITION BY sm.warehouse_id ORDER BY ${ROW_OF_DAY('sm')}, sm.rowid) - sm.quantity AS earlier
+       FROM stock_moves sm CROSS JOIN warehouse_documents document ON document.id = sm.reference_id
+       WHERE sm.product_id = ? AND sm.fiscal_year_id = ? AND sm.type = 'IN' AND sm.reference_type = 'WAREHOUSE_DOCUMENT'
+         AND sm.undoes IS NULL
+         AND document.doc_type = 'RECEIPT' AND document.status = 'POSTED' AND document.reversal_document_id IS NULL)
+     WHERE earlier < ? + (SELECT TOTAL(held_in_year) FROM stock_days
+       WHERE product_id = ? AND fiscal_year_id = ? AND is_latest AND held_in_year > 0)`,
+    ...[product_id, year.id, quantity, product_id, yearBefore(year)?.id],
+  )
+
+type BookedPart = JournalEntry & Pick<ReceiptPart, 'capital' | 'standard'> & { stockAccount: string }
+
+/** The posted entries of a receipt. */
+const bookedParts = ({ company_id, id }: WarehouseDocument): BookedPart[] =>
+  db.all<BookedPart>(
+    `SELECT je.*, TOTAL(IIF(account.type = 'EQUITY', line.credit, 0)) AS capital,
+       TOTAL(IIF(account.type = 'EQUITY', 0, line.credit)) AS standard,
+       MAX(IIF(line.debit > 0, line.account_id, NULL)) AS stockAccount
+     FROM journal_entries je JOIN journal_lines line ON line.entry_id = je.id
+       JOIN accounts account ON account.id = line.account_id
+     WHERE je.company_id = ? AND je.reference_type = 'WAREHOUSE_DOCUMENT' AND je.reference_id = ? AND je.status = 'POSTED'
+     GROUP BY je.id ORDER BY je.rowid`,
+    ...[company_id, id],
+  )
+
+function correctEntries(document: WarehouseDocument, author: string | null): void {
+  const booked = bookedParts(document)
+  const date = openDayFrom(document)
+  if (booked.length === 0 || !date) return
+  // The warehouse may have got another account since, and another entry has moved the value of its goods there.
+  const inStock = (line: NewLine) =>
+    line.debit ? { ...line, account_id: booked[0]?.stockAccount ?? '' } : line
+  const parts = receiptParts(document).map((part) => ({ ...part, lines: part.lines.map(inStock) }))
+  const saidBy = (all: readonly (BookedPart | ReceiptPart)[]) =>
+    JSON.stringify(all.map(({ notes, capital, standard }) => [notes || '', capital, standard]))
+  if (saidBy(booked) === saidBy(parts)) return
+  const authorizedBy = db.get<{ name: string }>('SELECT name FROM users WHERE id = ?', author)?.name ?? ''
+  for (const entry of booked)
+    mirrorEntry(entry, { date, authorizedBy, reason: 'تغيّر نصيب رأس المال من بضاعة السند بحركة سُجلت بعده' })
+  const journal_entry_id = insertParts(document, parts, author, date)
+  updateRow('warehouse_documents', document.id, { journal_entry_id })
+}
+
+/**
+ * The day of a receipt, or the first later day in an open month, since closed months were reported. Undefined in a closed year.
+ */
+function openDayFrom({ company_id, document_date: day }: WarehouseDocument): string | undefined {
+  const yearId = resolveFiscalYearIdForDate(company_id, day) ?? ''
+  if (getFiscalYear(company_id, yearId)?.is_closed) return undefined
+  const periods = periodsOfYear(yearId)
+  const open = periods.find(({ status, end_date }) => status === 'OPEN' && end_date >= day)
+  if (!open) return periods.length === 0 ? day : undefined
+  return open.start_date > day ? open.start_date : day
+}

@@ -1,0 +1,190 @@
+/** Correcting a posted document cancels it and posts another one, so it takes the rights for both. */
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { db } from '../src/db/connections.ts'
+import { insertRow } from '../src/db/rows.ts'
+import { generateFiscalYearPeriods } from '../src/ledger/fiscal/generation.ts'
+import { issueMaterialsToProduction } from '../src/manufacturing/orders/issue.ts'
+import { releaseProductionOrder } from '../src/manufacturing/orders/lifecycle.ts'
+import { receiveFinishedGoods } from '../src/manufacturing/orders/receipt.ts'
+import { createDocument } from '../src/stock/documents/drafts.ts'
+import { postDocument } from '../src/stock/documents/posting.ts'
+import { createProduct } from '../src/stock/products/creation.ts'
+import type { OpeningGoods } from '../src/stock/products/openingCorrection.ts'
+import { createInvoice } from '../src/trading/invoices/creation.ts'
+import type { InvoiceAnswer } from '../src/trading/invoices/reading.ts'
+import { createReturn } from '../src/trading/returns/creation.ts'
+import { SIDES, type TradeSide } from '../src/trading/sides.ts'
+import { list, nameOf, type Route, routes } from './companyRoutes.ts'
+import { COMPANY, ctxOf, startServer } from './harness.ts'
+import { bill, order, STORE, stockUp } from './workshop.ts'
+
+const ctx = ctxOf()
+const { api } = await startServer()
+generateFiscalYearPeriods(ctx, 'fy_2026')
+insertRow('suppliers', { id: 'sup', company_id: COMPANY, code: 'S1', name: 'المطاحن' })
+insertRow('customers', { id: 'cust', company_id: COMPANY, code: 'C1', name: 'مقهى النيل' })
+
+/** Routes that correct posted documents. Others that are found are tried with them. */
+const CORRECTING = list(`
+  POST products/:id/opening-goods
+  POST warehouse-documents/:id/opening-goods
+  PUT sales-invoices/:id/?
+  POST sales-returns/:id/replace/?
+  PUT purchase-invoices/:id/?
+  POST purchase-returns/:id/replace/?
+  POST production-orders/:id/reverse-receipt
+`)
+
+/** The actions whose rights some of them do not ask for. */
+const EXCEPTIONS: Readonly<Record<string, readonly string[]>> = {
+  // Posted sales are open to everybody who may edit sales.
+  'PUT sales-invoices/:id/?': ['post', 'cancel'],
+  // Receipts have no right of their own for cancelling.
+  'POST products/:id/opening-goods': ['cancel'],
+  'POST warehouse-documents/:id/opening-goods': ['cancel'],
+  'POST production-orders/:id/reverse-receipt': ['cancel'],
+}
+
+/** A user with all rights except those for one action. */
+function clerkWithout(action: string): string {
+  const id = `user_without_${action}`
+  insertRow('users', { id, company_id: COMPANY, name: id, username: id, email: id, status: 'ACTIVE' })
+  db.run(
+    `INSERT INTO user_permissions (id, user_id, permission_id)
+     SELECT ? || id, ?, id FROM permissions WHERE action <> ?`,
+    ...[id, id, action],
+  )
+  return id
+}
+
+/** Posts one document of each kind, and gives their ids by the first word of their address. */
+function postDocuments(): Record<string, string> {
+  const product = createProduct(ctx, { name: 'شاي', cost_price: 0, warehouse_id: STORE }).id
+  const items = [{ productId: product, quantity: 40, unitCost: 5 }]
+  const head = { docType: 'RECEIPT', documentDate: '2026-02-01', destinationWarehouseId: STORE }
+  const receipt = createDocument(ctx, { ...head, items }).id
+  postDocument(ctx, receipt)
+  const trade = (side: TradeSide, party: object) => {
+    const invoice = () =>
+      createInvoice(ctx, side, {
+        ...{ ...party, warehouse_id: STORE, invoice_date: '2026-03-01', auto_post: true },
+        items: [{ product_id: product, quantity: 8, [side.rate]: 10 }],
+      })
+    const { id: original_invoice_id, lines } = invoice()
+    const returned = createReturn(ctx, side, {
+      ...{ original_invoice_id, return_date: '2026-03-02', auto_post: true },
+      lines: [{ original_line_id: lines[0]?.id, loose_quantity: 4 }],
+    })
+    return [invoice().id, returned.id] as [string, string]
+  }
+  const [purchase, purchaseReturn] = trade(SIDES.purchases, { supplier_id: 'sup' })
+  const [sale, saleReturn] = trade(SIDES.sales, { customer_id: 'cust' })
+  for (const material of ['prd_flour', 'prd_bag']) stockUp(material, 100)
+  const { id: made } = order(bill(), 10)
+  releaseProductionOrder(ctx, made)
+  issueMaterialsToProduction(ctx, made, {})
+  receiveFinishedGoods(ctx, made, { quantity: 10 })
+  return {
+    products: product,
+    'warehouse-documents': receipt,
+    'purchase-invoices': purchase,
+    'purchase-returns': purchaseReturn,
+    'sales-invoices': sale,
+    'sales-returns': saleReturn,
+    'production-orders': made,
+  }
+}
+
+/** The same document with half of each quantity. */
+const halved = (record: unknown): unknown =>
+  JSON.parse(JSON.stringify(record), (name, value) =>
+    /quantity/.test(name) && typeof value === 'number' ? value / 2 : value,
+  )
+
+/** What a page would send to correct a document: what it has read at the same address, or at the one above an act. */
+async function correctionOf(path: string): Promise<object> {
+  for (const place of [path, path.slice(0, path.lastIndexOf('/'))]) {
+    const { success, data } = await api<Record<string, unknown>>('GET', `tenant/${place}`)
+    if (!success || !data) continue
+    const record = halved(data) as Record<string, unknown>
+    const lines = Array.isArray(record) ? record : (record.lines ?? record.items)
+    return { ...record, lines, items: lines, quantity: 4, auto_post: true, reason: 'تصحيح' }
+  }
+  return {}
+}
+
+const lastRow = (table: string) => db.get<{ row: number }>(`SELECT MAX(rowid) AS row FROM ${table}`)?.row ?? 0
+
+/** Starts watching, and gives what tells whether a document has been corrected since. */
+function watchBooks(): () => boolean {
+  const [move, entry] = ['stock_moves', 'journal_entries'].map(lastRow)
+  return () =>
+    db.get(
+      // The wrong goods have gone back and the right ones have moved, or a document has a new entry in place of a cancelled one.
+      `SELECT product_id FROM stock_moves WHERE rowid > ? AND type <> 'TRANSFER'
+       GROUP BY product_id HAVING MIN(stock_change) < 0 AND MAX(stock_change) > 0
+       UNION ALL SELECT je.id FROM journal_entries je JOIN journal_entries old ON old.reference_id = je.reference_id
+       WHERE je.rowid > ? AND je.status = 'POSTED' AND old.status = 'CANCELLED'`,
+      ...[move, entry],
+    ) !== undefined
+}
+
+const books = () =>
+  ['stock_moves', 'journal_entries', 'journal_lines', ...new Set(Object.keys(documents))]
+    .map((table) => JSON.stringify(db.all(`SELECT * FROM ${table.replaceAll('-', '_')} ORDER BY rowid`)))
+    .join('\n')
+
+let documents = postDocuments()
+const clerks = ['post', 'cancel'].map((action) => ({ action, id: clerkWithout(action) }))
+
+/** Sends a correction of a posted document, and tells whether it was carried out. */
+async function corrects(route: Route, userId?: string): Promise<boolean> {
+  const [method, path] = route
+  const [kind = ''] = path.split('/')
+  const address = path
+    .replace(/\(([^|)]+)[^)]*\)/, '$1')
+    .replace('/?', '')
+    .replace(':id', documents[kind] ?? '')
+  const body = await correctionOf(address)
+  const [before, wasCorrected] = [books(), watchBooks()]
+  const { status } = await api(method, `tenant/${address}`, body, userId)
+  const isCorrected = wasCorrected()
+  if (status === 403) assert.equal(books(), before, nameOf(route))
+  if (books() !== before) documents = postDocuments()
+  return isCorrected
+}
+
+it('refuses to correct a posted document without the rights to post and to cancel', async () => {
+  const acts = routes.filter(
+    ([method, path]) =>
+      method !== 'GET' && path.includes(':id') && path.split('/', 1).some((kind) => kind in documents),
+  )
+  const corrections: string[] = []
+  const open: [string, string[]][] = []
+  for (const route of acts) {
+    const passed: string[] = []
+    for (const { action, id } of clerks) if (await corrects(route, id)) passed.push(action)
+    if (passed.length > 0) open.push([nameOf(route), passed])
+    if (await corrects(route)) corrections.push(nameOf(route))
+  }
+  assert.deepEqual(Object.fromEntries(open), EXCEPTIONS)
+  const untried = CORRECTING.filter((route) => !corrections.includes(route))
+  assert.deepEqual(untried, [])
+})
+
+it('leaves the terms of a purchase, and goods entered with their product, to users who may only edit', async () => {
+  const [clerk] = clerks
+  const purchase = `tenant/purchase-invoices/${documents['purchase-invoices']}`
+  const { data } = await api<InvoiceAnswer>('GET', purchase)
+  const terms = { due_date: '2026-05-01', notes: 'يسدد على دفعتين' }
+  const changed = await api<InvoiceAnswer>('PUT', purchase, { ...terms, items: data.lines }, clerk?.id)
+  assert.partialDeepStrictEqual(changed.data, { ...terms, id: data.id, total_amount: data.total_amount })
+
+  const goods = { name: 'بن', cost_price: 5, stock_quantity: 10, warehouse_id: STORE }
+  const opening = `tenant/products/${createProduct(ctx, goods).id}/opening-goods`
+  const [entered] = (await api<OpeningGoods[]>('GET', opening)).data
+  const lines = [{ id: entered?.id, quantity: 12 }]
+  const corrected = await api<OpeningGoods[]>('POST', opening, { lines }, clerk?.id)
+  assert.equal(corrected.data[0]?.quantity, 12, corrected.message)
+})

@@ -1,0 +1,84 @@
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { readMoves, type StockMove } from '../../../src/stock/reading.ts'
+import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
+import { addYear } from '../../../tests/fiscal.ts'
+import { ADMIN, COMPANY, openPage, startServer } from '../../../tests/harness.ts'
+import { becomes } from '../../../tests/until.ts'
+import { BAG, BREAD, bill, FLOUR, order, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
+
+const LAST_DAY = '2026-12-31'
+
+stockUp(FLOUR, 8)
+stockUp(BAG, 30)
+const { id } = order(bill(), 10)
+const server = await startServer()
+await server.api('POST', `tenant/production-orders/${id}/release`)
+await server.api('POST', `tenant/fiscal-years/${addYear(2027)}/generate-periods`)
+await server.api('POST', 'tenant/fiscal-years/fy_2027/set-active')
+
+it('production and a transfer of 31 December are entered on 2 January', async () => {
+  const page = await openPage(`${server.url}/locales/ar.json`, ADMIN)
+  await page.clock.install({ time: '2027-01-02T08:00:00Z' })
+  await page.goto(`${server.url}/app#/manufacturing/orders`)
+  const dialog = page.getByRole('dialog')
+  const date = dialog.locator('#date')
+  const press = (name: string) => dialog.getByRole('button', { name, exact: true }).click()
+  const isPosted = () => dialog.waitFor({ state: 'detached' })
+  const order = page.locator('tbody tr', { hasText: 'PRD-' })
+
+  await order.getByRole('button', { name: 'صرف الخامات' }).click()
+  await becomes(() => date.inputValue(), '2027-01-02')
+  const available = dialog.locator('#available-1')
+  await becomes(
+    () => available.innerText(),
+    '0 كيلو جرام',
+    'No receipt has brought the flour into the new year.',
+  )
+  await date.fill(LAST_DAY)
+  await becomes(() => available.innerText(), '8 كيلو جرام')
+  await press('تأكيد صرف الخامات')
+  await isPosted()
+
+  await order.getByRole('button', { name: 'تفاصيل' }).click()
+  await press('إرجاع خامات')
+  await dialog.locator('#issue-1').fill('1')
+  await date.fill(LAST_DAY)
+  await press('تأكيد إرجاع الخامات')
+  await isPosted()
+
+  await order.getByRole('button', { name: 'استلام' }).click()
+  await date.fill(LAST_DAY)
+  await press('تأكيد استلام المنتج التام وإيداعه بالمستودع')
+  await isPosted()
+
+  await page.goto(`${server.url}/app#/inventory/warehouses`)
+  await page.getByRole('button', { name: 'تحويل' }).first().click()
+  await dialog.locator('#fromWarehouseId').selectOption(SHOP)
+  await dialog.locator('#toWarehouseId').selectOption(STORE)
+  await dialog.getByRole('combobox', { name: 'الصنف' }).fill(BREAD)
+  await page.keyboard.press('Enter')
+  const loaves = dialog.locator('tbody tr td:nth-child(3)')
+  await becomes(() => loaves.innerText(), '0 قطعة')
+  await date.fill(LAST_DAY)
+  await becomes(() => loaves.innerText(), '8 قطعة')
+  await press('تنفيذ التحويل بين المستودعات')
+  await isPosted()
+
+  const moves = readMoves<StockMove & { move_date: string }>(COMPANY, {
+    sql: "sm.reference_type <> 'MANUAL'",
+    params: [],
+  })
+  assert.deepEqual(
+    moves.map(({ type, product_id, quantity, move_date }) => [type, product_id, quantity, move_date]),
+    [
+      ['OUT', BAG, 10, LAST_DAY],
+      ['OUT', FLOUR, 5, LAST_DAY],
+      ['IN', FLOUR, 1, LAST_DAY],
+      ['IN', BREAD, 8, LAST_DAY],
+      ['TRANSFER', BREAD, 1, LAST_DAY],
+    ],
+  )
+  assertBooksAgree()
+  assertStockAgrees()
+})

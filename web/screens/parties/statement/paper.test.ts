@@ -1,0 +1,82 @@
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { getAccountByCode } from '../../../../src/ledger/chart/accounts.ts'
+import { makeActive } from '../../../../src/ledger/fiscal/context.ts'
+import { createFiscalYear } from '../../../../src/ledger/fiscal/years.ts'
+import { createJournalEntry } from '../../../../src/ledger/journal/entries.ts'
+import { getGeneralLedger, type LedgerFilters } from '../../../../src/ledger/journal/generalLedger.ts'
+import { reverseJournalEntry } from '../../../../src/ledger/journal/posting.ts'
+import { CUSTOMERS } from '../../../../src/parties/kinds.ts'
+import { createParty } from '../../../../src/parties/maintenance.ts'
+import { createInvoice } from '../../../../src/trading/invoices/creation.ts'
+import { SIDES } from '../../../../src/trading/sides.ts'
+import { COMPANY, ctxOf } from '../../../../tests/harness.ts'
+import { statementOf } from './account.ts'
+import { buildPrintablePartnerActivityHtml } from './paper.ts'
+
+const ctx = ctxOf()
+const [old, current] = ['2025', '2026'].map(
+  (name) => createFiscalYear(ctx, { name, start_date: `${name}-01-01`, end_date: `${name}-12-31` }).id,
+) as [string, string]
+
+/** A customer with an unpaid invoice of the last December. */
+function owing(name: string, unit_price: number): string {
+  const { id, account_id } = createParty(ctx, CUSTOMERS, { name })
+  createInvoice(ctx, SIDES.sales, {
+    ...{ customer_id: id, invoice_date: '2025-12-20', auto_post: true },
+    items: [{ description: 'خدمة', quantity: 1, unit_price, tax_rate: 14 }],
+  })
+  return account_id as string
+}
+
+const [customer, other] = [owing('ورشة الفجر', 5000), owing('مؤسسة الهدى', 100)]
+makeActive(COMPANY, current)
+
+/** The statement on paper, as plain text. */
+async function paperOf(accountId: string, dates: Pick<LedgerFilters, 'dateFrom' | 'dateTo'> = {}) {
+  const asked = { partnerType: 'CUSTOMER', partnerId: '', partnerName: '' } as const
+  const { dateFrom = '', dateTo = '' } = dates
+  const data = await getGeneralLedger(COMPANY, { accountId, ...dates })
+  const paper = buildPrintablePartnerActivityHtml(
+    statementOf({ ...asked, dateFrom, dateTo }, { id: accountId }, data),
+  )
+  return paper.slice(paper.indexOf('<body>')).replace(/<[^>]*>/g, '')
+}
+
+const MISSING =
+  /السنة السابقة برصيد EGP\s5,700\.00 \(مدين\) لم يُدخل.*الرصيد شاملاً إياه: EGP\s5,700\.00 \(مدين\)/
+
+const openWith = (account_id: string, debit: number) =>
+  createJournalEntry(ctx, {
+    ...{ date: '2026-01-01', reference_type: 'OPENING', status: 'POSTED' },
+    lines: [
+      { account_id, debit },
+      { account_id: getAccountByCode(COMPANY, '211000')?.id as string, credit: debit },
+    ],
+  })
+
+it('a statement names its year, and the balance of the last one until an opening entry has brought it in', async () => {
+  const early = await paperOf(customer)
+  assert.match(early, /السنة المالية 2026/)
+  assert.match(early, MISSING)
+  assert.doesNotMatch(early, /رصيد متزن/)
+
+  openWith(other, 114)
+  assert.match(await paperOf(customer), MISSING, 'the entry has opened another account')
+  assert.doesNotMatch(await paperOf(other), /السنة السابقة/)
+
+  const { id } = openWith(customer, 5700)
+  const opened = await paperOf(customer)
+  assert.match(opened, /مدين \(مستحق على العميل\)/)
+  assert.doesNotMatch(opened, /السنة السابقة/)
+  reverseJournalEntry(ctx, id, 'خطأ')
+  assert.match(await paperOf(customer), MISSING)
+})
+
+it('a statement of days outside the year that a colleague looks at gives no balance', async () => {
+  makeActive(COMPANY, old)
+  const paper = await paperOf(customer, { dateFrom: '2026-12-01', dateTo: '2026-12-31' })
+  assert.match(paper, /السنة المالية 2025/)
+  assert.match(paper, /هذه الأيام تقع في سنة مالية أخرى/)
+  assert.doesNotMatch(paper, /5,700|رصيد متزن/)
+})

@@ -1,0 +1,100 @@
+import assert from 'node:assert/strict'
+import { before, it } from 'node:test'
+import type { Dialog, Page } from 'playwright-core'
+import { updateRow } from '../../../src/db/rows.ts'
+import { assertBooksAgree } from '../../../tests/books.ts'
+import { fillBelievableYear } from '../../../tests/demoYear.ts'
+import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
+import { becomes } from '../../../tests/until.ts'
+
+let server: TestServer
+let page: Page
+
+async function add<T = { id: string }>(path: string, body: object): Promise<T> {
+  const answer = await server.api<T>('POST', `tenant/${path}`, body)
+  assert.ok(answer.success, `${path}: ${answer.message}`)
+  return answer.data
+}
+
+before(async () => {
+  fillBelievableYear()
+  server = await startServer()
+  const { id } = await add('warehouses', { name: 'المخزن' })
+  updateRow('warehouses', id, { is_default: 0 })
+  await add('products', { name: 'زيت زيتون', warehouse_ids: [id] })
+  page = await openPage(`${server.url}/app#/dashboard`, ADMIN)
+})
+
+const SIDES = [
+  {
+    side: 'sales',
+    create: 'إنشاء فاتورة مبيعات',
+    parties: 'customers',
+    party: 'sinv-cust',
+    voucher: 'CUSTOMER_RECEIPT',
+    question: /لم تختر عميلاً.*1,117\.20/,
+  },
+  {
+    side: 'purchasing',
+    create: 'فاتورة مشتريات جديدة',
+    parties: 'suppliers',
+    party: 'pinv-sup',
+    voucher: 'SUPPLIER_PAYMENT',
+    question: /لم تختر مورداً.*1,117\.20/,
+  },
+]
+
+for (const { side, create, parties, party, voucher, question } of SIDES)
+  it(`${side}: an invoice takes typed text as a line, asks who owes it, and charges a party with a deposit the rest`, async () => {
+    const { id } = await add(parties, { name: 'مؤسسة الأمل' })
+    await add('payments', { type: voucher, party_id: id, amount: 1000, date: '2026-03-14' })
+    await page.goto(`${server.url}/app#/${side}`)
+    await page.getByRole('button', { name: create }).first().click()
+    const dialog = page.getByRole('dialog')
+    const post = () => dialog.getByRole('button', { name: 'حفظ وترحيل الفاتورة' }).click()
+    await becomes(
+      () => dialog.locator('[name=warehouse_id] option:checked').innerText(),
+      /المخزن/,
+      'It is the only warehouse.',
+    )
+
+    const line = dialog.locator('.invoice-lines tbody tr')
+    const product = line.locator('.picker-input')
+    const description = line.locator('[name=description]')
+    await line.locator('[name=rate]').fill('980')
+    for (const refused of ['زيت', '6221001']) {
+      await product.fill(refused)
+      await post()
+      await line.getByText('اختر من القائمة.').waitFor()
+      await becomes(() => description.inputValue(), '')
+    }
+    for (const [text, key] of [
+      ['أجرة نقل', 'Tab'],
+      ['أجرة تركيب', 'Enter'],
+    ] as const) {
+      await product.fill(text)
+      await product.press(key)
+      await becomes(() => description.inputValue(), text)
+      await becomes(() => product.inputValue(), '')
+    }
+
+    const asked = new Promise<string>((resolve) =>
+      page.once('dialog', (dialog: Dialog) => {
+        resolve(dialog.message())
+        void dialog.dismiss()
+      }),
+    )
+    await post()
+    assert.match(await asked, question)
+    await dialog.locator(`#${party}:focus`).waitFor()
+
+    await page.keyboard.type('الأمل')
+    await page.keyboard.press('Enter')
+    await dialog.getByRole('button', { name: 'كامل المبلغ' }).click()
+    await becomes(() => dialog.locator('[name=paid_amount]').inputValue(), '117.20')
+    await post()
+    await dialog.waitFor({ state: 'detached' })
+    const { data } = await server.api<{ owed: number }>('GET', `tenant/${parties}/${id}`)
+    assert.equal(data.owed, 0)
+    assertBooksAgree(side)
+  })
