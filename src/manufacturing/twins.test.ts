@@ -357,7 +357,10 @@ it('after counts by hand that late documents and movements explain', () => {
       for (const act of FIRST) write(shop, act)
       for (let day = 2; day < TODAY; day++) {
         const act = { ...anyAct([]), day }
-        if (act.kind === 'count') Object.assign(act, { kind: 'count by hand', quantity: heldOf(shop, act) })
+        if (act.kind === 'count') {
+          Object.assign(act, { kind: 'count by hand', good: pick([...MATERIALS, 'door', 'gate']) })
+          act.quantity = heldOf(shop, act)
+        }
         try {
           acts.push(write(shop, act))
         } catch (error) {
@@ -371,6 +374,15 @@ it('after counts by hand that late documents and movements explain', () => {
     })
     assertTwins(outcome, twin, mixed)
   }
+})
+
+it('what is counted by hand of a made product is no gain, also where its bill says another cost since', () => {
+  const { profit } = outcomeOf((shop) => {
+    for (const one of FIRST.slice(0, MATERIALS.length)) write(shop, one)
+    // A request is one transaction.
+    db.transaction(() => write(shop, act('count by hand', 'gate', 2)))
+  })
+  assert.equal(profit, 0)
 })
 
 it('what is written late and taken back leaves what a count has found', () => {

@@ -6,11 +6,14 @@ import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, STORE } from '../../tests/workshop.ts'
 import { settings } from '../company/settings.ts'
 import { db } from '../db/connections.ts'
+import { insertRow } from '../db/rows.ts'
 import { generateFiscalYearPeriods } from '../ledger/fiscal/generation.ts'
 import { createFiscalYear } from '../ledger/fiscal/years.ts'
 import { createManualMove } from '../stock/moves/recording.ts'
 import { createInvoice } from '../trading/invoices/creation.ts'
 import { SIDES, type TradeSide } from '../trading/sides.ts'
+import { createBom } from './bills/maintenance.ts'
+import { recordProductionCostAllocation } from './orders/costs.ts'
 import { issueMaterialsToProduction } from './orders/issue.ts'
 import { releaseProductionOrder } from './orders/lifecycle.ts'
 import { receiveFinishedGoods } from './orders/receipt.ts'
@@ -43,6 +46,33 @@ it('many documents in one transaction gain and lose no more than each by itself'
     bake('2026-03-01')
     trade(SIDES.sales, '2026-03-02', { [BREAD]: 9 }, SHOP)
   })
+  assert.deepEqual(gains(), [])
+})
+
+it('what was counted by hand before its production of earlier days was written is no gain', () => {
+  const counted = { warehouseId: SHOP, quantity: 100, type: 'ADJUSTMENT', date: '2026-03-20' }
+  createManualMove(ctx, { productId: BREAD, ...counted })
+  db.transaction(() => bake('2026-03-10'))
+  assert.deepEqual(gains(), [])
+})
+
+it('goods that left for an order before they were made are no gain at the cost that they have in the end', () => {
+  settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
+  const [cake, roll] = ['cake', 'roll'] as const
+  const day = { date: '2026-03-25' }
+  for (const id of [cake, roll])
+    insertRow('products', { id, company_id: COMPANY, name: id, sku: id, unit: 'piece', cost_price: 0 })
+  const orderOf = (made: string, rawMaterialId: string) => {
+    const bill = { name: made, finishedProductId: made, yieldQuantity: 1, outputUnit: 'piece' }
+    const { id } = createBom(ctx, { ...bill, items: [{ rawMaterialId, quantity: 1 }] })
+    return releaseProductionOrder(ctx, order(id, 10, { destinationWarehouseId: STORE }).id).id
+  }
+  const rolls = orderOf(roll, FLOUR)
+  const cakes = orderOf(cake, roll)
+  issueMaterialsToProduction(ctx, cakes, day)
+  issueMaterialsToProduction(ctx, rolls, day)
+  recordProductionCostAllocation(ctx, rolls, { ...day, costType: 'LABOR', amount: 70 })
+  receiveFinishedGoods(ctx, rolls, { ...day, quantity: 10 })
   assert.deepEqual(gains(), [])
 })
 

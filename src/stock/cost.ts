@@ -10,15 +10,13 @@ import {
   onYearTurn,
   resolveFiscalYearIdForDate,
 } from '../ledger/fiscal/context.ts'
-import { costSince, costsByMoves, type KnownGoods } from './costByMoves.ts'
+import { costsByMoves, costWith, movedSince } from './costByMoves.ts'
 import type { MispricedIssue } from './issuePrices.ts'
 import { passCostOn } from './products/billCosting.ts'
-import { isMadeHere } from './products/madeCosts.ts'
 import { isNothing } from './products/places.ts'
 import type { Product } from './products/products.ts'
-import { quantityOn, type Shelf, shelfInYear, stockOfYear } from './reading.ts'
+import { shelfInYear, stockOfYear } from './reading.ts'
 import { type CostAuthor, causeOf, watchGoods } from './settlement.ts'
-import type { NewStockMove } from './writer.ts'
 
 /*
  * The only way to another cost of a product; its creation sets the first one. Each year has costs of its own, and goods
@@ -49,25 +47,20 @@ export interface GoodsPlace {
 /**
  * Gives a product the cost that it has by its moves: what was taken back counts as never written, and what has been sold since
  * takes its share of the difference. What production has taken carries its own along, to the goods that are made of it and on
- * to whatever is made of those. Where others have only been added to what is `known`, nobody goes through the whole year.
+ * to whatever is made of those.
  */
-export function reckonCost(ctx: Ctx, goods: GoodsPlace, known?: KnownGoods): void {
+export function reckonCost(ctx: Ctx, goods: GoodsPlace): void {
+  const { companyId } = ctx
   const due = [goods]
   const visits = new Map<string, number>()
-  for (const one of due) {
-    const { productId, date } = one
+  for (const { productId, date } of due) {
     const visit = (visits.get(productId) ?? 0) + 1
     visits.set(productId, visit)
-    const yearId = resolveFiscalYearIdForDate(ctx.companyId, date)
-    const before = shelfInYear(ctx.companyId, yearId, productId).cost
-    const goOnFrom = one === goods ? known : undefined
-    const { cost, mispriced, savedOnUnsold } = costsByMoves(ctx.companyId, yearId, productId, {
-      known: goOnFrom,
-    })
-    const now = cost || before
-    // Bills go by what their materials cost in the active year.
-    if (changeCost(ctx, { productId, yearId }, now, savedOnUnsold) && isOther(now, before))
-      passCostOn(ctx, productId, 'postPurchaseInvoice')
+    const yearId = resolveFiscalYearIdForDate(companyId, date)
+    const { cost, mispriced, savedOnUnsold } = costsByMoves(companyId, yearId, productId)
+    const before = shelfInYear(companyId, yearId, productId).cost
+    takeCost(ctx, { productId, yearId }, { before, now: cost || before })
+    setSavedOnUnsold(ctx, { productId, yearId }, savedOnUnsold)
     if (mispriced.length > 0 && visit < MOST_VISITS) due.push(...priceIssues(ctx, mispriced))
   }
 }
@@ -84,74 +77,43 @@ export function registerProduction(pricing: PriceIssues): void {
   priceIssues = pricing
 }
 
-const MOVED = {}
+const MOVERS = {}
 
-/** What a transaction has moved of a product in a year. The earliest of it counts, since all else follows from there. */
-interface MovedGoods extends Pick<NewStockMove, 'productId' | 'date' | 'inPlaceOf'> {
-  ctx: Ctx
-  yearId: string | undefined
-  /** What there was of the product. */
-  before: Shelf
-  comesIn: boolean
-  /** Whether some of it takes back others. */
-  isUndoing: boolean
-}
-
-const moved = () =>
+/** The request that moves the goods of each company in the open transaction. */
+const movers = () =>
   db.throughout(
-    MOVED,
-    () => new Map<string, MovedGoods>(),
+    MOVERS,
+    () => new Map<string, Ctx>(),
     () => {},
   )
 
-/** How documents call the moves that take back what others have moved. */
-const UNDOES = /_(CANCEL|REVERSAL)$|^PURCHASE_RETURN$/
+/** Called for every move, so that `reckonMovedGoods` knows in whose name costs change. */
+export const noteMover = (ctx: Ctx): unknown => movers().set(ctx.companyId, ctx)
 
-/** Said by the writer of every move that may change what goods cost. */
-export function noteMoved(ctx: Ctx, move: NewStockMove & Pick<MovedGoods, 'yearId' | 'before'>): void {
-  const { productId, yearId, date, inPlaceOf, before } = move
-  const key = `${productId} ${yearId}`
-  const known = moved().get(key)
-  moved().set(key, {
-    ...(known && known.date <= date ? known : { ctx, productId, yearId, date, inPlaceOf, before }),
-    comesIn: known?.comesIn || move.type === 'IN',
-    isUndoing: known?.isUndoing || Boolean(move.undoes) || UNDOES.test(move.referenceType),
-  })
-}
-
-/** At the end of a transaction, gives its goods the cost that follows from their moves: those behind the row `since` are its own. */
-export function reckonMovedGoods(since: number): void {
-  for (const goods of moved().values()) {
-    const { ctx, before, comesIn } = goods
-    if (changesPast(goods)) reckonCost(ctx, goods)
-    // What leaves costs what there is, and changes nothing of that.
-    else if (comesIn) reckonCost(ctx, goods, { cost: before.cost, held: quantityOn(before), since })
+/**
+ * At the end of a transaction, gives each product that it has moved the cost that follows from its moves. `row` is the latest
+ * row of `stock_moves` from before.
+ */
+export function reckonMovedGoods(row: number): void {
+  for (const ctx of movers().values()) {
+    const { companyId } = ctx
+    const others = movedSince(companyId, row).filter((goods) => {
+      const { productId, yearId, day } = goods
+      const shelf = watchGoods({ ...causeOf(ctx, day), yearId }, productId)
+      const now = costWith(companyId, goods, shelf)
+      if (now !== undefined) takeCost(ctx, { productId, yearId }, { before: shelf.cost, now })
+      return now === undefined
+    })
+    // Last, because they may change the cost of the others, which can be made of them.
+    for (const { productId, day: date } of others) reckonCost(ctx, { productId, date })
   }
 }
 
-/** Whether more follows from some goods than that they are added to what there was, or taken from it. */
-function changesPast({ ctx, productId, yearId, date: day, inPlaceOf, ...goods }: MovedGoods): boolean {
-  const { companyId } = ctx
-  const held = quantityOn(goods.before)
-  // More had left than there was, or a bill has said meanwhile what a piece costs.
-  const isRefill = held < 0 || (isNothing(held) && isMadeHere(companyId, productId))
-  if (goods.isUndoing || (goods.comesIn && isRefill)) return true
-  const isLate = inPlaceOf || hasMovedAfter(companyId, productId, yearId, day)
-  const place = { day, moveId: inPlaceOf ?? undefined }
-  return Boolean(isLate) && costSince(companyId, yearId, productId, place) === undefined
+/** Bills go by what their materials cost in the active year. */
+function takeCost(ctx: Ctx, place: CostPlace, { before, now }: { before: number; now: number }): void {
+  if (now !== before && changeCost(ctx, place, now) && isOther(now, before))
+    passCostOn(ctx, place.productId, 'postPurchaseInvoice')
 }
-
-const hasMovedAfter = (
-  companyId: string,
-  productId: string,
-  yearId: string | undefined,
-  day: string,
-): boolean =>
-  db.get(
-    `SELECT 1 FROM stock_days
-     WHERE company_id = ? AND fiscal_year_id IS ? AND product_id = ? AND is_latest AND day > ?`,
-    ...[companyId, yearId, productId, day],
-  ) !== undefined
 
 /** Gives a product the cost that a user says, in the year that the company works in. */
 export function setProductCost(ctx: Ctx, productId: string, unitCost: number): void {
@@ -225,7 +187,8 @@ export function reckonCostIn(author: CostAuthor, place: CostPlace): void {
   const { productId, yearId } = place
   const before = shelfInYear(companyId, yearId, productId)
   const { cost, savedOnUnsold } = costsByMoves(companyId, yearId, productId)
-  changeCost(author, place, cost || before.cost, savedOnUnsold)
+  changeCost(author, place, cost || before.cost)
+  setSavedOnUnsold(author, place, savedOnUnsold)
 }
 
 const activeYearId = ({ companyId }: CostAuthor) => getActiveFiscalYearRecord(companyId)?.id
@@ -245,20 +208,28 @@ export const addSavedOnUnsold = (yearId: string | undefined, productId: string, 
     ...[amount, productId, yearId],
   )
 
-/** Tells whether the product is shown at that cost from now on. */
-function changeCost(
+/** Keeps how much less the goods that left without a sale have cost than their moves say. Undefined changes nothing. */
+function setSavedOnUnsold(
   author: CostAuthor,
   { productId, yearId }: CostPlace,
-  cost_price: number,
-  savedOnUnsold?: number,
-): boolean {
+  amount: number | undefined,
+): void {
+  if (amount === undefined) return
+  watchGoods({ ...causeOf(author), yearId }, productId)
+  db.run(
+    'UPDATE product_costs SET saved_on_unsold = ? WHERE product_id = ? AND fiscal_year_id = ?',
+    ...[amount, productId, yearId],
+  )
+}
+
+/** Tells whether the product is shown at that cost from now on. */
+function changeCost(author: CostAuthor, { productId, yearId }: CostPlace, cost_price: number): boolean {
   watchGoods({ ...causeOf(author), yearId }, productId)
   if (yearId)
     db.run(
-      `INSERT INTO product_costs (company_id, fiscal_year_id, product_id, cost_price, saved_on_unsold) VALUES (?, ?, ?, ?, ?)
-       ON CONFLICT (product_id, fiscal_year_id) DO UPDATE SET cost_price = excluded.cost_price,
-         saved_on_unsold = IFNULL(excluded.saved_on_unsold, saved_on_unsold)`,
-      ...[author.companyId, yearId, productId, cost_price, savedOnUnsold],
+      `INSERT INTO product_costs (company_id, fiscal_year_id, product_id, cost_price) VALUES (?, ?, ?, ?)
+       ON CONFLICT (product_id, fiscal_year_id) DO UPDATE SET cost_price = excluded.cost_price`,
+      ...[author.companyId, yearId, productId, cost_price],
     )
   const isShown = showsCost(activeYearId(author), { productId, yearId })
   const product = isShown && findOwned<Product>('products', author.companyId, productId)

@@ -4,16 +4,22 @@ import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { inList } from '../db/sql.ts'
 import { MAY_CHANGE_COST, MOVE_DATE, ROW_OF_DAY } from '../db/stockDays.ts'
-import { BRINGING_COST } from './documents/kinds.ts'
 import { IssuePrices, type MispricedIssue } from './issuePrices.ts'
 import { isMadeHere } from './products/madeCosts.ts'
-import { quantityOn, shelfInYear } from './reading.ts'
+import { isNothing } from './products/places.ts'
+import { quantityOn, type Shelf, shelfInYear } from './reading.ts'
 
 const SALE = 'SALES_INVOICE'
 const CORRECTION = `${SALE}_EDIT`
 
 /** A cost is as exact as it has to be for a thousand cheap pieces in a pack. */
 export const COST_DECIMALS = 8
+
+/**
+ * Marks an issue for production that an earlier version has priced by other rules. What is left on the shelf has borne the
+ * difference since then.
+ */
+export const PRICED_BEFORE = 2
 
 interface StoredMove {
   id: string
@@ -27,7 +33,7 @@ interface StoredMove {
   unitCost: number | null
   /** The move that it takes back. */
   undoes: string | null
-  /** Whether somebody has said what its goods cost. */
+  /** Whether somebody has said what its goods cost, or `PRICED_BEFORE`. Only earlier versions have left it out. */
   isSaid: number | null
 }
 
@@ -37,7 +43,7 @@ interface CostedMove extends Pick<StoredMove, 'id' | 'day' | 'row' | 'document' 
   takenBy: string | null
   /** Whether its goods come at a cost of their own. All others come or go at what there is costs. */
   bringsCost: boolean
-  /** Whether it takes such goods away again at the cost at which they had come. */
+  /** Whether it takes goods away at a cost of their own, such as that at which they had come. */
   takesCost: boolean
   /** The document whose goods it takes back. */
   undone: string | null | undefined
@@ -63,28 +69,22 @@ export function costsByMoves(
   companyId: string,
   yearId: string | undefined,
   productId: string,
-  { before, known }: { before?: string; known?: KnownGoods } = {},
+  before?: string,
 ): ReckonedCost {
-  const latest = saidCost(yearId, productId)
-  const said = known && known.since >= latest.since ? known : latest
-  const moves = costed(
-    companyId,
-    movesOf(companyId, yearId, productId, said.held === undefined ? 0 : said.since),
-  )
+  const said = saidCost(yearId, productId)
+  const moves = costed(movesOf(companyId, yearId, productId))
   const left = sharesLeft(moves)
   const issues = new IssuePrices()
-  let { cost, held = 0 } = said
+  let held = 0
   let savedOnFound = 0
+  let { cost } = said
   const follow = (move: CostedMove) => {
-    const { document, undone, unitCost, bringsCost, takesCost } = move
+    const { document, undone } = move
     const change = undone && left.has(undone) ? 0 : move.change * (left.get(document) ?? 1)
     if (change < 0 && move.row > said.since) issues.leave(move, -change, held, cost)
-    const isFirst = unitCost > 0 && !cost
-    const isAveraged = change > 0 ? bringsCost || isFirst : takesCost && round(held + change, 4) > 0
-    if (isAveraged && move.row > said.since)
-      cost = round(averageCost(round(held, 4), cost, change, unitCost), COST_DECIMALS)
+    if (move.row > said.since) cost = costAfter(move, change, { held, cost })
     if (change > 0) issues.arrive(change, cost)
-    if (change > 0 && move.isUnsold) savedOnFound += change * (cost - unitCost)
+    if (change > 0 && move.isUnsold) savedOnFound += change * (cost - move.unitCost)
     held += change
   }
   const [earlier, later] = [true, false].map((isSaid) =>
@@ -101,6 +101,87 @@ export function costsByMoves(
     savedOnUnsold: said.since > 0 ? undefined : issues.savedOnUnsold(cost) + savedOnFound,
   }
 }
+
+/** What a piece costs after a move. */
+function costAfter(
+  { unitCost, bringsCost, takesCost }: CostedMove,
+  change: number,
+  { held, cost }: { held: number; cost: number },
+): number {
+  const isFirst = unitCost > 0 && !cost
+  const isAveraged = change > 0 ? bringsCost || isFirst : takesCost && round(held + change, 4) > 0
+  if (!isAveraged) return cost
+  const average = round(averageCost(round(held, 4), cost, change, unitCost), COST_DECIMALS)
+  // A part of the goods cannot take along more than all of them are worth.
+  return average < 0 ? cost : average
+}
+
+/** What a transaction has moved of a product in a year. */
+interface MovedGoods {
+  productId: string
+  yearId: string | undefined
+  /** The earliest day, and the move in whose place others stand there, if there is one. */
+  day: string
+  inPlaceOf: string | undefined
+  /** In the order of their days. */
+  moves: readonly CostedMove[]
+}
+
+/** What a company has moved behind a row of `stock_moves`, by product and year. */
+export function movedSince(companyId: string, row: number): MovedGoods[] {
+  const stored = db.all<StoredMove & { productId: string; yearId: string | null; inPlaceOf: string | null }>(
+    `SELECT product_id AS productId, fiscal_year_id AS yearId, in_place_of AS inPlaceOf, ${STORED_MOVE}
+     FROM stock_moves sm NOT INDEXED WHERE rowid > ? AND company_id = ? AND type <> 'TRANSFER'`,
+    ...[row, companyId],
+  )
+  const documents = documentsOf(stored)
+  const byGoods = Map.groupBy(inOrder(stored), ({ productId, yearId }) => `${productId} ${yearId}`)
+  return [...byGoods.values()].map((moves) => {
+    const [{ productId, yearId, day }] = moves as [(typeof stored)[number]]
+    const inPlaceOf = moves.find((move) => move.inPlaceOf)?.inPlaceOf ?? undefined
+    return { productId, yearId: yearId ?? undefined, day, inPlaceOf, moves: costed(moves, documents) }
+  })
+}
+
+/**
+ * What a product costs after its latest moves, if they only add goods to what there was or take some away. Undefined if they
+ * change what earlier or later goods have cost: then `costsByMoves` has to go through the whole year.
+ */
+export function costWith(
+  companyId: string,
+  { productId, yearId, day, inPlaceOf, moves }: MovedGoods,
+  before: Shelf,
+): number | undefined {
+  let { cost } = before
+  let held = quantityOn(before)
+  const comesIn = moves.some(({ change }) => change > 0)
+  // More had left than there was, or the cost of an empty shelf is that of a bill.
+  const isRefill = () => held < 0 || (isNothing(held) && isMadeHere(companyId, productId))
+  if (moves.some(({ undone, takesCost }) => undone || takesCost) || (comesIn && isRefill())) return undefined
+  if (inPlaceOf || hasMovedAfter(companyId, yearId, productId, day)) {
+    const bringsCost = moves.some((move) => move.change > 0 && move.bringsCost)
+    return bringsCost
+      ? undefined
+      : costSince(companyId, yearId, productId, { day, moveId: inPlaceOf ?? moves[0]?.id })
+  }
+  for (const move of moves) {
+    cost = costAfter(move, move.change, { held, cost })
+    held += move.change
+  }
+  return cost
+}
+
+const hasMovedAfter = (
+  companyId: string,
+  yearId: string | undefined,
+  productId: string,
+  day: string,
+): boolean =>
+  db.get(
+    `SELECT 1 FROM stock_days
+     WHERE company_id = ? AND fiscal_year_id IS ? AND product_id = ? AND is_latest AND day > ?`,
+    ...[companyId, yearId, productId, day],
+  ) !== undefined
 
 /**
  * What a product costs in a year, if it has cost as much ever since the place of a move on a day, or since that day: nothing
@@ -126,44 +207,32 @@ export function costSince(
   )?.cost
 }
 
-interface SaidCost {
-  cost: number
-  /** The row of the latest move by then. */
-  since: number
-  held?: number
-}
-
-/** What there was of a product, and what it had cost, before the moves that are asked for. */
-export type KnownGoods = Required<SaidCost>
-
-/** What somebody has said last that a product costs. */
-const saidCost = (yearId: string | undefined, productId: string): SaidCost =>
+/** What somebody has said last that a product costs, and the row of the latest move by then. */
+const saidCost = (yearId: string | undefined, productId: string): { cost: number; since: number } =>
   db.get<{ cost: number; since: number }>(
     `SELECT said_cost AS cost, said_since AS since FROM product_costs
      WHERE product_id = ? AND fiscal_year_id = ? AND said_since IS NOT NULL`,
     ...[productId, yearId],
   ) ?? { cost: 0, since: 0 }
 
+const STORED_MOVE = `id, ${MOVE_DATE('sm')} AS day, ${ROW_OF_DAY('sm')} AS place, rowid AS row,
+  reference_type AS kind, reference_id AS document, stock_change AS change, unit_cost AS unitCost, undoes, is_cost_said AS isSaid`
+
 /** The moves of a product in their order. They come by an index that has them nearly so. */
-function movesOf(
-  companyId: string,
-  yearId: string | undefined,
-  productId: string,
-  since: number,
-): StoredMove[] {
+function movesOf(companyId: string, yearId: string | undefined, productId: string): StoredMove[] {
   const moves = db.all<StoredMove>(
-    `SELECT id, ${MOVE_DATE('sm')} AS day, ${ROW_OF_DAY('sm')} AS place, rowid AS row, reference_type AS kind,
-       reference_id AS document, stock_change AS change, unit_cost AS unitCost, undoes, is_cost_said AS isSaid
-     FROM stock_moves sm ${since > 0 ? 'NOT INDEXED' : ''}
-     WHERE rowid > ? AND company_id = ? AND product_id = ? AND fiscal_year_id IS ? AND type <> 'TRANSFER'`,
-    ...[since, companyId, productId, yearId ?? null],
+    `SELECT ${STORED_MOVE} FROM stock_moves sm
+     WHERE company_id = ? AND product_id = ? AND fiscal_year_id IS ? AND type <> 'TRANSFER'`,
+    ...[companyId, productId, yearId ?? null],
   )
+  return asCorrected(inOrder(moves))
+}
+
+const inOrder = <Move extends StoredMove>(moves: Move[]): Move[] =>
   moves.sort((one, other) => {
     if (one.day !== other.day) return one.day < other.day ? -1 : 1
     return one.place - other.place || one.row - other.row
   })
-  return asCorrected(moves)
-}
 
 /** What a corrected sale has given back had never left: on each of its days it has moved once. */
 function asCorrected(moves: StoredMove[]): StoredMove[] {
@@ -180,36 +249,49 @@ function asCorrected(moves: StoredMove[]): StoredMove[] {
   })
 }
 
-const BRINGS_COST = /^(PURCHASE_INVOICE|OPENING)$/
+/** The kinds of moves and of warehouse documents whose goods come at a cost of their own. So does all that production moves. */
+const BRINGS_COST = new Set<string>(['PURCHASE_INVOICE', 'OPENING', 'RECEIPT', 'FG_RECEIPT'])
 const TAKES_COST = 'FINISHED_GOODS_REVERSAL'
 
-/** Says of each move what its document makes of its goods. */
-function costed(companyId: string, moves: readonly StoredMove[]): CostedMove[] {
-  const named = (kind: string) => {
-    const ids = moves.flatMap((move) => (move.document && move.kind.startsWith(kind) ? move.document : []))
-    return inList('document.id', [...new Set(ids)])
-  }
-  const [vouchers, returns] = [named('WAREHOUSE_DOCUMENT'), named('PURCHASE_RETURN')]
-  const documents = db.all<{ id: string; type: string; undone: string | null }>(
+interface DocumentOfMoves {
+  id: string
+  /** Of a warehouse document. */
+  type: string | null
+  /** The document that it takes back. */
+  undone: string | null
+}
+
+/** The kinds of moves that don't say by themselves what their document is. */
+const IS_DESCRIBED = /^(WAREHOUSE_DOCUMENT|PURCHASE_RETURN|PRODUCTION)/
+
+/** Warehouse documents, returns to suppliers, and the production orders that were given up. */
+function documentsOf(moves: readonly StoredMove[]): ReadonlyMap<string | null, DocumentOfMoves> {
+  const ids = moves.flatMap(({ kind, document }) => (document && IS_DESCRIBED.test(kind) ? document : []))
+  if (ids.length === 0) return new Map()
+  const { sql, params } = inList('document.id', [...new Set(ids)])
+  const documents = db.all<DocumentOfMoves>(
     `SELECT document.id, document.doc_type AS type, undone.id AS undone FROM warehouse_documents document
-       LEFT JOIN warehouse_documents undone ON undone.reversal_document_id = document.id WHERE ${vouchers.sql}
-     UNION ALL SELECT id, '', original_invoice_id FROM purchase_returns document WHERE ${returns.sql}
-     UNION ALL SELECT id, 'GIVEN_UP', NULL FROM production_orders WHERE company_id = ? AND status = 'CANCELLED'`,
-    ...[...vouchers.params, ...returns.params, companyId],
+       LEFT JOIN warehouse_documents undone ON undone.reversal_document_id = document.id WHERE ${sql}
+     UNION ALL SELECT id, NULL, original_invoice_id FROM purchase_returns document WHERE ${sql}
+     UNION ALL SELECT id, NULL, NULL FROM production_orders document WHERE ${sql} AND status = 'CANCELLED'`,
+    ...[...params, ...params, ...params],
   )
-  const byId = new Map<string | null, (typeof documents)[number]>(documents.map((one) => [one.id, one]))
+  return new Map(documents.map((one) => [one.id, one]))
+}
+
+/** Says of each move what its document makes of its goods. */
+function costed(moves: readonly StoredMove[], documents = documentsOf(moves)): CostedMove[] {
   return moves.map((move) => {
     const { id, day, row, kind, document, change } = move
     const unitCost = move.unitCost ?? 0
-    const known = byId.get(document)
-    const takesCost = kind === TAKES_COST
-    const common = { id, day, row, change, unitCost, takesCost }
-    if (takesCost || kind.startsWith('PRODUCTION'))
+    const known = documents.get(document)
+    const common = { id, day, row, change, unitCost }
+    if (kind === TAKES_COST || kind.startsWith('PRODUCTION'))
       return { ...common, bringsCost: true, isUnsold: false, ...ofOrder(move, Boolean(known)) }
-    const bringsCost = known ? BRINGING_COST.includes(known.type) : BRINGS_COST.test(kind)
+    const bringsCost = BRINGS_COST.has(known?.type ?? kind)
     const undone = known?.undone ?? (kind.endsWith('_CANCEL') ? document : null)
     const isUnsold = !bringsCost && /^(WAREHOUSE_DOCUMENT|MANUAL)/.test(kind)
-    return { ...common, bringsCost, document, undone, takenBy: null, isUnsold }
+    return { ...common, takesCost: false, bringsCost, document, undone, takenBy: null, isUnsold }
   })
 }
 
@@ -217,11 +299,13 @@ function costed(companyId: string, moves: readonly StoredMove[]): CostedMove[] {
 function ofOrder(
   { id, kind, document, change, undoes, isSaid }: StoredMove,
   isGivenUp: boolean,
-): Pick<CostedMove, 'document' | 'undone' | 'takenBy'> {
+): Pick<CostedMove, 'document' | 'undone' | 'takenBy' | 'takesCost'> {
   const isIssue = kind === 'PRODUCTION_ORDER' && change < 0
   const isMaterial = isIssue || ['PRODUCTION_RETURN', 'PRODUCTION_REVERSAL'].includes(kind)
-  if (isGivenUp && isMaterial) return { document, undone: isIssue ? null : document, takenBy: null }
-  return { document: id, undone: undoes, takenBy: isIssue && !isSaid ? document : null }
+  const takesCost = kind === TAKES_COST || (isIssue && (isSaid ?? PRICED_BEFORE) === PRICED_BEFORE)
+  if (isGivenUp && isMaterial)
+    return { document, undone: isIssue ? null : document, takenBy: null, takesCost }
+  return { document: id, undone: undoes, takenBy: isIssue && !isSaid ? document : null, takesCost }
 }
 
 /** How much is left of what a document has moved, if any of it was taken back. Of another year's nobody knows here. */

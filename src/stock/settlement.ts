@@ -11,6 +11,7 @@ import { getActiveFiscalYearRecord, resolveFiscalYearIdForDate } from '../ledger
 import { COUNTED_ENTRY, type NewLine } from '../ledger/journal/writer.ts'
 import { reckonMovedGoods } from './cost.ts'
 import { addSaleCost, bookCostChange, dayInYear, type EntryPlace, lineOf, openPlaceIn } from './costChange.ts'
+import { bookExchangedGoods } from './countedGoods.ts'
 import { WAS_COUNTED } from './days.ts'
 import { resolveWarehouseAccount } from './documents/accounts.ts'
 import { updateReceiptOwners } from './documents/receiptOwners.ts'
@@ -55,6 +56,8 @@ interface Act {
   latest: Map<string, Shelf>
   known: KnownDifference[]
   carried: CarriedGoods[]
+  /** Where differences are booked, if that is known before the end. */
+  place?: EntryPlace
   decimals: number
 }
 
@@ -110,6 +113,12 @@ export function expectDifference(cause: Cause, difference: KnownDifference): voi
   actOf(cause).known.push(difference)
 }
 
+/** Lets differences stand beside the latest entry of now, whatever is written on other days after it. */
+export function keepPlace(cause: Cause): void {
+  const act = actOf(cause)
+  act.place = placeOf(act)
+}
+
 /** Goods that stand in another year from now on have left or reached this one with the entries of their documents. */
 export function carryGoods(cause: Cause, carried: CarriedGoods): void {
   actOf(cause).carried.push(carried)
@@ -149,6 +158,7 @@ const transaction = (): Transaction =>
     },
     ({ acts, lastMove }) => {
       reckonMovedGoods(lastMove)
+      bookExchangedGoods()
       acts.forEach(settle)
       updateReceiptOwners(lastMove)
     },
@@ -193,11 +203,13 @@ function shelfOf({ cause: { companyId }, yearId, latest }: Act, productId: strin
 function settle(act: Act): void {
   const { companyId } = act.cause
   if (!act.yearId) enterYear(act, getActiveFiscalYearRecord(companyId)?.id)
-  const { yearId, known, decimals } = act
+  const { yearId, decimals } = act
   const changes = changesOf(act)
   if (changes.length === 0) return
+  const products = new Set(changes.map(({ productId }) => productId))
+  const known = act.known.filter(({ productId }) => !productId || products.has(productId))
 
-  const { gaps, emptied } = compare(act, changes)
+  const { gaps, emptied } = compare(act, changes, known)
   const accounts = [...gaps].flatMap(([accountId, gap]) => {
     const isEmptied = emptied.has(accountId)
     const amount = dueOf({ companyId, accountId, yearId }, { gap, isEmptied, decimals })
@@ -216,7 +228,8 @@ function settle(act: Act): void {
   const repriced = changes.filter(({ savedOnSales }) => isWorthAnEntry(savedOnSales, decimals))
   if (!isBooked && repriced.length === 0) return
   const isCarried = act.carried.length > 0
-  const place = isCarried && yearId ? openPlaceIn(companyId, yearId, act.cause.day) : placeOf(act)
+  const place =
+    isCarried && yearId ? openPlaceIn(companyId, yearId, act.cause.day) : (act.place ?? placeOf(act))
   const day = place?.date ?? dayInYear(companyId, yearId, act.cause.day)
   for (const { productId, savedOnSales } of repriced) addSaleCost(companyId, productId, day, -savedOnSales)
   if (!isBooked) return
@@ -236,13 +249,13 @@ function settle(act: Act): void {
 }
 
 /** What the shelves behind each inventory account have gained more than was booked to it, and which of them are empty. */
-function compare(act: Act, changes: readonly Change[]) {
+function compare(act: Act, changes: readonly Change[], known: readonly KnownDifference[]) {
   const { cause, decimals } = act
   const { companyId } = cause
   const gaps = bookedBy(ofAct(act))
   const add = (id: string, amount: number) => gaps.set(id, (gaps.get(id) ?? 0) + amount)
   for (const { taken } of act.carried) for (const [id, amount] of taken) add(id, amount)
-  for (const { inStock, worth } of act.known) add(inStock, -worth)
+  for (const { inStock, worth } of known) add(inStock, -worth)
   const emptied = new Set<string>()
   const places = changes
     .flatMap((change) => change.places)
@@ -319,7 +332,11 @@ const movesOf = ({ cause: { companyId }, yearId }: Act): Moved[] =>
 const isBooked = (
   { cause: { companyId } }: Act,
   { reference_type, isByHand }: Pick<Moved, 'reference_type' | 'isByHand'>,
-): boolean => !isByHand && !kindOfMove(reference_type)?.isUnbooked?.(companyId)
+): boolean => !isByHand && !isUnbookedKind(companyId, reference_type)
+
+/** Whether the ledger of a company knows nothing of what moves of a kind are worth. */
+export const isUnbookedKind = (companyId: string, referenceType: string): boolean =>
+  kindOfMove(referenceType)?.isUnbooked?.(companyId) ?? false
 
 /**
  * Some companies keep what they make out of their ledger, and then also what that costs later on. What has a bill and is

@@ -1,22 +1,20 @@
 import { randomUUID } from 'node:crypto'
 import { sum } from '../../core/aggregates.ts'
 import { isExact, round } from '../../core/numbers.ts'
-import { bookDecimals } from '../company/localization.ts'
 import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
-import { ensureInventoryPostingAccount } from '../ledger/chart/guaranteed.ts'
 import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { assertInYear } from '../ledger/fiscal/missingYear.ts'
-import { addSavedOnUnsold, keepCost, noteMoved } from './cost.ts'
-import { bookCountedGoods } from './countedGoods.ts'
+import { addSavedOnUnsold, keepCost, noteMover } from './cost.ts'
+import { bookCountedGoods, expectUnbooked } from './countedGoods.ts'
 import { type Count, enterIntoDays, heldOn, placeOfUndoing } from './days.ts'
 import './documentKinds.ts'
-import { resolveWarehouseAccount } from './documents/accounts.ts'
+import { shelfInYear } from './reading.ts'
 import './takeover.ts'
-import { causeOf, expectDifference, watchGoods } from './settlement.ts'
+import { causeOf, watchGoods } from './settlement.ts'
 
 export type MoveType = 'IN' | 'OUT' | 'TRANSFER' | 'ADJUSTMENT'
 
@@ -96,7 +94,7 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
       in_place_of: type === 'TRANSFER' ? null : (move.inPlaceOf ?? null),
       out_since: move.outSince,
       undoes: move.undoes,
-      is_cost_said: move.isCostSaid,
+      is_cost_said: move.isCostSaid ?? false,
       created_by: knownUser(user.id),
       created_at: move.createdAt,
       move_date: date,
@@ -110,12 +108,16 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
       return { ...change, count }
     })
     for (const { count, ...change } of known)
-      if (!isBooked(move)) expectUnbooked(ctx, move, count ? 0 : change.change * shelf.cost, change.place)
-      else if (count) bookCountedGoods(ctx, move, change, count)
-    for (const { change, count } of known)
-      if (count) addSavedOnUnsold(yearId, move.productId, change * ((count.unit_cost ?? 0) - shelf.cost))
+      if (count) {
+        bookCountedGoods(ctx, move, change, count)
+        addSavedOnUnsold(yearId, move.productId, change.change * ((count.unit_cost ?? 0) - shelf.cost))
+      } else if (isByHand(move.referenceType)) {
+        // Not that of `shelf`: a bill may have given the product another one in the same transaction.
+        const { cost } = shelfInYear(companyId, yearId, move.productId)
+        expectUnbooked(ctx, date, change.place, change.change * cost)
+      }
     keep(companyId, move.productId, known)
-    if (type !== 'TRANSFER') noteMoved(ctx, { ...move, yearId, before: shelf })
+    noteMover(ctx)
     return {
       id: row.id,
       moveNumber: row.move_number,
@@ -167,15 +169,7 @@ export function assertExact(quantity: number, unitCost: number): void {
 }
 
 /** What has been entered by hand never stood in the ledger. */
-const isBooked = ({ referenceType }: NewStockMove): boolean => referenceType !== 'MANUAL'
-
-/** Says that nobody books what such a move is worth. */
-function expectUnbooked(ctx: Ctx, { date }: NewStockMove, worth: number, place: string | null): void {
-  if (!worth) return
-  const { companyId } = ctx
-  const { id } = resolveWarehouseAccount(companyId, place) ?? ensureInventoryPostingAccount(companyId)
-  expectDifference(causeOf(ctx, date), { worth: round(worth, bookDecimals(companyId)), inStock: id })
-}
+export const isByHand = (referenceType: string): boolean => referenceType === 'MANUAL'
 
 /** Brings what is kept over the years along. */
 function keep(

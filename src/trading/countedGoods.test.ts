@@ -20,6 +20,7 @@ import { heldOn } from '../stock/days.ts'
 import { createDocument } from '../stock/documents/drafts.ts'
 import { postDocument } from '../stock/documents/posting.ts'
 import { reverseDocument } from '../stock/documents/reversal.ts'
+import { createManualMove } from '../stock/moves/recording.ts'
 import { foldStock, readMoves } from '../stock/reading.ts'
 import { createWarehouse } from '../stock/warehouses/maintenance.ts'
 import { transferStock } from '../stock/warehouses/transfers.ts'
@@ -231,4 +232,58 @@ it('after any history the kept quantities are the sum of the moves, and the ledg
   const kept = daysKept()
   reckonStockDays(db)
   assert.deepEqual(kept, daysKept())
+})
+
+it('a count loses and finds only what nothing else explains in the end', () => {
+  year = 2026
+  makeActive(COMPANY, years[1]?.id as string)
+  const warehouse_id = warehouses[0]
+  const day = (date: number) => `2026-04-${date}`
+  const balances = () =>
+    db.all<{ code: string; balance: number }>(
+      "SELECT code, balance FROM accounts WHERE is_posting AND type IN ('REVENUE', 'EXPENSE') ORDER BY code",
+    )
+  const trade = (product_id: string, quantity: number, invoice_date: string, price = COST) => ({
+    ...{ warehouse_id, invoice_date, auto_post: true },
+    items: [{ ...line(), product_id, quantity, unit_price: price, unit_cost: price }],
+  })
+  const count = (productId: string, quantity: number, documentDate: string) =>
+    postDocument(
+      ctx,
+      createDocument(ctx, {
+        ...{ docType: 'COUNT', documentDate, sourceWarehouseId: warehouse_id },
+        items: [{ productId, quantity }],
+      }).id,
+    )
+  const histories: Record<string, { earned: object; happens(productId: string): void }> = {
+    'a count by hand before it, and the sale before both': {
+      earned: { 411000: 300, 311006: 200 },
+      happens(productId) {
+        count(productId, 80, day(20))
+        createManualMove(ctx, { productId, type: 'ADJUSTMENT', quantity: 80, date: day(15) })
+        createInvoice(ctx, sales, trade(productId, 20, day(12), 15))
+      },
+    },
+    'a purchase before it that was typed too large': {
+      earned: { 311005: 200 },
+      happens(productId) {
+        count(productId, 100, day(20))
+        const { id } = createInvoice(ctx, purchases, trade(productId, 200, day(12)))
+        db.transaction(() => {
+          // Other goods have moved before in the same request.
+          createManualMove(ctx, { productId: PRODUCTS[0], type: 'IN', quantity: 1 })
+          updateInvoice(ctx, purchases, id, trade(productId, 20, day(12)))
+        })
+      },
+    },
+  }
+  for (const [name, { earned, happens }] of Object.entries(histories)) {
+    const productId = `prd ${name}`
+    insertRow('products', { id: productId, company_id: COMPANY, name, cost_price: COST })
+    createInvoice(ctx, purchases, trade(productId, 100, day(10)))
+    const before = new Map(balances().map(({ code, balance }) => [code, balance]))
+    happens(productId)
+    const grown = balances().map(({ code, balance }) => [code, round(balance - (before.get(code) ?? 0))])
+    assert.deepEqual(Object.fromEntries(grown.filter(([, amount]) => amount)), earned, name)
+  }
 })

@@ -212,6 +212,29 @@ it('goods from both sides of New Year cost in each year what they should have', 
   }
 })
 
+it('a harmless correction after an update books no loss for an issue that an earlier version has priced by other rules', () => {
+  const shop = workshop()
+  shop.correct()
+  const purchase = (unit_cost: number) => ({
+    ...{ warehouse_id: STORE, invoice_date: '2026-03-04', auto_post: true },
+    items: [{ product_id: shop.board, quantity: 10, unit_cost, tax_rate: 0 }],
+  })
+  const late = createInvoice(ctx, SIDES.purchases, purchase(400))
+  // The earlier version had left the issue at 100, and all of the 400 on the shelf.
+  db.run(
+    `UPDATE stock_moves SET unit_cost = 100, is_cost_said = NULL WHERE reference_id = ? AND type = 'OUT'`,
+    shop.orderId,
+  )
+  db.run('UPDATE product_costs SET cost_price = 250 WHERE product_id = ?', shop.board)
+  keepEarlierPrices()
+  const [before] = shop.outcome()
+  voidInvoice(ctx, SIDES.purchases, createInvoice(ctx, SIDES.purchases, purchase(1)).id, '')
+  assert.deepEqual(shop.outcome()[0], before)
+  voidInvoice(ctx, SIDES.purchases, late.id, '')
+  const left = db.get('SELECT cost_price FROM product_costs WHERE product_id = ?', shop.board)
+  assert.deepEqual(left, { cost_price: 100 })
+})
+
 it('materials of December that come back in January bring what they have cost', () => {
   const shop = workshop({ day: '2026-12-20' })
   reverseMaterialIssue(ctx, shop.orderId, { productId: shop.board, date: '2027-01-05' })

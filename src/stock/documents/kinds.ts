@@ -11,27 +11,20 @@ export interface Kind {
   isCount?: true
   /** The warehouses that must be named. Counts and adjustments are content with either. */
   needs: readonly ('source' | 'destination')[]
-  /** The goods come at a cost of their own, which enters the average of the product. */
-  bringsCost?: true
 }
 
 const KINDS = {
-  RECEIPT: { prefix: 'RCP', move: 'IN', needs: ['destination'], bringsCost: true },
+  RECEIPT: { prefix: 'RCP', move: 'IN', needs: ['destination'] },
   ISSUE: { prefix: 'ISS', move: 'OUT', needs: ['source'] },
   TRANSFER: { prefix: 'TRF', move: 'TRANSFER', needs: ['source', 'destination'] },
   ADJUSTMENT: { prefix: 'ADJ', move: 'ADJUSTMENT', needs: [] },
   COUNT: { prefix: 'CNT', move: 'ADJUSTMENT', needs: [], isCount: true },
   PROD_ISSUE: { prefix: 'PIS', move: 'OUT', needs: ['source'] },
-  FG_RECEIPT: { prefix: 'PGR', move: 'IN', needs: ['destination'], bringsCost: true },
+  FG_RECEIPT: { prefix: 'PGR', move: 'IN', needs: ['destination'] },
   PROD_RETURN: { prefix: 'PRT', move: 'IN', needs: [] },
 } satisfies Record<string, Kind>
 
 export type DocumentType = keyof typeof KINDS
-
-/** The kinds whose goods come at a cost of their own. */
-export const BRINGING_COST = Object.entries<Kind>(KINDS).flatMap(([type, kind]) =>
-  kind.bringsCost ? type : [],
-)
 
 /** The kind of document that takes back what a move has done. */
 export const REVERSED_BY: Readonly<Record<MoveType, DocumentType>> = {

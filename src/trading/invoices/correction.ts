@@ -138,7 +138,7 @@ function costsThen(
   standing: ReadonlyMap<string, number>,
 ): ReadonlyMap<string, number> {
   const yearId = resolveFiscalYearIdForDate(company_id, invoice_date)
-  const costThen = (one: string) => standing.get(one) ?? costByMoves(company_id, yearId, one, { before: id })
+  const costThen = (one: string) => standing.get(one) ?? costByMoves(company_id, yearId, one, id)
   return new Map([...productIds].map((one) => [one, costThen(one)]))
 }
 
