@@ -169,8 +169,11 @@ function standAlone(longestMs: number): void {
     awaited++
     try {
       const answer = await fetch(...asked)
-      await answer.clone().text()
-      return answer
+      // Pages read answers as blobs. This one is in memory already, so that they have its text at once.
+      const blob = await answer.clone().blob()
+      const text = await blob.text()
+      Object.assign(blob, { text: async () => text })
+      return Object.assign(answer, { blob: async () => blob })
     } finally {
       awaited--
     }

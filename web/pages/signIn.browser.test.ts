@@ -73,11 +73,11 @@ test('who was here last is filled in late, without taking the place of somebody 
       if (path !== '/api/auth/validate-saved-identity') return response
       const text = await response.text()
       // The page reads the answer as a blob, and goes on as soon as it has the text.
-      const read = () => {
+      const read = async () => {
         setTimeout(check.resolve)
-        return Promise.resolve(text)
+        return text
       }
-      return Object.assign(new Response(text, response), { blob: async () => ({ text: read }) })
+      return Object.assign(response, { blob: async () => ({ text: read }) })
     }
     Object.assign(globalThis, { isChecked: check.promise })
   }, COMPANY_EMAIL)
