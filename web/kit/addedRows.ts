@@ -3,7 +3,7 @@ import { callApi } from './api.ts'
 import { type ArrivedList, arrivedList } from './heldLists.ts'
 import { onBehalfOf } from './latest.ts'
 
-/** Each letter that finds nothing would load the list again. */
+/** The least time between two loads of a list: each typed letter that finds nothing asks for one. */
 const FRESH_MS = 3000
 
 const reloads = new Map<string, { begunAt: number; done: Promise<unknown> }>()

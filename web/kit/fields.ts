@@ -1,4 +1,5 @@
 import { readNumber, typedAmount } from '../../core/numbers.ts'
+import { bidi } from './bidi.ts'
 import { describeField } from './described.ts'
 import { type Html, html, render } from './html.ts'
 import { LATE_APPROVAL } from './sending.ts'
@@ -265,7 +266,7 @@ export function isMissing(control: Control): boolean {
 function mark(control: Control, fault: string): void {
   const line = document.createElement('p')
   line.className = 'field-error'
-  line.textContent = fault
+  render(line, bidi(fault))
   control.ariaInvalid = 'true'
   const place = placeOf(control)
   place?.append(line)

@@ -30,7 +30,7 @@ export function holdList(path: string, list: HeldList): void {
 
 type HeldRow = { id?: unknown; is_active?: unknown }
 
-/** With which load of a list each of its records has come to the page first. */
+/** Remembers which load of a list has first brought each of its records. */
 class ArrivedList {
   readonly #name: string
   readonly #loads = new Map<unknown, number>()

@@ -141,7 +141,7 @@ class Picker<T extends object> {
   #isOutdated = false
   /** The search before whose end the Enter key was pressed: the choice is made, but not known yet. */
   #awaited: Promise<unknown> | undefined
-  /** So many codes were scanned of which nobody knows yet whose they are. */
+  /** The number of running searches for what was scanned, or typed and left. */
   #unknown = 0
   /** What the server is being asked about a code. */
   #asked: Promise<unknown> | undefined
@@ -213,11 +213,11 @@ class Picker<T extends object> {
     this.#input.ariaInvalid = null
   }
 
-  /** A form refuses a text that stands for no row, and to go without what has just been scanned for it. */
+  /** A form refuses a text that stands for no row, and waits for the searches that are still running. */
   #judge(): void {
     const isMeant = this.#choiceId.value || !this.#input.value.trim()
     const fault = isMeant ? '' : 'اختر من القائمة.'
-    this.#input.setCustomValidity(this.#unknown > 0 ? 'لم يُعرف بعد صاحب آخر كود مُسح.' : fault)
+    this.#input.setCustomValidity(this.#unknown > 0 ? 'ما زال البحث جارياً عما أُدخل هنا.' : fault)
   }
 
   #listen(): void {
@@ -310,7 +310,7 @@ class Picker<T extends object> {
       if (!this.#list.isOpen || this.#input.value !== value) return
     }
     if (this.#list.highlighted >= 0) this.#take(this.#list.highlighted)
-    else if (this.#isOwnText) this.#passText()
+    else if (this.#isOwnText) void this.#passText()
     else void this.#askWhose()
   }
 
@@ -397,17 +397,28 @@ class Picker<T extends object> {
     return Boolean(this.#settings.onText && text && !this.#choiceId.value && !this.#kept && isUnknown)
   }
 
-  #passText(): void {
+  /**
+   * Passes the typed text on. If a colleague has just added a row that fits it, the text comes back, and the form refuses it
+   * like any other that fits a row.
+   */
+  async #passText(): Promise<void> {
     const text = this.#input.value.trim()
+    const search = this.#secondSearch
     this.#giveBack()
     this.#close()
     this.#settings.onText?.(text)
+    await this.#untilKnown(search)
+    const answer = await this.#rows.find(text)
+    if (!answer.ok || answer.data.rows.length === 0 || this.#kept || this.#input.value) return
+    this.#input.value = text
+    this.#mean('')
+    this.#input.ariaInvalid = 'true'
   }
 
   /** Blanks are no answer: the last choice is back then, unless the field was emptied. */
   #leave(): void {
     if (this.#isOwnText) {
-      this.#passText()
+      void this.#passText()
       return
     }
     this.#close()

@@ -33,14 +33,16 @@ export function atWorkIn({ dateFrom, dateTo }: Days, orders = 'own'): SqlClause 
   )
 }
 
-/** The same for a year, with what was planned by its end for a later one. */
+/** The same for a year, with what was planned by its end for a later one, and drafts entered in it for an earlier one. */
 export function ofYear(
   { start_date, end_date }: Record<'start_date' | 'end_date', string>,
   orders: string,
 ): SqlClause {
   const { sql, params } = atWorkIn({ dateFrom: start_date, dateTo: end_date }, orders)
+  const created = `SUBSTR(${orders}.created_at, 1, 10)`
   return {
-    sql: `${sql} OR ${startOf(orders)} > ? AND SUBSTR(${orders}.created_at, 1, 10) <= ?`,
-    params: [...params, end_date, end_date],
+    sql: `${sql} OR ${startOf(orders)} > ? AND ${created} <= ?
+      OR ${orders}.status = 'DRAFT' AND ${created} BETWEEN ? AND ?`,
+    params: [...params, end_date, end_date, start_date, end_date],
   }
 }

@@ -11,7 +11,10 @@ import { availabilityOf, availableOf } from './materials.ts'
 
 export type MaterialRequirements = ReturnType<typeof calculateMaterialRequirements>
 
-/** What a quantity takes by a bill, or a whole order by its own, against the stock of one warehouse or of all. */
+/**
+ * What a quantity takes by a bill, or a whole order by its own, against the stock of one warehouse or of all. A day's production
+ * may be entered later, after a count or in a new year: what can still be issued on the day on which it starts is there, too.
+ */
 export function calculateMaterialRequirements(companyId: string, params: Data) {
   const orderId = named(params, 'orderId')
   const { order, plan } = loadOrderCostingInputs(companyId, [orderId]).get(orderId) ?? {}
@@ -32,10 +35,10 @@ export function calculateMaterialRequirements(companyId: string, params: Data) {
   const scale_ratio = planned_quantity / yield_quantity
 
   const needs = (plan ?? planByBill(billComponents(bill), scale_ratio)).toSorted(packagingLast)
-  const stock = stockOf(
-    companyId,
-    needs.map(({ material }) => material.id),
-  )
+  const materialIds = needs.map(({ material }) => material.id)
+  const startDate = order?.start_date || named(params, 'startDate') || undefined
+  const [stockNow, stockThen] = [stockOf(companyId, materialIds), stockOf(companyId, materialIds, startDate)]
+  const stock: typeof stockNow = (...place) => Math.max(stockNow(...place), stockThen(...place))
   const components = needs.map((need) => {
     const { material } = need
     const needed = need.planned_base_quantity + need.planned_scrap_quantity

@@ -50,6 +50,18 @@ it('so does the list of orders, with what was planned in December for January', 
   assert.deepEqual(listed('fy_2027'), ['late', 'open', 'planned'])
 })
 
+it('a draft that is entered in January for December is listed in both years until it has ended', () => {
+  const { id } = order(bread, 10, { startDate: '2026-12-31' })
+  updateRow('production_orders', id, { created_at: '2027-01-02 08:00:00' })
+  const years = () =>
+    ['fy_2026', 'fy_2027'].filter((fiscalYearId) =>
+      getProductionOrders(COMPANY, { fiscalYearId }).some((one) => one.id === id),
+    )
+  assert.deepEqual(years(), ['fy_2026', 'fy_2027'])
+  updateRow('production_orders', id, { status: 'CANCELLED' })
+  assert.deepEqual(years(), ['fy_2026'])
+})
+
 type Report = { summary: Record<string, unknown>; rows: { orderId: string }[] }
 const report = async (key: string, fiscalYearId: string) =>
   (await getReport(key, openRun(COMPANY, sentFilters({ fiscalYearId })))) as unknown as Report

@@ -84,6 +84,20 @@ describe('the stock report', () => {
     assert.equal(getProductWarehouseStock(COMPANY, MAIN, TEA), 7)
   })
 
+  it('says what there was at the end of a day, beside what its year has left', () => {
+    move('IN', 10)
+    move('OUT', 2, { date: '2026-03-05' })
+    const on = (day: string) => getWarehouseStock(COMPANY, MAIN, day).items[0]
+    assert.deepEqual(
+      ['2026-02-28', '2026-03-04', '2026-03-05'].map((day) => [on(day)?.quantity, on(day)?.held_on_day]),
+      [
+        [8, 0],
+        [8, 10],
+        [8, 8],
+      ],
+    )
+  })
+
   it('forgets a sale that has been voided', () => {
     insertRow('sales_invoices', { id: 'sinv_1', company_id: COMPANY, status: 'POSTED' })
     move('IN', 10)

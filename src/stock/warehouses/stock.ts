@@ -1,4 +1,5 @@
 import { sum } from '../../../core/aggregates.ts'
+import { addDays } from '../../../core/dates.ts'
 import { round } from '../../../core/numbers.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
@@ -14,7 +15,7 @@ import { expectedByCounts } from '../days.ts'
 import { goodsLeftBehind } from '../leftBehind.ts'
 import { KEEPS_STOCK } from '../products/lowStock.ts'
 import { NOTHING } from '../products/places.ts'
-import { availableStock, stockOfYear } from '../reading.ts'
+import { availableStock, goodsBefore, stockOfYear } from '../reading.ts'
 import { atCostOf } from '../yearCosts.ts'
 import { namedWarehouses } from './warehouses.ts'
 
@@ -58,7 +59,7 @@ const UNITS_DECIMALS = 2
 
 /**
  * All that a warehouse holds, has held or is meant to hold in the year that the company works in or looks at, or in that of
- * a day.
+ * a day. `held_on_day` is what there was at the end of that day, with which a count of that day is compared.
  */
 export function getWarehouseStock(companyId: string, warehouseId: string, date?: string) {
   const warehouse = namedWarehouses(companyId).find(({ id }) => id === warehouseId)
@@ -66,12 +67,14 @@ export function getWarehouseStock(companyId: string, warehouseId: string, date?:
   const year = getEffectiveFiscalYear(companyId, date && resolveFiscalYearIdForDate(companyId, date))
   const heldOf = stockOf(companyId, warehouseId, year)
   const leftOf = leftIn(companyId, warehouseId, year)
+  const heldOnDay = date && year && heldOnDayOf(companyId, warehouseId, year, date)
   const decimals = bookDecimals(companyId)
   const items = productsOf(companyId, warehouseId, year)
     .filter((product) => belongsTo(product, heldOf(product)))
     .map((product) => ({
       ...stockLine(product, heldOf(product), decimals),
       left_stock: leftOf(product)?.quantity ?? 0,
+      held_on_day: heldOnDay ? heldOnDay(product) : heldOf(product).quantity,
     }))
   const countOf = (status: keyof typeof STATES) => items.filter((item) => item.stock_status === status).length
   return {
@@ -192,6 +195,13 @@ function leftIn(companyId: string, warehouseId: string, year: FiscalYear | undef
   const left = goodsLeftBehind(companyId, year?.id, { warehouseId })
   const byProduct = new Map(left.map((goods) => [goods.product_id, goods]))
   return ({ id }: Product) => byProduct.get(id)
+}
+
+/** Tells of any product what a warehouse had in a year at the end of a day. */
+function heldOnDayOf(companyId: string, warehouseId: string, year: FiscalYear, day: string) {
+  const goods = goodsBefore(companyId, addDays(day, 1), year, { warehouseId })
+  const quantities = new Map(goods.map(({ product_id, quantity }) => [product_id, quantity]))
+  return ({ id }: Product): number => quantities.get(id) ?? 0
 }
 
 /** Tells of any product what a warehouse has in a year, and what moved it last. */

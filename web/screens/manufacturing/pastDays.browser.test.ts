@@ -11,11 +11,12 @@ const LAST_DAY = '2026-12-31'
 
 stockUp(FLOUR, 8)
 stockUp(BAG, 30)
-const { id } = order(bill(), 10)
+const { id } = order(bill(), 10, { startDate: LAST_DAY })
 const server = await startServer()
-await server.api('POST', `tenant/production-orders/${id}/release`)
 await server.api('POST', `tenant/fiscal-years/${addYear(2027)}/generate-periods`)
 await server.api('POST', 'tenant/fiscal-years/fy_2027/set-active')
+const released = await server.api('POST', `tenant/production-orders/${id}/release`)
+assert.ok(released.success, released.message)
 
 it('production and a transfer of 31 December are entered on 2 January', async () => {
   const page = await openPage(`${server.url}/locales/ar.json`, ADMIN)
@@ -52,6 +53,22 @@ it('production and a transfer of 31 December are entered on 2 January', async ()
   await press('تأكيد استلام المنتج التام وإيداعه بالمستودع')
   await isPosted()
 
+  await order.getByRole('button', { name: 'تفاصيل' }).click()
+  await press('عكس الاستلام')
+  await dialog.locator('#quantity').fill('7')
+  await date.fill(LAST_DAY)
+  await press('تأكيد عكس الاستلام')
+  await isPosted()
+
+  await order.getByRole('button', { name: 'تفاصيل' }).click()
+  await press('إقفال الأمر')
+  await date.fill('2026-12-30')
+  await press('تأكيد الإقفال')
+  await dialog.getByText(`لا يُقفل الأمر قبل آخر استلام لمنتجه (${LAST_DAY})`).waitFor()
+  await date.fill(LAST_DAY)
+  await press('تأكيد الإقفال')
+  await isPosted()
+
   await page.goto(`${server.url}/app#/inventory/warehouses`)
   await page.getByRole('button', { name: 'تحويل' }).first().click()
   await dialog.locator('#fromWarehouseId').selectOption(SHOP)
@@ -61,7 +78,7 @@ it('production and a transfer of 31 December are entered on 2 January', async ()
   const loaves = dialog.locator('tbody tr td:nth-child(3)')
   await becomes(() => loaves.innerText(), '0 قطعة')
   await date.fill(LAST_DAY)
-  await becomes(() => loaves.innerText(), '8 قطعة')
+  await becomes(() => loaves.innerText(), '7 قطعة')
   await press('تنفيذ التحويل بين المستودعات')
   await isPosted()
 
@@ -76,6 +93,8 @@ it('production and a transfer of 31 December are entered on 2 January', async ()
       ['OUT', FLOUR, 5, LAST_DAY],
       ['IN', FLOUR, 1, LAST_DAY],
       ['IN', BREAD, 8, LAST_DAY],
+      ['OUT', BREAD, 8, LAST_DAY],
+      ['IN', BREAD, 7, LAST_DAY],
       ['TRANSFER', BREAD, 1, LAST_DAY],
     ],
   )

@@ -6,7 +6,15 @@ import { makeActive } from '../../../src/ledger/fiscal/context.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { addYear } from '../../../tests/fiscal.ts'
-import { ADMIN, CLERK, COMPANY, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
+import {
+  ADMIN,
+  CLERK,
+  COMPANY,
+  openPage,
+  startServer,
+  type TestServer,
+  TODAY,
+} from '../../../tests/harness.ts'
 import { becomes } from '../../../tests/until.ts'
 
 let server: TestServer
@@ -191,6 +199,10 @@ it('a count by hand says where it counts and what it changes, and sets that ware
   await dialog().getByLabel('نوع الحركة').selectOption('ADJUSTMENT')
   await becomes(() => line.innerText(), 'الرصيد: 8 ← 0: −8 قطعة')
   await page.fill('#quantity', '6.5')
+  await becomes(() => line.innerText(), 'الرصيد: 8 ← 6.5: −1.5 قطعة')
+  await page.fill('#date', '2026-03-14')
+  await becomes(() => line.innerText(), 'الرصيد: 0 ← 6.5: +6.5 قطعة', 'The cable came a day later.')
+  await page.fill('#date', TODAY)
   await becomes(() => line.innerText(), 'الرصيد: 8 ← 6.5: −1.5 قطعة')
   await press('تنفيذ الحركة المخزنية')
   await toast('تم تسجيل الحركة المخزنية وتحديث الرصيد بنجاح.')

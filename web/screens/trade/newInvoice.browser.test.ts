@@ -98,3 +98,27 @@ for (const { side, create, parties, party, voucher, question } of SIDES)
     assert.equal(data.owed, 0)
     assertBooksAgree(side)
   })
+
+it('asks who owes the rest when a correction raises an invoice without a customer', async () => {
+  const items = [{ description: 'أجرة إصلاح', quantity: 1, unit_price: 50, tax_rate: 0 }]
+  const { id } = await add('sales-invoices', { invoice_date: '2026-03-15', auto_post: true, items })
+  await page.goto(`${server.url}/app#/sales`)
+  const questions: string[] = []
+  page.on('dialog', (question) => {
+    questions.push(question.message())
+    return question.accept()
+  })
+  const correct = async (field: string, value: string) => {
+    await page.locator('tbody tr', { hasText: 'عميل نقدي' }).getByRole('button', { name: 'عرض' }).click()
+    await page.getByRole('button', { name: 'تعديل الفاتورة' }).click()
+    await page.locator(`[name=${field}]`).fill(value)
+    await page.getByRole('button', { name: 'حفظ تعديلات الفاتورة' }).click()
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
+  }
+  await correct('notes', 'ضمان شهر')
+  assert.deepEqual(questions, [])
+  await correct('rate', '80')
+  assert.match(questions.join(), /^لم تختر عميلاً.*80\.00/)
+  const { data } = await server.api<{ total_amount: number }>('GET', `tenant/sales-invoices/${id}`)
+  assert.equal(data.total_amount, 80)
+})

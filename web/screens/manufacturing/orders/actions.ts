@@ -11,6 +11,7 @@ import {
   html,
   inputField,
   latest,
+  refusedAt,
   showToast,
   withNote,
   written,
@@ -109,18 +110,19 @@ async function openReverseReceiptModal(id: string): Promise<void> {
   const receipt = order?.receipts[0]
   if (!order || !receipt) return
   const { quantity, warehouse_name, receipt_date } = receipt
-  const reversed = await confirmDialog<{ quantity: string; reason: string }, unknown>({
+  const reversed = await confirmDialog<{ date: string; quantity: string; reason: string }, unknown>({
     title: `عكس استلام منتج تام (${order.order_number})`,
     sign: 'undo',
     note: `${order.product_name}: ${numberText(quantity)} ${formatProductUnit(order.product_unit)} بتاريخ ${receipt_date ?? '-'}`,
     size: 'modal-md',
     text: `تخرج الكمية من ${warehouse_name || 'المستودع'}، وتعود تكلفتها إلى الإنتاج تحت التشغيل، ويبقى الأمر مفتوحاً إلى أن تُستلم الكمية الصحيحة.`,
     more: html`${inputField({ id: 'quantity', label: 'الكمية الصحيحة', type: 'amount', least: 0, value: 0, hint: 'تُستلم بدلاً منها في الحال، حتى لو بيع بعضها. اتركها 0 إن لم يُستلم شيء.' })}
+      ${inputField({ id: 'date', label: 'تاريخ العكس', type: 'date', hint: 'اتركه فارغاً ليُعكس اليوم. ما استُلم في سنة انتهت يُعكس عندئذ في آخر أيامها.' })}
       ${inputField({ id: 'reason', label: 'سبب العكس', required: true, value: 'استلام مسجل بالخطأ' })}`,
     submit: { label: 'تأكيد عكس الاستلام', busy: 'جاري العكس...', danger: true },
-    onSubmit: ({ quantity, reason }) =>
+    onSubmit: ({ date, quantity, reason }) =>
       callApi('POST', `${pathOf(id)}/reverse-receipt`, {
-        ...{ receiptId: receipt.id, quantity, reason: reason.trim() },
+        ...{ receiptId: receipt.id, date, quantity, reason: reason.trim() },
       }),
     done: 'تم عكس استلام المنتج التام بنجاح.',
   })
@@ -133,15 +135,25 @@ async function openCloseProductionOrderModal(id: string): Promise<void> {
   const order = await loadOrder(id)
   if (!order) return
   const { order_number, produced_quantity: produced, target_quantity: target, wip_cost } = order
-  const closed = await confirmDialog<object, unknown>({
+  const lastReceipt = order.receipts[0]?.receipt_date ?? ''
+  const closed = await confirmDialog<{ date: string }, unknown>({
     title: `إقفال أمر الإنتاج (${order_number})`,
     sign: 'lock',
     size: 'modal-md',
     text: `استُلم ${numberText(produced)} من ${numberText(target)} ${formatProductUnit(order.product_unit)}، ولا يُستلم شيء بعد الإقفال. ما بقي من تكلفة الأمر في الإنتاج تحت التشغيل (${moneyText(wip_cost)}) يُقيد خسارة تصنيع، فأرجع أولاً ما لم يُستخدم من الخامات.`,
+    more: inputField({
+      id: 'date',
+      label: 'تاريخ الإقفال',
+      type: 'date',
+      required: true,
+      value: getLocalToday(),
+    }),
     submit: { label: 'تأكيد الإقفال', busy: 'جارٍ الإقفال...', danger: true },
-    onSubmit: () => {
+    onSubmit: ({ date }) => {
+      if (date < lastReceipt)
+        return refusedAt('date', `لا يُقفل الأمر قبل آخر استلام لمنتجه (${lastReceipt}).`)
       const asRead = written(order, 'produced_quantity', 'wip_cost')
-      return callApi('POST', `${pathOf(id)}/close`, { date: getLocalToday(), asRead })
+      return callApi('POST', `${pathOf(id)}/close`, { date, asRead })
     },
     done: 'تم إقفال أمر الإنتاج بنجاح.',
   })

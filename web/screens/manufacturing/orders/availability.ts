@@ -9,6 +9,7 @@ interface Fields {
   bom_id: string
   target_quantity: string
   source_warehouse_id: string
+  start_date: string
 }
 
 /** Shows it below the fields. An answer to what has been entered before is dropped. */
@@ -28,6 +29,7 @@ export async function showAvailability(form: HTMLFormElement): Promise<void> {
       bomId: fields.bom_id,
       plannedQuantity,
       sourceWarehouseId: fields.source_warehouse_id,
+      startDate: fields.start_date,
     },
   )
   if (!isLatest()) return

@@ -70,7 +70,7 @@ async function openCreateProductionOrderModal(): Promise<void> {
     onOpen: (opened) => {
       form = opened
       passScans(opened, () => picker)
-      for (const name of ['target_quantity', 'source_warehouse_id'])
+      for (const name of ['target_quantity', 'source_warehouse_id', 'start_date'])
         (opened.elements.namedItem(name) as HTMLElement).addEventListener('input', preview)
       setCustomModalCloseHandler(() => leave(opened))
     },

@@ -54,15 +54,19 @@ interface Fields {
   productId: string
   type: string
   quantity: string
+  date: string
   notes: string
 }
 
-/** The last count that was saved, whose warehouse and kind the next move begins with: shelves are counted product by product. */
-let lastCount: Pick<Fields, 'warehouseId' | 'type'> | undefined
+/**
+ * The last count that was saved. The next move begins with its warehouse and kind, and with its day if that was an earlier one:
+ * shelves are counted product by product.
+ */
+let lastCount: (Pick<Fields, 'warehouseId' | 'type'> & { earlierDay?: string | undefined }) | undefined
 
 type HeldProduct = Pick<
   ReturnType<typeof getWarehouseStock>['items'][number],
-  'product_id' | 'quantity' | 'left_stock'
+  'product_id' | 'quantity' | 'held_on_day' | 'left_stock'
 >
 
 /** Archived products too: what is left of them can be taken out. */
@@ -101,7 +105,8 @@ class ManualMove {
     this.#form = form
     postOnlyOnPurpose(form)
     passScans(form, () => this.products)
-    form.querySelector('#warehouseId')?.addEventListener('change', () => this.#loadHeld())
+    for (const field of form.querySelectorAll('#warehouseId, #date'))
+      field.addEventListener('change', () => this.#loadHeld())
     form.addEventListener('input', () => this.#tell())
     form.addEventListener('click', ({ target }) => {
       if ((target as Element).closest('.bring-in')) void this.#bringIn().catch(reportFailure)
@@ -115,12 +120,11 @@ class ManualMove {
 
   async #loadHeld(): Promise<void> {
     const isLatest = latest(this)
-    const { warehouseId } = readFields<Fields>(this.#form)
+    const { warehouseId, date } = readFields<Fields>(this.#form)
     this.#held = undefined
     this.#tell()
-    if (!warehouseId) return
-    // It moves goods of the year of today, whatever year is looked at.
-    const path = `tenant/warehouses/${warehouseId}/stock?date=${getLocalToday()}&_t=${Date.now()}`
+    if (!warehouseId || !date) return
+    const path = `tenant/warehouses/${warehouseId}/stock?date=${date}&_t=${Date.now()}`
     const answer = await callApi<ReturnType<typeof getWarehouseStock>>('GET', path)
     if (!isLatest()) return
     if (!answer.ok) return showToast(`تعذر تحميل رصيد المستودع: ${answer.message}`, 'error')
@@ -128,9 +132,11 @@ class ManualMove {
     this.#tell()
   }
 
+  /** A count is compared with what there was on its day; what goes out is taken from what there is in that year. */
   #heldOf({ id, stock_quantity }: ProductAnswer): number | undefined {
     if (!this.#form?.querySelector('#warehouseId')) return stock_quantity
-    return this.#held && (this.#held.get(id)?.quantity ?? 0)
+    const figure = readFields<Fields>(this.#form).type === COUNT ? 'held_on_day' : 'quantity'
+    return this.#held && (this.#held.get(id)?.[figure] ?? 0)
   }
 
   /** What there is of the product, and what a count will change of it. */
@@ -185,14 +191,17 @@ async function openStockMoveModal(): Promise<void> {
     title: 'تسجيل حركة مخزنية يدوية',
     sign: 'plus',
     pickers: [move.products],
-    body: html`${
-      warehouses.length > 0 &&
-      selectField({
-        ...{ id: 'warehouseId', label: 'المستودع', required: true },
-        // The default one comes first.
-        options: selectOptions(warehouses, { stored: (counted ?? warehouses[0])?.id }),
-      })
-    }
+    body: html`<div class="form-grid">
+        ${
+          warehouses.length > 0 &&
+          selectField({
+            ...{ id: 'warehouseId', label: 'المستودع', required: true },
+            // The default one comes first.
+            options: selectOptions(warehouses, { stored: (counted ?? warehouses[0])?.id }),
+          })
+        }
+        ${inputField({ id: 'date', label: 'تاريخ الحركة', type: 'date', required: true, value: lastCount?.earlierDay ?? getLocalToday() })}
+      </div>
       ${pickerField({ id: 'productId', label: 'المنتج', required: true })}
       <div class="form-grid">
         ${selectField({ id: 'type', label: 'نوع الحركة', required: true, options: selectOptions(TYPES, { stored: lastCount?.type ?? 'IN' }) })}
@@ -213,7 +222,8 @@ async function openStockMoveModal(): Promise<void> {
     done: 'تم تسجيل الحركة المخزنية وتحديث الرصيد بنجاح.',
   })
   if (!saved) return
-  lastCount = sent?.type === COUNT ? sent : undefined
+  const earlierDay = sent && sent.date < getLocalToday() ? sent.date : undefined
+  lastCount = sent?.type === COUNT ? { ...sent, earlierDay } : undefined
   await stockChanged('moves')
 }
 

@@ -541,6 +541,17 @@ class InvoiceEditor {
     return paid > 0 && paid < total ? badge(states.partial, 'warning') : badge(states.credit, 'info')
   }
 
+  #unpaid(paidHere: number): number {
+    return this.#amounts.totalAmount - (this.#isPaidHere ? paidHere : numberOrZero(this.#stored?.paid_amount))
+  }
+
+  /** Whether the correction of a posted invoice leaves more unpaid than before. */
+  #raisesDebt(): boolean {
+    return (
+      !this.#isPaidHere && roundDec(this.#amounts.totalAmount - numberOrZero(this.#stored?.total_amount)) > 0
+    )
+  }
+
   async #send(fields: Fields) {
     const { prefix, noWarehouse, noAccount, partyId, line: unnamed, noParty } = this.#texts
     const isNew = !this.#stored
@@ -552,7 +563,8 @@ class InvoiceEditor {
     if (this.#lines.count === 0) return refused('يجب إضافة بند واحد على الأقل بالفاتورة')
     const empty = this.#lines.findWithoutQuantity()
     if (empty) return refused(`أدخل كمية البند رقم ${empty}، أو احذف السطر.`)
-    const question = posts && unpaidQuestion(this.#side, fields.party, this.#amounts.totalAmount - paid)
+    const question =
+      (posts || this.#raisesDebt()) && unpaidQuestion(this.#side, fields.party, this.#unpaid(paid))
     if (question && !(await ask(question))) return refusedAt(this.#party.id, noParty)
 
     const isRate = fields.discount_type === 'PERCENT'
