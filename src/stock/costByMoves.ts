@@ -3,7 +3,7 @@ import { round } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { inList } from '../db/sql.ts'
-import { MAY_CHANGE_COST, MOVE_DATE, ROW_OF_DAY } from '../db/stockDays.ts'
+import { IS_COUNT, MAY_CHANGE_COST, MOVE_DATE, ROW_OF_DAY } from '../db/stockDays.ts'
 import { IssuePrices, type MispricedIssue } from './issuePrices.ts'
 import { isMadeHere } from './products/madeCosts.ts'
 import { isNothing } from './products/places.ts'
@@ -127,11 +127,17 @@ interface MovedGoods {
   moves: readonly CostedMove[]
 }
 
+/** A transfer changes no cost by itself, but it changes what a later count has found. */
+const IS_BEFORE_COUNT = `EXISTS (SELECT 1 FROM stock_moves counted
+  WHERE counted.product_id = sm.product_id AND counted.fiscal_year_id IS sm.fiscal_year_id
+    AND counted.move_date >= sm.move_date AND ${IS_COUNT('counted')})`
+
 /** What a company has moved behind a row of `stock_moves`, by product and year. */
 export function movedSince(companyId: string, row: number): MovedGoods[] {
   const stored = db.all<StoredMove & { productId: string; yearId: string | null; inPlaceOf: string | null }>(
     `SELECT product_id AS productId, fiscal_year_id AS yearId, in_place_of AS inPlaceOf, ${STORED_MOVE}
-     FROM stock_moves sm NOT INDEXED WHERE rowid > ? AND company_id = ? AND type <> 'TRANSFER'`,
+     FROM stock_moves sm NOT INDEXED
+     WHERE rowid > ? AND company_id = ? AND (type <> 'TRANSFER' OR ${IS_BEFORE_COUNT})`,
     ...[row, companyId],
   )
   const documents = documentsOf(stored)
@@ -216,7 +222,8 @@ const saidCost = (yearId: string | undefined, productId: string): { cost: number
   ) ?? { cost: 0, since: 0 }
 
 const STORED_MOVE = `id, ${MOVE_DATE('sm')} AS day, ${ROW_OF_DAY('sm')} AS place, rowid AS row,
-  reference_type AS kind, reference_id AS document, stock_change AS change, unit_cost AS unitCost, undoes, is_cost_said AS isSaid`
+  reference_type AS kind, reference_id AS document, IIF(type = 'TRANSFER', 0, stock_change) AS change,
+  unit_cost AS unitCost, undoes, is_cost_said AS isSaid`
 
 /** The moves of a product in their order. They come by an index that has them nearly so. */
 function movesOf(companyId: string, yearId: string | undefined, productId: string): StoredMove[] {

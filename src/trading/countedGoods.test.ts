@@ -276,6 +276,16 @@ it('a count loses and finds only what nothing else explains in the end', () => {
         })
       },
     },
+    'a transfer before a count by hand, written after a dearer purchase': {
+      earned: {},
+      happens(productId) {
+        const [fromWarehouseId, toWarehouseId] = warehouses
+        const found = { type: 'ADJUSTMENT', warehouseId: toWarehouseId, quantity: 20 }
+        createManualMove(ctx, { ...found, productId, date: day(15) })
+        createInvoice(ctx, purchases, trade(productId, 80, day(16), 2 * COST))
+        transferStock(ctx, { fromWarehouseId, toWarehouseId, productId, quantity: 20, date: day(12) })
+      },
+    },
   }
   for (const [name, { earned, happens }] of Object.entries(histories)) {
     const productId = `prd ${name}`

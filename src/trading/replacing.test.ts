@@ -242,3 +242,24 @@ it('a document that was typed on a wrong day is in the books of no month between
         db.run(`UPDATE accounting_periods SET status = 'OPEN' WHERE ${isFebruary}`)
       })
 })
+
+it('a purchase that was typed into a wrong year stays in no month of it, unless it was counted there', () => {
+  addYear(2025)
+  const days = [
+    { wrong: '2025-02-10', right: '2026-02-10', later: '2025-06-30' },
+    { wrong: '2026-02-10', right: '2025-12-10', later: '2026-02-28' },
+  ]
+  for (const { wrong, right, later } of days)
+    for (const isCounted of [false, true])
+      leftBy((product_id) => {
+        const form = (invoice_date: string): Data => ({
+          ...{ ...trade, invoice_date, supplier_id: 'sup' },
+          items: [{ product_id, quantity: 10, unit_cost: 10 }],
+        })
+        const typed = createInvoice(ctx, purchases, form(wrong))
+        const count = { type: 'ADJUSTMENT', productId: product_id, warehouseId: warehouse_id, quantity: 10 }
+        if (isCounted) createManualMove(ctx, { ...count, date: later })
+        updateInvoice(ctx, purchases, typed.id, form(right))
+        assert.equal(heldOn(COMPANY, product_id, warehouse_id, later), isCounted ? 10 : 0, wrong)
+      })
+})

@@ -36,10 +36,11 @@ interface UndoneDocument {
 
 /**
  * The same for a document that its entries and goods name, or for an entry. What was written into an earlier year after this
- * one had been opened is not among its opening figures: it is undone in its own year, as long as that takes it. What another
- * document of the same year replaces is undone there in any case, or each year would have one half of the correction. It is
- * undone on its own day, so that no month contains it any more. Where a closed month or a count between the two days has known
- * it, that keeps what it has found, and the document is undone on the later day.
+ * one had been opened is not among its opening figures: it is undone in its own year, as long as that takes it.
+ *
+ * A document that another one replaces is undone on its own day, so that no month contains it any more. If a closed month or a
+ * count has known it since, that keeps what it has found, and the document is undone later: on the day of the other one if both
+ * are of the same year, or each year would have one half of the correction.
  */
 export function undoingDayOf(
   ctx: Ctx,
@@ -48,24 +49,26 @@ export function undoingDayOf(
 ): string {
   const { companyId, clientLocalDate: today } = ctx
   const own = fiscalYears(companyId).find((year) => contains(year, date))
-  if (own && replacedOn && contains(own, replacedOn)) {
-    const later = replacedOn > date ? replacedOn : date
+  const isOpen = (day: string) => own && isOpenFor(ctx, kind ?? 'ENTRY_REVERSAL', day, own)
+  const isOfEarlierYear = own && own.end_date < today && own.id !== getEffectiveFiscalYear(companyId)?.id
+  const isReplacedInYear = own && replacedOn && contains(own, replacedOn)
+  if (own && replacedOn) {
+    const nextDay = isReplacedInYear ? replacedOn : isOfEarlierYear ? own.end_date : today
+    const later = nextDay > date ? nextDay : date
     const isReported = periodsOfYear(own.id).some(
       ({ status, start_date, end_date }) => status !== 'OPEN' && end_date >= date && start_date <= later,
     )
-    const isKnown = later > date && (isReported || isCounted?.(later))
-    const days = isKnown ? [later] : [date, later]
-    const day = days.find((one) => isOpenFor(ctx, kind ?? 'ENTRY_REVERSAL', one, own))
-    if (day) return day
+    const isKnown =
+      (later > date && (isReported || isCounted?.(later))) ||
+      (isOfEarlierYear && !isReplacedInYear && isBroughtForward(own, id))
+    if (!isKnown && isOpen(date)) return date
+    if (isReplacedInYear && isOpen(later)) return later
   }
-  const isOfEarlierYear = own && own.end_date < today && own.id !== getEffectiveFiscalYear(companyId)?.id
-  if (isOfEarlierYear && replacedOn && contains(own, replacedOn)) {
+  if (isOfEarlierYear && isReplacedInYear) {
     assertOpenFor(ctx, kind ?? 'ENTRY_REVERSAL', own.end_date)
     return own.end_date
   }
-  return isOfEarlierYear &&
-    !isBroughtForward(own, id) &&
-    isOpenFor(ctx, kind ?? 'ENTRY_REVERSAL', own.end_date, own)
+  return isOfEarlierYear && !isBroughtForward(own, id) && isOpen(own.end_date)
     ? own.end_date
     : undoingDay(ctx, date, kind)
 }
