@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { isAbsolute, join, resolve, sep } from 'node:path'
 import { backupsOf } from './backupFiles.ts'
 import { companyDbFile, companyDbPath, dataConfigService } from './dataLocation.ts'
-import { identityOf, isOnNetwork, meantPath, tryWriting } from './files.ts'
+import { identityOf, isOnNetwork, meantPath, reasonOf, tryWriting } from './files.ts'
 import { appPaths } from './paths.ts'
 
 /** What a folder with company data consists of. */
@@ -88,6 +88,7 @@ export function validateTargetDirectory(named: unknown): FolderCheck {
     return { valid: true, normalizedPath }
   } catch (error) {
     const { code, message } = error as NodeJS.ErrnoException
+    if (code === 'ENOSPC') return { valid: false, error: reasonOf(error) }
     return {
       valid: false,
       error: `المجلد المحدد غير قابل للكتابة أو يتطلب صلاحيات إضافية: ${code ?? message}`,

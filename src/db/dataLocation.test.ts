@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { afterEach, describe, it } from 'node:test'
+import { replaceFs } from '../../tests/files.ts'
 import { ensureDirectoryStructure, getSuggestedNewDataDir, validateTargetDirectory } from './dataFolder.ts'
 import { dataConfigService, MOVED_NOTICE } from './dataLocation.ts'
 import { appPaths } from './paths.ts'
@@ -87,6 +88,16 @@ describe('a chosen folder', () => {
     const folder = join(home, 'بيانات', 'الشركة')
     assert.deepEqual(validateTargetDirectory(`${folder}/.`), { valid: true, normalizedPath: folder })
     assert.equal(existsSync(folder), true)
+  })
+
+  it('is refused for want of room where its disk is full', (test) => {
+    replaceFs(test, {
+      writeFileSync() {
+        throw Object.assign(new Error('ENOSPC: no space left'), { code: 'ENOSPC' })
+      },
+    })
+    const check = validateTargetDirectory(join(home, 'full'))
+    assert.match(check.valid ? '' : check.error, /لا توجد مساحة كافية/)
   })
 
   writeFileSync(join(home, 'letter'), '')

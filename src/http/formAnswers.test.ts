@@ -207,6 +207,16 @@ describe('a form that was refused', () => {
     assert.ok(requests.filter((request) => request.deref()).length <= 1)
   })
 
+  it('is kept only where its refusal is short, since some quote a text without end', async () => {
+    for (const length of [1, 1_000_000]) {
+      const quote = () => {
+        throw new Refusal(`نوع السند غير صالح (${'x'.repeat(length)}).`)
+      }
+      await send(quote, { key: `quoted ${length}` })
+      assert.equal((await send(save, { key: `quoted ${length}` })).success, length > 1)
+    }
+  })
+
   it('is forgotten before its time only where its user has many later ones', async () => {
     await send(refuse, { key: 'of a colleague', userId: CLERK })
     for (let i = 0; i <= 100; i++) await send(refuse, { key: `form ${i}` })

@@ -48,6 +48,9 @@ const REFUSAL_KEPT_MS = 600_000
 /** The latest refusals of each user that are kept. Only a program fills in more forms wrongly in that time. */
 const MAX_REFUSALS_PER_USER = 100
 
+/** Some refusals quote what was sent. Only a program sends texts of such a length, and they would fill the memory. */
+const MAX_REFUSAL_LENGTH = 20_000
+
 interface Waiting extends Pick<Form, 'userId' | 'fingerprint' | 'age'> {
   refusal: Promise<KeptRefusal | undefined>
   /** Runs as long as the refusal is kept. */
@@ -139,7 +142,8 @@ async function answerLater<T>(form: Form, { tell }: Work<T>, later: T | Promise<
 function refusalIn(error: unknown): KeptRefusal | undefined {
   if (!(error instanceof Refusal) || error.status >= 500) return undefined
   const { message, status, code, details, remedy } = error
-  return { message, status, code, details, remedy }
+  const isTooLong = JSON.stringify([message, details, remedy]).length > MAX_REFUSAL_LENGTH
+  return isTooLong ? undefined : { message, status, code, details, remedy }
 }
 
 /** Knows nothing of the request, which the timer would otherwise keep in memory. */

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { type AddressInfo, createServer as createTcpServer } from 'node:net'
 import { after, it } from 'node:test'
 import { gzipSync } from 'node:zlib'
 import { askServer, SERVICE, whoAnswers } from './otherServers.ts'
@@ -36,4 +36,19 @@ it('tells this program from another one and from nobody, without keeping the con
     assert.equal(await whoAnswers(`${url}/${path}`), answer, path)
   assert.equal(await whoAnswers(`${url}/slow`, 100), undefined)
   assert.equal(await whoAnswers('http://127.0.0.1:1'), undefined)
+})
+
+it('asks a server that is reached by HTTPS over an encrypted connection', async () => {
+  let firstByte: number | undefined
+  const server = createTcpServer((socket) =>
+    socket.once('data', (data: Buffer) => {
+      firstByte = data[0]
+      socket.destroy()
+    }),
+  ).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  await whoAnswers(`https://127.0.0.1:${(server.address() as AddressInfo).port}`)
+  server.close()
+  // Each TLS handshake begins with this byte.
+  assert.equal(firstByte, 0x16)
 })

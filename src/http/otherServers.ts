@@ -1,8 +1,5 @@
 import { once } from 'node:events'
-import type { IncomingMessage } from 'node:http'
-
-/** Imported, it would make the start of the server longer by a tenth. */
-const { get } = process.getBuiltinModule('node:http')
+import type { get, IncomingMessage } from 'node:http'
 
 /**
  * Asks another server for something. Whoever answers there may be anybody: one who says more than his callers could have
@@ -43,7 +40,10 @@ export async function whoAnswers(
  * closes such a connection.
  */
 async function readHealth(serverUrl: string, signal: AbortSignal): Promise<string> {
-  const request = get(`${serverUrl}/api/health`, { agent: false, signal })
+  // Imported, they would make the start of the server longer by a tenth. Workstations may reach theirs by HTTPS.
+  const isEncrypted = /^https:/i.test(serverUrl)
+  const client: { get: typeof get } = process.getBuiltinModule(isEncrypted ? 'node:https' : 'node:http')
+  const request = client.get(`${serverUrl}/api/health`, { agent: false, signal })
   const [response] = (await once(request, 'response')) as [IncomingMessage]
   // Once there is a response, its reader gets the error as well.
   request.on('error', () => {})

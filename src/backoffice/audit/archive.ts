@@ -77,7 +77,7 @@ function write(file: string, text: string): string {
     mkdirSync(join(home, FOLDER), { recursive: true, mode: 0o700 })
     writeFileAtomic(join(home, file), text)
   } catch (error) {
-    throw new Refusal(failure + (error as Error).message)
+    throw new Refusal(failure + reasonOf(error))
   }
   const sha256 = statOf(join(home, file))?.size ? computeFileHash(join(home, file)) : undefined
   if (!sha256) throw new Refusal(`${failure}ملف النسخة الاحتياطية فارغ.`)
