@@ -169,7 +169,11 @@ function standAlone(longestMs: number): void {
     awaited++
     try {
       const answer = await fetch(...asked)
-      await answer.clone().text()
+      const body = await answer.clone().blob()
+      const text = await body.text()
+      // On a busy machine the page would wait for its own copy of the body, while nothing seems to be awaited any more.
+      answer.blob = async () => body
+      body.text = async () => text
       return answer
     } finally {
       awaited--
