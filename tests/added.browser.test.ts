@@ -2,16 +2,17 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { fillBelievableYear } from './demoYear.ts'
-import { startServer } from './harness.ts'
+import { ADMIN, CLERK, startServer } from './harness.ts'
 import { becomes } from './until.ts'
 import { openWalker } from './walk.ts'
 
 fillBelievableYear()
 const server = await startServer()
 
-async function add(list: string, record: object): Promise<void> {
-  const answer = await server.api('POST', `tenant/${list}`, record)
+const add = async <T>(list: string, record: object) => {
+  const answer = await server.api<T>('POST', `tenant/${list}`, record)
   assert.ok(answer.success, answer.message)
+  return answer.data
 }
 
 it('finds in an open form the customer and the product that a colleague has just added', async () => {
@@ -39,6 +40,71 @@ it('finds in an open form the customer and the product that a colleague has just
 
   await page.locator('#sinv-cust').fill('لا أحد')
   await page.locator('#sinv-cust-list', { hasText: 'لا توجد نتائج مطابقة' }).waitFor()
+})
+
+it('finds new and renamed products also when their list comes after the user has left the field', async () => {
+  const { id } = await add<{ id: string }>('products', { name: 'صنف سابق' })
+  const walker = await openWalker(server.url)
+  const { page } = walker
+  await walker.begin('#/sales')
+  await page.getByRole('button', { name: 'إنشاء فاتورة مبيعات', exact: true }).click()
+  const field = page.locator('.invoice-lines .picker-input').first()
+  await field.click()
+  await page.locator('.invoice-lines .picker-option').first().waitFor()
+  await add('products', { name: 'صنف متأخر', sale_price: 9 })
+  await server.api('PUT', `tenant/products/${id}`, { name: 'اسم آخر' })
+  const late = Promise.withResolvers<void>()
+  await page.route('**/tenant/products*', async (route) => {
+    await late.promise
+    await route.fallback()
+  })
+  const asked = page.waitForRequest(/tenant\/products/)
+  await field.fill('صنف متأخر')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Tab')
+  await asked
+  late.resolve()
+  const chosen = page.locator('.invoice-lines .picker-input + input').first()
+  await becomes(() => chosen.inputValue().then(Boolean), true)
+  await becomes(() => field.inputValue(), 'صنف متأخر')
+
+  await field.fill('اسم آخر')
+  await page.keyboard.press('Enter')
+  await becomes(() => chosen.inputValue(), id)
+})
+
+for (const [who, userId] of Object.entries({ 'an accountant': ADMIN, 'a seller': CLERK }))
+  it(`offers ${who} the open invoice of a customer whom a colleague has just added`, async () => {
+    const walker = await openWalker(server.url, userId)
+    const { page } = walker
+    await walker.begin('#/sales')
+    await page.evaluate('void erpModules.openAddCustomerReceiptModal()')
+    const field = page.locator('#pmt-account-search-input')
+    await field.waitFor()
+    const name = `عميل ${userId}`
+    const { id } = await add<{ id: string }>('customers', { name })
+    await add('sales-invoices', {
+      ...{ invoice_number: `F-${userId}`, customer_id: id, invoice_date: '2026-03-10', auto_post: true },
+      items: [{ description: 'توصيل', quantity: 1, unit_price: 75 }],
+    })
+    await field.fill(name)
+    await page.keyboard.press('Enter')
+    await page
+      .locator('select[name=invoiceId] option', { hasText: `F-${userId}` })
+      .waitFor({ state: 'attached' })
+  })
+
+it('finds in the open form for attendance the employee whom a colleague has just added', async () => {
+  await add('employees', { name: 'موظف قديم', hire_date: '2026-01-01' })
+  const { page } = await openWalker(server.url)
+  await page.goto(`${server.url}/app#/hr/attendance`)
+  await page.getByRole('button', { name: 'تسجيل حضور/انصراف' }).first().click()
+  const field = page.locator('#employee_id')
+  await field.waitFor()
+  await add('employees', { name: 'موظف جديد', hire_date: '2026-01-01' })
+  await field.fill('موظف جديد')
+  await page.keyboard.press('Enter')
+  await becomes(() => page.locator('#employee_id + input').inputValue().then(Boolean), true)
 })
 
 it('refuses a text that is left before the search has found the product that a colleague has just added', async () => {

@@ -164,15 +164,28 @@ async function findPutAway({ page }: Walker, place: string): Promise<void> {
   }
 }
 
+/** Finds lists of records that grow with the company, and that nobody can search. */
+async function findLongLists({ page }: Walker, place: string): Promise<void> {
+  const lists = page.locator(`${(await page.locator(DIALOG).count()) > 0 ? DIALOG : SCREEN} select`)
+  const long = await lists.evaluateAll(
+    (all, most) =>
+      (all as HTMLSelectElement[]).filter(({ length }) => length >= most).map(({ id, name }) => id || name),
+    RECORDS,
+  )
+  for (const id of long) faults.push(`${place}: ${id} is a long list without a search`)
+}
+
 const opened = new Set<string>()
 
 it('whoever has the code that is typed comes first, and all that fit can be reached', async () => {
   await walkTabs(url, async (walker, tab) => {
     await tryPickers(walker, tab)
+    await findLongLists(walker, tab)
     await walker.openDialogs(opened, async (kind) => {
       await chooseLists(walker)
       await tryPickers(walker, `${tab}, ${kind}`)
       await findPutAway(walker, `${tab}, ${kind}`)
+      await findLongLists(walker, `${tab}, ${kind}`)
     })
   })
   assert.ok(searched.size >= 30, `Only these were found: ${[...searched]}`)

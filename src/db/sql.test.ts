@@ -20,7 +20,8 @@ it('a text is found however its letters and digits are written, and nothing else
     ['٠١٠', '20105'],
     ['۰۱۰', '٢٠١٠٥'],
     ['inv-5', 'INV-٥٠'],
-    ['a%c_e', 'xABCDE'],
+    ['50%', 'خصم ٥٠%'],
+    ['a_b', 'XA_B'],
     ['محمد علي', 'محمد  على'],
     ['محمد  علي', 'محمد\u00A0علي'],
     ['01012345678', '٠١٠ ١٢٣٤ ٥٦٧٨'],
@@ -34,6 +35,9 @@ it('a text is found however its letters and digits are written, and nothing else
     ['حمد', 'محمود'],
     ['010', '0110'],
     ["'", 'x'],
+    ['50%', 'رقم 501'],
+    ['a_b', 'acb'],
+    ['%', 'x'],
     ['1234', '12', '34'],
   ] as const)
     assert.ok(!isFound(typed, stored, other), `${typed} is found in ${stored}.`)

@@ -29,8 +29,8 @@ export const equal = (column: string, value: string | null | undefined): SqlClau
   value ? { sql: `${column} = ?`, params: [value] } : undefined
 
 /**
- * A text in any of the columns, however its letters are written there; an empty one is in all. Within it, `%` and `_` stand
- * for anything. All searches for what somebody has typed go through here.
+ * A text in any of the columns, however its letters are written there; an empty one is in all. `%` and `_` are signs like any
+ * other. All searches for what somebody has typed go through here.
  */
 export function containing(columns: readonly string[], text: string): SqlClause | undefined {
   // The engine compares all of a pattern at each letter of a text. Nobody needs more than this to find something.
@@ -41,8 +41,8 @@ export function containing(columns: readonly string[], text: string): SqlClause 
   const rough = roughPatterns(wanted)
   const isLikely = rough.map(() => `${searched} LIKE ?`).join(' OR ')
   return {
-    sql: `(${isLikely}) AND folded(${searched}) LIKE ?`,
-    params: [...rough, `%${wanted}%`],
+    sql: `(${isLikely}) AND INSTR(folded(${searched}), ?)`,
+    params: [...rough, wanted],
   }
 }
 

@@ -1,4 +1,4 @@
-/** Records that colleagues add while a form is open. */
+/** Records that colleagues add or rename while a form is open. */
 import { callApi } from './api.ts'
 import { type ArrivedList, arrivedList } from './heldLists.ts'
 import { onBehalfOf } from './latest.ts'
@@ -18,8 +18,8 @@ function reload({ path }: ArrivedList): Promise<unknown> {
 }
 
 /**
- * Loads the list once more that these rows come from, and gives what was added to it since. Rows that a form has left out, such
- * as archived products, were there before and stay out.
+ * Loads the list once more that these rows come from, and gives what was added to it or renamed since. Rows that a form has left
+ * out, such as archived products, were there before and stay out.
  */
 export async function loadAddedRows<T extends object>(rows: readonly T[]): Promise<T[]> {
   const list = arrivedList(rows)

@@ -7,7 +7,7 @@ export interface HeldList {
 }
 
 /** They are long, and dialogs offer them again and again. */
-const OFTEN_OFFERED = /^tenant\/(products|customers|suppliers|accounts)(?=\?|$)/
+const OFTEN_OFFERED = /^tenant\/(products|customers|suppliers|accounts|employees(?:\/choices)?)(?=\?|$)/
 
 const NOTHING: HeldList = { version: 'none', rows: [] }
 
@@ -28,7 +28,9 @@ export function holdList(path: string, list: HeldList): void {
   arrived.note(path, list.rows)
 }
 
-type HeldRow = { id?: unknown; is_active?: unknown }
+type HeldRow = { id?: unknown; is_active?: unknown; name?: unknown; name_ar?: unknown }
+
+const nameIn = ({ name, name_ar }: HeldRow): unknown => name ?? name_ar
 
 /** Remembers which load of a list has first brought each of its records. */
 class ArrivedList {
@@ -50,11 +52,13 @@ class ArrivedList {
 
   has = ({ id }: HeldRow): boolean => this.#loads.has(id)
 
-  /** The records in use that have come later than all of these. */
+  /** The records in use that have come later than all of these, and those of them that have another name by now. */
   addedSince(rows: readonly HeldRow[]): object[] {
     const latest = rows.reduce((load, { id }) => Math.max(load, this.#loads.get(id) ?? 0), 0)
-    const isAdded = ({ id, is_active = 1 }: HeldRow) => is_active && (this.#loads.get(id) ?? 0) > latest
-    return lists.get(this.#name)?.rows.filter(isAdded) ?? []
+    const names = new Map(rows.map((row) => [row.id, nameIn(row)]))
+    const isNew = (row: HeldRow) =>
+      names.has(row.id) ? names.get(row.id) !== nameIn(row) : (this.#loads.get(row.id) ?? 0) > latest
+    return lists.get(this.#name)?.rows.filter((row: HeldRow) => (row.is_active ?? 1) && isNew(row)) ?? []
   }
 }
 

@@ -2,6 +2,7 @@
 import './scrollbar.ts'
 
 export * from './act.ts'
+export * from './addedRows.ts'
 export * from './api.ts'
 export * from './ask.ts'
 export * from './bidi.ts'

@@ -134,6 +134,7 @@ class Picker<T extends object> {
   #search: Promise<unknown> = Promise.resolve()
   /** The search among rows that were added since the form was opened, after the first has found nothing. */
   #secondSearch: Promise<unknown> = Promise.resolve()
+  #isSearchingAdded = false
   #pause: ReturnType<typeof setTimeout> | undefined
   /** Whether the rows are still on their way. */
   #isSearching = false
@@ -292,25 +293,26 @@ class Picker<T extends object> {
   async #chooseFound(): Promise<void> {
     const { next } = this.#settings
     if (this.#pause) this.#open()
-    const search = this.#search
+    let search = this.#search
     this.#wait(this.#isSearching && !this.#rows.areHere ? search : undefined)
     if (this.#awaited) next?.().select()
     const isFound = await search
-    if (isFound && this.#list.isOpen) await this.#takeFound()
+    // What may be a code is asked for by itself, and the next scan need not wait for the list.
+    if (this.#isSearchingAdded && (!this.#settings.findCode || /[ء-ي]/.test(this.#input.value))) {
+      search = this.#secondSearch
+      this.#wait(search)
+      await search
+      if (this.#awaited !== search) return
+    }
+    if (isFound && this.#list.isOpen) this.#takeFound()
     if (this.#awaited !== search) return
     this.#wait(undefined)
-    if (document.activeElement !== this.#input) this.#leave()
+    this.#leaveUnlessFocused()
   }
 
-  async #takeFound(): Promise<void> {
-    const { value } = this.#input
-    // What may be a code is asked for by itself, and the next scan need not wait for the list.
-    if (this.#list.highlighted < 0 && (!this.#settings.findCode || /[ء-ي]/.test(value))) {
-      await this.#secondSearch
-      if (!this.#list.isOpen || this.#input.value !== value) return
-    }
+  #takeFound(): void {
     if (this.#list.highlighted >= 0) this.#take(this.#list.highlighted)
-    else if (this.#isOwnText) void this.#passText()
+    else if (this.#isOwnText) this.#passText()
     else void this.#askWhose()
   }
 
@@ -397,28 +399,27 @@ class Picker<T extends object> {
     return Boolean(this.#settings.onText && text && !this.#choiceId.value && !this.#kept && isUnknown)
   }
 
-  /**
-   * Passes the typed text on. If a colleague has just added a row that fits it, the text comes back, and the form refuses it
-   * like any other that fits a row.
-   */
-  async #passText(): Promise<void> {
+  #passText(): void {
     const text = this.#input.value.trim()
-    const search = this.#secondSearch
     this.#giveBack()
     this.#close()
     this.#settings.onText?.(text)
-    await this.#untilKnown(search)
-    const answer = await this.#rows.find(text)
-    if (!answer.ok || answer.data.rows.length === 0 || this.#kept || this.#input.value) return
-    this.#input.value = text
-    this.#mean('')
-    this.#input.ariaInvalid = 'true'
+  }
+
+  #leaveUnlessFocused(): void {
+    if (document.activeElement !== this.#input) this.#leave()
   }
 
   /** Blanks are no answer: the last choice is back then, unless the field was emptied. */
   #leave(): void {
+    // Until the second search has ended, the text may be the name of a record that a colleague has just added.
+    if (this.#isSearchingAdded) {
+      this.#hideList()
+      void this.#untilKnown(this.#secondSearch).then(() => this.#leaveUnlessFocused())
+      return
+    }
     if (this.#isOwnText) {
-      void this.#passText()
+      this.#passText()
       return
     }
     this.#close()
@@ -477,6 +478,7 @@ class Picker<T extends object> {
     clearTimeout(this.#pause)
     this.#pause = undefined
     this.#isSearching = false
+    this.#isSearchingAdded = false
     this.#isOutdated = false
   }
 
@@ -537,8 +539,10 @@ class Picker<T extends object> {
   async #searchAdded(nothing: string): Promise<void> {
     const query = this.#query
     this.#say('جاري البحث...')
-    const hasNew = await this.#rows.loadAdded()
-    if (!this.#list.isOpen || this.#isOutdated || this.#query !== query) return
+    this.#isSearchingAdded = true
+    const hasNew = await this.#rows.loadAdded().catch(reportFailure)
+    if (!this.#isSearchingAdded || this.#isOutdated || this.#query !== query) return
+    this.#isSearchingAdded = false
     if (hasNew) await this.#find()
     else this.#say(nothing)
   }

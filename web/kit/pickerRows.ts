@@ -18,7 +18,7 @@ export interface Found<T> {
 export class PickerRows<T extends object> {
   readonly #settings: PickerSettings<T>
   readonly #comparables = new WeakMap<T, Comparable>()
-  /** The rows as the form has loaded them, and those that were added to their list since. */
+  /** The rows as the form has loaded them, and those that were added to their list or renamed since. */
   #loaded: readonly T[] = []
   #added: readonly T[] = []
 
@@ -49,15 +49,15 @@ export class PickerRows<T extends object> {
 
   /** Loads their list once more. True if there are new rows. */
   async loadAdded(): Promise<boolean> {
-    const count = this.#added.length
+    const known = this.#added
     this.#added = await loadAddedRows(this.#loaded)
-    return this.#added.length > count
+    return this.#added.some((row) => !known.includes(row))
   }
 
   #withAdded(rows: readonly T[]): readonly T[] {
     if (this.#added.length === 0) return rows
-    const ids = new Set(rows.map(idOf))
-    return [...rows, ...this.#added.filter((row) => !ids.has(idOf(row)))]
+    const ids = new Set(this.#added.map(idOf))
+    return [...rows.filter((row) => !ids.has(idOf(row))), ...this.#added]
   }
 
   #fitting(rows: readonly T[], words: readonly string[]): Omit<Found<T>, 'hasMore'> {

@@ -56,7 +56,6 @@ describe('the companies', () => {
     assert.deepEqual(asked(third), { ids: [COMPANY], total: 3, page: 3, limit: 1, totalPages: 3 })
     const found: [Record<string, string>, string[]][] = [
       [{ search: 'INFO@nile' }, [COMPANY]],
-      [{ search: '%' }, all],
       [{ status: 'SUSPENDED' }, []],
       [{ status: 'DELETED' }, ['gone']],
       [{ page: 'x', limit: '-1' }, ['gone']],

@@ -101,7 +101,8 @@ describe('the list of entries', () => {
     [{ fiscal_year_id: 'unknown' }, []],
     [{ dateTo: '2026-01-01' }, ['LAST-YEAR']],
     [{ search: '901220' }, DAILY],
-    [{ search: 'gen_r' }, ['GENERAL']],
+    [{ search: 'gener' }, ['GENERAL']],
+    [{ search: 'gen_r' }, []],
   ] satisfies [EntryFilters, string[]][]) {
     it(`asked for ${JSON.stringify(filters)} shows ${expected.length} of them`, () => {
       assert.deepEqual(numbers(filters), [...expected].sort())

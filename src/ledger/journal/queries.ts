@@ -47,7 +47,6 @@ export interface EntryFilters extends Partial<Record<IncludeFlag, boolean>> {
   dateTo?: string
   /** ALL for every year. Without a year and without dates, the list is that of the year in effect. */
   fiscal_year_id?: string
-  /** May contain the wildcards % and _. */
   search?: string
   /** How many entries to give, and how many to pass over before them. All of them, unless this is set. */
   limit?: number

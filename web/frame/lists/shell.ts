@@ -21,7 +21,7 @@ import { offerOlder } from './older.ts'
 import { exportModuleToExcel, mayHave, type Output, printModuleTable } from './output.ts'
 import { keepPlace } from './places.ts'
 import { badgeOf, tellProgress } from './progress.ts'
-import { isLoaded, readList, type ShownList } from './shown.ts'
+import { isLoaded, readAhead, readList, type ShownList } from './shown.ts'
 
 /** Draws a list whose rows have been loaded. */
 export function renderModuleShell(moduleKey: string, element: Element): void {
@@ -43,6 +43,9 @@ export function renderModuleShell(moduleKey: string, element: Element): void {
       <div class="table-wrap" id="table-container-${moduleKey}"></div>
     </section>`,
   )
+  element
+    .querySelector(`#search-input-${moduleKey}`)
+    ?.addEventListener('focus', () => void readAhead(moduleKey))
   drawRows(list)
   keepPlace(moduleKey, placeOf(moduleKey) as HTMLElement)
   if (lacksRows(moduleKey)) void updateModuleTable(moduleKey)

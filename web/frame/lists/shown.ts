@@ -33,3 +33,24 @@ export function readList(moduleKey: string): ShownList | undefined {
 
 /** A list without rows has been loaded, too. */
 export const isLoaded = (moduleKey: string): boolean => moduleData[moduleKey] !== undefined
+
+/** So long the page may read rows before it looks after its user again. */
+const SLICE_MS = 20
+
+/**
+ * Reads the rows as a search does, which remembers what it has read. Above 30,000 rows the first letter would otherwise wait
+ * for most of a second.
+ */
+export async function readAhead(moduleKey: string): Promise<void> {
+  const { prepareRow = (row: object) => row, searchConfig } = moduleConfigs[moduleKey] ?? {}
+  const rows = moduleData[moduleKey] ?? []
+  let end = performance.now() + SLICE_MS
+  for (const row of rows) {
+    searchConfig?.searchedText?.(prepareRow(row), getQuery(moduleKey).mode)
+    if (performance.now() < end) continue
+    await new Promise((next) => setTimeout(next))
+    // Other rows have been loaded meanwhile.
+    if (moduleData[moduleKey] !== rows) return
+    end = performance.now() + SLICE_MS
+  }
+}

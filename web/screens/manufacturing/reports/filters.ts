@@ -1,14 +1,16 @@
 /** The filter bar, and the lists that it offers. */
 import { matchesProductCategory, OWN_CATEGORY } from '../../../../core/reportMatching.ts'
 import {
-  type ActEvent,
   act,
   type Choice,
+  createPicker,
   DATE_INPUT,
   type Html,
   html,
   icon,
-  plainBidi,
+  type Picker,
+  type PickerOption,
+  placePicker,
   render,
   selectOptions,
 } from '../../../kit/index.ts'
@@ -25,35 +27,18 @@ const LISTS: Readonly<Record<string, () => Html>> = {
     }),
   'mfg-filter-wh': () =>
     selectOptions(state.lists.warehouses, { stored: state.filters.warehouseId, none: 'كل المستودعات' }),
-  'mfg-filter-prod': productOptions,
   'mfg-filter-status': () =>
     selectOptions([{ id: 'ALL', name: 'كل الحالات' }, ...choicesOf(state.lists.statuses)], {
       stored: state.filters.status,
     }),
 }
 
-/**
- * The list through which somebody goes by keys without opening it. Each step is a choice already, by which the products
- * are put in another order: he would never get past the first. So they keep theirs until he opens the list or leaves it.
- */
-let steppedThrough: HTMLElement | undefined
-
 export function drawLists(): void {
   for (const [id, options] of Object.entries(LISTS)) {
     const list = state.container?.querySelector(`#${id}`)
-    if (list && list !== steppedThrough) render(list, options())
+    if (list) render(list, options())
   }
-}
-
-function step({ key, altKey, currentTarget }: ActEvent<'keydown'>): void {
-  if (altKey || ['Enter', ' ', 'F4'].includes(key)) endSteps()
-  else steppedThrough = currentTarget
-}
-
-function endSteps(): void {
-  if (!steppedThrough) return
-  steppedThrough = undefined
-  drawLists()
+  if (choiceOf(productPicker?.chosen) !== chosenValue()) productPicker?.choose(chosenProduct())
 }
 
 /** Takes over what the server offers. Kinds of products and states of orders are never none. */
@@ -69,54 +54,63 @@ export function adoptLists(offered: Partial<Lists> | null | undefined): void {
   drawLists()
 }
 
+const PRODUCT_FIELD = 'mfg-filter-prod'
 const CATEGORY = 'CAT:'
 const PRODUCT = 'PROD:'
 
-/** One list holds the kinds of products and the products. What is not marked as either is a product. */
+/** One field offers the kinds of products and the products. What is not marked as either is a product. */
 export function readProductChoice(value: string): Partial<Filters> {
   if (!value) return { category: '', productId: '' }
   if (value.startsWith(CATEGORY)) return { category: value.slice(CATEGORY.length), productId: '' }
   return { productId: value.startsWith(PRODUCT) ? value.slice(PRODUCT.length) : value }
 }
 
-const option = (value: string, text: string, isChosen = false): Html =>
-  html`<option value="${value}" ${isChosen && html`selected`}>${plainBidi(text)}</option>`
+type Offered = Coded | ListedProduct
 
-const group = (label: string, options: readonly Html[]): Html =>
-  html`${options.length > 0 && html`<optgroup label="── ${label} ──">${options}</optgroup>`}`
+function choiceOf(row: Offered | null | undefined): string {
+  if (!row) return ''
+  return 'sku' in row ? `${PRODUCT}${row.id}` : `${CATEGORY}${row.code}`
+}
 
-const nameOf = ({ name, sku }: ListedProduct): string => `${name} (${sku ?? ''})`
-const productOption = (product: ListedProduct): Html => option(`${PRODUCT}${product.id}`, nameOf(product))
-const categoryOption = ({ code, name }: Coded): Html => option(`${CATEGORY}${code}`, name)
+function chosenValue(): string {
+  const { category, productId } = state.filters
+  if (productId) return `${PRODUCT}${productId}`
+  return category && `${CATEGORY}${category}`
+}
 
-function productOptions(): Html {
+/** Once something is chosen, the products of its kind come first. */
+function offeredProducts(): Offered[] {
   const { filters, lists } = state
-  const { category: code, productId } = filters
-  const category = categoryName(code)
-  const others = lists.categories.filter((one) => one.code !== code).map(categoryOption)
+  const { category: code } = filters
   const products = code ? lists.products.filter((one) => matchesProductCategory(one, code)) : lists.products
+  return chosenValue() ? [...products, ...lists.categories] : [...lists.categories, ...products]
+}
 
-  if (productId) {
-    const chosen = lists.products.find(({ id }) => String(id) === productId)
-    const rest = products.filter((one) => one !== chosen)
-    return html`${option(`${PRODUCT}${productId}`, `صنف: ${chosen ? nameOf(chosen) : `صنف محدد (${productId})`}`, true)}
-      ${code && option(`${CATEGORY}${code}`, `كل أصناف (${category})`)}
-      ${option('', 'كل المنتجات (إلغاء التحديد)')}
-      ${group(code ? `باقي أصناف (${category})` : 'باقي الأصناف', rest.map(productOption))}
-      ${group('تصنيفات الأصناف', others)}`
-  }
-  if (code)
-    return html`${option(`${CATEGORY}${code}`, `${category} (كل أصناف التصنيف)`, true)}
-      ${option('', 'كل المنتجات (إلغاء فلتر التصنيف)')}
-      ${
-        products.length > 0
-          ? group(`أصناف تصنيف (${category}) [${products.length}]`, products.map(productOption))
-          : html`<option disabled>لا توجد منتجات مسجلة في هذا التصنيف</option>`
-      }
-      ${group('تغيير التصنيف', others)}`
-  return html`${option('', 'كل المنتجات', true)}
-    ${group('تصنيفات الأصناف', others)}
-    ${group(`قائمة المنتجات والأصناف (${products.length})`, products.map(productOption))}`
+const productOption = (row: Offered): PickerOption => ({
+  id: choiceOf(row),
+  name: row.name,
+  ...('sku' in row ? { code: row.sku } : { note: 'كل أصناف التصنيف' }),
+})
+
+const chosenProduct = (): Offered | null =>
+  offeredProducts().find((row) => choiceOf(row) === chosenValue()) ?? null
+
+let productPicker: Picker<Offered> | undefined
+
+/** Puts the search for a product into the bar. `change` is told what somebody chooses there. */
+export function placeProductPicker(bar: Element, change: (choice: string) => unknown): void {
+  productPicker = createPicker<Offered>({
+    id: PRODUCT_FIELD,
+    placeholder: 'كل المنتجات',
+    // Each answer brings other lists, also while somebody searches.
+    get rows() {
+      return offeredProducts()
+    },
+    show: productOption,
+    chosen: chosenProduct(),
+    onChoose: (row) => choiceOf(row) !== chosenValue() && change(choiceOf(row)),
+  })
+  placePicker(bar, productPicker)
 }
 
 const categoryName = (code: string): string =>
@@ -132,7 +126,7 @@ export function scopeOf({ filters = {} }: Report): string {
     ['إلى تاريخ', dateTo],
     ['المستودع', warehouseId && (warehouses.find(({ id }) => id === warehouseId)?.name ?? warehouseId)],
     ['التصنيف', category && categoryName(category)],
-    ['الصنف', productId && (product ? nameOf(product) : productId)],
+    ['الصنف', productId && (product ? `${product.name} (${product.sku ?? ''})` : productId)],
     ['حالة الأمر', status && (statuses.find(({ code }) => code === status)?.name ?? status)],
     ['بحث', search],
   ]
@@ -143,12 +137,11 @@ export function scopeOf({ filters = {} }: Report): string {
 /** What the bar does when something in it is changed. */
 export interface FilterActs {
   change(name: keyof Filters, event: { currentTarget: HTMLElement }): unknown
-  changeProduct(event: { currentTarget: HTMLElement }): unknown
   search(event: { currentTarget: HTMLElement }): unknown
   reset(): unknown
 }
 
-export function filterBar({ change, changeProduct, search, reset }: FilterActs): Html {
+export function filterBar({ change, search, reset }: FilterActs): Html {
   const { dateFrom, dateTo, search: wanted } = state.filters
   const field = (id: string, label: string, control: Html) =>
     html`<div class="field"><label class="field-label" for="${id}">${label}</label>${control}</div>`
@@ -160,7 +153,7 @@ export function filterBar({ change, changeProduct, search, reset }: FilterActs):
     ${day('mfg-filter-from', 'من تاريخ', 'dateFrom', dateFrom)}
     ${day('mfg-filter-to', 'إلى تاريخ', 'dateTo', dateTo)}
     ${list('mfg-filter-wh', 'المستودع', act('change', change, 'warehouseId'))}
-    ${list('mfg-filter-prod', 'المنتج / الصنف', html`${act('change', changeProduct)} ${act('keydown', step)} ${act('mousedown', endSteps)} ${act('blur', endSteps)}`)}
+    ${field(PRODUCT_FIELD, 'المنتج / الصنف', html`<input id="${PRODUCT_FIELD}">`)}
     ${list('mfg-filter-status', 'حالة أمر الإنتاج', act('change', change, 'status'))}
     ${field(
       'mfg-filter-search',

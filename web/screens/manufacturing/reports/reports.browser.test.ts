@@ -53,46 +53,41 @@ describe('the page of the manufacturing reports', () => {
     await becomes(() => page.inputValue('#mfg-filter-search'), '')
   })
 
-  it('lets arrow keys go through all classifications to the products, whatever each step shows', async () => {
-    const list = page.locator('#mfg-filter-prod')
-    const offered = await list
-      .locator('option')
-      .evaluateAll((all) => all.map((one) => one.getAttribute('value')))
-    await list.focus()
-    for (const value of offered.slice(1)) {
-      const answered = page.waitForResponse(`${REPORTS}**`)
-      await list.press('ArrowDown')
-      await answered
-      await becomes(() => list.inputValue(), value)
+  it('finds classifications and products by what is typed, and narrows the products to a classification', async () => {
+    const field = page.locator('#mfg-filter-prod')
+    const list = page.locator('#mfg-filter-prod-list')
+    const names = () => list.locator('.picker-name').allTextContents()
+    const search = async (text: string) => {
+      await field.fill(text)
+      await list.filter({ hasNotText: 'جاري البحث...' }).waitFor()
     }
-    await page.getByRole('button', { name: 'إعادة ضبط الفلاتر' }).click()
-    await rows().first().waitFor()
-  })
-
-  it('narrows the products to a classification, and offers all again without it', async () => {
-    const products = () =>
-      page
-        .locator('#mfg-filter-prod option')
-        .evaluateAll((options) =>
-          options
-            .map((option) => (option as HTMLOptionElement).value)
-            .filter((value) => value.startsWith('PROD:')),
-        )
-    const all = await products()
-    await choose('filter-prod', 'CAT:PACKAGING')
-    await rows().first().waitFor()
-    await becomes(products, [`PROD:${BAG}`])
-    await choose('filter-prod', `PROD:${BAG}`)
-    await rows().first().waitFor()
-    await becomes(() => page.inputValue('#mfg-filter-prod'), `PROD:${BAG}`)
+    const find = async (text: string, name: string) => {
+      const answered = page.waitForResponse(`${REPORTS}**`)
+      await search(text)
+      await field.press('Enter')
+      await answered
+      await becomes(() => field.inputValue(), name)
+    }
+    await field.click()
+    await becomes(async () => (await names()).includes(FLOUR), true)
+    await find('تعبئه وتغليف', 'تعبئة وتغليف')
+    await field.click()
+    await becomes(async () => (await names())[0], BAG)
+    await becomes(async () => (await names()).includes(FLOUR), false)
+    await find(BAG, BAG)
     // A warehouse that has never seen the product takes it out of the filters.
     await choose('filter-wh', 'wh_new')
     await page.getByText('لا توجد بيانات مسجلة في هذا التقرير').waitFor()
-    await becomes(() => page.inputValue('#mfg-filter-prod'), 'CAT:PACKAGING')
+    await becomes(() => field.inputValue(), 'تعبئة وتغليف')
     await page.getByRole('button', { name: 'إعادة ضبط الفلاتر' }).click()
     await rows().first().waitFor()
-    await becomes(products, all)
+    await becomes(() => field.inputValue(), '')
     await becomes(() => page.inputValue('#mfg-filter-wh'), '')
+    await find(FLOUR, FLOUR)
+    const answered = page.waitForResponse(`${REPORTS}**`)
+    await field.fill('')
+    await field.blur()
+    assert.ok(!(await answered).url().includes('productId'))
   })
 
   it('keeps the answer that belongs to the filters on screen', async () => {

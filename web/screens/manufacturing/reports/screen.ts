@@ -15,7 +15,7 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { renderReportTable, renderSummaryKpis } from './drawing.ts'
-import { drawLists, filterBar, readProductChoice } from './filters.ts'
+import { drawLists, filterBar, placeProductPicker, readProductChoice } from './filters.ts'
 import { loadCatalog, loadLists, loadReport } from './loading.ts'
 import { exportExcel, printReport } from './output.ts'
 import { type Filters, forgetFilters, type Report, state } from './state.ts'
@@ -32,6 +32,7 @@ async function renderManufacturingReports(container: HTMLElement): Promise<void>
     return loadReport(drawContent, { withLists: true, isRefresh: true })
   state.container = container
   render(container, page())
+  drawBar()
   whileShown(container)
   await Promise.all([loadCatalog().then(drawSelector), loadLists()])
   if (container.isConnected) await reload()
@@ -49,7 +50,7 @@ const page = (): Html => html`<div class="screen mfg-page">
       <button type="button" class="btn" ${act('click', exportExcel)}>${icon('export')}تصدير إكسل</button>
       <button type="button" class="btn" ${act('click', printReport)}>${icon('print')}طباعة ومعاينة PDF</button>
     </header>
-    <div class="mfg-filters" id="mfg-filter-bar">${bar()}</div>
+    <div class="mfg-filters" id="mfg-filter-bar"></div>
   </section>
   <div class="mfg-report" id="mfg-report-content">${LOADING}</div>
 </div>`
@@ -80,10 +81,16 @@ const selectReport = (event: Changed) => onReportSelect(typedIn(event) as Report
 const bar = (): Html => html`
   <div class="field mfg-selector"><label class="field-label" for="mfg-report-selector">اختر التقرير المطلوب:</label>
     <select class="input" id="mfg-report-selector" ${act('change', selectReport)}>${reportOptions()}</select></div>
-  ${filterBar({ change: changeFilter, changeProduct, search, reset })}`
+  ${filterBar({ change: changeFilter, search, reset })}`
+
+function drawBar(): void {
+  const element = place('mfg-filter-bar')
+  if (!element) return
+  render(element, bar())
+  placeProductPicker(element, onProductOrCategoryChange)
+}
 
 const changeFilter = (name: keyof Filters, event: Changed) => onFilterChange(name, typedIn(event))
-const changeProduct = (event: Changed) => onProductOrCategoryChange(typedIn(event))
 const search = (event: Changed) => onSearchInput(typedIn(event))
 const reset = () => resetFilters()
 
@@ -117,14 +124,14 @@ function onSearchInput(text: string): void {
 
 function clearSearch(): Promise<void> {
   state.filters.search = ''
-  redraw('mfg-filter-bar', bar())
+  drawBar()
   return reload()
 }
 
 /** Whoever changes the working year only wants the old one forgotten: what is on screen is drawn anew by itself. */
 async function resetFilters({ reload: withReport = true } = {}): Promise<void> {
   forgetFilters()
-  redraw('mfg-filter-bar', bar())
+  drawBar()
   if (withReport) await reload({ withLists: true })
 }
 

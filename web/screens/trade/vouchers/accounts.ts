@@ -25,17 +25,25 @@ const TYPES: Readonly<Record<string, string>> = {
 const isPosting = ({ is_posting, is_parent, code }: Account): boolean =>
   Boolean(is_posting) || (!is_parent && code.length >= 3)
 
-/** Whoever may not see the chart, as sellers and buyers, finds the accounts of those with whom he trades. */
-export async function loadCounterAccounts(parties: readonly Party[]): Promise<readonly CounterAccount[]> {
+/** What a voucher's search offers: an account, or a customer or supplier, who stands for his own account. */
+export type Counterpart = CounterAccount | Party
+
+/** Users without the right to see the chart of accounts, such as sellers and buyers, choose among their parties. */
+export async function loadCounterparts(parties: readonly Party[]): Promise<readonly Counterpart[]> {
   if (hasPermission('accounting.account.view')) return (await loadRows<Account>('accounts')).filter(isPosting)
-  return parties.flatMap(({ account_id: id, account_code, code, name, balance }) =>
-    id ? { id, code: account_code || code, name_ar: name, balance } : [],
-  )
+  return parties.filter(({ account_id }) => account_id)
+}
+
+export function accountOf(counterpart: Counterpart): CounterAccount {
+  if ('name_ar' in counterpart) return counterpart
+  const { account_id: id, account_code, code, name, balance } = counterpart
+  return { id, code: account_code || code, name_ar: name, balance }
 }
 
 export const loadParties = (side: Side): Promise<Party[]> => loadRows<Party>(SIDES[side].paths.parties)
 
-export function accountOption({ id, code, name_ar, type, category, balance }: CounterAccount): PickerOption {
+export function counterpartOption(counterpart: Counterpart): PickerOption {
+  const { id, code, name_ar, type, category, balance } = accountOf(counterpart)
   const kind = type && (TYPES[type] ?? type)
   const inLine = (...facts: (string | false | undefined)[]) => facts.filter(Boolean).join(' | ')
   return {

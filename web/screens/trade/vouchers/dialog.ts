@@ -13,6 +13,7 @@ import {
   type Html,
   html,
   inputField,
+  loadAddedRows,
   notice,
   openForm,
   pickerField,
@@ -34,9 +35,10 @@ import {
   paymentAccountOptions,
 } from '../editors/paymentAccounts.ts'
 import {
-  accountOption,
-  type CounterAccount,
-  loadCounterAccounts,
+  accountOf,
+  type Counterpart,
+  counterpartOption,
+  loadCounterparts,
   loadParties,
   type Party,
   partyOfAccount,
@@ -67,13 +69,14 @@ async function openVoucher(
   if (!assertFiscalYearModifiable()) return
   const kind = KINDS[type]
   const [known, money] = await Promise.all([loadParties(kind.side), loadPaymentAccounts()])
-  const searchable = await loadCounterAccounts(known)
+  const searchable = await loadCounterparts(known)
   const asked = known.find(({ id }) => id === partyId)
   const own =
     asked &&
-    searchable.find(({ id, name_ar }) =>
-      asked.account_id ? id === asked.account_id : name_ar === asked.name,
-    )
+    searchable.find((row) => {
+      const { id, name_ar } = accountOf(row)
+      return asked.account_id ? id === asked.account_id : name_ar === asked.name
+    })
 
   /** Whose voucher it is. It follows the account on the other side. */
   let party: (Pick<Party, 'id'> & Partial<Pick<Party, 'owed'>>) | undefined =
@@ -119,24 +122,32 @@ async function openVoucher(
     place.dispatchEvent(new Event('change', { bubbles: true }))
   }
 
-  const account = createPicker<CounterAccount>({
+  const followAccount = (row: Counterpart | null) => {
+    const next = row ? partyOfAccount(known, accountOf(row)) : undefined
+    if (next?.id !== party?.id) forgetInvoice()
+    party = next
+    void follow()
+  }
+
+  const account = createPicker<Counterpart>({
     id: 'pmt-account-search-input',
     name: 'counterAccountId',
     placeholder: kind.hint,
     nothing: 'لا يوجد حساب مطابق للبحث',
     rows: searchable,
-    show: accountOption,
+    show: counterpartOption,
     takesBest: true,
     rank: (row, words) => {
-      const score = accountScore(row, words.join(' '))
+      const score = accountScore(accountOf(row), words.join(' '))
       return score > 0 ? -score : null
     },
     chosen: own ?? null,
-    onChoose: (row) => {
-      const next = row ? partyOfAccount(known, row) : undefined
-      if (next?.id !== party?.id) forgetInvoice()
-      party = next
-      void follow()
+    onChoose: async (row) => {
+      followAccount(row)
+      if (!row || searchable.includes(row)) return
+      // A colleague has added the account since this form was opened, perhaps with its customer or supplier.
+      known.push(...(await loadAddedRows(known)))
+      if (account.chosen === row) followAccount(row)
     },
   })
 
@@ -280,12 +291,12 @@ function statementFor(
   type: VoucherType,
   invoice: OpenInvoice | undefined,
   party: Party | undefined,
-  account: CounterAccount | null,
+  account: Counterpart | null,
 ): string {
   const { statement } = KINDS[type]
   if (invoice?.number) return `${statement.invoice} ${invoice.number}`
   if (party) return `${statement.party} (${party.name})`
-  return account ? `${statement.account} ${account.name_ar}` : statement.none
+  return account ? `${statement.account} ${accountOf(account).name_ar}` : statement.none
 }
 
 /** Says beforehand what the server will do with the amount. */
