@@ -28,7 +28,7 @@ export interface OrderMovement<Order, Input, Result> {
   /** Fields that may name its day, in camel case, before `date`. */
   dateFields?: readonly string[]
   /** Its day where none is sent, if that is not the day on which the order starts. */
-  defaultDate?(order: Order, ctx: Ctx): string | null
+  defaultDate?(order: Order, ctx: Ctx, input: Input): string | null
   /** Reads and checks the request. All refusals belong here, before the first write. */
   read(ctx: Ctx, order: Order, data: Data): Input
   /** Writes stock, order, rows and entry, in one transaction. */
@@ -70,7 +70,7 @@ export function movementsOf<Order extends ProductionOrder>(orders: Orders<Order>
 
     if (!movement.statuses.includes(order.status)) throw new Refusal(movement.wrongStatus(order))
     const input = movement.read(ctx, order, data)
-    const date = movementDate(ctx, order, data, movement)
+    const date = movementDate(ctx, order, input, data, movement)
     assertOpenFor(ctx, 'PRODUCTION_ORDER', date)
     db.transaction(() => {
       if (key) saveIdempotency(key)
@@ -86,18 +86,19 @@ export function movementsOf<Order extends ProductionOrder>(orders: Orders<Order>
 }
 
 /** The day of a movement: the one that is sent, else as a rule that on which the order starts, else today in UTC. */
-function movementDate<Order extends ProductionOrder>(
+function movementDate<Order extends ProductionOrder, Input>(
   ctx: Ctx,
   order: Order,
+  input: Input,
   data: Data,
   {
     dateFields = [],
     defaultDate = ({ start_date }) => start_date,
-  }: Pick<OrderMovement<Order, never, never>, 'dateFields' | 'defaultDate'>,
+  }: Pick<OrderMovement<Order, Input, never>, 'dateFields' | 'defaultDate'>,
 ): string {
   return (
     businessDate(sent(data, ...dateFields, 'date')) ??
-    businessDate(defaultDate(order, ctx)) ??
+    businessDate(defaultDate(order, ctx, input)) ??
     nowUtc().slice(0, 10)
   )
 }

@@ -268,6 +268,11 @@ const FIGURES = `SELECT TOTAL(IIF(code LIKE '123%' AND is_posting, balance, 0)) 
   TOTAL(IIF(code = '1250', balance, 0)) AS inProgress,
   TOTAL(CASE type WHEN 'REVENUE' THEN balance WHEN 'EXPENSE' THEN -balance END) AS profit FROM accounts`
 
+/** What the profit of a product goes by. */
+const COST_OF_SALES = `SELECT TOTAL(cost) AS cost FROM (
+  SELECT -stock_change * unit_cost AS cost FROM stock_moves WHERE product_id = ? AND reference_type LIKE 'SALES%'
+  UNION ALL SELECT amount FROM sale_cost_changes WHERE product_id = ?)`
+
 /** Lets something happen in a workshop of its own, and gives what that has left on its shelves and on the accounts. */
 function outcomeOf(happens: (shop: Workshop) => void): Record<string, number> {
   const shop = newWorkshop()
@@ -284,6 +289,7 @@ function outcomeOf(happens: (shop: Workshop) => void): Record<string, number> {
     return [
       [good, held],
       [`cost of ${good}`, held && round(cost, 4)],
+      [`cost of sold ${good}`, db.get<{ cost: number }>(COST_OF_SALES, id, id)?.cost ?? 0],
     ]
   })
   const orders = shop.orders.flatMap((id, order) => {
@@ -383,6 +389,16 @@ it('what is counted by hand of a made product is no gain, also where its bill sa
     db.transaction(() => write(shop, act('count by hand', 'gate', 2)))
   })
   assert.equal(profit, 0)
+})
+
+it('charges no sale with what made goods cost more after a late purchase, as long as none of them is sold', () => {
+  const outcome = outcomeOf((shop) => {
+    for (const one of FIRST) write(shop, one)
+    write(shop, { ...act('issue', 'door', 2, 2), day: 6 })
+    write(shop, { ...act('receive', 'door', 2, 2), day: 7 })
+    write(shop, { ...act('buy', 'board', 200), day: 2, dearness: 10 })
+  })
+  assert.equal(outcome['cost of sold door'], 0)
 })
 
 it('what is written late and taken back leaves what a count has found', () => {

@@ -208,13 +208,8 @@ export const addSavedOnUnsold = (yearId: string | undefined, productId: string, 
     ...[amount, productId, yearId],
   )
 
-/** Keeps how much less the goods that left without a sale have cost than their moves say. Undefined changes nothing. */
-function setSavedOnUnsold(
-  author: CostAuthor,
-  { productId, yearId }: CostPlace,
-  amount: number | undefined,
-): void {
-  if (amount === undefined) return
+/** Keeps how much less the goods that left without a sale have cost than their moves say. */
+function setSavedOnUnsold(author: CostAuthor, { productId, yearId }: CostPlace, amount: number): void {
   watchGoods({ ...causeOf(author), yearId }, productId)
   db.run(
     'UPDATE product_costs SET saved_on_unsold = ? WHERE product_id = ? AND fiscal_year_id = ?',

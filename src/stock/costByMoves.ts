@@ -54,8 +54,8 @@ interface CostedMove extends Pick<StoredMove, 'id' | 'day' | 'row' | 'document' 
 interface ReckonedCost {
   cost: number
   mispriced: MispricedIssue[]
-  /** As `product_costs` keeps it. It is missing where only some moves of the year were priced. */
-  savedOnUnsold?: number
+  /** As `product_costs` keeps it. */
+  savedOnUnsold: number
 }
 
 /** What a piece of a product costs by its moves, or what it had cost when a document moved it first. */
@@ -74,31 +74,38 @@ export function costsByMoves(
   const said = saidCost(yearId, productId)
   const moves = costed(movesOf(companyId, yearId, productId))
   const left = sharesLeft(moves)
-  const issues = new IssuePrices()
+  let issues = new IssuePrices()
   let held = 0
-  let savedOnFound = 0
-  let { cost } = said
+  let cost = 0
+  let savedOnUnsold = 0
   const follow = (move: CostedMove) => {
     const { document, undone } = move
     const change = undone && left.has(undone) ? 0 : move.change * (left.get(document) ?? 1)
-    if (change < 0 && move.row > said.since) issues.leave(move, -change, held, cost)
-    if (move.row > said.since) cost = costAfter(move, change, { held, cost })
+    if (change < 0) issues.leave(move, -change, held, cost)
+    cost = costAfter(move, change, { held, cost })
     if (change > 0) issues.arrive(change, cost)
-    if (change > 0 && move.isUnsold) savedOnFound += change * (cost - move.unitCost)
+    if (change > 0 && move.isUnsold) savedOnUnsold += change * (cost - move.unitCost)
     held += change
   }
   const [earlier, later] = [true, false].map((isSaid) =>
     moves.filter(({ row }) => row <= said.since === isSaid),
   ) as [CostedMove[], CostedMove[]]
-  for (const move of [...earlier, ...later]) {
-    if (before && move.document === before) return { cost: move.row > said.since ? cost : 0, mispriced: [] }
+  const costOnly = (cost: number): ReckonedCost => ({ cost, mispriced: [], savedOnUnsold: 0 })
+  if (before && earlier.some(({ document }) => document === before)) return costOnly(0)
+  earlier.forEach(follow)
+  savedOnUnsold += issues.savedOnUnsold(cost)
+  // A cost that a user has said holds from here on, and production keeps the prices of what it took before.
+  issues = new IssuePrices()
+  cost = said.cost
+  for (const move of later) {
+    if (before && move.document === before) return costOnly(cost)
     follow(move)
   }
   const decimals = bookDecimals(companyId)
   return {
     cost,
     mispriced: issues.mispriced(productId, cost, (amount) => round(amount, decimals)),
-    savedOnUnsold: said.since > 0 ? undefined : issues.savedOnUnsold(cost) + savedOnFound,
+    savedOnUnsold: savedOnUnsold + issues.savedOnUnsold(cost),
   }
 }
 

@@ -215,20 +215,26 @@ it('after late documents, counts, corrections, returns to the supplier, voids an
   }
 })
 
+const FIRST: Written = { kind: 'buy', day: 1, quantity: 100, price: 10, id: '' }
+
+/** Acts after the first purchase, one a day. Each count finds what there is. */
+function actsWithRightCounts(kinds: readonly Kind[]): Written[] {
+  let held = FIRST.quantity
+  return Array.from({ length: STEPS }, (_, step): Written => {
+    const act = anyAct(pick(kinds))
+    if (!isCount(act)) held += ['buy', 'receipt'].includes(act.kind) ? act.quantity : -act.quantity
+    return { ...act, quantity: isCount(act) ? held : act.quantity, day: step + 2, id: '' }
+  })
+}
+
 it('after counts by hand that late documents explain', async () => {
   for (let history = 1; history <= HISTORIES; history++) {
-    let held = 100
-    const acts = Array.from({ length: STEPS }, (_, step): Written => {
-      const act = anyAct(pick(['buy', 'sell', 'sell', 'receipt', 'issue', 'count by hand']))
-      if (!isCount(act)) held += ['buy', 'receipt'].includes(act.kind) ? act.quantity : -act.quantity
-      return { ...act, quantity: isCount(act) ? held : act.quantity, day: step + 2, id: '' }
-    })
-    const first: Written = { kind: 'buy', day: 1, quantity: 100, price: 10, id: '' }
-    const mixed = [first, ...acts.toSorted(() => random(3) - 1)]
+    const acts = actsWithRightCounts(['buy', 'sell', 'sell', 'receipt', 'issue', 'count by hand'])
+    const mixed = [FIRST, ...acts.toSorted(() => random(3) - 1)]
     const shop = (productId: string) => {
       for (const act of mixed) WRITE[act.kind](productId, act)
     }
-    await assertTwins(shop, [first, ...acts], mixed)
+    await assertTwins(shop, [FIRST, ...acts], mixed)
   }
 })
 
@@ -296,4 +302,19 @@ it('what somebody has said that a product costs stays, whatever is taken back of
     voidInvoice(ctx, purchases, mistake, '')
   })
   assert.deepEqual(outcome, { held: 10, cost: 120, goods: 1200, profit: 200, earned: 200 })
+})
+
+it('a product has earned what the ledger says, also if a user changes its cost among late documents and counts', async () => {
+  for (let history = 1; history <= HISTORIES; history++) {
+    const mixed = actsWithRightCounts(['buy', 'sell', 'sell', 'count']).toSorted(() => random(3) - 1)
+    const changedAfter = random(STEPS)
+    const { earned = 0, profit } = await outcomeOf((productId) => {
+      WRITE.buy(productId, FIRST)
+      for (const [step, act] of mixed.entries()) {
+        WRITE[act.kind](productId, act)
+        if (step === changedAfter) updateProduct(ctx, productId, { cost_price: 5 + random(20) })
+      }
+    })
+    assert.ok(Math.abs(earned - profit) < 0.1, JSON.stringify({ earned, profit, changedAfter, mixed }))
+  }
 })

@@ -10,6 +10,7 @@ import type { Row } from '../../db/sql.ts'
 import { generateFiscalYearPeriods } from '../../ledger/fiscal/generation.ts'
 import { createDocument } from '../../stock/documents/drafts.ts'
 import { postDocument } from '../../stock/documents/posting.ts'
+import { updateProduct } from '../../stock/products/maintenance.ts'
 import { writeStockMove } from '../../stock/writer.ts'
 import { createInvoice } from '../../trading/invoices/creation.ts'
 import { updateInvoice } from '../../trading/invoices/editing.ts'
@@ -225,11 +226,29 @@ describe('what products have earned', () => {
     updateInvoice(ctxOf(), SIDES.purchases, used.id, invoice('used up', 10, { unit_cost: 100 }))
     assert.equal((await earned()).get('used up')?.grossProfit, 0, 'nothing of it was sold')
 
+    newProduct('said to cost less')
+    createInvoice(ctxOf(), SIDES.purchases, invoice('said to cost less', 10, { unit_cost: 100 }))
+    const some = [{ productId: 'said to cost less', quantity: 4 }]
+    postDocument(ctxOf(), createDocument(ctxOf(), { ...issue, items: some }).id)
+    updateProduct(ctxOf(), 'said to cost less', { cost_price: 90 })
+    assert.equal((await earned()).get('said to cost less')?.grossProfit, -60)
+
     const known = await calculateProductProfitability(COMPANY)
     db.exec('DELETE FROM sale_cost_changes; UPDATE product_costs SET saved_on_unsold = NULL')
     assert.notDeepEqual(await calculateProductProfitability(COMPANY), known)
     db.transaction(() => v181.up(db.getDatabase()))
     assert.deepEqual(await calculateProductProfitability(COMPANY), known, 'in books of an earlier version')
+  })
+
+  it('costs no more in many small sales than in a large one', async () => {
+    insertRow('products', { id: 'screw', company_id, name: 'screw', cost_price: 0 })
+    const invoice = (quantity: number, rate: Row) => ({
+      ...{ invoice_date: '2026-01-05', warehouse_id: 'wh_1', auto_post: true },
+      items: [{ product_id: 'screw', quantity, tax_rate: 0, ...rate }],
+    })
+    createInvoice(ctxOf(), SIDES.purchases, invoice(1000, { unit_cost: 0.006 }))
+    for (let sale = 0; sale < 50; sale++) createInvoice(ctxOf(), SIDES.sales, invoice(1, { unit_price: 1 }))
+    assert.equal((await earned()).get('screw')?.costOfGoodsSold, 0.3)
   })
 
   it('is that of a year, of days, or of all time', async () => {

@@ -7,7 +7,6 @@ import { bookDecimals, companyDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { LongList } from '../../db/longList.ts'
 import { and, equal, inList, type SqlClause } from '../../db/sql.ts'
-import { ROUNDED } from '../../db/stockDays.ts'
 import { inTurns, oneByOne } from '../../http/turns.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import type { Product } from '../../stock/products/products.ts'
@@ -193,14 +192,13 @@ function earnings(
          FROM ${table} JOIN ${lines} WHERE ${sql} ORDER BY document.rowid, line.rowid`,
         ...params,
       )
-      const scale = 10 ** bookDecimals(companyId)
       const moved = db.all<MovedGoods>(
         `SELECT document.rowid AS document, move.product_id, IIF(move.type = 'IN', -move.quantity, move.quantity) AS quantity,
-           IIF(move.type = 'IN', -1, 1) * ${ROUNDED('move.quantity * move.unit_cost', '?')} AS cost, 0 AS sold
+           IIF(move.type = 'IN', -1, 1) * move.quantity * move.unit_cost AS cost, 0 AS sold
          FROM ${table} CROSS JOIN stock_moves move
            ON move.company_id = document.company_id AND move.reference_id = document.id
          WHERE ${sql}`,
-        ...[scale, scale, ...params],
+        ...params,
       )
       // As their documents were rounded, and not as finely as the ledger.
       return earnedBy(sold, moved, products, companyDecimals(companyId), kind === 'sales')

@@ -57,6 +57,7 @@ const CANCELLATION: Movement<string, string> = {
       cancelled_by: knownUser(ctx.user.id) ?? null,
       cancellation_reason: reason,
     })
+    // Materials that were given back before do not move now, but from here on they cost as if they had never been issued.
     const moved = movedBy(ctx.companyId, order.id)
     for (const { product_id: productId } of order.materialIssues)
       if (moved.has(productId)) reckonCost(ctx, { productId, date })

@@ -426,6 +426,21 @@ describe('taking materials back', () => {
     refuses(() => reverse({ moveId: oldest?.id }), 'تم عكسها بالفعل مسبقاً')
     refuses(() => reverse({}), 'غير موجودة أو تم عكسها مسبقاً')
   })
+
+  it('refuses to reverse an issue on a day before it, and without a day takes that of the issue', () => {
+    const { id } = released()
+    issueMaterialsToProduction(ctx, id, {
+      ...{ items: [{ productId: FLOUR, quantity: 6 }], date: '2026-03-12' },
+    })
+    const reverse = (data: Data) => reverseMaterialIssue(ctx, id, { productId: FLOUR, ...data })
+    refuses(() => reverse({ date: '2026-03-11' }), 'لا يمكن أن يسبق تاريخ الصرف (2026-03-12)')
+    assert.equal(lineOf(reverse({}))?.issued_quantity, 0)
+    const reversal = db.get(
+      `SELECT move_date FROM stock_moves WHERE reference_id = ? AND reference_type = 'PRODUCTION_REVERSAL'`,
+      id,
+    )
+    assert.deepEqual(reversal, { move_date: '2026-03-12' })
+  })
 })
 
 describe('costs beside the materials', () => {

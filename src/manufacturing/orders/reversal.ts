@@ -72,6 +72,8 @@ const REVERSAL: Movement<Reversal, object> = {
   statuses: ['DRAFT', 'RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED'],
   wrongStatus: ({ status }) => `لا يمكن عكس حركات صرف لأمر إنتاج بحالة (${status}).`,
   dateFields: ['date', 'reversalDate'],
+  defaultDate: ({ start_date }, _ctx, { move: { day } }) =>
+    start_date && start_date > day ? start_date : day,
   read(_ctx, order, data) {
     const move = namedMove(order, data)
     const asked = numberOrZero(data.quantity) || move.quantity
@@ -88,7 +90,11 @@ const REVERSAL: Movement<Reversal, object> = {
     move.unit_cost = Math.min(move.unit_cost, round(left.cost / asked, 6))
     return { move, line, quantity: asked, reason: named(data, 'reason') || 'عكس حركة صرف غير صحيحة' }
   },
-  write: takeIssueBack,
+  write(ctx, order, reversal, date) {
+    const { day } = reversal.move
+    if (date < day) throw new Refusal(`تاريخ العكس (${date}) لا يمكن أن يسبق تاريخ الصرف (${day}).`)
+    return takeIssueBack(ctx, order, reversal, date)
+  },
   event: 'PROD_MATERIAL_REVERSAL',
   details: (reversed) => reversed,
 }

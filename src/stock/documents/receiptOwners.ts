@@ -25,8 +25,8 @@ interface MovedGoods {
   product_id: string
   fiscal_year_id: string
   quantity: number
-  /** Whether the transaction has reversed a receipt or a count. */
-  isReversed: number
+  /** The row of the first receipt or count that the transaction has reversed, if any. */
+  reversedRow: number | null
   author: string | null
 }
 
@@ -34,8 +34,9 @@ interface MovedGoods {
 export function updateReceiptOwners(lastMove: number): void {
   const moved = db.all<MovedGoods>(
     `SELECT company_id, product_id, fiscal_year_id, SUM(ABS(stock_change)) AS quantity, MAX(created_by) AS author,
-       MAX(reference_type = 'WAREHOUSE_DOCUMENT' AND type <> 'IN' AND undoes IS NOT NULL) AS isReversed
-     FROM stock_moves NOT INDEXED WHERE rowid > ? AND fiscal_year_id IS NOT NULL
+       MIN((SELECT ${ROW_OF_DAY('undone')} FROM stock_moves undone
+         WHERE undone.id = sm.undoes AND sm.reference_type = 'WAREHOUSE_DOCUMENT' AND sm.type <> 'IN')) AS reversedRow
+     FROM stock_moves sm NOT INDEXED WHERE rowid > ? AND fiscal_year_id IS NOT NULL
      GROUP BY company_id, product_id, fiscal_year_id`,
     lastMove,
   )
@@ -47,28 +48,32 @@ export function updateReceiptOwners(lastMove: number): void {
 }
 
 /** The next year, and after a reversal the same year: later receipts may bring in what the reversed one had brought. */
-const yearsAffected = ({ company_id, fiscal_year_id: own, isReversed }: MovedGoods): FiscalYear[] =>
+const yearsAffected = ({ company_id, fiscal_year_id: own, reversedRow }: MovedGoods): FiscalYear[] =>
   fiscalYears(company_id).filter((year) => {
     const before = yearBefore(year)
-    return before && (before.id === own || (isReversed && year.id === own))
+    return before && (before.id === own || (reversedRow !== null && year.id === own))
   })
 
 /**
  * The receipts of a product that may have brought in what the year before has left: the first ones of the year, up to that
- * quantity before or after the transaction.
+ * quantity before or after the transaction. A reversal in the same year changes only those that were written later.
  */
-const receiptsIn = (year: FiscalYear, { product_id, quantity }: MovedGoods): { id: string }[] =>
+const receiptsIn = (
+  year: FiscalYear,
+  { product_id, fiscal_year_id, quantity, reversedRow }: MovedGoods,
+): { id: string }[] =>
   db.all(
     `SELECT DISTINCT id FROM (
-       SELECT document.id, SUM(sm.quantity)
+       SELECT document.id, ${ROW_OF_DAY('sm')} AS row, SUM(sm.quantity)
            OVER (PARTITION BY sm.warehouse_id ORDER BY ${ROW_OF_DAY('sm')}, sm.rowid) - sm.quantity AS earlier
        FROM stock_moves sm CROSS JOIN warehouse_documents document ON document.id = sm.reference_id
        WHERE sm.product_id = ? AND sm.fiscal_year_id = ? AND sm.type = 'IN' AND sm.reference_type = 'WAREHOUSE_DOCUMENT'
          AND sm.undoes IS NULL
          AND document.doc_type = 'RECEIPT' AND document.status = 'POSTED' AND document.reversal_document_id IS NULL)
      WHERE earlier < ? + (SELECT TOTAL(held_in_year) FROM stock_days
-       WHERE product_id = ? AND fiscal_year_id = ? AND is_latest AND held_in_year > 0)`,
+       WHERE product_id = ? AND fiscal_year_id = ? AND is_latest AND held_in_year > 0) AND row > ?`,
     ...[product_id, year.id, quantity, product_id, yearBefore(year)?.id],
+    year.id === fiscal_year_id ? reversedRow : 0,
   )
 
 type BookedPart = JournalEntry & Pick<ReceiptPart, 'capital' | 'standard'> & { stockAccount: string }
