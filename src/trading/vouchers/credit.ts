@@ -1,5 +1,5 @@
 import { sum } from '../../../core/aggregates.ts'
-import { isVoid } from '../../../core/invoiceStates.ts'
+import { isPosted, isVoid } from '../../../core/invoiceStates.ts'
 import { round } from '../../../core/numbers.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { findOwned } from '../../db/owned.ts'
@@ -9,14 +9,14 @@ import { accountMovements } from '../../ledger/journal/days.ts'
 import type { Invoice } from '../invoices/invoices.ts'
 import type { TradingParty } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
-import { openInvoices } from './openInvoices.ts'
+import { openAmount } from './openInvoices.ts'
 
 /**
  * What stands to a party's credit for an invoice that is not paid yet, such as money paid before the work began. Older
  * invoices use it first, as they do when a voucher pays them.
  */
 export function creditFor(side: TradeSide, invoice: Invoice): number {
-  const { id, company_id, remaining_amount } = invoice
+  const { company_id, remaining_amount } = invoice
   if (remaining_amount <= 0 || isVoid(invoice)) return 0
   const party = findOwned<TradingParty>(side.parties, company_id, invoice[side.partyId])
   // Invoices of all years are open, so the balance must reach up to the latest, whichever year the company works in.
@@ -29,10 +29,8 @@ export function creditFor(side: TradeSide, invoice: Invoice): number {
   const debit = sum(moved, 'debit', 6) - sum(moved, 'credit', 6)
   const owed = side.name === 'sales' ? debit : -debit
 
-  const open = openInvoices(company_id, side, party.id)
-  const position = open.findIndex((one) => one.id === id)
   // A draft is in no books, so all that is open comes before it.
-  const thisAndLater = position < 0 ? [] : open.slice(position)
+  const thisAndLater = isPosted(invoice) ? openAmount(side, party.id, invoice) : 0
   const { decimals } = getCompanyLocalizationConfig(company_id)
-  return Math.max(0, round(sum(thisAndLater, 'remaining_amount', 6) - owed, decimals))
+  return Math.max(0, round(thisAndLater - owed, decimals))
 }

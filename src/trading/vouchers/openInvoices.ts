@@ -53,14 +53,16 @@ export function oldestOpenInvoices(
   }
 }
 
-/** What all open invoices of a party come to. */
-export function openAmount(side: TradeSide, partyId: string): number {
+/** What all open invoices of a party come to, or only one of them with those that are paid after it. */
+export function openAmount(side: TradeSide, partyId: string, from?: Invoice): number {
   const { sql, params } = inList('status', BOOKED_INVOICE)
+  const place = 'invoice_date, created_at, invoice_number, rowid'
+  const fromThere = `AND (${place}) >= (SELECT ${place} FROM ${side.invoices.table} WHERE id = ?)`
   // A party belongs to one company. Without a condition for that, the index alone has the answer.
   const open = db.get<{ amount: number }>(
     `SELECT TOTAL(remaining_amount) AS amount FROM ${side.invoices.table}
-     WHERE ${side.partyId} = ? AND remaining_amount > 0 AND ${sql}`,
-    ...[partyId, ...params],
+     WHERE ${side.partyId} = ? AND remaining_amount > 0 AND ${sql} ${from ? fromThere : ''}`,
+    ...[partyId, ...params, ...(from ? [from.id] : [])],
   )
   return open?.amount ?? 0
 }
