@@ -14,17 +14,45 @@ for (const table of ['companies', 'customers', 'suppliers', 'employees', 'produc
 for (const table of ['companies', 'customers', 'suppliers'])
   db.run(`UPDATE ${table} SET address = 'B12 شارع 9، الدور 3'`)
 db.run("UPDATE accounts SET name_ar = 'LG ' || name_ar")
+// Their descriptions name the invoice and this party one after the other.
+db.run("UPDATE erp_payments SET party_name = 'LG ' || party_name")
 
 const { url } = await startServer()
 const faults: string[] = []
 const printed = new Set<string>()
 const opened = new Set<string>()
 
+/** Cells that show the first word of a name before the number in front of it: "LG - INV-1" for "INV-1 - LG". */
+const joinedNames = (page: Page): Promise<string[]> =>
+  page.locator('td').evaluateAll((cells) => {
+    const placeOf = (text: Text, index: number) => {
+      const range = document.createRange()
+      range.setStart(text, index)
+      range.setEnd(text, index + 1)
+      return range.getBoundingClientRect()
+    }
+    const joined: string[] = []
+    for (const cell of cells) {
+      const texts = document.createTreeWalker(cell, NodeFilter.SHOW_TEXT)
+      let before: Text | undefined
+      while (texts.nextNode()) {
+        const text = texts.currentNode as Text
+        const dash = text.data.search(/ - LG [\u0621-\u064A]/)
+        const [ahead, last] = dash > 0 ? [text, dash - 1] : [before, (before?.length ?? 0) - 1]
+        if (dash >= 0 && ahead) {
+          const [number, name] = [placeOf(ahead, last), placeOf(text, dash + 3)]
+          if (Math.abs(number.top - name.top) < 4 && number.left < name.left)
+            joined.push(`joins a number and a name: ${cell.textContent}`)
+        }
+        if (text.length > 0) before = text
+      }
+    }
+    return joined
+  })
+
 async function lookAt(page: Page, name: string): Promise<void> {
-  const found = await page.evaluate(layoutFaults)
-  faults.push(
-    ...found.filter((fault) => /wrong side|backwards/.test(fault)).map((fault) => `${name}: ${fault}`),
-  )
+  const turned = (await page.evaluate(layoutFaults)).filter((fault) => /wrong side|backwards/.test(fault))
+  faults.push(...[...turned, ...(await joinedNames(page))].map((fault) => `${name}: ${fault}`))
 }
 
 /** Prints each kind of paper that is offered in a place and has not been printed yet. */

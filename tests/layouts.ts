@@ -5,6 +5,8 @@ import { barriers } from './barriers.ts'
 import { layoutFaults } from './layoutFaults.ts'
 import { DIALOG, SCREEN, type Walker, walkTabs } from './walk.ts'
 
+declare const erpModules: Record<string, unknown>
+
 export const LAPTOP = { width: 1366, height: 650 }
 export const PHONE = { width: 390, height: 800 }
 
@@ -70,11 +72,34 @@ async function look({ page }: Walker): Promise<string[]> {
   return [...found, ...(await seen()), ...(await lostFilters(page))]
 }
 
+/** The buttons of the page with a sign: which member of `erpModules` each calls, and the sign. */
+const signedButtons = (page: Page): Promise<{ member: string; sign: string }[]> =>
+  page.locator('[data-act-click]:has(use)').evaluateAll((buttons) =>
+    buttons
+      .map((button) => ({
+        member: JSON.parse(button.getAttribute('data-act-click') ?? '[]')[1],
+        sign:
+          button
+            .querySelector('use')
+            ?.getAttribute('href')
+            ?.replace(/.*#(sign-)?/, '') ?? '',
+      }))
+      .filter(({ member }) => typeof member === 'string' && member in erpModules),
+  )
+
 /** Looks at all tabs of these screens, and at each kind of dialog that they offer. */
 export async function tryLayouts(url: string, isMeant: (screen: string) => boolean): Promise<void> {
   const faults: string[] = []
   const opened = new Set<string>()
+  /** Where each member of `erpModules` was seen first, and with which sign. */
+  const signs = new Map<string, { sign: string; name: string }>()
   const lookAt = async (walker: Walker, name: string) => {
+    for (const { member, sign } of await signedButtons(walker.page)) {
+      const first = signs.get(member) ?? { sign, name }
+      signs.set(member, first)
+      if (first.sign !== sign)
+        faults.push(`${name}: ${member} has the sign "${sign}", but "${first.sign}" in ${first.name}`)
+    }
     for (const fault of await look(walker)) faults.push(`${name}: ${fault}`)
   }
   const lookAround = async (walker: Walker, tab: string) => {

@@ -1,7 +1,7 @@
 import { groupDigits } from '../../core/numbers.ts'
 import { bidi, withWholeCodes } from '../kit/bidi.ts'
 import { type Html, html } from '../kit/html.ts'
-import { a4Document, companyBlock, isWhole, summaryCards } from '../kit/print.ts'
+import { a4Document, companyBlock, isWhole, paperHeading, summaryCards } from '../kit/print.ts'
 import { type ColumnDescriptor, columnTotal, hasTotals, shownValue } from './columns.ts'
 import { signedInCompany, userName } from './company.ts'
 import { getDecimalPlaces } from './currency.ts'
@@ -49,7 +49,7 @@ function reportHeader({ title, subtitle }: { title: string; subtitle?: string })
   return html`<header class="print-header">
     ${companyBlock(signedInCompany())}
     <div>
-      <h1>${bidi(title)}</h1>
+      ${paperHeading(title)}
       ${subtitle && html`<div>${bidi(subtitle)}</div>`}
       <div>تاريخ الطباعة: ${formatDateTime(new Date(), { monthFormat: 'long' })}</div>
       <div>المستخدم: ${userName()}</div>

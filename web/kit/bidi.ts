@@ -17,9 +17,12 @@ export function bidi(sentence: string): Html {
   return html`${pieces.map((piece, i) => (i % 2 ? html`<bdi class="nowrap">${piece}</bdi>` : piece))}`
 }
 
-/** The same for the cells of papers, in which each code stays in one line. */
+/**
+ * The same for the cells of papers, in which each code stays in one line. Isolated, it does not join a Latin word behind it,
+ * such as the first of a customer's name.
+ */
 export const withWholeCodes = (sentence: string): Html =>
-  html`${sentence.split(CODE).map((piece, i) => (i % 2 ? html`<span class="nowrap">${piece}</span>` : bidi(piece)))}`
+  html`${sentence.split(CODE).map((piece, i) => (i % 2 ? html`<bdi class="nowrap">${piece}</bdi>` : bidi(piece)))}`
 
 /** The same for what takes no markup, such as an option. Numbers that read well as they are stay so. */
 export const plainBidi = (text: string): string =>

@@ -32,13 +32,13 @@ function giveRoom(cell: HTMLElement): void {
   for (const text of textsOf(cell)) keepCodes(text)
 }
 
-/** The number of a document is read in one piece. */
+/** The number of a document is read in one piece, and apart from a Latin word behind it. */
 function keepCodes(text: Text): void {
   const code = CODE.exec(text.data)
   if (!code || text.parentElement?.classList.contains('nowrap')) return
   const found = text.splitText(code.index)
   const rest = found.splitText(code[0].length)
-  const whole = document.createElement('span')
+  const whole = document.createElement('bdi')
   whole.className = 'nowrap'
   found.replaceWith(whole)
   whole.append(found)

@@ -4,7 +4,7 @@ import { accepted, refused } from './api.ts'
 import { bidi, plainBidi } from './bidi.ts'
 import { html } from './html.ts'
 import { comparable, highlight, matchRank, searchWords } from './matching.ts'
-import { a4Document, companyBlock, withBase } from './print.ts'
+import { a4Document, companyBlock, paperHeading, withBase } from './print.ts'
 import { selectOptions } from './select.ts'
 import { answerView } from './status.ts'
 
@@ -121,5 +121,12 @@ it('prints what is known of the company and nothing else', () => {
   assert.match(
     a4Document({ title, body: html`` }),
     /@top-right { content: "كشف \\22 الأمل\\22 {2}\\3c \\2f style\\3e "; /,
+  )
+})
+
+it('keeps the English name in the heading of a paper in one piece', () => {
+  assert.equal(
+    `${paperHeading('كشف 2026-03-15 (Account Activity)')}`,
+    '<h1>كشف <bdi class="nowrap">2026-03-15</bdi> <bdi class="nowrap">(Account Activity)</bdi></h1>',
   )
 })

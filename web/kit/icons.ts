@@ -13,6 +13,7 @@ export type IconName =
   | 'more'
   | 'refresh'
   | 'filter'
+  | 'unfilter'
   | 'print'
   | 'export'
   | 'import'

@@ -1,3 +1,4 @@
+import { bidi } from './bidi.ts'
 import { fitToSheet } from './fitting.ts'
 import { type Html, html, raw } from './html.ts'
 
@@ -82,6 +83,15 @@ export function companyBlock(company: PrintedCompany | null): Html {
     ${address && html`<div>العنوان: ${address}</div>`}
   </div>`
 }
+
+/**
+ * The heading of a paper. Its English name stays in one line: broken in two, each line would show one parenthesis, on the
+ * wrong side.
+ */
+export const paperHeading = (title: string): Html =>
+  html`<h1>${title
+    .split(/(\([A-Za-z][^()]*\))/)
+    .map((part, i) => (i % 2 ? html`<bdi class="nowrap">${part}</bdi>` : bidi(part)))}</h1>`
 
 /** The moment at which a paper is made, in words. */
 export const printedAt = (locale: 'ar-SA' | 'ar-EG' = 'ar-SA'): string =>

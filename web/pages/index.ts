@@ -59,7 +59,7 @@ async function downloadInstaller({ href }: HTMLAnchorElement): Promise<void> {
     location.assign(href)
   } else if (['localhost', '127.0.0.1', '[::1]'].includes(location.hostname))
     location.assign('/desktop-login')
-  else showToast((await answer?.json())?.message ?? NO_ANSWER, 'error')
+  else showToast((await answer?.json().catch(() => null))?.message ?? NO_ANSWER, 'error')
 }
 
 function onDownloadClick(event: MouseEvent): void {

@@ -87,7 +87,7 @@ const screen = (): Html => html`<div class="screen">
           placeholder="ابحث بالمستخدم، المنشأة، نوع العملية، عنوان IP، أو المعرف...">
         <button type="submit" class="btn btn-primary" title="تطبيق البحث والتصفية">${icon('search')}بحث</button>
       </form>
-      <button type="button" class="btn" title="إعادة تعيين كافة الفلاتر" ${act('click', clearFilters)}>${icon('undo')}تفريغ</button>
+      <button type="button" class="btn" title="إعادة تعيين كافة الفلاتر" ${act('click', clearFilters)}>${icon('unfilter')}تفريغ</button>
       <button type="button" class="btn" title="تحديث السجلات" ${act('click', refreshScreen)}>${icon('refresh')}تحديث</button>
       <div class="audit-menus" data-part="menus"></div>
     </div>

@@ -24,7 +24,7 @@ const nothing = ({ clearFilters }: Steps): Html =>
         state: 'empty',
         title: 'لا توجد سجلات تدقيق مطابقة',
         text: 'لم يتم العثور على أي عمليات مسجلة تطابق معايير البحث أو التصفية المختارة.',
-        actions: html`<button type="button" class="btn" ${act('click', clearFilters)}>${icon('undo')}إعادة ضبط خيارات البحث والتصفية</button>`,
+        actions: html`<button type="button" class="btn" ${act('click', clearFilters)}>${icon('unfilter')}إعادة ضبط خيارات البحث والتصفية</button>`,
       })
     : statusCard({
         state: 'empty',

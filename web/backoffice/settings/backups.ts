@@ -28,7 +28,7 @@ export function backupCard({ auto_backup_enabled, backup_retention_days, last_ba
       <button type="button" class="btn btn-primary" id="sa-manual-backup-btn" ${act('click', triggerImmediateBackup)}>${icon('plus')}إنشاء نسخة احتياطية فورية الآن</button>
       <div class="backup-acts">
         <button type="button" class="btn" ${!last_backup && html`disabled`} ${act('click', downloadLatestBackup, last_backup?.filename ?? '')}>${icon('export')}تنزيل النسخة</button>
-        <button type="button" class="btn text-danger" ${act('click', openRestoreBackupModal)}>${icon('undo')}استعادة نسخة</button>
+        <button type="button" class="btn text-danger" ${act('click', openRestoreBackupModal)}>${icon('import')}استعادة نسخة</button>
       </div>
     </div>
   </section>`

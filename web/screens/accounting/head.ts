@@ -78,10 +78,10 @@ const ENTRY_BUTTONS: readonly CallButton[] = [
   },
   { text: 'قيد يومية', call: 'openAddJournalEntryModal', isMain: true },
   { text: 'قيد افتتاحي', call: 'openAddOpeningJournalEntryModal' },
-  { text: 'قيد تسوية', icon: 'balance', call: 'openAddAdjustmentJournalEntryModal' },
+  { text: 'قيد تسوية', call: 'openAddAdjustmentJournalEntryModal' },
 ]
 
 const YEAR_BUTTONS: readonly CallButton[] = [
-  { text: 'سنة مالية', icon: 'calendar', call: 'openAddFiscalYearModal', tooltip: 'إضافة سنة مالية جديدة' },
+  { text: 'سنة مالية', call: 'openAddFiscalYearModal', tooltip: 'إضافة سنة مالية جديدة' },
   { text: 'حساب جديد', call: 'openAddAccountModal' },
 ]

@@ -70,8 +70,8 @@ const TABS: readonly (TabSpec & { key: AccountingTab })[] = [
       invitation(
         'لا توجد سندات قبض أو صرف مسجلة',
         'سندات القبض والصرف تضمن توثيق النقدية وتحديث أرصدة العملاء والموردين بدقة.',
-        { text: 'سند قبض عميل', call: 'openAddCustomerReceiptModal' },
-        { text: 'سند صرف مورد', call: 'openAddSupplierPaymentModal' },
+        { text: 'سند قبض عميل', icon: 'money', call: 'openAddCustomerReceiptModal' },
+        { text: 'سند صرف مورد', icon: 'money', call: 'openAddSupplierPaymentModal' },
         { text: 'سجل المصروفات', icon: 'document', call: 'switchAccTab', args: ['expenses'] },
       ),
     failure: 'خطأ في تحميل السندات:',

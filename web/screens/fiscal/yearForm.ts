@@ -103,7 +103,7 @@ export async function addFiscalYear(missing?: DateRange): Promise<YearWithPeriod
     : suggestYear(await knownYears(), getLocalTodayDate())
   const added = await openForm<NewYear, YearWithPeriods>({
     title: 'إضافة سنة مالية جديدة (New Fiscal Year)',
-    sign: 'calendar',
+    sign: 'plus',
     note,
     body: html`<div class="form-grid">${yearFields(year)}</div>
       <p class="fiscal-preview" role="status">جاري معاينة الفترات الناتجة...</p>

@@ -46,7 +46,7 @@ const nobody = (reset: Html): Html =>
           state: 'empty',
           title: 'لا توجد حسابات مطابقة لمعايير البحث',
           text: 'لم يتم العثور على مستخدمين يطابقون خيارات البحث أو التصفية المحددة. جرب إزالة عوامل التصفية أو البحث باسم آخر.',
-          actions: html`<button type="button" class="btn" ${reset}>${icon('undo')}إعادة ضبط خيارات البحث</button>`,
+          actions: html`<button type="button" class="btn" ${reset}>${icon('unfilter')}إعادة ضبط خيارات البحث</button>`,
         })
       : statusCard({
           state: 'empty',

@@ -171,7 +171,7 @@ export const ADJUSTMENT: DatedKind = {
   mutation: 'adjustment-entry',
   name: 'قيد التسوية',
   title: 'تسجيل قيد تسوية محاسبية (Adjustment Journal Entry)',
-  sign: 'balance',
+  sign: 'plus',
   note: 'تسوية الإيرادات والمصروفات المستحقة والمقدمة، إهلاك الأصول، وتسويات الجرد',
   lines: {
     ...ENTRY_WORDS,

@@ -3,14 +3,7 @@
 import { isVoid } from '../../../../core/invoiceStates.ts'
 import type { Voucher } from '../../../../src/trading/vouchers/reading.ts'
 import { moneyText } from '../../../engines/index.ts'
-import {
-  badge,
-  callButton,
-  defineList,
-  headerButton,
-  type RowAction,
-  withNote,
-} from '../../../frame/index.ts'
+import { badge, callButton, defineList, type RowAction, withNote } from '../../../frame/index.ts'
 import { callOnClick, type Html, hasMember, html } from '../../../kit/index.ts'
 import { currentNameText, namesText } from '../../trade/currentName.ts'
 
@@ -50,8 +43,8 @@ defineList<Voucher>({
   sums: { received: { label: 'المقبوض', of: moved('in') }, paid: { label: 'المدفوع', of: moved('out') } },
   extraHeaderButtons: () => html`
     <button type="button" class="btn" ${callOnClick('switchAccTab', 'expenses')}>سجل المصروفات</button>
-    ${headerButton('سند قبض', 'openAddCustomerReceiptModal')}
-    ${callButton({ text: 'سند صرف', call: 'openAddSupplierPaymentModal' })}`,
+    ${callButton({ text: 'سند قبض', icon: 'money', call: 'openAddCustomerReceiptModal', isMain: true })}
+    ${callButton({ text: 'سند صرف', icon: 'money', call: 'openAddSupplierPaymentModal' })}`,
   columns: [
     { key: 'payment_number', label: 'رقم السند', type: 'code', look: 'strong' },
     { key: 'date', label: 'التاريخ', type: 'date' },
@@ -131,7 +124,7 @@ function actionsOf(payment: Voucher): (RowAction | false)[] {
     },
     !isVoid(payment) && {
       text: 'إلغاء',
-      icon: 'undo',
+      icon: 'close',
       tone: 'danger',
       call: 'openVoidPaymentModal',
       args: [payment.id, payment.payment_number],

@@ -10,6 +10,7 @@ import {
   companyBlock,
   type Html,
   html,
+  paperHeading,
   showToast,
   signatureRow,
   summaryCards,
@@ -49,7 +50,7 @@ export function bomPaper(bom: BomView): string {
     css: CSS,
     body: html`<header class="print-header">
         ${companyBlock(session.currentCompany)}
-        <div><h1>بطاقة شجرة المنتج والتكاليف (BOM Card)</h1><div>كود الوصفة: <b><bdi>${code} (${versionOf(bom)})</bdi></b></div>
+        <div>${paperHeading('بطاقة شجرة المنتج والتكاليف (BOM Card)')}<div>كود الوصفة: <b><bdi>${code} (${versionOf(bom)})</bdi></b></div>
           <b class="print-state ${bom.is_active ? 'text-success' : 'text-danger'}">${stateText(bom)}</b></div>
       </header>
       ${summaryCards([
@@ -149,6 +150,7 @@ function section({ title, one, cost, category, lines, totals }: Section): Html {
 const CSS = `
 @page { margin: 12mm 10mm 15mm; }
 h2 { margin: 14px 0 6px; font-size: 12px; }
+.print-table tbody:not(.print-totals) td:nth-child(3) { min-width: 14em; }
 .sums { margin-top: 14px; }
 .sums b { font-size: 10px; }
 .notes p { margin: 2px 0; white-space: pre-line; }

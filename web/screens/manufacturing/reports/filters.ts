@@ -161,5 +161,5 @@ export function filterBar({ change, search, reset }: FilterActs): Html {
       html`<input class="input" type="search" id="mfg-filter-search" autocomplete="off" placeholder="كود أو رقم أو اسم..."
         value="${wanted}" ${act('input', search)}>`,
     )}
-    <button type="button" class="btn" id="mfg-filter-reset-btn" ${act('click', reset)}>${icon('undo')}إعادة ضبط الفلاتر</button>`
+    <button type="button" class="btn" id="mfg-filter-reset-btn" ${act('click', reset)}>${icon('unfilter')}إعادة ضبط الفلاتر</button>`
 }

@@ -134,8 +134,7 @@ function dateBar({ partnerType, partnerId, partnerName, account, dateFrom, dateT
     <label class="inline-field" for="partner-act-to">إلى تاريخ:
       <input ${DATE_INPUT} id="partner-act-to" value="${dateTo}"></label>
     <button class="btn">${icon('search')}تصفية</button>
-    <button type="button" class="btn btn-quiet" ${callOnClick('openPartnerAccountActivityModal', ...again)}
-      >${icon('calendar')}عرض كامل المدة</button>
+    <button type="button" class="btn btn-quiet" ${callOnClick('openPartnerAccountActivityModal', ...again)}>عرض كامل المدة</button>
     <span class="toolbar-gap"></span>
     <span class="text-soft">عدد الحركات: <b>${rows.length}</b> حركة</span>
   </form>`

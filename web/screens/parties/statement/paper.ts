@@ -7,6 +7,7 @@ import {
   companyBlock,
   type Html,
   html,
+  paperHeading,
   printedAt,
   showToast,
   signatureRow,
@@ -48,7 +49,7 @@ export function buildPrintablePartnerActivityHtml(statement: Statement): string 
     body: html`<header class="print-header">
         ${companyBlock(session.currentCompany)}
         <div>
-          <h1>${texts.title}</h1>
+          ${paperHeading(texts.title)}
           <div>${periodOf(statement)}</div>
           ${year && html`<div>${yearTitle(year)}</div>`}
           <div>تاريخ الاستخراج: ${printedAt('ar-EG')}</div>

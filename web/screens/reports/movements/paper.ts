@@ -4,10 +4,10 @@ import { getLocalToday, moneyText, openReportPreview } from '../../../engines/in
 import { numberText, signedText } from '../../../frame/index.ts'
 import {
   a4Document,
-  bidi,
   companyBlock,
   type Html,
   html,
+  paperHeading,
   printedAt,
   showToast,
   signatureRow,
@@ -31,7 +31,7 @@ function movementPaper(report: MovementReport): string {
     css: CSS,
     body: html`<header class="print-header">
         ${companyBlock(session.currentCompany)}
-        <div><h1>${bidi(TITLE)}</h1>
+        <div>${paperHeading(TITLE)}
           <div>${placeOf(report)} | ${productOf(report)} | ${periodOf(report)}</div>
           <div>تاريخ الاستخراج: ${printedAt()} | المستخدم: ${session.currentUser?.name || 'مدير النظام'}</div></div>
       </header>

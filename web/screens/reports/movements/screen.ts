@@ -109,7 +109,7 @@ function draw(view: HTMLElement, report: MovementReport, warehouses: readonly Wa
   placePicker(view, productPicker(report))
 }
 
-const RESET_TOOL = { text: 'إعادة تعيين الفلاتر', tooltip: 'إعادة تعيين الفلاتر', icon: 'undo' } as const
+const RESET_TOOL = { text: 'إعادة تعيين الفلاتر', tooltip: 'إعادة تعيين الفلاتر', icon: 'unfilter' } as const
 
 const ABOUT =
   'تقرير تشغيلي تفصيلي يوضح حركة المخزون الفعلية، الأرصدة التراكمية، والمطابقة الآلية مع حساب الأستاذ العام للمخزون (123)'

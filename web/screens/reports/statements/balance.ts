@@ -70,5 +70,5 @@ const groupLine = (key: string, label: string, line: BalanceLine | undefined): H
   html`<tr><td>${label} ${
     (line?.accounts.length ?? 0) > 0 &&
     html`<button type="button" class="btn btn-sm btn-quiet" aria-label="كشف ${label}" title="كشف الحسابات"
-      ${act('click', openLineItemDrilldownModal, 'balance-sheet', key, label)}>${icon('search')}</button>`
+      ${act('click', openLineItemDrilldownModal, 'balance-sheet', key, label)}>${icon('view')}</button>`
   }</td><td class="num">${moneyText(line?.amount ?? 0)}</td></tr>`

@@ -67,7 +67,7 @@ function lineRow({
     <td>${
       accounts.length > 0
         ? html`<button type="button" class="btn btn-sm btn-quiet" ${act('click', openLineItemDrilldownModal, 'pnl', key, label_ar)}
-            >${icon('search')}كشف (${accounts.length})</button>`
+            >${icon('view')}كشف (${accounts.length})</button>`
         : '—'
     }</td></tr>`
 }

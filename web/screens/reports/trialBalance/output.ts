@@ -2,7 +2,15 @@
 import type { CellObject, SheetData } from 'write-excel-file/universal'
 import type { TrialBalanceRow, TrialBalanceStatement } from '../../../../src/reports/types.ts'
 import { downloadFile, getExcelNumFmt, openReportPreview } from '../../../engines/index.ts'
-import { a4Document, companyBlock, type Html, html, showToast, signatureRow } from '../../../kit/index.ts'
+import {
+  a4Document,
+  companyBlock,
+  type Html,
+  html,
+  paperHeading,
+  showToast,
+  signatureRow,
+} from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
 import {
@@ -49,7 +57,7 @@ function trialBalancePaper(report: TrialBalanceStatement): string {
     css: CSS,
     body: html`<header class="print-header">
         ${companyBlock(issuer)}
-        <div><h1>${TITLE}</h1><div><b>${nameIn(REPORT_TYPES, filters.reportType)}</b></div>${!part && balanceMark(report)}</div>
+        <div>${paperHeading(TITLE)}<div><b>${nameIn(REPORT_TYPES, filters.reportType)}</b></div>${!part && balanceMark(report)}</div>
       </header>
       ${filters.includeDrafts && html`<p class="drafts">${DRAFTS}</p>`}
       <div class="scope">

@@ -44,7 +44,7 @@ import {
 /** What the form holds: what was asked for, or what the server has made of it. */
 type Shown = Partial<Record<keyof TrialBalanceFilters, string | boolean | null>>
 
-const RESET_TOOL = { text: 'إعادة الضبط', tooltip: 'إعادة ضبط الفلاتر', icon: 'undo' } as const
+const RESET_TOOL = { text: 'إعادة الضبط', tooltip: 'إعادة ضبط الفلاتر', icon: 'unfilter' } as const
 
 let years: readonly FiscalYear[] = []
 let isAuditShown = true

@@ -83,7 +83,7 @@ const screen = (): Html => html`<div class="screen"><section class="card list">
   <form class="toolbar" role="search" id="audit-filters" ${act('input', applyAuditFilters)} ${act('submit', applyAuditFilters)}>
     <input type="search" class="input" name="searchQuery" autocomplete="off" aria-label="بحث" placeholder="بحث في سجل التدقيق (المستخدم، الإجراء، الكيان)...">
     ${CHOICES.map(({ name, all }) => html`<select class="input" name="${name}" aria-label="${all}"></select>`)}
-    <button type="button" class="btn btn-quiet" ${act('click', resetAuditFilters)}>${icon('undo')}إعادة ضبط</button>
+    <button type="button" class="btn btn-quiet" ${act('click', resetAuditFilters)}>${icon('unfilter')}إعادة ضبط</button>
   </form>
   <div class="table-wrap" id="audit-table"></div>
 </section></div>`

@@ -94,7 +94,7 @@ function supportCard(contact: Contact): Html {
       ${tile('mail', 'البريد الإلكتروني المعتمد', mailLink(email), html`استفسارات ودعم فني`)}
     </div>
     <footer class="about-footer"><p>مواعيد العمل: <b>${supportHours}</b> • الموقع الرسمي: ${webLink(website)}</p>
-      <button type="button" class="btn btn-primary" ${act('click', openTechnicalSupportModal)}>${icon('search')}عرض تفاصيل التشخيص ونسخ تقرير الدعم</button></footer>
+      <button type="button" class="btn btn-primary" ${act('click', openTechnicalSupportModal)}>${icon('view')}عرض تفاصيل التشخيص ونسخ تقرير الدعم</button></footer>
   </section>`
 }
 

@@ -20,6 +20,7 @@ import {
   loadRows,
   modalHeader,
   openModal,
+  paperHeading,
   printedAt,
   render,
   renderTable,
@@ -263,7 +264,7 @@ function ledgerPaper(ledger: Shown): string {
     css: CSS,
     body: html`<header class="print-header">
         ${companyBlock(session.currentCompany)}
-        <div><h1>كشف حركة صنف (Item Movement Ledger)</h1>
+        <div>${paperHeading('كشف حركة صنف (Item Movement Ledger)')}
           <div><b>${product.name}</b> (<bdi>${product.sku}</bdi>)</div>
           <div>الباركود: <bdi>${product.barcode || '-'}</bdi> | وحدة القياس: ${unitOf(ledger, 'قطعة')}</div>
           <div>الفترة: <bdi>${asked.startDate || 'البداية'}</bdi> إلى <bdi>${asked.endDate || 'الآن'}</bdi> | تاريخ الطباعة: ${printedAt()}</div>

@@ -117,7 +117,7 @@ async function openView(side: Side, id: string, returnPaymentId = ''): Promise<v
         <div class="invoice-marks">
           ${wordBadge(INVOICE_WORDS, invoiceState(invoice, leastOpen()))}
           ${side === 'sales' && isEgyptCompany() && wordBadge(TAX_AUTHORITY, taxState(invoice))}
-          ${returnPaymentId && button({ text: 'العودة لسند الدفع', sign: 'undo', call: 'openViewPaymentModal', args: [returnPaymentId] })}
+          ${returnPaymentId && button({ text: 'العودة لسند الدفع', sign: 'view', call: 'openViewPaymentModal', args: [returnPaymentId] })}
         </div>
         <div class="invoice-boxes">${partyBox(side, invoice)}${invoiceBox(texts, invoice)}</div>
         ${linesTable(side, invoice)}
@@ -208,7 +208,7 @@ function payments(side: Side, invoice: InvoiceAnswer): Html {
   return html`<div class="invoice-payments">
       <h3 class="card-title">${texts.payments} (${vouchers.length})</h3>
       ${kept && invoice.status === 'DRAFT' && html`<p class="text-soft">مدفوع مع المسودة: <b>${moneyText(kept.amount)}</b>. يُسجل سنده عند ترحيل الفاتورة.</p>`}
-      ${mayPay && button({ ...texts.pay, sign: 'plus', args: [id, partyId, remaining, invoice_number] })}
+      ${mayPay && button({ ...texts.pay, sign: 'money', args: [id, partyId, remaining, invoice_number] })}
     </div>
     ${
       vouchers.length === 0

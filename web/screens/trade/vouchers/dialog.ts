@@ -153,7 +153,7 @@ async function openVoucher(
 
   const saved = await openForm<Fields & Record<keyof Fields, string>, Voucher>({
     title: kind.title,
-    sign: 'plus',
+    sign: 'money',
     size: 'modal-lg',
     body: bodyOf(type, given, isOfNobody, proposal(given, party?.owed), paymentAccountOptions(money)),
     pickers: isOfNobody ? [] : [account],
