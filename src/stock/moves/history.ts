@@ -104,18 +104,20 @@ export function* followedMoves(
   companyId: string,
   ...conditions: (SqlClause | undefined)[]
 ): Generator<HistoricMove> {
-  for (const places of followedPlaces(companyId, ...conditions)) yield* moveHistory(companyId, at(places))
+  for (const places of followedPlaces(companyId, undefined, ...conditions))
+    yield* moveHistory(companyId, at(places))
 }
 
-/** Where they stand, a few at a time. An index has them by their day, so that no more than the moves of one have to be sorted. */
+/** Where they stand behind a place, or from the first on, a few at a time. An index has them by their day, so that no more than the moves of one have to be sorted. */
 export function* followedPlaces(
   companyId: string,
+  after: MovePlace | undefined,
   ...conditions: (SqlClause | undefined)[]
 ): Generator<MovePlace[]> {
   const day = MOVE_DATE('sm')
   let found: MovePlace[] = []
   do {
-    const last = found.at(-1)
+    const last = found.at(-1) ?? after
     const { sql, params } = and(
       { sql: 'sm.company_id = ?', params: [companyId] },
       last && {

@@ -21,11 +21,15 @@ import type { Warehouse } from '../warehouses/warehouses.ts'
 import { valueAt } from '../worth.ts'
 import { atCostOf } from '../yearCosts.ts'
 import {
+  at,
   type CountedMove,
   countedMoves,
   followedMoves,
+  followedPlaces,
   from,
   type HistoricMove,
+  type MovePlace,
+  moveHistory,
   placeOf,
   referenceText,
   upTo,
@@ -180,12 +184,9 @@ export async function getWarehouseMovementReport(companyId: string, filters: Mov
 
 export type Movement = ReturnType<typeof reportRow>
 
-/** A part has at least so many moves, unless it is the last one. */
-const PART = 300
-
 /**
- * The moves of the report, the first of them first. A part ends with a day. The place behind it also says what there was then, so
- * that nothing before a part has to be followed once more.
+ * The moves of the report, the first of them first. The place behind a part also says what there was then, so that no earlier
+ * moves have to be read again.
  */
 class ReportedMoves extends LongList<Movement> {
   readonly #filters: ReturnType<typeof readFilters>
@@ -197,7 +198,6 @@ class ReportedMoves extends LongList<Movement> {
       table: 'stock_moves sm',
       by: MOVE_DATE('sm'),
       scope: and(ofCompany, ...conditions, from(dateFrom)),
-      size: PART,
       read: () => this.all(),
     })
     this.#filters = filters
@@ -205,24 +205,26 @@ class ReportedMoves extends LongList<Movement> {
 
   override *parts(after?: Place): Generator<ListPart<Movement>> {
     const { year, dateFrom = '', scope, conditions } = this.#filters
-    const [day, ...left] = after?.value.split(' ') ?? []
+    const { companyId, decimals } = scope
+    const [day = '', ...left] = after?.value.split(' ') ?? []
     const [running_quantity = 0, running_value = 0] = left.map(numberOrZero)
-    const opening = day
+    let opening = after
       ? { goods: [], running_quantity, running_value }
       : year && openingOf(scope, year, dateFrom)
-    const moves = followedMoves(scope.companyId, ...conditions, from(day ?? (year && dateFrom)))
-    let rows: Movement[] = []
-    for (const entry of entriesOf(moves, scope, opening)) {
-      if (entry.move.day < dateFrom) continue
-      const last = rows.at(-1)
-      if (last && rows.length >= PART && entry.move.day !== last.move_date) {
-        const { running_quantity, running_value } = last
-        yield { rows, next: { value: [entry.move.day, running_quantity, running_value].join(' '), row: 0 } }
-        rows = []
+    const start = after && { day, row: after.row }
+    let part: ListPart<Movement> = { rows: [] }
+    for (const places of followedPlaces(companyId, start, ...conditions, from(year && dateFrom))) {
+      if (part.next) yield part
+      const entries = [...entriesOf(moveHistory(companyId, at(places)), scope, opening)]
+      const { running_quantity, running_value } = entries.at(-1) ?? opening ?? NOTHING
+      opening = { goods: [], running_quantity, running_value }
+      const last = places.at(-1) as MovePlace
+      part = {
+        rows: entries.filter(({ move }) => move.day >= dateFrom).map((entry) => reportRow(entry, decimals)),
+        next: { value: [last.day, running_quantity, running_value].join(' '), row: last.row },
       }
-      rows.push(reportRow(entry, scope.decimals))
     }
-    yield { rows }
+    yield { rows: part.rows }
   }
 
   override rows(): Iterable<Movement[]> {
@@ -243,6 +245,8 @@ const isListed = (entry: Entry): entry is Entry<HistoricMove> => entry.move.id !
 interface Opening extends Balance {
   goods: readonly StockQuantity[]
 }
+
+const NOTHING: Opening = { goods: [], running_quantity: 0, running_value: 0 }
 
 function openingOf(scope: Scope, year: FiscalYear, day: string): Opening {
   const { companyId, warehouse, productId, decimals } = scope
@@ -278,7 +282,7 @@ function costsOf(year: FiscalYear, goods: readonly StockQuantity[]): Map<string,
 function entriesOf<Move extends CountedMove>(
   moves: Iterable<Move>,
   { warehouse, decimals }: Scope,
-  opening: Opening = { goods: [], running_quantity: 0, running_value: 0 },
+  opening = NOTHING,
 ): Iterable<Entry<Move>> {
   const warehouseId = warehouse?.id
   let { running_quantity, running_value } = opening
