@@ -410,12 +410,20 @@ class Picker<T extends object> {
     if (document.activeElement !== this.#input) this.#leave()
   }
 
+  async #leaveAfter(search: Promise<unknown>): Promise<void> {
+    this.#wait(search)
+    await this.#untilKnown(search)
+    if (this.#awaited !== search) return
+    this.#wait(undefined)
+    this.#leaveUnlessFocused()
+  }
+
   /** Blanks are no answer: the last choice is back then, unless the field was emptied. */
   #leave(): void {
     // Until the second search has ended, the text may be the name of a record that a colleague has just added.
     if (this.#isSearchingAdded) {
       this.#hideList()
-      void this.#untilKnown(this.#secondSearch).then(() => this.#leaveUnlessFocused())
+      void this.#leaveAfter(this.#secondSearch)
       return
     }
     if (this.#isOwnText) {
