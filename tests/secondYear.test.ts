@@ -68,6 +68,8 @@ const KEPT: readonly [path: RegExp, names: RegExp][] = [
   [/voucher-products$/, /^cost_price$/],
   // What is missing, and what to buy, is said of the year that the company works in, whatever it looks at.
   [/^(notifications|inventory\/low-stock)/, /./],
+  // What an order needs may also be there on the day on which it starts, whichever year is on screen.
+  [/^production-orders\/:id\/requirements$/, /^(warehouse_available_quantity|total_company_stock)$/],
   // A proposal stays as it was worked out.
   [/^replenishment/, /^(current_stock|available_stock|calculation_rationale)$/],
 ]
@@ -114,7 +116,9 @@ async function sayingSo(
       const figures = figuresIn(data).filter((one) => !kept?.test(one.name))
       const wrong = figures.filter(({ figure }) => mistaken.includes(figure))
       assert.deepEqual(wrong, [], `${path} ${name} in ${yearId}`)
-      if (figures.some(({ figure }) => right.includes(figure))) found.push(`${path} ${name}`.trim())
+      const isOfItsDay = name === 'late' && path.endsWith('/requirements')
+      if (!isOfItsDay && figures.some(({ figure }) => right.includes(figure)))
+        found.push(`${path} ${name}`.trim())
     }
   return found
 }
