@@ -59,7 +59,7 @@ function fillDisk(test: TestContext, freeBytes = 1000): void {
   })
 }
 
-/** Has another program hold a file for good, as Windows tells it, and nobody wait for that. */
+/** Reports a file as held by another program, as Windows does, without any waiting in between. */
 function holdFile(test: TestContext, held: string): void {
   pretendWindows(test)
   const { openSync } = fs

@@ -33,7 +33,7 @@ interface StoredMove {
   unitCost: number | null
   /** The move that it takes back. */
   undoes: string | null
-  /** Whether somebody has said what its goods cost, or `PRICED_BEFORE`. Only earlier versions have left it out. */
+  /** Whether a user has said what its goods cost, or `PRICED_BEFORE`. Only earlier versions have left it out. */
   isSaid: number | null
 }
 

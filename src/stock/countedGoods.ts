@@ -67,7 +67,7 @@ export function bookCountedGoods(
   else bookDifference(goods)
 }
 
-/** Says that nobody books what goods in a place are worth more. */
+/** Tells the settlement that no document books what the goods in a place are worth more. */
 export function expectUnbooked(ctx: Ctx, day: string, place: string | null, worth: number): void {
   if (!worth) return
   const { companyId } = ctx

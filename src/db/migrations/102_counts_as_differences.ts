@@ -31,7 +31,7 @@ export const v102: Migration = {
 }
 
 /**
- * A cost that somebody has set by hand in its year stays, whatever is taken back of the goods before. Only the old values of an
+ * A cost that a user has set by hand in its year stays, whatever is taken back of the goods before. Only the old values of an
  * edit tell that it changed the cost: earlier versions wrote all fields of the form into the new ones.
  */
 const keepSaidCosts = (connection: Connection) =>

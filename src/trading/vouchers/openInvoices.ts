@@ -53,7 +53,7 @@ export function oldestOpenInvoices(
   }
 }
 
-/** What all open invoices of a party come to, or only one of them with those that are paid after it. */
+/** What all open invoices of a party come to, or one of them together with those that are paid after it. */
 export function openAmount(side: TradeSide, partyId: string, from?: Invoice): number {
   const { sql, params } = inList('status', BOOKED_INVOICE)
   const place = 'invoice_date, created_at, invoice_number, rowid'
