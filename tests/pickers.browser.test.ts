@@ -114,7 +114,7 @@ async function search(field: Locator, text: string): Promise<Found> {
   })
 }
 
-/** The first employee in the list is the one that all searches mean, and nobody is offered himself as his manager. */
+/** All searches look for the first employee, whom this form leaves out: it edits him, and he can't be his own manager. */
 const OWN_MANAGER = 'openEditEmployeeModal of a record: manager_id'
 
 const faults: string[] = []
@@ -164,7 +164,7 @@ async function findPutAway({ page }: Walker, place: string): Promise<void> {
   }
 }
 
-/** Finds lists of records that grow with the company, and that nobody can search. */
+/** Finds lists without a search whose records grow in number with the company. */
 async function findLongLists({ page }: Walker, place: string): Promise<void> {
   const lists = page.locator(`${(await page.locator(DIALOG).count()) > 0 ? DIALOG : SCREEN} select`)
   const long = await lists.evaluateAll(

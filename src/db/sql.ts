@@ -29,8 +29,8 @@ export const equal = (column: string, value: string | null | undefined): SqlClau
   value ? { sql: `${column} = ?`, params: [value] } : undefined
 
 /**
- * A text in any of the columns, however its letters are written there; an empty one is in all. `%` and `_` are signs like any
- * other. All searches for what somebody has typed go through here.
+ * Finds rows that contain a typed text in any of the columns, in any spelling; an empty text finds all. `%` and `_` stand for
+ * themselves. Every search for typed text uses this condition.
  */
 export function containing(columns: readonly string[], text: string): SqlClause | undefined {
   // The engine compares all of a pattern at each letter of a text. Nobody needs more than this to find something.

@@ -48,8 +48,8 @@ export function exchangeGoods(): void {
 /**
  * A document that is dated before a count changes what the books expected of it, and not what was found. The ledger
  * follows on the day of the count, as it does with any other difference: what the count has lost is taken back before
- * anything is gained, and the other way round. Of a count by hand it knows nothing: that has found as much less or more that
- * nobody explains, also where a document had found it before.
+ * anything is gained, and the other way round. A count by hand has no entry: what it has found stays unexplained, also where a
+ * count document had found and booked it before.
  */
 export function bookCountedGoods(
   ctx: Ctx,

@@ -135,8 +135,8 @@ export interface Shelf {
   /** Whether the year has a cost of its own, or goes by that of today. */
   isKept: boolean
   /**
-   * How much less the sold goods of the year have cost than their moves say. It is the difference between what the shelf is worth
-   * and what all moves add up to, without the part of goods that left without a sale.
+   * How much less the sold goods of the year have cost than their moves say: the value of the shelf minus the sum of all moves,
+   * minus the same difference for goods that left without a sale.
    */
   savedOnSales: number
   held: ReadonlyMap<string | null, number>

@@ -65,7 +65,7 @@ const READING_ORDER: Feature<Blob> = {
 const withFormat = (cell: Cell): Cell =>
   isWritten(cell) ? { ...cell, ...(dayIn(cell) ?? codeIn(cell)) } : cell
 
-/** Codes, phone numbers and the like stay the texts that they are when somebody edits them. */
+/** Stores codes and phone numbers as texts, or a spreadsheet would turn them into numbers when their cell is edited. */
 const codeIn = ({ value, align = 'right' }: CellObject): Pick<CellObject, 'format' | 'align'> | undefined =>
   typeof value === 'string' && value && !hasArabicLetter(value) ? { format: '@', align } : undefined
 

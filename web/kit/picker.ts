@@ -13,7 +13,7 @@ import { reportFailure } from './toast.ts'
 /** The server is asked once the typing has paused for so long. */
 const PAUSE_MS = 250
 
-/** One Latin word with a digit in it is a code, and no text that somebody has written. */
+/** A single Latin word with a digit in it is taken for a code, not for a description. */
 const CODE = /^[!-~]*\d[!-~]*$/
 
 /** How a row appears in the list. */
@@ -96,8 +96,8 @@ export function createPicker<T extends object>(settings: PickerSettings<T>): Pic
 export type { Picker }
 
 /**
- * Puts a picker in the place of the plain field with its id, for a view that is drawn as markup. If somebody has searched while
- * the view was drawn anew, the earlier picker still stands there, and stays.
+ * Puts a picker in the place of the plain field with its id, for a view that is drawn as markup. If the user was searching while
+ * the view was drawn anew, the earlier picker is still there and stays.
  */
 export function placePicker(view: Element, { id, element }: Pick<Picker<object>, 'id' | 'element'>): void {
   const field = view.querySelector(`#${id}:not(.picker-input)`)

@@ -101,9 +101,9 @@ interface Receipt {
 }
 
 /**
- * Parts the goods of a receipt. What the owners have is what the company never had before, and what the year before has left
- * in the warehouse, until receipts have brought as much of it into the new one; all else is owed to somebody. Late documents
- * may change what the year before has left: `receiptOwners.ts` then parts the receipt again.
+ * Splits the goods of a receipt between capital and suppliers. Capital gets goods that the company never had before, and those
+ * that the year before has left in the warehouse, until receipts have brought in as many. The rest is owed to suppliers. Late
+ * documents may change what the year before has left: `receiptOwners.ts` then splits the receipt again.
  */
 export function evaluateVoucherItemsEligibility(items: readonly ReceivedLine[], receipt: Receipt) {
   const { companyId, date, documentId, row, wasPosted, place } = receipt

@@ -22,8 +22,8 @@ export function isOwed({ status, remaining_amount: remaining }: Invoice, decimal
 const ALL = -1
 
 /**
- * What is still owed by a customer, or to a supplier, of whichever year: the oldest comes first, and last cents at the
- * end, so that whoever pays an invoice exactly does not leave another cent of it. `most` limits how many are read.
+ * The invoices of all years that a customer still owes, or that a supplier is owed, the oldest first. Last cents of paid invoices
+ * come at the end, so that a payment of exactly one invoice pays all of it. `most` limits how many are read.
  */
 export function openInvoices(companyId: string, side: TradeSide, partyId: string, most = ALL): Invoice[] {
   const { tiny, zero } = tolerances(getCompanyLocalizationConfig(companyId).decimals)
@@ -53,7 +53,7 @@ export function oldestOpenInvoices(
   }
 }
 
-/** What all open invoices of a party come to, or one of them together with those that are paid after it. */
+/** The open amount of all invoices of a party, or only of `from` and the later ones. */
 export function openAmount(side: TradeSide, partyId: string, from?: Invoice): number {
   const { sql, params } = inList('status', BOOKED_INVOICE)
   const place = 'invoice_date, created_at, invoice_number, rowid'

@@ -69,7 +69,7 @@ const TYPES = {
     number: { type: 'currency', numFmt: '#,##0.00######' },
     write: (amount) => costText(amount),
   },
-  // What somebody has set for a single piece, with all of its decimals.
+  // A price that a user has set for a single piece, with all of its decimals.
   price: {
     sort: 'number',
     look: 'num',
