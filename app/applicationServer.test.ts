@@ -21,8 +21,11 @@ it('the program’s own server is waited for as long as it lives, and no longer'
     },
   })
   const server = new ApplicationServer({
-    ...{ shell, root: join(import.meta.dirname, '..'), serverUrl: () => serverUrl },
-    ...{ centralApiUrl: () => '', isClient: () => false },
+    shell,
+    root: join(import.meta.dirname, '..'),
+    serverUrl: () => serverUrl,
+    centralApiUrl: () => '',
+    isClient: () => false,
   })
   const isReady = server.ensureServerRunning(serverUrl)
   const program = await hasBegun
@@ -43,8 +46,11 @@ it('another program that has the port and says nothing keeps the server out for 
   const { shell, made } = fakeShell({})
   const begin = (isClient: boolean) =>
     new ApplicationServer({
-      ...{ shell, root: join(import.meta.dirname, '..'), serverUrl: () => serverUrl },
-      ...{ centralApiUrl: () => '', isClient: () => isClient },
+      shell,
+      root: join(import.meta.dirname, '..'),
+      serverUrl: () => serverUrl,
+      centralApiUrl: () => '',
+      isClient: () => isClient,
     })
   const [server, client] = [begin(false), begin(true)]
   for (const one of [server, client]) assert.equal(await one.waitForServerReady(serverUrl, 0), false)

@@ -98,7 +98,9 @@ export const lessPart = (
 function amountsOf(read: (amount: Part) => number, decimals: number): ReturnAmounts {
   const [lineDisc, lineTaxable, lineTax] = [read('lineDisc'), read('lineTaxable'), read('lineTax')]
   return {
-    ...{ lineDisc, lineTaxable, lineTax },
+    lineDisc,
+    lineTaxable,
+    lineTax,
     lineGross: round(lineTaxable + lineDisc, decimals),
     lineTotal: round(lineTaxable + lineTax, decimals),
   }

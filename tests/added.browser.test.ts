@@ -84,7 +84,10 @@ for (const [who, userId] of Object.entries({ 'an accountant': ADMIN, 'a seller':
     const name = `عميل ${userId}`
     const { id } = await add<{ id: string }>('customers', { name })
     await add('sales-invoices', {
-      ...{ invoice_number: `F-${userId}`, customer_id: id, invoice_date: '2026-03-10', auto_post: true },
+      invoice_number: `F-${userId}`,
+      customer_id: id,
+      invoice_date: '2026-03-10',
+      auto_post: true,
       items: [{ description: 'توصيل', quantity: 1, unit_price: 75 }],
     })
     await field.fill(name)

@@ -34,8 +34,14 @@ it('a company that counts in dinars reads its thousandths in every report', asyn
   ])
   const date = '2026-03-01'
   insertRow('sales_invoices', {
-    ...{ id: 'sinv', company_id, invoice_number: 'INV-1', invoice_date: date, status: 'POSTED' },
-    ...{ subtotal: AMOUNT, total_amount: AMOUNT, remaining_amount: AMOUNT },
+    id: 'sinv',
+    company_id,
+    invoice_number: 'INV-1',
+    invoice_date: date,
+    status: 'POSTED',
+    subtotal: AMOUNT,
+    total_amount: AMOUNT,
+    remaining_amount: AMOUNT,
   })
   const voucher = { voucher_number: 'REC-1', type: 'CUSTOMER_RECEIPT', party_name: 'نقدي', account_id: cash }
   insertRow('erp_payments', { id: 'rec', company_id, date, amount: AMOUNT, status: 'POSTED', ...voucher })

@@ -125,13 +125,11 @@ function actsOfAllRooms(): Record<string, () => Promise<unknown>> {
       const { warehouse_id } = await goods('')
       const { lines } = await ask<{ lines: Values[] }>('GET', `sales-invoices/${made.sale}`)
       await ask('POST', 'sales-returns', {
-        ...{
-          original_invoice_id: made.sale,
-          return_date: DAY,
-          warehouse_id,
-          reason: 'تالف',
-          auto_post: true,
-        },
+        original_invoice_id: made.sale,
+        return_date: DAY,
+        warehouse_id,
+        reason: 'تالف',
+        auto_post: true,
         lines: lines.map(({ id }) => ({ original_line_id: id, loose_quantity: 1 })),
       })
     },
@@ -148,7 +146,9 @@ function actsOfAllRooms(): Record<string, () => Promise<unknown>> {
       const { warehouse_id, items } = await goods('')
       const other = await first('warehouses', ({ id }) => id !== warehouse_id)
       const { id } = await ask('POST', 'warehouse-documents', {
-        ...{ docType: 'TRANSFER', documentDate: DAY, sourceWarehouseId: warehouse_id },
+        docType: 'TRANSFER',
+        documentDate: DAY,
+        sourceWarehouseId: warehouse_id,
         destinationWarehouseId: other.id,
         items: items.map(({ product_id }) => ({ productId: product_id, quantity: 1 })),
       })
@@ -158,8 +158,11 @@ function actsOfAllRooms(): Record<string, () => Promise<unknown>> {
       const { warehouse_id, items } = await goods('')
       const other = await first('warehouses', ({ id }) => id !== warehouse_id)
       await ask('POST', 'stock-transfers', {
-        ...{ product_id: items[0]?.product_id, quantity: 1, date: DAY },
-        ...{ from_warehouse_id: warehouse_id, to_warehouse_id: other.id },
+        product_id: items[0]?.product_id,
+        quantity: 1,
+        date: DAY,
+        from_warehouse_id: warehouse_id,
+        to_warehouse_id: other.id,
       })
     },
     'the start of a production order': async () => {

@@ -45,7 +45,9 @@ function fillCompany(): void {
   for (const side of [SIDES.sales, SIDES.purchases])
     for (const invoice_number of KNOWN)
       createInvoice(ctx, side, {
-        ...{ invoice_number, invoice_date: '2026-01-05', auto_post: true },
+        invoice_number,
+        invoice_date: '2026-01-05',
+        auto_post: true,
         items: [{ description: 'توصيل', quantity: 1, [side.rate]: 10 }],
       })
 }
@@ -56,8 +58,20 @@ const NAMES = ['products', 'customers', 'suppliers', 'employees', 'accounts']
 
 /** What somebody does, and how often compared with the rest. */
 const HABITS = {
-  ...{ Tab: 5, back: 1, ' ': 3, Enter: 2, Escape: 1, ArrowDown: 2, ArrowUp: 1, Backspace: 1, Delete: 1 },
-  ...{ ا: 1, م: 1, scan: 4, go: 3, search: 2 },
+  Tab: 5,
+  back: 1,
+  ' ': 3,
+  Enter: 2,
+  Escape: 1,
+  ArrowDown: 2,
+  ArrowUp: 1,
+  Backspace: 1,
+  Delete: 1,
+  ا: 1,
+  م: 1,
+  scan: 4,
+  go: 3,
+  search: 2,
 }
 const ACTS = Object.entries(HABITS).flatMap(([act, often]) => Array<string>(often).fill(act))
 

@@ -16,7 +16,10 @@ insertRow('warehouses', { id: 'wh', company_id: COMPANY, code: 'W1', name: 'ال
 for (const id of ['prd_1', 'prd_2', 'prd_3'])
   insertRow('products', { id, company_id: COMPANY, sku: id, name: id, unit: 'piece', cost_price: 6 })
 insertRow('company_settings', {
-  ...{ id: 'negative', company_id: COMPANY, setting_key: 'allow_negative_stock', setting_value: 'true' },
+  id: 'negative',
+  company_id: COMPANY,
+  setting_key: 'allow_negative_stock',
+  setting_value: 'true',
 })
 // Signed in before the server writes to the same file.
 tokenOf()

@@ -25,7 +25,10 @@ for (const product of [FLOUR, BAG]) stockUp(product, 100)
 
 const sell = () =>
   createInvoice(ctx, SIDES.sales, {
-    ...{ customer_id: 'cust', warehouse_id: SHOP, invoice_date: '2026-03-02', auto_post: true },
+    customer_id: 'cust',
+    warehouse_id: SHOP,
+    invoice_date: '2026-03-02',
+    auto_post: true,
     items: [{ product_id: BREAD, quantity: 10, unit_price: 5 }],
   })
 
@@ -47,7 +50,9 @@ it('whatever has gone comes back at what it had cost', () => {
   const { id, lines } = sell()
   costs(194, 'all are sold again', [0, 21.1])
   createReturn(ctx, SIDES.sales, {
-    ...{ original_invoice_id: id, return_date: '2026-03-03', auto_post: true },
+    original_invoice_id: id,
+    return_date: '2026-03-03',
+    auto_post: true,
     lines: [{ original_line_id: lines[0]?.id, loose_quantity: 4 }],
   })
   costs(294, 'four are sent back', [4, 2.1])

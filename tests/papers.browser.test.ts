@@ -41,7 +41,10 @@ for (const side of [SIDES.sales, SIDES.purchases]) {
 }
 // A sale whose price contains the tax.
 createInvoice(ctxOf(), SIDES.sales, {
-  ...{ customer_name: 'عميل نقدي', invoice_date: '2026-03-20', auto_post: true, tax_inclusive: true },
+  customer_name: 'عميل نقدي',
+  invoice_date: '2026-03-20',
+  auto_post: true,
+  tax_inclusive: true,
   items: [{ description: 'تركيب', quantity: 1, unit_price: 114, tax_rate: 14 }],
 })
 // Somebody weighs his goods.

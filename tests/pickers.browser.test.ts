@@ -68,7 +68,11 @@ function fillCompany(): void {
       item_type: 'FINISHED_GOODS',
     })
     createBom(ctx, {
-      ...{ code: `B${code}`, name, finishedProductId: product.id, yieldQuantity: 1, outputUnit: 'piece' },
+      code: `B${code}`,
+      name,
+      finishedProductId: product.id,
+      yieldQuantity: 1,
+      outputUnit: 'piece',
       items: [{ rawMaterialId: sugar.id, quantity: 1 }],
     })
     for (const [side, kind] of [
@@ -77,7 +81,10 @@ function fillCompany(): void {
     ] as const) {
       const party = createParty(ctx, kind, { code, name, tax_number: number })
       createInvoice(ctx, side, {
-        ...{ invoice_number: code, [side.partyId]: party.id, invoice_date: '2026-03-01', auto_post: true },
+        invoice_number: code,
+        [side.partyId]: party.id,
+        invoice_date: '2026-03-01',
+        auto_post: true,
         items: [{ description: 'توصيل', quantity: 1, [side.rate]: 10 }],
       })
     }

@@ -53,7 +53,9 @@ function clerkWithout(action: string): string {
   db.run(
     `INSERT INTO user_permissions (id, user_id, permission_id)
      SELECT ? || id, ?, id FROM permissions WHERE action <> ?`,
-    ...[id, id, action],
+    id,
+    id,
+    action,
   )
   return id
 }
@@ -68,12 +70,17 @@ function postDocuments(): Record<string, string> {
   const trade = (side: TradeSide, party: object) => {
     const invoice = () =>
       createInvoice(ctx, side, {
-        ...{ ...party, warehouse_id: STORE, invoice_date: '2026-03-01', auto_post: true },
+        ...party,
+        warehouse_id: STORE,
+        invoice_date: '2026-03-01',
+        auto_post: true,
         items: [{ product_id: product, quantity: 8, [side.rate]: 10 }],
       })
     const { id: original_invoice_id, lines } = invoice()
     const returned = createReturn(ctx, side, {
-      ...{ original_invoice_id, return_date: '2026-03-02', auto_post: true },
+      original_invoice_id,
+      return_date: '2026-03-02',
+      auto_post: true,
       lines: [{ original_line_id: lines[0]?.id, loose_quantity: 4 }],
     })
     return [invoice().id, returned.id] as [string, string]
@@ -126,7 +133,8 @@ function watchBooks(): () => boolean {
        GROUP BY product_id HAVING MIN(stock_change) < 0 AND MAX(stock_change) > 0
        UNION ALL SELECT je.id FROM journal_entries je JOIN journal_entries old ON old.reference_id = je.reference_id
        WHERE je.rowid > ? AND je.status = 'POSTED' AND old.status = 'CANCELLED'`,
-      ...[move, entry],
+      move,
+      entry,
     ) !== undefined
 }
 

@@ -41,11 +41,16 @@ function workIn(yearId: string, day: string, { held, cost }: Figures) {
   const receipt = { docType: 'RECEIPT', documentDate: day, destinationWarehouseId: STORE, items }
   postDocument(ctx, createDocument(ctx, receipt).id)
   const sale = createInvoice(ctx, SIDES.sales, {
-    ...{ customer_id: 'cust', warehouse_id: STORE, invoice_date: day, auto_post: true },
+    customer_id: 'cust',
+    warehouse_id: STORE,
+    invoice_date: day,
+    auto_post: true,
     items: [{ product_id: FLOUR, quantity: 10, unit_price: 100 }],
   })
   const back = createReturn(ctx, SIDES.sales, {
-    ...{ original_invoice_id: sale.id, return_date: day, auto_post: true },
+    original_invoice_id: sale.id,
+    return_date: day,
+    auto_post: true,
     lines: [{ original_line_id: sale.lines[0]?.id, loose_quantity: 2 }],
   })
   return { yearId, sale: sale.id, back: back.id }

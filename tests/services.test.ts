@@ -15,8 +15,15 @@ const PREFIX = '/api/tenant/'
 const SHORT = /OUT_OF_STOCK|LOW_STOCK|SHORTAGE|نفد|منخفض|انخفاض|عجز/
 
 insertRow('products', {
-  ...{ id: BAKING, company_id: COMPANY, name: 'خَبز', sku: 'خَبز', unit: 'piece' },
-  ...{ item_type: 'SERVICE', cost_price: 3, min_quantity: 9, reorder_point: 9 },
+  id: BAKING,
+  company_id: COMPANY,
+  name: 'خَبز',
+  sku: 'خَبز',
+  unit: 'piece',
+  item_type: 'SERVICE',
+  cost_price: 3,
+  min_quantity: 9,
+  reorder_point: 9,
 })
 for (const id of [BAKING, SALT]) assignTo(STORE, COMPANY, id)
 const recipe = bill({

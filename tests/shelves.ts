@@ -92,7 +92,10 @@ function sendBack(side: TradeSide): void {
   const id = any(side.invoices.table, "status IN ('POSTED', 'PAID')")
   const { lines } = getInvoiceReturnableItems(COMPANY, side, id)
   createReturn(ctx, side, {
-    ...{ original_invoice_id: id, return_date: anyDay(), post_now: true, warehouse_id: pick(PLACES) },
+    original_invoice_id: id,
+    return_date: anyDay(),
+    post_now: true,
+    warehouse_id: pick(PLACES),
     lines: lines.map((line) => ({
       original_line_id: line.id,
       loose_quantity: pick([line.remaining_base_quantity, 1]),

@@ -60,7 +60,12 @@ function openYear(year: number, more = {}): void {
   const fiscal_year_id = addYear(year, more)
   const [start_date, end_date] = [`${year}-01-01`, `${year}-12-31`]
   insertRow('accounting_periods', {
-    ...{ id: fiscal_year_id, company_id: COMPANY, fiscal_year_id, name: `${year}`, start_date, end_date },
+    id: fiscal_year_id,
+    company_id: COMPANY,
+    fiscal_year_id,
+    name: `${year}`,
+    start_date,
+    end_date,
   })
 }
 
@@ -70,8 +75,12 @@ function addParties(table: 'customers' | 'suppliers', rows: number, parentCode: 
   const account_id = `'acc_${table}_' || i`
   const name = `'${table} ' || i`
   insertMany(rows, 'accounts', {
-    ...{ id: account_id, company_id, code: `'${parentCode}' || PRINTF('%04d', i)`, name_ar: name },
-    ...{ type: `'${parent?.type}'`, parent_id: `'${parent?.id}'` },
+    id: account_id,
+    company_id,
+    code: `'${parentCode}' || PRINTF('%04d', i)`,
+    name_ar: name,
+    type: `'${parent?.type}'`,
+    parent_id: `'${parent?.id}'`,
   })
   insertMany(rows, table, { id: `'${table}_' || i`, company_id, code: `'${table}-' || i`, name, account_id })
 }
@@ -81,8 +90,13 @@ function fillShops(year: number): void {
   for (const [i, shop] of shops.entries()) {
     const id = `opening_${year}_${i}`
     insertRow('warehouse_documents', {
-      ...{ id, company_id: COMPANY, document_number: id, doc_type: 'RECEIPT', status: 'POSTED' },
-      ...{ destination_warehouse_id: shop, document_date: day },
+      id,
+      company_id: COMPANY,
+      document_number: id,
+      doc_type: 'RECEIPT',
+      status: 'POSTED',
+      destination_warehouse_id: shop,
+      document_date: day,
     })
     insertMany(PRODUCTS, 'stock_moves', {
       id: `'${id}_' || i`,
@@ -117,11 +131,12 @@ function workADay(): void {
   const date = MODEL_DAY
   for (let i = 1; i <= SALES; i++) {
     const { id, lines } = createInvoice(ctx, SIDES.sales, {
-      ...{ customer_id: customer(i), warehouse_id: shops[i % 4], invoice_date: date, auto_post: true },
-      ...{
-        items: goods(3, i, { quantity: 1, unit_price: 100, tax_rate: 0 }),
-        paid_amount: i % 10 && i % 31 ? 300 : 0,
-      },
+      customer_id: customer(i),
+      warehouse_id: shops[i % 4],
+      invoice_date: date,
+      auto_post: true,
+      items: goods(3, i, { quantity: 1, unit_price: 100, tax_rate: 0 }),
+      paid_amount: i % 10 && i % 31 ? 300 : 0,
     })
     if (i % 50) continue
     const items = lines.slice(0, 1).map((line) => ({ ...line, invoice_line_id: line.id }))
@@ -130,7 +145,10 @@ function workADay(): void {
   const bomId = bill('prd_1')
   for (let i = 1; i <= SALES / 15; i++) {
     createInvoice(ctx, SIDES.purchases, {
-      ...{ supplier_id: supplier(i), warehouse_id: shops[i % 4], invoice_date: date, auto_post: true },
+      supplier_id: supplier(i),
+      warehouse_id: shops[i % 4],
+      invoice_date: date,
+      auto_post: true,
       items: goods(5, i, { quantity: 10, unit_cost: 40 }),
     })
     createPayment(ctx, { type: 'SUPPLIER_PAYMENT', party_id: supplier(i), amount: 2000, date })
@@ -142,7 +160,10 @@ function workADay(): void {
 
 export const bill = (finishedProductId: string): string =>
   createBom(ctx, {
-    ...{ name: 'وصفة', finishedProductId, yieldQuantity: 1, outputUnit: 'piece' },
+    name: 'وصفة',
+    finishedProductId,
+    yieldQuantity: 1,
+    outputUnit: 'piece',
     items: ['prd_100', 'prd_200', 'prd_300'].map((rawMaterialId) => ({ rawMaterialId, quantity: 2 })),
   }).id
 
@@ -150,7 +171,11 @@ export const bill = (finishedProductId: string): string =>
 export function startedOrder(bomId: string, date: string): string {
   const [sourceWarehouseId, destinationWarehouseId] = [shops[0], shops[0]]
   const { id } = createProductionOrder(ctx, {
-    ...{ bomId, quantity: 2, startDate: date, sourceWarehouseId, destinationWarehouseId },
+    bomId,
+    quantity: 2,
+    startDate: date,
+    sourceWarehouseId,
+    destinationWarehouseId,
   })
   releaseProductionOrder(ctx, id)
   return id
@@ -158,10 +183,22 @@ export function startedOrder(bomId: string, date: string): string {
 
 /** What a day's work is written into; all else is masters, or reckoned from it. */
 const WRITTEN = [
-  ...['sales_invoices', 'sales_invoice_lines', 'purchase_invoices', 'purchase_invoice_lines'],
-  ...['sales_returns', 'sales_return_lines', 'erp_payments', 'voucher_allocations'],
-  ...['production_orders', 'production_material_issues', 'production_finished_goods_receipts'],
-  ...['production_cost_allocations', 'journal_entries', 'journal_lines', 'stock_moves', 'audit_logs'],
+  'sales_invoices',
+  'sales_invoice_lines',
+  'purchase_invoices',
+  'purchase_invoice_lines',
+  'sales_returns',
+  'sales_return_lines',
+  'erp_payments',
+  'voucher_allocations',
+  'production_orders',
+  'production_material_issues',
+  'production_finished_goods_receipts',
+  'production_cost_allocations',
+  'journal_entries',
+  'journal_lines',
+  'stock_moves',
+  'audit_logs',
 ]
 
 /** Lets the company look back on two full years and on this one until today. */

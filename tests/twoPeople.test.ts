@@ -20,8 +20,14 @@ before(async () => {
   insertRow('users', { id: MONA, company_id: COMPANY, name: 'منى', username: 'mona', status: 'ACTIVE' })
   insertRow('user_roles', { id: 'ur_mona', user_id: MONA, role_id: 'role_company_admin' })
   insertRow('accounting_periods', {
-    ...{ id: 'p3', company_id: COMPANY, fiscal_year_id: 'fy_2026', name: 'مارس', period_number: 3 },
-    ...{ start_date: '2026-03-01', end_date: '2026-03-31', status: 'OPEN' },
+    id: 'p3',
+    company_id: COMPANY,
+    fiscal_year_id: 'fy_2026',
+    name: 'مارس',
+    period_number: 3,
+    start_date: '2026-03-01',
+    end_date: '2026-03-31',
+    status: 'OPEN',
   })
   stockUp(FLOUR, 100)
   server = await startServer()
@@ -131,7 +137,9 @@ describe('of two who change one record', () => {
     const invoice = await ask<InvoiceAnswer>('POST', 'sales-invoices', { ...invoiceOf(1), auto_post: true })
     const path = `sales-invoices/${invoice.id}`
     const corrected = (quantity: number, notes = '') => ({
-      ...{ ...invoiceOf(quantity), notes, asRead: invoiceAsRead(invoice) },
+      ...invoiceOf(quantity),
+      notes,
+      asRead: invoiceAsRead(invoice),
     })
     await ask('POST', 'sales-invoices', { ...invoiceOf(2), auto_post: true })
     await ask('PUT', `customers/${customer.id}`, { name: 'النور والأمل' })
@@ -146,7 +154,8 @@ describe('of two who change one record', () => {
 
   it('the later is told that his draft is posted, which would not keep what he has taken for it', async () => {
     const draft = await ask<InvoiceAnswer>('POST', 'purchase-invoices', {
-      ...{ warehouse_id: STORE, invoice_date: '2026-03-02' },
+      warehouse_id: STORE,
+      invoice_date: '2026-03-02',
       items: [{ product_id: FLOUR, quantity: 1, unit_cost: 3 }],
     })
     const path = `purchase-invoices/${draft.id}`
@@ -161,7 +170,8 @@ describe('of two who change one record', () => {
       const response = await fetch(`${server.url}/api/tenant/customers/${id}`, {
         method: 'PUT',
         headers: {
-          ...{ Authorization: `Bearer ${tokenOf(userId)}`, 'Content-Type': 'application/json' },
+          Authorization: `Bearer ${tokenOf(userId)}`,
+          'Content-Type': 'application/json',
           ...headers,
         },
         body: JSON.stringify({ phone: '0122', asRead: { phone: '0100' } }),
@@ -179,7 +189,8 @@ describe('of two who change one record', () => {
     const path = `boms/${bill()}`
     const read = await ask('GET', path)
     const items = (read.items as Values[]).map(({ raw_material_id, quantity }) => ({
-      ...{ raw_material_id, quantity },
+      raw_material_id,
+      quantity,
     }))
     const changed = (quantity: number) =>
       changesTo({ items }, {}, { items: [{ raw_material_id: FLOUR, quantity }] })
@@ -203,7 +214,8 @@ describe('of two who change one record', () => {
       const response = await fetch(`${server.url}/api/tenant/${path}/issue-materials`, {
         method: 'POST',
         headers: {
-          ...{ Authorization: `Bearer ${tokenOf()}`, 'Content-Type': 'application/json' },
+          Authorization: `Bearer ${tokenOf()}`,
+          'Content-Type': 'application/json',
           'X-Form-Key': 'lost-1',
         },
         body: JSON.stringify(issue(2)),

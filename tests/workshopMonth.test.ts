@@ -37,7 +37,10 @@ for (const id of GOODS)
 
 const buy = (product_id: string, quantity: number, price: number) =>
   createInvoice(ctx, purchases, {
-    ...{ [purchases.partyId]: 'sup', invoice_date: '2026-03-01', warehouse_id: STORE, auto_post: true },
+    [purchases.partyId]: 'sup',
+    invoice_date: '2026-03-01',
+    warehouse_id: STORE,
+    auto_post: true,
     items: [{ product_id, quantity, [purchases.rate]: price }],
   })
 buy(BOARD, 100, 200)
@@ -45,9 +48,15 @@ buy(GLUE, 100, 3.333)
 
 const recipe = (finishedProductId: string, yieldQuantity: number, parts: Record<string, number>) =>
   createBom(ctx, {
-    ...{ name: finishedProductId, finishedProductId, yieldQuantity, outputUnit: 'piece', laborCost: 10 },
+    name: finishedProductId,
+    finishedProductId,
+    yieldQuantity,
+    outputUnit: 'piece',
+    laborCost: 10,
     items: Object.entries(parts).map(([rawMaterialId, quantity]) => ({
-      ...{ rawMaterialId, quantity, scrapPercentage: rawMaterialId === BOARD ? 5 : 0 },
+      rawMaterialId,
+      quantity,
+      scrapPercentage: rawMaterialId === BOARD ? 5 : 0,
     })),
   }).id
 const RECIPES = [
@@ -139,7 +148,10 @@ async function assertReportsAgree(after: string): Promise<void> {
     const { netVariance, totalActualCost, totalPlannedCost } = summary
     assert.equal(netVariance, round(sum(counted as { varianceCost: number }[], 'varianceCost')), after)
     const ofOrders = counted.map(({ orderId, varianceCost, variancePercentage, plannedCost }) => [
-      ...[orderId, varianceCost, variancePercentage, plannedCost],
+      orderId,
+      varianceCost,
+      variancePercentage,
+      plannedCost,
     ])
     return { netVariance, totalActualCost, totalPlannedCost, ofOrders }
   })

@@ -109,8 +109,13 @@ function numberText(value: number, keyName: string): string {
 }
 
 const DAYS: Readonly<Record<string, string>> = {
-  ...{ SAT: 'السبت', SUN: 'الأحد', MON: 'الاثنين', TUE: 'الثلاثاء' },
-  ...{ WED: 'الأربعاء', THU: 'الخميس', FRI: 'الجمعة' },
+  SAT: 'السبت',
+  SUN: 'الأحد',
+  MON: 'الاثنين',
+  TUE: 'الثلاثاء',
+  WED: 'الأربعاء',
+  THU: 'الخميس',
+  FRI: 'الجمعة',
 }
 
 /** A right by its key: `sales.invoice.view` is to see invoices in sales. */

@@ -15,7 +15,11 @@ const latest = () => {
 }
 
 const changing = (entityType: string, entityId: string, beside?: () => Record<string, unknown>) => ({
-  ...{ action: 'UPDATE_RECORD', module: 'SALES', entityType, entityId, beside },
+  action: 'UPDATE_RECORD',
+  module: 'SALES',
+  entityType,
+  entityId,
+  beside,
 })
 
 it('a change is kept with the fields that differ, as they were and as they are', () => {

@@ -34,7 +34,9 @@ const audits = () => db.all("SELECT * FROM audit_logs WHERE action = 'AUTOMATED_
 const set = (key: string, value: string) =>
   db.run(
     'UPDATE superadmin_settings SET setting_value = ?, user_id = ? WHERE setting_key = ?',
-    ...[value, PLATFORM_ADMIN, key],
+    value,
+    PLATFORM_ADMIN,
+    key,
   )
 
 beforeEach(() => {

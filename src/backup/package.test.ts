@@ -84,17 +84,16 @@ describe('a package', () => {
   it('is one JSON document with the whole database and the small attachments', () => {
     assert.equal(readFileSync(sound.filePath, 'utf8'), JSON.stringify(members, null, 2))
     assert.deepEqual(Object.keys(members), [
-      ...[
-        'format',
-        'version',
-        'encryption',
-        'timestamp',
-        'appVersion',
-        'dbEngine',
-        'metadata',
-        'attachments',
-      ],
-      ...['checksum', 'dbBase64'],
+      'format',
+      'version',
+      'encryption',
+      'timestamp',
+      'appVersion',
+      'dbEngine',
+      'metadata',
+      'attachments',
+      'checksum',
+      'dbBase64',
     ])
     const database = Buffer.from(members.dbBase64, 'base64')
     const sha256 = createHash('sha256').update(database).digest('hex')

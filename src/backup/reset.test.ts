@@ -38,7 +38,11 @@ it('a reset empties the operations of one company and nothing else', () => {
   )
   const entry = db.get<{ id: string }>('SELECT id FROM journal_entries WHERE company_id = ?', COMPANY)?.id
   insertRow('journal_entries', {
-    ...{ id: 'reversal', company_id: COMPANY, entry_number: 'R', date: '2026-03-01', description: 'x' },
+    id: 'reversal',
+    company_id: COMPANY,
+    entry_number: 'R',
+    date: '2026-03-01',
+    description: 'x',
     reversal_entry_id: entry,
   })
   db.run("UPDATE journal_entries SET reversal_entry_id = 'reversal' WHERE id = ?", entry)

@@ -43,7 +43,11 @@ function redefined(table: string, change: (sql: string) => string): string {
 it('brings back every row of every table', () => {
   ensureTable(db.getDatabase(), PROCESSED_COMMANDS)
   insertRow(PROCESSED_COMMANDS.name, {
-    ...{ id: 'done', command_type: 'x', company_id: COMPANY, target_user_id: 'x', status: 'APPLIED' },
+    id: 'done',
+    command_type: 'x',
+    company_id: COMPANY,
+    target_user_id: 'x',
+    status: 'APPLIED',
   })
   fillTables()
   restoreBackup(createBackup().filePath)

@@ -82,7 +82,10 @@ export function updateRolePermissions(ctx: Ctx, roleId: string, permissions: unk
   if (lock) throw new Refusal(lock)
   const keys = readKeys(permissions)
   const change = {
-    ...{ action: 'UPDATE_ROLE_PERMISSIONS', module: 'ROLES', entityType: 'Role', entityId: role.id },
+    action: 'UPDATE_ROLE_PERMISSIONS',
+    module: 'ROLES',
+    entityType: 'Role',
+    entityId: role.id,
     beside: () => ({ permissions: grantedKeys({ role_id: role.id }) }),
   }
   auditChange(ctx, change, () => {

@@ -124,7 +124,11 @@ describe('the dashboard', () => {
     addYear(2025)
     for (const day of ['2025-12-31', '2026-01-01'])
       insertRow('purchase_invoices', {
-        ...{ id: day, company_id: COMPANY, invoice_number: day, invoice_date: day, status: 'DRAFT' },
+        id: day,
+        company_id: COMPANY,
+        invoice_number: day,
+        invoice_date: day,
+        status: 'DRAFT',
       })
     const { alerts, kpis, isCleanState } = await getDashboardMetrics(COMPANY, admin)
     assert.deepEqual(

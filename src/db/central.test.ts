@@ -23,8 +23,12 @@ describe('the central file', () => {
     assert.deepEqual(
       tables.map(({ name }) => name),
       [
-        ...['central_audit_logs', 'company_deletion_tombstones', 'customer_inquiries'],
-        ...['device_wipe_tombstones', 'inquiry_rate_limits', 'pending_local_wipes'],
+        'central_audit_logs',
+        'company_deletion_tombstones',
+        'customer_inquiries',
+        'device_wipe_tombstones',
+        'inquiry_rate_limits',
+        'pending_local_wipes',
       ],
     )
     assert.equal(getCentralDb(), getCentralDb())
@@ -44,7 +48,12 @@ describe('the central file', () => {
     platformInquiriesDb.run("UPDATE customer_inquiries SET promo_code = 'X', updated_by = 'u'")
     assert.equal(platformInquiriesDb.get('SELECT * FROM customer_inquiries')?.id, 'kept')
     assert.deepEqual(columns('central_audit_logs').slice(-6), [
-      ...['company_id', 'ip_address', 'user_agent', 'actor_timezone', 'status', 'details'],
+      'company_id',
+      'ip_address',
+      'user_agent',
+      'actor_timezone',
+      'status',
+      'details',
     ])
     assert.ok(columns('device_wipe_tombstones').includes('signed_wipe_command'))
   })

@@ -97,7 +97,10 @@ function keepClosed({ companies, shutOut }: Decisions): void {
   for (const { id, status, is_shut_out } of shutOut)
     db.run(
       'UPDATE users SET status = ?, is_shut_out = ? WHERE id = ? AND status IS NOT ?',
-      ...[status, hasOwnPlatformFile() || is_shut_out ? 1 : 0, id, status],
+      status,
+      hasOwnPlatformFile() || is_shut_out ? 1 : 0,
+      id,
+      status,
     )
   for (const { id, status } of companies)
     db.run('UPDATE companies SET status = ? WHERE id = ? AND status IS NOT ?', status, id, status)

@@ -84,7 +84,10 @@ it('in the order of those whom its rows belong to, each part begins where the on
       scope: { sql: 'expenses.company_id = ?', params: [COMPANY] },
       filters: [{ sql: MATCHING, params: [] }],
       order: {
-        ...{ from, key: 'owner.name', isRising, sql },
+        from,
+        key: 'owner.name',
+        isRising,
+        sql,
         owners: {
           table: 'customers owner',
           scope: { sql: 'TRUE', params: [] },

@@ -209,7 +209,11 @@ export class LongList<Row extends object = object> {
        WHERE (${scope.sql}) AND NOT (${by} = ? AND ${rowid} >= ?) AND ${by} BETWEEN ? AND ?
        ORDER BY ${by} DESC, ${rowid} DESC LIMIT ?`,
       ...scope.params,
-      ...[value, row, first, value < last ? value : last, most],
+      value,
+      row,
+      first,
+      value < last ? value : last,
+      most,
     )
   }
 

@@ -47,14 +47,15 @@ it('goods that it has counted without any entry are found too, and what earlier 
   insertRow('products', { ...product, name: 'شاي' })
   createStockMove(ctxOf(), { productId: product.id, type: 'IN', date: '2025-03-01', quantity: 10 })
   insertRow('stock_moves', {
-    ...{ id: 'sm_older', company_id: COMPANY, move_number: 'SM-OLDER', product_id: product.id },
-    ...{
-      type: 'ADJUSTMENT',
-      reference_type: 'MANUAL',
-      quantity: 4,
-      move_date: '2026-03-01',
-      fiscal_year_id: 'fy_2026',
-    },
+    id: 'sm_older',
+    company_id: COMPANY,
+    move_number: 'SM-OLDER',
+    product_id: product.id,
+    type: 'ADJUSTMENT',
+    reference_type: 'MANUAL',
+    quantity: 4,
+    move_date: '2026-03-01',
+    fiscal_year_id: 'fy_2026',
   })
   db.run('UPDATE products SET stock_quantity = 4')
 

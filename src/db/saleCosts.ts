@@ -56,12 +56,17 @@ export function reckonSaleCosts(connection: Connection): void {
     const savedOnSales = Math.round(saved * sold_share * 100) / 100
     connection.run(
       'UPDATE product_costs SET saved_on_unsold = ? WHERE product_id = ? AND fiscal_year_id = ?',
-      ...[saved - savedOnSales, product_id, year_id],
+      saved - savedOnSales,
+      product_id,
+      year_id,
     )
     if (savedOnSales)
       connection.run(
         'INSERT INTO sale_cost_changes (company_id, product_id, day, amount) VALUES (?, ?, ?, ?)',
-        ...[company_id, product_id, day, -savedOnSales],
+        company_id,
+        product_id,
+        day,
+        -savedOnSales,
       )
   }
 }

@@ -46,6 +46,9 @@ export function resetCompany(changes: Row = {}): void {
   const { country = 'Egypt', currency = 'EGP', tax_number = null } = changes
   db.run(
     'UPDATE companies SET country = ?, currency = ?, tax_number = ? WHERE id = ?',
-    ...[country, currency, tax_number, COMPANY],
+    country,
+    currency,
+    tax_number,
+    COMPANY,
   )
 }

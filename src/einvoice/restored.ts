@@ -46,7 +46,10 @@ function keep(file: Connection, companyId: string, key: string, value: string): 
   file.run(
     `INSERT OR REPLACE INTO company_settings (id, company_id, setting_key, setting_value, setting_group)
      VALUES (?, ?, ?, ?, 'eta')`,
-    ...[`${companyId}_${key}`, companyId, key, value],
+    `${companyId}_${key}`,
+    companyId,
+    key,
+    value,
   )
 }
 

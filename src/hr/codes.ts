@@ -57,7 +57,10 @@ function hasOtherCodes(companyId: string, table: CodedTable): boolean {
     `EXISTS (SELECT 1 FROM ${table} WHERE company_id = ? AND code ${condition} ?)`
   const found = db.get<{ others: number }>(
     `SELECT ${exists('<')} OR ${exists('>=')} AS others`,
-    ...[companyId, `${prefix}0`, companyId, `${prefix}:`],
+    companyId,
+    `${prefix}0`,
+    companyId,
+    `${prefix}:`,
   )
   return Boolean(found?.others)
 }

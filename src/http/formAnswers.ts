@@ -203,14 +203,20 @@ function keep({ id, file, companyId, userId, fingerprint, secret }: Form, answer
   countedUntilMs = performance.now()
   file.run(
     "UPDATE form_answers SET answer = x'' WHERE running_ms >= ? AND running_ms < ?",
-    ...[before - ANSWER_KEPT_MS, runningMs - ANSWER_KEPT_MS],
+    before - ANSWER_KEPT_MS,
+    runningMs - ANSWER_KEPT_MS,
   )
   file.run('DELETE FROM form_answers WHERE running_ms < ?', runningMs - KEY_KEPT_MS)
   file.run(
     `INSERT INTO form_answers (id, company_id, user_id, fingerprint, answer, made, running_ms)
      VALUES (?, ?, ?, ?, ?, ?, ?)`,
-    ...[id, companyId, userId, fingerprint, sealed(JSON.stringify(answer), secret)],
-    ...[numberOfMade(answer), runningMs],
+    id,
+    companyId,
+    userId,
+    fingerprint,
+    sealed(JSON.stringify(answer), secret),
+    numberOfMade(answer),
+    runningMs,
   )
 }
 

@@ -57,8 +57,13 @@ describe('an entry', () => {
   const of = (reference_type: string, reference_id: string | null) =>
     insertEntry(
       {
-        ...{ company_id: COMPANY, entry_number: `${reference_type}-${reference_id}`, date: '2026-03-01' },
-        ...{ description: '', created_by: null, reference_type, reference_id },
+        company_id: COMPANY,
+        entry_number: `${reference_type}-${reference_id}`,
+        date: '2026-03-01',
+        description: '',
+        created_by: null,
+        reference_type,
+        reference_id,
       },
       lines,
     )

@@ -114,7 +114,9 @@ const undoingDay = ({ day }: Act): string => dayOf(Math.max(day, TODAY))
 const orderOf = ({ orders }: Workshop, act: Act): string => orders[act.order] as string
 
 const invoice = (side: TradeSide, { idOf }: Workshop, { good, day, quantity, dearness = 1 }: Act) => ({
-  ...{ warehouse_id: STORE, invoice_date: dayOf(day), auto_post: true },
+  warehouse_id: STORE,
+  invoice_date: dayOf(day),
+  auto_post: true,
   items: [
     {
       product_id: idOf[good],
@@ -131,7 +133,9 @@ const trade = (side: TradeSide): Kind => ({
 })
 
 const goodsOf = ({ idOf }: Workshop, { good, quantity, day }: Act) => ({
-  ...{ productId: idOf[good], quantity, date: dayOf(day) },
+  productId: idOf[good],
+  quantity,
+  date: dayOf(day),
 })
 
 const KINDS = {
@@ -155,7 +159,8 @@ const KINDS = {
   issue: {
     write(shop, act) {
       const items = needsOf(madeBy(act)).map(([good, needed]) => ({
-        ...{ productId: shop.idOf[good], quantity: needed * act.quantity },
+        productId: shop.idOf[good],
+        quantity: needed * act.quantity,
       }))
       issueMaterialsToProduction(ctx, orderOf(shop, act), { items, date: dayOf(act.day) })
       return items.map(({ productId }) => latestMove(productId))
@@ -175,7 +180,9 @@ const KINDS = {
   wages: {
     write: (shop, act) =>
       recordProductionCostAllocation(ctx, orderOf(shop, act), {
-        ...{ costType: 'LABOR', amount: 10 * act.quantity, date: dayOf(act.day) },
+        costType: 'LABOR',
+        amount: 10 * act.quantity,
+        date: dayOf(act.day),
       }),
   },
   receive: {
@@ -199,7 +206,11 @@ const isOfOrder = ({ kind }: Act): boolean => !['buy', 'sell', 'count', 'count b
 const isOfSame = (act: Act) => (one: Act) => isOfOrder(one) && one.order === act.order
 
 const act = (kind: Act['kind'], good: Good, quantity: number, order = 0): Act => ({
-  ...{ kind, day: 1, good, quantity, order },
+  kind,
+  day: 1,
+  good,
+  quantity,
+  order,
 })
 
 /** Goods for all orders, what the first ones make of them, and something to begin the others with. */
@@ -425,7 +436,8 @@ it('a sale that had emptied the shelf costs what it did once it is put right, wh
   const booked = db.get(
     `SELECT TOTAL(debit - credit) AS cost FROM journal_lines JOIN journal_entries entry ON entry.id = entry_id
      WHERE reference_id = ? AND reference_type = 'SALES' AND status = 'POSTED' AND account_id = ?`,
-    ...[ids[0], ensureCogsPostingAccount(COMPANY).id],
+    ids[0],
+    ensureCogsPostingAccount(COMPANY).id,
   )
   assert.deepEqual(booked, { cost: 5 * 217 })
   assertBooksAgree()

@@ -25,7 +25,10 @@ const bomId = bill()
 
 function trade(side: TradeSide, date: string, prices: Record<string, number>, warehouse_id: string): void {
   const items = Object.entries(prices).map(([product_id, price]) => ({
-    ...{ product_id, quantity: 100, [side.rate]: price, tax_rate: 0 },
+    product_id,
+    quantity: 100,
+    [side.rate]: price,
+    tax_rate: 0,
   }))
   createInvoice(ctx, side, { auto_post: true, invoice_date: date, warehouse_id, items })
 }

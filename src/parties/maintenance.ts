@@ -101,7 +101,10 @@ function assertSettled({ table, holder, invoices, settled, losing, texts }: Part
 type Act = 'CREATE' | 'UPDATE' | 'DELETE'
 
 const actOn = ({ module, entityType }: PartyKind, act: Act, entityId: string) => ({
-  ...{ action: `${act}_${entityType.toUpperCase()}`, module, entityType, entityId },
+  action: `${act}_${entityType.toUpperCase()}`,
+  module,
+  entityType,
+  entityId,
 })
 
 function approvedParty(ctx: Ctx, kind: PartyKind, act: Act, id: string): Party {

@@ -3,7 +3,12 @@ import { test } from 'node:test'
 import { calculateComponentMonetaryAmount, computePay, type PayInputs } from './engine.ts'
 
 const NOTHING: PayInputs = {
-  ...{ basic: 0, assigned: [], companyWide: [], instalments: [], absentDays: 0, decimals: 2 },
+  basic: 0,
+  assigned: [],
+  companyWide: [],
+  instalments: [],
+  absentDays: 0,
+  decimals: 2,
 }
 
 test('a component is worth what its method says', () => {
@@ -36,7 +41,10 @@ test('instalments take no more than each advance still owes', () => {
     remaining_amount: number,
     advance_remaining_balance: number,
   ) => ({
-    ...{ id, advance_id, remaining_amount, advance_remaining_balance },
+    id,
+    advance_id,
+    remaining_amount,
+    advance_remaining_balance,
   })
   const instalments = [due('a1', 'a', 500, 700), due('a2', 'a', 500, 700), due('a3', 'a', 500, 700)]
   const pay = computePay({ ...NOTHING, basic: 1000, instalments: [...instalments, due('b', 'b', 50.5, 900)] })

@@ -195,7 +195,11 @@ function payLines(
 ): PayLine[] {
   const amountOf = ({ calculation_method, value }: Component, unitsCount = 1): number =>
     calculateComponentMonetaryAmount({
-      ...{ basicSalary, calculationMethod: calculation_method, value, unitsCount, decimals },
+      basicSalary,
+      calculationMethod: calculation_method,
+      value,
+      unitsCount,
+      decimals,
     })
   const own = new Set(assigned.map(({ component_id }) => component_id))
   const general = companyWide

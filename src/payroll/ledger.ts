@@ -96,7 +96,10 @@ export function postCounterEntry(
   checkedLines(companyId, entry.lines)
   assertOpenFor(ctx, 'ENTRY', date, { fiscalYearId: resolveFiscalYearIdForDate(companyId, date) })
   const id = mirrorEntry(entry, {
-    ...{ date, description, reason: memo, authorizedBy: authorOf(ctx) },
+    date,
+    description,
+    reason: memo,
+    authorizedBy: authorOf(ctx),
     counterEntry: { reference_type: type, reference_id: entry.reference_id, memo },
   })
   auditEntry(ctx, actOn('CREATE', type), id, { refType: type, reversedEntryNumber: entry.entry_number })

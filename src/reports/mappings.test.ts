@@ -80,10 +80,13 @@ describe('the mappings of a company', () => {
       updated_at: change({})?.updated_at,
     })
     assert.partialDeepStrictEqual(change({ is_contra: 'yes', display_order: '7', line_item: 'بند' }), {
-      ...{ is_contra: 1, display_order: 7, line_item: 'بند' },
+      is_contra: 1,
+      display_order: 7,
+      line_item: 'بند',
     })
     assert.partialDeepStrictEqual(change({ is_contra: null, display_order: null }), {
-      ...{ is_contra: 0, display_order: 0 },
+      is_contra: 0,
+      display_order: 0,
     })
   })
 

@@ -147,7 +147,10 @@ export function updateAccountMapping(
   }
   if (Object.values(choice).every((value) => value === undefined)) return mapping
   const change = {
-    ...{ action: 'UPDATE_ACCOUNT_MAPPING', module: 'ACCOUNTING', entityType: 'Account', entityId: accountId },
+    action: 'UPDATE_ACCOUNT_MAPPING',
+    module: 'ACCOUNTING',
+    entityType: 'Account',
+    entityId: accountId,
     beside: () => ({ ...findMapping(companyId, accountId), placed_as: undefined }),
   }
   return auditChange(ctx, change, () => {

@@ -44,9 +44,15 @@ for (const table of ['customers', 'suppliers'])
 /** Buys some of each product on credit, at so many times its first price. */
 const buy = (invoice_date: string, supplier: number, quantity: number, raise = 1) =>
   createInvoice(ctx, purchases, {
-    ...{ invoice_date, supplier_id: `suppliers_${supplier}`, warehouse_id: main, auto_post: true },
+    invoice_date,
+    supplier_id: `suppliers_${supplier}`,
+    warehouse_id: main,
+    auto_post: true,
     items: products.map(({ id, cost }) => ({
-      ...{ product_id: id, quantity, unit_cost: cost * raise, tax_rate: 14 },
+      product_id: id,
+      quantity,
+      unit_cost: cost * raise,
+      tax_rate: 14,
     })),
   })
 
@@ -64,7 +70,9 @@ function sheetOf(fiscalYearId: string, dateTo?: string, dateFrom?: string) {
 it('a year opens as the one before has closed, with goods of January bought before the old ones are entered', async () => {
   const old = createFiscalYear(ctx, { name: '2026', start_date: '2026-01-01', end_date: '2026-12-31' }).id
   createJournalEntry(ctx, {
-    ...{ date: '2026-01-01', reference_type: 'OPENING', status: 'POSTED' },
+    date: '2026-01-01',
+    reference_type: 'OPENING',
+    status: 'POSTED',
     lines: [
       { account_id: account('121000'), debit: 50_000 },
       { account_id: account('211000'), credit: 50_000 },
@@ -73,17 +81,17 @@ it('a year opens as the one before has closed, with goods of January bought befo
   buy('2026-02-01', 1, 30)
   buy('2026-06-01', 2, 17, 1.1)
   transferStock(ctx, {
-    ...{ fromWarehouseId: main, toWarehouseId: shop, date: '2026-07-01' },
+    fromWarehouseId: main,
+    toWarehouseId: shop,
+    date: '2026-07-01',
     items: products.map(({ id }) => ({ productId: id, quantity: 9 })),
   })
   for (const customer of [1, 2])
     createInvoice(ctx, sales, {
-      ...{
-        invoice_date: '2026-08-01',
-        customer_id: `customers_${customer}`,
-        warehouse_id: main,
-        auto_post: true,
-      },
+      invoice_date: '2026-08-01',
+      customer_id: `customers_${customer}`,
+      warehouse_id: main,
+      auto_post: true,
       items: products.map(({ id, cost }) => ({
         product_id: id,
         quantity: 7,
@@ -107,7 +115,10 @@ it('a year opens as the one before has closed, with goods of January bought befo
 
   on('2027-01-04')
   const year = createFiscalYear(ctx, {
-    ...{ name: '2027', start_date: '2027-01-01', end_date: '2027-12-31', is_active: true },
+    name: '2027',
+    start_date: '2027-01-01',
+    end_date: '2027-12-31',
+    is_active: true,
   }).id
   buy('2027-01-04', 2, 5, 1.5)
   const ofJanuary = new Map(sheetOf(year))
@@ -133,7 +144,9 @@ it('a year opens as the one before has closed, with goods of January bought befo
   )
   const capital = sum(brought, 'net_debit')
   createJournalEntry(ctx, {
-    ...{ date: '2027-01-13', reference_type: 'OPENING', status: 'POSTED' },
+    date: '2027-01-13',
+    reference_type: 'OPENING',
+    status: 'POSTED',
     lines: [
       ...brought.map(({ id, net_debit }) => ({
         account_id: id,
@@ -181,10 +194,14 @@ it('goods that a receipt brings beyond what the last year has left count once, a
   insertRow('products', { id: 'new', company_id: COMPANY, sku: 'new', name: 'new', unit: 'piece' })
   const left = getWarehouseVoucherProducts(COMPANY, main).filter(({ left_stock }) => left_stock > 0)
   const receipt = createDocument(ctx, {
-    ...{ docType: 'RECEIPT', destinationWarehouseId: main, documentDate: '2028-01-01' },
+    docType: 'RECEIPT',
+    destinationWarehouseId: main,
+    documentDate: '2028-01-01',
     items: [
       ...left.map(({ id, cost_price, left_stock }, i) => ({
-        ...{ productId: id, quantity: left_stock + (i ? 0 : 1), unitCost: i ? cost_price : 10 },
+        productId: id,
+        quantity: left_stock + (i ? 0 : 1),
+        unitCost: i ? cost_price : 10,
       })),
       { productId: 'new', quantity: 1, unitCost: 7 },
     ],

@@ -36,14 +36,18 @@ const account = ensureLinkedAccount(COMPANY, 'customer', 'cust')?.id ?? ''
 
 const sell = (invoice_date: string) =>
   createInvoice(ctx, sales, {
-    ...{ customer_id: 'cust', invoice_date, auto_post: true },
+    customer_id: 'cust',
+    invoice_date,
+    auto_post: true,
     items: [{ product_id: 'care', quantity: 10, unit_price: 100, tax_rate: 0 }],
   })
 const pay = (invoice_id: string, date: string, amount: number) =>
   createPayment(ctx, { type: 'CUSTOMER_RECEIPT', party_id: 'cust', invoice_id, date, amount })
 const giveBack = ({ id, lines }: ReturnType<typeof sell>, return_date: string, quantity: number) =>
   createReturn(ctx, sales, {
-    ...{ original_invoice_id: id, return_date, auto_post: true },
+    original_invoice_id: id,
+    return_date,
+    auto_post: true,
     lines: [{ original_line_id: lines[0]?.id, quantity }],
   })
 
@@ -94,8 +98,12 @@ it('what a void invoice had been paid counts until it was void, also where its m
 it('money that was given back for a return counts until its voucher was void', () => {
   const sold = sell('2026-01-06')
   const returned = createReturn(ctx, sales, {
-    ...{ original_invoice_id: sold.id, return_date: '2026-01-20', auto_post: true, refund_method: 'CASH' },
-    ...{ refund_amount: 150, lines: [{ original_line_id: sold.lines[0]?.id, quantity: 2 }] },
+    original_invoice_id: sold.id,
+    return_date: '2026-01-20',
+    auto_post: true,
+    refund_method: 'CASH',
+    refund_amount: 150,
+    lines: [{ original_line_id: sold.lines[0]?.id, quantity: 2 }],
   })
   const owedOn = (day: string) =>
     getAccountsReceivableAging(COMPANY, day).items.find(({ id }) => id === sold.id)?.remaining

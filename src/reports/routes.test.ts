@@ -12,8 +12,15 @@ it('every report has its path, and only those who may see it', async () => {
   const { data } = await get('income-statement')
   for (const other of ['pnl', 'profit-loss?fiscalYearId=']) assert.deepEqual((await get(other)).data, data)
   for (const path of [
-    ...['balance-sheet', 'sales', 'trial-balance-statement', 'account-mappings', 'trial-balance'],
-    ...['ar-aging', 'ap-aging', 'cash-flow', 'warehouse-movement'],
+    'balance-sheet',
+    'sales',
+    'trial-balance-statement',
+    'account-mappings',
+    'trial-balance',
+    'ar-aging',
+    'ap-aging',
+    'cash-flow',
+    'warehouse-movement',
   ])
     assert.equal((await get(path)).status, 200, path)
   assert.deepEqual(

@@ -235,7 +235,9 @@ const taxOfLines = ({ sql, params }: SqlClause, decimals: number) =>
   db.get(
     `SELECT TOTAL(IIF(discount > 0, 0, MAX(0, ${ROUNDED('line_tax', '?')}))) AS taxed, TOTAL(discount > 0) AS discounted
      FROM (${TAXED} WHERE ${sql} GROUP BY invoice.rowid)`,
-    ...[10 ** decimals, 10 ** decimals, ...params],
+    10 ** decimals,
+    10 ** decimals,
+    ...params,
   ) as Record<'taxed' | 'discounted', number>
 
 const readDiscounted = ({ sql, params }: SqlClause): DiscountedInvoice[] =>

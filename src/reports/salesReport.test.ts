@@ -77,14 +77,18 @@ it('adds up what was sold, and agrees with the ledger whatever has been done to 
 
   const [sales, retained] = ['411000', '211002'].map((code) => getAccountByCode(COMPANY, code)?.id ?? '')
   createJournalEntry(ctx, {
-    ...{ date: '2026-12-31', reference_type: 'CLOSING', status: 'POSTED' },
+    date: '2026-12-31',
+    reference_type: 'CLOSING',
+    status: 'POSTED',
     lines: [
       { account_id: sales as string, debit: 150 },
       { account_id: retained as string, credit: 150 },
     ],
   })
   createJournalEntry(ctx, {
-    ...{ date: '2026-03-01', reference_type: 'OPENING', status: 'POSTED' },
+    date: '2026-03-01',
+    reference_type: 'OPENING',
+    status: 'POSTED',
     lines: [
       { account_id: retained as string, debit: 640_000 },
       { account_id: sales as string, credit: 640_000 },
@@ -222,7 +226,9 @@ it('agrees with the ledger of each month and year, also where documents were und
   )
   const { lines } = getInvoiceReturnableItems(COMPANY, SIDES.sales, third?.id ?? '')
   const returned = createReturn(ctx, SIDES.sales, {
-    ...{ original_invoice_id: third?.id, return_date: '2026-05-12', auto_post: true },
+    original_invoice_id: third?.id,
+    return_date: '2026-05-12',
+    auto_post: true,
     items: lines.map(({ id }) => ({ original_line_id: id, quantity: 1 })),
   })
   await agree('the sales')

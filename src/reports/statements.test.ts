@@ -63,8 +63,14 @@ beforeEach(() => {
   addYear(2025)
   addYear(2026, { is_active: 1 })
   insertRow('accounting_periods', {
-    ...{ id: 'q2', company_id: COMPANY, fiscal_year_id: 'fy_2026', name: 'الربع الثاني', period_number: 2 },
-    ...{ start_date: '2026-04-01', end_date: '2026-06-30', status: 'OPEN' },
+    id: 'q2',
+    company_id: COMPANY,
+    fiscal_year_id: 'fy_2026',
+    name: 'الربع الثاني',
+    period_number: 2,
+    start_date: '2026-04-01',
+    end_date: '2026-06-30',
+    status: 'OPEN',
   })
   for (const [code, [type, name_ar]] of Object.entries(ACCOUNTS))
     insertAccount(COMPANY, { id: `acc_${code}`, code, name_ar, type, category: null })
@@ -124,8 +130,12 @@ const LEDGERS: readonly Ledger[] = [
       post('2026-12-31', 326001, 221001, 60)
     },
     income: {
-      ...{ adminExpenses: 160, totalOperatingExpenses: 160, grossProfit: 0 },
-      ...{ operatingProfit: -160, profitBeforeTax: -160, netProfit: -160 },
+      adminExpenses: 160,
+      totalOperatingExpenses: 160,
+      grossProfit: 0,
+      operatingProfit: -160,
+      profitBeforeTax: -160,
+      netProfit: -160,
     },
     sheet: { totalAssets: 840, totalLiabilities: 0, totalEquity: 840, profit: -160, depreciation: 160 },
   },
@@ -147,8 +157,12 @@ const LEDGERS: readonly Ledger[] = [
     },
     filters: { periodId: 'q2', dateFrom: '2026-01-01' },
     income: {
-      ...{ grossSales: 50, netSales: 50, grossProfit: 50, operatingProfit: 50 },
-      ...{ profitBeforeTax: 50, netProfit: 50 },
+      grossSales: 50,
+      netSales: 50,
+      grossProfit: 50,
+      operatingProfit: 50,
+      profitBeforeTax: 50,
+      netProfit: 50,
     },
     sheet: { totalAssets: 350, totalEquity: 350, profit: 350 },
   },
@@ -160,8 +174,12 @@ const LEDGERS: readonly Ledger[] = [
     },
     filters: { fiscalYearId: 'ALL', dateFrom: '2026-01-01', dateTo: '2026-12-31' },
     income: {
-      ...{ grossSales: 50, netSales: 50, grossProfit: 50, operatingProfit: 50 },
-      ...{ profitBeforeTax: 50, netProfit: 50 },
+      grossSales: 50,
+      netSales: 50,
+      grossProfit: 50,
+      operatingProfit: 50,
+      profitBeforeTax: 50,
+      netProfit: 50,
     },
     sheet: { totalAssets: 350, totalEquity: 350, profit: 350 },
   },
@@ -173,8 +191,12 @@ const LEDGERS: readonly Ledger[] = [
       post('2026-12-31', 411000, 212001, 90, 'CLOSING')
     },
     income: {
-      ...{ grossSales: 90, netSales: 90, grossProfit: 90, operatingProfit: 90 },
-      ...{ profitBeforeTax: 90, netProfit: 90 },
+      grossSales: 90,
+      netSales: 90,
+      grossProfit: 90,
+      operatingProfit: 90,
+      profitBeforeTax: 90,
+      netProfit: 90,
     },
     sheet: { totalAssets: 90, totalEquity: 90, profit: 90 },
   },
@@ -186,8 +208,13 @@ const LEDGERS: readonly Ledger[] = [
       post('2026-05-01', 121001, 421001, 0.503)
     },
     income: {
-      ...{ grossSales: 0.502, netSales: 0.502, grossProfit: 0.502, operatingProfit: 0.502 },
-      ...{ nonOperatingIncome: 0.503, profitBeforeTax: 1.005, netProfit: 1.005 },
+      grossSales: 0.502,
+      netSales: 0.502,
+      grossProfit: 0.502,
+      operatingProfit: 0.502,
+      nonOperatingIncome: 0.503,
+      profitBeforeTax: 1.005,
+      netProfit: 1.005,
     },
     sheet: { totalAssets: 1.005, totalEquity: 1.005, profit: 1.005 },
   },

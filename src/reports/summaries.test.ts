@@ -27,9 +27,17 @@ insertRow('customers', { id: 'cust_delta', company_id: OTHER_COMPANY, code: 'C1'
 let written = 0
 const invoice = (invoice_date: string, status: string, remaining_amount: number, due_date?: string) =>
   insertRow('sales_invoices', {
-    ...{ id: `sinv_${++written}`, company_id, invoice_number: `INV-${written}`, customer_id: 'cust' },
-    ...{ invoice_date, due_date, status, total_amount: 100, paid_amount: 100 - remaining_amount },
-    ...{ remaining_amount, tax_amount: 20 },
+    id: `sinv_${++written}`,
+    company_id,
+    invoice_number: `INV-${written}`,
+    customer_id: 'cust',
+    invoice_date,
+    due_date,
+    status,
+    total_amount: 100,
+    paid_amount: 100 - remaining_amount,
+    remaining_amount,
+    tax_amount: 20,
   })
 
 it('ages what is owed in the year from the day on which it was due', () => {
@@ -40,7 +48,10 @@ it('ages what is owed in the year from the day on which it was due', () => {
   invoice('2025-12-31', 'POSTED', 100)
   const aging = getAccountsReceivableAging(COMPANY, '2026-04-01')
   assert.partialDeepStrictEqual(aging, {
-    ...{ asOfDate: '2026-04-01', totalOutstanding: 67, current0_30: 7, days31_60: 60 },
+    asOfDate: '2026-04-01',
+    totalOutstanding: 67,
+    current0_30: 7,
+    days31_60: 60,
     items: [{ customer_code: 'C1', customer_name: 'النيل', bucket: '31-60', remaining: 40 }],
   })
   assert.equal(getAccountsPayableAging(COMPANY).totalOutstanding, 0)
@@ -63,7 +74,11 @@ describe('the cash flow', () => {
   const receive = (date: string, amount: number, reference_type: string) =>
     insertEntry(
       {
-        ...{ company_id, entry_number: `JE-${++written}`, date, description: 'قيد', created_by: null },
+        company_id,
+        entry_number: `JE-${++written}`,
+        date,
+        description: 'قيد',
+        created_by: null,
         reference_type,
       },
       [
@@ -74,8 +89,16 @@ describe('the cash flow', () => {
   const pay = (type: string, date: string, amount: number) => {
     const id = `pay_${++written}`
     insertRow('erp_payments', {
-      ...{ id, company_id, voucher_number: id, type, date, amount, status: 'POSTED' },
-      ...{ party_id: 'cust', party_name: 'النيل', account_id: cash },
+      id,
+      company_id,
+      voucher_number: id,
+      type,
+      date,
+      amount,
+      status: 'POSTED',
+      party_id: 'cust',
+      party_name: 'النيل',
+      account_id: cash,
     })
   }
 
@@ -90,9 +113,16 @@ describe('the cash flow', () => {
     pay('CUSTOMER_RECEIPT', '2026-01-21', 70)
     insertRow('expenses', { id: 'exp', company_id, date: '2026-03-22', amount: 2 })
     assert.deepEqual(getCashFlowStatement(COMPANY, '2026-03-01'), {
-      ...{ openingBalance: 450, operatingReceipts: 9, customerReceipts: 9, supplierPayments: 4 },
-      ...{ operatingExpenses: 2, totalDisbursements: 6, netCashFlow: 3, closingBalance: 453 },
-      ...{ receiptsCount: 1, paymentsCount: 2 },
+      openingBalance: 450,
+      operatingReceipts: 9,
+      customerReceipts: 9,
+      supplierPayments: 4,
+      operatingExpenses: 2,
+      totalDisbursements: 6,
+      netCashFlow: 3,
+      closingBalance: 453,
+      receiptsCount: 1,
+      paymentsCount: 2,
     })
   })
 
@@ -109,7 +139,10 @@ describe('the cash flow', () => {
     ]
     const before = days.map((window) => flow(...window))
     const receipt = createPayment(ctx, {
-      ...{ type: 'CUSTOMER_RECEIPT', date: '2026-05-02', amount: 30, party_id: 'cust' },
+      type: 'CUSTOMER_RECEIPT',
+      date: '2026-05-02',
+      amount: 30,
+      party_id: 'cust',
     })
     const { id } = createExpense(ctx, { date: '2026-05-03', amount: 10 })
     ctx.clientLocalDate = '2026-06-05'
@@ -153,7 +186,10 @@ describe('projects', () => {
     insertRow('expenses', { id: 'exp_2', company_id, date: '2026-05-01', amount: 60, project_id: id })
     assert.partialDeepStrictEqual(getProjectProfitability(COMPANY, id), {
       project: { id, status: 'ACTIVE', spent: 0 },
-      ...{ invoicedRevenue: 240, collectedRevenue: 186.4, actualExpenses: 60, isOverBudget: true },
+      invoicedRevenue: 240,
+      collectedRevenue: 186.4,
+      actualExpenses: 60,
+      isOverBudget: true,
     })
     assert.throws(() => getProjectProfitability(OTHER_COMPANY, id), /غير مسجل/)
   })

@@ -66,8 +66,12 @@ async function amounts(code: string, request?: TrialBalanceRequest): Promise<num
   const row = rows.find((one) => one.code === code)
   return (
     row && [
-      ...[row.opening_debit, row.opening_credit, row.period_debit, row.period_credit],
-      ...[row.closing_debit, row.closing_credit],
+      row.opening_debit,
+      row.opening_credit,
+      row.period_debit,
+      row.period_credit,
+      row.closing_debit,
+      row.closing_credit,
     ]
   )
 }
@@ -157,7 +161,10 @@ describe('its audit', () => {
     const { customerReconciliation, isReconciled } = (await report({ costCenterId: 'none' }))
       .reconciliationAudit
     assert.deepEqual(customerReconciliation, {
-      ...{ status: 'DISCREPANCY', difference: 10, glControlBalance: 50, subsidiaryTotal: 60 },
+      status: 'DISCREPANCY',
+      difference: 10,
+      glControlBalance: 50,
+      subsidiaryTotal: 60,
       customerCount: 1,
     })
     assert.equal(isReconciled, false)
@@ -170,7 +177,10 @@ describe('its audit', () => {
     db.run('UPDATE customers SET balance = 100.15')
     const { customerReconciliation } = (await report()).reconciliationAudit
     assert.deepEqual(customerReconciliation, {
-      ...{ status: 'RECONCILED', difference: 0, glControlBalance: 50.2, subsidiaryTotal: 50.2 },
+      status: 'RECONCILED',
+      difference: 0,
+      glControlBalance: 50.2,
+      subsidiaryTotal: 50.2,
       customerCount: 1,
     })
   })

@@ -42,7 +42,10 @@ export function wrongCountsIn(
     year?.end_date ?? '9999',
   )
   return counts.map(({ number, date, found, booked, stock, other }) => ({
-    ...{ number, date, found: round(found, decimals), booked: round(booked, decimals) },
+    number,
+    date,
+    found: round(found, decimals),
+    booked: round(booked, decimals),
     correction: {
       amount: round(Math.abs(found - booked), decimals),
       debit: found > booked ? stock : other,

@@ -34,7 +34,8 @@ onYearTurn(({ from, to }) => {
      FROM product_costs AS of_year
      WHERE of_year.fiscal_year_id = ? AND of_year.product_id = products.id
        AND of_year.cost_price IS NOT products.cost_price`,
-    ...[bookDecimals(to.company_id), to.id],
+    bookDecimals(to.company_id),
+    to.id,
   )
 })
 
@@ -125,7 +126,8 @@ export function setProductCost(ctx: Ctx, productId: string, unitCost: number): v
   db.run(
     `UPDATE product_costs SET said_cost = cost_price, said_since = (SELECT IFNULL(MAX(rowid), 0) FROM stock_moves)
      WHERE product_id = ? AND fiscal_year_id = ?`,
-    ...[productId, yearId],
+    productId,
+    yearId,
   )
   if (isOther(unitCost, cost_price)) passCostOn(ctx, productId)
 }
@@ -205,7 +207,9 @@ export const addSavedOnUnsold = (yearId: string | undefined, productId: string, 
   db.run(
     `UPDATE product_costs SET saved_on_unsold = IFNULL(saved_on_unsold, 0) + ?
      WHERE product_id = ? AND fiscal_year_id = ?`,
-    ...[amount, productId, yearId],
+    amount,
+    productId,
+    yearId,
   )
 
 /** Keeps how much less the goods that left without a sale have cost than their moves say. */
@@ -213,7 +217,9 @@ function setSavedOnUnsold(author: CostAuthor, { productId, yearId }: CostPlace, 
   watchGoods({ ...causeOf(author), yearId }, productId)
   db.run(
     'UPDATE product_costs SET saved_on_unsold = ? WHERE product_id = ? AND fiscal_year_id = ?',
-    ...[amount, productId, yearId],
+    amount,
+    productId,
+    yearId,
   )
 }
 
@@ -224,7 +230,10 @@ function changeCost(author: CostAuthor, { productId, yearId }: CostPlace, cost_p
     db.run(
       `INSERT INTO product_costs (company_id, fiscal_year_id, product_id, cost_price) VALUES (?, ?, ?, ?)
        ON CONFLICT (product_id, fiscal_year_id) DO UPDATE SET cost_price = excluded.cost_price`,
-      ...[author.companyId, yearId, productId, cost_price],
+      author.companyId,
+      yearId,
+      productId,
+      cost_price,
     )
   const isShown = showsCost(activeYearId(author), { productId, yearId })
   const product = isShown && findOwned<Product>('products', author.companyId, productId)
@@ -238,5 +247,7 @@ const showsCost = (activeId: string | undefined, { productId, yearId }: CostPlac
   db.get(
     `SELECT 1 FROM products WHERE id = ? AND cost_price > 0
      UNION ALL SELECT 1 FROM product_costs WHERE product_id = ? AND fiscal_year_id = ?`,
-    ...[productId, productId, activeId],
+    productId,
+    productId,
+    activeId,
   ) === undefined

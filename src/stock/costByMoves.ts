@@ -145,7 +145,8 @@ export function movedSince(companyId: string, row: number): MovedGoods[] {
     `SELECT product_id AS productId, fiscal_year_id AS yearId, in_place_of AS inPlaceOf, ${STORED_MOVE}
      FROM stock_moves sm NOT INDEXED
      WHERE rowid > ? AND company_id = ? AND (type <> 'TRANSFER' OR ${IS_BEFORE_COUNT})`,
-    ...[row, companyId],
+    row,
+    companyId,
   )
   const documents = documentsOf(stored)
   const byGoods = Map.groupBy(inOrder(stored), ({ productId, yearId }) => `${productId} ${yearId}`)
@@ -193,7 +194,10 @@ const hasMovedAfter = (
   db.get(
     `SELECT 1 FROM stock_days
      WHERE company_id = ? AND fiscal_year_id IS ? AND product_id = ? AND is_latest AND day > ?`,
-    ...[companyId, yearId, productId, day],
+    companyId,
+    yearId,
+    productId,
+    day,
   ) !== undefined
 
 /**
@@ -216,7 +220,11 @@ export function costSince(
        WHERE later.product_id = own.product_id AND later.fiscal_year_id = own.fiscal_year_id
          AND ${MAY_CHANGE_COST('later')} AND later.reference_type IS NOT '${CORRECTION}' AND later.move_date >= ?
          AND (later.move_date > ? OR later.rowid > IFNULL((SELECT rowid FROM stock_moves WHERE id = ?), 0)))`,
-    ...[productId, yearId, day, day, moveId],
+    productId,
+    yearId,
+    day,
+    day,
+    moveId,
   )?.cost
 }
 
@@ -225,7 +233,8 @@ const saidCost = (yearId: string | undefined, productId: string): { cost: number
   db.get<{ cost: number; since: number }>(
     `SELECT said_cost AS cost, said_since AS since FROM product_costs
      WHERE product_id = ? AND fiscal_year_id = ? AND said_since IS NOT NULL`,
-    ...[productId, yearId],
+    productId,
+    yearId,
   ) ?? { cost: 0, since: 0 }
 
 const STORED_MOVE = `id, ${MOVE_DATE('sm')} AS day, ${ROW_OF_DAY('sm')} AS place, rowid AS row,
@@ -237,7 +246,9 @@ function movesOf(companyId: string, yearId: string | undefined, productId: strin
   const moves = db.all<StoredMove>(
     `SELECT ${STORED_MOVE} FROM stock_moves sm
      WHERE company_id = ? AND product_id = ? AND fiscal_year_id IS ? AND type <> 'TRANSFER'`,
-    ...[companyId, productId, yearId ?? null],
+    companyId,
+    productId,
+    yearId ?? null,
   )
   return asCorrected(inOrder(moves))
 }
@@ -288,7 +299,9 @@ function documentsOf(moves: readonly StoredMove[]): ReadonlyMap<string | null, D
        LEFT JOIN warehouse_documents undone ON undone.reversal_document_id = document.id WHERE ${sql}
      UNION ALL SELECT id, NULL, original_invoice_id FROM purchase_returns document WHERE ${sql}
      UNION ALL SELECT id, NULL, NULL FROM production_orders document WHERE ${sql} AND status = 'CANCELLED'`,
-    ...[...params, ...params, ...params],
+    ...params,
+    ...params,
+    ...params,
   )
   return new Map(documents.map((one) => [one.id, one]))
 }

@@ -90,7 +90,10 @@ export const addSaleCost = (companyId: string, productId: string, day: string, a
   db.run(
     `INSERT INTO sale_cost_changes (company_id, product_id, day, amount) VALUES (?, ?, ?, ?)
      ON CONFLICT DO UPDATE SET amount = amount + excluded.amount`,
-    ...[companyId, productId, day, amount],
+    companyId,
+    productId,
+    day,
+    amount,
   )
 
 /** The day, or the nearest one of a year: January may still work on the old one. */

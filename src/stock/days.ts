@@ -60,7 +60,12 @@ export const countBehind = (
      WHERE product_id = ? AND warehouse_id IS ? AND fiscal_year_id IS ? AND ${IS_COUNT('sm')}
        AND (move_date > ? OR move_date = ? AND rowid > (SELECT rowid FROM stock_moves WHERE id = ?))
      ORDER BY move_date, rowid LIMIT 1`,
-    ...[productId, warehouseId, yearId, day, day, inPlaceOf],
+    productId,
+    warehouseId,
+    yearId,
+    day,
+    day,
+    inPlaceOf,
   )
 
 interface StockDay {
@@ -108,7 +113,12 @@ const lastMoveOn = ({ companyId, productId, place, yearId, day }: PlaceChange): 
      WHERE company_id = ? AND product_id = ? AND fiscal_year_id IS ? AND move_date = ?
        AND (warehouse_id IS ? OR type = 'TRANSFER' AND destination_warehouse_id = ?)
      ORDER BY ${ROW_OF_DAY('sm')} DESC, rowid DESC LIMIT 1`,
-    ...[companyId, productId, yearId, day, place, place],
+    companyId,
+    productId,
+    yearId,
+    day,
+    place,
+    place,
   )?.id
 
 /** A day on which a place moves for the first time begins with what the one before has left. */
@@ -125,11 +135,16 @@ function beginDay(
   const { held_in_year = 0, worth_in_year = 0, uncosted_in_year = 0 } = before ?? {}
   const { worth, uncosted } = worthOf(change, unitCost, bookDecimals(companyId))
   insertRow('stock_days', {
-    ...{ company_id: companyId, product_id: productId, warehouse_id: place, fiscal_year_id: yearId, day },
+    company_id: companyId,
+    product_id: productId,
+    warehouse_id: place,
+    fiscal_year_id: yearId,
+    day,
     held_in_year: round(held_in_year + change, 4),
     worth_in_year: worth_in_year + worth,
     uncosted_in_year: uncosted_in_year + uncosted,
-    ...{ is_latest: isLatest, last_move_id: lastMove },
+    is_latest: isLatest,
+    last_move_id: lastMove,
   })
   if (!isLatest) add(days, companyId, { day: addDays(day, 1), change, unitCost })
 }
@@ -154,7 +169,13 @@ function add(
     `UPDATE stock_days SET held_in_year = ROUND(held_in_year + ?, 4), worth_in_year = worth_in_year + ?,
        uncosted_in_year = uncosted_in_year + ?, last_move_id = IIF(day = ?, ?, last_move_id)
      WHERE ${sql} AND day >= ?`,
-    ...[sign * change, sign * worth, sign * uncosted, lastMove && day, lastMove, ...params, day],
+    sign * change,
+    sign * worth,
+    sign * uncosted,
+    lastMove && day,
+    lastMove,
+    ...params,
+    day,
   )
 }
 
@@ -172,7 +193,10 @@ export function changeCostOfMove(id: string, unitCost: number): void {
   db.run(
     `UPDATE stock_days SET worth_in_year = worth_in_year + ?, uncosted_in_year = uncosted_in_year + ?
      WHERE ${days.sql} AND day >= ?`,
-    ...[now.worth - before.worth, now.uncosted - before.uncosted, ...days.params, day],
+    now.worth - before.worth,
+    now.uncosted - before.uncosted,
+    ...days.params,
+    day,
   )
   db.run('UPDATE stock_moves SET unit_cost = ? WHERE id = ?', unitCost, id)
 }
@@ -216,7 +240,10 @@ export function expectedByCounts(
     `SELECT product_id, ROUND(quantity - stock_change, 4) AS expected FROM stock_moves sm
      WHERE company_id = ? AND fiscal_year_id IS ? AND move_date > ? AND warehouse_id = ? AND ${IS_COUNT('sm')}
      ORDER BY move_date DESC, rowid DESC`,
-    ...[companyId, resolveFiscalYearIdForDate(companyId, day) ?? null, day, warehouseId],
+    companyId,
+    resolveFiscalYearIdForDate(companyId, day) ?? null,
+    day,
+    warehouseId,
   )
   return new Map(counts.map(({ product_id, expected }) => [product_id, expected]))
 }
@@ -264,7 +291,10 @@ export const moveOf = (
   db.get<{ id: string }>(
     `SELECT id FROM stock_moves WHERE company_id = ? AND reference_id = ? AND product_id = ?
        AND warehouse_id IS COALESCE(?, warehouse_id) ORDER BY rowid DESC LIMIT 1`,
-    ...[companyId, documentId, productId, warehouseId],
+    companyId,
+    documentId,
+    productId,
+    warehouseId,
   )?.id
 
 /** In another year, whose counts know nothing of them, goods and entry are undone on one day like those of any document. */

@@ -36,7 +36,9 @@ function mostRounded({ productId, warehouseId }: LeavingGoods): number {
   const moved = db.get<{ moves: number }>(
     `SELECT COUNT(*) AS moves FROM stock_moves
      WHERE product_id = ? AND (warehouse_id IS ? OR destination_warehouse_id = ?)`,
-    ...[productId, warehouseId, warehouseId],
+    productId,
+    warehouseId,
+    warehouseId,
   )
   return HALF_THOUSANDTH * ((moved?.moves ?? 0) + 1)
 }

@@ -95,8 +95,13 @@ export function goodsLeftBehind(
        WHERE NOT EXISTS (${isForBooks ? COUNTED_IN_BOOKS : COUNTED})`,
       ...(few ? [companyId, year.id, ...few.params] : [companyId, year.start_date, year.end_date]),
       writtenBefore,
-      ...[companyId, before.id, ...params],
-      ...[before.id, year.id, date ?? year.end_date, writtenBefore],
+      companyId,
+      before.id,
+      ...params,
+      before.id,
+      year.id,
+      date ?? year.end_date,
+      writtenBefore,
     )
     .map((goods) => ({ ...goods, quantity: round(goods.quantity, 4) }))
     .filter(({ quantity }) => quantity > 0)

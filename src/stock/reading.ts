@@ -160,7 +160,10 @@ export function shelfInYear(companyId: string, yearId: string | undefined, produ
      LEFT JOIN stock_days day ON day.company_id = product.company_id AND day.is_latest
        AND day.fiscal_year_id IS ? AND day.product_id = product.id
      WHERE product.id = ? AND product.company_id = ?`,
-    ...[yearId, yearId, productId, companyId],
+    yearId,
+    yearId,
+    productId,
+    companyId,
   )
   const { own = null, saved, today = 0 } = rows[0] ?? {}
   const held = rows.map(({ warehouse_id, quantity }) => [warehouse_id, round(quantity, 4)] as const)

@@ -326,7 +326,9 @@ const movesOf = ({ cause: { companyId }, yearId }: Act): Moved[] =>
     `SELECT product_id, warehouse_id, reference_type, TOTAL(IIF(type = 'TRANSFER' OR ${WAS_COUNTED('stock_moves')}, 0, stock_change * unit_cost)) AS worth
      FROM stock_moves NOT INDEXED WHERE rowid > ? AND company_id = ? AND fiscal_year_id IS ?
      GROUP BY product_id, warehouse_id, reference_type`,
-    ...[transaction().lastMove, companyId, yearId],
+    transaction().lastMove,
+    companyId,
+    yearId,
   )
 
 const isBooked = (

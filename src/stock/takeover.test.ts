@@ -25,7 +25,9 @@ insertRow('products', { id: 'oil', company_id: COMPANY, name: 'زيت', unit: 'p
 
 const trade = (side: typeof SIDES.sales, quantity: number, price: number, invoice_date: string) =>
   createInvoice(ctx, side, {
-    ...{ auto_post: true, invoice_date, warehouse_id },
+    auto_post: true,
+    invoice_date,
+    warehouse_id,
     items: [{ product_id: 'oil', quantity, [side.rate]: price, tax_rate: 0 }],
   })
 
@@ -53,7 +55,8 @@ it('December gets back the cost that earlier versions had mixed with that of Jan
     ...amounts,
   })
   createJournalEntry(ctx, {
-    ...{ date: '2026-12-28', status: 'POSTED' },
+    date: '2026-12-28',
+    status: 'POSTED',
     lines: [line('311006', { debit: 250 }), line('123000', { credit: 250 })] as never,
   })
   assert.equal(outcome()[0]?.[2], 500)

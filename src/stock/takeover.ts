@@ -27,7 +27,11 @@ onTakeover(({ id, company_id: companyId, start_date, end_date }) => {
      FROM stock_moves WHERE company_id = ? AND move_date BETWEEN ? AND ? AND fiscal_year_id IS NOT ?
        AND EXISTS (SELECT 1 FROM fiscal_years WHERE company_id = stock_moves.company_id AND id <> ?)
      GROUP BY fiscal_year_id, product_id, warehouse_id, reference_type`,
-    ...[companyId, start_date, end_date, id, id],
+    companyId,
+    start_date,
+    end_date,
+    id,
+    id,
   )
   if (going.length === 0) return undefined
   const leaving = [...Map.groupBy(going, ({ yearId }) => yearId)].flatMap(([yearId, moves]) =>

@@ -43,7 +43,11 @@ for (const id of ['wh_1', 'wh_2'])
   insertRow('warehouses', { id, company_id: COMPANY, code: id, name: id, is_default: id === 'wh_1' })
 for (const id of ['prd_1', 'prd_2', 'prd_3'])
   insertRow('products', {
-    ...{ id, company_id: COMPANY, sku: id, name: id, unit: 'piece' },
+    id,
+    company_id: COMPANY,
+    sku: id,
+    name: id,
+    unit: 'piece',
     ...(id === 'prd_3' ? { pack_unit: 'كرتونة', pieces_per_pack: 12 } : {}),
   })
 for (const { parties } of Object.values(SIDES))
@@ -369,7 +373,9 @@ for (const decimals of ['2', '3', '1', '0']) {
 it('keeps them in agreement while goods are counted in between', () => {
   const count = () =>
     createStockMove(ctx, {
-      ...{ type: 'ADJUSTMENT', productId: pick(['prd_1', 'prd_2', 'prd_3']), quantity: 1 + random(60) },
+      type: 'ADJUSTMENT',
+      productId: pick(['prd_1', 'prd_2', 'prd_3']),
+      quantity: 1 + random(60),
       warehouseId: pick(['wh_1', 'wh_2']),
     })
   trade([...ACTS, ['a count', count]])

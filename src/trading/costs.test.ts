@@ -48,7 +48,9 @@ beforeEach(() => {
 
 const trade = (side: typeof sales, quantity: number, price: number, more: object = {}) =>
   createInvoice(ctx, side, {
-    ...{ auto_post: true, invoice_date: '2026-03-01', warehouse_id: store },
+    auto_post: true,
+    invoice_date: '2026-03-01',
+    warehouse_id: store,
     items: [{ product_id: product, quantity, [side.rate]: price, tax_rate: 0 }],
     ...more,
   })
@@ -95,7 +97,8 @@ it('what is undone leaves the others at the cost that they would have had withou
   trade(purchases, 10, 10)
   const place = { sourceWarehouseId: store, destinationWarehouseId: store, documentDate: '2026-03-01' }
   const receipt = createDocument(ctx, {
-    ...{ docType: 'RECEIPT', ...place },
+    docType: 'RECEIPT',
+    ...place,
     items: [{ productId: product, quantity: 10, unitCost: 100 }],
   })
   postDocument(ctx, receipt.id)
@@ -104,7 +107,10 @@ it('what is undone leaves the others at the cost that they would have had withou
 
   const { id, lines } = trade(purchases, 10, 100)
   const sentBack = createReturn(ctx, purchases, {
-    ...{ original_invoice_id: id, post_now: true, return_date: '2026-03-02', warehouse_id: store },
+    original_invoice_id: id,
+    post_now: true,
+    return_date: '2026-03-02',
+    warehouse_id: store,
     lines: [{ original_line_id: lines[0]?.id, loose_quantity: 10 }],
   })
   assert.deepEqual(outcome(), [10, 100, 0, 0], 'a purchase that went back')
@@ -134,7 +140,10 @@ it('whatever leaves piece by piece takes all of its cost along, and brings it ba
   assert.deepEqual(outcome().slice(1), [0, 0, worth])
   for (const { id, lines } of sold)
     createReturn(ctx, sales, {
-      ...{ original_invoice_id: id, post_now: true, return_date: '2026-03-02', warehouse_id: store },
+      original_invoice_id: id,
+      post_now: true,
+      return_date: '2026-03-02',
+      warehouse_id: store,
       lines: [{ original_line_id: lines[0]?.id, loose_quantity: 1 }],
     })
   assert.deepEqual(outcome().slice(1), [worth, 0, 0])
@@ -185,7 +194,10 @@ it('goods that go back to their supplier leave the report of moves worth what is
   // A piece has cost 14.
   const { id, lines } = trade(purchases, 10, 10, { discount_amount: 20, freight_amount: 60 })
   const back = createReturn(ctx, purchases, {
-    ...{ original_invoice_id: id, post_now: true, return_date: '2026-03-02', warehouse_id: store },
+    original_invoice_id: id,
+    post_now: true,
+    return_date: '2026-03-02',
+    warehouse_id: store,
     lines: [{ original_line_id: lines[0]?.id, quantity: 5 }],
   })
   assert.deepEqual(await left(), [15, 170, 170])
@@ -204,7 +216,10 @@ it('what is no goods costs at once, whether it is bought alone or beside some', 
   // The repair has its share of the discount, which stays where it is.
   assert.deepEqual(moved(GOODS, COST, DISCOUNTS), [90, 100, 5])
   const back = createReturn(ctx, purchases, {
-    ...{ original_invoice_id: both.id, post_now: true, return_date: '2026-03-02', warehouse_id: store },
+    original_invoice_id: both.id,
+    post_now: true,
+    return_date: '2026-03-02',
+    warehouse_id: store,
     lines: both.lines.map(({ id }) => ({ original_line_id: id, quantity: 1 })),
   })
   assert.deepEqual(moved(GOODS, COST, DISCOUNTS), [81, 55, 5])
@@ -305,9 +320,14 @@ it('goods that are dated before a count cost what they would have before it, and
   const { id, lines } = trade(purchases, 100, 20, { invoice_date: '2026-03-06' })
   count(10, shop)
   const sentBack = createReturn(ctx, purchases, {
-    ...{ original_invoice_id: id, post_now: true, return_date: '2026-03-02', warehouse_id: store },
+    original_invoice_id: id,
+    post_now: true,
+    return_date: '2026-03-02',
+    warehouse_id: store,
     lines: [shop, store].map((warehouse_id) => ({
-      ...{ original_line_id: lines[0]?.id, loose_quantity: 10, warehouse_id },
+      original_line_id: lines[0]?.id,
+      loose_quantity: 10,
+      warehouse_id,
     })),
   })
   cancelReturn(ctx, purchases, sentBack.id, '')

@@ -183,7 +183,9 @@ it('what is dated before a count leaves the shelf and its worth as they were fou
   const [before, ofCount] = ['2026-03-09', '2026-03-10']
   const trade = (side: TradeSide, quantity: number, invoice_date: string) =>
     createInvoice(ctx, side, {
-      ...{ warehouse_id, invoice_date, auto_post: true },
+      warehouse_id,
+      invoice_date,
+      auto_post: true,
       items: [{ ...line(), product_id: productId, quantity }],
     })
   const found = () => [heldOn(COMPANY, productId, warehouse_id, ofCount), goodsInLedger()]
@@ -244,14 +246,18 @@ it('a count loses and finds only what nothing else explains in the end', () => {
       "SELECT code, balance FROM accounts WHERE is_posting AND type IN ('REVENUE', 'EXPENSE') ORDER BY code",
     )
   const trade = (product_id: string, quantity: number, invoice_date: string, price = COST) => ({
-    ...{ warehouse_id, invoice_date, auto_post: true },
+    warehouse_id,
+    invoice_date,
+    auto_post: true,
     items: [{ ...line(), product_id, quantity, unit_price: price, unit_cost: price }],
   })
   const count = (productId: string, quantity: number, documentDate: string) =>
     postDocument(
       ctx,
       createDocument(ctx, {
-        ...{ docType: 'COUNT', documentDate, sourceWarehouseId: warehouse_id },
+        docType: 'COUNT',
+        documentDate,
+        sourceWarehouseId: warehouse_id,
         items: [{ productId, quantity }],
       }).id,
     )

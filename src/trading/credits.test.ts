@@ -60,14 +60,18 @@ const cash = () =>
 for (const side of Object.values(SIDES)) {
   const invoice = (price: number, data: Data = {}) =>
     createInvoice(ctx, side, {
-      ...{ [side.partyId]: partyId, invoice_date: '2026-02-01', auto_post: true },
+      [side.partyId]: partyId,
+      invoice_date: '2026-02-01',
+      auto_post: true,
       items: [{ [side.rate]: price, tax_rate: 0 }],
       ...data,
     })
   const toNobody = (price: number, paid_amount: number) => invoice(price, { [side.partyId]: '', paid_amount })
   const giveBack = ({ id, lines }: InvoiceAnswer, data: Data = {}) =>
     createReturn(ctx, side, {
-      ...{ original_invoice_id: id, return_date: '2026-02-02', post_now: true },
+      original_invoice_id: id,
+      return_date: '2026-02-02',
+      post_now: true,
       lines: [{ original_line_id: lines[0]?.id, quantity: 1 }],
       ...data,
     })
@@ -127,7 +131,9 @@ for (const side of Object.values(SIDES)) {
       const capital = getAccountByCode(COMPANY, '211000')?.id as string
       const [debited, credited] = inflow > 0 ? [account_id, capital] : [capital, account_id]
       createJournalEntry(ctx, {
-        ...{ date: '2027-01-01', reference_type: 'OPENING', status: 'POSTED' },
+        date: '2027-01-01',
+        reference_type: 'OPENING',
+        status: 'POSTED',
         lines: [
           { account_id: debited, debit: 500 },
           { account_id: credited, credit: 500 },

@@ -24,7 +24,9 @@ const receive = () =>
 it('The journal undoes no entry of a document, nor the reversal of one that is void', () => {
   createProduct(ctx, { name: 'دفتر', sku: 'P1', cost_price: 6, stock_quantity: 10 })
   const sale = createInvoice(ctx, SIDES.sales, {
-    ...{ customer_id: 'cust', invoice_date: '2026-03-01', auto_post: true },
+    customer_id: 'cust',
+    invoice_date: '2026-03-01',
+    auto_post: true,
     items: [{ unit_price: 100, tax_rate: 0 }],
   })
   const receipt = receive()

@@ -110,13 +110,20 @@ export function createExpense(ctx: Ctx, data: Data): Expense {
 
   return db.transaction(() => {
     const number = nextFreeCode({
-      ...{ table: 'expenses', column: 'expense_number', companyId },
-      ...{ prefix: 'EXP-', digits: 4 },
+      table: 'expenses',
+      column: 'expense_number',
+      companyId,
+      prefix: 'EXP-',
+      digits: 4,
     })
     insertRow('expenses', { ...expense, expense_number: number })
     const memo = `سند مصروف رقم ${number} - ${category || 'مصروفات'}${description && ` (${description})`}`
     writeDocumentEntry(ctx, {
-      ...{ type: 'EXPENSE', number, documentId: expense.id, date: expense.date, description: memo },
+      type: 'EXPENSE',
+      number,
+      documentId: expense.id,
+      date: expense.date,
+      description: memo,
       lines: [
         {
           account: () => getAccount(companyId, data.account_id) ?? expenseAccount(companyId, category),
@@ -127,7 +134,10 @@ export function createExpense(ctx: Ctx, data: Data): Expense {
       ],
     })
     auditBy(ctx, {
-      ...{ action: 'CREATE_EXPENSE', module: 'ACCOUNTING', entityType: 'Expense', entityId: expense.id },
+      action: 'CREATE_EXPENSE',
+      module: 'ACCOUNTING',
+      entityType: 'Expense',
+      entityId: expense.id,
       newValues: { ...expense, expense_number: number },
     })
     return { ...findOwned<Expense>('expenses', companyId, expense.id), status: 'POSTED' } as Expense

@@ -47,7 +47,9 @@ const latestId = (act: string) => latest.get(act)?.id ?? ''
 
 const trade = (side: TradeSide) => (date: string, quantity: number) =>
   createInvoice(ctx, side, {
-    ...{ warehouse_id: store, invoice_date: date, auto_post: true },
+    warehouse_id: store,
+    invoice_date: date,
+    auto_post: true,
     items: [{ product_id: productId, quantity, unit_price: COST, unit_cost: COST, tax_rate: 0 }],
   })
 
@@ -70,7 +72,10 @@ const ACTS: Readonly<Record<string, (date: string, quantity: number) => Written 
     transferStock(ctx, { fromWarehouseId: store, toWarehouseId: shop, date, productId, quantity }),
   'send back': (return_date, loose_quantity) =>
     createReturn(ctx, purchases, {
-      ...{ original_invoice_id: latestId('buy'), return_date, warehouse_id: store, post_now: true },
+      original_invoice_id: latestId('buy'),
+      return_date,
+      warehouse_id: store,
+      post_now: true,
       lines: [{ original_line_id: latest.get('buy')?.lines?.[0]?.id, loose_quantity }],
     }),
   'undo the count': () => void reverseDocument(ctx, latestId('count'), ''),

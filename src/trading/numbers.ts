@@ -18,7 +18,9 @@ export function nextByCount(
 ): string {
   const documents = countRows(table, companyId, among)
   return nextFreeCode({
-    ...{ table, column, companyId },
+    table,
+    column,
+    companyId,
     prefix: `${prefix}${date.slice(0, 4)}-`,
     digits: 4,
     first: documents + 1,

@@ -44,11 +44,17 @@ it('a company that still works on its old year undoes the documents of that year
   const { id } = createInvoice(ctx, sales, { ...terms, customer_id: 'cust', items: items(5) })
   const { lines } = updateInvoice(ctx, sales, id, { items: items(8) })
   const returned = createReturn(ctx, sales, {
-    ...{ original_invoice_id: id, return_date: '2025-12-21', post_now: true, refund_method: 'CASH' },
+    original_invoice_id: id,
+    return_date: '2025-12-21',
+    post_now: true,
+    refund_method: 'CASH',
     lines: [{ original_line_id: lines[0]?.id, quantity: 1 }],
   })
   const receipt = createPayment(ctx, {
-    ...{ type: 'CUSTOMER_RECEIPT', party_id: 'cust', amount: 5, date: '2025-12-22' },
+    type: 'CUSTOMER_RECEIPT',
+    party_id: 'cust',
+    amount: 5,
+    date: '2025-12-22',
   })
   createStockMove(ctx, { type: 'ADJUSTMENT', productId: 'prd', quantity: 5, date: '2025-12-31' })
 
@@ -81,7 +87,10 @@ it('what was written into last year after this one had been opened is undone the
   const itemsOf = (quantity: number) => [{ product_id: 'board', quantity, unit_price: 10, tax_rate: 0 }]
   const buy = (quantity: number) =>
     createInvoice(ctx, purchases, {
-      ...{ auto_post: true, invoice_date: '2025-12-20', supplier_id: 'mill', warehouse_id: 'wh' },
+      auto_post: true,
+      invoice_date: '2025-12-20',
+      supplier_id: 'mill',
+      warehouse_id: 'wh',
       items: itemsOf(quantity),
     }).id
   const pay = () =>
@@ -95,14 +104,19 @@ it('what was written into last year after this one had been opened is undone the
 
   const [early, known] = [buy(20), buy(80)]
   const opening = createDocument(ctx, {
-    ...{ docType: 'RECEIPT', documentDate: '2026-01-01', destinationWarehouseId: 'wh' },
+    docType: 'RECEIPT',
+    documentDate: '2026-01-01',
+    destinationWarehouseId: 'wh',
     items: [{ productId: 'board', quantity: 100, unitCost: 10 }],
   })
   postDocument(ctx, opening.id)
   const capital = getAccountByCode(COMPANY, '211000')?.id as string
   const owed = findOwned<{ account_id: string }>('suppliers', COMPANY, 'mill')?.account_id as string
   createJournalEntry(ctx, {
-    ...{ date: '2026-01-01', reference_type: 'OPENING', description: 'أرصدة', status: 'POSTED' },
+    date: '2026-01-01',
+    reference_type: 'OPENING',
+    description: 'أرصدة',
+    status: 'POSTED',
     lines: [
       { account_id: capital, debit: 1000 },
       { account_id: owed, credit: 1000 },

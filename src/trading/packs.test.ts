@@ -33,7 +33,8 @@ const packed = (pack_unit: string, pieces_per_pack: number, more: Data = {}): st
 
 const trade = (side: TradeSide, product_id: string, quantity: number, price: number, unit = 'لوح') =>
   createInvoice(ctx, side, {
-    ...{ invoice_date: '2026-03-01', auto_post: true },
+    invoice_date: '2026-03-01',
+    auto_post: true,
     items: [{ product_id, quantity, unit, unit_price: price, unit_cost: price, tax_rate: 0 }],
   })
 
@@ -41,9 +42,13 @@ const held = (id: string) => getProduct(COMPANY, id)?.stock_quantity
 
 const giveBack = (side: TradeSide, { id }: InvoiceAnswer, packs: number) =>
   createReturn(ctx, side, {
-    ...{ original_invoice_id: id, return_date: '2026-03-02', post_now: true },
+    original_invoice_id: id,
+    return_date: '2026-03-02',
+    post_now: true,
     lines: getInvoiceReturnableItems(COMPANY, side, id).lines.map(({ original_line_id }) => ({
-      ...{ original_line_id, pack_quantity: packs, loose_quantity: 0 },
+      original_line_id,
+      pack_quantity: packs,
+      loose_quantity: 0,
     })),
   })
 

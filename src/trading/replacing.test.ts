@@ -61,7 +61,9 @@ function leftBy(history: (product_id: string) => void) {
 
 it('a purchase that was typed wrongly is corrected although its goods have been sold', () => {
   const purchase = (product_id: string, { quantity = 10, unit_cost = 10, ...more }: Data): Data => ({
-    ...{ ...trade, supplier_id: 'sup', ...more },
+    ...trade,
+    supplier_id: 'sup',
+    ...more,
     items: [{ product_id, quantity, unit_cost, tax_rate: 14 }],
   })
   const sell = (product_id: string) =>
@@ -113,13 +115,11 @@ it('what has been paid of a purchase stays with the one that takes its place', (
     createInvoice(ctx, purchases, { ...trade, supplier_id: 'carrier', items: items(unit_cost) })
   const [first, second] = [buy(100), buy(50)]
   const voucher = createPayment(ctx, {
-    ...{
-      type: 'SUPPLIER_PAYMENT',
-      party_id: 'carrier',
-      amount: 120,
-      date: '2026-02-11',
-      invoice_id: first.id,
-    },
+    type: 'SUPPLIER_PAYMENT',
+    party_id: 'carrier',
+    amount: 120,
+    date: '2026-02-11',
+    invoice_id: first.id,
   })
   const right = updateInvoice(ctx, purchases, first.id, { items: items(130) })
   assert.partialDeepStrictEqual(right, { status: 'POSTED', paid_amount: 100, remaining_amount: 30 })
@@ -148,7 +148,10 @@ it('a return that was typed too large is corrected although a piece has been sol
     return sell(product_id, 10)
   }
   const back = ({ id, lines }: ReturnType<typeof sell>, quantity: number): Data => ({
-    ...{ original_invoice_id: id, return_date: '2026-02-12', post_now: true, refund_method: 'CASH' },
+    original_invoice_id: id,
+    return_date: '2026-02-12',
+    post_now: true,
+    refund_method: 'CASH',
     lines: [{ original_line_id: lines[0]?.id, quantity }],
   })
   const twin = leftBy((id) => {
@@ -172,7 +175,10 @@ it('a return to a supplier that was typed too large is corrected on an empty she
   const begin = (product_id: string) =>
     createInvoice(ctx, purchases, { ...trade, items: [{ product_id, quantity: 10, unit_cost: 10 }] })
   const back = ({ id, lines }: ReturnType<typeof begin>, quantity: number): Data => ({
-    ...{ original_invoice_id: id, return_date: '2026-02-12', post_now: true, refund_method: 'CASH' },
+    original_invoice_id: id,
+    return_date: '2026-02-12',
+    post_now: true,
+    refund_method: 'CASH',
     lines: [{ original_line_id: lines[0]?.id, quantity }],
   })
   const twin = leftBy((id) => createReturn(ctx, purchases, back(begin(id), 1)))
@@ -193,11 +199,16 @@ it('a document that was typed on a wrong day is in the books of no month between
       date,
     )
   const buy = (product_id: string, invoice_date: string) => ({
-    ...{ ...trade, invoice_date, supplier_id: 'sup' },
+    ...trade,
+    invoice_date,
+    supplier_id: 'sup',
     items: [{ product_id, quantity: 10, unit_cost: 10, unit_price: 15 }],
   })
   const back = ({ id, lines }: ReturnType<typeof createInvoice>, return_date: string): Data => ({
-    ...{ original_invoice_id: id, return_date, post_now: true, refund_method: 'CASH' },
+    original_invoice_id: id,
+    return_date,
+    post_now: true,
+    refund_method: 'CASH',
     lines: [{ original_line_id: lines[0]?.id, quantity: 4 }],
   })
   const begin = (product_id: string, side = purchases) => {
@@ -253,7 +264,9 @@ it('a purchase that was typed into a wrong year stays in no month of it, unless 
     for (const isCounted of [false, true])
       leftBy((product_id) => {
         const form = (invoice_date: string): Data => ({
-          ...{ ...trade, invoice_date, supplier_id: 'sup' },
+          ...trade,
+          invoice_date,
+          supplier_id: 'sup',
           items: [{ product_id, quantity: 10, unit_cost: 10 }],
         })
         const typed = createInvoice(ctx, purchases, form(wrong))

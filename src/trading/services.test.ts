@@ -33,7 +33,10 @@ const [store, shop] = ['المخزن', 'المعرض'].map((name) => createWareh
   string,
 ]
 const fitting = createProduct(ctx, {
-  ...{ name: 'تركيب', item_type: 'SERVICE', cost_price: 40, sale_price: 100 },
+  name: 'تركيب',
+  item_type: 'SERVICE',
+  cost_price: 40,
+  sale_price: 100,
   warehouse_ids: [store],
 })
 
@@ -52,7 +55,8 @@ function tradeInAllWays(side: TradeSide, named: object) {
   }
   const line = (quantity: number) => ({ ...named, quantity, [side.rate]: 50, tax_rate: 14 })
   const { id, lines } = createInvoice(ctx, side, {
-    ...{ auto_post: true, invoice_date: '2026-03-01' },
+    auto_post: true,
+    invoice_date: '2026-03-01',
     items: [line(2)],
   })
   after('posting')
@@ -61,7 +65,9 @@ function tradeInAllWays(side: TradeSide, named: object) {
     after('a correction')
   }
   const returned = createReturn(ctx, side, {
-    ...{ original_invoice_id: id, post_now: true, return_date: '2026-03-02' },
+    original_invoice_id: id,
+    post_now: true,
+    return_date: '2026-03-02',
     lines: [{ original_line_id: lines[0]?.id, quantity: 1 }],
   })
   after('a return')
@@ -101,7 +107,9 @@ it('that has been traded as goods comes back as such, and can be taken out of th
   const { id: product_id } = createProduct(ctx, { name: 'صيانة دورية' })
   const trade = (side: TradeSide, quantity: number) =>
     createInvoice(ctx, side, {
-      ...{ auto_post: true, invoice_date: '2026-03-01', warehouse_id: store },
+      auto_post: true,
+      invoice_date: '2026-03-01',
+      warehouse_id: store,
       items: [{ product_id, quantity, [side.rate]: 10, tax_rate: 0 }],
     })
   const held = () => availableStock(COMPANY, { productId: product_id })
@@ -117,7 +125,9 @@ it('that has been traded as goods comes back as such, and can be taken out of th
   const [bought, serviced] = [trade(SIDES.purchases, 9), trade(SIDES.sales, 3)]
   updateRow('products', product_id, { item_type: 'FINISHED_GOODS' })
   const returned = createReturn(ctx, SIDES.purchases, {
-    ...{ original_invoice_id: bought.id, post_now: true, return_date: '2026-03-02' },
+    original_invoice_id: bought.id,
+    post_now: true,
+    return_date: '2026-03-02',
     lines: [{ original_line_id: bought.lines[0]?.id, quantity: 1 }],
   })
   updateInvoice(ctx, SIDES.sales, serviced.id, { notes: 'عاجل', items: serviced.lines })
@@ -128,7 +138,9 @@ it('that has been traded as goods comes back as such, and can be taken out of th
   updateRow('products', product_id, { item_type: 'SERVICE' })
 
   const issue = createDocument(ctx, {
-    ...{ docType: 'ISSUE', sourceWarehouseId: store, documentDate: '2026-03-01' },
+    docType: 'ISSUE',
+    sourceWarehouseId: store,
+    documentDate: '2026-03-01',
     items: [{ productId: product_id, quantity: 5 }],
   })
   postDocument(ctx, issue.id)
@@ -146,7 +158,8 @@ for (const side of Object.values(SIDES))
     })
     const line = { quantity: 5, [side.rate]: 10, tax_rate: 0 }
     const { id, lines } = createInvoice(ctx, side, {
-      ...{ auto_post: true, invoice_date: '2026-03-01' },
+      auto_post: true,
+      invoice_date: '2026-03-01',
       items: [{ product_id, ...line }],
     })
     const before = balances()
@@ -155,7 +168,9 @@ for (const side of Object.values(SIDES))
       updateInvoice(ctx, side, id, { notes: 'عاجل', items: [{ id: lines[0]?.id, ...line }] })
     assert.deepEqual(balances(), before)
     const returned = createReturn(ctx, side, {
-      ...{ original_invoice_id: id, post_now: true, return_date: '2026-03-02' },
+      original_invoice_id: id,
+      post_now: true,
+      return_date: '2026-03-02',
       lines: [{ original_line_id: lines[0]?.id, quantity: 2 }],
     })
     assert.equal(availableStock(COMPANY, { productId: product_id }), 0)

@@ -26,7 +26,10 @@ const ROUNDS = 12
 
 let done = 0
 const sale = () => ({
-  ...{ customer_id: 'customers_77', warehouse_id: shops[0], invoice_date: today, auto_post: true },
+  customer_id: 'customers_77',
+  warehouse_id: shops[0],
+  invoice_date: today,
+  auto_post: true,
   items: goods(3, done++, { quantity: 1, unit_price: 30 }),
 })
 const sell = () => createInvoice(ctx, SIDES.sales, sale())

@@ -51,7 +51,9 @@ interface Act {
 const dayOf = ({ day }: Act): string => `2026-03-${String(day).padStart(2, '0')}`
 
 const trade = (side: TradeSide, productId: string, act: Act) => ({
-  ...{ warehouse_id: store, invoice_date: dayOf(act), auto_post: true },
+  warehouse_id: store,
+  invoice_date: dayOf(act),
+  auto_post: true,
   items: [{ product_id: productId, quantity: act.quantity, [side.rate]: act.price, tax_rate: 0 }],
 })
 

@@ -65,7 +65,9 @@ export const isCountedUntil = (companyId: string, documentId: string, day: strin
        AND counted.product_id = moved.product_id AND counted.fiscal_year_id IS moved.fiscal_year_id
        AND counted.warehouse_id IS moved.warehouse_id AND counted.rowid > moved.rowid AND ${IS_COUNT('counted')}
      WHERE moved.company_id = ? AND moved.reference_id = ? AND counted.move_date BETWEEN moved.move_date AND ?`,
-    ...[companyId, documentId, day],
+    companyId,
+    documentId,
+    day,
   ) !== undefined
 
 /** Where the ledger keeps the goods of a warehouse, or those of which nobody says where they are. */

@@ -86,8 +86,14 @@ function follow(event: KeyboardEvent): void {
 }
 
 const begin = (from: number): Run => ({
-  ...{ place: document.body, here: 0, code: '', before: '' },
-  ...{ from, to: from, down: new Map(), heldMs: 0 },
+  place: document.body,
+  here: 0,
+  code: '',
+  before: '',
+  from,
+  to: from,
+  down: new Map(),
+  heldMs: 0,
 })
 
 /** How long each key of a run has been down on average. */

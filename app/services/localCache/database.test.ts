@@ -44,7 +44,11 @@ it('a company and its people are exchanged as a whole', () => {
   )
 
   const user = (id: string, role_code: string, username: string | null = id) => ({
-    ...{ id, name: id, username, status: 'ACTIVE', role_code },
+    id,
+    name: id,
+    username,
+    status: 'ACTIVE',
+    role_code,
   })
   database.saveUsersCache('c1', [user('b', 'SALES'), user('a', 'HR'), user('b', 'HR')])
   assert.throws(() => database.saveUsersCache('c1', [user('z', 'HR'), user('y', 'HR', null)]))

@@ -138,7 +138,11 @@ export function saveSettings<Group extends SettingGroup>(ctx: Ctx, group: Group)
          VALUES (?, ?, ?, ?, ?)
          ON CONFLICT (user_id, setting_key) DO UPDATE SET setting_value = excluded.setting_value,
            setting_group = excluded.setting_group, updated_at = datetime('now')`,
-        ...[`saset_${id}_${key}`, id, key, value, group],
+        `saset_${id}_${key}`,
+        id,
+        key,
+        value,
+        group,
       )
   })
   const saved = Object.fromEntries(values) as Partial<Settings<Group>>

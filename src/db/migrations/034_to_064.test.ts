@@ -236,8 +236,13 @@ it('what came back of an invoice on account is no longer asked for', () => {
   const company_id = COMPANY
   insertRow('accounts', { id: 'till', company_id, code: '121900', name_ar: 'الخزينة', type: 'ASSET' })
   insertRow('erp_payments', {
-    ...{ id: 'refund', company_id, voucher_number: 'PAY-1', type: 'SUPPLIER_PAYMENT', party_name: '' },
-    ...{ account_id: 'till', amount: 30 },
+    id: 'refund',
+    company_id,
+    voucher_number: 'PAY-1',
+    type: 'SUPPLIER_PAYMENT',
+    party_name: '',
+    account_id: 'till',
+    amount: 30,
   })
   const cases: [id: string, paid: number, returned: object, expected: [remaining: number, status: string]][] =
     [
@@ -250,11 +255,20 @@ it('what came back of an invoice on account is no longer asked for', () => {
   for (const side of ['sales', 'purchase']) {
     for (const [id, paid_amount, returned] of cases) {
       insertRow(`${side}_invoices`, {
-        ...{ id, company_id, invoice_number: `N-${id}`, status: 'POSTED', total_amount: 100 },
-        ...{ paid_amount, remaining_amount: 100 - paid_amount },
+        id,
+        company_id,
+        invoice_number: `N-${id}`,
+        status: 'POSTED',
+        total_amount: 100,
+        paid_amount,
+        remaining_amount: 100 - paid_amount,
       })
       insertRow(`${side}_returns`, {
-        ...{ id, company_id, return_number: id, return_date: '2026-03-01', status: 'POSTED' },
+        id,
+        company_id,
+        return_number: id,
+        return_date: '2026-03-01',
+        status: 'POSTED',
         // Some old ones name the invoice by its number.
         ...{
           original_invoice_id: id === 'part' ? 'N-part' : id,

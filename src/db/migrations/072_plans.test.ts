@@ -34,8 +34,14 @@ it('orders of older versions keep what was planned for them, and learn what thei
     ['back', 'IN', 1, 'PRODUCTION_RETURN'],
   ] as const)
     owned('stock_moves', id, {
-      ...{ type, quantity, reference_type, reference_id: 'done', unit_cost: 3 },
-      ...{ product_id: 'flour', warehouse_id: 'wh', move_number: id },
+      type,
+      quantity,
+      reference_type,
+      reference_id: 'done',
+      unit_cost: 3,
+      product_id: 'flour',
+      warehouse_id: 'wh',
+      move_number: id,
     })
 
   // A second run finds everything done.

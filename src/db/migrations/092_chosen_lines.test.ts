@@ -9,14 +9,15 @@ it('lines of the statements that somebody had chosen stay his choice, and all ot
   const place = (id: string, more = {}) => {
     insertRow('accounts', { id, company_id: COMPANY, code: id, name_ar: id, type: 'ASSET' })
     insertRow('account_financial_mappings', {
-      ...{
-        id: `map_${id}`,
-        company_id: COMPANY,
-        account_id: id,
-        statement: 'BALANCE_SHEET',
-        section: 'INVENTORY',
-      },
-      ...{ line_item: 'بند', created_at: '2026-01-01 08:00:00', updated_at: '2026-01-01 08:00:00', ...more },
+      id: `map_${id}`,
+      company_id: COMPANY,
+      account_id: id,
+      statement: 'BALANCE_SHEET',
+      section: 'INVENTORY',
+      line_item: 'بند',
+      created_at: '2026-01-01 08:00:00',
+      updated_at: '2026-01-01 08:00:00',
+      ...more,
     })
   }
   place('found')

@@ -8,8 +8,13 @@ import { v96 } from './096_amounts_fixed_by_overrides.ts'
 it('components that were changed in older versions follow the salary, unless somebody had named their amount', () => {
   insertRow('employees', { id: 'mona', company_id: COMPANY, code: 'E1', name: 'منى', basic_salary: 10000 })
   insertRow('payroll_records', {
-    ...{ id: 'paid', company_id: COMPANY, employee_id: 'mona', month: 1, year: 2026 },
-    ...{ basic_salary: 6000, net_salary: 6000 },
+    id: 'paid',
+    company_id: COMPANY,
+    employee_id: 'mona',
+    month: 1,
+    year: 2026,
+    basic_salary: 6000,
+    net_salary: 6000,
   })
   const rows = [
     ['as the salary is', 'PERCENT_OF_BASIC', 20, 2000, 1, 0],
@@ -22,8 +27,15 @@ it('components that were changed in older versions follow the salary, unless som
   for (const [id, calculation_method, value, calculated_amount, is_overridden] of rows) {
     insertRow('salary_components', { id, company_id: COMPANY, code: id, name: id })
     insertRow('employee_salary_components', {
-      ...{ id, company_id: COMPANY, employee_id: 'mona', component_id: id, units_count: 10 },
-      ...{ calculation_method, value, calculated_amount, is_overridden },
+      id,
+      company_id: COMPANY,
+      employee_id: 'mona',
+      component_id: id,
+      units_count: 10,
+      calculation_method,
+      value,
+      calculated_amount,
+      is_overridden,
     })
   }
   db.transaction(() => v96.up(db.getDatabase()))

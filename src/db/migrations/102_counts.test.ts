@@ -65,8 +65,12 @@ it('files of earlier versions come to what their counts have found, also in two 
 it('only a cost that was changed by hand counts as set, not that of a product whose name was changed', () => {
   const edit = (id: string, values: object) =>
     insertRow('audit_logs', {
-      ...{ id, company_id: COMPANY, action: 'UPDATE_PRODUCT', entity_id: 'prd_tea' },
-      ...{ created_at: '2026-03-01 10:00:00', ...values },
+      id,
+      company_id: COMPANY,
+      action: 'UPDATE_PRODUCT',
+      entity_id: 'prd_tea',
+      created_at: '2026-03-01 10:00:00',
+      ...values,
     })
   const saidCosts = () => {
     v102.up(db.getDatabase())

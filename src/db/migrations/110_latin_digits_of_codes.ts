@@ -3,16 +3,33 @@ import type { Migration } from './registry.ts'
 
 /** By these somebody finds one record of his company, and of its product where it has one. */
 const CODES: Readonly<Record<string, string>> = {
-  ...{ products: 'sku barcode', customers: 'code', suppliers: 'code', employees: 'code national_id' },
-  ...{ accounts: 'code', warehouses: 'code', branches: 'code', projects: 'code', cost_centers: 'code' },
-  ...{ boms: 'code', departments: 'code', positions: 'code', work_shifts: 'code', leave_types: 'code' },
-  ...{ salary_components: 'code', product_lots: 'lot_number', product_serials: 'serial_number' },
+  products: 'sku barcode',
+  customers: 'code',
+  suppliers: 'code',
+  employees: 'code national_id',
+  accounts: 'code',
+  warehouses: 'code',
+  branches: 'code',
+  projects: 'code',
+  cost_centers: 'code',
+  boms: 'code',
+  departments: 'code',
+  positions: 'code',
+  work_shifts: 'code',
+  leave_types: 'code',
+  salary_components: 'code',
+  product_lots: 'lot_number',
+  product_serials: 'serial_number',
 }
 
 /** These several may have. */
 const NUMBERS: Readonly<Record<string, string>> = {
-  ...{ companies: 'phone tax_number', customers: 'phone tax_number', suppliers: 'phone tax_number' },
-  ...{ employees: 'phone', users: 'phone', branches: 'phone' },
+  companies: 'phone tax_number',
+  customers: 'phone tax_number',
+  suppliers: 'phone tax_number',
+  employees: 'phone',
+  users: 'phone',
+  branches: 'phone',
 }
 
 const OF_PRODUCTS = ['product_lots', 'product_serials']

@@ -9,7 +9,11 @@ it('a voucher of earlier versions was written with its invoice if both are of th
   const company_id = COMPANY
   insertRow('accounts', { id: 'cash', company_id, code: '121901', name_ar: 'الخزينة', type: 'ASSET' })
   insertRow('sales_invoices', {
-    ...{ id: 'sold', company_id, invoice_number: 'INV-1', invoice_date: '2026-03-01', status: 'PAID' },
+    id: 'sold',
+    company_id,
+    invoice_number: 'INV-1',
+    invoice_date: '2026-03-01',
+    status: 'PAID',
     posted_at: '2026-03-01 10:00:00',
   })
   for (const [id, created_at, type] of [
@@ -18,8 +22,16 @@ it('a voucher of earlier versions was written with its invoice if both are of th
     ['other', '2026-03-01 10:00:00', 'SUPPLIER_PAYMENT'],
   ] as const)
     insertRow('erp_payments', {
-      ...{ id, company_id, voucher_number: id, type, party_name: 'النيل', amount: 1, date: '2026-03-01' },
-      ...{ account_id: 'cash', invoice_id: 'sold', created_at },
+      id,
+      company_id,
+      voucher_number: id,
+      type,
+      party_name: 'النيل',
+      amount: 1,
+      date: '2026-03-01',
+      account_id: 'cash',
+      invoice_id: 'sold',
+      created_at,
     })
   v116.up(db.getDatabase())
   assert.deepEqual(db.all('SELECT id FROM erp_payments WHERE paid_at_once = 1'), [{ id: 'at_once' }])

@@ -12,7 +12,9 @@ it('a pack of what has been bought costs what its pieces do, and any other what 
   }
   const move = { company_id: COMPANY, move_number: 'SM-1', type: 'IN', quantity: 12 }
   insertRow('stock_moves', {
-    ...{ id: 'sm', product_id: 'bought', reference_type: 'PURCHASE_INVOICE' },
+    id: 'sm',
+    product_id: 'bought',
+    reference_type: 'PURCHASE_INVOICE',
     ...move,
   })
   v120.up(db.getDatabase())

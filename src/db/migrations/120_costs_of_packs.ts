@@ -23,7 +23,8 @@ export const v120: Migration = {
     for (const { id, cost, pieces, places } of packs)
       connection.run(
         'UPDATE products SET pack_cost_price = ? WHERE id = ?',
-        ...[round(cost * pieces, decimalPlaces(places)), id],
+        round(cost * pieces, decimalPlaces(places)),
+        id,
       )
   },
 }

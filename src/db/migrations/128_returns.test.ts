@@ -17,8 +17,12 @@ it('a return that names its invoice by number names it by id, that of its own co
       insertRow(`${side}_invoices`, { id, company_id, invoice_number })
     for (const named of ['N-1', 'one', 'gone'])
       insertRow(`${side}_returns`, {
-        ...{ id: `of ${named}`, company_id: COMPANY, return_number: named, return_date: '2026-03-01' },
-        ...{ original_invoice_id: named, original_invoice_number: named },
+        id: `of ${named}`,
+        company_id: COMPANY,
+        return_number: named,
+        return_date: '2026-03-01',
+        original_invoice_id: named,
+        original_invoice_number: named,
       })
     db.transaction(() => v128.up(db.getDatabase()))
     assert.deepEqual(

@@ -29,7 +29,10 @@ export const v142: Migration = {
       connection.run(
         `UPDATE accounts SET known_as = ? WHERE id = ? AND NOT EXISTS (
            SELECT 1 FROM accounts WHERE company_id = ? AND COALESCE(known_as, code) = ?)`,
-        ...[made_as, id, company_id, made_as],
+        made_as,
+        id,
+        company_id,
+        made_as,
       )
   },
 }

@@ -1,7 +1,9 @@
 import type { Migration } from './registry.ts'
 
 const INDEXES = [
-  ...['idx_stock_moves_product', 'idx_stock_moves_prod_year', 'idx_stock_moves_last_move_number'],
+  'idx_stock_moves_product',
+  'idx_stock_moves_prod_year',
+  'idx_stock_moves_last_move_number',
   'idx_stock_days_latest',
 ]
 

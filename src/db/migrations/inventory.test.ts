@@ -185,9 +185,17 @@ describe('the common account 1200', () => {
 describe('version 27', () => {
   it('takes the old prefix from names, and makes groups of parties groups again', () => {
     addChart({
-      ...{ 1: 'group', 122: 'posting', 122000: 'posting 122', 122001: 'posting 1' },
-      ...{ 231: 'posting', 231000: 'group 231', 231001: 'posting 231000' },
-      ...{ 123: 'posting 1', 123000: 'posting 1', 123001: 'posting 123', 123002: 'posting 123' },
+      1: 'group',
+      122: 'posting',
+      122000: 'posting 122',
+      122001: 'posting 1',
+      231: 'posting',
+      231000: 'group 231',
+      231001: 'posting 231000',
+      123: 'posting 1',
+      123000: 'posting 1',
+      123001: 'posting 123',
+      123002: 'posting 123',
     })
     db.exec(
       `UPDATE accounts SET name_ar = 'مخزون — قديم', name_en = 'Inventory - Old' WHERE id LIKE '12300_'`,
@@ -203,9 +211,17 @@ describe('version 27', () => {
       ['قديم', 'Old'],
     ])
     assert.deepEqual(chartOf(), {
-      ...{ 1: 'group', 122: 'group', 122000: 'group 122', 122001: 'group 122' },
-      ...{ 231: 'group', 231000: 'group 231', 231001: 'group 231' },
-      ...{ 123: 'group 1', 123000: 'posting 123', 123001: 'posting 123', 123002: 'posting 123' },
+      1: 'group',
+      122: 'group',
+      122000: 'group 122',
+      122001: 'group 122',
+      231: 'group',
+      231000: 'group 231',
+      231001: 'group 231',
+      123: 'group 1',
+      123000: 'posting 123',
+      123001: 'posting 123',
+      123002: 'posting 123',
     })
   })
 })
@@ -213,14 +229,15 @@ describe('version 27', () => {
 describe('version 28', () => {
   it('tells cash from banks by code and name, and leaves groups that have accounts below them', () => {
     addChart({
-      ...{
-        1010: 'posting',
-        121: 'posting',
-        121000: 'group 121',
-        121005: 'posting 121',
-        121007: 'posting 121',
-      },
-      ...{ 121008: 'group 121', 1210081: 'posting 121008', 121009: 'group 121', 122: 'posting' },
+      1010: 'posting',
+      121: 'posting',
+      121000: 'group 121',
+      121005: 'posting 121',
+      121007: 'posting 121',
+      121008: 'group 121',
+      1210081: 'posting 121008',
+      121009: 'group 121',
+      122: 'posting',
     })
     const names = { 121005: 'صندوق', 121008: 'بنوك', 1210081: 'بنك مصر', 122: 'صندوق' }
     for (const [code, name] of Object.entries(names))
@@ -234,19 +251,27 @@ describe('version 28', () => {
           .map(({ code, category }) => [code, category]),
       ),
       {
-        ...{ 1010: 'CASH', 121: 'CURRENT_ASSET', 121000: 'CASH', 121005: 'BANK', 121007: 'CASH' },
-        ...{ 121008: null, 1210081: 'BANK', 121009: null, 122: null },
+        1010: 'CASH',
+        121: 'CURRENT_ASSET',
+        121000: 'CASH',
+        121005: 'BANK',
+        121007: 'CASH',
+        121008: null,
+        1210081: 'BANK',
+        121009: null,
+        122: null,
       },
     )
     assert.deepEqual(chartOf(), {
-      ...{
-        1010: 'posting',
-        121: 'group',
-        121000: 'posting 121',
-        121005: 'posting 121',
-        121007: 'posting 121',
-      },
-      ...{ 121008: 'group 121', 1210081: 'posting 121008', 121009: 'posting 121', 122: 'posting' },
+      1010: 'posting',
+      121: 'group',
+      121000: 'posting 121',
+      121005: 'posting 121',
+      121007: 'posting 121',
+      121008: 'group 121',
+      1210081: 'posting 121008',
+      121009: 'posting 121',
+      122: 'posting',
     })
   })
 })

@@ -23,9 +23,16 @@ const balances = (...codes: string[]) =>
 describe('version 19', () => {
   it('gives every supplier an account in the group of its kind', () => {
     addChart({
-      ...{ 2: 'group', 23: 'posting 2', 231: 'posting 2', 231000: 'posting 2', 231001: 'group 231000' },
-      ...{ 2310001: 'posting 231000', 2310002: 'posting 231000', 23100019: 'posting 231000' },
-      ...{ 2100: 'posting 2', 2200: 'posting 2' },
+      2: 'group',
+      23: 'posting 2',
+      231: 'posting 2',
+      231000: 'posting 2',
+      231001: 'group 231000',
+      2310001: 'posting 231000',
+      2310002: 'posting 231000',
+      23100019: 'posting 231000',
+      2100: 'posting 2',
+      2200: 'posting 2',
     })
     db.exec("UPDATE accounts SET name_ar = 'النور' WHERE code = '2310002'")
     addRows('suppliers', {
@@ -53,14 +60,27 @@ describe('version 19', () => {
     })
     assert.deepEqual(balances('23100020', '23100101'), [75.5, 0])
     assert.deepEqual(chartOf(), {
-      ...{ 2: 'group', 23: 'posting 2', 231: 'group 2', 231000: 'group 231', 231001: 'group 231' },
-      ...{ 2310001: 'posting 231000', 2310002: 'posting 231000', 23100019: 'posting 231000' },
-      ...{ 23100020: 'posting 231000', 23100021: 'posting 231000', 23100022: 'posting 231000' },
-      ...{ 23100101: 'posting 231001', 23100102: 'posting 231001' },
-      ...{ 2100: 'posting 231001', 2200: 'posting 2' },
+      2: 'group',
+      23: 'posting 2',
+      231: 'group 2',
+      231000: 'group 231',
+      231001: 'group 231',
+      2310001: 'posting 231000',
+      2310002: 'posting 231000',
+      23100019: 'posting 231000',
+      23100020: 'posting 231000',
+      23100021: 'posting 231000',
+      23100022: 'posting 231000',
+      23100101: 'posting 231001',
+      23100102: 'posting 231001',
+      2100: 'posting 231001',
+      2200: 'posting 2',
     })
     assert.deepEqual(chartOf(OTHER_OLD), {
-      ...{ 23: 'group', 231: 'group 23', 231000: 'group 231', 231001: 'group 231' },
+      23: 'group',
+      231: 'group 23',
+      231000: 'group 231',
+      231001: 'group 231',
     })
   })
 })
@@ -173,18 +193,30 @@ describe('version 23', () => {
 describe('version 24', () => {
   it('keeps the sundry codes for sundry accounts', () => {
     addChart({
-      ...{ 122: 'group', 122000: 'group', 122001: 'group 122000', 1220000: 'posting 122' },
-      ...{ 1221000: 'posting 122001', 1221001: 'posting 122001', 1220010: 'group 122' },
-      ...{ 231001: 'group', 2311000: 'closed' },
+      122: 'group',
+      122000: 'group',
+      122001: 'group 122000',
+      1220000: 'posting 122',
+      1221000: 'posting 122001',
+      1221001: 'posting 122001',
+      1220010: 'group 122',
+      231001: 'group',
+      2311000: 'closed',
     })
     db.exec("UPDATE accounts SET name_ar = 'موردون متنوعون', balance = 5 WHERE code = '2311000'")
     blockCodes(db.getDatabase(), OLD, '1221000', '1221002', '2311000')
     post('1220010')
     migrate(24)
     assert.deepEqual(chartOf(), {
-      ...{ 122: 'group', 122000: 'group 122', 122001: 'group 122', 1220000: 'posting 122000' },
-      ...{ 1221000: 'posting 122001', 1221001: 'posting 122001', 1221003: 'posting 122001' },
-      ...{ 231001: 'group', 2311000: 'posting 231001' },
+      122: 'group',
+      122000: 'group 122',
+      122001: 'group 122',
+      1220000: 'posting 122000',
+      1221000: 'posting 122001',
+      1221001: 'posting 122001',
+      1221003: 'posting 122001',
+      231001: 'group',
+      2311000: 'posting 231001',
     })
     assert.deepEqual(codesDeleted(), ['1221002'])
     assert.deepEqual(namesOf('1221000', '1221003', '2311000'), [
@@ -214,9 +246,15 @@ describe('version 31', () => {
     blockCodes(db.getDatabase(), OLD, '1220001', '1220004', '2310003')
     migrate(31)
     assert.deepEqual(chartOf(), {
-      ...{ 3: 'group', 31: 'posting 3', 311: 'group 31', 311006: 'posting 311' },
-      ...{ 122000: 'group', 1220000: 'posting' },
-      ...{ 231000: 'group', 2310000: 'group', 23100001: 'posting 2310000' },
+      3: 'group',
+      31: 'posting 3',
+      311: 'group 31',
+      311006: 'posting 311',
+      122000: 'group',
+      1220000: 'posting',
+      231000: 'group',
+      2310000: 'group',
+      23100001: 'posting 2310000',
     })
     assert.deepEqual(chartOf(OTHER_OLD), { 31: 'group', 311: 'group 31', 311006: 'posting 311' })
     assert.deepEqual(codesDeleted(), ['1220004'])

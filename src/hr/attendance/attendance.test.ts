@@ -252,9 +252,17 @@ describe('many records', () => {
     assert.deepEqual(found({ sort_field: 'worked_minutes', sort_order: 'asc' }), ['omar', 'mona'])
     const { summary } = await getAttendancePrintData(ctx, {})
     assert.deepEqual(summary, {
-      ...{ totalRecords: 2, presentCount: 1, lateCount: 1, absentCount: 1, onLeaveCount: 0 },
-      ...{ totalWorkedMinutes: 480, totalWorkedHours: 8, totalLateMinutes: 40, totalEarlyLeaveMinutes: 0 },
-      ...{ totalOvertimeMinutes: 40, totalOvertimeHours: 0.67 },
+      totalRecords: 2,
+      presentCount: 1,
+      lateCount: 1,
+      absentCount: 1,
+      onLeaveCount: 0,
+      totalWorkedMinutes: 480,
+      totalWorkedHours: 8,
+      totalLateMinutes: 40,
+      totalEarlyLeaveMinutes: 0,
+      totalOvertimeMinutes: 40,
+      totalOvertimeHours: 0.67,
     })
   })
 })

@@ -156,7 +156,10 @@ export function updateAttendanceRecord(ctx: Ctx, id: string, data: Data): Attend
   const times = { checkIn: timeAfter('check_in'), checkOut: timeAfter('check_out') }
   const isOtherShift = data.shift_id !== undefined && shift?.id !== stored.shift_id
   const figures = measureDay(stored.employee_id, {
-    ...{ attendanceDate: attendance_date, status, ...times, set: minutesSet(data) },
+    attendanceDate: attendance_date,
+    status,
+    ...times,
+    set: minutesSet(data),
     shift: isOtherShift ? shift : hoursOf(stored, shift),
   })
 

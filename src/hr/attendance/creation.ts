@@ -217,7 +217,11 @@ function importEntry(ctx: Ctx, entry: Data): AttendanceWithHistory {
   if (!employee_id) throw new Refusal(`تعذر العثور على الموظف (${code || '-'})`)
   const { shift_id, attendance_date, check_in, check_out } = entry
   return recordAttendance(ctx, {
-    ...{ employee_id, shift_id, attendance_date, check_in, check_out },
+    employee_id,
+    shift_id,
+    attendance_date,
+    check_in,
+    check_out,
     status: entry.status,
     source: 'IMPORT_CONNECTOR',
     device_reference: textOf(entry.device_reference) || textOf(entry.log_id) || 'EXT-IMPORT',

@@ -34,8 +34,10 @@ const MINUTES = ['late_minutes', 'early_leave_minutes', 'overtime_minutes'] as c
 function measureAgain(ctx: Ctx, record: AttendanceRecord, isHalfOff: boolean, reason: string): void {
   if (!record.check_in) return
   const day = {
-    ...{ attendanceDate: record.attendance_date, status: record.status },
-    ...{ checkIn: record.check_in, checkOut: record.check_out },
+    attendanceDate: record.attendance_date,
+    status: record.status,
+    checkIn: record.check_in,
+    checkOut: record.check_out,
     shift: hoursOf(record, shiftNamed(record.company_id, record.shift_id)),
   }
   const before = calculateAttendanceMetrics({ ...day, isHalfOff: !isHalfOff })
@@ -56,8 +58,11 @@ function change(ctx: Ctx, record: AttendanceRecord, figures: Figures, reason: st
     ctx,
     { status, worked_minutes, late_minutes, early_leave_minutes, overtime_minutes, overtime_hours },
     {
-      ...{ action: 'MANUAL_ADJUSTMENT', source: 'LEAVE_SYNC', reason },
-      ...{ before: countedFigures(record), after: countedFigures(figures) },
+      action: 'MANUAL_ADJUSTMENT',
+      source: 'LEAVE_SYNC',
+      reason,
+      before: countedFigures(record),
+      after: countedFigures(figures),
     },
     record,
   )

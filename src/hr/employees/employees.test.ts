@@ -73,8 +73,11 @@ describe('a change', () => {
     updateEmployee(ctx, id, { phone: '0100' })
     const stored = db.get('SELECT position, job_title, department, basic_salary, phone FROM employees')
     assert.deepEqual(stored, {
-      ...{ position: 'بائع', job_title: 'بائع أول', department: 'الفرع' },
-      ...{ basic_salary: 5000, phone: '0100' },
+      position: 'بائع',
+      job_title: 'بائع أول',
+      department: 'الفرع',
+      basic_salary: 5000,
+      phone: '0100',
     })
     const renamed = updateEmployee(ctx, id, { name: 'منى سالم', department_id: null, employment_type: 'x' })
     assert.deepEqual(

@@ -31,7 +31,10 @@ export function createEmployee(ctx: Ctx, data: Data): Employee {
     )
     const names = namesOf({ name, first_name: textOf(data.first_name), last_name: textOf(data.last_name) })
     const id = insertFresh('employees', {
-      ...{ company_id: companyId, code, name, ...names },
+      company_id: companyId,
+      code,
+      name,
+      ...names,
       ...valuesOf(companyId, data),
       hire_date: textOf(data.hire_date) || companyNow(ctx).date,
     })
@@ -65,7 +68,10 @@ export function updateEmployee(ctx: Ctx, id: string, data: Data): Employee {
   const change = { action: 'UPDATE_EMPLOYEE', module: 'HR', entityType: 'Employee', entityId: id }
   return auditChange(ctx, change, () => {
     updateRow('employees', id, {
-      ...{ code, name, ...namesAfter(name, data, stored), ...values },
+      code,
+      name,
+      ...namesAfter(name, data, stored),
+      ...values,
       hire_date: textOf(data.hire_date) || undefined,
       termination_date: optionalText(data.termination_date),
       termination_reason: optionalText(data.termination_reason),

@@ -147,7 +147,11 @@ function grantMissingDays(companyId: string, scope: BalanceScope, condition = 'T
     if (!id)
       insertRow('employee_leave_balances', {
         id: newRowId('elb_', 'employee_leave_balances', 8),
-        ...{ company_id: companyId, employee_id, leave_type_id, year, ...granted },
+        company_id: companyId,
+        employee_id,
+        leave_type_id,
+        year,
+        ...granted,
       })
     else if (accrued_days > 0) updateRow('employee_leave_balances', id, { accrued_days })
   }

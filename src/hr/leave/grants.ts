@@ -61,8 +61,12 @@ const granted = (balance: Granted) => ({
 function record(ctx: Ctx, action: string, before: Granted, after: LeaveBalance): void {
   const { employee_id: employeeId, leave_type_id: leaveTypeId, year } = after
   auditBy(ctx, {
-    ...{ action, module: 'HR', entityType: 'EmployeeLeaveBalance', entityId: after.id },
-    ...{ entityName: after.employee_name, businessCode: after.employee_code },
+    action,
+    module: 'HR',
+    entityType: 'EmployeeLeaveBalance',
+    entityId: after.id,
+    entityName: after.employee_name,
+    businessCode: after.employee_code,
     oldValues: granted(before),
     newValues: { employeeId, leaveTypeId, year, ...granted(after) },
   })

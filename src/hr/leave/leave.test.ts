@@ -39,7 +39,9 @@ function typeWith(code: string): string {
 
 const file = (data: Data = {}) =>
   createLeaveRequest(ctx, {
-    ...{ employee_id: 'mona', leave_type_id: typeWith('LVT-003'), start_date: DAY },
+    employee_id: 'mona',
+    leave_type_id: typeWith('LVT-003'),
+    start_date: DAY,
     ...data,
   })
 
@@ -137,7 +139,9 @@ describe('balances', () => {
     const annual = typeWith('LVT-001')
     const accrued = (months_elapsed: unknown) => {
       const { balances, monthsElapsed, updatedCount } = runLeaveAccrual(ctx, {
-        ...{ months_elapsed, employee_id: 'mona', leave_type_id: annual },
+        months_elapsed,
+        employee_id: 'mona',
+        leave_type_id: annual,
       })
       return [monthsElapsed, updatedCount, balances[0]?.accrued_days]
     }
@@ -359,8 +363,14 @@ it('the statement shows balances, requests or both', () => {
   approveLeaveRequest(ctx, file({ start_date: '2026-04-01', reason: 'Fever' }).id, {})
   const { summary } = getLeaveStatementPrintData(ctx, { employee_id: 'mona' })
   assert.deepEqual(summary, {
-    ...{ totalOpening: 0, totalAccrued: 50, totalUsed: 1, totalPending: 2, totalRemaining: 49 },
-    ...{ totalRequests: 2, approvedRequestsCount: 1, pendingRequestsCount: 1 },
+    totalOpening: 0,
+    totalAccrued: 50,
+    totalUsed: 1,
+    totalPending: 2,
+    totalRemaining: 49,
+    totalRequests: 2,
+    approvedRequestsCount: 1,
+    pendingRequestsCount: 1,
   })
   const sizes = (section: string) => {
     const { balances, requests } = getLeaveStatementPrintData(ctx, { section })

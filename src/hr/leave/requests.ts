@@ -123,13 +123,20 @@ export function createLeaveRequest(ctx: Ctx, data: Data): LeaveRequest {
   return db.transaction(() => {
     const code = nextCode(companyId, 'leave_requests')
     const id = insertFresh('leave_requests', {
-      ...{ company_id: companyId, code, ...request, status: 'PENDING', requested_by: ctx.user.id },
+      company_id: companyId,
+      code,
+      ...request,
+      status: 'PENDING',
+      requested_by: ctx.user.id,
       reason: optionalText(data.reason),
       contact_during_leave: optionalText(data.contact_during_leave),
     })
     recalculateEmployeeLeaveBalance(companyId, balanceOf(request))
     auditBy(ctx, {
-      ...{ action: 'CREATE_LEAVE_REQUEST', module: 'HR', entityType: 'LeaveRequest', entityId: id },
+      action: 'CREATE_LEAVE_REQUEST',
+      module: 'HR',
+      entityType: 'LeaveRequest',
+      entityId: id,
       newValues: {
         code,
         employeeId: employee.id,

@@ -64,8 +64,12 @@ describe('people', () => {
       ],
     )
     assert.deepEqual(summary, {
-      ...{ total_count: 2, active_count: 1, on_leave_count: 0, terminated_count: 1 },
-      ...{ total_basic_salary: 6000, average_basic_salary: 3000 },
+      total_count: 2,
+      active_count: 1,
+      on_leave_count: 0,
+      terminated_count: 1,
+      total_basic_salary: 6000,
+      average_basic_salary: 3000,
     })
     assert.equal(
       getEmployeeRegisterReport(COMPANY, { department_id: 'store' }).summary.average_basic_salary,
@@ -144,13 +148,26 @@ describe('people', () => {
 describe('payroll', () => {
   const run = (id: string, status: string, values: Row = {}) =>
     add('payroll_runs', id, {
-      ...{ code: id, title: id, pay_period_start: '2026-01-01', pay_period_end: '2026-01-31' },
-      ...{ payroll_month: 1, payroll_year: 2026, status, ...values },
+      code: id,
+      title: id,
+      pay_period_start: '2026-01-01',
+      pay_period_end: '2026-01-31',
+      payroll_month: 1,
+      payroll_year: 2026,
+      status,
+      ...values,
     })
   const pay = (id: string, payroll_run_id: string, employee_id: string, gross_salary: number) =>
     add('payroll_records', id, {
-      ...{ payroll_run_id, employee_id, gross_salary, month: 1, year: 2026, net_salary: gross_salary - 100 },
-      ...{ deductions: 100, employer_contributions: 120, total_employer_cost: gross_salary + 120 },
+      payroll_run_id,
+      employee_id,
+      gross_salary,
+      month: 1,
+      year: 2026,
+      net_salary: gross_salary - 100,
+      deductions: 100,
+      employer_contributions: 120,
+      total_employer_cost: gross_salary + 120,
     })
 
   it('that was reversed and run again costs once', () => {

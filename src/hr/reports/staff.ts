@@ -38,7 +38,9 @@ export function getEmployeeRegisterReport(companyId: string, filters: ReportFilt
     const total = sumOf(employees, 'basic_salary')
     const summary = {
       total_count: employees.length,
-      ...{ active_count, on_leave_count, terminated_count },
+      active_count,
+      on_leave_count,
+      terminated_count,
       total_basic_salary: round(total, decimals),
       average_basic_salary: employees.length > 0 ? round(total / employees.length, decimals) : 0,
     }

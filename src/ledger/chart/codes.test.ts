@@ -56,7 +56,11 @@ test('a code by which the program knows an account is nobody else’s, though th
   db.exec('DELETE FROM accounts; DELETE FROM deleted_account_codes;')
   addAccount(COMPANY, '123')
   insertAccount(COMPANY, {
-    ...{ code: '1200', known_as: '123000', name_ar: 'المخزن', type: 'ASSET', category: null },
+    code: '1200',
+    known_as: '123000',
+    name_ar: 'المخزن',
+    type: 'ASSET',
+    category: null,
   })
   assert.equal(generateNextSubAccountCode(COMPANY, '123'), '123001')
 })

@@ -40,7 +40,12 @@ function separatedCodes(companyId: string, prefix: string): string[] {
     // Each mark has a range of its own: an index does not know the patterns of GLOB.
     `SELECT code FROM accounts
      WHERE company_id = ? AND code > ? AND code < ? OR company_id = ? AND code > ? AND code < ?`,
-    ...[companyId, `${prefix}-`, `${prefix}.`, companyId, `${prefix}_`, `${prefix}\``],
+    companyId,
+    `${prefix}-`,
+    `${prefix}.`,
+    companyId,
+    `${prefix}_`,
+    `${prefix}\``,
   )
   return rows.map(({ code }) => prefix + code.slice(prefix.length + 1))
 }
@@ -50,7 +55,9 @@ function formerCodes(companyId: string, prefix: string): string[] {
   const rows = db.all<{ code: string }>(
     `SELECT known_as AS code FROM accounts
      WHERE company_id = ? AND known_as > '' AND known_as BETWEEN ? AND ?`,
-    ...[companyId, prefix, `${prefix}:`],
+    companyId,
+    prefix,
+    `${prefix}:`,
   )
   return rows.map(({ code }) => code)
 }

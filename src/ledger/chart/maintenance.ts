@@ -167,7 +167,10 @@ const approve = (ctx: Ctx, action: string, id: string) =>
   requireApproval(ctx, { action, entityType: 'Account', entityId: id })
 
 const actOn = (action: string, { id }: Account) => ({
-  ...{ action, module: 'ACCOUNTING', entityType: 'Account', entityId: id },
+  action,
+  module: 'ACCOUNTING',
+  entityType: 'Account',
+  entityId: id,
 })
 
 /** The name goes along: an account that has just been deleted could no longer be asked for it. */

@@ -73,7 +73,9 @@ function assertNothingPaidWithDrafts({ name, company_id, start_date, end_date }:
     db.all<{ invoice_number: string }>(
       `SELECT invoice_number FROM ${table}
        WHERE company_id = ? AND invoice_date BETWEEN ? AND ? AND status = 'DRAFT' AND draft_payment IS NOT NULL`,
-      ...[company_id, start_date, end_date],
+      company_id,
+      start_date,
+      end_date,
     ),
   )
   if (paid.length === 0) return

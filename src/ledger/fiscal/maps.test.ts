@@ -61,7 +61,7 @@ const voucher = (type: string, amount: number, more: Row = {}) =>
 
 /** What has gone through an account in a year, or ever, up to a day. */
 const moved = (id: string, ...scope: [typeof y2025?, string?]) => {
-  const { debit, credit } = computeAccountMovementsMapForFy(COMPANY, ...[scope[0], scope[1]]).get(id) ?? {}
+  const { debit, credit } = computeAccountMovementsMapForFy(COMPANY, scope[0], scope[1]).get(id) ?? {}
   return [debit, credit]
 }
 

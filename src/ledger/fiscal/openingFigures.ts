@@ -23,6 +23,11 @@ const IN_GOODS = `SELECT 1 FROM stock_moves moved
 export const isBroughtForward = ({ company_id, end_date }: FiscalYear, documentId: string): boolean =>
   db.get(
     `${IN_BALANCES} UNION ALL ${IN_GOODS} LIMIT 1`,
-    ...[end_date, company_id, documentId, documentId],
-    ...[end_date, company_id, documentId],
+    end_date,
+    company_id,
+    documentId,
+    documentId,
+    end_date,
+    company_id,
+    documentId,
   ) !== undefined

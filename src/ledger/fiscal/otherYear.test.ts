@@ -24,7 +24,8 @@ async function besides(path: string, body: object, method = 'POST'): Promise<str
 }
 
 const sale = (invoice_date: string, auto_post = false) => ({
-  ...{ invoice_date, auto_post },
+  invoice_date,
+  auto_post,
   items: [{ description: 'خدمة', quantity: 1, unit_price: 100 }],
 })
 

@@ -104,7 +104,10 @@ it('keeps the books in agreement whatever is written, posted, edited, deleted an
   for (const year of [undefined, whole, short])
     for (const [from, to] of [[], ['2026-08-01'], [undefined, '2026-05-14'], ['2026-02-16', '2026-07-15']]) {
       const ofLines = movementsByAccount(
-        ...[counted, buildJournalFyClause(year), dated('>=', from), dated('<=', to)],
+        counted,
+        buildJournalFyClause(year),
+        dated('>=', from),
+        dated('<=', to),
       )
       const ofDays = accountMovements(COMPANY, { year, from, to })
       assert.deepEqual(shown(ofDays), shown(ofLines), `${year?.name} from ${from} to ${to}`)

@@ -41,8 +41,12 @@ export function enterIntoDays(entry: DatedEntry, lines: readonly NewLine[]): voi
     openDay({ company_id, account_id, fiscal_year_id, reference_type, day })
     db.run(
       `UPDATE account_days SET debit = debit + ?, credit = credit + ? WHERE ${SERIES} AND day >= ?`,
-      ...[debit, credit],
-      ...[account_id, fiscal_year_id, reference_type, day],
+      debit,
+      credit,
+      account_id,
+      fiscal_year_id,
+      reference_type,
+      day,
     )
   }
 }

@@ -5,7 +5,10 @@ const BY_HAND = { isByHand: true, movesParties: true }
 registerDocumentKinds(
   { name: 'قيد اليومية', entries: ['MANUAL'], list: 'manual', ...BY_HAND },
   {
-    ...{ name: 'القيد الافتتاحي', entries: ['OPENING'], list: 'openings', ...BY_HAND },
+    name: 'القيد الافتتاحي',
+    entries: ['OPENING'],
+    list: 'openings',
+    ...BY_HAND,
     // The openings of new products name them.
     opensYear: "COALESCE(je.reference_id, '') = ''",
   },

@@ -260,7 +260,10 @@ describe('reversing', () => {
     const { id } = posted()
     const counterEntry = { reference_type: 'PAYROLL_REVERSAL', reference_id: 'run', memo: 'عكس المسير' }
     const counter = mirrorEntry(getJournalEntry(COMPANY, id) as JournalEntry, {
-      ...{ date: '2026-02-01', reason: 'خطأ', authorizedBy: 'سلمى', description: 'عكس مسير' },
+      date: '2026-02-01',
+      reason: 'خطأ',
+      authorizedBy: 'سلمى',
+      description: 'عكس مسير',
       counterEntry,
     })
     const { entry_number, reference_type, reference_id, description, lines } = getJournalEntry(

@@ -125,7 +125,10 @@ export function updateJournalEntry(ctx: Ctx, id: string, changes: EntryChanges):
   if (replaced) assertBalanced(replaced.totals)
 
   const change = {
-    ...{ action: 'UPDATE_JOURNAL_ENTRY', module: 'ACCOUNTING', entityType: 'JournalEntry', entityId: id },
+    action: 'UPDATE_JOURNAL_ENTRY',
+    module: 'ACCOUNTING',
+    entityType: 'JournalEntry',
+    entityId: id,
     beside: () => ({ lines: getJournalEntry(companyId, id)?.lines.map(lineText) }),
   }
   return auditChange(ctx, change, () => {

@@ -198,7 +198,9 @@ function* storedLines(
          FROM (SELECT * ${LINES_AFTER} LIMIT ${SEARCHED_AT_ONCE}) line
            CROSS JOIN journal_entries je ON je.id = line.entry_id
          WHERE ${sql}`,
-        ...[accountId, after, ...params],
+        accountId,
+        after,
+        ...params,
       )
   }
 }

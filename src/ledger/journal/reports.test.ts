@@ -151,8 +151,12 @@ describe('the trial balance', () => {
     const [first = '', second = '', third = ''] = accounts
     insertEntry(
       {
-        ...{ company_id: OTHER_COMPANY, entry_number: 'JE-1', date: '2026-02-01', description: '' },
-        ...{ reference_type: 'MANUAL', created_by: null },
+        company_id: OTHER_COMPANY,
+        entry_number: 'JE-1',
+        date: '2026-02-01',
+        description: '',
+        reference_type: 'MANUAL',
+        created_by: null,
       },
       [
         { account_id: first, debit: 1.633 },

@@ -56,7 +56,10 @@ export function updateBom(ctx: Ctx, id: string, data: Data): WrittenBom {
   detectCircularBOM(companyId, productId, [...lines], id)
 
   const change = {
-    ...{ action: 'BOM_UPDATE', module: 'MANUFACTURING', entityType: 'bom', entityId: id },
+    action: 'BOM_UPDATE',
+    module: 'MANUFACTURING',
+    entityType: 'bom',
+    entityId: id,
     beside: () => ({ items: getBom(companyId, id)?.items.map(lineText) }),
   }
   const costSync = auditChange(ctx, change, () => {
@@ -65,7 +68,11 @@ export function updateBom(ctx: Ctx, id: string, data: Data): WrittenBom {
     insertLines(id, lines)
     const costSync = header.is_active ? syncBomCostToProduct(ctx, id) : syncNewestBill(ctx, productId)
     logInventoryAudit(ctx, 'BOM_UPDATE', 'bom', id, {
-      ...{ code, name, version, itemsCount: lines.length, costSync },
+      code,
+      name,
+      version,
+      itemsCount: lines.length,
+      costSync,
     })
     return costSync
   })

@@ -97,7 +97,9 @@ describe('what products have earned', () => {
 
   it('bears its part of the discount on the whole invoice, whichever lines are looked at', async () => {
     const lines = ['tea', 'salt', 'rice'].map((product_id, i) => ({
-      ...{ product_id, quantity: 10, warehouse_id: i === 0 ? 'wh_2' : null },
+      product_id,
+      quantity: 10,
+      warehouse_id: i === 0 ? 'wh_2' : null,
     }))
     sell(lines, { discount_amount: 10 })
     const discounts = [...(await earned()).values()]
@@ -148,18 +150,29 @@ describe('what products have earned', () => {
 
   it('has no tax in it, and nothing is left of it once all has come back', async () => {
     writeStockMove(ctxOf(), {
-      ...{ productId: 'tea', warehouseId: 'wh_1', type: 'IN', quantity: 30, unitCost: 6 },
-      ...{ date: '2026-03-01', referenceType: 'PURCHASE_INVOICE', referenceId: 'none' },
+      productId: 'tea',
+      warehouseId: 'wh_1',
+      type: 'IN',
+      quantity: 30,
+      unitCost: 6,
+      date: '2026-03-01',
+      referenceType: 'PURCHASE_INVOICE',
+      referenceId: 'none',
     })
     for (const tax_inclusive of [true, false]) {
       const { id, lines } = createInvoice(ctxOf(), SIDES.sales, {
-        ...{ invoice_date: '2026-03-01', warehouse_id: 'wh_1', auto_post: true, tax_inclusive },
+        invoice_date: '2026-03-01',
+        warehouse_id: 'wh_1',
+        auto_post: true,
+        tax_inclusive,
         discount_amount: tax_inclusive ? 57 : 50,
         items: [{ product_id: 'tea', quantity: 10, unit_price: tax_inclusive ? 114 : 100, tax_rate: 14 }],
       })
       assert.equal((await earned()).get('tea')?.netRevenue, 950, `tax_inclusive: ${tax_inclusive}`)
       createReturn(ctxOf(), SIDES.sales, {
-        ...{ original_invoice_id: id, return_date: '2026-03-02', post_now: true },
+        original_invoice_id: id,
+        return_date: '2026-03-02',
+        post_now: true,
         lines: [{ original_line_id: lines[0]?.id, quantity: 10 }],
       })
       const { netRevenue, grossProfit } = (await earned()).get('tea') ?? {}
@@ -172,14 +185,19 @@ describe('what products have earned', () => {
     const date = { invoice_date: '2026-01-10', warehouse_id: 'wh_1', auto_post: true }
     const buy = (unit_cost: number, invoice_date: string) =>
       createInvoice(ctxOf(), SIDES.purchases, {
-        ...{ ...date, invoice_date, items: [{ product_id: 'oil', quantity: 10, unit_cost, tax_rate: 0 }] },
+        ...date,
+        invoice_date,
+        items: [{ product_id: 'oil', quantity: 10, unit_cost, tax_rate: 0 }],
       })
     buy(100, '2026-01-05')
     const { id, lines } = createInvoice(ctxOf(), SIDES.sales, {
-      ...{ ...date, items: [{ product_id: 'oil', quantity: 10, unit_price: 150, tax_rate: 0 }] },
+      ...date,
+      items: [{ product_id: 'oil', quantity: 10, unit_price: 150, tax_rate: 0 }],
     })
     createReturn(ctxOf(), SIDES.sales, {
-      ...{ original_invoice_id: id, return_date: '2026-01-12', post_now: true },
+      original_invoice_id: id,
+      return_date: '2026-01-12',
+      post_now: true,
       lines: [{ original_line_id: lines[0]?.id, quantity: 4 }],
     })
     buy(200, '2026-02-05')
@@ -189,7 +207,10 @@ describe('what products have earned', () => {
 
   it('costs what the ledger says after a purchase that comes late or is put right', async () => {
     const invoice = (productId: string, quantity: number, rate: Row, more: Row = {}) => ({
-      ...{ invoice_date: '2026-01-05', warehouse_id: 'wh_1', auto_post: true, ...more },
+      invoice_date: '2026-01-05',
+      warehouse_id: 'wh_1',
+      auto_post: true,
+      ...more,
       items: [{ product_id: productId, quantity, tax_rate: 0, ...rate }],
     })
     const newProduct = (id: string) => insertRow('products', { id, company_id, name: id, cost_price: 0 })
@@ -243,7 +264,9 @@ describe('what products have earned', () => {
   it('costs no more in many small sales than in a large one', async () => {
     insertRow('products', { id: 'screw', company_id, name: 'screw', cost_price: 0 })
     const invoice = (quantity: number, rate: Row) => ({
-      ...{ invoice_date: '2026-01-05', warehouse_id: 'wh_1', auto_post: true },
+      invoice_date: '2026-01-05',
+      warehouse_id: 'wh_1',
+      auto_post: true,
       items: [{ product_id: 'screw', quantity, tax_rate: 0, ...rate }],
     })
     createInvoice(ctxOf(), SIDES.purchases, invoice(1000, { unit_cost: 0.006 }))

@@ -21,8 +21,14 @@ insertRow('production_orders', { id: 'closed', company_id, status: 'COMPLETED', 
 
 const move = (type: 'IN' | 'OUT', quantity: number, unitCost: number, referenceType = 'MANUAL') =>
   writeStockMove(ctxOf(), {
-    ...{ productId: 'flour', warehouseId: 'wh', date: DAY, referenceId: 'order' },
-    ...{ type, quantity, unitCost, referenceType },
+    productId: 'flour',
+    warehouseId: 'wh',
+    date: DAY,
+    referenceId: 'order',
+    type,
+    quantity,
+    unitCost,
+    referenceType,
   })
 
 describe('what returned goods cost', () => {

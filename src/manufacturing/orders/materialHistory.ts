@@ -42,7 +42,12 @@ export const eventsOf = (order: ProductionOrder, materialId: string): OrderEvent
        scrap_cost / quantity, last_move, rowid
      FROM production_scrap_logs WHERE production_order_id = ? AND product_id = ? AND quantity > 0
      ORDER BY written, place`,
-    ...[order.company_id, order.id, materialId, order.product_id, order.id, materialId],
+    order.company_id,
+    order.id,
+    materialId,
+    order.product_id,
+    order.id,
+    materialId,
   )
 
 /**
@@ -58,7 +63,11 @@ export function relive(
 ) {
   const line = {
     ...stored,
-    ...{ issued_quantity: 0, returned_quantity: 0, scrap_quantity: 0, total_cost: 0, used_cost: 0 },
+    issued_quantity: 0,
+    returned_quantity: 0,
+    scrap_quantity: 0,
+    total_cost: 0,
+    used_cost: 0,
   }
   const scrapLogs: { product_id: string; scrap_cost: number }[] = []
   const order = { ...own, produced_quantity: 0, scrapLogs }

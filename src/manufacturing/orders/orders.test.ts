@@ -430,7 +430,8 @@ describe('taking materials back', () => {
   it('refuses to reverse an issue on a day before it, and without a day takes that of the issue', () => {
     const { id } = released()
     issueMaterialsToProduction(ctx, id, {
-      ...{ items: [{ productId: FLOUR, quantity: 6 }], date: '2026-03-12' },
+      items: [{ productId: FLOUR, quantity: 6 }],
+      date: '2026-03-12',
     })
     const reverse = (data: Data) => reverseMaterialIssue(ctx, id, { productId: FLOUR, ...data })
     refuses(() => reverse({ date: '2026-03-11' }), 'لا يمكن أن يسبق تاريخ الصرف (2026-03-12)')

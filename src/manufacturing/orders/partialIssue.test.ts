@@ -23,7 +23,8 @@ costs(BAG, 10)
 
 /** Ten pieces, of which each takes a kilogram at 100 and a bag at 10, and 5 of wages. */
 const recipe = bill({
-  ...{ laborCost: 50, overheadCost: 0 },
+  laborCost: 50,
+  overheadCost: 0,
   items: [
     { rawMaterialId: FLOUR, quantity: 10 },
     { rawMaterialId: BAG, quantity: 10 },

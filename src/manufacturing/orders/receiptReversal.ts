@@ -95,7 +95,10 @@ function latestReceipt({ receipts }: ProductionOrderDetails, data: Data): Finish
 const lotOf = ({ company_id, product_id, production_order_id, lot_number }: FinishedGoodsReceipt) =>
   db.get<ProductLot>(
     `SELECT * FROM product_lots WHERE company_id = ? AND product_id = ? AND production_order_id = ? AND lot_number = ?`,
-    ...[company_id, product_id, production_order_id, lot_number],
+    company_id,
+    product_id,
+    production_order_id,
+    lot_number,
   )
 
 /** Those that were named with the receipt, or later. */
@@ -103,7 +106,9 @@ const serialsOf = ({ company_id, production_order_id, received_at }: FinishedGoo
   db.all<Serial>(
     `SELECT * FROM product_serials WHERE company_id = ? AND production_order_id = ?
        AND unixepoch(created_at) >= unixepoch(?) - 1`,
-    ...[company_id, production_order_id, received_at],
+    company_id,
+    production_order_id,
+    received_at,
   )
 
 const hasLeft = ({ status }: Serial): boolean => status !== 'IN_STOCK'
@@ -133,8 +138,15 @@ function takeGoodsBack(
       `لا يمكن عكس الاستلام: المتاح في المستودع من المنتج (${quantityText(available)}) أقل من الكمية المستلمة (${quantityText(quantity)}).`,
     )
   writeStockMove(ctx, {
-    ...{ type: 'OUT', productId, warehouseId, quantity, unitCost: unit_cost, date },
-    ...{ referenceType: 'FINISHED_GOODS_REVERSAL', referenceId: order.id, undoes },
+    type: 'OUT',
+    productId,
+    warehouseId,
+    quantity,
+    unitCost: unit_cost,
+    date,
+    referenceType: 'FINISHED_GOODS_REVERSAL',
+    referenceId: order.id,
+    undoes,
     notes: `عكس استلام منتج تام من أمر الإنتاج ${order.order_number}: ${reason}`,
   })
   return counted ?? date
@@ -150,7 +162,9 @@ function forgetUnits({ receipt, lot, serials }: Mistake): void {
     db.run(
       `DELETE FROM qc_inspections WHERE id = (SELECT id FROM qc_inspections WHERE production_order_id = ?
          AND accepted_quantity = ? AND rejected_quantity = ? ORDER BY inspected_at DESC, rowid DESC LIMIT 1)`,
-      ...[receipt.production_order_id, receipt.quantity, receipt.rejected_quantity],
+      receipt.production_order_id,
+      receipt.quantity,
+      receipt.rejected_quantity,
     )
   if (!lot) return
   if (isReferenced(db, 'product_lots', lot.id)) changeLot(lot.id, -receipt.quantity)

@@ -49,18 +49,25 @@ function workshop({ day = '2026-03-05', unitCost }: { day?: string; unitCost?: n
     insertRow('products', { id, company_id: COMPANY, name: id, sku: id, unit: 'piece', cost_price: 0 })
   const items = [{ rawMaterialId: board, quantity: 1 }]
   const bomId = createBom(ctx, {
-    ...{ name: door, finishedProductId: door, yieldQuantity: 1, outputUnit: 'piece', items },
+    name: door,
+    finishedProductId: door,
+    yieldQuantity: 1,
+    outputUnit: 'piece',
+    items,
   }).id
   const before = balances()
   const purchase = (unit_cost: number) => ({
-    ...{ warehouse_id: STORE, invoice_date: day, auto_post: true },
+    warehouse_id: STORE,
+    invoice_date: day,
+    auto_post: true,
     items: [{ product_id: board, quantity: 20, unit_cost, tax_rate: 0 }],
   })
   const sale = { warehouse_id: STORE, invoice_date: day, auto_post: true }
   const mistake = createInvoice(ctx, SIDES.purchases, purchase(10_000)).id
   const orderId = releaseProductionOrder(ctx, order(bomId, 10, { destinationWarehouseId: STORE }).id).id
   issueMaterialsToProduction(ctx, orderId, {
-    ...{ items: [{ productId: board, quantity: 10, unitCost }], date: day },
+    items: [{ productId: board, quantity: 10, unitCost }],
+    date: day,
   })
   return {
     board,
@@ -71,7 +78,9 @@ function workshop({ day = '2026-03-05', unitCost }: { day?: string; unitCost?: n
       const { id, lines } = createInvoice(ctx, SIDES.sales, { ...sale, items })
       return (loose_quantity: number) =>
         createReturn(ctx, SIDES.sales, {
-          ...{ original_invoice_id: id, return_date: TODAY, post_now: true },
+          original_invoice_id: id,
+          return_date: TODAY,
+          post_now: true,
           lines: [{ original_line_id: lines[0]?.id, loose_quantity }],
         })
     },
@@ -116,7 +125,8 @@ it('a purchase beside others is put right for what was taken on its day, too', (
   const items = (unit_cost: number) => [{ product_id: shop.board, quantity: 10, unit_cost, tax_rate: 0 }]
   const { id } = createInvoice(ctx, SIDES.purchases, { ...other, items: items(100) })
   issueMaterialsToProduction(ctx, shop.orderId, {
-    ...{ items: [{ productId: shop.board, quantity: 10 }], date: '2026-03-05' },
+    items: [{ productId: shop.board, quantity: 10 }],
+    date: '2026-03-05',
   })
   updateInvoice(ctx, SIDES.purchases, id, { ...other, items: items(300) })
   assert.deepEqual(shop.outcome()[0], { 123000: 2000, 1250: 3000 })
@@ -130,7 +140,8 @@ it('what a corrected sale gives back has never been there for production', () =>
     { product_id: shop.board, quantity, unit_price: price, unit_cost: price, tax_rate: 0 },
   ]
   issueMaterialsToProduction(ctx, shop.orderId, {
-    ...{ items: [{ productId: shop.board, quantity: 15 }], date: '2026-03-06' },
+    items: [{ productId: shop.board, quantity: 15 }],
+    date: '2026-03-06',
   })
   const sale = createInvoice(ctx, SIDES.sales, { ...terms('2026-03-07'), items: items(3) })
   updateInvoice(ctx, SIDES.sales, sale.id, { ...terms('2026-03-07'), items: items(2) })
@@ -216,7 +227,9 @@ it('a harmless correction after an update books no loss for an issue that an ear
   const shop = workshop()
   shop.correct()
   const purchase = (unit_cost: number) => ({
-    ...{ warehouse_id: STORE, invoice_date: '2026-03-04', auto_post: true },
+    warehouse_id: STORE,
+    invoice_date: '2026-03-04',
+    auto_post: true,
     items: [{ product_id: shop.board, quantity: 10, unit_cost, tax_rate: 0 }],
   })
   const late = createInvoice(ctx, SIDES.purchases, purchase(400))

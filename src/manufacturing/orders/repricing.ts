@@ -64,7 +64,8 @@ function reportedTimes(companyId: string): DateRange[] {
   const closed = db.all<DateRange>(
     `SELECT start_date, end_date FROM fiscal_years WHERE company_id = ? AND is_closed
      UNION ALL SELECT start_date, end_date FROM accounting_periods WHERE company_id = ? AND status <> 'OPEN'`,
-    ...[companyId, companyId],
+    companyId,
+    companyId,
   )
   const years = fiscalYears(companyId)
   const opened = years.findIndex((year) => hasOpeningEntry(companyId, year))
@@ -149,20 +150,27 @@ const RECORDS: Partial<Record<OrderEvent['kind'], (orderId: string, change: Chan
     db.run(
       `UPDATE production_material_returns SET unit_cost = ?, total_cost = quantity * ?
        WHERE production_order_id = ? AND stock_move_id = ?`,
-      ...[unitCost, unitCost, orderId, id],
+      unitCost,
+      unitCost,
+      orderId,
+      id,
     ),
   receipt: (orderId, { id, difference }) =>
     db.run(
       `UPDATE production_finished_goods_receipts SET total_cost = total_cost + ?, unit_cost = (total_cost + ?) / quantity
        WHERE production_order_id = ? AND stock_move_id = ?`,
-      ...[difference, difference, orderId, id],
+      difference,
+      difference,
+      orderId,
+      id,
     ),
   scrap: (_, { id, growth }) =>
     db.run(
       `UPDATE production_scrap_logs SET scrap_cost = now,
          recoverable_value = IIF(recoverable_value < scrap_cost, MIN(recoverable_value, now), now)
        FROM (SELECT id AS changed, scrap_cost * (1 + ?) AS now FROM production_scrap_logs WHERE id = ?) WHERE id = changed`,
-      ...[growth, id],
+      growth,
+      id,
     ),
 }
 

@@ -63,7 +63,12 @@ export function issueMoves<Row = IssueMove>(
        FROM stock_moves move WHERE ${ofOrders} = 'PRODUCTION_ORDER' AND type = 'OUT'
      )
      SELECT ${columns} FROM issue ORDER BY created_at, place`,
-    ...[companyId, ...params, REVERSES, OF_ORDER, companyId, ...params],
+    companyId,
+    ...params,
+    REVERSES,
+    OF_ORDER,
+    companyId,
+    ...params,
   )
 }
 

@@ -96,7 +96,10 @@ function warehouseFilter({ companyId, filters }: ReportRun) {
   const kept = db.all<{ product_id: string }>(
     `SELECT product_id FROM product_warehouses WHERE warehouse_id = ? AND company_id = ?
      UNION SELECT product_id FROM warehouse_stock WHERE warehouse_id = ? AND company_id = ?`,
-    ...[id, companyId, id, companyId],
+    id,
+    companyId,
+    id,
+    companyId,
   )
   const products = new Set(kept.map(({ product_id }) => product_id))
   return ({ source_warehouse_id }: ConsumingOrder, { warehouse_id, product_id }: StoredIssue) =>

@@ -25,7 +25,8 @@ const recipe = bill({
 const start = (quantity: number) => releaseProductionOrder(ctx, order(recipe, quantity).id).id
 const issue = (id: string, date: string, ...items: [productId: string, quantity: number][]) =>
   issueMaterialsToProduction(ctx, id, {
-    ...{ date, items: items.map(([productId, quantity]) => ({ productId, quantity })) },
+    date,
+    items: items.map(([productId, quantity]) => ({ productId, quantity })),
   })
 
 const long = start(100)

@@ -119,7 +119,10 @@ async function yearsOfRecords(companyId: string, known: readonly string[]): Prom
   const found = await findOneByOne(portionsOfRecords(companyId, known), ({ years, first }) =>
     db.all<{ year: string }>(
       years,
-      ...[first, first + LOOKED_THROUGH_AT_ONCE - 1, companyId, JSON.stringify(known)],
+      first,
+      first + LOOKED_THROUGH_AT_ONCE - 1,
+      companyId,
+      JSON.stringify(known),
     ),
   )
   return [...new Set(found.map(({ year }) => year))].filter((year) => /^\d{4}$/.test(year))

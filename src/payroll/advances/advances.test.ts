@@ -37,8 +37,12 @@ beforeEach(() => {
 /** Asks for 1000 in four instalments from the first of April on. */
 const request = (data: Data = {}) =>
   createEmployeeAdvance(ctx, {
-    ...{ employee_id: 'mona', principal_amount: 1000, installments_count: 4, treasury_account_id: '121000' },
-    ...{ repayment_start_date: '2026-04-01', ...data },
+    employee_id: 'mona',
+    principal_amount: 1000,
+    installments_count: 4,
+    treasury_account_id: '121000',
+    repayment_start_date: '2026-04-01',
+    ...data,
   })
 
 const lend = (data: Data = {}) => disburseEmployeeAdvance(ctx, request(data).id, data)
@@ -290,7 +294,10 @@ describe('an instalment', () => {
   it('is made up for by the last other one that waits', () => {
     const advance = lend()
     assert.deepEqual(plan(override(advance, 1, { scheduled_amount: 300 })), [
-      ...['300 SCHEDULED', '250 SCHEDULED', '250 SCHEDULED', '200 SCHEDULED'],
+      '300 SCHEDULED',
+      '250 SCHEDULED',
+      '250 SCHEDULED',
+      '200 SCHEDULED',
     ])
     const { installments } = override(advance, 4, { scheduled_amount: 250 })
     assert.deepEqual(
@@ -312,8 +319,11 @@ describe('an instalment', () => {
     override(parts, 1, { scheduled_amount: 100 })
     // The one that has been put off takes nothing, and neither does an earlier one.
     assert.deepEqual(months(override(parts, 4, { scheduled_amount: 50 })), [
-      ...['2026-04 100 SCHEDULED', '2026-05 250 DEFERRED', '2026-06 400 SCHEDULED'],
-      ...['2026-07 50 SCHEDULED', '2026-08 200 SCHEDULED'],
+      '2026-04 100 SCHEDULED',
+      '2026-05 250 DEFERRED',
+      '2026-06 400 SCHEDULED',
+      '2026-07 50 SCHEDULED',
+      '2026-08 200 SCHEDULED',
     ])
   })
 

@@ -60,7 +60,8 @@ function changeAmount(): void {
     .at(-1)
   const most = scheduled_amount + (other?.remaining_amount ?? 0) - paid_amount
   overrideAdvanceInstallment(ctx, id, {
-    ...{ reason: 'تعديل', scheduled_amount: paid_amount + random(most * 100 + 1) / 100 },
+    reason: 'تعديل',
+    scheduled_amount: paid_amount + random(most * 100 + 1) / 100,
   })
 }
 
@@ -70,8 +71,12 @@ function payByHand(): void {
   const runs = getPayrollRuns(ctx, { month: String(month) })
   if (runs.some(({ status }) => ['POSTED', 'PAID'].includes(status))) return
   createPayrollRecord(ctx, {
-    ...{ employee_id: pick(EMPLOYEES), month, year: 2026, auto_post: true },
-    ...{ basic_salary: pick([SALARY, SALARY / 3]), advances: pick([undefined, 1 + random(2000)]) },
+    employee_id: pick(EMPLOYEES),
+    month,
+    year: 2026,
+    auto_post: true,
+    basic_salary: pick([SALARY, SALARY / 3]),
+    advances: pick([undefined, 1 + random(2000)]),
   })
 }
 
@@ -87,8 +92,10 @@ function leaveOrReturn(): void {
 const STEPS = {
   request: () =>
     createEmployeeAdvance(ctx, {
-      ...{ employee_id: pick(EMPLOYEES), principal_amount: (1 + random(300000)) / 100 },
-      ...{ installments_count: 1 + random(6), treasury_account_id: '121000' },
+      employee_id: pick(EMPLOYEES),
+      principal_amount: (1 + random(300000)) / 100,
+      installments_count: 1 + random(6),
+      treasury_account_id: '121000',
       repayment_start_date: `2026-0${4 + random(5)}-${28 + random(3)}`,
     }),
   approve: () => approveEmployeeAdvance(ctx, anAdvance('PENDING'), { auto_disburse: random(2) }),
@@ -105,7 +112,9 @@ const STEPS = {
   review: () => reviewAdvanceInstallmentForPayroll(ctx, anInstallment().id, { approved: random(2) === 1 }),
   move: () =>
     overrideAdvanceInstallment(ctx, anInstallment().id, {
-      ...{ reason: 'تأجيل', payroll_month: 4 + random(9), payroll_year: 2026 },
+      reason: 'تأجيل',
+      payroll_month: 4 + random(9),
+      payroll_year: 2026,
       status: pick(['SCHEDULED', undefined]),
     }),
   changeAmount,

@@ -26,7 +26,10 @@ export function approveEmployeeAdvance(ctx: Ctx, id: string, data: Data): Employ
       notes: approval_notes,
     })
     _logCompensationAudit(ctx, {
-      ...{ entityType: 'EmployeeAdvance', entityId: id, action: 'APPROVE', employeeId: advance.employee_id },
+      entityType: 'EmployeeAdvance',
+      entityId: id,
+      action: 'APPROVE',
+      employeeId: advance.employee_id,
       oldValues: { status: 'PENDING' },
       newValues: { status: 'APPROVED', approvalNotes: approval_notes },
       reason: approval_notes,
@@ -40,7 +43,9 @@ export function rejectEmployeeAdvance(ctx: Ctx, id: string, data: Data): Employe
   return hrOperation(ctx, { operation: 'rejectEmployeeAdvance' }, () => {
     pendingAdvance(ctx.companyId, id, 'رفض')
     updateRow('employee_advances', id, {
-      ...{ status: 'REJECTED', remaining_balance: 0, ...decidedBy(ctx) },
+      status: 'REJECTED',
+      remaining_balance: 0,
+      ...decidedBy(ctx),
       approval_notes: text(data, 'rejection_reason', 'reason') || 'تم رفض طلب السلفة',
     })
     closeInstallments(id)

@@ -37,16 +37,26 @@ export function disburseEmployeeAdvance(ctx: Ctx, id: string, data: Data): Emplo
     })
     if (paid !== advance.principal_amount) spreadAnew(advance, paid)
     writeAdvanceRow(ctx, advance, {
-      ...{ transaction_type: 'DISBURSEMENT', transaction_date: date },
-      ...{ amount: paid, balance_before: 0, balance_after: paid },
+      transaction_type: 'DISBURSEMENT',
+      transaction_date: date,
+      amount: paid,
+      balance_before: 0,
+      balance_after: paid,
       notes: `${notes} (قيد رقم: ${entry_number})`,
     })
     _logCompensationAudit(ctx, {
-      ...{ entityType: 'EmployeeAdvance', entityId: id, action: 'DISBURSE', employeeId: advance.employee_id },
+      entityType: 'EmployeeAdvance',
+      entityId: id,
+      action: 'DISBURSE',
+      employeeId: advance.employee_id,
       oldValues: { status: advance.status, disbursed_amount: 0 },
       newValues: {
-        ...{ status: 'DISBURSED', disbursed_amount: paid, disbursement_date: date },
-        ...{ journal_entry_id, entry_number, treasury_account_id: treasury.id },
+        status: 'DISBURSED',
+        disbursed_amount: paid,
+        disbursement_date: date,
+        journal_entry_id,
+        entry_number,
+        treasury_account_id: treasury.id,
       },
       reason: notes,
     })
@@ -79,8 +89,11 @@ function postPayout(ctx: Ctx, { advance, paid, date, treasury, notes }: Payout):
   const { id, code, employee_id, employee_name } = advance
   const memo = `صرف سلفة موظف - ${employee_name} (${code})`
   return createJournalEntry(ctx, {
-    ...{ date, description: notes, status: 'POSTED' },
-    ...{ reference_type: 'EMPLOYEE_ADVANCE_DISBURSEMENT', reference_id: id },
+    date,
+    description: notes,
+    status: 'POSTED',
+    reference_type: 'EMPLOYEE_ADVANCE_DISBURSEMENT',
+    reference_id: id,
     lines: [
       { account_id: advancesAccountId(ctx.companyId, employee_id), debit: paid, memo },
       { account_id: treasury.id, credit: paid, memo: notes },

@@ -44,12 +44,10 @@ export function overrideAdvanceInstallment(ctx: Ctx, id: string, data: Data): Em
 
     reschedule(stored, scheduled_amount, {
       ...plan,
-      ...{
-        is_overridden: 1,
-        override_reason: reason,
-        overridden_by: ctx.user.id,
-        overridden_at: storedNow(),
-      },
+      is_overridden: 1,
+      override_reason: reason,
+      overridden_by: ctx.user.id,
+      overridden_at: storedNow(),
       notes: text(data, 'notes') || reason,
     })
     const changed = requireInstallment(companyId, id)
@@ -57,17 +55,18 @@ export function overrideAdvanceInstallment(ctx: Ctx, id: string, data: Data): Em
     if (more > 0) takeFromLast(changed, more)
     if (more < 0) carryOver(changed, -more)
     writeAdvanceRow(ctx, advance, {
-      ...{ transaction_type: 'INSTALLMENT_OVERRIDE', amount: scheduled_amount, installment_id: id },
-      ...{ balance_before: advance.remaining_balance, balance_after: advance.remaining_balance },
+      transaction_type: 'INSTALLMENT_OVERRIDE',
+      amount: scheduled_amount,
+      installment_id: id,
+      balance_before: advance.remaining_balance,
+      balance_after: advance.remaining_balance,
       notes: `تعديل/استثناء القسط #${stored.installment_number}: ${reason}`,
     })
     _logCompensationAudit(ctx, {
-      ...{
-        entityType: 'AdvanceInstallment',
-        entityId: id,
-        action: 'OVERRIDE',
-        employeeId: stored.employee_id,
-      },
+      entityType: 'AdvanceInstallment',
+      entityId: id,
+      action: 'OVERRIDE',
+      employeeId: stored.employee_id,
       oldValues: audited(stored),
       newValues: { ...audited(changed), override_reason: reason },
       reason,
@@ -93,9 +92,13 @@ export function reviewAdvanceInstallmentForPayroll(ctx: Ctx, id: string, data: D
     }
     updateRow('employee_advance_installments', id, reviewed)
     _logCompensationAudit(ctx, {
-      ...{ entityType: 'AdvanceInstallment', entityId: id, employeeId: employee_id },
+      entityType: 'AdvanceInstallment',
+      entityId: id,
+      employeeId: employee_id,
       action: isApproved ? 'APPROVE_FOR_PAYROLL' : 'DEFER_FROM_PAYROLL',
-      ...{ oldValues: { status }, newValues: reviewed, reason: reviewed.notes },
+      oldValues: { status },
+      newValues: reviewed,
+      reason: reviewed.notes,
     })
     return requireInstallment(ctx.companyId, id)
   })
@@ -186,7 +189,12 @@ const audited = (installment: AdvanceInstallment) => {
   const { installment_number, due_date, payroll_month, payroll_year } = installment
   const { scheduled_amount, remaining_amount, status } = installment
   return {
-    ...{ installment_number, due_date, payroll_month, payroll_year },
-    ...{ scheduled_amount, remaining_amount, status },
+    installment_number,
+    due_date,
+    payroll_month,
+    payroll_year,
+    scheduled_amount,
+    remaining_amount,
+    status,
   }
 }

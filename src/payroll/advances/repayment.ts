@@ -43,20 +43,22 @@ export function repayAdvance(ctx: Ctx, advanceId: string, data: Data): void {
   const before = round(advance.remaining_balance, decimals)
   const notes = text(data, 'notes') || usualNotes(payment)
   writeAdvanceRow(ctx, advance, {
-    ...{ transaction_type: kind, transaction_date: date },
-    ...{ amount: paid, balance_before: before, balance_after: round(before - paid, decimals) },
-    ...{ installment_id: target?.id, payroll_record_id: payrollRecordId },
+    transaction_type: kind,
+    transaction_date: date,
+    amount: paid,
+    balance_before: before,
+    balance_after: round(before - paid, decimals),
+    installment_id: target?.id,
+    payroll_record_id: payrollRecordId,
     reference_code: text(data, 'reference_code') || undefined,
     notes,
   })
   const after = _recalculateAdvanceTotals(companyId, advanceId)
   _logCompensationAudit(ctx, {
-    ...{
-      entityType: 'EmployeeAdvance',
-      entityId: advanceId,
-      action: 'REPAY',
-      employeeId: advance.employee_id,
-    },
+    entityType: 'EmployeeAdvance',
+    entityId: advanceId,
+    action: 'REPAY',
+    employeeId: advance.employee_id,
     oldValues: { remaining_balance: before, installment_number: target?.installment_number },
     newValues: { remaining_balance: after?.remaining_balance, paid_amount: paid, transaction_type: kind },
     reason: notes,
@@ -89,7 +91,10 @@ function checkedPayment(advance: AdvanceRow, data: Data, decimals: number): Paym
   return {
     kind: data.transaction_type === 'PAYROLL_DEDUCTION' ? 'PAYROLL_DEDUCTION' : 'DIRECT_REPAYMENT',
     date: calendarDate(data, 'transaction_date', 'repayment_date'),
-    ...{ paid, takers: named ? [named] : open, target, payrollRecordId },
+    paid,
+    takers: named ? [named] : open,
+    target,
+    payrollRecordId,
   }
 }
 
@@ -145,7 +150,10 @@ function assertFirstDeduction(
   const earlier = db.get(
     `SELECT 1 FROM employee_advance_transactions WHERE company_id = ? AND advance_id = ?
        AND transaction_type = 'PAYROLL_DEDUCTION' AND payroll_record_id = ? AND installment_id IS ?`,
-    ...[company_id, id, payrollRecordId, target?.id],
+    company_id,
+    id,
+    payrollRecordId,
+    target?.id,
   )
   if (earlier)
     throw new Refusal(

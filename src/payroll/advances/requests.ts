@@ -55,7 +55,10 @@ export function createEmployeeAdvance(ctx: Ctx, data: Data): EmployeeAdvance {
       addInstallment({ company_id: companyId, advance_id: id, employee_id: employee.id }, installment)
 
     _logCompensationAudit(ctx, {
-      ...{ entityType: 'EmployeeAdvance', entityId: id, action: 'CREATE', employeeId: employee.id },
+      entityType: 'EmployeeAdvance',
+      entityId: id,
+      action: 'CREATE',
+      employeeId: employee.id,
       newValues: {
         code,
         principalAmount,
@@ -67,7 +70,9 @@ export function createEmployeeAdvance(ctx: Ctx, data: Data): EmployeeAdvance {
     })
     auditBy(ctx, {
       action: 'CREATE_EMPLOYEE_ADVANCE',
-      ...{ module: 'HR', entityType: 'EmployeeAdvance', entityId: id },
+      module: 'HR',
+      entityType: 'EmployeeAdvance',
+      entityId: id,
       newValues: { code, employeeId: employee.id, principalAmount, installmentsCount },
     })
     return requireAdvance(companyId, id)

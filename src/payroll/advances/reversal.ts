@@ -28,18 +28,28 @@ export function reverseEmployeeAdvance(ctx: Ctx, id: string, data: Data): Employ
 
     const day = takeBackDisbursement(ctx, advance, reason)
     updateRow('employee_advances', id, {
-      ...{ status: 'REVERSED', is_active: 0, remaining_balance: 0 },
-      ...{ reversed_by: ctx.user.id, reversed_at: storedNow(), reversal_reason: reason },
+      status: 'REVERSED',
+      is_active: 0,
+      remaining_balance: 0,
+      reversed_by: ctx.user.id,
+      reversed_at: storedNow(),
+      reversal_reason: reason,
     })
     closeInstallments(id)
     const owed = round(advance.remaining_balance, bookDecimals(companyId))
     writeAdvanceRow(ctx, advance, {
-      ...{ transaction_type: 'REVERSAL', transaction_date: day },
-      ...{ amount: owed, balance_before: owed, balance_after: 0 },
+      transaction_type: 'REVERSAL',
+      transaction_date: day,
+      amount: owed,
+      balance_before: owed,
+      balance_after: 0,
       notes: `عكس وإلغاء السلفة: ${reason}`,
     })
     _logCompensationAudit(ctx, {
-      ...{ entityType: 'EmployeeAdvance', entityId: id, action: 'REVERSE', employeeId: advance.employee_id },
+      entityType: 'EmployeeAdvance',
+      entityId: id,
+      action: 'REVERSE',
+      employeeId: advance.employee_id,
       oldValues: { status: advance.status, remaining_balance: owed },
       newValues: { status: 'REVERSED', remaining_balance: 0, reason },
       reason,
@@ -63,7 +73,8 @@ function takeBackDisbursement(
   if (!entry) return undefined
   const date = undoingDayOf(ctx, { id, date: entry.date }, 'ENTRY')
   postCounterEntry(ctx, entry.id, {
-    ...{ date, type: 'EMPLOYEE_ADVANCE_DISBURSEMENT_REVERSAL' },
+    date,
+    type: 'EMPLOYEE_ADVANCE_DISBURSEMENT_REVERSAL',
     description: `عكس قيد صرف السلفة ${code}: ${reason}`,
     memo: `عكس صرف سلفة ${code}: ${reason}`,
   })

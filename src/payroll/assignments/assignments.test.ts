@@ -77,7 +77,8 @@ describe('a component that somebody is given', () => {
 
   it('goes to those whom it is meant for, or to others for a reason', () => {
     updateSalaryComponent(ctx, componentId('CMP-002'), {
-      ...{ eligibility_scope: 'DEPARTMENT', eligibility_filter_value: 'المخازن' },
+      eligibility_scope: 'DEPARTMENT',
+      eligibility_filter_value: 'المخازن',
     })
     const message = /^الموظف \(منى\) لا ينتمي للقسم المؤهل لهذا المكون/
     refused(() => assign('CMP-002'), message)

@@ -47,16 +47,27 @@ export function assignEmployeeSalaryComponent(ctx: Ctx, data: Data): Assignment 
     const id = newRowId('esc_', 'employee_salary_components', 8)
     const calculated_amount = amountOf(companyId, employee.basic_salary, terms)
     insertRow('employee_salary_components', {
-      ...{ id, company_id: companyId, ...row, calculated_amount, ...exception, created_by: user.id },
+      id,
+      company_id: companyId,
+      ...row,
+      calculated_amount,
+      ...exception,
+      created_by: user.id,
     })
     _logCompensationAudit(ctx, {
-      ...{ entityType: 'EmployeeSalaryComponent', entityId: id, employeeId },
+      entityType: 'EmployeeSalaryComponent',
+      entityId: id,
+      employeeId,
       action: exception.is_overridden ? 'OVERRIDE' : 'CREATE',
       newValues: {
-        ...{ component_code: component.code, component_name: component.name },
-        ...{ calculationMethod: terms.calculation_method, value: terms.value },
-        ...{ calculatedAmount: calculated_amount, frequency: terms.frequency },
-        ...{ payrollMonth: terms.payroll_month, payrollYear: terms.payroll_year },
+        component_code: component.code,
+        component_name: component.name,
+        calculationMethod: terms.calculation_method,
+        value: terms.value,
+        calculatedAmount: calculated_amount,
+        frequency: terms.frequency,
+        payrollMonth: terms.payroll_month,
+        payrollYear: terms.payroll_year,
       },
       reason: exception.override_reason || terms.notes || 'تخصيص مكون راتب للموظف',
     })
@@ -90,7 +101,10 @@ export function overrideEmployeeSalaryComponent(ctx: Ctx, id: string, data: Data
 
     updateRow('employee_salary_components', id, {
       ...terms,
-      ...{ is_overridden: 1, override_reason, overridden_by: user.id, overridden_at: storedNow() },
+      is_overridden: 1,
+      override_reason,
+      overridden_by: user.id,
+      overridden_at: storedNow(),
     })
     const changed = getEmployeeSalaryComponent(companyId, id) as Assignment
     const [oldValues, newValues] = [audited(stored), { ...audited(changed), override_reason }]
@@ -113,8 +127,13 @@ export function deactivateEmployeeSalaryComponent(ctx: Ctx, id: string, data: Da
     const reversed = { status: 'REVERSED', is_active: 0 }
     updateRow('employee_salary_components', id, { ...reversed, override_reason: reason })
     _logCompensationAudit(ctx, {
-      ...{ entityType: 'EmployeeSalaryComponent', entityId: id, action: 'REVERSE', employeeId: employee_id },
-      ...{ oldValues: { status, is_active, calculated_amount }, newValues: reversed, reason },
+      entityType: 'EmployeeSalaryComponent',
+      entityId: id,
+      action: 'REVERSE',
+      employeeId: employee_id,
+      oldValues: { status, is_active, calculated_amount },
+      newValues: reversed,
+      reason,
     })
     return requireAssignment(companyId, id, missing)
   })
@@ -134,7 +153,8 @@ function sincePaid(
   const paid = db.get<{ next: string | null }>(
     `SELECT DATE(MAX(PRINTF('%04d-%02d-01', year, month)), '+1 month') AS next FROM payroll_records
      WHERE company_id = ? AND employee_id = ? AND payroll_run_id IS NOT NULL AND status = 'POSTED'`,
-    ...[company_id, employee_id],
+    company_id,
+    employee_id,
   )
   const next = paid?.next ?? ''
   const hadEnded = Boolean(effective_to && effective_to < next)
@@ -208,7 +228,12 @@ function assertNew(companyId: string, row: AssignmentKey, { employee, component 
     `SELECT 1 FROM employee_salary_components other
      WHERE company_id = ? AND employee_id = ? AND component_id = ? AND (frequency = 'MONTHLY_RECURRING') = ?
        AND is_active = 1 AND status = 'ACTIVE' AND id IS NOT ? AND ${sameTime.sql}`,
-    ...[companyId, row.employee_id, row.component_id, isRecurring, row.id, ...sameTime.params],
+    companyId,
+    row.employee_id,
+    row.component_id,
+    isRecurring,
+    row.id,
+    ...sameTime.params,
   )
   if (!other) return
   throw new Refusal(
@@ -225,7 +250,10 @@ function assertStillPaid(companyId: string, row: AssignmentKey, { employee, comp
   const paid = db.get(
     `SELECT 1 FROM payroll_records WHERE company_id = ? AND employee_id = ? AND year = ? AND month = ?
        AND payroll_run_id IS NOT NULL AND status = 'POSTED'`,
-    ...[companyId, employee_id, year, month],
+    companyId,
+    employee_id,
+    year,
+    month,
   )
   if (paid)
     throw new Refusal(

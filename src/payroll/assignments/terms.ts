@@ -112,6 +112,9 @@ export const amountOf = (
   { calculation_method, value, units_count }: Pick<Terms, 'calculation_method' | 'value' | 'units_count'>,
 ): number =>
   calculateComponentMonetaryAmount({
-    ...{ basicSalary, calculationMethod: calculation_method, value, unitsCount: units_count },
+    basicSalary,
+    calculationMethod: calculation_method,
+    value,
+    unitsCount: units_count,
     decimals: bookDecimals(companyId),
   })

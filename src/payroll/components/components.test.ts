@@ -40,8 +40,11 @@ describe('the components of pay', () => {
   it('begin with nine, whose accounts follow when the chart has them', () => {
     const listed = () =>
       getSalaryComponents(ctx, {}).map((one) => [
-        ...[one.code, one.sort_order, one.assigned_count],
-        ...[one.expense_account_code, one.liability_account_code],
+        one.code,
+        one.sort_order,
+        one.assigned_count,
+        one.expense_account_code,
+        one.liability_account_code,
       ])
     const accounts = '321000 321001 321002 321000 321003 321004 235 321004 321000'.split(' ')
     const expected = accounts.map((expense, i) => [`CMP-00${i + 1}`, i + 1, 0, expense, '235'])
@@ -124,7 +127,9 @@ describe('the components of pay', () => {
     assert.deepEqual(
       [latest?.action, latest?.reason, latest?.old_values_parsed?.default_value, latest?.new_values_parsed],
       [
-        ...['UPDATE', 'تحديث إعدادات مكون الراتب', 100],
+        'UPDATE',
+        'تحديث إعدادات مكون الراتب',
+        100,
         { name: 'بدل', calculation_method: 'FIXED_AMOUNT', default_value: 7.13, is_active: 1 },
       ],
     )
@@ -132,7 +137,9 @@ describe('the components of pay', () => {
 
   it('stay while the system or anybody needs them', () => {
     const [system, free, used] = ['CMP-001', 'CMP-002', 'CMP-003'].map((code) => componentWith(code).id) as [
-      ...[string, string, string],
+      string,
+      string,
+      string,
     ]
     const employee = { id: 'mona', company_id: COMPANY, code: 'mona', name: 'منى' }
     insertRow('employees', employee)

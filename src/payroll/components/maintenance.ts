@@ -33,11 +33,16 @@ export function createSalaryComponent(ctx: Ctx, data: Data): SalaryComponent {
     const code = typed || nextCode(companyId, 'salary_components')
     const id = insertFresh('salary_components', { company_id: companyId, code, name, ...settings })
     const kind = {
-      ...{ code, name, componentType: settings.component_type },
-      ...{ calculationMethod: settings.calculation_method, defaultValue: settings.default_value },
+      code,
+      name,
+      componentType: settings.component_type,
+      calculationMethod: settings.calculation_method,
+      defaultValue: settings.default_value,
     }
     _logCompensationAudit(ctx, {
-      ...{ entityType: 'SalaryComponent', entityId: id, action: 'CREATE' },
+      entityType: 'SalaryComponent',
+      entityId: id,
+      action: 'CREATE',
       newValues: {
         ...kind,
         nature: settings.nature,
@@ -48,7 +53,10 @@ export function createSalaryComponent(ctx: Ctx, data: Data): SalaryComponent {
     })
     auditBy(ctx, {
       action: 'CREATE_SALARY_COMPONENT',
-      ...{ module: 'HR', entityType: 'SalaryComponent', entityId: id, newValues: kind },
+      module: 'HR',
+      entityType: 'SalaryComponent',
+      entityId: id,
+      newValues: kind,
     })
     return requireComponent(companyId, id)
   })
@@ -69,8 +77,11 @@ export function updateSalaryComponent(ctx: Ctx, id: string, data: Data): SalaryC
     updateRow('salary_components', id, { code, name, ...changedSettings(companyId, stored, data) })
     const updated = requireComponent(companyId, id)
     _logCompensationAudit(ctx, {
-      ...{ entityType: 'SalaryComponent', entityId: id, action: 'UPDATE' },
-      ...{ oldValues: audited(stored), newValues: audited(updated) },
+      entityType: 'SalaryComponent',
+      entityId: id,
+      action: 'UPDATE',
+      oldValues: audited(stored),
+      newValues: audited(updated),
       reason: textOf(data.reason) || 'تحديث إعدادات مكون الراتب',
     })
     return updated
@@ -96,7 +107,10 @@ export function deleteSalaryComponent(ctx: Ctx, id: string): { success: true; me
       )
     db.run('DELETE FROM salary_components WHERE id = ?', id)
     _logCompensationAudit(ctx, {
-      ...{ entityType: 'SalaryComponent', entityId: id, action: 'DELETE', oldValues: { code, name } },
+      entityType: 'SalaryComponent',
+      entityId: id,
+      action: 'DELETE',
+      oldValues: { code, name },
       reason: 'حذف مكون راتب غير مستخدم',
     })
     return { success: true, message: 'تم حذف مكون الراتب بنجاح.' }
@@ -135,5 +149,8 @@ function assertCodeFree(companyId: string, code: string): void {
 }
 
 const audited = ({ name, calculation_method, default_value, is_active }: SalaryComponent) => ({
-  ...{ name, calculation_method, default_value, is_active },
+  name,
+  calculation_method,
+  default_value,
+  is_active,
 })

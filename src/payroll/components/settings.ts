@@ -24,13 +24,23 @@ export function newSettings(companyId: string, data: Data): ComponentSettings {
   const kind = COMPONENT_KINDS[component_type]
   const accounts = _resolveDefaultSalaryAccounts(companyId)
   const usual: ComponentSettings = {
-    ...{ component_type, ...kind, name_en: null, description: null },
-    ...{ calculation_method: 'FIXED_AMOUNT', default_value: 0, frequency: 'MONTHLY_RECURRING' },
-    ...{ eligibility_scope: 'ALL_EMPLOYEES', eligibility_filter_value: null },
-    ...{ is_taxable: 0, statutory_policy_notes: null, effective_from: null, effective_to: null },
+    component_type,
+    ...kind,
+    name_en: null,
+    description: null,
+    calculation_method: 'FIXED_AMOUNT',
+    default_value: 0,
+    frequency: 'MONTHLY_RECURRING',
+    eligibility_scope: 'ALL_EMPLOYEES',
+    eligibility_filter_value: null,
+    is_taxable: 0,
+    statutory_policy_notes: null,
+    effective_from: null,
+    effective_to: null,
     expense_account_id: accounts.salariesExpId ?? null,
     liability_account_id: accounts.empParentLiabId ?? null,
-    ...{ is_active: 1, sort_order: 20 },
+    is_active: 1,
+    sort_order: 20,
   }
   return changedSettings(companyId, usual, {
     ...data,

@@ -74,8 +74,12 @@ function paysWhatIsGiven(
     .filter(({ assignment_id }) => assignment_id)
     .map(({ component_id, amount }) => `${component_id} ${amount}`)
   const { lines } = computePay({
-    ...{ basic: record.basic_salary, assigned, decimals },
-    ...{ companyWide: [], instalments: [], absentDays: null },
+    basic: record.basic_salary,
+    assigned,
+    decimals,
+    companyWide: [],
+    instalments: [],
+    absentDays: null,
   })
   const given = lines.map(({ component, amount }) => `${component.component_id} ${amount}`)
   return paid.sort().join() === given.sort().join()

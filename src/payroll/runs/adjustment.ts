@@ -38,7 +38,10 @@ export function adjustPayrollRecord(ctx: Ctx, id: string, data: Data): PayrollRu
 
     const { adjustment_type: adjustmentType, amount, reason } = adjustment
     _logCompensationAudit(ctx, {
-      ...{ entityType: 'PayrollRecord', entityId: id, employeeId: record.employee_id, action: 'ADJUST_LINE' },
+      entityType: 'PayrollRecord',
+      entityId: id,
+      employeeId: record.employee_id,
+      action: 'ADJUST_LINE',
       oldValues: { net_salary: record.net_salary },
       newValues: { adjustmentType, amount, net_salary: changed.net_salary, reason },
       reason,

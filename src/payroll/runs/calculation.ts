@@ -90,8 +90,13 @@ function calculate(ctx: Ctx, run: PayrollRun, { withAbsence, adjustments = [] }:
   const totals = totalsOf(records, bookDecimals(ctx.companyId))
   const [employees_count, has_exceptions] = [records.length, unpaid.length > 0 ? 1 : 0]
   updateRow('payroll_runs', run.id, {
-    ...{ status: 'CALCULATED', approved_by: null, approved_by_name: null, approved_at: null },
-    ...{ ...totals, employees_count, has_exceptions },
+    status: 'CALCULATED',
+    approved_by: null,
+    approved_by_name: null,
+    approved_at: null,
+    ...totals,
+    employees_count,
+    has_exceptions,
     validation_notes: joined([
       ...unpaid.map(
         ({ employee_name, net_salary }) =>
@@ -148,7 +153,11 @@ function writeRecord(
 ) {
   const pay = computePay(inputs)
   const calculated = {
-    ...{ ...pay.amounts, is_adjusted: 0, adjustment_amount: 0, adjustment_reason: null, adjusted_by: null },
+    ...pay.amounts,
+    is_adjusted: 0,
+    adjustment_amount: 0,
+    adjustment_reason: null,
+    adjusted_by: null,
     breakdown_json: JSON.stringify(breakdownOf(pay, multiplier)),
   }
   const { instalments, decimals } = inputs
@@ -160,8 +169,17 @@ function writeRecord(
   ])
   const id = newRowId('pay_', 'payroll_records', 8)
   insertRow('payroll_records', {
-    ...{ id, company_id, employee_id: employee.id, month, year, payroll_run_id: run.id, ...record },
-    ...{ payment_date, status: 'CALCULATED', has_exceptions: notes ? 1 : 0, exception_notes: notes },
+    id,
+    company_id,
+    employee_id: employee.id,
+    month,
+    year,
+    payroll_run_id: run.id,
+    ...record,
+    payment_date,
+    status: 'CALCULATED',
+    has_exceptions: notes ? 1 : 0,
+    exception_notes: notes,
   })
   for (const adjustment of adjustments)
     insertRow('payroll_adjustments', { ...adjustment, payroll_record_id: id })

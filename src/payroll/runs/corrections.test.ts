@@ -40,7 +40,13 @@ for (const id of ['sales', 'shop'])
 
 const hire = (id: string, basic_salary: number, department_id?: string) =>
   insertRow('employees', {
-    ...{ id, company_id: COMPANY, code: id, name: id, basic_salary, status: 'ACTIVE', is_active: 1 },
+    id,
+    company_id: COMPANY,
+    code: id,
+    name: id,
+    basic_salary,
+    status: 'ACTIVE',
+    is_active: 1,
     department_id,
   })
 
@@ -203,7 +209,10 @@ it('an advance of December is taken back in the old year, unless the new one has
   const known = lendInDecember()
   const [cash, lent] = ['121000', '125001'].map((code) => getAccountByCode(COMPANY, code)?.id ?? '')
   createJournalEntry(ctx, {
-    ...{ date: '2026-01-01', reference_type: 'OPENING', description: 'أرصدة', status: 'POSTED' },
+    date: '2026-01-01',
+    reference_type: 'OPENING',
+    description: 'أرصدة',
+    status: 'POSTED',
     lines: [
       { account_id: lent ?? '', debit: 1000 },
       { account_id: cash ?? '', credit: 1000 },
@@ -275,7 +284,12 @@ describe('an instalment', () => {
 describe('somebody who was forgotten', () => {
   const payByHand = (data: Data = {}) =>
     createPayrollRecord(ctx, {
-      ...{ employee_id: 'hala', month: 1, year: 2026, basic_salary: 3000, auto_post: true, ...data },
+      employee_id: 'hala',
+      month: 1,
+      year: 2026,
+      basic_salary: 3000,
+      auto_post: true,
+      ...data,
     })
 
   it('and paid by hand is not paid again when the run is done anew', () => {
@@ -381,7 +395,12 @@ describe('the last pay of somebody who leaves', () => {
     updateRow('employees', 'mona', { status: 'TERMINATED', is_active: 0, termination_date: day })
   const payByHand = (data: Data = {}) =>
     createPayrollRecord(ctx, {
-      ...{ employee_id: 'mona', month: 2, year: 2026, basic_salary: 3000, auto_post: true, ...data },
+      employee_id: 'mona',
+      month: 2,
+      year: 2026,
+      basic_salary: 3000,
+      auto_post: true,
+      ...data,
     })
 
   it('takes what is left of his advance, in a run and by hand', () => {

@@ -44,7 +44,13 @@ function openRun(ctx: Ctx, data: Data): string {
   const title = text(data, 'title') || `مسير رواتب شهر ${payroll_month}/${payroll_year}${ofDepartment}`
   const notes = text(data, 'notes') || null
   insertRow('payroll_runs', {
-    ...{ id, ...scope, code, title, ...period, payment_date, notes },
+    id,
+    ...scope,
+    code,
+    title,
+    ...period,
+    payment_date,
+    notes,
     pay_frequency: text(data, 'pay_frequency') || undefined,
     created_by: ctx.user.id,
   })
@@ -53,12 +59,13 @@ function openRun(ctx: Ctx, data: Data): string {
     entityId: id,
     action: 'CREATE_DRAFT',
     newValues: {
-      ...{ code, title, month: payroll_month, year: payroll_year },
-      ...{
-        periodStart: period.pay_period_start,
-        periodEnd: period.pay_period_end,
-        departmentId: department_id,
-      },
+      code,
+      title,
+      month: payroll_month,
+      year: payroll_year,
+      periodStart: period.pay_period_start,
+      periodEnd: period.pay_period_end,
+      departmentId: department_id,
     },
     reason: notes ?? 'إنشاء مسودة مسير رواتب',
   })
@@ -100,7 +107,10 @@ function assertFirst(companyId: string, { payroll_month, payroll_year }: Month, 
   const first = db.get<PayrollRun>(
     `SELECT * FROM payroll_runs WHERE company_id = ? AND payroll_year = ? AND payroll_month = ?
        AND status <> 'REVERSED' AND department_id IS ?`,
-    ...[companyId, payroll_year, payroll_month, department],
+    companyId,
+    payroll_year,
+    payroll_month,
+    department,
   )
   if (!first) return
   throw new Refusal(

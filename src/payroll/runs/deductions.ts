@@ -53,7 +53,10 @@ export function repayFromPay(
 ): void {
   for (const { advance_id, installment_id, amount } of advancesOf(record))
     repayAdvance(ctx, advance_id, {
-      ...{ installment_id, amount, transaction_type: 'PAYROLL_DEDUCTION', payroll_record_id: record.id },
+      installment_id,
+      amount,
+      transaction_type: 'PAYROLL_DEDUCTION',
+      payroll_record_id: record.id,
       ...others,
     })
 }

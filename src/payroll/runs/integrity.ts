@@ -95,7 +95,8 @@ function readRuns(companyId: string, runId?: string): CheckedRun[] {
      WHERE run.company_id = ?
        AND ${runId ? 'run.id = ?' : "run.status IN ('POSTED', 'PAID', 'PARTIALLY_PAID', 'REVERSED')"}
      ORDER BY run.payroll_year DESC, run.payroll_month DESC, run.created_at DESC, run.rowid DESC`,
-    ...[companyId, ...(runId ? [runId] : [])],
+    companyId,
+    ...(runId ? [runId] : []),
   )
 }
 
@@ -169,7 +170,11 @@ function checkAccrual(run: CheckedRun, entries: Lines, decimals: number) {
   return {
     issues: issues.filter((issue) => issue !== false),
     summary: {
-      ...{ entry_id, entry_number, total_debit: debit, total_credit: credit, lines_count: lines.length },
+      entry_id,
+      entry_number,
+      total_debit: debit,
+      total_credit: credit,
+      lines_count: lines.length,
       lines: lines.map((line) =>
         summaryLine(line, line.debit > 0 ? 'استحقاق أجور ومصروفات' : 'مستحقات ذمم الموظفين'),
       ),
@@ -191,7 +196,10 @@ function checkPayment(run: CheckedRun, entries: Lines, decimals: number) {
   return {
     issues: debit !== credit ? [issue] : [],
     summary: {
-      ...{ entry_id, entry_number, total_debit: debit, total_credit: credit },
+      entry_id,
+      entry_number,
+      total_debit: debit,
+      total_credit: credit,
       lines: lines.map((line) => summaryLine(line, 'سداد مستحقات الرواتب')),
     },
   }
@@ -216,7 +224,11 @@ const isRecovery = (line: Line): boolean =>
 const isPay = (line: Line): boolean => isOnEmployee(line) && !says(line, RECOVERED)
 
 const summaryLine = ({ account_code, account_name, memo, debit, credit }: Line, usual: string) => ({
-  ...{ account_code, account_name, item_type: memo || usual, debit, credit },
+  account_code,
+  account_name,
+  item_type: memo || usual,
+  debit,
+  credit,
 })
 
 interface LinkedEmployee {

@@ -10,7 +10,10 @@ export function paidInOtherRuns({ id, company_id, payroll_year, payroll_month }:
     `SELECT record.employee_id FROM payroll_records record JOIN payroll_runs run ON run.id = payroll_run_id
      WHERE record.company_id = ? AND record.year = ? AND record.month = ? AND run.id <> ?
        AND run.status <> 'REVERSED'`,
-    ...[company_id, payroll_year, payroll_month, id],
+    company_id,
+    payroll_year,
+    payroll_month,
+    id,
   )
   return new Set(elsewhere.map(({ employee_id }) => employee_id))
 }
@@ -31,7 +34,9 @@ function takenBack({ company_id, payroll_year, payroll_month }: PayrollRun): Map
      JOIN employees employee ON employee.id = record.employee_id
      WHERE run.company_id = ? AND payroll_year = ? AND payroll_month = ? AND run.status = 'REVERSED'
      ORDER BY run.rowid`,
-    ...[company_id, payroll_year, payroll_month],
+    company_id,
+    payroll_year,
+    payroll_month,
   )
   return new Map(records.map((record) => [record.employee_id, record]))
 }
@@ -58,7 +63,18 @@ function presentStaff(run: PayrollRun): { id: string; name: string }[] {
          AND payroll_year = ? AND payroll_month = ? AND (run.id = ? OR run.status NOT IN ('DRAFT', 'REVERSED'))
          AND (run.department_id IS NULL OR run.department_id = employee.department_id))
      ORDER BY code`,
-    ...[company_id, year, month, company_id, end, start, start, start, end, payroll_year, payroll_month, id],
+    company_id,
+    year,
+    month,
+    company_id,
+    end,
+    start,
+    start,
+    start,
+    end,
+    payroll_year,
+    payroll_month,
+    id,
   )
 }
 

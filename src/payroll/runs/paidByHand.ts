@@ -25,7 +25,9 @@ export function paidByHand({
              = (entered.company_id, entered.employee_id, entered.year, entered.month)
            AND extra.rowid > accrual.rowid AND (counter.id IS NULL OR extra.rowid < counter.rowid))
      GROUP BY employee_id`,
-    ...[company_id, payroll_year, payroll_month],
+    company_id,
+    payroll_year,
+    payroll_month,
   )
   const decimals = bookDecimals(company_id)
   return new Map(earned.map(({ employee_id, amount }) => [employee_id, round(amount, decimals)]))

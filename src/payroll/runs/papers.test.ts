@@ -33,8 +33,12 @@ const enter = (data: Data = {}) =>
 describe('pay that is entered by hand', () => {
   it('is worked out from what is entered, and booked once', () => {
     const { id, ...record } = enter({
-      ...{ allowances: '500', overtime_hours: 10, overtime_hourly_rate: 25, tax_rate: 10 },
-      ...{ insurance_amount: 200, advances: 300 },
+      allowances: '500',
+      overtime_hours: 10,
+      overtime_hourly_rate: 25,
+      tax_rate: 10,
+      insurance_amount: 200,
+      advances: 300,
     })
     assert.deepEqual(
       [record.basic_salary, record.allowances, record.deductions, record.net_salary, record.status],
@@ -90,7 +94,10 @@ describe('what is printed', () => {
     )
     assert.match(record.employee_account_code ?? '', /^235/)
     assert.deepEqual(record.breakdown?.calculations, {
-      ...{ gross: 4500, total_deductions: 0, net: 4500, employer_cost: 4500 },
+      gross: 4500,
+      total_deductions: 0,
+      net: 4500,
+      employer_cost: 4500,
     })
     assert.equal('id' in company && company.id, COMPANY)
     assert.deepEqual(getPayrollRunPrintData(ctx, run.id).run, run)
@@ -100,7 +107,8 @@ describe('what is printed', () => {
 
   it('shows components and advances, of everybody or of one', () => {
     const { components, preview, filters } = getSalaryComponentsPrintData(ctx, {
-      ...{ employee_id: 'omar', period_month: '2026-02' },
+      employee_id: 'omar',
+      period_month: '2026-02',
     })
     assert.deepEqual([components.length, preview.employeesCount, filters.month], [9, 1, 2])
     assert.equal(preview.summary.totalNetPayablePreview, 4500)

@@ -28,7 +28,9 @@ export function approvePayrollRun(ctx: Ctx, id: string, data: Data): PayrollRunD
       approved_at: storedNow(),
     })
     _logCompensationAudit(ctx, {
-      ...{ entityType: 'PayrollRun', entityId: id, action: 'APPROVE' },
+      entityType: 'PayrollRun',
+      entityId: id,
+      action: 'APPROVE',
       oldValues: { status: run.status },
       newValues: { status: 'APPROVED', notes },
       reason: notes,
@@ -66,7 +68,10 @@ export function postApprovedRun(ctx: Ctx, id: string, date?: string): void {
   const { id: journal_entry_id, entry_number } = createJournalEntry(ctx, {
     date: day,
     description: `استحقاق مسير رواتب شهر ${run.payroll_month}/${run.payroll_year} — كود المسير: ${run.code}`,
-    ...{ reference_type: 'PAYROLL_RUN', reference_id: id, status: 'POSTED', lines },
+    reference_type: 'PAYROLL_RUN',
+    reference_id: id,
+    status: 'POSTED',
+    lines,
   })
   const notes = `استقطاع مسير رواتب ${run.code} لشهر ${run.payroll_month}/${run.payroll_year}`
   for (const record of records)
@@ -78,7 +83,9 @@ export function postApprovedRun(ctx: Ctx, id: string, date?: string): void {
     posted_at: storedNow(),
   })
   _logCompensationAudit(ctx, {
-    ...{ entityType: 'PayrollRun', entityId: id, action: 'POST_TO_GL' },
+    entityType: 'PayrollRun',
+    entityId: id,
+    action: 'POST_TO_GL',
     oldValues: { status: run.status },
     newValues: { status: 'POSTED', journal_entry_id, entry_number },
     reason: `ترحيل مسير الرواتب (${run.code}) بدفتر اليومية العامة برقم قيد (${entry_number})`,

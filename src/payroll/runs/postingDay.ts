@@ -29,7 +29,10 @@ export function postingDay({ id, company_id, payroll_month, payroll_year }: Payi
        AND counter.reference_type = 'PAYROLL_REVERSAL' AND counter.reference_id = run.id
      WHERE run.company_id = ? AND payroll_year = ? AND payroll_month = ? AND run.status = 'REVERSED' AND ${sql}
      ORDER BY counter.date DESC`,
-    ...[company_id, payroll_year, payroll_month, ...params],
+    company_id,
+    payroll_year,
+    payroll_month,
+    ...params,
   )
   const [latest] = takenBack
   const later = takenBack.find(({ posted, day }) => day > endOfYear(posted))

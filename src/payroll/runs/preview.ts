@@ -76,7 +76,15 @@ function entryOf({ component, amount }: PayLine) {
   const { assignment_id, component_id, code, name, component_type, nature, calculation_method, value } =
     component
   const entry = {
-    ...{ assignment_id, component_id, code, name, component_type, nature, calculation_method, value, amount },
+    assignment_id,
+    component_id,
+    code,
+    name,
+    component_type,
+    nature,
+    calculation_method,
+    value,
+    amount,
   }
   if (component.assignment_id === null) return { ...entry, policy_notes: component.policy_notes }
   const { is_overridden, override_reason } = component

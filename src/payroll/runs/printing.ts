@@ -39,7 +39,8 @@ export function getEmployeePayslipData(ctx: Ctx, recordId: string) {
      FROM payroll_records record JOIN payroll_runs run ON run.id = record.payroll_run_id
      ${employeeJoins('record.employee_id')} ${ACCOUNT_JOIN}
      WHERE record.company_id = ? AND record.id = ?`,
-    ...[ctx.companyId, recordId],
+    ctx.companyId,
+    recordId,
   )
   if (!record) throw new Refusal('سجل قسيمة الراتب غير موجود.')
   return printed(ctx, { record: { ...record, breakdown: readBreakdown(record) } })
@@ -62,7 +63,9 @@ export function getSalaryComponentsPrintData(ctx: Ctx, filters: Ctx['query'] = {
   const { month, year } = preview
   return printed(ctx, {
     filters: { employee_id, department_id, component_type: component_type || 'ALL', month, year },
-    ...{ components, assignments, preview },
+    components,
+    assignments,
+    preview,
   })
 }
 

@@ -37,7 +37,9 @@ export function reversePayrollRun(ctx: Ctx, id: string, data: Data): PayrollRunD
       reversal_reason: reason,
     })
     _logCompensationAudit(ctx, {
-      ...{ entityType: 'PayrollRun', entityId: id, action: 'REVERSE' },
+      entityType: 'PayrollRun',
+      entityId: id,
+      action: 'REVERSE',
       oldValues: { status: run.status },
       newValues: { status: 'REVERSED', reversal_reason: reason },
       reason,
@@ -59,7 +61,10 @@ function takeBackEntries(ctx: Ctx, run: PayrollRun, reason: string): void {
   const entries = db.all<{ id: string; date: string }>(
     `SELECT id, date FROM journal_entries WHERE company_id = ? AND status = 'POSTED'
        AND (id = ? OR reference_type = 'PAYROLL_SETTLEMENT' AND reference_id = ?) ORDER BY id = ?, rowid`,
-    ...[company_id, journal_entry_id, id, journal_entry_id],
+    company_id,
+    journal_entry_id,
+    id,
+    journal_entry_id,
   )
   // One day for all: the last of them may have been dated ahead.
   const dates = entries.map((entry) => entry.date).sort()

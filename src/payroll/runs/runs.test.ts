@@ -42,7 +42,14 @@ createFiscalYear(ctx, { name: '2026', start_date: '2026-01-01', end_date: '2026-
 
 const hire = (id: string, name: string, basic_salary: number, more: Row = {}) =>
   insertRow('employees', {
-    ...{ id, company_id: COMPANY, code: id, name, basic_salary, status: 'ACTIVE', is_active: 1, ...more },
+    id,
+    company_id: COMPANY,
+    code: id,
+    name,
+    basic_salary,
+    status: 'ACTIVE',
+    is_active: 1,
+    ...more,
   })
 
 beforeEach(() => {
@@ -64,15 +71,20 @@ const componentId = (code: string) =>
 
 const assign = (employee_id: string, code: string, data: Data) =>
   assignEmployeeSalaryComponent(ctx, {
-    ...{ employee_id, component_id: componentId(code), effective_from: '2026-01-01' },
-    ...{ frequency: 'MONTHLY_RECURRING', ...data },
+    employee_id,
+    component_id: componentId(code),
+    effective_from: '2026-01-01',
+    frequency: 'MONTHLY_RECURRING',
+    ...data,
   })
 
 /** Sets the rate of a tax or an insurance that everybody pays. */
 const rate = (code: string, percent: number, more: Row = {}) =>
   db.run(
     'UPDATE salary_components SET default_value = ?, effective_to = ? WHERE id = ?',
-    ...[percent, more.effective_to, componentId(code)],
+    percent,
+    more.effective_to,
+    componentId(code),
   )
 
 /** An advance that has been paid out and comes back in equal parts. */
@@ -100,8 +112,13 @@ function post(month: number, data: Data = {}): PayrollRunDetail {
 
 const absent = (employee_id: string, day: string) =>
   insertRow('attendance_records', {
-    ...{ id: day, company_id: COMPANY, code: day, employee_id, attendance_date: day },
-    ...{ status: 'ABSENT', is_active: 1 },
+    id: day,
+    company_id: COMPANY,
+    code: day,
+    employee_id,
+    attendance_date: day,
+    status: 'ABSENT',
+    is_active: 1,
   })
 
 const recordOf = (detail: PayrollRunDetail, employee: string) => {
@@ -168,8 +185,12 @@ describe('pay, worked out by hand', () => {
       const paid = detail.items.map((record) => [
         record.employee_id,
         [
-          ...[record.gross_salary, record.advance_deductions, record.other_deductions],
-          ...[record.absence_deductions, record.net_salary, record.total_employer_cost],
+          record.gross_salary,
+          record.advance_deductions,
+          record.other_deductions,
+          record.absence_deductions,
+          record.net_salary,
+          record.total_employer_cost,
         ],
       ])
       assert.deepEqual(Object.fromEntries(paid), expected, `month ${month}`)
@@ -247,7 +268,11 @@ describe('pay, worked out by hand', () => {
       more: Data = {},
     ) => {
       const request = createLeaveRequest(ctx, {
-        ...{ employee_id: 'mona', leave_type_id, start_date, end_date, ...more },
+        employee_id: 'mona',
+        leave_type_id,
+        start_date,
+        end_date,
+        ...more,
       })
       return approveLeaveRequest(ctx, request.id, {})
     }
@@ -436,7 +461,9 @@ describe('a run', () => {
     adjust(omar, { adjustment_type: 'DEDUCTION', amount: -0.5 })
     const adjusted = adjust(mona, { amount: '50.005', override_reason: 'x', reason: '' })
     const amounts = ({ total_gross_earnings, total_deductions, total_net_payable }: PayrollRunDetail) => [
-      ...[total_gross_earnings, total_deductions, total_net_payable],
+      total_gross_earnings,
+      total_deductions,
+      total_net_payable,
     ]
     assert.deepEqual(amounts(adjusted), [10650.01, -0.5, 10650.51])
     const record = recordOf(adjusted, 'mona')

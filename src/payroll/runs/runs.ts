@@ -157,8 +157,10 @@ export const recordsOf = (runId: string): NamedRecord[] =>
   )
 
 export const paidPeriod = (run: PayrollRun): PayPeriod => ({
-  ...{ month: run.payroll_month, year: run.payroll_year },
-  ...{ start: run.pay_period_start, end: run.pay_period_end },
+  month: run.payroll_month,
+  year: run.payroll_year,
+  start: run.pay_period_start,
+  end: run.pay_period_end,
 })
 
 /** Whether a run can still be calculated and adjusted. */

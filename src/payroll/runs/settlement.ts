@@ -86,7 +86,9 @@ function pay(ctx: Ctx, run: PayrollRun, data: Data, payment_date: string): void 
     settled_at: storedNow(),
   })
   _logCompensationAudit(ctx, {
-    ...{ entityType: 'PayrollRun', entityId: run.id, action: 'SETTLE_PAYMENT' },
+    entityType: 'PayrollRun',
+    entityId: run.id,
+    action: 'SETTLE_PAYMENT',
     oldValues: { status: run.status, total_settled_amount: run.total_settled_amount },
     newValues: { status, settled_amount: total, entry_number: entry.entry_number },
     reason: `سداد وصرف رواتب بقيمة (${total}) من حساب (${account.name_ar})`,
@@ -117,7 +119,9 @@ function postPayment(ctx: Ctx, run: PayrollRun, { paid, account, total, payment_
   return createJournalEntry(ctx, {
     date: payment_date,
     description: `صرف وسداد صافي رواتب مسير ${code} — ${month}`,
-    ...{ reference_type: 'PAYROLL_SETTLEMENT', reference_id: id, status: 'POSTED' },
+    reference_type: 'PAYROLL_SETTLEMENT',
+    reference_id: id,
+    status: 'POSTED',
     lines: [...lines, { account_id: account.id, credit: total, memo: `صرف صافي رواتب ${month} (${code})` }],
   })
 }
@@ -137,7 +141,10 @@ function markPaid(
   db.run(
     `UPDATE payroll_records SET is_settled = 1, settled_amount = net_salary, settled_at = ?, payment_method = ?,
        treasury_account_id = ?, payment_date = ? WHERE ${sql}`,
-    ...[storedNow(), payment_method, account.id, payment_date],
+    storedNow(),
+    payment_method,
+    account.id,
+    payment_date,
     ...params,
   )
 }

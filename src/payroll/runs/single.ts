@@ -77,7 +77,12 @@ export function createPayrollRecord(ctx: Ctx, data: Data): PayrollRecord {
     const { payroll_month: month, payroll_year: year } = paidMonth
     const id = newRowId('pay_', 'payroll_records', 8)
     insertRow('payroll_records', {
-      ...{ id, company_id: ctx.companyId, employee_id, month, year, status: 'DRAFT' },
+      id,
+      company_id: ctx.companyId,
+      employee_id,
+      month,
+      year,
+      status: 'DRAFT',
       ...enteredPay(data, employee, daysOf(paidMonth).end),
     })
     return requireRecord(ctx.companyId, id)
@@ -166,7 +171,9 @@ export function postPayrollRecord(ctx: Ctx, id: string, data: Data) {
     const entry = createJournalEntry(ctx, {
       date,
       description: `استحقاق راتب ${month} — الموظف: ${employee.name} (${employee.code})`,
-      ...{ reference_type: 'PAYROLL', reference_id: id, status: 'POSTED' },
+      reference_type: 'PAYROLL',
+      reference_id: id,
+      status: 'POSTED',
       lines: [
         {
           account_id: salariesAccount(companyId).id,
@@ -201,7 +208,8 @@ function salariesAccount(companyId: string): Account {
       code: '321000',
       name_ar: 'رواتب و أجور',
       name_en: 'Salaries and Wages',
-      ...{ type: 'EXPENSE', category: 'OPERATING_EXPENSE' },
+      type: 'EXPENSE',
+      category: 'OPERATING_EXPENSE',
       parent_id: getKnownAccount(companyId, '321')?.id,
     })
   )

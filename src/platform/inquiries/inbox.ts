@@ -156,8 +156,13 @@ export function updateInquiryStatus(
     `UPDATE customer_inquiries SET status = ?, admin_notes = ?, assigned_to = COALESCE(?, assigned_to), updated_by = ?,
        replied_at = COALESCE(replied_at, ?), closed_at = COALESCE(closed_at, ?), updated_at = datetime('now')
      WHERE id = ?`,
-    ...[status, notes === null ? null : textOf(notes), actor.id, nameOf(actor)],
-    ...[status === 'REPLIED' ? now : null, status === 'CLOSED' ? now : null, id],
+    status,
+    notes === null ? null : textOf(notes),
+    actor.id,
+    nameOf(actor),
+    status === 'REPLIED' ? now : null,
+    status === 'CLOSED' ? now : null,
+    id,
   )
   const after = requireInquiry(id)
   const facts = ({ status, admin_notes }: CustomerInquiry) => ({ status, adminNotes: admin_notes })
@@ -200,7 +205,12 @@ export function getInquiryStats(): InquiryStats {
   const [newCount, inProgressCount] = [countIn('NEW'), countIn('IN_PROGRESS')]
   const [repliedCount, closedCount] = [countIn('REPLIED'), countIn('CLOSED')]
   return {
-    ...{ total, newCount, inProgressCount, repliedCount, closedCount, unreadCount: newCount },
+    total,
+    newCount,
+    inProgressCount,
+    repliedCount,
+    closedCount,
+    unreadCount: newCount,
     totalInquiries: total,
     newInquiries: newCount,
     inProgressInquiries: inProgressCount,

@@ -99,7 +99,12 @@ describe('an inquiry', () => {
 
     env.INQUIRY_RATE_LIMIT_MAX = '-5'
     assert.deepEqual(getRateLimitStatus(ip), {
-      ...{ ip, count: 2, limit: 10, remaining: 8, windowMinutes: 15, isLimited: false },
+      ip,
+      count: 2,
+      limit: 10,
+      remaining: 8,
+      windowMinutes: 15,
+      isLimited: false,
     })
     platformInquiriesDb.run("UPDATE inquiry_rate_limits SET submitted_at = datetime('now', '-16 minutes')")
     assert.equal(getRateLimitStatus(ip)?.count, 0)

@@ -68,7 +68,10 @@ describe('a password reset in the back office', () => {
 
   it('is refused to whoever may not, and for whoever is not of the company', () => {
     const delegate = {
-      ...{ id: 'a', is_super_admin: 1, company_access_scope: 'SELECTED', assigned_company_ids: [COMPANY] },
+      id: 'a',
+      is_super_admin: 1,
+      company_access_scope: 'SELECTED',
+      assigned_company_ids: [COMPANY],
       admin_permissions: ['users:reset_password'],
     }
     const cases: [object, RegExp][] = [

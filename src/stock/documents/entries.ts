@@ -183,7 +183,8 @@ function firstPostingOf({ company_id, id, status }: WarehouseDocument) {
   const first = db.get<{ row: number; isCorrection: number }>(
     `SELECT ${ROW_OF_DAY('sm')} AS row, in_place_of IS NOT NULL AS isCorrection FROM stock_moves sm
      WHERE company_id = ? AND reference_id = ? ORDER BY 1 LIMIT 1`,
-    ...[company_id, id],
+    company_id,
+    id,
   )
   return { row: first?.row ?? 0, wasPosted: status === 'POSTED' || Boolean(first?.isCorrection) }
 }

@@ -84,7 +84,10 @@ const hadComeBefore = (companyId: string, productId: string, { date, row }: Rece
          SELECT 1 FROM stock_moves back LEFT JOIN stock_moves undone ON undone.id = back.undoes
          WHERE back.product_id = sm.product_id AND back.rowid < asked.place AND (undone.id = sm.id
            OR sm.reference_id IN (undone.reference_id, IIF(back.reference_type LIKE '%CANCEL', back.reference_id, NULL)))))`,
-    ...[companyId, productId, date, row],
+    companyId,
+    productId,
+    date,
+    row,
   ) !== undefined
 
 /** The receipt that asks which of its goods are openings. */
@@ -112,7 +115,11 @@ export function evaluateVoucherItemsEligibility(items: readonly ReceivedLine[], 
   const yearId = resolveFiscalYearIdForDate(companyId, date)
   const left = new Map(
     goodsLeftBehind(companyId, yearId, {
-      ...{ productIds, warehouseId: place, date, isForBooks: true, writtenBefore: row },
+      productIds,
+      warehouseId: place,
+      date,
+      isForBooks: true,
+      writtenBefore: row,
     }).map((goods) => [goods.product_id, goods.quantity]),
   )
   const ofLastYear = new Map(left)

@@ -72,7 +72,11 @@ const receiptsIn = (
          AND document.doc_type = 'RECEIPT' AND document.status = 'POSTED' AND document.reversal_document_id IS NULL)
      WHERE earlier < ? + (SELECT TOTAL(held_in_year) FROM stock_days
        WHERE product_id = ? AND fiscal_year_id = ? AND is_latest AND held_in_year > 0) AND row > ?`,
-    ...[product_id, year.id, quantity, product_id, yearBefore(year)?.id],
+    product_id,
+    year.id,
+    quantity,
+    product_id,
+    yearBefore(year)?.id,
     year.id === fiscal_year_id ? reversedRow : 0,
   )
 
@@ -88,7 +92,8 @@ const bookedParts = ({ company_id, id }: WarehouseDocument): BookedPart[] =>
        JOIN accounts account ON account.id = line.account_id
      WHERE je.company_id = ? AND je.reference_type = 'WAREHOUSE_DOCUMENT' AND je.reference_id = ? AND je.status = 'POSTED'
      GROUP BY je.id ORDER BY je.rowid`,
-    ...[company_id, id],
+    company_id,
+    id,
   )
 
 function correctEntries(document: WarehouseDocument, author: string | null): void {

@@ -164,7 +164,8 @@ const laterEntriesOf = ({ company_id, id }: WarehouseDocument): { id: string }[]
   db.all(
     `SELECT id FROM journal_entries WHERE company_id = ? AND reference_type = 'WAREHOUSE_DOCUMENT' AND reference_id = ?
        AND status = 'POSTED' AND reversal_entry_id IS NULL ORDER BY rowid`,
-    ...[company_id, id],
+    company_id,
+    id,
   )
 
 /** Reverses the entry of a document and gives the reversal, also one that there is already. */

@@ -170,7 +170,9 @@ export function* countedMoves(
        FROM stock_moves sm JOIN products product ON product.id = sm.product_id
        WHERE ${sql} AND ${day} >= ? AND (${day}, sm.rowid) > (?, ?) ORDER BY ${day}, sm.rowid LIMIT ${COUNTED_AT_ONCE}`,
       ...params,
-      ...[last.day, last.day, last.row],
+      last.day,
+      last.day,
+      last.row,
     )
     yield* found
     last = found[COUNTED_AT_ONCE - 1]
@@ -246,7 +248,10 @@ function daysOf({ id, company_id, start_date, end_date }: FiscalYear): readonly 
   const days = db.get<{ first: string | null; last: string | null }>(
     `SELECT (SELECT MIN(move_date) ${stamped}) AS first, (SELECT MAX(move_date) ${stamped}) AS last
      WHERE NOT EXISTS (SELECT 1 FROM stock_moves WHERE COALESCE(move_date, '') = '')`,
-    ...[company_id, id, company_id, id],
+    company_id,
+    id,
+    company_id,
+    id,
   )
   if (!days) return undefined
   const { first, last } = days

@@ -264,7 +264,10 @@ describe('the movement report', () => {
       `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ?)
        INSERT INTO stock_moves (id, company_id, move_number, product_id, warehouse_id, type, quantity, move_date)
        SELECT 'busy_' || i, ?, 'B-' || i, ?, ?, 'IN', 1, DATE('2026-01-01', (i * 37 % 300) || ' days') FROM n`,
-      ...[times, COMPANY, TEA, MAIN],
+      times,
+      COMPANY,
+      TEA,
+      MAIN,
     )
     reckonStockDays(db)
   }

@@ -22,7 +22,10 @@ export function updateProduct(ctx: Ctx, id: string, data: ProductData): ProductA
   // The form shows the cost of the year that is looked at, and whoever only looks at it changes none.
   if (isOtherCost) assertOpenFor(ctx, 'STOCK')
   const change = {
-    ...{ action: 'UPDATE_PRODUCT', module: 'INVENTORY', entityType: 'Product', entityId: id },
+    action: 'UPDATE_PRODUCT',
+    module: 'INVENTORY',
+    entityType: 'Product',
+    entityId: id,
     // Each year has its own cost.
     beside: () => {
       const { cost_price, assigned_warehouses } = answer(ctx, id)

@@ -52,7 +52,9 @@ const document = (
   postDocument(
     ctx,
     createDocument(ctx, {
-      ...{ docType, documentDate, sourceWarehouseId: docType === 'RECEIPT' ? undefined : warehouseId },
+      docType,
+      documentDate,
+      sourceWarehouseId: docType === 'RECEIPT' ? undefined : warehouseId,
       destinationWarehouseId: docType === 'RECEIPT' ? warehouseId : undefined,
       items: [{ productId, ...more }],
     }).id,

@@ -67,7 +67,9 @@ export function openingGoods(companyId: string, { productId, documentId }: Openi
        WHEN 'WAREHOUSE_DOCUMENT' THEN document.doc_type = 'RECEIPT' AND reversal_document_id IS NULL AND ${STANDS_AGAINST_CAPITAL}
        ELSE FALSE END
      ORDER BY +date, sm.rowid`,
-    ...[companyId, yearId, productId ?? documentId],
+    companyId,
+    yearId,
+    productId ?? documentId,
   )
 }
 
@@ -127,9 +129,17 @@ function correctMove(ctx: Ctx, goods: OpeningGoods, { quantity, unit_cost }: Cor
   updateRow('stock_moves', id, { reference_id: reference })
   const inPlaceOf = firstMoveOf(id)
   writeStockMove(ctx, {
-    ...{ productId: product_id, type: 'OUT', quantity: goods.quantity, unitCost: goods.unit_cost },
-    ...{ warehouseId: warehouse_id, date, undoes: id, inPlaceOf },
-    ...{ referenceType: OPENING_CANCEL, referenceId: reference, notes: 'تصحيح رصيد مخزني افتتاحي' },
+    productId: product_id,
+    type: 'OUT',
+    quantity: goods.quantity,
+    unitCost: goods.unit_cost,
+    warehouseId: warehouse_id,
+    date,
+    undoes: id,
+    inPlaceOf,
+    referenceType: OPENING_CANCEL,
+    referenceId: reference,
+    notes: 'تصحيح رصيد مخزني افتتاحي',
   })
   const entry = findOwned<JournalEntry>('journal_entries', companyId, reference)
   if (entry && !entry.reversal_entry_id)
@@ -198,7 +208,10 @@ function linesOf(
     const line = { product_id, unit, conversion_factor, system_quantity, lot_id, serial_number, notes }
     return quantity > 0
       ? {
-          ...{ ...line, quantity, base_quantity, difference_quantity: quantity },
+          ...line,
+          quantity,
+          base_quantity,
+          difference_quantity: quantity,
           // Pieces that fill no pack are worth what they cost all the same.
           unit_cost: (unit_cost * base_quantity) / quantity,
         }

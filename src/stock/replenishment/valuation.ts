@@ -79,7 +79,9 @@ function holdingsOf(companyId: string, filter: { warehouseId?: string; productId
      LEFT JOIN ${year ? 'stock_days' : 'warehouse_stock'} stock ON stock.company_id = product.company_id
        AND stock.warehouse_id = warehouse.id AND stock.product_id = product.id AND ${held.sql}
      WHERE ${sql} ORDER BY warehouse.name, product.name`,
-    ...[year?.id, ...held.params, ...params],
+    year?.id,
+    ...held.params,
+    ...params,
   )
 }
 

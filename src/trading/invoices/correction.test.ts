@@ -64,7 +64,9 @@ function play(steps: readonly Step[], { byHand = false } = {}) {
   const before = balances()
   const sold = new Map<number, string>()
   const says = (side: TradeSide, { quantity, day, place }: Form) => ({
-    ...{ invoice_date: dayOf(day), warehouse_id: place, auto_post: true },
+    invoice_date: dayOf(day),
+    warehouse_id: place,
+    auto_post: true,
     items: [{ product_id: productId, quantity, [side.rate]: side === sales ? 25 : 10, tax_rate: 0 }],
   })
   for (const step of steps) {
@@ -184,7 +186,9 @@ it('goods that are added to a sale cost what they did on its day, and so do thos
     price: number,
     ...lines: [id?: string, quantity?: number][]
   ) => ({
-    ...{ invoice_date: dayOf(day), warehouse_id: STORE, auto_post: true },
+    invoice_date: dayOf(day),
+    warehouse_id: STORE,
+    auto_post: true,
     items: lines.map(([product_id, quantity]) => ({ product_id, quantity, [side.rate]: price, tax_rate: 0 })),
   })
   const buy = (day: number, price: number) =>

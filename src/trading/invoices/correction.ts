@@ -81,7 +81,9 @@ function moveChangedGoods(
     const move = {
       ...({ type: 'IN', referenceType: `${invoices.type}_EDIT`, referenceId: id } as const),
       notes: `تسوية مخزنية لإعادة الكميات السابقة لتعديل فاتورة ${word} رقم ${number}`,
-      ...{ date: invoice_date, inPlaceOf: placeInDay(portion.productId), outSince: null },
+      date: invoice_date,
+      inPlaceOf: placeInDay(portion.productId),
+      outSince: null,
     }
     moveWithLots(ctx, { ...portion, ...move }, [id])
   }
@@ -104,7 +106,8 @@ function moveChangedGoods(
       const move = {
         ...({ type: 'OUT', referenceType: invoices.type, referenceId: id } as const),
         notes: `صرف مخزني لتعديل فاتورة ${word} رقم ${number}${isWhole ? packsIn(line) : ''}`,
-        ...{ date: edited.invoice_date, inPlaceOf: placeInDay(productId) },
+        date: edited.invoice_date,
+        inPlaceOf: placeInDay(productId),
       }
       moveWithLots(ctx, { ...portion, ...move })
     }

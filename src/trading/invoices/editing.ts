@@ -67,7 +67,10 @@ function changeInvoice(ctx: Ctx, side: TradeSide, name: string, data: Data): Inv
     return getInvoice(companyId, side, replacing) as InvoiceAnswer
   }
   const change = {
-    ...{ action, module, entityType: invoices.entity, entityId: id },
+    action,
+    module,
+    entityType: invoices.entity,
+    entityId: id,
     beside: () => ({ items: linesOf(side, id).map(lineText) }),
   }
   auditChange(ctx, change, () => {
@@ -158,8 +161,11 @@ function withStoredAmounts(data: Data, stored: Invoice, lines: readonly InvoiceL
   const discount_amount = stored.discount_amount - sum(lines, 'discount_amount', 4)
   const isSentBack = !data.discount_type && readNumber(data.discount_amount) === stored.discount_amount
   const kept = {
-    ...{ freight_amount, customs_amount, tax_inclusive: pricesContainTax(stored) },
-    ...{ discount_type: undefined, discount_rate: undefined },
+    freight_amount,
+    customs_amount,
+    tax_inclusive: pricesContainTax(stored),
+    discount_type: undefined,
+    discount_rate: undefined,
     discount_amount: data.discount_type === 'PERCENT' ? undefined : discount_amount,
   }
   const amounts = Object.entries(kept).map(([name, before]) => [name, name in data ? data[name] : before])

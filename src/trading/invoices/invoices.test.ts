@@ -212,7 +212,8 @@ it('a sale takes what expires first out of its lot, and its void, edit and retur
   assert.deepEqual(offered(), [])
   const send = (loose_quantity: number) =>
     createReturn(ctx, sales, {
-      ...{ original_invoice_id: sold.id, post_now: true },
+      original_invoice_id: sold.id,
+      post_now: true,
       lines: [{ original_line_id: edited.lines[0]?.id, loose_quantity }],
     })
   const returned = [send(12), send(9)]
@@ -273,7 +274,9 @@ describe('a purchase', () => {
     const item = { product_id: 'prd', quantity: 8, tax_rate: 0 }
     buy({ auto_post: true, invoice_date: '2025-12-01', items: [{ ...item, unit_cost: 10 }] })
     const broughtOver = createDocument(ctx, {
-      ...{ docType: 'RECEIPT', documentDate: '2026-01-01', destinationWarehouseId: 'wh' },
+      docType: 'RECEIPT',
+      documentDate: '2026-01-01',
+      destinationWarehouseId: 'wh',
       items: [{ productId: 'prd', quantity: 8, unitCost: 10 }],
     })
     postDocument(ctx, broughtOver.id)
@@ -390,7 +393,9 @@ describe('an edit', () => {
     assert.deepEqual(goods(), [[5, -40]])
     // From another warehouse they leave at the cost at which they had left.
     const moved = createDocument(ctx, {
-      ...{ docType: 'TRANSFER', sourceWarehouseId: 'wh', destinationWarehouseId: 'shop' },
+      docType: 'TRANSFER',
+      sourceWarehouseId: 'wh',
+      destinationWarehouseId: 'shop',
       items: [{ productId: 'prd', quantity: 40 }],
     })
     postDocument(ctx, moved.id)

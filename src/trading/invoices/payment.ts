@@ -62,7 +62,10 @@ export function keepPayment(companyId: string, sent: unknown, total: number): st
   const account = validatePaymentAccount(companyId, account_id)
   const method = textOf(payment_method) || 'CASH'
   const kept: DraftPayment = {
-    ...{ amount, payment_method: method, account_id: account.id, reference: textOf(reference) },
+    amount,
+    payment_method: method,
+    account_id: account.id,
+    reference: textOf(reference),
   }
   return JSON.stringify(kept)
 }

@@ -99,7 +99,8 @@ export function placesInDay({ id, company_id }: Invoice): PlaceInDay {
   const moves = db.all<{ productId: string; place: string }>(
     `SELECT product_id AS productId, COALESCE(in_place_of, id) AS place FROM stock_moves
      WHERE company_id = ? AND reference_id = ? ORDER BY rowid`,
-    ...[company_id, id],
+    company_id,
+    id,
   )
   const places = new Map(moves.map(({ productId, place }) => [productId, place]))
   return (productId) => places.get(productId) ?? moves.at(-1)?.place

@@ -111,7 +111,9 @@ function discountBack(invoice: Invoice): KnownDifference | undefined {
     `SELECT created_at < (SELECT applied_at FROM schema_migrations WHERE version = 76) AS isLeft,
        created_at < (SELECT applied_at FROM schema_migrations WHERE version = 88) AS isCost
      FROM journal_entries WHERE company_id = ? AND reference_id = ? AND reference_type = ? AND status = 'POSTED'`,
-    ...[company_id, id, SIDES.purchases.invoiceEntry],
+    company_id,
+    id,
+    SIDES.purchases.invoiceEntry,
   )
   if (entry?.isLeft)
     return {

@@ -33,7 +33,9 @@ function newProduct(): string {
 }
 
 const purchase = (product_id: string, [day, quantity, unit_cost]: readonly [string, number, number]) => ({
-  ...{ warehouse_id: store, invoice_date: `2026-03-${day}`, auto_post: true },
+  warehouse_id: store,
+  invoice_date: `2026-03-${day}`,
+  auto_post: true,
   items: [{ product_id, quantity, unit_cost, tax_rate: 0 }],
 })
 
@@ -81,7 +83,9 @@ it('a return that is put right after a count', () => {
   const id = newProduct()
   const { id: original_invoice_id, lines } = createInvoice(ctx, purchases, purchase(id, ['01', 20, 100]))
   const returned = (loose_quantity: number) => ({
-    ...{ original_invoice_id, return_date: '2026-03-05', post_now: true },
+    original_invoice_id,
+    return_date: '2026-03-05',
+    post_now: true,
     lines: [{ original_line_id: lines[0]?.id, loose_quantity }],
   })
   const wrong = createReturn(ctx, purchases, returned(4))

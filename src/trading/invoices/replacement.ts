@@ -101,7 +101,9 @@ function takeOut(
     replacedOn,
   })
   updateRow(invoices.table, id, {
-    ...{ status: 'VOID', paid_amount: 0, remaining_amount },
+    status: 'VOID',
+    paid_amount: 0,
+    remaining_amount,
     notes: `${notes ?? ''} [تم الإلغاء: ${reason}]`,
   })
   auditBy(ctx, { action: `VOID_${invoices.type}`, module, entityType: invoices.entity, entityId: id })

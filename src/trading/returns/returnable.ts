@@ -88,8 +88,16 @@ export function getInvoiceReturnableItems(
   const { subtotal, tax_amount, discount_amount, total_amount, paid_amount } = invoice
   return {
     invoice: {
-      ...{ id, invoice_number, invoice_date, warehouse_id, warehouse_name: warehouse_name ?? '' },
-      ...{ subtotal, tax_amount, discount_amount, total_amount, paid_amount },
+      id,
+      invoice_number,
+      invoice_date,
+      warehouse_id,
+      warehouse_name: warehouse_name ?? '',
+      subtotal,
+      tax_amount,
+      discount_amount,
+      total_amount,
+      paid_amount,
       is_filed: side.name === 'sales' && isWithAuthority(companyId, invoice.id),
       [partyId]: invoice[partyId],
       [partyName]: invoice[partyName],

@@ -43,8 +43,14 @@ beforeEach(() => {
     insertRow('suppliers', { id: id('sup'), company_id, code: 'SUP-0001', name: 'مطابع الشروق' })
     insertRow('warehouses', { id: id('wh'), company_id, code: 'W1', name: 'المخزن', is_default: 1 })
     insertRow('products', {
-      ...{ id: id('prd'), company_id, sku: 'P1', name: 'دفتر', unit: 'piece', cost_price: 5 },
-      ...{ pack_unit: 'كرتونة', pieces_per_pack: 12 },
+      id: id('prd'),
+      company_id,
+      sku: 'P1',
+      name: 'دفتر',
+      unit: 'piece',
+      cost_price: 5,
+      pack_unit: 'كرتونة',
+      pieces_per_pack: 12,
     })
   }
 })
@@ -355,7 +361,10 @@ describe('what is left to be paid of an invoice', () => {
     }
     const pay = (amount: number, data: Data = {}) =>
       createPayment(ctx, {
-        ...{ type: side.voucher, party_id: side === sales ? 'cust' : 'sup', date: '2026-03-20', amount },
+        type: side.voucher,
+        party_id: side === sales ? 'cust' : 'sup',
+        date: '2026-03-20',
+        amount,
         ...data,
       })
 

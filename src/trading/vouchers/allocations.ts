@@ -59,11 +59,15 @@ export function carryPayments(invoiceId: string, otherId: string): void {
   for (const voucher of paymentsOf(invoiceId).filter(({ status }) => status === 'POSTED')) {
     db.run(
       'UPDATE voucher_allocations SET invoice_id = ? WHERE invoice_id = ? AND voucher_id = ?',
-      ...[otherId, invoiceId, voucher.id],
+      otherId,
+      invoiceId,
+      voucher.id,
     )
     const allocations = invoicesPaidBy(voucher).map(
       ({ invoice_id: invoiceId, invoice_number: invoiceNumber, allocated_amount: amount }) => ({
-        ...{ invoiceId, invoiceNumber, amount },
+        invoiceId,
+        invoiceNumber,
+        amount,
         type: sideOf(voucher).invoiceEntry,
       }),
     )

@@ -154,7 +154,11 @@ function writeEntry(ctx: Ctx, kind: VoucherKind, voucher: NewVoucher): string {
   const [debited, credited] = type === 'CUSTOMER_RECEIPT' ? [money, other] : [other, money]
   const memo = entryDescription(kind, voucher)
   const { entryId } = writeDocumentEntry(ctx, {
-    ...{ type, number, documentId: id, date, description: memo },
+    type,
+    number,
+    documentId: id,
+    date,
+    description: memo,
     lines: [
       { account: debited, debit: amount, memo },
       { account: credited, credit: amount, memo },

@@ -32,7 +32,11 @@ export function openInvoices(companyId: string, side: TradeSide, partyId: string
       `SELECT * FROM ${side.invoices.table}
        WHERE +company_id = ? AND ${side.partyId} = ? AND remaining_amount > 0 AND remaining_amount > ? AND ${sql}
        ORDER BY invoice_date, created_at, invoice_number, rowid LIMIT ?`,
-      ...[companyId, partyId, tiny, ...params, count],
+      companyId,
+      partyId,
+      tiny,
+      ...params,
+      count,
     )
   // The plus signs lead to the index of what the party owes, which has the invoices in this order.
   const unpaid = read(inList('+status', UNPAID_INVOICE), most)
@@ -62,7 +66,9 @@ export function openAmount(side: TradeSide, partyId: string, from?: Invoice): nu
   const open = db.get<{ amount: number }>(
     `SELECT TOTAL(remaining_amount) AS amount FROM ${side.invoices.table}
      WHERE ${side.partyId} = ? AND remaining_amount > 0 AND ${sql} ${from ? fromThere : ''}`,
-    ...[partyId, ...params, ...(from ? [from.id] : [])],
+    partyId,
+    ...params,
+    ...(from ? [from.id] : []),
   )
   return open?.amount ?? 0
 }

@@ -245,7 +245,10 @@ it('What is owed since an earlier year is offered and paid like everything else'
     [young.id, 100],
   ])
   const voucher = createPayment(ctx, {
-    ...{ type: 'CUSTOMER_RECEIPT', date: '2026-03-01', amount: 140, party_id: partyId },
+    type: 'CUSTOMER_RECEIPT',
+    date: '2026-03-01',
+    amount: 140,
+    party_id: partyId,
   })
   assert.deepEqual(open(), [[young.id, 60]])
   for (const paid of [id, young.id])
@@ -267,8 +270,15 @@ it('Vouchers of earlier versions, without an entry or rows for what they have pa
     )
     db.run('UPDATE suppliers SET balance = 0 WHERE id = ?', partyId)
     insertRow('erp_payments', {
-      ...{ id: 'pmt_old', company_id: COMPANY, voucher_number: 'PAY-2019-0001', type: 'SUPPLIER_PAYMENT' },
-      ...{ party_id: partyId, party_name: '', account_id: idOf('121000'), amount: 100, ...paid },
+      id: 'pmt_old',
+      company_id: COMPANY,
+      voucher_number: 'PAY-2019-0001',
+      type: 'SUPPLIER_PAYMENT',
+      party_id: partyId,
+      party_name: '',
+      account_id: idOf('121000'),
+      amount: 100,
+      ...paid,
     })
     reckonVoucherAllocations(db)
     voidPayment(ctx, 'pmt_old', '')
@@ -289,8 +299,12 @@ it('Money that is booked elsewhere than on the account of its party does not pay
   ensureCustomerAccount(COMPANY, partyId)
   const advance = ensureCustomerAdvanceAccount(COMPANY, partyId)
   const voucher = createPayment(ctx, {
-    ...{ type: 'CUSTOMER_RECEIPT', amount: 60, date: '2026-03-01', payment_method: 'CHEQUE' },
-    ...{ customerId: partyId, counterAccountId: advance?.id },
+    type: 'CUSTOMER_RECEIPT',
+    amount: 60,
+    date: '2026-03-01',
+    payment_method: 'CHEQUE',
+    customerId: partyId,
+    counterAccountId: advance?.id,
   })
   assert.deepEqual(codesOf(voucher.journal_entry_id), ['121004', advance?.code])
   assert.deepEqual([balanceOf(SIDES.sales), getInvoice(COMPANY, SIDES.sales, open.id)?.paid_amount], [100, 0])
@@ -304,7 +318,10 @@ it('Money for an invoice goes to the account of its party, whichever was chosen'
   const { id, invoice_number } = invoice(SIDES.sales, '2026-01-05', 100)
   const pay = (data: Data) =>
     createPayment(ctx, {
-      ...{ type: 'CUSTOMER_RECEIPT', date: '2026-03-01', amount: 40, counterAccountId: idOf('421000') },
+      type: 'CUSTOMER_RECEIPT',
+      date: '2026-03-01',
+      amount: 40,
+      counterAccountId: idOf('421000'),
       ...data,
     })
   const { party_name, journal_entry_id } = pay({ invoiceId: id })
@@ -319,7 +336,10 @@ it('Money for an invoice goes to the account of its party, whichever was chosen'
 it('A voucher keeps the name that its party had, and tells the present one', () => {
   const { id } = invoice(SIDES.purchases, '2026-01-05', 100)
   const payment = createPayment(ctx, {
-    ...{ type: 'SUPPLIER_PAYMENT', date: '2026-03-01', amount: 40, invoiceId: id },
+    type: 'SUPPLIER_PAYMENT',
+    date: '2026-03-01',
+    amount: 40,
+    invoiceId: id,
   })
   const namesOf = ({ party_name, current_party_name } = getPayment(COMPANY, payment.id) ?? payment) => [
     party_name,
@@ -332,7 +352,10 @@ it('A voucher keeps the name that its party had, and tells the present one', () 
 
 it('An account can be named in the place of a party', () => {
   const voucher = createPayment(ctx, {
-    ...{ type: 'CUSTOMER_RECEIPT', amount: 25, date: '2026-03-01', party_id: idOf('421000') },
+    type: 'CUSTOMER_RECEIPT',
+    amount: 25,
+    date: '2026-03-01',
+    party_id: idOf('421000'),
   })
   const { account_code, counter_account_code, party_name, display_description } = voucher
   assert.deepEqual([account_code, counter_account_code], ['121000', '421000'])
@@ -392,7 +415,8 @@ it('An expense is booked by what its category says', () => {
 it('What nobody in particular owes stands on one account, takes no more money than is owed, and agrees everywhere', async () => {
   for (const side of Object.values(SIDES)) {
     const { id } = createInvoice(ctx, side, {
-      ...{ invoice_date: '2026-03-01', auto_post: true },
+      invoice_date: '2026-03-01',
+      auto_post: true,
       items: [{ [side.rate]: 80, tax_rate: 0 }],
     })
     const pay = (amount: number) =>
@@ -417,7 +441,8 @@ it('What nobody in particular owes stands on one account, takes no more money th
   assertBooksAgree('money from somebody for an invoice of nobody')
   // Goods that have come without an invoice.
   createJournalEntry(ctx, {
-    ...{ date: '2026-03-03', status: 'POSTED' },
+    date: '2026-03-03',
+    status: 'POSTED',
     lines: [
       { account_id: getAccountByCode(COMPANY, '123000')?.id as string, debit: 30 },
       { account_id: getAccountByCode(COMPANY, '2310000')?.id as string, credit: 30 },
@@ -435,7 +460,9 @@ it('What a later year has been opened with pays the invoices that it comes from'
       db.get<{ account_id: string }>(`SELECT account_id FROM ${side.parties} WHERE id = ?`, partyId) ?? {}
     const [own, other] = side.name === 'sales' ? ['debit', 'credit'] : ['credit', 'debit']
     createJournalEntry(ctx, {
-      ...{ date: '2027-01-01', reference_type: 'OPENING', status: 'POSTED' },
+      date: '2027-01-01',
+      reference_type: 'OPENING',
+      status: 'POSTED',
       lines: [
         { account_id, [own as string]: 1000 },
         { account_id: idOf('211000'), [other as string]: 1000 },

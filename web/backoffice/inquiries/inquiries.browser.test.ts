@@ -17,8 +17,12 @@ before(() => {
     platformInquiriesDb.run(
       `INSERT INTO customer_inquiries (id, full_name, email, category, subject, message, status, created_at)
        VALUES (?, ?, ?, 'SALES', 'الباقات', ?, ?, ?)`,
-      ...[`inq_${i}`, i ? `زائر ${i}` : NAME, i ? `visitor${i}@example.com` : EMAIL, 'سطر أول\nسطر ثان'],
-      ...[i % 2 ? 'REPLIED' : 'NEW', `2026-01-${10 + i} 08:00:00`],
+      `inq_${i}`,
+      i ? `زائر ${i}` : NAME,
+      i ? `visitor${i}@example.com` : EMAIL,
+      'سطر أول\nسطر ثان',
+      i % 2 ? 'REPLIED' : 'NEW',
+      `2026-01-${10 + i} 08:00:00`,
     )
 })
 

@@ -158,8 +158,12 @@ test('everybody is listed and counted, however many there are', async () => {
   db.transaction(() => {
     for (let i = 0; i < 600; i++)
       insertRow('users', {
-        ...{ id: `user_${i}`, name: `موظف ${i}`, email: `staff${i}@example.com`, status: 'ACTIVE' },
-        ...{ company_id: COMPANY, created_at: '2030-01-01 00:00:00' },
+        id: `user_${i}`,
+        name: `موظف ${i}`,
+        email: `staff${i}@example.com`,
+        status: 'ACTIVE',
+        company_id: COMPANY,
+        created_at: '2030-01-01 00:00:00',
       })
   })
   const page = await openConsole('users')

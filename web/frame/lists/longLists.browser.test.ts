@@ -175,7 +175,10 @@ it('rows stay where they are read when others add some further up', async () => 
   const before = await place()
   for (const number of ['INV-1501', 'INV-1502', 'INV-1503'])
     insertRow('sales_invoices', {
-      ...{ id: number, company_id: COMPANY, invoice_number: number, invoice_date: '2026-12-30' },
+      id: number,
+      company_id: COMPANY,
+      invoice_number: number,
+      invoice_date: '2026-12-30',
       status: 'POSTED',
     })
   await page.evaluate(() => erpModules.refreshActiveModule())

@@ -30,7 +30,12 @@ let notes = 0
 
 const addInvoice = (id: string, invoice_date: string | null) =>
   insertRow('sales_invoices', {
-    ...{ id, company_id: COMPANY, invoice_number: id, invoice_date, status: 'POSTED', notes },
+    id,
+    company_id: COMPANY,
+    invoice_number: id,
+    invoice_date,
+    status: 'POSTED',
+    notes,
   })
 
 /** What a caller gets who knows nothing of parts. */

@@ -8,9 +8,16 @@ import { METRICS, type MetricKey } from './metrics.ts'
 const monthsWith = (...sales: number[]): MonthBucket[] =>
   sales.map((amount, i) => ({
     key: `2026-${String(i + 1).padStart(2, '0')}`,
-    ...{ year: 2026, month: i + 1, label: `${i + 1}/2026`, shortLabel: `M${i + 1}` },
-    ...{ sales: amount, purchases: amount / 2, expenses: amount / 2 },
-    ...{ salesCount: 1, purchasesCount: 1, expensesCount: 1 },
+    year: 2026,
+    month: i + 1,
+    label: `${i + 1}/2026`,
+    shortLabel: `M${i + 1}`,
+    sales: amount,
+    purchases: amount / 2,
+    expenses: amount / 2,
+    salesCount: 1,
+    purchasesCount: 1,
+    expensesCount: 1,
   }))
 
 const draw = (metric: MetricKey, sales: number[], today = '') =>

@@ -10,8 +10,12 @@ import { ADMIN, CLERK, COMPANY, openPage, startServer, TODAY } from '../../../te
 import { becomes } from '../../../tests/until.ts'
 
 insertRow('sales_invoices', {
-  ...{ id: 'inv', company_id: COMPANY, invoice_number: 'INV-1', invoice_date: TODAY },
-  ...{ status: 'POSTED', total_amount: 1140 },
+  id: 'inv',
+  company_id: COMPANY,
+  invoice_number: 'INV-1',
+  invoice_date: TODAY,
+  status: 'POSTED',
+  total_amount: 1140,
 })
 
 const server = await startServer()

@@ -12,7 +12,8 @@ const server = await startServer()
 await server.api('POST', 'tenant/fiscal-years/fy_2027/generate-periods')
 await server.api('POST', 'tenant/customers', { name: 'مقهى النيل' })
 const sold = await server.api<{ id: string }>('POST', 'tenant/sales-invoices', {
-  ...{ invoice_date: '2026-12-20', auto_post: true },
+  invoice_date: '2026-12-20',
+  auto_post: true,
   items: [{ description: 'خدمة', quantity: 1, unit_price: 100 }],
 })
 

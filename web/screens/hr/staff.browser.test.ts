@@ -362,8 +362,14 @@ it('whoever only enters attendance chooses people without seeing what they earn'
   for (const key of ['hr.attendance.view', 'hr.attendance.create'])
     insertRow('role_permissions', { id: `rg_${key}`, role_id: 'role_gate', permission_id: key })
   insertRow('work_shifts', {
-    ...{ id: 'shift_night', company_id: COMPANY, code: 'SH-9', name: 'الليلية', is_active: 1 },
-    ...{ start_time: '22:00', end_time: '06:00', is_overnight: 1 },
+    id: 'shift_night',
+    company_id: COMPANY,
+    code: 'SH-9',
+    name: 'الليلية',
+    is_active: 1,
+    start_time: '22:00',
+    end_time: '06:00',
+    is_overnight: 1,
   })
   const gate = await openPage(`${server.url}/app#/hr`, 'user_gate')
   const asked = gate.waitForRequest(/employees\/choices/)

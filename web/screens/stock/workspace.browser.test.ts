@@ -273,7 +273,9 @@ it('a product with a history is put away instead of deleted, and its price stays
 
 it('opening goods that were typed wrongly are put right where their product is edited', async () => {
   const { data: made } = await server.api<{ id: string }>('POST', 'tenant/products', {
-    ...{ name: 'زيت محركات', cost_price: 10, stock_quantity: 1000 },
+    name: 'زيت محركات',
+    cost_price: 10,
+    stock_quantity: 1000,
   })
   await page.reload()
   await rowOf('زيت محركات').getByRole('button', { name: 'تعديل' }).click()

@@ -22,7 +22,8 @@ const ask = async <T = Written>(method: string, path: string, body?: object): Pr
 }
 const trade = (side: string, quantity: number, price: number) =>
   ask('POST', `${side}-invoices`, {
-    ...{ invoice_date: '2026-03-10', auto_post: true },
+    invoice_date: '2026-03-10',
+    auto_post: true,
     items: [{ product_id, quantity, unit_price: price, tax_rate: 0 }],
   })
 const held = async () =>
@@ -74,7 +75,10 @@ it('offers only due date and notes of a posted purchase to a user who may neithe
 it('a return that was typed too large is corrected after a piece has been sold again, and a draft is discarded', async () => {
   const sold = await trade('sales', 1, 30)
   const back = (quantity: number, post_now: boolean) => ({
-    ...{ original_invoice_id: sold.id, return_date: '2026-03-11', return_reason: 'زيادة', post_now },
+    original_invoice_id: sold.id,
+    return_date: '2026-03-11',
+    return_reason: 'زيادة',
+    post_now,
     lines: [{ original_line_id: sold.lines[0]?.id, quantity, discount_rate: 50 }],
   })
   await ask('POST', 'sales-returns', back(1, true))
@@ -101,7 +105,8 @@ it('a return that was typed too large is corrected after a piece has been sold a
 
   const other = await trade('purchase', 5, 10)
   await ask('POST', 'purchase-returns', {
-    ...{ original_invoice_id: other.id, return_date: '2026-03-11' },
+    original_invoice_id: other.id,
+    return_date: '2026-03-11',
     lines: [{ original_line_id: other.lines[0]?.id, quantity: 5 }],
   })
   await page.goto(`${server.url}/app#/purchasing`)
@@ -120,7 +125,8 @@ it('a return that was typed too large is corrected after a piece has been sold a
 it('whoever discards a draft that a colleague has posted meanwhile undoes nothing', async () => {
   const { id, lines } = await trade('purchase', 2, 10)
   const returned = await ask('POST', 'purchase-returns', {
-    ...{ original_invoice_id: id, return_date: '2026-03-11' },
+    original_invoice_id: id,
+    return_date: '2026-03-11',
     lines: [{ original_line_id: lines[0]?.id, quantity: 2 }],
   })
   const draft = page.locator('tbody tr', { hasText: 'PR-2026-0002' })

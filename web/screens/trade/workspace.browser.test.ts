@@ -486,13 +486,17 @@ it('nobody is asked for what he has to his credit, and the money of a void invoi
   const party = await ask<{ id: string }>('customers', { name: 'معرض الوفاء' })
   const sell = (unit_price: number, more: object = {}) =>
     ask<Invoice & { lines: { id: string }[] }>('sales-invoices', {
-      ...{ customer_id: party.id, invoice_date: '2026-03-16', auto_post: true },
+      customer_id: party.id,
+      invoice_date: '2026-03-16',
+      auto_post: true,
       items: [{ description: 'خدمة', quantity: 1, unit_price, tax_rate: 0 }],
       ...more,
     })
   const paid = await sell(300, { paid_amount: 300 })
   await ask('sales-returns', {
-    ...{ original_invoice_id: paid.id, return_date: '2026-03-17', post_now: true },
+    original_invoice_id: paid.id,
+    return_date: '2026-03-17',
+    post_now: true,
     lines: [{ original_line_id: paid.lines[0]?.id, quantity: 1 }],
   })
   const open = await sell(500)

@@ -370,8 +370,12 @@ it('wages that production orders have booked already are paid from where they ar
 
   // The voucher that the hint advises.
   const voucher = await server.api('POST', 'tenant/payments', {
-    ...{ type: 'SUPPLIER_PAYMENT', amount: 100, date: '2026-09-20', managerPassword: 'Guard-1' },
-    ...{ counter_account_id: idOf('233000'), account_id: idOf('121000') },
+    type: 'SUPPLIER_PAYMENT',
+    amount: 100,
+    date: '2026-09-20',
+    managerPassword: 'Guard-1',
+    counter_account_id: idOf('233000'),
+    account_id: idOf('121000'),
   })
   assert.equal(voucher.status, 201, voucher.message)
   await page.selectOption('#category', 'رواتب')

@@ -190,7 +190,10 @@ async function openLeaveBalanceModal(): Promise<void> {
       const figures = Object.keys(DAYS).map((name) => [name, numberOrZero(fields[name])])
       const { asRead, ...changes } = changesTo(shown.figures, shown.figures, Object.fromEntries(figures))
       return callApi('POST', path, {
-        ...{ employee_id, leave_type_id, year: Number(year), ...changes },
+        employee_id,
+        leave_type_id,
+        year: Number(year),
+        ...changes,
         asRead: { 0: asRead },
         managerApproval: { password },
       })

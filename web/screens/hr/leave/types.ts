@@ -66,7 +66,9 @@ const table = (types: readonly LeaveType[]): Html => html`<div class="table-wrap
             ? hasMember('handleDeleteLeaveType') &&
               html`<button type="button" class="btn btn-sm btn-quiet" disabled title="نوع إجازة أساسي للنظام محمي من الحذف">${icon('lock')}حذف</button>`
             : actionButton({
-                ...{ text: 'حذف', tone: 'danger', call: 'handleDeleteLeaveType' },
+                text: 'حذف',
+                tone: 'danger',
+                call: 'handleDeleteLeaveType',
                 args: [type.id, type.name, type.code],
               })
         }</td></tr>`,

@@ -230,7 +230,11 @@ function readBill(fields: Fields, items: SentComponent[]) {
 
 /** What is written of a component. What it costs and what there is of it changes by itself. */
 const writtenPart = ({ raw_material_id, quantity, scrap_percentage, item_category, notes }: BomLine) => ({
-  ...{ raw_material_id, quantity, scrap_percentage, item_category, notes },
+  raw_material_id,
+  quantity,
+  scrap_percentage,
+  item_category,
+  notes,
 })
 
 /** What has to be mended before the server is asked, or nothing. */

@@ -122,7 +122,10 @@ async function openReverseReceiptModal(id: string): Promise<void> {
     submit: { label: 'تأكيد عكس الاستلام', busy: 'جاري العكس...', danger: true },
     onSubmit: ({ date, quantity, reason }) =>
       callApi('POST', `${pathOf(id)}/reverse-receipt`, {
-        ...{ receiptId: receipt.id, date, quantity, reason: reason.trim() },
+        receiptId: receipt.id,
+        date,
+        quantity,
+        reason: reason.trim(),
       }),
     done: 'تم عكس استلام المنتج التام بنجاح.',
   })

@@ -147,7 +147,9 @@ const quantityInput = (index: number, label: string, proposed: number | '' = '')
 
 /** What the dialog proposes goes by this: somebody else may have issued the same meanwhile. */
 const requirement = ({ product_id, planned_quantity, issued_quantity }: Line) => ({
-  ...{ product_id, planned_quantity, issued_quantity },
+  product_id,
+  planned_quantity,
+  issued_quantity,
 })
 
 const remainingOf = (line: Line): number => Math.max(0, round(line.remaining_to_issue, 4))

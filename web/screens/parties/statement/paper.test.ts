@@ -23,7 +23,9 @@ const [old, current] = ['2025', '2026'].map(
 function owing(name: string, unit_price: number): string {
   const { id, account_id } = createParty(ctx, CUSTOMERS, { name })
   createInvoice(ctx, SIDES.sales, {
-    ...{ customer_id: id, invoice_date: '2025-12-20', auto_post: true },
+    customer_id: id,
+    invoice_date: '2025-12-20',
+    auto_post: true,
     items: [{ description: 'خدمة', quantity: 1, unit_price, tax_rate: 14 }],
   })
   return account_id as string
@@ -48,7 +50,9 @@ const MISSING =
 
 const openWith = (account_id: string, debit: number) =>
   createJournalEntry(ctx, {
-    ...{ date: '2026-01-01', reference_type: 'OPENING', status: 'POSTED' },
+    date: '2026-01-01',
+    reference_type: 'OPENING',
+    status: 'POSTED',
     lines: [
       { account_id, debit },
       { account_id: getAccountByCode(COMPANY, '211000')?.id as string, credit: debit },

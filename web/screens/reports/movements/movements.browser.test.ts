@@ -124,7 +124,8 @@ it('loads of a long report only the moves that are scrolled to, and prints all',
      INSERT INTO stock_moves (id, company_id, move_number, product_id, type, quantity, stock_change, move_date, fiscal_year_id)
      SELECT 'busy_' || i, ?, 'B-' || i, 'prd_tea', 'IN', 1, 1, DATE('2026-01-01', (i / 20) || ' days'),
        (SELECT id FROM fiscal_years WHERE company_id = ?) FROM n`,
-    ...[COMPANY, COMPANY],
+    COMPANY,
+    COMPANY,
   )
   reckonStockDays(db)
   let sent = 0

@@ -139,13 +139,11 @@ it('an act of long ago is found, exported and printed like the latest', async ()
   db.transaction(() => {
     for (let i = 0; i < 1000; i++)
       insertRow('audit_logs', {
-        ...{
-          ...act,
-          id: `old_${i}`,
-          entity_name: `عميل ${i}`,
-          entity_type: 'Customer',
-          entity_id: `gone_${i}`,
-        },
+        ...act,
+        id: `old_${i}`,
+        entity_name: `عميل ${i}`,
+        entity_type: 'Customer',
+        entity_id: `gone_${i}`,
         created_at: new Date(Date.UTC(2025, 0, 1) + i * 60_000).toISOString(),
       })
     db.run("UPDATE audit_logs SET action = 'CREATE_BRANCH', entity_type = 'Branch' WHERE id = 'old_0'")

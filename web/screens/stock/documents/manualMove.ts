@@ -195,7 +195,9 @@ async function openStockMoveModal(): Promise<void> {
         ${
           warehouses.length > 0 &&
           selectField({
-            ...{ id: 'warehouseId', label: 'المستودع', required: true },
+            id: 'warehouseId',
+            label: 'المستودع',
+            required: true,
             // The default one comes first.
             options: selectOptions(warehouses, { stored: (counted ?? warehouses[0])?.id }),
           })

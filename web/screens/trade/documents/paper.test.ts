@@ -32,12 +32,18 @@ const customer = createParty(ctx, CUSTOMERS, {
 
 type Data = Record<string, unknown>
 const line = (quantity: number, unit_price: number, more: Data = {}): Data => ({
-  ...{ description: 'خدمة', quantity, unit_price, tax_rate: 14 },
+  description: 'خدمة',
+  quantity,
+  unit_price,
+  tax_rate: 14,
   ...more,
 })
 const sell = (items: readonly Data[], more: Data = {}) =>
   createInvoice(ctx, sales, {
-    ...{ customer_id: customer.id, invoice_date: '2026-03-05', auto_post: true, items },
+    customer_id: customer.id,
+    invoice_date: '2026-03-05',
+    auto_post: true,
+    items,
     ...more,
   }).id
 
@@ -183,7 +189,9 @@ it('a receipt says of its invoice what came back and what is left, and nothing i
   }
   const [returned] = getInvoiceReturnableItems(COMPANY, sales, id).lines
   const { id: credit } = createReturn(ctx, sales, {
-    ...{ original_invoice_id: id, return_date: '2026-03-08', auto_post: true },
+    original_invoice_id: id,
+    return_date: '2026-03-08',
+    auto_post: true,
     lines: [{ original_line_id: returned?.id, loose_quantity: 1 }],
   })
   assert.deepEqual(factsOf(), ['114.00', '242.00', 'مرحلة (مستحقة)'])
@@ -197,8 +205,12 @@ it('a note on returned goods says what was paid back and what went to the accoun
     const id = sell([line(4, 100)])
     const [returned] = getInvoiceReturnableItems(COMPANY, sales, id).lines
     const { id: note } = createReturn(ctx, sales, {
-      ...{ original_invoice_id: id, return_date: '2026-03-08', auto_post: true, refund_method },
-      ...{ lines: [{ original_line_id: returned?.id, loose_quantity: 1 }], ...more },
+      original_invoice_id: id,
+      return_date: '2026-03-08',
+      auto_post: true,
+      refund_method,
+      lines: [{ original_line_id: returned?.id, loose_quantity: 1 }],
+      ...more,
     })
     const paper = buildPrintableReturnHtml('sales', getReturn(COMPANY, sales, note) as ReturnAnswer)
     const sums = /<table class="paper-totals">.*?<\/table>/s.exec(paper)?.[0] ?? ''

@@ -23,7 +23,10 @@ export async function openPurchaseTerms(invoice: InvoiceAnswer, asRead: object):
     submit: { label: 'حفظ التعديل', busy: 'جاري الحفظ...' },
     onSubmit: ({ managerPassword: password, ...terms }) =>
       callApi('PUT', `tenant/${paths.invoices}/${id}`, {
-        ...{ ...terms, items: lines, asRead, managerApproval: { password } },
+        ...terms,
+        items: lines,
+        asRead,
+        managerApproval: { password },
         isUnchanged: terms.due_date === (due_date ?? '') && terms.notes === (notes ?? ''),
       }),
     done: 'تم حفظ تاريخ الاستحقاق والملاحظات.',

@@ -49,7 +49,10 @@ export async function offerOpenInvoices(
   }
   const open = answer.data.map(
     ({ id, invoice_number: number, remaining_amount: remaining, invoice_date: date }) => ({
-      ...{ id, number, remaining, date },
+      id,
+      number,
+      remaining,
+      date,
     }),
   )
   const offered = given && !open.some(({ id }) => id === given.id) ? [given, ...open] : open
