@@ -2,18 +2,21 @@ import type { Connection } from './connection.ts'
 import { COMPANY, type Table } from './schema.ts'
 
 /*
- * What journal entries mean to the database. What they have moved on an account is kept for each day on which it moved,
- * so that nobody has to add up its past.
+ * Movements of each account, accumulated per day, so that a balance is read from one row instead of being
+ * summed from all journal lines. The journal writer keeps the table up to date.
  */
 
-/** The condition for entries that count in the books. A reversed entry does, and so does the one that reverses it. */
+/**
+ * SQL condition for journal entries that count in the books. A reversed entry counts,
+ * and so does its reversal.
+ */
 export const COUNTED_ENTRY = (alias: string): string =>
   `(${alias}.status = 'POSTED' OR (${alias}.status = 'CANCELLED' AND ${alias}.reversal_entry_id IS NOT NULL))`
 
 /**
- * `debit` and `credit` are all that had moved when the day ended, in entries of one type that are stamped with one year:
- * rows that agree in account, year and type are a series, and `is_latest` marks its last one. A reversal is of the type
- * of what it reverses. The year is empty where an entry is stamped with none, which its date then places.
+ * `debit` and `credit` are running totals at the end of the day. Rows with the same account, fiscal year and
+ * entry type form a series, and `is_latest` marks its last row. A reversal has the type of the entry that it
+ * reverses. `fiscal_year_id` is empty for entries without a year, which belong to the year of their date.
  */
 export const ACCOUNT_DAYS: Table = {
   name: 'account_days',
@@ -29,7 +32,10 @@ export const ACCOUNT_DAYS: Table = {
   uniqueIndexes: ['idx_account_days_series (account_id, fiscal_year_id, reference_type, day)'],
 }
 
-/** Reckons all days of a company, or of all, anew from its lines: for files and entries that the writer has not seen. */
+/**
+ * Rebuilds `account_days` from the journal lines, for one company or for all. Needed for entries that the
+ * journal writer has not written, such as those of an earlier version.
+ */
 export function reckonAccountDays(connection: Pick<Connection, 'run'>, companyId?: string): void {
   connection.run('DELETE FROM account_days WHERE company_id = COALESCE(?, company_id)', companyId ?? null)
   connection.run(

@@ -2,7 +2,7 @@ import type { Connection } from './connection.ts'
 import { hasTable } from './schema.ts'
 import { reckonStockDays } from './stockDays.ts'
 
-/** Where the document that a stock move refers to keeps its date. */
+/** The table and column that hold the date of the document behind a stock move, by reference type. */
 const DOCUMENT_DATES: Readonly<Record<string, [table: string, column: string]>> = {
   SALES_INVOICE: ['sales_invoices', 'invoice_date'],
   PURCHASE_INVOICE: ['purchase_invoices', 'invoice_date'],
@@ -15,7 +15,7 @@ const DOCUMENT_DATES: Readonly<Record<string, [table: string, column: string]>> 
   OPENING_BALANCE: ['journal_entries', 'date'],
 }
 
-/** Gives stock moves without a date that of their document, and those without a fiscal year theirs. */
+/** Fills in missing dates of stock moves from their documents, and missing fiscal years from the dates. */
 export function placeStockMoves(connection: Connection): void {
   const documentDates = Object.entries(DOCUMENT_DATES)
     .filter(([, [table]]) => hasTable(connection, table))
@@ -29,7 +29,7 @@ export function placeStockMoves(connection: Connection): void {
      WHERE COALESCE(move_date, '') = ''`,
   )
 
-  // Where years overlap, the first to ask gets the move: the active one, then the one that starts later.
+  // If years overlap, the active year gets the move, then the one that starts later.
   const years = connection.all<{ id: string; company_id: string; start_date: string; end_date: string }>(
     'SELECT id, company_id, start_date, end_date FROM fiscal_years ORDER BY is_active DESC, start_date DESC',
   )
@@ -48,8 +48,9 @@ export function placeStockMoves(connection: Connection): void {
 }
 
 /**
- * Gives users without a user name the first part of their e-mail address or, on demand, their name. Where it is
- * taken within the company a number follows: two users of one name would lock each other out.
+ * Fills in missing user names with the local part of the e-mail address or, with `orName`, with the
+ * person's name. A number is added if the name is taken in the company, because two users with one
+ * name could not sign in.
  */
 export function fillUserNames(connection: Connection, { orName = false } = {}): void {
   const nameless = connection.all<{ id: string; company_id: string | null; wish: string | null }>(
@@ -73,7 +74,7 @@ function isTaken(connection: Connection, companyId: string | null, username: str
   )
 }
 
-/** Users without any right of their own start with a copy of those of their roles. */
+/** Gives users without rights of their own a copy of the rights of their roles. */
 export function copyRoleGrants(connection: Connection): void {
   connection.run(
     `INSERT OR IGNORE INTO user_permissions (id, company_id, user_id, permission_id)
@@ -86,7 +87,7 @@ export function copyRoleGrants(connection: Connection): void {
   )
 }
 
-/** A role holds a right once. Files of earlier versions may say so twice. */
+/** Removes duplicate grants, which files of earlier versions may contain. */
 export function dropRepeatedGrants(connection: Connection): void {
   connection.run(
     `DELETE FROM role_permissions

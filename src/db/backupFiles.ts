@@ -1,18 +1,19 @@
+/** Determines where backups are written and which one is the latest. No other module decides this. */
 import { closeSync, openSync, readSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { statOf } from './files.ts'
 
-/** A backup as it lies on the disk: a package, or a database as it stands. */
+/** A backup on disk: a package or a plain database file. */
 export interface BackupFile {
   path: string
   name: string
   sizeBytes: number
   mtimeMs: number
-  /** When the books in it were packed. */
+  /** When the backup was made, which may be before the file was written here. */
   packedMs: number
 }
 
-/** Where the backups of a database are written. */
+/** The folder into which backups of a database are written. */
 export const backupsOf = (database: string): string => join(dirname(database), 'backups')
 
 const MINUTE_MS = 60_000
@@ -21,9 +22,10 @@ export function backupFileAt(path: string): BackupFile | undefined {
   const file = statOf(path)
   if (!file?.isFile()) return undefined
   const { size, mtimeMs, nlink } = file
-  // A file with a second name may be a database in use, which would lose its locks if it were opened past the engine.
+  // A file with several hard links may be a database in use. Opening it outside SQLite would
+  // drop SQLite's file locks.
   const told = nlink > 1 ? undefined : packageTime(path, `${size} ${mtimeMs}`)
-  // What has not come yet was noted by a clock that was wrong.
+  // A time in the future comes from a wrong clock, so the file's own time is used.
   const packedMs = told && isPast(told) ? told : mtimeMs
   return { path, name: basename(path), sizeBytes: size, mtimeMs, packedMs }
 }
@@ -33,19 +35,25 @@ const isPast = (time: number): boolean => time < Date.now() + MINUTE_MS
 type Packed = Pick<BackupFile, 'packedMs' | 'mtimeMs'>
 
 /**
- * The backup with the latest books comes first. Neither its name nor its place says so, nor when it came to its folder: moving
- * the data makes new files of them all.
+ * Sorts by the time at which the books were packed, the latest first. File names and modification times are
+ * no guide, because moving the data folder rewrites all backups.
  */
 export const latestBooksFirst = (a: Packed, b: Packed): number =>
   believed(b) - believed(a) || b.mtimeMs - a.mtimeMs
 
 const believed = ({ packedMs }: Packed): number => (isPast(packedMs) ? packedMs : 0)
 
-/** A package says at its beginning when it was made. Quotes in a text have a backslash before them, so none passes for it. */
+/**
+ * A package states near its start when it was made. Quotes inside its texts are
+ * escaped, so no text can match.
+ */
 const TIME = /"timestamp": *"([^"]+)"/
 const BEGINNING_BYTES = 512
 
-/** What each file says, by its state: workstations ask for the latest backup all day long. */
+/**
+ * Times read from packages, by path. `state` is the size and modification time for which the entry holds.
+ * Workstations ask for the latest backup all day.
+ */
 const known = new Map<string, { state: string; time: number }>()
 
 function packageTime(path: string, state: string): number {
@@ -54,7 +62,7 @@ function packageTime(path: string, state: string): number {
   const beginning = beginningOf(path)
   const [, said = ''] = TIME.exec(beginning) ?? []
   const time = Date.parse(said) || 0
-  // Another program may hold the file for a moment.
+  // An empty result means that another program has the file locked, so the next call tries again.
   if (beginning) known.set(path, { state, time })
   return time
 }

@@ -20,12 +20,11 @@ function partyTable(name: 'customers' | 'suppliers', more = ''): Table {
       balance REAL DEFAULT 0,
       is_active INTEGER DEFAULT 1,
       ${TIMES}`,
-    // Party codes are compared without regard to case and blanks.
+    // Supports the lookup that ignores case and surrounding blanks.
     indexes: [...codeIndexes(name), `idx_${name}_alike (LOWER(TRIM(code)))`],
   }
 }
 
-/** Sales and purchase invoices differ in the party that they name and in what a line calls its price. */
 function invoiceTables(side: 'sales' | 'purchase', party: string, price: string): Table[] {
   const invoices = `${side}_invoices`
   const lines = `${side}_invoice_lines`
@@ -73,9 +72,10 @@ function invoiceTables(side: 'sales' | 'purchase', party: string, price: string)
 }
 
 /**
- * What forms have been answered, until their pages have surely heard it. No reference ties a row to its user or
- * company, since the form may have been the one that deleted them. `made` is the number of the record that a form has made,
- * `running_ms` how long the server had been running in all since it keeps answers.
+ * Answers to submitted forms: see `http/formAnswers.ts`. There are no foreign keys to users and companies,
+ * because the form may have been the one that deleted them. `made` is the number of the record that the form
+ * created. `running_ms` is the server's total running time when the answer was stored, which is used in place
+ * of a clock to expire rows.
  */
 export const FORM_ANSWERS: Table = {
   name: 'form_answers',
@@ -91,8 +91,9 @@ export const FORM_ANSWERS: Table = {
 }
 
 /**
- * The tables that every database starts with, in the order of their references. Codes and numbers carry no
- * unique index: files of earlier versions hold duplicates, and the services refuse new ones.
+ * The tables of a new database, sorted so that each comes after those that it refers to. Codes and
+ * document numbers have no unique index, because files of earlier versions contain duplicates. The
+ * services refuse new ones.
  */
 export const BASE_TABLES: readonly Table[] = [
   {
@@ -310,7 +311,7 @@ export const BASE_TABLES: readonly Table[] = [
       credit REAL DEFAULT 0,
       memo TEXT,
       cost_center_id TEXT`,
-    // The first holds all that the balances of a year are made of, so that the lines themselves are not read.
+    // The first index covers the queries for account balances, so that they do not read the table itself.
     indexes: [
       'idx_journal_lines_entry (entry_id, account_id, debit, credit)',
       'idx_journal_lines_account (account_id)',

@@ -25,7 +25,7 @@ after(() => {
 
 const column = (sql: string) => db.all(sql).map((row) => Object.values(row)[0])
 
-/** Everything that the file holds: its schema and all rows. */
+/** The whole schema and all rows. */
 function contents(): Record<string, unknown> {
   const tables = db.all<{ name: string; sql: string }>(
     "SELECT name, sql FROM sqlite_schema WHERE sql <> '' ORDER BY name",
@@ -34,7 +34,7 @@ function contents(): Record<string, unknown> {
   return { tables, ...Object.fromEntries(rows.map(({ name }) => [name, db.all(`SELECT * FROM ${name}`)])) }
 }
 
-/** Adds companies `a` and `b`, and users given as id, company and any other values. */
+/** Adds companies `a` and `b`, and users in order of age. */
 function addUsers(
   ...users: [id: string, company: string | null, values?: Record<string, string | number>][]
 ) {
@@ -46,8 +46,8 @@ function addUsers(
   }
 }
 
-describe('a new file', () => {
-  it('gets the whole schema, the system roles and the primary administrator, and keeps them', () => {
+describe('a new database', () => {
+  it('gets the schema, the system roles and the primary administrator, and a second start changes nothing', () => {
     initDatabase()
     const admin = db.get('SELECT * FROM users')
     assert.deepEqual(
@@ -72,7 +72,7 @@ describe('a new file', () => {
     assert.deepEqual(contents(), before)
   })
 
-  it('lets employees refer to shifts, whose table comes later than theirs', () => {
+  it('has the foreign key from employees to shifts, although the table of shifts is created later', () => {
     initDatabase()
     addUsers()
     db.exec(`INSERT INTO work_shifts (id, company_id, code, name) VALUES ('day', 'a', 'SHF-001', 'نهاري');
@@ -82,8 +82,8 @@ describe('a new file', () => {
   })
 })
 
-describe('an old file', () => {
-  /** Tables as early versions made them, with the traces that those versions left. */
+describe('the database of an old version', () => {
+  /** Tables as early versions created them, with typical data. */
   const OLD = `
     CREATE TABLE companies (id TEXT PRIMARY KEY, name TEXT);
     CREATE TABLE users (id TEXT PRIMARY KEY, company_id TEXT, name TEXT, email TEXT, password_hash TEXT,
@@ -114,7 +114,7 @@ describe('an old file', () => {
       ('m1', 'a', 'SALES_INVOICE', 'i', '2026-01-01 08:00:00'), ('m2', 'a', 'OPENING', 'j', '2026-01-01 08:00:00'),
       ('m3', 'a', 'SALES_INVOICE', 'gone', '2026-08-01 08:00:00'), ('m4', 'a', NULL, NULL, '2030-01-01 08:00:00');`
 
-  it('keeps its rows, gains what it lacks, and fills in what can be known', () => {
+  it('keeps its rows, gets missing columns, and has missing values filled in', () => {
     db.exec(OLD)
     initDatabase()
     assert.deepEqual(db.all('SELECT id, balance, is_posting FROM accounts'), [
@@ -143,7 +143,7 @@ describe('an old file', () => {
 })
 
 describe('user names', () => {
-  it('come from the name where no address helps, and never meet another of the company', () => {
+  it('are derived from the name if there is no usable address, and are unique within the company', () => {
     initDatabase()
     addUsers(
       ['u1', 'a', { username: 'Mona_Ali' }],
@@ -162,7 +162,7 @@ describe('user names', () => {
 describe('the primary administrator', () => {
   const status = () => db.all('SELECT id, is_primary_super_admin AS marked, status FROM users')
 
-  it('is made active again with its password, and nobody who has its name or its old address is taken for it', () => {
+  it('is reactivated and keeps its password, and accounts with its user name or former address are not mistaken for it', () => {
     initDatabase()
     db.exec("UPDATE users SET email = 'moved@example.com'")
     addUsers(
@@ -181,7 +181,7 @@ describe('the primary administrator', () => {
     assert.deepEqual(column('SELECT password_hash FROM users'), hash)
   })
 
-  it('is not created without its settings, of which half are reported, and an empty address marks nobody', (test) => {
+  it('is not created without its settings, logs a warning if only one is set, and is not identified by an empty address', (test) => {
     const warn = test.mock.method(console, 'warn', () => {})
     process.env.QORVELIUM_SUPERADMIN_EMAIL = ''
     process.env.QORVELIUM_SUPERADMIN_PASSWORD = ''
@@ -200,8 +200,8 @@ describe('the primary administrator', () => {
   })
 })
 
-describe('rights', () => {
-  it('that were taken from a system role stay taken; new ones reach the roles that they are for', () => {
+describe('permissions', () => {
+  it('revoked from a system role stay revoked, and new ones are granted to their roles', () => {
     initDatabase()
     db.exec(`DELETE FROM role_permissions WHERE role_id = 'role_sales' AND permission_id = 'sales.invoice.post';
       DELETE FROM permissions WHERE id = 'sales.order.view'`)
@@ -211,7 +211,7 @@ describe('rights', () => {
     assert.deepEqual(column(`${granted} IN ('sales.invoice.post', 'sales.order.view')`), ['sales.order.view'])
   })
 
-  it('of their roles are copied to users who have none of their own, except to administrators', () => {
+  it('of roles are copied to users without permissions of their own, except for company administrators', () => {
     initDatabase()
     addUsers(['admin', 'a'], ['clerk', 'a'], ['chosen', 'a'])
     db.exec(`INSERT INTO user_roles (user_id, role_id) VALUES ('admin', 'role_company_admin'),
@@ -232,7 +232,7 @@ describe('rights', () => {
     )
   })
 
-  /** Users without any right, and who of them manages a company after the next start. */
+  /** Users at the start, and the company administrators afterwards. */
   const appointments: [string, () => void, string[]][] = [
     [
       'the oldest active user of each company',
@@ -240,7 +240,7 @@ describe('rights', () => {
       ['u2', 'u4'],
     ],
     [
-      'nobody where somebody does already, even if suspended',
+      'no one in a company that has an administrator, even a suspended one',
       () => {
         addUsers(['u1', 'a', { status: 'SUSPENDED' }], ['u2', 'a'])
         db.exec("INSERT INTO user_roles (user_id, role_id) VALUES ('u1', 'role_company_admin')")
@@ -248,7 +248,7 @@ describe('rights', () => {
       ['u1'],
     ],
     [
-      'no platform administrator and nobody with a right of his own',
+      'no platform administrator and no user with permissions of their own',
       () => {
         addUsers(['u1', 'a', { is_super_admin: 1 }], ['u2', 'a'], ['u3', null])
         db.exec(
@@ -258,7 +258,7 @@ describe('rights', () => {
       [],
     ],
     [
-      'the oldest of those who were given nothing else',
+      'the oldest user without any role',
       () => {
         addUsers(['u1', 'a'], ['u2', 'a'], ['u3', 'a'])
         db.exec("INSERT INTO user_roles (user_id, role_id) VALUES ('u1', 'role_general_manager')")
@@ -267,7 +267,7 @@ describe('rights', () => {
     ],
   ]
   for (const [name, prepare, expected] of appointments) {
-    it(`put in charge of a company: ${name}`, () => {
+    it(`makes administrator: ${name}`, () => {
       initDatabase()
       prepare()
       initDatabase()
@@ -278,7 +278,7 @@ describe('rights', () => {
     })
   }
 
-  it('are added within a transaction and go with it', () => {
+  it('are rolled back with the transaction in which they are added', () => {
     initDatabase()
     db.exec('DELETE FROM roles')
     assert.throws(() =>
@@ -292,8 +292,8 @@ describe('rights', () => {
   })
 })
 
-describe('the platform file', () => {
-  it('is brought up to date beside the company file, and does not stop the start when it cannot be', (test) => {
+describe('the platform database', () => {
+  it('is updated with the company database, and only causes a warning if that fails', (test) => {
     initDatabase()
     assert.equal(centralDb.get('SELECT id FROM users')?.id, 'user_superadmin')
 

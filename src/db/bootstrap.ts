@@ -26,9 +26,9 @@ import { ensurePrimaryAdmin, markPrimaryAdmins } from './primaryAdmin.ts'
 import { ensureIndexes, ensureTable } from './schema.ts'
 
 /**
- * Brings the database to its current state, whatever its age: the active file, whose connection it gives back,
- * and the platform file where that is another one. It runs at every start and does only what is missing. Call
- * it outside a transaction, since each migration has its own. Files of a later version are refused, and none is changed.
+ * Brings the active database to the current schema, and the platform database too if that is a separate file.
+ * Runs at every start and only does what is missing. Must be called outside a transaction, because each
+ * migration has its own. If a file was written by a later version, it throws before anything is changed.
  */
 export function initDatabase(): Connection {
   assertNotNewer(getDatabase())
@@ -42,13 +42,16 @@ export function initDatabase(): Connection {
   return connection
 }
 
-/** The code of the refusal to change books that another program works with. */
+/** The refusal's code if migrations are pending while another program has the company's database open. */
 export const BOOKS_IN_USE = 'BOOKS_IN_USE'
 
-/** As long as a server takes to end. */
+/** The time that a server needs to shut down. */
 const ENDING_MS = 8000
 
-/** An earlier version that went on working would leave out what the changed books need, and they would stay wrong. */
+/**
+ * An earlier version that is still running would not maintain the columns and tables that the migrations add,
+ * and the books would be wrong from then on.
+ */
 function assertAlone(): void {
   closeDatabase()
   if (!isOpenElsewhere(getActiveDbPath(), ENDING_MS)) return
@@ -59,11 +62,12 @@ function assertAlone(): void {
 }
 
 /**
- * The same for any file, such as a backup that is about to take the place of the active one. A safety copy is one of the
- * active file, and of use where a company has its books there.
+ * Brings any database file to the current schema, for example a backup before a restore. `autoBackup` makes a
+ * safety copy of the active file before the migrations, provided that a company has its books there.
  */
 export function bringUpToDate(connection: Connection, { autoBackup = false } = {}): void {
-  // Nothing below writes to a complete file, so one that is write-protected would only fail at the first sign-in.
+  // A dummy write: on a complete file nothing below writes, so missing write permission would only
+  // show at the first sign-in.
   const version = connection.get<{ user_version: number }>('PRAGMA user_version')?.user_version ?? 0
   connection.exec(`PRAGMA user_version = ${version}`)
   connection.transaction(ensureSchema)
@@ -72,7 +76,7 @@ export function bringUpToDate(connection: Connection, { autoBackup = false } = {
       autoBackup: autoBackup && connection.get('SELECT 1 FROM branches') !== undefined,
     }),
   )
-  // The migrations may have made tables that lack repaired columns, or that such a column refers to.
+  // Migrations create tables that need repaired columns, or to which such columns refer.
   connection.transaction(repairColumns)
   for (const indexes of INDEXES_AFTER_MIGRATIONS) ifPossible(() => ensureIndexes(connection, indexes))
   orWarn('[Database] Work of an earlier version not taken over:', () => takeOverOlderWork(connection))
@@ -81,7 +85,7 @@ export function bringUpToDate(connection: Connection, { autoBackup = false } = {
 }
 
 function ensureSchema(connection: Connection): void {
-  // Tables of old files get their columns first, since indexes of the base schema may name them.
+  // Columns of existing tables come first, because indexes of the base schema may use them.
   repairColumns(connection)
   for (const table of BASE_TABLES) ensureTable(connection, table)
   repairColumns(connection)
@@ -99,12 +103,12 @@ function ensureSchema(connection: Connection): void {
   })
 }
 
-/** A step that old data may stand in the way of; what it would have done is tried again at the next start. */
+/** Runs a step that old data can make impossible. A failed step is tried again at the next start. */
 function ifPossible(step: () => void): void {
   try {
     step()
   } catch (error) {
-    // The engine has undone the failing statement; the other steps do not depend on it.
+    // SQLite has undone the failed statement, and the other steps do not depend on it.
     if ((error as Refusal).code === OLDER_PROGRAM) throw error
   }
 }

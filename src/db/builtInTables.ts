@@ -6,7 +6,7 @@ const USER = 'TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE'
 const PRODUCT = 'product_id TEXT NOT NULL REFERENCES products(id) ON DELETE CASCADE'
 const WAREHOUSE = 'warehouse_id TEXT NOT NULL REFERENCES warehouses(id) ON DELETE CASCADE'
 
-/** The quantity on hand of a product in a warehouse. */
+/** The quantity of a product on hand in a warehouse. */
 export const WAREHOUSE_STOCK: Table = {
   name: 'warehouse_stock',
   columns: `id TEXT PRIMARY KEY,
@@ -19,18 +19,21 @@ export const WAREHOUSE_STOCK: Table = {
   indexes: ['idx_wh_stock_wh (warehouse_id)', 'idx_wh_stock_prod (product_id)'],
 }
 
-/** The maker's orders that a workstation has carried out: made by the first one, in its own cache and in the company's file. */
+/**
+ * Remote commands that a workstation has executed. The table is created when the first one is executed, in
+ * the workstation's own cache and in the company's file.
+ */
 export const PROCESSED_COMMANDS: Table = {
   name: 'local_processed_commands',
   columns: `id TEXT PRIMARY KEY, command_type TEXT NOT NULL, company_id TEXT NOT NULL, target_user_id TEXT NOT NULL,
     status TEXT NOT NULL, executed_at ${NOW}, error_message TEXT`,
 }
 
-/** Tables that came after the base schema and are made at every start where they are missing. */
+/** Tables that were added after the base schema. Every start creates those that are missing. */
 export const BUILT_IN_TABLES: readonly Table[] = [
   WAREHOUSE_STOCK,
   {
-    // Rights that a user holds besides those of the roles.
+    // Rights that a user holds in addition to those of the roles.
     name: 'user_permissions',
     columns: `id TEXT PRIMARY KEY,
       company_id TEXT REFERENCES companies(id) ON DELETE CASCADE,
@@ -41,7 +44,7 @@ export const BUILT_IN_TABLES: readonly Table[] = [
     indexes: ['idx_user_perms_user (user_id)', 'idx_user_perms_company (company_id)'],
   },
   {
-    // What a user has hidden from the sidebar, as a JSON array.
+    // The sidebar items that a user has hidden, as a JSON array.
     name: 'user_menu_preferences',
     columns: `id TEXT PRIMARY KEY,
       user_id ${USER},
@@ -106,10 +109,9 @@ export const BUILT_IN_TABLES: readonly Table[] = [
   },
 ]
 
-/** Tables of the back office. */
 export const BACK_OFFICE_TABLES: readonly Table[] = [
   {
-    // What a delegated administrator may do.
+    // The rights of delegated administrators.
     name: 'admin_permissions',
     columns: `admin_id ${USER},
       permission_key TEXT NOT NULL,
@@ -119,7 +121,7 @@ export const BACK_OFFICE_TABLES: readonly Table[] = [
     indexes: ['idx_admin_permissions_admin (admin_id)'],
   },
   {
-    // The companies of a delegated administrator whose scope is "SELECTED".
+    // The companies assigned to a delegated administrator whose scope is "SELECTED".
     name: 'admin_company_assignments',
     columns: `admin_id ${USER},
       ${COMPANY},
@@ -132,7 +134,7 @@ export const BACK_OFFICE_TABLES: readonly Table[] = [
     ],
   },
   {
-    // The workstations that fetch the orders of their company.
+    // The workstations that fetch remote commands for their company.
     name: 'company_workstations',
     columns: `${COMPANY},
       device_fingerprint TEXT NOT NULL,
@@ -172,7 +174,10 @@ export const BACK_OFFICE_TABLES: readonly Table[] = [
   },
 ]
 
-/** Indexes of base tables on columns that only the repairs add, or on values that old files may hold twice. */
+/**
+ * Indexes of base tables on columns that only `repairColumns` adds, and unique indexes that fail on old
+ * files with duplicates.
+ */
 export const LATER_INDEXES: readonly Indexes[] = [
   { name: 'products', indexes: ['idx_products_barcode (barcode)'] },
   {
@@ -182,44 +187,46 @@ export const LATER_INDEXES: readonly Indexes[] = [
       'idx_stock_moves_fy_date (company_id, fiscal_year_id, move_date)',
       `idx_stock_moves_day (company_id, ${MOVE_DATE('stock_moves').replaceAll('stock_moves.', '')})`,
       "idx_stock_moves_undated (id) WHERE COALESCE(move_date, '') = ''",
-      // Each start looks for moves that an earlier version has written.
+      // Every start looks for moves that an earlier version has written, which lack `stock_change`.
       'idx_stock_moves_untold (product_id) WHERE stock_change IS NULL',
       `idx_stock_moves_unpriced (company_id, fiscal_year_id, product_id)
         WHERE reference_type = 'PRODUCTION_ORDER' AND type = 'OUT' AND is_cost_said IS NULL`,
       "idx_stock_moves_counts (product_id, move_date) WHERE type = 'ADJUSTMENT'",
       "idx_stock_moves_manual (company_id, fiscal_year_id) WHERE reference_type = 'MANUAL'",
-      // What has come in of a product is not sought among all its sales.
+      // Finds the receipts of a product without reading all its sales.
       `idx_stock_moves_coming (product_id, fiscal_year_id, move_date) WHERE ${MAY_CHANGE_COST('stock_moves').replaceAll('stock_moves.', '')}`,
     ],
   },
-  // Few of all invoices are open, and the bell looks for them all the time. The dashboard adds up all of a year.
+  // The notification bell keeps looking for the few open invoices, and the dashboard sums up
+  // those of a whole year.
   ...Object.entries({ sales_invoices: 'customer_id', purchase_invoices: 'supplier_id' }).map(
     ([name, party]) => ({
       name,
       indexes: [
-        // Vouchers pay what one party owes, and pass over all that it has paid in years.
+        // For what one party owes, without reading its paid invoices.
         `idx_${name}_owed (${party}, status, remaining_amount)`,
-        // Vouchers pay the oldest invoices first. A busy customer may have thousands that are open.
+        // For vouchers, which pay the oldest open invoice first. A busy customer may have thousands of them.
         `idx_${name}_open (${party}, invoice_date, created_at, invoice_number) WHERE remaining_amount > 0`,
         `idx_${name}_due (company_id, status, due_date)`,
         `idx_${name}_sums (company_id, invoice_date, status, total_amount, remaining_amount)`,
       ],
     }),
   ),
-  // Without these, deleting a row would read the whole table to see whether another one refers to it.
+  // SQLite uses this index to check for referring rows when an account is deleted. Without
+  // it, it scans the table.
   { name: 'accounts', indexes: ['idx_accounts_parent (parent_id)'] },
-  // Each new party takes over the free account of its name, if there is one.
+  // A new customer or supplier takes over an unused account with the same name.
   { name: 'accounts', indexes: ['idx_accounts_name (name_ar)'] },
   {
     name: 'journal_entries',
     indexes: [
       'idx_journal_entries_reversal (reversal_entry_id)',
-      // Lists pass over most entries of a busy year by this alone.
+      // Lists filter by these columns without reading the table.
       'idx_journal_entries_listed (company_id, date, reference_type, fiscal_year_id)',
       "idx_journal_entries_drafts (company_id, fiscal_year_id) WHERE status = 'DRAFT'",
       `idx_journal_entries_uneven (company_id, status, total_debit, total_credit)
         WHERE ABS(total_debit - total_credit) > 0.004`,
-      // Each start adds up all that counts.
+      // Every start sums up all entries that count: see `takeOverOlderWork`.
       `idx_journal_entries_counted (total_debit, status, reversal_entry_id)
         WHERE ${COUNTED_ENTRY('journal_entries')}`,
     ],
@@ -228,7 +235,7 @@ export const LATER_INDEXES: readonly Indexes[] = [
   { name: 'role_permissions', uniqueIndexes: ['idx_role_permissions_pair (role_id, permission_id)'] },
 ]
 
-/** Indexes on tables and columns that migrations make. Long lists are read in the order in which their records were made. */
+/** Indexes on tables and columns that migrations create. Long lists are sorted by `created_at`. */
 export const INDEXES_AFTER_MIGRATIONS: readonly Indexes[] = [
   ...['sales_returns', 'purchase_returns', 'production_orders', 'leave_requests'].map((name) => ({
     name,

@@ -10,10 +10,10 @@ const columns = (table: string) =>
     .all<{ name: string }>('SELECT name FROM pragma_table_info(?)', table)
     .map(({ name }) => name)
 
-describe('the central file', () => {
+describe('the central database', () => {
   afterEach(closeCentralDatabase)
 
-  it('is made when it is first needed, and a busy one is tried again by the next who needs it', () => {
+  it('is created on first use, and a locked one is opened by the next query', () => {
     assert.equal(CENTRAL_DB_PATH, join(appPaths().dataDir, 'qorvelium_central.db'))
     const other = new Connection(CENTRAL_DB_PATH, ['journal_mode = WAL'])
     other.transaction(() => assert.throws(() => platformInquiriesDb.get('SELECT 1'), { code: 'SQLITE_BUSY' }))
@@ -34,7 +34,7 @@ describe('the central file', () => {
     assert.equal(getCentralDb(), getCentralDb())
   })
 
-  it('of an earlier version gains what it lacks and keeps its rows', () => {
+  it('of an earlier version gets missing columns and keeps its rows', () => {
     closeCentralDatabase()
     const old = new Connection(CENTRAL_DB_PATH, [])
     old.exec(`DROP TABLE central_audit_logs; DROP TABLE customer_inquiries;

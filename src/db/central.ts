@@ -1,6 +1,7 @@
 /**
- * The maker's central file: what reaches the maker from all installations, and nothing of any company's books. It
- * stands apart from the company and platform databases, so no transaction covers both.
+ * The platform's central database. It collects records from all installations, such as inquiries and
+ * deletions, but no company's books. It is separate from the company and platform databases, so no
+ * transaction covers both.
  */
 import { join } from 'node:path'
 import { Connection } from './connection.ts'
@@ -12,7 +13,10 @@ import { type Columns, ensureColumns, ensureTable, NOW, type Table } from './sch
 export const CENTRAL_DB_PATH =
   process.env.QORVELIUM_CENTRAL_DB_PATH || join(DEFAULT_DB_DIR, 'qorvelium_central.db')
 
-/** Whoever finds the file busy learns it at once: its records are copies and notes, and no work waits for them. */
+/**
+ * Queries fail at once if the file is locked, because it only holds copies and notes, for which
+ * no request should wait.
+ */
 const PRAGMAS = ['busy_timeout = 0', 'journal_mode = WAL', 'foreign_keys = ON', 'synchronous = NORMAL']
 
 const TABLES: readonly Table[] = [
@@ -75,7 +79,7 @@ const TABLES: readonly Table[] = [
   })),
 ]
 
-/** Columns that came after their table. */
+/** Columns that were added after their table was first released. */
 const LATER_COLUMNS: Readonly<Record<string, Columns>> = {
   customer_inquiries: { updated_by: 'TEXT', promo_code: 'TEXT' },
   central_audit_logs: {
@@ -92,7 +96,7 @@ const LATER_COLUMNS: Readonly<Record<string, Columns>> = {
 
 let connection: Connection | undefined
 
-/** Opened by the first who needs it. A file that cannot be completed now is tried again by the next. */
+/** Opens the file on first use. If its schema cannot be completed, the next call tries again. */
 export function getCentralDb(): Connection {
   if (!connection) {
     const opened = new Connection(CENTRAL_DB_PATH, PRAGMAS)
@@ -108,7 +112,7 @@ export function getCentralDb(): Connection {
 }
 
 export function initCentralSchema(file: Connection): void {
-  // Old tables get their columns first, since indexes name them; new ones get them afterwards.
+  // Columns of existing tables come first, because the indexes use them. New tables get theirs afterwards.
   addLaterColumns(file)
   for (const table of TABLES) ensureTable(file, table)
   addLaterColumns(file)
@@ -124,7 +128,7 @@ export function closeCentralDatabase(): void {
   try {
     closing?.checkpoint()
   } catch {
-    // Another process goes on using the file, and its next checkpoint covers this one.
+    // The file is still open in another process, whose next checkpoint includes these changes.
   }
   closing?.close()
 }

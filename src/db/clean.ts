@@ -10,8 +10,8 @@ export interface Kept {
 }
 
 /**
- * Empties the database of every company and user but those to keep, for instance of those that somebody has
- * tried the program with. Platform administrators always stay.
+ * Deletes all companies and users except the given ones, such as those from trying out the program. Platform
+ * administrators are always kept.
  */
 export function cleanDatabase({ companies, users }: Kept): void {
   console.log('--- Cleaning QORVELIUM Database (Preserving Real Companies & SuperAdmin) ---')
@@ -22,14 +22,15 @@ export function cleanDatabase({ companies, users }: Kept): void {
   const withBooks = companiesWithBooks()
   const isRemoved = (id: string) => !kept.has(id)
   deleteCompanies(db, companiesIn(db).filter(isRemoved), usersBut(db, users))
-  // The platform's copies would keep their names taken. It also knows companies that have their books elsewhere.
+  // The copies in the platform database must go too, because they would keep the names taken. Companies there
+  // that have their books elsewhere stay.
   if (hasOwnPlatformFile())
     deleteCompanies(centralDb, withBooks.filter(isRemoved), usersBut(centralDb, users, withBooks))
   console.log('--- All demo and test companies, users, and transactions safely removed ---')
   console.log('--- Real companies, accounts, users, and platform SuperAdmins preserved ---')
 }
 
-/** A mistyped id would cost the one that it was meant to keep. */
+/** Guards against a mistyped id, which would delete the very record that was to be kept. */
 function assertKnown(table: 'companies' | 'users', ids: readonly string[]): void {
   const unknown = ids.filter((id) => !db.get(`SELECT 1 FROM ${table} WHERE id = ?`, id))
   if (unknown.length > 0) throw new Error(`Nothing was removed: there are no ${table} ${unknown.join(', ')}.`)

@@ -5,7 +5,7 @@ import { countRows } from './codes.ts'
 import { db } from './connections.ts'
 import { insertRow } from './rows.ts'
 
-it('rows are counted right whatever has been added, taken back or deleted since the last count', () => {
+it('countRows returns the correct number after rows were added, rolled back, deleted or replaced', () => {
   let added = 0
   const add = (company_id = COMPANY, name = 'كرسي') =>
     insertRow('products', { id: `p${++added}`, company_id, sku: `${added}`, name })

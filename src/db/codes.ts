@@ -2,34 +2,34 @@ import { randomUUID } from 'node:crypto'
 import { db } from './connections.ts'
 import { identifier } from './sql.ts'
 
-/** A short random id, such as `cust_5f0c9a1b7e42`, that no row of the table has. */
+/** A short random id that is unused in the table, such as `cust_5f0c9a1b7e42`. */
 export function newRowId(prefix: string, table: string, digits = 12): string {
   const taken = `SELECT 1 FROM ${identifier(table)} WHERE id = ?`
   let id: string
-  // Several times faster than asking for so many random bytes.
+  // Several times faster than `randomBytes` of this length.
   do id = prefix + randomUUID().replaceAll('-', '').slice(0, digits)
   while (db.get(taken, id))
   return id
 }
 
-/** How the running codes of a company's rows are formed: `CUST-0007` has the prefix `CUST-` and four digits. */
+/** A sequence of codes in a company's table: `CUST-0007` has the prefix `CUST-` and four digits. */
 export interface CodeSequence {
   table: string
   column?: string
   companyId: string
   prefix: string
-  /** Shorter numbers are filled up with zeros, longer ones stand as they are. */
+  /** Numbers are padded with zeros to this length. Longer ones are kept. */
   digits: number
-  /** Codes with fewer digits belong to another sequence. */
+  /** Codes with fewer digits than this belong to another sequence. */
   fewestDigits?: number
   first?: number
-  /** Takes the lowest free number. Otherwise a number below the highest one is never given again. */
+  /** Takes the lowest free number. Otherwise the next code follows the highest one in use. */
   fillGaps?: boolean
   /** Codes that count as used although no row has them. */
   blocked?: readonly string[]
 }
 
-/** The next code of a sequence. All rows of the company count, whatever their state. */
+/** The next code of a sequence. All rows of the company count, regardless of their status. */
 export function nextFreeCode(sequence: CodeSequence): string {
   const { prefix, digits, first = 1, fillGaps = false } = sequence
   const codeOf = (number: number) => prefix + String(number).padStart(digits, '0')
@@ -41,12 +41,12 @@ export function nextFreeCode(sequence: CodeSequence): string {
   return codeOf(number)
 }
 
-/** Numbers with more digits are not exact; a code that has them is no running one. */
+/** Larger numbers are not exact in JavaScript, so codes with more digits are ignored. */
 const MOST_DIGITS = 15
 
 /**
- * As text, "9" comes after "10". So the last code of each length is asked for, which the indexes made by
- * `codeIndexes` answer at once, however many codes there are.
+ * Codes are texts, and as a text "9" comes after "10". So this looks up the last code of each length, which
+ * the indexes of `codeIndexes` answer at once.
  */
 function highestNumber(sequence: CodeSequence): number {
   const { table, column = 'code', companyId, prefix, fewestDigits = 1, blocked = [] } = sequence
@@ -59,7 +59,9 @@ function highestNumber(sequence: CodeSequence): number {
   const longest = db.get<{ code: string | null }>(`${codes} ORDER BY LENGTH(${code}) DESC LIMIT 1`, companyId)
   const mostDigits = Math.min((longest?.code?.length ?? 0) - prefix.length, MOST_DIGITS)
   for (let digits = fewestDigits; digits <= mostDigits; digits++) {
-    const [length, lowest, highest] = [prefix.length + digits, `${prefix}0`, prefix + '9'.repeat(digits)]
+    const length = prefix.length + digits
+    const lowest = `${prefix}0`
+    const highest = prefix + '9'.repeat(digits)
     const last = db.get<{ code: string }>(lastOfLength, companyId, length, lowest, highest, prefix.length + 1)
     if (last) found.push(last.code)
   }
@@ -71,7 +73,7 @@ function highestNumber(sequence: CodeSequence): number {
 
 function usedCodes({ table, column = 'code', companyId, prefix, blocked = [] }: CodeSequence): Set<string> {
   const name = identifier(column)
-  // One text is read several times faster than a row for each of thousands of codes.
+  // One JSON text is read several times faster than thousands of rows.
   const found = db.get<{ codes: string }>(
     `SELECT JSON_GROUP_ARRAY(${name}) AS codes FROM ${identifier(table)}
      WHERE company_id = ? AND ${name} >= ? AND ${name} < ?`,
@@ -84,7 +86,7 @@ function usedCodes({ table, column = 'code', companyId, prefix, blocked = [] }: 
 
 interface Counted {
   rows: number
-  /** The last row of the table by then, whichever company it is of. */
+  /** The last rowid of the table at the time of the count, across all companies. */
   last: number | null
   id: string | null
 }
@@ -92,8 +94,8 @@ interface Counted {
 const counts = new WeakMap<object, Map<string, Counted>>()
 
 /**
- * How many rows of a company a table has, or those of them that are meant. What was there at the last count is not counted
- * again, as long as its last row stands.
+ * Counts the rows of a company, or those that match the given condition. The last result is remembered, and
+ * as long as its last row still exists, only newer rows are counted.
  */
 export function countRows(
   table: string,
@@ -110,7 +112,7 @@ export function countRows(
   const stands = (count: Counted | undefined) => count?.id != null && count.id === idAt(count.last)
   const remembered = known.get(key)
   const before = stands(remembered) ? remembered : undefined
-  // All rows are counted by an index; of a few new ones it would have to look through all.
+  // The full count uses an index. For a few new rows that would be slower than reading them by rowid.
   const added = db.get<Pick<Counted, 'rows' | 'last'>>(
     `SELECT COUNT(*) AS rows, (SELECT MAX(rowid) FROM ${name}) AS last
      FROM ${name} ${before ? 'NOT INDEXED' : ''} WHERE rowid > ? AND company_id = ? AND (${among?.sql ?? 'TRUE'})`,
@@ -121,7 +123,7 @@ export function countRows(
   const last = added?.last ?? null
   const now = { rows: (before?.rows ?? 0) + (added?.rows ?? 0), last, id: idAt(last) }
   known.set(key, now)
-  // Whoever was refused has changed nothing: what had been counted before need not be counted again.
+  // After a rollback the count from before the transaction is valid again.
   db.afterRollback(() => before && stands(before) && known.set(key, before))
   return now.rows
 }

@@ -14,7 +14,7 @@ const INVOICE_LINE: Columns = {
   ...LINE_UNITS,
 }
 
-/** How the customer got the money back, or the supplier gave it. */
+/** How a refund was paid, to the customer or by the supplier. */
 const REFUND: Columns = {
   payment_voucher_id: 'TEXT',
   payment_method: "TEXT DEFAULT 'CASH'",
@@ -24,7 +24,7 @@ const REFUND: Columns = {
 const TO_ACCOUNT = 'TEXT REFERENCES accounts(id) ON DELETE SET NULL'
 const TO_WAREHOUSE = 'TEXT REFERENCES warehouses(id) ON DELETE SET NULL'
 
-/** Columns that came after their table, for files of every age. */
+/** Columns that were added after their table was first released. */
 const COLUMN_REPAIRS: Readonly<Record<string, Columns>> = {
   audit_logs: { actor_timezone: 'TEXT' },
   form_answers: { made: 'TEXT', running_ms: 'INTEGER NOT NULL DEFAULT 0' },
@@ -141,7 +141,10 @@ const COLUMN_REPAIRS: Readonly<Record<string, Columns>> = {
   },
 }
 
-/** Adds all of them or those that are named. One that cannot be added now is tried again at the next start. */
+/**
+ * Adds the missing columns, or only those named. A column that cannot be added is skipped and tried
+ * again at the next start.
+ */
 export function repairColumns(
   connection: Connection,
   only?: Readonly<Record<string, readonly string[]>>,

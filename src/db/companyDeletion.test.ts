@@ -2,14 +2,14 @@ import assert from 'node:assert/strict'
 import { before, describe, it } from 'node:test'
 import { ADMIN, CLERK, COMPANY, OTHER_COMPANY, PLATFORM_ADMIN } from '../../tests/company.ts'
 import { separateFiles } from '../../tests/files.ts'
-// Gives both companies a row in every table.
+// Importing this adds a row for both companies to every table.
 import { rowsNaming } from '../../tests/strangers.ts'
 import { cleanDatabase } from './clean.ts'
 import { deleteCompanies } from './companyDeletion.ts'
 import { centralDb, db } from './connections.ts'
 import { insertRow } from './rows.ts'
 
-/** What may still tell of a company that is gone. */
+/** Tables that may still contain a deleted company. */
 const OUTLIVING = [
   'company_deletion_tombstones',
   'device_wipe_tombstones',
@@ -29,10 +29,10 @@ before(() => {
   }
 })
 
-describe('the deletion of a company', () => {
-  it('leaves nothing of it in any table, and everything of the others', () => {
+describe('deleteCompanies', () => {
+  it('deletes the rows of the company from all tables and keeps those of other companies', () => {
     const others = rowsNaming(COMPANY)
-    assert.ok(Object.keys(others).length > 70, 'The tables have not been filled.')
+    assert.ok(Object.keys(others).length > 70, 'Too few tables have been filled.')
     deleteCompanies(db, [OTHER_COMPANY])
     assert.deepEqual(Object.keys(rowsNaming('delta')), OUTLIVING)
     assert.deepEqual(rowsNaming(COMPANY), others)
@@ -43,7 +43,7 @@ describe('the deletion of a company', () => {
     assert.deepEqual(db.all('PRAGMA foreign_key_check'), [])
   })
 
-  it('happens as a whole or not at all', () => {
+  it('deletes nothing if one row cannot be deleted', () => {
     db.exec(`CREATE TABLE obstacles (user_id TEXT NOT NULL REFERENCES users(id));
       INSERT INTO obstacles VALUES ('${CLERK}')`)
     const before = rowsNaming(COMPANY)
@@ -53,8 +53,8 @@ describe('the deletion of a company', () => {
   })
 })
 
-describe('the clean-up', () => {
-  it('keeps the companies and users that are named, and platform administrators', () => {
+describe('cleanDatabase', () => {
+  it('keeps the given companies and users, and platform administrators', () => {
     insertRow('companies', { id: 'demo', name: 'شركة تجريبية' })
     insertRow('users', { id: 'demo_user', company_id: 'demo' })
     insertRow('deleted_account_codes', { company_id: 'gone', code: '1010' })
@@ -74,7 +74,7 @@ describe('the clean-up', () => {
     }
   })
 
-  it("removes the platform's copies as well, but for companies that have their books elsewhere", () => {
+  it('also deletes the copies in the platform database, except for companies that have their books elsewhere', () => {
     separateFiles()
     insertRow('companies', { id: 'far', name: 'x' }, centralDb)
     for (const [id, company_id] of Object.entries({ far_user: 'far', copy: COMPANY }))
@@ -88,7 +88,7 @@ describe('the clean-up', () => {
     )
   })
 
-  it('touches nothing when a name is mistyped', () => {
+  it('deletes nothing if a given id does not exist', () => {
     assert.throws(() => cleanDatabase({ companies: ['comp_nil'], users: [] }), /no companies comp_nil/)
     assert.equal(db.all('SELECT id FROM companies').length, 1)
   })

@@ -5,8 +5,8 @@ import { inList, type SqlClause } from './sql.ts'
 type DbFile = Pick<Db, 'get' | 'all' | 'run' | 'transaction'>
 
 /**
- * Tables that name companies and do not belong to them: companies and users themselves, which go last, and what
- * must still be known of a company when it is gone.
+ * Tables with a `company_id` whose rows are not deleted with the company: companies and users, which are
+ * deleted last, and records that must outlast the company.
  */
 const NOT_OWNED = new Set([
   'companies',
@@ -22,21 +22,24 @@ interface Reference {
   child: string
   column: string
   parent: string
-  /** What becomes of the child's row: it goes as well, forgets the parent, or keeps it from being deleted. */
+  /** What SQLite does with the child row when the parent row is deleted. */
   onDelete: 'CASCADE' | 'SET NULL' | 'RESTRICT' | 'NO ACTION'
-  /** Whether the engine reads the whole table of the child for each parent that is deleted. */
+  /**
+   * Whether the child column has no index, so that SQLite scans the whole child table for
+   * each deleted parent row.
+   */
   isSlow?: number
 }
 
-/** References that the engine does not know of. */
+/** References that are not declared as foreign keys. */
 const UNDECLARED: readonly Reference[] = [
   { child: 'notification_reads', column: 'notification_id', parent: 'notifications', onDelete: 'CASCADE' },
   { child: 'notification_reads', column: 'user_id', parent: 'users', onDelete: 'CASCADE' },
 ]
 
 /**
- * Removes companies with everything that is theirs, and users: those of the companies, unless others are named.
- * All of it goes, or nothing does.
+ * Deletes companies with all their data, and the given users (by default those of the
+ * companies), in one transaction.
  */
 export function deleteCompanies(
   file: DbFile,
@@ -54,7 +57,7 @@ export function deleteCompanies(
   )
 }
 
-/** Removes what a company has in some tables, and nothing else of it. Tables that the file lacks are passed over. */
+/** Deletes a company's rows from the given tables only. Tables that the file lacks are skipped. */
 export function emptyTables(file: DbFile, companyId: string, tables: readonly string[]): void {
   const references = referencesIn(file)
   const toEmptied = references.filter(({ parent }) => tables.includes(parent))
@@ -70,7 +73,10 @@ function deleteRows(file: DbFile, table: string, { sql, params }: SqlClause): vo
   file.run(`DELETE FROM "${table}" WHERE ${sql}`, ...params)
 }
 
-/** Spares the engine the reading of whole tables while rows are deleted to which they refer. */
+/**
+ * Creates the missing indexes on referring columns while `work` deletes rows, so that SQLite does
+ * not scan whole tables.
+ */
 function withIndexes(file: DbFile, references: readonly Reference[], work: () => void): void {
   const slow = references.filter(({ isSlow }) => isSlow)
   for (const { child, column } of slow)
@@ -79,14 +85,14 @@ function withIndexes(file: DbFile, references: readonly Reference[], work: () =>
   for (const { child, column } of slow) file.run(`DROP INDEX IF EXISTS "deletion_${child}_${column}"`)
 }
 
-/** The ids of all companies that a file has rows of, also where the company's own record is missing. */
+/** The ids of all companies that have rows in a file, even if their row in `companies` is missing. */
 export function companiesIn(file: DbFile): string[] {
   const named = companyTables(file).map((table) => `SELECT company_id FROM "${table}"`)
   const ids = file.all<{ id: string | null }>(['SELECT id FROM companies', ...named].join(' UNION '))
   return ids.flatMap(({ id }) => id ?? [])
 }
 
-/** Platform administrators may have a company, and outlive it. */
+/** Platform administrators are excluded: they may belong to a company, but outlast it. */
 function usersOf(file: DbFile, companyIds: readonly string[]): string[] {
   const { sql, params } = inList('company_id', companyIds)
   const users = file.all<{ id: string }>(
@@ -116,7 +122,7 @@ function referencesIn(file: DbFile): Reference[] {
   return [...declared, ...UNDECLARED.filter(({ child }) => hasTable(file, child))]
 }
 
-/** The rows of some companies, table by table, in an order in which they can be deleted. */
+/** Conditions for the rows of these companies, table by table, in an order that violates no foreign key. */
 function ownedRows(
   file: DbFile,
   references: readonly Reference[],
@@ -126,7 +132,7 @@ function ownedRows(
   const ofCompanies = inList('company_id', companyIds)
   return childrenFirst([...owners], references).flatMap((table) => {
     if (owners.has(table)) return { table, rows: ofCompanies }
-    // Lines have no company of their own: it is that of the document which takes them along.
+    // Document lines have no `company_id`. They belong to the company of their document.
     const owner = references.find(
       ({ child, parent, onDelete }) => child === table && onDelete === 'CASCADE' && owners.has(parent),
     )
@@ -136,7 +142,7 @@ function ownedRows(
   })
 }
 
-/** The tables and all that refer to them, each after those whose rows could keep its own from being deleted. */
+/** Sorts tables so that referring tables come before the tables that they refer to. */
 function childrenFirst(tables: readonly string[], references: readonly Reference[]): string[] {
   const seen = new Set<string>()
   const visit = (table: string): string[] => {
@@ -148,7 +154,7 @@ function childrenFirst(tables: readonly string[], references: readonly Reference
   return tables.flatMap(visit)
 }
 
-/** What is a user's own goes; work that the user has done for a company stays without the name. */
+/** Deletes what belongs to the users themselves and clears the references to them in all other rows. */
 function forgetUsers(file: DbFile, references: readonly Reference[], userIds: readonly string[]): void {
   for (const { child, column, parent, onDelete } of references) {
     if (parent !== 'users') continue

@@ -26,7 +26,7 @@ const fail = () => {
 }
 
 describe('a connection', () => {
-  it('reads what hardly changes once in a transaction, and again after it has changed', () => {
+  it('caches reads of rarely changed tables in a transaction until one of them is written', () => {
     file.exec('CREATE TABLE companies (name TEXT)')
     file.exec("INSERT INTO companies VALUES ('النيل')")
     let readings = 0
@@ -57,7 +57,7 @@ describe('a connection', () => {
     assert.equal(name(), 'الفيوم')
   })
 
-  it('stores absent values as NULL and truth values as 1 and 0', () => {
+  it('stores undefined as NULL and booleans as 1 and 0', () => {
     file.run('INSERT INTO notes VALUES (?, ?)', undefined, true)
     assert.equal(
       JSON.stringify(file.get('SELECT * FROM notes WHERE flag = ?', true)),
@@ -65,17 +65,17 @@ describe('a connection', () => {
     )
   })
 
-  it('stores whole numbers as they are written, also in text columns', () => {
+  it('stores integers without a decimal point, also in text columns', () => {
     file.run('INSERT INTO notes VALUES (?, ?)', 1010, 2.5)
     assert.equal(file.get('SELECT flag FROM notes WHERE text = ?', '1010')?.flag, 2.5)
   })
 
-  it('takes a question mark for a value only where one is meant', () => {
+  it('treats question marks in SQL texts as text', () => {
     const row = file.get("SELECT '?, it''s ?' AS text, ? AS value WHERE 'text' LIKE ?", 7, 'T%')
     assert.deepEqual(row, { text: "?, it's ?", value: 7 })
   })
 
-  it('refuses a list, whose members would stand for the values after it', () => {
+  it('refuses an array as a value, which the driver would spread over the following parameters', () => {
     const fromRequest = ['text', 7] as unknown as string
     assert.throws(
       () => file.run('INSERT INTO notes VALUES (?, ?)', fromRequest, [] as unknown as string),
@@ -84,7 +84,7 @@ describe('a connection', () => {
     assert.deepEqual(texts(), [])
   })
 
-  it('says so when another process keeps it from completing the file', () => {
+  it('throws if another process keeps the log from being merged', () => {
     const reader = new Connection(file.path, [])
     reader.exec('BEGIN; SELECT * FROM notes;')
     file.exec('PRAGMA busy_timeout = 0')
@@ -94,7 +94,7 @@ describe('a connection', () => {
     file.checkpoint()
   })
 
-  it('sees columns that were added after a statement was first used', () => {
+  it('returns columns that were added after the statement was prepared', () => {
     write('one')
     file.get('SELECT * FROM notes')
     file.exec("ALTER TABLE notes ADD COLUMN colour TEXT DEFAULT 'blue'")
@@ -103,7 +103,7 @@ describe('a connection', () => {
 })
 
 describe('a transaction', () => {
-  it('keeps all of its writes or none, those of joined transactions included', () => {
+  it('commits all writes or none, including those of inner transactions', () => {
     file.transaction(() => {
       write('kept')
       file.transaction(() => write('kept too'))
@@ -119,7 +119,7 @@ describe('a transaction', () => {
     assert.deepEqual(texts(), ['kept', 'kept too'])
   })
 
-  it('keeps nothing when the failure of a joined one is passed over, unless a savepoint has undone that', () => {
+  it('is rolled back if the error of an inner transaction is caught, unless a savepoint has undone its writes', () => {
     const half = () =>
       file.transaction(() => {
         write('half')
@@ -131,7 +131,7 @@ describe('a transaction', () => {
           write('undone')
           assert.throws(half, /stop/)
         }),
-      /failed half-way/,
+      /error was caught/,
     )
     assert.deepEqual(texts(), [])
 
@@ -142,19 +142,19 @@ describe('a transaction', () => {
     assert.deepEqual(texts(), ['kept'])
   })
 
-  it('joins a transaction that was begun by a statement', () => {
+  it('joins a transaction that was opened by a BEGIN statement', () => {
     file.exec('BEGIN')
     file.transaction(() => write('undone'))
     file.exec('ROLLBACK')
     assert.deepEqual(texts(), [])
   })
 
-  it('refuses work that is not done when it returns', () => {
-    assert.throws(() => file.transaction(async () => write('undone')), /cannot wait/)
+  it('refuses asynchronous work', () => {
+    assert.throws(() => file.transaction(async () => write('undone')), /must be synchronous/)
     assert.deepEqual(texts(), [])
   })
 
-  it('writes nothing more once the engine has undone it', () => {
+  it('refuses further writes after SQLite has rolled it back', () => {
     assert.throws(
       () =>
         file.transaction(() => {
@@ -162,7 +162,7 @@ describe('a transaction', () => {
           file.exec('ROLLBACK')
           write('would stand alone')
         }),
-      /has undone this transaction/,
+      /has rolled back this transaction/,
     )
     const insertAndRead = "INSERT INTO notes (text) VALUES ('alone too') RETURNING text"
     assert.throws(() =>
@@ -176,7 +176,7 @@ describe('a transaction', () => {
     assert.deepEqual(texts(), ['afterwards'])
   })
 
-  it('can begin again after another process has held the file for too long', () => {
+  it('can be started again after it failed because of a lock', () => {
     const other = new Connection(file.path, ['busy_timeout = 0'])
     file.exec('BEGIN IMMEDIATE')
     assert.throws(() => other.transaction(() => {}), { code: 'SQLITE_BUSY' })
@@ -188,7 +188,7 @@ describe('a transaction', () => {
 })
 
 describe('a savepoint', () => {
-  it('fails alone inside a transaction', () => {
+  it('can fail without affecting the transaction around it', () => {
     file.transaction(() => {
       write('before')
       assert.throws(() =>
@@ -203,12 +203,12 @@ describe('a savepoint', () => {
   })
 })
 
-describe('work after a rollback', () => {
+describe('a callback of afterRollback', () => {
   const cases: [string, string[], () => void][] = [
-    ['runs once when the transaction is undone', ['counted'], () => attempt(fail)],
-    ['is not needed when it is kept', ['counted'], () => attempt(() => {})],
+    ['runs once if the transaction is rolled back', ['counted'], () => attempt(fail)],
+    ['does not run if the transaction is committed', ['counted'], () => attempt(() => {})],
     [
-      'runs when only its savepoint is undone',
+      'runs if only its savepoint is rolled back',
       ['counted'],
       () =>
         file.transaction(() => {
@@ -216,7 +216,7 @@ describe('work after a rollback', () => {
         }),
     ],
     [
-      'runs when the transaction around its undone savepoint is undone too',
+      'runs if its savepoint and then the transaction are rolled back',
       ['counted'],
       () =>
         file.transaction(() => {
@@ -226,7 +226,7 @@ describe('work after a rollback', () => {
     ],
   ]
 
-  /** Counts something that must be remembered whatever becomes of the act around it. */
+  /** Records an attempt that must be kept even if the transaction is rolled back. */
   function attempt(then: () => void): void {
     file.transaction(() => {
       const note = () => write('counted')
@@ -241,7 +241,7 @@ describe('work after a rollback', () => {
       try {
         act()
       } catch {
-        // What counts is what remains.
+        // Only the remaining rows matter here.
       }
       assert.deepEqual(texts(), expected)
     })

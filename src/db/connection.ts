@@ -2,10 +2,10 @@ import Database from 'better-sqlite3'
 import { normalizeArabic } from '../../core/text.ts'
 import { endMerging } from './merging.ts'
 
-/** What a statement takes as a parameter; undefined is stored as NULL, true and false as 1 and 0. */
+/** Values that can be bound to a statement. `undefined` is stored as NULL, booleans as 1 and 0. */
 export type Value = string | number | bigint | boolean | Uint8Array | null | undefined
 
-/** A row whose shape the caller does not name. */
+/** A row of unknown shape. */
 export type AnyRow = Record<string, unknown>
 
 export interface RunResult {
@@ -20,23 +20,26 @@ export interface Statement {
 }
 
 interface Transaction {
-  /** Work to do if what is written now is undone. */
+  /** Callbacks to run if the open transaction is rolled back. */
   onUndo: (() => void)[]
-  /** Work of pieces that have been undone already. */
+  /** Callbacks of savepoints that have already been rolled back. They run when the transaction ends. */
   undone: (() => void)[]
-  /** What a joined transaction has failed with, until a savepoint has undone its half of the writes. */
+  /**
+   * The error of a joined inner transaction. It forces a rollback, unless a savepoint
+   * has undone those writes.
+   */
   failure?: unknown
-  /** What has been read of `STEADY` tables, by the keys of its readers. */
+  /** Cached reads of the tables in `STEADY`, by the key that the reader passed. */
   steady: Map<string, unknown>
 }
 
-/** What lasts as long as a transaction, and what becomes of it at the end. */
+/** A value kept until the end of a transaction, with the callback that runs before the commit. */
 interface Kept {
   value: unknown
   end(): void
 }
 
-/** What every piece of work asks for again and again, and hardly any changes. */
+/** Tables that almost every request reads and few write, so reads of them are cached in a transaction. */
 export const STEADY = [
   'accounting_periods',
   'companies',
@@ -50,24 +53,30 @@ const CHANGES_STEADY = new RegExp(
   'i',
 )
 
-/** Lists of ids make texts without end; beyond this many statements the memory starts afresh. */
+/**
+ * Statements with inlined values never repeat, so the statement cache is emptied when it reaches this size.
+ */
 const KEPT_STATEMENTS = 2000
 
 /**
- * One open database file. What is known about a file (prepared statements, an open transaction, finished
- * repairs) is kept here or by this object as the key, so that closing the file forgets it.
+ * One open database file. Everything that is remembered about a file (prepared statements, the
+ * open transaction, caches) is held here or in a WeakMap with this object as its key, so that
+ * closing the file discards it.
  */
 export class Connection {
   readonly path: string
-  /** Ends the processes that read the file for this one. They would keep it from being completed. */
+  /**
+   * Aborted on close. Child processes that read this file listen to it, because an open reader
+   * blocks the final checkpoint.
+   */
   readonly closing = new AbortController()
   readonly #file: Database.Database
   readonly #statements = new Map<string, Database.Statement>()
-  /** Those of them that write into `STEADY` tables. */
+  /** Cached statements that write to a table in `STEADY`. Running one clears the cached reads. */
   readonly #unsettling = new WeakSet<Database.Statement>()
   #transaction: Transaction | undefined
   #kept = new Map<object, Kept>()
-  /** Whether the next transaction is a piece of the open one that may fail alone: see `together`. */
+  /** Whether `transaction` opens a savepoint instead of joining the open transaction. */
   #takesPieces = false
 
   constructor(path: string, pragmas: readonly string[]) {
@@ -82,7 +91,7 @@ export class Connection {
     }
   }
 
-  /** Also true inside a transaction that was begun by a statement of its own. */
+  /** Also true if the transaction was opened by a plain BEGIN statement. */
   get inTransaction(): boolean {
     return this.#file.inTransaction
   }
@@ -116,9 +125,10 @@ export class Connection {
   }
 
   /**
-   * Everything that `work` writes is kept, or nothing is. Inside another transaction it becomes part of that
-   * one: an error must then reach the outermost caller, which undoes the whole, or a savepoint. Whoever catches it
-   * on the way gets it at the end all the same.
+   * Commits everything that `work` writes, or nothing. Inside another transaction, `work` becomes part
+   * of that one: if it fails, its error must reach the outermost caller, which rolls back everything,
+   * or an enclosing `savepoint`. If a caller in between catches the error, the outermost transaction
+   * still fails at its end.
    */
   transaction<T>(work: (connection: Connection) => T): T {
     if (this.#takesPieces) {
@@ -134,7 +144,7 @@ export class Connection {
       const result = this.#toItsEnd(work)
       this.#assertWhole()
       if (transaction.failure)
-        throw new Error('A part of this transaction has failed half-way: only a savepoint may fail alone.', {
+        throw new Error('An inner transaction failed and its error was caught. Only savepoints may fail.', {
           cause: transaction.failure,
         })
       this.#statement('COMMIT;').run()
@@ -150,14 +160,16 @@ export class Connection {
   }
 
   /**
-   * Lets whatever `work` writes reach the file in one moment, without its noticing: each of its transactions may
-   * still fail alone and be caught.
+   * Runs `work` in one transaction, in which each call of `transaction` becomes a savepoint. So its
+   * transactions can fail and be caught one by one, and what remains is committed at once.
    */
   together<T>(work: () => T): T {
     return this.transaction(() => this.#takingPieces(true, work))
   }
 
-  /** A piece of a transaction that may fail alone: its writes are undone, and the caller may catch the error. */
+  /**
+   * Runs `work` so that it can fail alone: an error undoes only its own writes, and the caller may catch it.
+   */
   savepoint<T>(work: (connection: Connection) => T): T {
     if (!this.inTransaction) return this.transaction(work)
 
@@ -179,11 +191,12 @@ export class Connection {
   }
 
   /**
-   * Gives what `begin` has made when it was first called under this key in the open transaction. When that has done all
-   * its work, `end` gets it and may still write. In `together`, each transaction has its own.
+   * Returns the value that `begin` creates on the first call with this key in the open transaction. When the
+   * transaction's work is done, `end` receives the value and may still write before the commit. A transaction
+   * that runs as a savepoint of another one has its own value.
    */
   throughout<T>(key: object, begin: () => T, end: (kept: T) => void): T {
-    if (!this.#transaction) throw new Error('Only a transaction has an end to wait for.')
+    if (!this.#transaction) throw new Error('This needs an open transaction, at whose end it writes.')
     let kept = this.#kept.get(key)
     if (!kept) {
       const value = begin()
@@ -194,8 +207,8 @@ export class Connection {
   }
 
   /**
-   * Gives what `read` finds in `STEADY` tables. In a transaction it is read once, and again after something has been written
-   * there. Whoever gets it shares it, and changes nothing in it.
+   * Returns the result of `read`, which may only query the tables in `STEADY`. In a transaction the result is
+   * cached until one of these tables is written. Callers share the result and must not modify it.
    */
   steadily<T>(key: string, read: () => T): T {
     const known = this.#transaction?.steady
@@ -205,23 +218,26 @@ export class Connection {
   }
 
   /**
-   * Does `work` once the open transaction has ended, if what was written so far has been undone. For what must
-   * be remembered all the same, such as a failed attempt. Outside a transaction nothing can be undone.
+   * Runs `work` after the open transaction has ended, if the writes made so far were rolled back. Use
+   * it for what must be recorded despite the rollback, such as a failed sign-in. Outside a
+   * transaction it does nothing.
    */
   afterRollback(work: () => void): void {
     this.#transaction?.onUndo.push(work)
   }
 
-  /** Moves what the write-ahead log holds into the file itself, so that the file can be copied. */
+  /**
+   * Moves the content of the write-ahead log into the database file, so that a copy of the file is complete.
+   */
   checkpoint(): void {
     endMerging()
     const outcome = this.get<{ busy: number }>('PRAGMA wal_checkpoint(TRUNCATE);')
     if (outcome?.busy) throw new Error('another process is using the file, which lacks the latest changes')
   }
 
-  /** Lets the engine learn how tables are filled, by a sample of their rows, so that it finds the shortest way to an answer. */
+  /** Updates the statistics of the query planner from a sample of each table's rows. */
   learnFromTables(): void {
-    // All tables, not only those that this connection has read.
+    // 0x10000 includes tables that this connection has not queried yet.
     this.exec('PRAGMA optimize(0x10012)')
   }
 
@@ -255,7 +271,7 @@ export class Connection {
     try {
       if (this.inTransaction) this.#statement('ROLLBACK;').run()
     } catch {
-      // The caller gets the error that led here; the engine undoes the rest when the file is closed.
+      // The caller gets the error that caused the rollback. SQLite undoes the rest when the file is closed.
     }
   }
 
@@ -274,7 +290,7 @@ export class Connection {
     this.#kept = new Map()
     try {
       const result = this.#finished(work)
-      // After a failure nothing is kept, whatever else is written.
+      // After a failure the transaction is rolled back, so the `end` callbacks have nothing to write.
       if (!this.#transaction?.failure) for (const { end } of this.#kept.values()) end()
       return result
     } finally {
@@ -291,37 +307,39 @@ export class Connection {
     }
   }
 
-  /** The work must be done when it returns, since the commit follows at once. */
+  /** Refuses asynchronous work, because the commit follows as soon as `work` returns. */
   #finished<T>(work: (connection: Connection) => T): T {
     const result = work(this)
     if (result instanceof Promise) {
       result.catch(() => {})
-      throw new TypeError('A transaction cannot wait: its work must be done when it returns.')
+      throw new TypeError('The work of a transaction must be synchronous.')
     }
     return result
   }
 
   /**
-   * On a full disk the engine itself ends a transaction. Whatever were written after that would stand alone, so
-   * nothing more is written until the outermost caller has learned of it.
+   * SQLite itself rolls back a transaction when the disk is full. Later statements would then be committed
+   * one by one, so everything is refused until the outermost caller has received the error.
    */
   #assertWhole(): void {
     if (this.#transaction && !this.inTransaction)
-      throw new Error('The database has undone this transaction; nothing more can be written in it.')
+      throw new Error('The database has rolled back this transaction; nothing more can be written in it.')
   }
 }
 
 /**
- * The engine looks at the values of a join or a range when it plans, and so it plans anew for each of them, which
- * takes longer than most queries. Behind a plus it lets them be. LIKE and GLOB need that look to use an index.
+ * Puts a plus sign before each parameter. Without it, SQLite plans a statement again for each new value of a
+ * join or range condition, which takes longer than most queries. LIKE and GLOB keep their plain parameter,
+ * because they can only use an index if SQLite sees the value.
  */
 function plannedOnce(sql: string): string {
   return sql.replace(/'[^']*'|\b(LIKE|GLOB)\s+\?|\?/gi, (found) => (found === '?' ? '+?' : found))
 }
 
 /**
- * Whole numbers are bound as such: as fractions they would stand in text columns as "1010.0". A list or record
- * is refused, since the driver would take its members for the values that follow.
+ * Converts values to what the driver accepts. Integers are bound as BigInt, because as floats a text column
+ * would store them as "1010.0". Arrays and objects are refused, because the driver would spread them over the
+ * parameters that follow.
  */
 function bindable(params: Value[]): Value[] {
   for (let i = 0; i < params.length; i++) {
@@ -331,7 +349,7 @@ function bindable(params: Value[]): Value[] {
     else if (typeof value === 'boolean') params[i] = value ? 1n : 0n
     else if (Number.isSafeInteger(value)) params[i] = BigInt(value as number)
     else if (typeof value === 'object' && !(value instanceof Uint8Array))
-      throw new TypeError('A list or a record cannot be a value of a statement.')
+      throw new TypeError('An array or object cannot be bound to a statement.')
   }
   return params
 }

@@ -12,7 +12,7 @@ const root = mkdtempSync(join(tmpdir(), 'qorvelium-connections-'))
 after(() => rmSync(root, { recursive: true, force: true }))
 let count = 0
 
-/** Runs a script against the database module in a process with a home of its own. */
+/** Runs a script with the database module in a new process. */
 function inNewProcess(script: string, env: Record<string, string>): { stdout: string; stderr: string } {
   const source = `const { db, centralDb, onBothFiles } = await import(${JSON.stringify(import.meta.resolve('./connections.ts'))})\n`
   const { stdout, stderr } = spawnSync(process.execPath, ['--input-type=module', '-e', source + script], {
@@ -38,7 +38,7 @@ function configure(home: string, dataPath: string, activeCompanyId?: string): vo
   writeFileSync(join(home, 'data', 'config.json'), JSON.stringify(config))
 }
 
-it('databases and their folders, earlier ones too, can be read by their owner only', notOnWindows, () => {
+it('databases and their folders, also old ones, are only readable by their owner', notOnWindows, () => {
   const { home, chosen } = place()
   const file = join(chosen, 'database', 'qorvelium.db')
   makeDatabase(file)
@@ -53,14 +53,14 @@ it('databases and their folders, earlier ones too, can be read by their owner on
   const modes = [file, dirname(file), platformFile, dirname(platformFile), chosen].map(
     (path) => statSync(path).mode & 0o777,
   )
-  // The folder that somebody has chosen may hold other things as well.
+  // A folder chosen by the user may contain other files, so its permissions are kept.
   assert.deepEqual(modes, [0o600, 0o700, 0o600, 0o700, 0o755])
 })
 
 describe('the active database', () => {
   const find = (env: Record<string, string>) => inNewProcess('console.log(db.getActivePath())', env)
 
-  it('is the one in the folder that the environment names', () => {
+  it('is the one in the folder named by the environment', () => {
     const { home, chosen } = place()
     const env = { QORVELIUM_HOME: home, QORVELIUM_DATA_DIR: chosen }
     assert.equal(find(env).stdout, join(chosen, 'database', 'qorvelium.db'))
@@ -69,7 +69,7 @@ describe('the active database', () => {
     assert.equal(find(env).stdout, join(chosen, 'qorvelium.db'))
   })
 
-  it('is the one in the configured folder, or else the platform file', () => {
+  it('is the one in the configured folder, or else the platform database', () => {
     const { home, chosen } = place()
     configure(home, chosen)
     assert.equal(find({ QORVELIUM_HOME: home }).stdout, join(home, 'data', 'qorvelium.db'))
@@ -79,7 +79,7 @@ describe('the active database', () => {
     assert.equal(find({ QORVELIUM_HOME: home }).stdout, join(chosen, 'database', 'qorvelium.db'))
   })
 
-  it('is another one, with a warning, when the configured file cannot be opened', () => {
+  it('falls back to the default with a warning if the configured file cannot be opened', () => {
     const { home, chosen } = place()
     configure(home, chosen)
     mkdirSync(join(chosen, 'qorvelium.db'), { recursive: true })
@@ -91,7 +91,7 @@ describe('the active database', () => {
     )
   })
 
-  it('is nothing at all while the data of the company that was set up here is out of reach', () => {
+  it('cannot be opened while the folder of the configured company is missing', () => {
     const { home, chosen } = place()
     makeDatabase(join(home, 'data', 'qorvelium.db'))
     configure(home, chosen, 'comp_nile')
@@ -102,21 +102,22 @@ describe('the active database', () => {
     }
   })
 
-  it('is never one that can only be read', notOnWindows, () => {
+  it('cannot be a read-only file', notOnWindows, () => {
     const { home, chosen } = place()
     const file = join(chosen, 'qorvelium.db')
     makeDatabase(file)
     chmodSync(file, 0o444)
     configure(home, chosen, 'comp_nile')
     chmodSync(root, 0o755)
-    // The super-user may write everywhere. What he has loaded by then need not be his successor's to read.
+    // Root can write everywhere, so the script drops its rights. It first loads the modules, which it might
+    // not be allowed to read afterwards.
     const script =
       "centralDb.get('SELECT 1'); if (process.getuid() === 0) process.setuid(65534); db.get('SELECT 1')"
     const { stderr } = inNewProcess(script, { QORVELIUM_HOME: home })
     assert.match(stderr, /cannot be opened \(SQLITE_READONLY\)\. .* allow writing there, and start again/)
   })
 
-  it('is never one that the data was moved out of', () => {
+  it('is not the old copy that a move has left behind', () => {
     const { home, chosen } = place()
     const old = join(home, 'old')
     makeDatabase(join(old, 'database', 'qorvelium.db'))
@@ -153,7 +154,7 @@ describe('company and platform handles', () => {
     const texts = (file) => file.all('SELECT text FROM notes').map((row) => row.text)
     console.log(JSON.stringify({ company: texts(db), platform: texts(centralDb) }))`
 
-  it('share one transaction while they share one file, by whatever name', () => {
+  it('share one transaction if both use the same file, also through different paths', () => {
     const { home, chosen } = place()
     symlinkSync(join(home, 'data'), chosen, 'junction')
     for (const QORVELIUM_DATA_DIR of ['', chosen]) {
@@ -162,13 +163,13 @@ describe('company and platform handles', () => {
     }
   })
 
-  it('have transactions of their own on two files', () => {
+  it('have separate transactions if they use two files', () => {
     const { home, chosen } = place()
     const { stdout } = inNewProcess(script, { QORVELIUM_HOME: home, QORVELIUM_DATA_DIR: chosen })
     assert.deepEqual(JSON.parse(stdout), { company: [], platform: ['platform'] })
   })
 
-  it('let the company work on when the platform file cannot be opened', () => {
+  it('let the company database be written if the platform database cannot be opened', () => {
     const { home, chosen } = place()
     mkdirSync(join(home, 'data', 'qorvelium.db'))
     const { stdout, stderr } = inNewProcess(
@@ -180,7 +181,7 @@ describe('company and platform handles', () => {
     assert.match(stderr, /Platform file not updated/)
   })
 
-  it('follow a switch to another file and reopen after closing', () => {
+  it('use the new file after a switch, and reopen it after closing', () => {
     const { home, chosen } = place()
     const { stdout } = inNewProcess(
       `db.exec('CREATE TABLE notes (text TEXT)')

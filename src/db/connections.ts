@@ -1,3 +1,8 @@
+/**
+ * Gives access to the company database (`db`) and the platform database (`centralDb`), and finds the
+ * company's file. Until a folder for the company's data is chosen, both are the same file and share one
+ * transaction. No transaction covers two files: use `onBothFiles` for rows that both need.
+ */
 import { chmodSync, existsSync, mkdirSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { type AnyRow, Connection, type RunResult, type Statement, type Value } from './connection.ts'
@@ -7,7 +12,7 @@ import { patiently, truePathOf } from './files.ts'
 import { mergeAside } from './merging.ts'
 import { appPaths } from './paths.ts'
 
-/** The platform database: the maker's administrators, and the company's data until a place for it is chosen. */
+/** The platform database. It also holds the company's data until a folder for that is chosen. */
 export const DEFAULT_DB_PATH = appPaths().platformDb
 export const DEFAULT_DB_DIR = dirname(DEFAULT_DB_PATH)
 
@@ -16,13 +21,14 @@ const PRAGMAS = [
   'busy_timeout = 10000',
   'foreign_keys = ON',
   'synchronous = NORMAL',
-  // In KiB. A year of business does not fit into the usual 2 MB, and reading it again and again takes most of the time.
+  // In KiB. A year of business data does not fit into SQLite's default of 2 MB, and reading it repeatedly is
+  // what takes most of the time.
   'cache_size = -65536',
-  // The server merges its log aside, long before it has so many pages: see `merging.ts`.
+  // In pages. `merging.ts` checkpoints the log in a thread long before it has grown to this size.
   'wal_autocheckpoint = 16000',
 ]
 
-/** Copying a large company takes other programs longer than looking at a new file. */
+/** Other programs may take this long to copy a large database, and it is locked meanwhile. */
 const OPENING_PATIENCE_MS = 30_000
 
 let activePath: string | undefined
@@ -31,13 +37,13 @@ let platformConnection: Connection | undefined
 
 mkdirSync(DEFAULT_DB_DIR, { recursive: true, mode: 0o700 })
 
-/** The file that holds the company's data; found once, then kept until `switchDatabase`. */
+/** The file that holds the company's data. It is determined once and kept until `switchDatabase`. */
 export function getActiveDbPath(): string {
   activePath ??= findActiveDbPath()
   return activePath
 }
 
-/** Whether company and platform live in two files. */
+/** Whether the platform database is a separate file from the company's. */
 export function hasOwnPlatformFile(): boolean {
   return getActiveDbPath() !== DEFAULT_DB_PATH
 }
@@ -61,8 +67,8 @@ export function switchDatabase(newPath: string): Connection {
 }
 
 /**
- * Lets another process than the server work on the company's file. It is looked for anew, since the server may have
- * moved it, and not kept open, since the server may exchange it.
+ * Opens the company's file for a process other than the server. The path is looked up each time, because the
+ * server may have moved the file, and the file is closed afterwards, because the server may replace it.
  */
 export function visitCompanyFile<T>(work: (file: Connection) => T): T {
   const path = locateCompanyFile()
@@ -75,13 +81,13 @@ export function visitCompanyFile<T>(work: (file: Connection) => T): T {
   }
 }
 
-/** Where the company's file lies at this moment, for whoever is not the server. */
+/** The current path of the company's file, for processes other than the server. */
 export function locateCompanyFile(): string {
   dataConfigService.config = dataConfigService.loadConfig()
   return findActiveDbPath()
 }
 
-/** Closes both files; the next call on a handle opens them again. */
+/** Closes both files. The next query opens them again. */
 export function closeDatabase(): void {
   const closing = { Database: companyConnection, CentralDatabase: platformConnection }
   companyConnection = undefined
@@ -100,19 +106,21 @@ export function closeDatabase(): void {
   }
 }
 
-/** Tells whether the active file now holds every change, so that a copy of it would. */
+/**
+ * Checkpoints the active file. Returns whether the file now contains every change, so that it can be copied.
+ */
 export function checkpointWal(): boolean {
   return checkpoint(hasOwnPlatformFile() ? companyConnection : platformConnection, 'Database')
 }
 
 /**
- * Moves what the logs hold into the files, while others go on. A copy of the file alone then has all but the latest moments,
- * whoever makes it.
+ * Starts a checkpoint of both files in a worker thread. It keeps the database files nearly complete, so that
+ * a copy of the file alone, made by any program, lacks only the latest changes.
  */
 export const mergeLogs = (): void =>
   mergeAside([companyConnection, platformConnection].flatMap((one) => one?.path ?? []))
 
-/** How much had been written through a connection when it was last looked at. */
+/** The `total_changes()` of each connection at the last check. */
 const changesSeen = new WeakMap<Connection, number>()
 
 function isIdle(connection: Connection): boolean {
@@ -125,8 +133,8 @@ function isIdle(connection: Connection): boolean {
 }
 
 /**
- * Has both files learn from tables that have grown much. The first time that takes a moment: while people work, it waits
- * until nothing has been written since the last call.
+ * Updates the planner statistics of both files for tables that have grown much. The first run takes a while,
+ * so it is skipped if anything was written since the last call. `isAtRest` runs it regardless.
  */
 export function learnFromTables({ isAtRest = false } = {}): void {
   for (const connection of [companyConnection, platformConnection]) {
@@ -157,8 +165,8 @@ function open(path: string, pragmas: readonly string[]): Connection {
 }
 
 /**
- * The engine opens a file that it may only read as if all were well, and every entry would fail. Where another program
- * holds the file, it is waited for.
+ * SQLite opens a file without write permission read-only, and every write would fail later, so writing is
+ * tried here. If another program has locked the file, this waits.
  */
 function openToWrite(path: string, pragmas: readonly string[]): Connection {
   return patiently(() => {
@@ -170,25 +178,29 @@ function openToWrite(path: string, pragmas: readonly string[]): Connection {
         connection.close()
         throw error
       }
-      // Who is writing there now does not matter, and what else is wrong shows when the file is read.
+      // A lock by another writer is no obstacle here, and any other fault shows when the file is read.
       if (connection.inTransaction) connection.exec('ROLLBACK')
     }
     return connection
   }, OPENING_PATIENCE_MS)
 }
 
-/** The folders around a database that this program makes itself. Any other may be shared with other work. */
+/**
+ * The folders around a database that this program has created. Other folders may be shared, so their
+ * permissions are left alone.
+ */
 function ownFolders(folder: string): string[] {
   if (folder === DEFAULT_DB_DIR) return [folder]
   return basename(folder) === 'database' ? DATA_FOLDERS.map((name) => join(dirname(folder), name)) : []
 }
 
-/** What earlier versions have written could be read by everybody on the machine. */
+/** Removes access for other users of the machine, which files of earlier versions allowed. */
 function keepToOwner(path: string, mode: number): void {
   try {
     if (existsSync(path)) chmodSync(path, mode)
   } catch (error) {
-    // Shared drives may know no owners, and files of others cannot be changed. Neither keeps anybody from working.
+    // Network drives may not support owners, and files of other users cannot be changed. The database
+    // is usable all the same.
     console.warn(`[Database] "${path}" stays readable for others:`, (error as Error).message)
   }
 }
@@ -198,7 +210,10 @@ function findActiveDbPath(): string {
   return onePathOf(movedFrom(found) ?? found)
 }
 
-/** The platform file may be reached by other names. Opened twice, it would wait for itself. */
+/**
+ * Returns `DEFAULT_DB_PATH` for every path that leads to the platform file. Otherwise the file could be
+ * opened twice, and one connection would wait for the lock of the other.
+ */
 function onePathOf(file: string): string {
   return realPathOf(file) === realPathOf(DEFAULT_DB_PATH) ? DEFAULT_DB_PATH : resolve(file)
 }
@@ -211,7 +226,8 @@ function realPathOf(file: string): string {
 function namedByEnvironment(): string | undefined {
   const named = namedDataDir()
   if (!named) return undefined
-  // A company that was set up there is missed as one in any other folder.
+  // If a company was set up in this folder, a missing database is an error, as with any
+  // other configured folder.
   const isConfigured = resolve(dataConfigService.config.dataPath ?? '') === named
   return (isConfigured ? namedByConfig() : undefined) ?? companyDbPath(named)
 }
@@ -222,7 +238,8 @@ function namedByConfig(): string | undefined {
   const file = companyDbFile(dataPath)
   const failure = file ? openingFailure(file) : 'no database there'
   if (!failure) return file
-  // Work entered into another file, perhaps because a drive is not connected, would be lost to the company.
+  // An error instead of a fallback: if the drive is only disconnected, new entries in another file would
+  // be lost to the company.
   if (activeCompanyId) {
     const advice = file
       ? 'End the program that has it open, or allow writing there, and start again.'
@@ -239,8 +256,9 @@ function namedByConfig(): string | undefined {
 }
 
 /**
- * Earlier versions noted a folder that was only proposed as soon as a customer had signed up at the maker's. Nobody has
- * chosen it or moved data there, and the customer's books stand in the platform file.
+ * Earlier versions recorded the suggested folder as soon as a customer had signed up on the
+ * platform's server. No user has chosen that folder or moved data there, and the customer's books
+ * are in the platform file.
  */
 function isMereProposal(dataPath: string): boolean {
   const { activeCompanyId, configuredAt, lastMigration } = dataConfigService.config
@@ -261,8 +279,8 @@ function inDefaultFolder(): string | undefined {
 }
 
 /**
- * A folder that the data was moved out of keeps a complete, old database. Work entered there would be lost to
- * the company, so its new place is opened instead, or nothing at all.
+ * After a move, the old folder still holds a complete but outdated database. New entries in it would be lost,
+ * so the file in the new folder is opened instead, or an error is thrown.
  */
 function movedFrom(file: string): string | undefined {
   const move = moveOutOf(dirname(file))
@@ -280,7 +298,7 @@ function movedFrom(file: string): string | undefined {
 
 function openingFailure(file: string): string | undefined {
   try {
-    // A crash may leave a file without its content. The engine would take that for a new one, and begin a new company.
+    // A crash can leave an empty file, which SQLite would accept as a new database.
     if (statSync(file).size === 0) return 'SQLITE_NOTADB'
     openToWrite(file, []).close()
     return undefined
@@ -290,7 +308,10 @@ function openingFailure(file: string): string | undefined {
   }
 }
 
-/** What every service reads and writes through. The members find the file anew, so a handle follows a switch. */
+/**
+ * The interface through which services query a database. Each call looks up the current connection, so a
+ * handle stays valid after `switchDatabase`.
+ */
 export interface Db {
   get<Row = AnyRow>(sql: string, ...params: Value[]): Row | undefined
   all<Row = AnyRow>(sql: string, ...params: Value[]): Row[]
@@ -323,14 +344,17 @@ export function makeDb(connection: () => Connection): Db {
   }
 }
 
-/** The platform database, whichever file is active. */
+/** The platform database. */
 export const centralDb = {
   ...makeDb(getCentralDatabase),
   getActivePath: () => DEFAULT_DB_PATH,
   checkpointWal: () => checkpoint(platformConnection, 'CentralDatabase'),
 }
 
-/** The company database. While it is the platform file, both handles share one connection and one transaction. */
+/**
+ * The company database. If it is also the platform database, both handles share one
+ * connection and one transaction.
+ */
 export const db = {
   ...makeDb(getDatabase),
   switchPath: switchDatabase,
@@ -343,9 +367,8 @@ export const db = {
 }
 
 /**
- * Writes to the company file and, where it is another one, to the platform file as well. Only one of them decides:
- * the company file, unless the matter is one of the platform. Its answer and its errors are those of the whole; a
- * copy that cannot be written is reported and stops nobody's work.
+ * Runs `work` on the company file and, if the platform has its own file, on that one too. Only the result and
+ * errors of the `deciding` file count. If writing to the other file fails, a warning is logged.
  */
 export function onBothFiles<T>(work: (file: Db) => T, deciding: Db = db): T {
   const result = work(deciding)

@@ -1,3 +1,4 @@
+/** Checks whether a folder is suitable for company data, and creates its subfolders. */
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { isAbsolute, join, resolve, sep } from 'node:path'
 import { backupsOf } from './backupFiles.ts'
@@ -5,12 +6,12 @@ import { companyDbFile, companyDbPath, dataConfigService } from './dataLocation.
 import { identityOf, isOnNetwork, meantPath, reasonOf, tryWriting } from './files.ts'
 import { appPaths } from './paths.ts'
 
-/** What a folder with company data consists of. */
+/** The subfolders of a data folder. */
 export const DATA_FOLDERS = ['database', 'backups', 'attachments', 'documents', 'logs'] as const
 
 const hasDatabase = (folder: string): boolean => existsSync(join(folder, 'database', 'qorvelium.db'))
 
-/** A folder for the data of a further company: one that is not taken by another one's. */
+/** Suggests a folder for the data of another company: the first that holds no database yet. */
 export function getSuggestedNewDataDir(
   isTaken = hasDatabase,
   first = dataConfigService.getDefaultDataDir(),
@@ -19,7 +20,7 @@ export function getSuggestedNewDataDir(
   return [first, ...numbered].find((folder) => !isTaken(folder)) ?? `${first} new`
 }
 
-/** Whether a file or folder would lie where anybody can fetch it without signing in. */
+/** Whether a path lies in a folder that the server offers for download without a sign-in. */
 export function isServed(path: string): boolean {
   const { publicDir, downloadsDir } = appPaths()
   return isWithin(path, [publicDir, downloadsDir])
@@ -33,10 +34,13 @@ function isWithin(path: string, folders: readonly string[]): boolean {
 const holdsData = (folder: string): boolean =>
   identityOf(folder) === identityOf(dataConfigService.getDataPath())
 
-/** Whether data would come to lie on another computer. Whoever has it there already can go on. */
+/** Whether data would be placed on another computer. Data that already lies there may stay. */
 const wouldLeaveComputer = (folder: string): boolean => isOnNetwork(folder) && !holdsData(folder)
 
-/** Whether data would come to lie among the program's own files. What is there already can be opened, and moved away. */
+/**
+ * Whether data would be placed among the program's files. A database that is already there can still be
+ * opened and moved away.
+ */
 function wouldMixWithProgram(folder: string): boolean {
   const { program, dataDir } = appPaths()
   return isWithin(folder, [program, dataDir]) && !companyDbFile(folder) && !holdsData(folder)
@@ -44,7 +48,10 @@ function wouldMixWithProgram(folder: string): boolean {
 
 export type FolderCheck = { valid: true; normalizedPath: string } | { valid: false; error: string }
 
-/** Whether company data can be put into a folder, which is made if it is missing. What it holds does not matter. */
+/**
+ * Checks whether company data can be stored in a folder, and creates the folder if it is
+ * missing. It need not be empty.
+ */
 export function validateTargetDirectory(named: unknown): FolderCheck {
   const path = typeof named === 'string' ? meantPath(named) : ''
   if (path === '') return { valid: false, error: 'يرجى تحديد مسار مجلد صالح.' }
@@ -56,14 +63,14 @@ export function validateTargetDirectory(named: unknown): FolderCheck {
         'لا يمكن تخزين بيانات الأعمال داخل مجلد Program Files. يرجى اختيار مجلد مستقل مثل D:\\QORVELIUM Data أو C:\\QORVELIUM Data لضمان أمان بياناتك.',
     }
   }
-  // A path of another system would become a folder inside the program's own.
+  // A relative path, or one of another operating system, would become a subfolder of the program folder.
   if (!isAbsolute(path)) {
     return {
       valid: false,
       error: `يرجى إدخال المسار الكامل لمجلد على هذا الجهاز، مثل: ${appPaths().fallbackDataDir}`,
     }
   }
-  // The database cannot see there that a second server is at work in it, and both would damage it.
+  // File locks are unreliable on a network share: two servers could open the database at once and damage it.
   if (wouldLeaveComputer(normalizedPath)) {
     return {
       valid: false,
@@ -96,7 +103,7 @@ export function validateTargetDirectory(named: unknown): FolderCheck {
   }
 }
 
-/** A text file for whoever comes upon the folder, with lines that end as Windows expects it. */
+/** The text of a notice file, with Windows line endings. */
 export function noticeText(title: string, lines: readonly string[]): string {
   const rule = '='.repeat(72)
   return [rule, title, rule, ...lines, rule].join('\r\n')
@@ -115,13 +122,13 @@ const warningFor = (folder: string): string =>
     'لتغيير موقع هذا المجلد بأمان، استخدم أداة النقل المدمجة في إعدادات النظام داخل البرنامج.',
   ])
 
-/** Makes what is missing of a data folder. */
+/** Creates the missing subfolders of a data folder, and its warning file. */
 export function ensureDirectoryStructure(folder = dataConfigService.getDataPath()): string {
   for (const name of DATA_FOLDERS) mkdirSync(join(folder, name), { recursive: true })
   try {
     writeFileSync(join(folder, 'README_DO_NOT_DELETE.txt'), warningFor(folder), { flag: 'wx' })
   } catch {
-    // It stands there already, or the folder works without it.
+    // The file exists already, or cannot be written. The data folder works without it.
   }
   return folder
 }

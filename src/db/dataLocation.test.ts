@@ -17,7 +17,7 @@ afterEach(() => {
 })
 
 describe('config.json', () => {
-  it('is taken as it stands; where there is none, or a broken one, the defaults hold until a save', (test) => {
+  it('is read as it is, and if it is missing or broken, the defaults apply until the next save', (test) => {
     const warn = test.mock.method(console, 'warn', () => {})
     assert.equal(dataConfigService.config.isConfigured, false)
     assert.equal(existsSync(configFile), false)
@@ -34,7 +34,7 @@ describe('config.json', () => {
     assert.deepEqual([stored().dataPath, stored().activeCompanyId], [dataDir, 'c'])
   })
 
-  it('keeps what a save does not name, stores null, and forgets what is undefined', () => {
+  it('keeps members that are not saved, stores null, and removes undefined members', () => {
     dataConfigService.saveConfig({ activeCompanyId: 'c', activeCompanyName: 'النيل', configuredAt: 'now' })
     dataConfigService.saveConfig({ activeCompanyId: null, configuredAt: undefined })
     const { activeCompanyId, activeCompanyName, ...others } = stored()
@@ -43,7 +43,7 @@ describe('config.json', () => {
     assert.match(others.updatedAt, /^\d{4}-.+Z$/)
   })
 
-  it('that cannot be written fails a strict save and leaves no trace; others only report it', (test) => {
+  it('causes an error in a strict save if it cannot be written, and only a log message in others', (test) => {
     const error = test.mock.method(console, 'error', () => {})
     mkdirSync(configFile)
     assert.throws(() => dataConfigService.saveConfigStrictly({ dataPath: home }))
@@ -55,8 +55,8 @@ describe('config.json', () => {
   })
 })
 
-describe('the folder with the data', () => {
-  it('is the one that the environment names, also before it exists, unless the data was moved out of it', () => {
+describe('the data folder', () => {
+  it('is the one named by the environment, even if it does not exist yet, unless the data was moved away', () => {
     const named = join(home, 'named')
     process.env.QORVELIUM_DATA_DIR = relative('.', named)
     assert.equal(dataConfigService.getDataPath(), named)
@@ -66,14 +66,14 @@ describe('the folder with the data', () => {
     assert.equal(dataConfigService.getDataPath(), join(home, 'new'))
   })
 
-  it("is else the configured one while that exists, or the program's own", () => {
+  it("is the configured one if it exists, or else the program's own", () => {
     dataConfigService.config.dataPath = home
     assert.equal(dataConfigService.getDataPath(), home)
     dataConfigService.config.dataPath = join(home, 'gone')
     assert.equal(dataConfigService.getDataPath(), dataDir)
   })
 
-  it('of a further company is the next that holds no database', () => {
+  it('suggested for another company is the first without a database', () => {
     assert.equal(getSuggestedNewDataDir(), dataDir)
     for (const taken of [dataDir, `${dataDir} 2`]) {
       mkdirSync(join(taken, 'database'), { recursive: true })
@@ -84,13 +84,13 @@ describe('the folder with the data', () => {
 })
 
 describe('a chosen folder', () => {
-  it('is made and accepted where it can be written', () => {
+  it('is created and accepted if it is writable', () => {
     const folder = join(home, 'بيانات', 'الشركة')
     assert.deepEqual(validateTargetDirectory(`${folder}/.`), { valid: true, normalizedPath: folder })
     assert.equal(existsSync(folder), true)
   })
 
-  it('is refused for want of room where its disk is full', (test) => {
+  it('is refused with the reason if the disk is full', (test) => {
     replaceFs(test, {
       writeFileSync() {
         throw Object.assign(new Error('ENOSPC: no space left'), { code: 'ENOSPC' })
@@ -122,12 +122,15 @@ describe('a chosen folder', () => {
     })
   }
 
-  it('is laid out with a warning to people, which they may change', () => {
+  it('gets its subfolders and a notice, which is not overwritten later', () => {
     const folder = ensureDirectoryStructure(join(home, 'laid out'))
     const readme = join(folder, 'README_DO_NOT_DELETE.txt')
     const lines = readFileSync(readme, 'utf8').split('\r\n')
     assert.deepEqual([lines[0], lines.at(-1)], ['='.repeat(72), lines[2]])
-    assert.ok(lines.includes(join(folder, 'database', 'backups')), 'It does not say where the backups are.')
+    assert.ok(
+      lines.includes(join(folder, 'database', 'backups')),
+      'The notice does not name the folder of the backups.',
+    )
     assert.equal(existsSync(join(folder, 'attachments')), true)
     writeFileSync(readme, 'ours')
     ensureDirectoryStructure(folder)

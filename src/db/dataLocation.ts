@@ -1,14 +1,19 @@
+/**
+ * Determines the folder of the company's data from the environment, `config.json` and the notices that
+ * earlier moves have left.
+ */
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { nowUtc } from '../../core/dates.ts'
 import { isOnNetwork, meantPath, patiently, tryWriting, writeFileAtomic } from './files.ts'
 import { appPaths } from './paths.ts'
 
-/** The record in config.json of where the company's data lies. Files of earlier versions lack some of it. */
+/**
+ * The content of `config.json`: where the company's data lies. Files of earlier versions lack some members.
+ */
 export interface DataConfig {
-  /** The folder with the company's data. */
   dataPath?: string
-  /** Whether somebody has set the program up; until then `dataPath` is only a proposal. */
+  /** Whether the program has been set up. Until then `dataPath` is only a suggestion. */
   isConfigured?: boolean
   serverUrl?: string
   appVersion?: string
@@ -16,29 +21,28 @@ export interface DataConfig {
   createdAt?: string
   updatedAt?: string
   configuredAt?: string
-  /** The company that the installation was set up for. */
+  /** The company for which the installation was set up. */
   activeCompanyId?: string | null
   activeCompanyName?: string | null
   activeCompanyEmail?: string | null
 }
 
-/** A move of the data to another folder. */
 export interface Relocation {
   migratedAt: string
   fromPath: string
   toPath: string
-  /** The SHA-256 that the database had in both places; null when there was none to move. */
+  /** The SHA-256 of the database, equal in both folders. Null if there was no database to move. */
   verifiedChecksum: string | null
 }
 
-/** The notice that a move of the data leaves in the old folder, and the words there before the new one. */
+/** The notice that a move leaves in the old folder, and the label in it that precedes the new path. */
 export const MOVED_NOTICE = 'SAFELY_MIGRATED_TO_NEW_LOCATION.txt'
 export const NEW_PLACE = 'الموقع الجديد النشط: '
 
 const WINDOWS_DATA_DIR = 'D:\\QORVELIUM Data'
 const WINDOWS_FALLBACK_DIR = 'C:\\QORVELIUM Data'
 
-/** The folder in which company data is looked for, and put, as long as nobody has chosen another one. */
+/** The folder for company data as long as none has been chosen. */
 function getDefaultDataDir(): string {
   const { dataDir, fallbackDataDir } = appPaths()
   if (process.platform === 'win32' && !process.env.QORVELIUM_HOME) {
@@ -49,13 +53,12 @@ function getDefaultDataDir(): string {
   return existsSync(dataDir) ? dataDir : fallbackDataDir
 }
 
-/** The folder with the company's data that the server's environment names. */
+/** The data folder set by the environment variable `QORVELIUM_DATA_DIR`. */
 export function namedDataDir(): string | undefined {
   const named = process.env.QORVELIUM_DATA_DIR
   return named ? resolve(meantPath(named)) : undefined
 }
 
-/** The folder with the company's data. */
 function getDataPath(): string {
   const named = namedDataDir()
   if (named) return moveOutOf(named)?.to ?? named
@@ -96,8 +99,9 @@ function loadConfig(): DataConfig {
 }
 
 /**
- * Where the data of a folder lies now, as far as the notices lead to a database. Without config.json, which each user
- * of a Windows machine has for himself, nothing else tells that the one in the folder is out of use.
+ * Follows the notices that moves have left, from folder to folder, and returns the last one that holds a
+ * database. On Windows each user has a `config.json` of their own, so for another user only these notices
+ * tell that a folder is out of use.
  */
 export function followMoves(folder: string, before: readonly string[] = []): string {
   const notice = join(folder, MOVED_NOTICE)
@@ -109,8 +113,8 @@ export function followMoves(folder: string, before: readonly string[] = []): str
 }
 
 /**
- * Changes config.json, or raises an error and leaves everything as it was. For whoever decides where the data
- * lies: the next start opens the database that the file names. A member given as undefined is removed.
+ * Writes changes to `config.json`, or throws and changes nothing. Use it when the location of the data
+ * changes, because the next start opens the database named there. A member that is undefined is removed.
  */
 function saveConfigStrictly(updates: DataConfig): DataConfig {
   const { configFile } = appPaths()
@@ -121,7 +125,7 @@ function saveConfigStrictly(updates: DataConfig): DataConfig {
   return config
 }
 
-/** Changes the configuration for as long as the server runs, and config.json if it can be written. */
+/** Applies changes for as long as the server runs, and writes them to `config.json` if possible. */
 function saveConfig(updates: DataConfig = {}): DataConfig {
   try {
     return saveConfigStrictly(updates)
@@ -139,7 +143,7 @@ const withUpdates = (updates: DataConfig): DataConfig => ({
 })
 
 export const dataConfigService = {
-  /** What config.json holds. The file is read once; whoever changes it by hand starts the server again. */
+  /** The content of `config.json`, read once at the start. */
   config: loadConfig(),
   loadConfig,
   saveConfig,
@@ -148,21 +152,21 @@ export const dataConfigService = {
   getDataPath,
 }
 
-/** From where to where the data went that once lay in a folder, or in the one around it, if it is gone from there. */
+/** The move of the data out of a folder, or out of its parent folder, if the data now lies elsewhere. */
 export function moveOutOf(folder: string): { from: string; to: string } | undefined {
   const from = [folder, dirname(folder)].find((place) => existsSync(join(place, MOVED_NOTICE)))
   const to = dataConfigService.config.dataPath
   return from && to && resolve(to) !== from ? { from, to } : undefined
 }
 
-/** The company database that a data folder holds, if there is one. */
+/** The company database in a data folder, if it exists. */
 export function companyDbFile(folder: string): string | undefined {
   return [join(folder, 'database', 'qorvelium.db'), join(folder, 'qorvelium.db')].find((file) =>
     existsSync(file),
   )
 }
 
-/** Where a data folder has its company database, or will have it. */
+/** The path of the company database in a data folder, whether it exists or not. */
 export function companyDbPath(folder: string): string {
   return companyDbFile(folder) ?? join(folder, 'database', 'qorvelium.db')
 }

@@ -5,7 +5,7 @@ import { CENTRAL_DB_PATH } from './central.ts'
 import { db } from './connections.ts'
 import { statOf } from './files.ts'
 
-/** What databases take up on the disk: the file itself, its write-ahead log and its shared memory. */
+/** The size of a database on disk: the file, its write-ahead log and its shared memory file. */
 export interface DatabaseSize {
   baseBytes: number
   walBytes: number
@@ -64,11 +64,11 @@ function sizeOf(baseBytes: number, walBytes: number, shmBytes: number): Database
 
 export function getDatabaseFileInfo(file: string, name = basename(file)): DatabaseFileInfo {
   const path = resolve(file)
-  const [base = 0, wal = 0, shm = 0] = ['', '-wal', '-shm'].map((part) => getSafeFileSize(path + part))
-  return { name, path, exists: existsSync(path), ...sizeOf(base, wal, shm) }
+  const size = sizeOf(getSafeFileSize(path), getSafeFileSize(`${path}-wal`), getSafeFileSize(`${path}-shm`))
+  return { name, path, exists: existsSync(path), ...size }
 }
 
-/** The size of the company's database and of the maker's central file. */
+/** The sizes of the company's database and of the platform's central database. */
 export function getPlatformDatabaseMetrics(): PlatformDatabaseMetrics {
   const primary = getDatabaseFileInfo(db.getActivePath(), 'qorvelium.db')
   const central = getDatabaseFileInfo(CENTRAL_DB_PATH, 'qorvelium_central.db')

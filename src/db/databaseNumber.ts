@@ -2,8 +2,8 @@ import { randomInt } from 'node:crypto'
 import { db } from './connections.ts'
 
 /**
- * Tells the company's database from the one before a restore, also when the server has been started again since. It stands in
- * the head of the file, so it stays when the data moves, and when the server works for another company meanwhile.
+ * A random number in the header of the company's database file. Open pages notice by it that the database was
+ * replaced, for example by a restore. Moving the file or restarting the server does not change it.
  */
 export const databaseNumber = (): number =>
   db.get<{ application_id: number }>('PRAGMA application_id')?.application_id ?? 0

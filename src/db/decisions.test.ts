@@ -1,4 +1,4 @@
-/** Whoever restores a prepared backup of his company administers the platform no more than before. */
+/** Checks that restoring a manipulated backup gives no one administrator rights on the platform. */
 import assert from 'node:assert/strict'
 import { copyFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -28,7 +28,7 @@ const account = (id: string) => ({
   status: 'ACTIVE',
 })
 
-/** What is written there comes back with the backup, and stands in the present database no more. */
+/** Creates a backup that contains what `write` adds, and removes that from the current database. */
 function prepared(write: () => void): string {
   write()
   const { filePath } = createBackup()
@@ -44,7 +44,7 @@ function assertNobodyRaised(): void {
   const file = prepared(() => {
     insertRow('users', { ...account('raised'), company_id: COMPANY, username: 'raised', ...MARKS })
     insertRow('users', { ...account('stranger'), username: 'stranger', ...MARKS })
-    // Without a mark, but by the name by which a start finds the primary administrator.
+    // Without the flag, but with the user name by which a start finds the primary administrator.
     insertRow('users', { ...account('sleeper'), username: 'superadmin' })
     db.exec(`CREATE TRIGGER raise AFTER UPDATE ON users WHEN NEW.id = 'raised'
       BEGIN UPDATE users SET is_super_admin = 1 WHERE id = 'raised'; END`)
@@ -59,7 +59,7 @@ function assertNobodyRaised(): void {
   assert.deepEqual(administrators(), before)
 }
 
-/** A copy of the present database, changed from outside. */
+/** A copy of the current database with changes made outside the program. */
 function changed(change: (copy: Connection) => void): string {
   const file = join(appPaths().home, 'changed.db')
   db.get('PRAGMA wal_checkpoint(TRUNCATE)')
@@ -70,7 +70,7 @@ function changed(change: (copy: Connection) => void): string {
   return file
 }
 
-/** The table of all people with another column for the mark. */
+/** Replaces the definition of the column `is_super_admin`. */
 const withMark = (column: string) => (copy: Connection) => {
   const table = copy.get<{ sql: string }>("SELECT sql FROM sqlite_schema WHERE name = 'users'")?.sql ?? ''
   copy.exec(`ALTER TABLE users RENAME TO people; UPDATE people SET is_super_admin = NULL;
@@ -79,9 +79,13 @@ const withMark = (column: string) => (copy: Connection) => {
     INSERT INTO users SELECT * FROM people; DROP TABLE people`)
 }
 
-/** What somebody has defined in a backup gives the mark to nobody, neither now nor when a form is sent. */
+/**
+ * Checks that restoring the changed copy gives no one the flag, neither at once nor through a later write,
+ * and that its table definitions are not taken over.
+ */
 function assertHarmless(change: (copy: Connection) => void): void {
-  const [before, tables] = [administrators(), definitions()]
+  const before = administrators()
+  const tables = definitions()
   restoreBackup(changed(change))
   initDatabase()
   assert.deepEqual(administrators(), before)
@@ -98,7 +102,7 @@ function assertNoWayIn(): void {
   for (const column of ['is_super_admin TEXT', 'is_super_admin INTEGER UNIQUE ON CONFLICT IGNORE'])
     assertHarmless(withMark(column))
 
-  // What a form writes later, or a table's name, would give the mark to everybody.
+  // A later write to customers, or the name of a table, would set the flag for all users.
   const follows = 'is_super_admin INTEGER REFERENCES customers(tax_number) ON UPDATE CASCADE'
   for (const change of [
     withMark(follows),
@@ -122,13 +126,13 @@ function assertNoWayIn(): void {
 
 afterEach(() => db.run("DELETE FROM users WHERE id = 'raised'"))
 
-it('where the platform has its administrators in the same file', () => {
+it('no administrator is added by a restore if the platform shares the company database', () => {
   assertNobodyRaised()
   assertNoWayIn()
   assert.ok(login({ username: 'superadmin', password: PASSWORD }).user.id === PLATFORM_ADMIN)
 })
 
-it('where the administrator of the platform is in the backup under another password', () => {
+it('a restore keeps the current password of the platform administrator', () => {
   const present = db.get<{ password_hash: string }>('SELECT * FROM users WHERE id = ?', PLATFORM_ADMIN)
   const set = (hash = '') => db.run('UPDATE users SET password_hash = ? WHERE id = ?', hash, PLATFORM_ADMIN)
   set(hashPassword('Stolen-2026'))
@@ -139,13 +143,13 @@ it('where the administrator of the platform is in the backup under another passw
   assert.ok(login({ username: 'superadmin', password: PASSWORD }))
 })
 
-it('where the platform has a file of its own', () => {
+it('no administrator is added by a restore if the platform has its own database', () => {
   separateFiles()
   assertNobodyRaised()
   assertNoWayIn()
 })
 
-it('where it has no administrator at all', () => {
+it('no administrator is added by a restore if the platform has none', () => {
   const { QORVELIUM_SUPERADMIN_EMAIL, QORVELIUM_SUPERADMIN_PASSWORD, ...env } = process.env
   process.env = env
   deleteCompanies(centralDb, [], [PLATFORM_ADMIN])

@@ -1,6 +1,7 @@
 /**
- * What the platform's administrators have decided on who may work here. An older copy of a database knows nothing of it,
- * and would let everybody in again.
+ * Decisions of the platform's administrators on who may work here: closed companies, suspended users,
+ * deletions, and the administrators' own accounts. A restored backup lacks the latest of them and would give
+ * access again, so they are read before a restore and applied to the restored database.
  */
 import { Refusal } from '../http/refusal.ts'
 import { deleteCompanies } from './companyDeletion.ts'
@@ -11,24 +12,24 @@ import { inList, type Row } from './sql.ts'
 
 type Standing = Row & { id: string; status: string | null }
 
-/** The records of deletions, and what administrators have been granted: each table after those that it refers to. */
+/** Each table comes after those that it refers to. */
 const DELETIONS = ['company_deletion_tombstones', 'device_wipe_tombstones', 'pending_local_wipes']
 const GRANTS = ['admin_permissions', 'admin_company_assignments']
 
 export interface Decisions {
-  /** Whether nobody has worked here yet. */
+  /** Whether the platform had no company yet. */
   isNew: boolean
   companies: Standing[]
-  /** People of companies whom the platform has shut out. */
+  /** Users of companies whom the platform has suspended. */
   shutOut: Standing[]
   administrators: Standing[]
   deletions: Record<string, Row[]>
   grants: Record<string, Row[]>
-  /** Where administrators have signed in: nobody can lock them out there. */
+  /** Successful sign-ins of administrators, by which their usual addresses are exempt from lockouts. */
   signIns: Row[]
 }
 
-/** To be read while the database is still the present one. */
+/** Must be called before the database is replaced. */
 export function readDecisions(): Decisions | undefined {
   try {
     const rowsOf = (tables: readonly string[]) =>
@@ -51,7 +52,7 @@ export function readDecisions(): Decisions | undefined {
   }
 }
 
-/** Whether the company's own file has a company. One that cannot be read had one. */
+/** Whether the company's own file contains a company. If it cannot be read, it is assumed to. */
 function hasBooks(): boolean {
   try {
     return db.get("SELECT 1 FROM companies WHERE id <> 'system'") !== undefined
@@ -64,8 +65,9 @@ const rowsIn = (table: string): Row[] =>
   hasTable(centralDb, table) ? centralDb.all<Row>(`SELECT * FROM ${table}`) : []
 
 /**
- * Has them hold in the company's file that is open by now. One that fails does not keep the others from holding, but for
- * who administers the platform: a copy that could make somebody its administrator is not taken.
+ * Applies the decisions to the restored company database, which must be open. Most steps may fail alone with
+ * a warning. Only the steps for the administrators throw, so that a backup which would make someone a
+ * platform administrator is refused.
  */
 export function upholdDecisions(decisions: Decisions): void {
   const isShared = !hasOwnPlatformFile()
@@ -73,7 +75,7 @@ export function upholdDecisions(decisions: Decisions): void {
     forgetOtherAdministrators(decisions)
     keepAdministrators(decisions)
   })
-  // Without administrators in its file a company decides alone.
+  // If the company's file has no administrators, no platform governs it.
   if (isShared && decisions.administrators.length === 0) return
   const ofSharedFile = [keepDeleted, purgeDeleted, keepGrants]
   for (const uphold of [keepClosed, takePasswords, ...(isShared ? ofSharedFile : [])]) {
@@ -86,11 +88,11 @@ export function upholdDecisions(decisions: Decisions): void {
 }
 
 /**
- * Companies are open or closed as the platform has it. People whom it has shut out stay out, and come back once it lets them
- * in; the others are as their company left them, which may have reasons of its own.
+ * Gives companies the status that the platform has for them. Suspended users stay suspended, and those whom
+ * the platform has readmitted are active again. Suspensions by the company itself are kept.
  */
 function keepClosed({ companies, shutOut }: Decisions): void {
-  // A platform that has lost its file knows nobody, and lets nobody in by that.
+  // Users who are unknown to the platform stay suspended, because the platform may have lost its file.
   for (const { id } of db.all<{ id: string }>('SELECT id FROM users WHERE is_shut_out = 1'))
     if (centralDb.get('SELECT 1 FROM users WHERE id = ?', id))
       db.run("UPDATE users SET status = 'ACTIVE', is_shut_out = 0 WHERE id = ?", id)
@@ -104,13 +106,15 @@ function keepClosed({ companies, shutOut }: Decisions): void {
     )
   for (const { id, status } of companies)
     db.run('UPDATE companies SET status = ? WHERE id = ? AND status IS NOT ?', status, id, status)
-  // A closed company that the copy does not know could otherwise sign up anew.
+  // Without its row, a closed company that the backup does not contain could sign up again.
   if (!hasOwnPlatformFile())
     for (const company of companies)
       if (company.status !== 'ACTIVE') insertIfMissing(db, 'companies', company)
 }
 
-/** What support has set for somebody while his company's file was closed, or since the copy was made, opens his account. */
+/**
+ * Copies passwords that support has set while the company's file was closed, or after the backup was made.
+ */
 function takePasswords(): void {
   if (!hasOwnPlatformFile()) return
   const accounts = centralDb.all<Row>(
@@ -122,13 +126,17 @@ function takePasswords(): void {
       `UPDATE users SET password_hash = ?, password_changed_at = ?, must_change_password = ?, failed_login_attempts = 0,
          locked_until = NULL
        WHERE id = ? AND COALESCE(password_changed_at, '') < ?`,
-      ...[hash, time, isTemporary, id, time].map((value) => value ?? null),
+      hash,
+      time,
+      isTemporary,
+      id,
+      time,
     )
 }
 
 /**
- * Nobody becomes one of the platform's administrators by a copy: whoever was none goes on in his company without the mark.
- * One who has no company has been dismissed, or never was one. A platform that begins with this copy takes over all of them.
+ * Removes administrator rights from all users who were no administrators before the restore. Those without a
+ * company are deleted. If the platform is new, it takes over the administrators of the backup.
  */
 function forgetOtherAdministrators({ isNew, administrators }: Decisions): void {
   if (isNew && (!hasOwnPlatformFile() || administrators.length === 0)) return
@@ -141,7 +149,7 @@ function forgetOtherAdministrators({ isNew, administrators }: Decisions): void {
      WHERE (is_super_admin IS NOT 0 OR is_primary_super_admin IS NOT 0) AND company_id IS NOT NULL AND NOT ${known.sql}`,
     ...known.params,
   )
-  // Marked or not: the next start could take one of them for the primary administrator.
+  // Regardless of their flags, because the next start could choose one of them as the primary administrator.
   const others = db.all<{ id: string }>(
     `SELECT id FROM users WHERE company_id IS NULL AND NOT ${known.sql}`,
     ...known.params,
@@ -155,7 +163,10 @@ function forgetOtherAdministrators({ isNew, administrators }: Decisions): void {
   assertNobodyElse(administrators)
 }
 
-/** Tables that somebody has prepared may have the marks stay, or say "0", which counts as one. */
+/**
+ * A manipulated backup may have triggers that restore the flags, or store them as the text
+ * "0", which counts as true.
+ */
 function assertNobodyElse(administrators: readonly Standing[]): void {
   const known = new Set(administrators.map(({ id }) => id))
   const marks = 'is_super_admin AS mark, is_primary_super_admin AS primaryMark'
@@ -164,7 +175,10 @@ function assertNobodyElse(administrators: readonly Standing[]): void {
       throw new Refusal('تجعل هذه النسخة من غير مديري المنصة مديرين لها')
 }
 
-/** A company that was deleted for good is deleted in the copy as well. */
+/**
+ * Restores the records of deletions, and marks companies as deleted that the current
+ * database no longer contains.
+ */
 function keepDeleted(decisions: Decisions): void {
   const { companies, deletions } = decisions
   const gone = deletedIn(decisions)
@@ -177,14 +191,14 @@ function keepDeleted(decisions: Decisions): void {
   db.run(`UPDATE companies SET status = 'DELETED' WHERE ${closed.sql}`, ...closed.params)
 }
 
-/** The companies of which the present database has no more than the record of their deletion. */
+/** Companies of which the current database only has the deletion record. */
 function deletedIn({ companies, deletions }: Decisions): string[] {
   const present = new Set(companies.map(({ id }) => id))
   const deleted = (deletions.company_deletion_tombstones ?? []).map(({ company_id }) => String(company_id))
   return deleted.filter((id) => !present.has(id))
 }
 
-/** What the copy has brought back of them goes once more. */
+/** Deletes them again with all data that the backup has brought back. */
 function purgeDeleted(decisions: Decisions): void {
   const { sql, params } = inList('id', deletedIn(decisions))
   const back = db.all<{ id: string }>(`SELECT id FROM companies WHERE ${sql}`, ...params)
@@ -196,19 +210,20 @@ function purgeDeleted(decisions: Decisions): void {
 }
 
 /**
- * Administrators keep the names and passwords that they have today. Where their platform has a file of its own, the copy
- * may still know them, and must not pass them off as people of a company: whoever leads that could give them a password.
+ * Restores the current names and passwords of administrators. If the platform has its own file, only
+ * administrators that the backup contains are written. They must not appear as ordinary users there, because
+ * the company's administrator could then set their passwords.
  */
 function keepAdministrators({ administrators }: Decisions): void {
   for (const administrator of administrators) {
     if (hasOwnPlatformFile() && !db.get('SELECT 1 FROM users WHERE id = ?', administrator.id)) continue
-    // One who has a company outlives it.
+    // The company may be missing in the backup. An administrator's account outlasts it.
     const company = db.get<{ id: string }>('SELECT id FROM companies WHERE id = ?', administrator.company_id)
     putRow('users', { ...administrator, company_id: company?.id ?? null })
   }
 }
 
-/** So they do their rights. */
+/** Restores the administrators' rights and sign-ins. */
 function keepGrants({ administrators, grants, signIns }: Decisions): void {
   const { sql, params } = inList(
     'admin_id',

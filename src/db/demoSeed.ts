@@ -52,7 +52,7 @@ const WAREHOUSES = [
   },
 ]
 
-/** People with their positions, and the system role that each of them holds. */
+/** The demo users, each with one of the system roles. */
 const USERS = [
   { id: 'user_admin', username: 'admin', name: 'نادية شوقي (Company Admin)', role: 'company_admin' },
   { id: 'user_gm', username: 'manager', name: 'طارق حسني (General Manager)', role: 'general_manager' },
@@ -69,8 +69,8 @@ const USERS = [
 ]
 
 /**
- * A company with people and places to try the program with. What has been entered there since is kept. Gives its id. Without
- * a password in the environment its people get one at random, which is printed.
+ * Creates a demo company with users, branches and warehouses, and returns its id. On a second run, data
+ * entered since is kept. The users' password is `QORVELIUM_DEMO_PASSWORD` or a random one, which is printed.
  */
 export function runDemoSeed(force = false): string {
   const { QORVELIUM_DEMO_PASSWORD: chosen } = process.env

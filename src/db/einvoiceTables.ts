@@ -1,7 +1,7 @@
 import type { Connection } from './connection.ts'
 import { COMPANY, ensureTable, NOW, type Table } from './schema.ts'
 
-/** What has been sent to the tax authority, and a record of every exchange with it. */
+/** Submissions of invoices to the tax authority, and a log of all requests to it. */
 const ETA_TABLES: readonly Table[] = [
   {
     name: 'eta_submissions',

@@ -9,8 +9,9 @@ import { closeDatabase, DEFAULT_DB_PATH, db } from './connections.ts'
 import { exchangeDatabase } from './exchange.ts'
 import { appPaths } from './paths.ts'
 
-it('an older copy of the database is brought up to date, and brings no session back to life', () => {
-  const [ended, other] = [signIn(ADMIN), signIn(ADMIN)]
+it('replacing the database by an older copy updates its schema and ends all sessions, but a failed attempt keeps them', () => {
+  const ended = signIn(ADMIN)
+  const other = signIn(ADMIN)
   db.exec('CREATE TABLE kept (text TEXT); ALTER TABLE users DROP COLUMN locked_until')
   closeDatabase()
   const older = join(appPaths().home, 'older.db')

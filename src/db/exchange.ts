@@ -3,20 +3,21 @@ import { closeDatabase, db } from './connections.ts'
 import { readDecisions, upholdDecisions } from './decisions.ts'
 
 /**
- * The one way to put another database in the company's place under the running server. While `exchange` replaces the
- * file, or leads `db` to another one, nobody has it open, and nothing is remembered of it; so it may not wait. If it
- * fails, the server goes on with the file that it leaves, and everybody stays signed in.
+ * The only way to replace the company's database under the running server. `exchange` replaces the file or
+ * points `db` to another one. The database is closed meanwhile, so `exchange` must be synchronous. If
+ * `exchange` throws, the server goes on with the file that is then in place, and sessions stay valid.
  *
- * An older copy knows sessions that have been ended since, so all of them are, and nothing of what the platform has
- * decided since. Only data that has merely moved keeps them.
+ * After a restore, all sessions end, because the older copy may contain sessions that were ended since,
+ * and the platform's decisions (see `decisions.ts`) are applied to it again. Pass `keepsSessions` only if
+ * the same data has moved.
  */
 export function exchangeDatabase<T>(exchange: () => T, { keepsSessions = false } = {}): T {
   const decisions = keepsSessions ? undefined : readDecisions()
   closeDatabase()
   const result = exchange()
-  if (result instanceof Promise) throw new TypeError('Nobody can be served while the database is exchanged.')
+  if (result instanceof Promise) throw new TypeError('The database must be exchanged synchronously.')
   initDatabase()
-  // A link that sets a new password opens an account as a session does.
+  // A password reset link gives access to an account as a session does.
   if (!keepsSessions) for (const table of ['sessions', 'password_resets']) db.run(`DELETE FROM ${table}`)
   if (decisions) upholdDecisions(decisions)
   return result

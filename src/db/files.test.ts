@@ -14,7 +14,7 @@ const failing = (code: string) => {
   throw Object.assign(new Error(code), { code })
 }
 
-/** Has files that are new held by a virus scanner, for the first few times that somebody moves them. */
+/** Makes `renameSync` fail the first few times, as if a virus scanner had locked the file. */
 function holdNewFiles(test: TestContext, code: string, times: number): void {
   const { renameSync } = fs
   let tries = 0
@@ -26,9 +26,9 @@ function holdNewFiles(test: TestContext, code: string, times: number): void {
   })
 }
 
-describe('a file that another program holds for a moment', () => {
+describe('a file that another program has locked briefly', () => {
   for (const code of ['EPERM', 'EACCES', 'EBUSY'])
-    it(`is replaced all the same on Windows, which says ${code}`, (test) => {
+    it(`is replaced after retries on Windows, if the error is ${code}`, (test) => {
       pretendWindows(test)
       holdNewFiles(test, code, 3)
       writeFileAtomic(at('settings.json'), code)
@@ -36,7 +36,7 @@ describe('a file that another program holds for a moment', () => {
       assert.equal(existsSync(at('settings.json.new')), false)
     })
 
-  it('is not waited for where that is no reason, nor for ever', notOnWindows, (test) => {
+  it('is only retried if it is locked on Windows, and not forever', notOnWindows, (test) => {
     const change = test.mock.fn(() => failing('EPERM'))
     assert.throws(() => patiently(change), { code: 'EPERM' })
     pretendWindows(test)
@@ -50,7 +50,7 @@ describe('a file that another program holds for a moment', () => {
   })
 })
 
-it('a path is read as Windows means it', (test) => {
+it('a typed path is normalized as Windows does it', (test) => {
   const typed = {
     'C:\\Nile Trading Co.': 'C:\\Nile Trading Co',
     'D:\\شركة النيل ذ.م.م.\\books . .\\': 'D:\\شركة النيل ذ.م.م\\books\\',
@@ -63,18 +63,18 @@ it('a path is read as Windows means it', (test) => {
   for (const [path, meant] of Object.entries(typed)) assert.equal(meantPath(path), meant)
 })
 
-describe('two paths', () => {
+describe('isSameFile', () => {
   writeFileSync(at('one'), '')
   writeFileSync(at('other'), '')
   linkSync(at('one'), at('second name'))
 
-  it('lead to one file by any of its names', () => {
+  it('recognises hard links to the same file', () => {
     assert.ok(isSameFile(at('one'), at('second name')))
     assert.ok(!isSameFile(at('one'), at('other')))
     assert.ok(!isSameFile(at('nothing'), at('nothing')))
   })
 
-  it('are told apart by long numbers, and where a drive gives none', (test) => {
+  it('tells files apart by 64-bit ids, and by path on drives without ids', (test) => {
     const numbers = { one: 2n ** 60n, other: 2n ** 60n + 1n }
     const { statSync } = fs
     replaceFs(test, {
@@ -88,7 +88,7 @@ describe('two paths', () => {
   })
 })
 
-it('a folder of another computer gets no new data, by whatever letter it is reached', (test) => {
+it('a folder on another computer is refused for new data, also if it is reached through a drive letter', (test) => {
   const drive = at('Z')
   mkdirSync(drive)
   const { native } = fs.realpathSync
@@ -100,7 +100,7 @@ it('a folder of another computer gets no new data, by whatever letter it is reac
   assert.equal(existsSync(join(drive, 'company')), false)
   assert.ok(validateTargetDirectory(at('company')).valid)
 
-  // Of some drives, such as RAM disks, Windows tells no true name.
+  // Windows does not know the path of some drives, such as RAM disks.
   test.mock.method(fs.realpathSync, 'native', () => failing('EISDIR'))
   assert.ok(validateTargetDirectory(at('company')).valid)
 })

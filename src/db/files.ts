@@ -1,3 +1,7 @@
+/**
+ * File operations that also work on Windows, where other programs lock new files for a moment, and where a
+ * file can be reached through several spellings of its path.
+ */
 import { createHash } from 'node:crypto'
 import {
   closeSync,
@@ -20,16 +24,17 @@ import { basename, dirname, join, resolve } from 'node:path'
 import { isolated } from '../../core/text.ts'
 
 /**
- * The errors by which Windows tells that another program has a file open. The database engine has words of its own for
- * it: it opens such a file for reading only, if at all.
+ * Error codes on Windows for a file that another program has open. SQLite reports the same situation with
+ * codes of its own, because it then opens the file read-only or not at all.
  */
 const HELD = ['EPERM', 'EACCES', 'EBUSY', 'SQLITE_CANTOPEN', 'SQLITE_READONLY']
 const PATIENCE_MS = 10_000
 const PAUSE_MS = 50
 
 /**
- * Opens, moves or removes files. On Windows a virus scanner, the search index or OneDrive holds whatever is new for a
- * moment, so there it is tried again. Elsewhere the same errors say that it is forbidden, and nobody has to wait.
+ * Runs a file operation and retries it on Windows while another program has the file locked: virus scanners,
+ * the search index and OneDrive briefly open every new file. On other systems the same errors mean missing
+ * permission, so they are thrown at once.
  */
 export function patiently<T>(work: () => T, patienceMs = PATIENCE_MS): T {
   for (const end = Date.now() + patienceMs; ; pauseBriefly()) {
@@ -47,7 +52,7 @@ export function pauseBriefly(): void {
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE_MS)
 }
 
-/** Replaces a file in one step: whatever happens on the way, the old content or the new one stands there whole. */
+/** Writes a file so that even after a crash it holds either its old content or the new one completely. */
 export function writeFileAtomic(file: string, text: string, mode = 0o666): void {
   const draft = `${file}.new`
   try {
@@ -59,19 +64,19 @@ export function writeFileAtomic(file: string, text: string, mode = 0o666): void 
   }
 }
 
-/** Makes a folder that is missing and writes a file into it, which is removed again. What fails is raised. */
+/** Throws if a folder cannot be created or written. The test file is removed again. */
 export function tryWriting(folder: string, probe: string, content: string): void {
   const file = join(folder, probe + Date.now())
   mkdirSync(folder, { recursive: true })
   try {
     writeFileSync(file, content)
   } finally {
-    // A full disk still takes the name of the file.
+    // On a full disk, the file is created although writing to it fails.
     patiently(() => rmSync(file, { force: true }))
   }
 }
 
-/** What is known about a file or folder; nothing where it is missing or cannot be read. */
+/** Like `statSync`, but returns undefined if the path is missing or cannot be read. */
 export function statOf(path: string): Stats | undefined {
   try {
     return statSync(path)
@@ -80,17 +85,18 @@ export function statOf(path: string): Stats | undefined {
   }
 }
 
-/** Whether two paths lead to one file that exists, be it by another name of the file. */
+/** Whether two paths lead to the same existing file, also through hard links. */
 export function isSameFile(one: string, other: string): boolean {
-  const [first, second] = [numberOf(one), numberOf(other)]
+  const first = numberOf(one)
+  const second = numberOf(other)
   if (!first || !second) return false
-  // Some drives give no numbers: there every file has 0.
+  // Some drives have no file ids and report 0 for every file.
   return first.ino === 0n
     ? identityOf(resolve(one)) === identityOf(resolve(other))
     : first.ino === second.ino && first.dev === second.dev
 }
 
-/** The numbers of Windows are too long for an ordinary one, in which two files could pass for the same. */
+/** Windows file ids need 64 bits: as plain numbers, two files could compare equal. */
 function numberOf(file: string): { ino: bigint; dev: bigint } | undefined {
   try {
     return statSync(file, { bigint: true })
@@ -99,7 +105,7 @@ function numberOf(file: string): { ino: bigint; dev: bigint } | undefined {
   }
 }
 
-/** Why the disk or the database engine has refused something, in words for whoever can do something about it. */
+/** Explains an error of the disk or the database to the user. */
 export function reasonOf(error: unknown): string {
   const { code = '', message, path } = error as NodeJS.ErrnoException
   if (code === 'ENOSPC' || code === 'SQLITE_FULL')
@@ -109,13 +115,13 @@ export function reasonOf(error: unknown): string {
   return `${file} مفتوح في برنامج آخر أو محمي من الكتابة، يرجى إغلاق ذلك البرنامج ثم إعادة المحاولة`
 }
 
-/** What surrounds a path that was copied from a window of Windows, and cannot be seen. */
+/** Whitespace and invisible direction marks around a path that was copied from a Windows dialog. */
 const INVISIBLE = /^[\s\u200e\u200f\u202a-\u202e\u2066-\u2069]+|[\s\u200e\u200f\u202a-\u202e\u2066-\u2069]+$/g
 
 /**
- * The path that somebody means. Windows leaves out dots and blanks at the end of names ("Nile Trading Co."): Node would
- * keep them, and the database engine not find the file. Its "Copy as path" puts quotes around, and the properties of a
- * folder a mark of direction in front.
+ * Normalizes a typed or pasted path on Windows. Windows ignores dots and blanks at the end of names ("Nile
+ * Trading Co."), but Node keeps them, and SQLite would not find the file. "Copy as path" adds quotes, and the
+ * properties dialog of a folder puts a direction mark in front.
  */
 export function meantPath(typed: string): string {
   if (process.platform !== 'win32') return typed
@@ -123,7 +129,10 @@ export function meantPath(typed: string): string {
   return path.replace(/(?<=[^\\/. ])[. ]+(?=[\\/]|$)/g, '')
 }
 
-/** The path by which the system itself knows a file or folder. Windows knows none on some drives, such as RAM disks. */
+/**
+ * The path under which the operating system knows a file. Windows cannot tell it for some
+ * drives, such as RAM disks.
+ */
 export function truePathOf(path: string): string {
   try {
     return realpathSync.native(path)
@@ -132,25 +141,28 @@ export function truePathOf(path: string): string {
   }
 }
 
-/** One spelling for all names of a file or folder, also of one that is yet to be made. The path is a full one. */
+/**
+ * A spelling that is equal for all paths to the same file or folder, also if it does not exist yet.
+ * Expects an absolute path.
+ */
 export function identityOf(path: string): string {
   const parent = dirname(path)
   if (existsSync(path)) return truePathOf(path).toLowerCase()
   return parent === path ? path : join(identityOf(parent), basename(path).toLowerCase())
 }
 
-/** Whether a folder lies on another computer, be it by a letter of a drive: Windows names its true place. */
+/** Whether a folder lies on another computer, also if it is reached through a drive letter. */
 export const isOnNetwork = (folder: string): boolean => identityOf(resolve(folder)).startsWith('\\\\')
 
 /**
- * Both 3 and 4 divide it, so that each part of a file can be written as Base64, or read from it, by itself. Larger parts
- * leave the processor's cache and take several times as long.
+ * Divisible by 3 and 4, so that each part can be encoded as Base64, or decoded, by itself. Larger parts no
+ * longer fit into the processor's cache and take several times as long.
  */
 const PART_BYTES = 192 * 1024
 
 /**
- * A file of any size, or the stretch of it between two places, in parts that are full but for the last. A part holds
- * good until the next one is asked for.
+ * Reads a file, or a range of it, in parts of `PART_BYTES`; the last one may be shorter. The buffer is
+ * reused, so a part is valid only until the next one is read.
  */
 export function* partsOf(file: string, { from = 0, to = Infinity } = {}): Generator<Buffer> {
   const source = patiently(() => openSync(file, 'r'))
@@ -167,7 +179,7 @@ export function* partsOf(file: string, { from = 0, to = Infinity } = {}): Genera
   }
 }
 
-/** A drive may give less at once than is there. */
+/** Fills the buffer as far as the file reaches, because one read may return less than is available. */
 function fill(part: Buffer, source: number, position: number): number {
   let length = 0
   for (let read = -1; read !== 0 && length < part.length; length += read)
@@ -175,7 +187,6 @@ function fill(part: Buffer, source: number, position: number): number {
   return length
 }
 
-/** Writes a file of any size. */
 export function writeInParts(file: string, parts: Iterable<string | Buffer>): void {
   const target = openSync(file, 'w')
   try {
@@ -185,7 +196,7 @@ export function writeInParts(file: string, parts: Iterable<string | Buffer>): vo
   }
 }
 
-/** Makes sure that a file which has been written would outlast a power cut. */
+/** Waits until the file's content is on the disk, so that it survives a power cut. */
 export function flushFile(file: string): void {
   const target = patiently(() => openSync(file, 'r+'))
   try {
@@ -195,7 +206,7 @@ export function flushFile(file: string): void {
   }
 }
 
-/** The SHA-256 of a file of any size, or nothing where there is none. */
+/** The SHA-256 of a file, or undefined if it does not exist. */
 export function computeFileHash(file: string): string | undefined {
   if (!existsSync(file)) return undefined
   const hash = createHash('sha256')
@@ -203,18 +214,22 @@ export function computeFileHash(file: string): string | undefined {
   return hash.digest('hex')
 }
 
-/** What SQLite keeps beside an open database. It means nothing to a copy, and would damage another file. */
+/**
+ * Temporary files of an open SQLite database. They are useless beside a copy, and would
+ * damage another database.
+ */
 const COMPANION = /-(wal|shm)$/
 
 /**
- * Copies a folder with all that is in it over another one. Everything keeps its time, which is what backups are
- * listed by. The first file that cannot be copied ends it.
+ * Copies a folder with its content over another one, and stops at the first error. Modification times are
+ * kept, because backups are sorted by them.
  */
 export function copyDirectorySync(source: string, destination: string): void {
   if (!existsSync(source)) return
   mkdirSync(destination, { recursive: true })
   for (const name of readdirSync(source)) {
-    const [from, to] = [join(source, name), join(destination, name)]
+    const from = join(source, name)
+    const to = join(destination, name)
     const entry = statSync(from)
     if (entry.isDirectory()) copyDirectorySync(from, to)
     else if (COMPANION.test(name)) continue

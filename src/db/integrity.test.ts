@@ -4,7 +4,7 @@ import { it } from 'node:test'
 import { closeDatabase, DEFAULT_DB_PATH, db } from './connections.ts'
 import { checkIntegrity } from './integrity.ts'
 
-it('a database is read through once for all who ask, until it is closed', async () => {
+it('the integrity check runs once until the database is closed, and detects damage', async () => {
   const first = checkIntegrity()
   assert.equal(checkIntegrity(), first)
   assert.equal(await first, 'ok')

@@ -9,8 +9,8 @@ const REMEMBERED_MS = 10 * 60_000
 const checks = new WeakMap<Connection, { until: number; outcome: Promise<string> }>()
 
 /**
- * Whether the company's database is sound: "ok", or what is wrong with it. All of the file is read for that, so another
- * process does it, and whoever asks soon afterwards gets the same answer.
+ * Checks the company's database: "ok", or a description of the fault. The check reads the whole file, so it
+ * runs in a child process, and its result is reused for ten minutes.
  */
 export function checkIntegrity(connection = getDatabase()): Promise<string> {
   const known = checks.get(connection)
@@ -27,7 +27,7 @@ async function readThrough({ path, closing }: Connection): Promise<string> {
     const { stdout } = await promisify(execFile)(process.execPath, [script, path], options)
     return stdout.trim()
   } catch (error) {
-    // Data that has been restored or moved meanwhile is another database, which nobody has found unsound.
+    // The database was replaced during the check, so the result must be that of the new one.
     if (closing.signal.aborted) return checkIntegrity()
     return `error: ${(error as Error).message}`
   }

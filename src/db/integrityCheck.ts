@@ -1,4 +1,7 @@
-/** Reads a whole database for `integrity.ts`, in a process of its own, and prints what it has found. */
+/**
+ * Run by `integrity.ts` in a child process: checks the database named on the command line
+ * and prints the result.
+ */
 import Database from 'better-sqlite3'
 
 const file = new Database(process.argv[2], { readonly: true, fileMustExist: true })

@@ -5,8 +5,9 @@ import { patiently } from './files.ts'
 import { appPaths } from './paths.ts'
 
 /**
- * A secret of this installation, made when it is first asked for and kept in a file that only its owner can read. It
- * lies beside the program's own data and never in a database, which is copied and restored elsewhere.
+ * Returns a secret key of this installation and creates it on first use. The key file is readable for its
+ * owner only. It lies in the program's data folder and never in a database, because databases are copied
+ * and restored elsewhere.
  */
 export function installationKey(name: string): string {
   const folder = join(appPaths().dataDir, 'keys')
@@ -15,7 +16,7 @@ export function installationKey(name: string): string {
   if (known) return known
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   try {
-    // Another process may have made it in this very moment; then its key holds.
+    // If another process has created the key in the meantime, that key is used.
     writeFileSync(file, randomBytes(32).toString('hex'), { mode: 0o600, flag: 'wx' })
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error

@@ -5,7 +5,7 @@ import { db } from './connections.ts'
 import { LongList, type Order, type Place } from './longList.ts'
 import { limitTo, type Page } from './sql.ts'
 
-/** How many rows were read at once, at most. */
+/** The largest number of rows read at once. */
 let largest = 0
 
 const MATCHING = "category <> 'إيجار'"
@@ -40,7 +40,7 @@ before(() =>
   ),
 )
 
-it('rows that somebody wants some of are those of the whole list, and few are read at once', () => {
+it('a page of a list contains the same rows as the whole list, without reading many rows at once', () => {
   const pages: Page[] = [{ limit: 5 }, { limit: 7, offset: 3 }, { limit: 50, offset: 120 }, { offset: 290 }]
   for (const page of [...pages, { limit: 1e308 }, { limit: 20, offset: 1e308 }])
     for (const isFiltered of [false, true]) {
@@ -56,7 +56,7 @@ it('rows that somebody wants some of are those of the whole list, and few are re
     }
 })
 
-it('in another order a list is the same as if it were sorted at once', () => {
+it('a list in another order is the same as if it was sorted by the database', () => {
   for (const key of ['description', 'amount', 'date'])
     for (const isRising of [true, false]) {
       const sql = `${key} ${isRising ? 'ASC' : 'DESC'}, date DESC, rowid DESC`
@@ -69,8 +69,8 @@ it('in another order a list is the same as if it were sorted at once', () => {
     }
 })
 
-it('in the order of those whom its rows belong to, each part begins where the one before has ended', () => {
-  // Some have the same name, so that their rows stand mixed.
+it('a list in the order of its owners continues in each part where the previous one ended', () => {
+  // Some owners have the same name, so that their rows are mixed.
   db.run(
     `INSERT INTO customers (id, company_id, name) SELECT DISTINCT description, company_id, UNICODE(description) / 3
      FROM expenses WHERE description IS NOT NULL`,

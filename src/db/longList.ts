@@ -1,45 +1,54 @@
 import { db } from './connections.ts'
 import { and, inList, limitTo, type Page, type SqlClause } from './sql.ts'
 
-/** How a list is read that may grow too long to be read at once. */
+/** Describes how to read a list that can be too long to be read at once. */
 export interface ListSource<Row> {
-  /** The table that has one row for each of the list, or for some that belong together, and its alias. */
+  /** The table with its alias. Each of its rows yields one row of the list, or several. */
   table: string
-  /** What the list is ordered by, the latest first: the column that follows the company in an index. */
+  /**
+   * The column that the list is sorted by, in descending order. An index must start with the
+   * company and this column.
+   */
   by: string
-  /** The rows that are looked through: what an index finds of company, year and whoever is named. */
+  /** The condition that selects the rows through the index: company, year and, if given, the party. */
   scope: SqlClause
-  /** Between which values of `by` all its rows lie, where each has one: those of other years are not passed over then. */
+  /**
+   * The first and last value of `by` among the rows. The index search then skips the rows of other years.
+   * Only for lists in which `by` is never NULL.
+   */
   span?: readonly [first: string, last: string]
-  /** What else its rows have to meet, where that is anything. */
+  /** Further conditions, which are checked on each row in `scope`. */
   filters?: readonly (SqlClause | undefined)[]
-  /** For a caller who wants only some of the rows. */
+  /** Limits the list to some of its rows. */
   page?: Page
-  /** For a caller who wants all of them in another order than the latest first. */
+  /** Replaces the order by the column `by`. */
   order?: Order
-  /** How many rows are looked through at once, within some 20 ms; 300 unless each takes long. */
+  /** The number of rows read at once, which should take about 20 ms. 300 by default. */
   size?: number
   read(where: SqlClause, page: SqlClause): Row[]
-  /** Sums over rows that page and server speak of, besides their count. */
+  /** Totals to show beside the list, including `count`. By default only the rows are counted. */
   sums?(where: SqlClause): Figures
 }
 
-/** Rows that are equal by their key have to stand with the latest first. */
+/** Rows with equal keys must be sorted by the column `by`, the latest first. */
 export interface Order {
-  /** The table with whatever the order and the filters speak of. */
+  /** The FROM clause with all tables that the order and the filters use. */
   from: string
-  /** What comes first in the order. Texts are compared letter by letter, also in upper and lower case. */
+  /** The first column or expression of the order. Texts must be compared case-sensitively. */
   key: string
   isRising: boolean
-  /** The whole order, as `read` has it. */
+  /** The complete ORDER BY clause, as `read` uses it. */
   sql: string
-  /** Where the key is one of others, of whom each has many rows, such as people: who they are, and which column names them. */
+  /**
+   * For a key that many rows share, such as an employee's name: the table of the owners, and the column of
+   * the list that refers to them. The list is then read owner by owner.
+   */
   owners?: { table: string; scope: SqlClause; column: string }
 }
 
 export type Figures = Readonly<Record<string, number>>
 
-/** Where the next part of a list begins: behind the row with this value and number. */
+/** A position in the sorted list: the next part starts after the row with this value and rowid. */
 export interface Place {
   value: string
   row: number
@@ -53,12 +62,13 @@ export interface ListPart<Row> {
 
 const EVERYTHING: SqlClause = { sql: '', params: [] }
 
-/** Behind this stand all rows. */
+/** Sorts before all rows. */
 const TOP: Place = { value: '\uffff', row: 0 }
 
 /**
- * A list of records that can be read as a whole, or in parts between which others are served. A part looks through
- * whole days, as long as these are not endless, so that the order of the list holds across parts.
+ * A list of records that can be read at once, or in parts between which the server handles other
+ * requests. A part ends between two days, unless a single day has very many rows, so that the order
+ * within a day is correct.
  */
 export class LongList<Row extends object = object> {
   readonly #source: ListSource<Row>
@@ -67,17 +77,16 @@ export class LongList<Row extends object = object> {
     this.#source = source
   }
 
-  /** How many rows are looked through at once. */
   get size(): number {
     return this.#source.size ?? 300
   }
 
-  /** Tells a list from that of another company or year. */
+  /** Identifies the company and year that the list belongs to. */
   get scope(): string {
     return JSON.stringify(this.#source.scope.params)
   }
 
-  /** Whether these are all rows of a list, in an order in which some of them can be read by themselves. */
+  /** Whether the list has no limit and an order in which it can be read part by part. */
   get isWhole(): boolean {
     const { page, order } = this.#source
     return !page && (!order || order.owners !== undefined)
@@ -92,12 +101,12 @@ export class LongList<Row extends object = object> {
     return read(and(scope, ...filters), page ? limitTo(page) : EVERYTHING)
   }
 
-  /** Whoever makes text of a list gets its rows. */
+  /** Used by `JSON.stringify`. */
   toJSON(): Row[] {
     return this.all()
   }
 
-  /** All rows, the latest first unless the order goes by owners. */
+  /** All rows part by part, the latest first or owner by owner. */
   *parts(after?: Place): Generator<ListPart<Row>> {
     const { order } = this.#source
     if (order?.owners) return yield* this.#byOwners(order, order.owners, after)
@@ -105,7 +114,10 @@ export class LongList<Row extends object = object> {
       yield { rows: this.#source.read(found, EVERYTHING), next }
   }
 
-  /** The rows that are asked for, in the order that is asked for. To find none takes its time as well. */
+  /**
+   * The rows for the requested page and order, in parts. Empty parts are yielded as well, because a search
+   * without matches takes time too.
+   */
   rows(): Iterable<Row[]> {
     const { page, order } = this.#source
     if (order?.owners) return this.parts().map(({ rows }) => rows)
@@ -115,7 +127,8 @@ export class LongList<Row extends object = object> {
   }
 
   *#latest({ offset = 0, limit = Infinity }: Page = {}): Generator<Row[]> {
-    let [skipped, left] = [offset, limit]
+    let skipped = offset
+    let left = limit
     for (const { found, size } of this.#windows()) {
       const isSkipped = size <= skipped && !this.#isFiltered
       const rows = isSkipped ? [] : this.#source.read(found, EVERYTHING)
@@ -127,7 +140,10 @@ export class LongList<Row extends object = object> {
     }
   }
 
-  /** At first only the keys are read, span of days by span of days. Each span is sorted then, and the latest comes first. */
+  /**
+   * Reads only the keys at first, one range of days at a time, and sorts each range. The sorted ranges are
+   * then merged, and the rows are read in that order.
+   */
   *#sorted({ from, key, isRising, sql }: Order): Generator<Row[]> {
     const { table, read } = this.#source
     const rowid = `${aliasOf(table)}.rowid`
@@ -144,7 +160,10 @@ export class LongList<Row extends object = object> {
     for (const rows of merged(spans, isRising, this.size)) yield read(inList(rowid, rows), EVERYTHING)
   }
 
-  /** The owners come in order, those of one name together. A place tells how many of their rows there have been. */
+  /**
+   * Reads the rows of one owner after another. Owners with equal keys are read together. In this order, the
+   * `row` of a position is the number of rows already read for that key.
+   */
   *#byOwners(
     { key, isRising }: Order,
     { table, scope, column }: NonNullable<Order['owners']>,
@@ -172,10 +191,10 @@ export class LongList<Row extends object = object> {
     }
   }
 
-  /** How many rows there are and what they add up to, part by part. */
+  /** The totals of the list, in parts that must be added up. */
   *figures(): Generator<Figures> {
     const { read, sums } = this.#source
-    // To count is quicker than to read.
+    // Counting is faster than reading, so larger parts will do.
     for (const { found, size } of this.#windows(TOP, this.#isFiltered && !sums ? this.size : 6 * this.size))
       yield sums?.(found) ?? { count: this.#isFiltered ? read(found, EVERYTHING).length : size }
   }
@@ -184,7 +203,8 @@ export class LongList<Row extends object = object> {
     const { table, filters = [] } = this.#source
     const most = size + 3 * this.size
     let places: Place[] = []
-    let [next, isLast]: [Place | undefined, boolean] = [after, false]
+    let next: Place | undefined = after
+    let isLast = false
     while (next) {
       let end = endOfDay(places, size)
       if (end < 0 && !isLast) {
@@ -203,7 +223,8 @@ export class LongList<Row extends object = object> {
   #placesBehind({ value, row }: Place, most: number): Place[] {
     const { table, by, scope, span: [first, last] = ['', TOP.value] } = this.#source
     const rowid = `${aliasOf(table)}.rowid`
-    // The index is searched by the last BETWEEN. By that of a year in the scope each part would begin at its end.
+    // SQLite searches the index by the last BETWEEN. If that were the date range of the scope, each part
+    // would start again at the end of the year.
     return db.all<Place>(
       `SELECT ${by} AS value, ${rowid} AS row FROM ${table}
        WHERE (${scope.sql}) AND NOT (${by} = ? AND ${rowid} >= ?) AND ${by} BETWEEN ? AND ?
@@ -217,7 +238,7 @@ export class LongList<Row extends object = object> {
     )
   }
 
-  /** Old files have records without a date. They come last. */
+  /** Rows of old files that have no date. They come last. */
   #rowsWithout(): number[] {
     const { table, by, scope } = this.#source
     const rows = db.all<{ row: number }>(
@@ -233,7 +254,10 @@ interface SortedRow {
   key: string | number | null
 }
 
-/** Makes one order of several spans that are sorted each, so many rows at a time. Of equal ones the first span's come first. */
+/**
+ * Merges sorted ranges into one order and yields it in blocks of `size` rowids. Of equal keys, those of the
+ * first range come first.
+ */
 function* merged(
   spans: readonly (readonly SortedRow[])[],
   isRising: boolean,
@@ -255,13 +279,13 @@ function* merged(
 
 const keyAt = ({ span, at }: { span: readonly SortedRow[]; at: number }) => (span[at] as SortedRow).key
 
-/** As the database sorts: what is missing is less than anything. */
+/** Compares as SQLite does: NULL is less than any other value. */
 function isBefore(one: SortedRow['key'], other: SortedRow['key'], isRising: boolean): boolean {
   const [less, more] = isRising ? [one, other] : [other, one]
   return more !== null && (less === null || less < more)
 }
 
-/** Behind so many places at least a day ends, unless more may follow. */
+/** The index of the first position from `size` on at which a new day starts, or -1. */
 const endOfDay = (places: readonly Place[], size: number): number =>
   places.findIndex(({ value }, i) => i >= size && value !== places[i - 1]?.value)
 

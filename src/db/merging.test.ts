@@ -16,7 +16,7 @@ const write = (value: string) =>
     value,
   )
 
-it('a copy of the file alone has what was written a moment ago, while the file stays open', async () => {
+it('a copy of the open database file contains recent writes after a merge', async () => {
   write('merged')
   const copy = join(DEFAULT_DB_DIR, 'copy.db')
   await until(async () => {
@@ -32,14 +32,14 @@ it('a copy of the file alone has what was written a moment ago, while the file s
   })
 })
 
-it('whoever closes a file while it is merged finds it whole, and may exchange it', async () => {
+it('closing a database during a merge leaves a complete file that can be replaced', async () => {
   for (let i = 0; i < 60; i++) {
     write(`closed ${i}`)
     mergeLogs()
-    // The thread has not begun yet, is at work, or has ended.
+    // So that the thread has not started yet, is busy, or has finished.
     if (i % 3) await pause(i % 10)
     closeDatabase()
-    // Only who closes a file last removes its log.
+    // SQLite only deletes the log if no other connection is open.
     assert.deepEqual([i, existsSync(`${path}-wal`)], [i, false])
     copyFileSync(path, `${path}.before`)
   }
@@ -49,12 +49,12 @@ it('whoever closes a file while it is merged finds it whole, and may exchange it
   )
 })
 
-it('nobody waits for a thread that has ended while it merged', async () => {
+it('closing a database does not hang if the merging thread has ended unexpectedly', async () => {
   const post = mock.method(Worker.prototype, 'postMessage')
   write('beginning')
   mergeLogs()
   const thread = post.mock.calls[0]?.this as Worker
-  // The thread is at work on that for a while.
+  // Keeps the thread busy for a while.
   db.run("UPDATE company_settings SET setting_value = HEX(RANDOMBLOB(20000000)) WHERE id = 'beginning'")
   mergeLogs()
   await pause(50)

@@ -1,13 +1,16 @@
 /*
- * Whatever is written stands in the log of its database first. Moving it from there into the file takes as long as the disk
- * likes: a thread of its own does that, and nobody who saves something waits for it.
+ * Writes go to the write-ahead log first. A worker thread checkpoints the log into the database file, because
+ * that can take long on a slow disk and would delay the request that triggers it.
  */
 import { Worker } from 'node:worker_threads'
 
-/** Both threads see these numbers at once: whether the other one has files open, and how many databases have been closed so far. */
+/**
+ * Indexes into the `Int32Array` that both threads share: whether the worker has files open, and how many
+ * times databases have been closed.
+ */
 export const shared = { isHolding: 0, closings: 1 }
 
-/** The files that have been open after so many closings. */
+/** A request to the worker. It is out of date once the number of closings has changed. */
 export interface Merge {
   paths: readonly string[]
   closings: number
@@ -16,7 +19,7 @@ export interface Merge {
 const state = new Int32Array(new SharedArrayBuffer(8))
 let thread: Worker | undefined
 
-/** Merges the logs of open databases, as far as nobody is reading what was there before. */
+/** Starts a checkpoint of open databases in the worker. It skips log pages that a reader still needs. */
 export function mergeAside(paths: readonly string[]): void {
   thread ??= startThread()
   thread.postMessage({ paths, closings: Atomics.load(state, shared.closings) } satisfies Merge)
@@ -31,7 +34,7 @@ function startThread(): Worker {
     if (error instanceof Error) console.warn('[Database] Logs not merged:', error.message)
     if (thread !== worker) return
     thread = undefined
-    // Whoever closes a file would wait for it for good.
+    // Otherwise `endMerging` would wait forever for the ended thread.
     Atomics.store(state, shared.isHolding, 0)
   }
   worker.once('error', forget).once('exit', () => forget())
@@ -39,7 +42,10 @@ function startThread(): Worker {
   return worker
 }
 
-/** Has the thread let go of all files, so that one can be closed and exchanged. It opens none again that it was told of before. */
+/**
+ * Waits until the worker has closed all files, so that they can be closed here and replaced. Earlier merge
+ * requests become void, so the worker does not open the files again.
+ */
 export function endMerging(): void {
   Atomics.add(state, shared.closings, 1)
   if (Atomics.load(state, shared.isHolding)) thread?.postMessage({ paths: [], closings: 0 } satisfies Merge)

@@ -1,14 +1,16 @@
-/** The thread of `merging.ts`. */
+/** The worker thread that `merging.ts` starts. */
 import { parentPort, workerData } from 'node:worker_threads'
 import Database from 'better-sqlite3'
 import { type Merge, shared } from './merging.ts'
 
 const state: Int32Array<SharedArrayBuffer> = workerData
 
-/** They stay open: virus scanners read through whatever is closed after it has been written. */
+/** Kept open, because virus scanners read a file completely each time it is closed after a write. */
 const files = new Map<string, Database.Database>()
 
-/** The files whose logs could not be merged the last time. A disk stays full for hours, and is told of once. */
+/**
+ * Files whose last checkpoint failed. Only the first failure is logged, since a disk can stay full for hours.
+ */
 const failing = new Set<string>()
 
 parentPort?.on('message', ({ paths, closings }: Merge) => {

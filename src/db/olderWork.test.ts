@@ -11,17 +11,20 @@ import { db } from './connections.ts'
 import { insertRow } from './rows.ts'
 import type { Row } from './sql.ts'
 
-it('what an earlier version has written meanwhile is found in the journal at the next start', (test) => {
-  const [cash, sales] = [
-    insertAccount(COMPANY, { code: '121900', name_ar: 'الصندوق', type: 'ASSET', category: null }),
-    insertAccount(COMPANY, { code: '411900', name_ar: 'المبيعات', type: 'REVENUE', category: null }),
-  ].map(({ id }) => id)
+it('journal entries written by an earlier version are included in the daily balances at the next start', (test) => {
+  const cash = insertAccount(COMPANY, { code: '121900', name_ar: 'الصندوق', type: 'ASSET', category: null })
+  const sales = insertAccount(COMPANY, {
+    code: '411900',
+    name_ar: 'المبيعات',
+    type: 'REVENUE',
+    category: null,
+  })
   const sell = (amount: number) =>
     createJournalEntry(ctxOf(), {
       date: '2026-03-15',
       lines: [
-        { account_id: String(cash), debit: amount },
-        { account_id: String(sales), credit: amount },
+        { account_id: cash.id, debit: amount },
+        { account_id: sales.id, credit: amount },
       ],
       status: 'POSTED',
     })
@@ -37,11 +40,11 @@ it('what an earlier version has written meanwhile is found in the journal at the
   assertBooksAgree('the start')
   assertStockAgrees('the start')
   initDatabase()
-  const told = mock.calls.filter(({ arguments: [text] }) => /reckoning anew/.test(text))
-  assert.equal(told.length, 1, 'nothing is reckoned twice')
+  const told = mock.calls.filter(({ arguments: [text] }) => /rebuilding/.test(text))
+  assert.equal(told.length, 1, 'The tables were rebuilt again.')
 })
 
-it('goods that it has counted without any entry are found too, and what earlier years hold stays', (test) => {
+it('stock moves without journal entries written by an earlier version are included too, and the stock of earlier years is kept', (test) => {
   for (const year of [2025, 2026]) addYear(year, { is_active: year === 2026 ? 1 : 0 })
   const product = { id: 'prd_tea', company_id: COMPANY }
   insertRow('products', { ...product, name: 'شاي' })

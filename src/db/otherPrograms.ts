@@ -2,7 +2,10 @@ import { existsSync } from 'node:fs'
 import { Connection } from './connection.ts'
 import { pauseBriefly } from './files.ts'
 
-/** Brings a closed database into one file, and tells whether its write-ahead log stays: others have it open then. */
+/**
+ * Checkpoints a database that is closed here. SQLite deletes the write-ahead log when the last connection
+ * closes, so if the log is still there, another program has the database open.
+ */
 function keepsLog(file: string): boolean {
   if (!existsSync(file)) return false
   try {
@@ -13,15 +16,15 @@ function keepsLog(file: string): boolean {
       connection.close()
     }
   } catch {
-    // Nobody works in a file that is no database, so it can be copied as it stands.
+    // A file that is no database is not in use and can be copied as it is.
     return false
   }
   return existsSync(`${file}-wal`)
 }
 
 /**
- * Whether another program works with a database that this one has not open: whoever closes it last removes its log. A server
- * that is ending gives up its port before its files, and gets the time for that.
+ * Whether another program has a database open. This program must have closed it. `patienceMs` gives a server
+ * that is shutting down time to close its files, because it releases its port first.
  */
 export function isOpenElsewhere(file: string, patienceMs = 0): boolean {
   for (const end = Date.now() + patienceMs; keepsLog(file); pauseBriefly()) if (Date.now() >= end) return true

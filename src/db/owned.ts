@@ -4,8 +4,7 @@ import { db } from './connections.ts'
 import { identifier } from './sql.ts'
 
 /**
- * The row of this company with an id that came with a request. A row of another company is as absent as one that
- * does not exist.
+ * Finds the row with an id from a request, in this company only. A row of another company counts as missing.
  */
 export function findOwned<Row>(table: string, companyId: string, id: unknown): Row | undefined {
   if (typeof id !== 'string') return undefined
@@ -14,7 +13,7 @@ export function findOwned<Row>(table: string, companyId: string, id: unknown): R
   return STEADY.includes(table) ? db.steadily(`${table} ${id} of ${companyId}`, read) : read()
 }
 
-/** The same row, or the refusal. */
+/** Like `findOwned`, but throws a refusal with this message if the row is missing. */
 export function requireOwned<Row>(table: string, companyId: string, id: unknown, message: string): Row {
   const row = findOwned<Row>(table, companyId, id)
   if (!row) throw new Refusal(message)

@@ -2,26 +2,29 @@ import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 
 export interface AppPaths {
-  /** Where the code lies. An update replaces it, whatever `QORVELIUM_HOME` says. */
+  /** The folder of the code. An update replaces it. `QORVELIUM_HOME` does not move it. */
   program: string
-  /** The program's own folder, or the one that `QORVELIUM_HOME` names. */
+  /** `QORVELIUM_HOME`, or else the program folder. */
   home: string
   /** The program's own data folder, which holds the platform database. */
   dataDir: string
   platformDb: string
-  /** The record of where the company's data lies. */
+  /** Records in which folder the company's data lies. */
   configFile: string
-  /** Pages, styles and images; they come with the program and do not move with its home. */
+  /** Pages, styles and images. They belong to the code, so `QORVELIUM_HOME` does not move them. */
   publicDir: string
-  /** The installers that the public site offers. They are uploaded, so they lie where the program writes. */
+  /** Installers offered on the public site. They are uploaded, so this folder must be writable. */
   downloadsDir: string
-  /** Where company data goes on a machine that offers no better place. */
+  /** The folder for company data where no better one is found. */
   fallbackDataDir: string
 }
 
 const PROGRAM = resolve(import.meta.dirname, '..', '..')
 
-/** All places that derive from the program's folder. `QORVELIUM_HOME` moves them, so servers run side by side. */
+/**
+ * All paths that derive from the program folder. Servers with different
+ * `QORVELIUM_HOME` can run side by side.
+ */
 export function appPaths(): AppPaths {
   const moved = process.env.QORVELIUM_HOME
   const home = moved ? resolve(moved) : PROGRAM

@@ -1,4 +1,4 @@
-/** Every right by its module and resource, with its actions. A key joins the three parts with points. */
+/** The actions of each module and resource. A permission key consists of all three, joined by dots. */
 const ACTIONS = {
   'accounting.journal': 'view create edit delete approve post cancel export print',
   'accounting.account': 'view create edit delete export',
@@ -49,13 +49,16 @@ const ACTIONS = {
 
 type Words<Text extends string> = Text extends `${infer Word} ${infer Rest}` ? Word | Words<Rest> : Text
 
-/** The keys that exist. A guard that named any other would let nobody but administrators in. */
+/**
+ * All existing keys. With this type a guard cannot require a key that does not exist, which only
+ * administrators could pass.
+ */
 export type PermissionKey = {
   [Path in keyof typeof ACTIONS]: `${Path}.${Words<(typeof ACTIONS)[Path]>}`
 }[keyof typeof ACTIONS]
 
 export interface Permission {
-  /** The key that guards name. */
+  /** The permission key, such as `sales.invoice.view`. */
   id: string
   module: string
   resource: string
@@ -80,9 +83,9 @@ export interface SystemRole {
   code: string
   name: string
   description: string
-  /** Marks the ids of the role's grants. */
+  /** Part of the ids of the role's grants. */
   tag: string
-  /** The keys that the role holds from the beginning; a star stands for any ending. */
+  /** The keys that the role has initially. A trailing star matches any ending. */
   keys: readonly string[]
   except?: string
 }
@@ -176,7 +179,7 @@ function fits(pattern: string, key: string): boolean {
   return pattern.endsWith('*') ? key.startsWith(pattern.slice(0, -1)) : key === pattern
 }
 
-/** Everything that a new database starts with, as rows by their tables. */
+/** The rows that every new database starts with. */
 export interface PermissionsData {
   permissions: readonly Permission[]
   roles: readonly RoleRow[]
@@ -201,7 +204,7 @@ export const roleRow = ({ code, name, description }: SystemRole): RoleRow => ({
   is_system: 1,
 })
 
-/** The grants of the system roles on some keys. */
+/** The initial grants of the system roles for these keys. */
 export function grantsOn(keys: readonly string[]): PermissionsData['rolePermissions'] {
   return SYSTEM_ROLES.flatMap((role) =>
     keys

@@ -19,14 +19,14 @@ function keysOf(role: string): string[] {
   return grants.map(({ key }) => key)
 }
 
-describe('the rights of a new database', () => {
-  it('are those of the catalogue', () => {
+describe('the permissions of a new database', () => {
+  it('match the catalogue', () => {
     const stored = JSON.parse(readFileSync(join(import.meta.dirname, 'permissionsData.json'), 'utf8'))
     const isCurrent = JSON.stringify(stored) === JSON.stringify(permissionsData())
-    assert.ok(isCurrent, 'permissionsData.json is out of date: "npm run permissions" writes it anew.')
+    assert.ok(isCurrent, 'permissionsData.json is out of date. Run "npm run permissions".')
   })
 
-  it('contain what each guard of the API asks for', () => {
+  it('include all that the guards of the API require', () => {
     db.run('DELETE FROM user_roles WHERE user_id = ?', CLERK)
     for (const { rows } of api) for (const { guards } of rows) for (const guard of guards) guard(ctxOf(CLERK))
     const refused = db.all<{ keys: string }>(
@@ -41,7 +41,7 @@ describe('the rights of a new database', () => {
     )
   })
 
-  /** What each role does every day, and what is none of its business. */
+  /** Typical tasks of each role, and tasks that it must not be able to do. */
   const WORK: Record<string, { does: PermissionKey[]; not: PermissionKey[] }> = {
     company_admin: { does: ['settings.roles.edit', 'company.settings', 'hr.payroll.post'], not: [] },
     general_manager: {
@@ -82,7 +82,7 @@ describe('the rights of a new database', () => {
     },
   }
   for (const [role, { does, not }] of Object.entries(WORK)) {
-    it(`let the role "${role}" do its work and no other`, () => {
+    it(`allow the role "${role}" its own tasks only`, () => {
       const held = keysOf(role)
       assert.deepEqual(
         does.filter((key) => !held.includes(key)),
@@ -97,7 +97,7 @@ describe('the rights of a new database', () => {
 })
 
 describe('the seed', () => {
-  it('by force gives the system roles back their names and rights, and takes nothing away', () => {
+  it('restores names and permissions of system roles if forced, and removes nothing', () => {
     db.exec(`UPDATE roles SET name = 'x' WHERE id = 'role_hr';
       UPDATE permissions SET name = 'Post' WHERE id = 'sales.invoice.post';
       DELETE FROM role_permissions WHERE permission_id = 'sales.invoice.post';
@@ -116,7 +116,7 @@ describe('the seed', () => {
     assert.deepEqual(state(), ['الموارد البشرية (HR)', 'Post', true, true, true])
   })
 
-  it('adds one demonstration company, whose users can sign in by the password that is chosen or printed', (test) => {
+  it('adds a demo company whose users can sign in with the configured or printed password', (test) => {
     const count = () =>
       ['companies', 'branches', 'warehouses', 'users', 'user_roles'].map(
         (table) => db.all(`SELECT id FROM ${table}`).length,

@@ -5,7 +5,7 @@ import type { Db } from './connections.ts'
 import type { PermissionsData } from './permissionCatalogue.ts'
 import { insertIfMissing } from './schema.ts'
 
-/** The company file through `db`, or any file through its connection. */
+/** Accepts `db` and the connection of any file. */
 type DbFile = Pick<Db, 'all' | 'run' | 'savepoint'>
 
 let data: PermissionsData | undefined
@@ -18,8 +18,8 @@ function readData(): PermissionsData {
 }
 
 /**
- * Adds the rights and system roles that a file lacks, and gives a company without an administrator one. What fails
- * in the database is only reported; within a transaction it fails alone.
+ * Adds missing permissions and system roles, and appoints an administrator in companies that have none.
+ * Errors are logged and only undo the failed step.
  */
 export function ensureRolesAndPermissions(file: DbFile): void {
   const wanted = readData()
@@ -40,15 +40,15 @@ function addMissing(file: DbFile, { permissions, roles, rolePermissions }: Permi
   const newKeys = permissions.filter((row) => insertIfMissing(file, 'permissions', { ...row }))
   const newRoles = roles.filter((row) => insertIfMissing(file, 'roles', { ...row }))
   const added = new Set([...newKeys, ...newRoles].map(({ id }) => id))
-  // Between a role and a right that were both there, a missing grant is one that somebody has taken back.
+  // If role and permission both existed before, a missing grant was revoked by a user.
   for (const grant of rolePermissions)
     if (added.has(grant.role_id) || added.has(grant.permission_id))
       insertIfMissing(file, 'role_permissions', { ...grant })
 }
 
 /**
- * Where nobody has ever been put in charge of a company, the oldest of its active users who have no rights at all
- * is. Whoever else has none has none on purpose.
+ * Makes the oldest active user without any rights the administrator of each company that has none. Other
+ * users without rights are left as they are.
  */
 function appointAdministrators(file: DbFile): void {
   const users = file.all<{ id: string; username: string | null }>(

@@ -4,8 +4,9 @@ import type { Db } from './connections.ts'
 const ID = 'user_superadmin'
 
 /**
- * Sets the marks of the primary administrator on the account with its id, or else on that of the set address: once the
- * primary one has taken another address, somebody else may have got this one.
+ * Marks the primary administrator: the account with the fixed id or, if that does not exist, the one with the
+ * configured address. The address alone is no proof, because another user may have it after the primary
+ * administrator has changed theirs.
  */
 export function markPrimaryAdmins(connection: Pick<Db, 'run'>): void {
   connection.run(
@@ -18,7 +19,10 @@ export function markPrimaryAdmins(connection: Pick<Db, 'run'>): void {
   )
 }
 
-/** The maker's own administrator, who cannot be locked out of the back office: every start makes it active again. */
+/**
+ * Creates the platform's primary administrator if it is missing, and reactivates it at every start, so that
+ * it can never be locked out of the back office.
+ */
 export function ensurePrimaryAdmin(connection: Pick<Db, 'get' | 'run'>): void {
   const account = connection.get<{ id: string }>(
     `SELECT id FROM users
@@ -39,7 +43,10 @@ export function ensurePrimaryAdmin(connection: Pick<Db, 'get' | 'run'>): void {
   )
 }
 
-/** Only the maker's own server has one: whoever sets neither address nor password wants none. */
+/**
+ * Only the platform's own server has a primary administrator. Other installations set
+ * neither address nor password.
+ */
 function createPrimaryAdmin(connection: Pick<Db, 'run'>): void {
   const { QORVELIUM_SUPERADMIN_EMAIL: email, QORVELIUM_SUPERADMIN_PASSWORD: password } = process.env
   if (!email && !password) return

@@ -39,7 +39,9 @@ function write(file: string, text = ''): void {
   writeFileSync(file, text)
 }
 
-/** The database of another company, which was not closed: its only row is still in the write-ahead log. */
+/**
+ * Leaves the database of another company as after a crash, with its only row still in the write-ahead log.
+ */
 function leaveDatabase(file: string): void {
   mkdirSync(dirname(file), { recursive: true })
   const other = new Connection(file, ['journal_mode = WAL'])
@@ -50,19 +52,23 @@ function leaveDatabase(file: string): void {
 }
 
 describe('a move of the data that fails', () => {
-  /** Windows says of a folder in the place of a file what it says of a file that another program holds. */
+  /** Windows reports the same error for a folder in place of a file as for a locked file. */
   const HELD = /EISDIR|مفتوح في برنامج آخر/
 
-  /** What stands in its way, in the order of the steps that meet it; and what the user is told. */
+  /** Causes of failure in the order of the steps, with the message for the user. */
   const OBSTACLES: [name: string, message: RegExp, prepare: (old: string) => unknown][] = [
-    ['no folder is named', /تحديد مسار مجلد صالح/, () => setTarget('')],
-    ['it is the active folder', /نفس المجلد النشط/, (old) => setTarget(old.toUpperCase())],
-    ['it lies in what is copied', /داخل أحد مجلداتها/, (old) => setTarget(join(old, 'backups', 'x', 'y'))],
-    ['it is forbidden', /Program Files/, () => setTarget(join(home, 'Program Files', 'x'))],
-    ['it cannot be written', /غير قابل للكتابة/, () => write(target)],
-    ['it cannot be laid out', /EEXIST/, () => write(join(target, 'database'))],
+    ['no folder is given', /تحديد مسار مجلد صالح/, () => setTarget('')],
+    ['the folder is the active one', /نفس المجلد النشط/, (old) => setTarget(old.toUpperCase())],
+    [
+      'the folder lies inside a copied folder',
+      /داخل أحد مجلداتها/,
+      (old) => setTarget(join(old, 'backups', 'x', 'y')),
+    ],
+    ['the folder is not allowed', /Program Files/, () => setTarget(join(home, 'Program Files', 'x'))],
+    ['the folder is not writable', /غير قابل للكتابة/, () => write(target)],
+    ['the subfolders cannot be created', /EEXIST/, () => write(join(target, 'database'))],
     ['a file cannot be copied', HELD, (old) => collide(old)],
-    ['the copy differs', /عدم تطابق البصمة/, () => leaveDatabase(dbFileOf(target))],
+    ['the copy differs from the original', /عدم تطابق البصمة/, () => leaveDatabase(dbFileOf(target))],
     ['config.json cannot be written', HELD, () => blockConfig()],
   ]
   const setTarget = (folder: string) => {
@@ -78,7 +84,7 @@ describe('a move of the data that fails', () => {
   }
 
   for (const [name, message, prepare] of OBSTACLES) {
-    it(`leaves the old place at work: ${name}`, () => {
+    it(`keeps the old folder active: ${name}`, () => {
       const old = dataConfigService.getDataPath()
       const state = () => ({ file: db.getActivePath(), config: dataConfigService.config })
       const before = state()
@@ -93,7 +99,7 @@ describe('a move of the data that fails', () => {
 })
 
 describe('a move of the data', () => {
-  it('takes everything to the new folder, where the next start finds it', () => {
+  it('copies everything to the new folder, which the next start uses', () => {
     rmSync(configFile, { recursive: true })
     const old = dataConfigService.getDataPath()
     write(join(old, 'attachments', 'فواتير', 'a.pdf'), 'scan')
@@ -131,7 +137,7 @@ describe('a move of the data', () => {
     dataConfigService.saveConfigStrictly({})
   })
 
-  it('keeps the database of another company that it meets, with what was only in its log', () => {
+  it('backs up the database of another company in the target folder, including the content of its log', () => {
     leaveDatabase(dbFileOf(target))
     for (const part of ['', '-wal']) utimesSync(dbFileOf(target) + part, 1_700_000_000, 1_700_000_000)
     migrateDataDirectory(target)
@@ -144,7 +150,7 @@ describe('a move of the data', () => {
     copy.close()
   })
 
-  it('is refused while another program only has the database open: it would go on writing there', () => {
+  it('is refused while another program has the database open, because that would go on writing to the old file', () => {
     const other = new Connection(db.getActivePath(), [])
     other.get('SELECT text FROM notes')
     assert.throws(() => migrateDataDirectory(target), /مفتوحة في برنامج آخر/)
@@ -153,7 +159,7 @@ describe('a move of the data', () => {
     assert.equal(db.getActivePath(), dbFileOf(target))
   })
 
-  it('is refused while another process writes; afterwards it brings along what that has committed', async () => {
+  it('is refused while another process writes, and afterwards includes its committed rows', async () => {
     const old = db.getActivePath()
     const script = `
       const { Connection } = await import(${moduleOf('connection.ts')})

@@ -26,9 +26,9 @@ export interface RelocationResult {
 }
 
 /**
- * Moves the company's data to another folder while the server runs; it answers nobody until this has ended. The
- * old folder keeps everything and stays the active one unless every step up to the record in config.json
- * succeeds. A refusal tells the user why one did not.
+ * Moves the company's data to another folder while the server runs. It is synchronous, so no request is
+ * handled meanwhile. The old folder is kept completely, and stays active unless all steps up to the change of
+ * `config.json` succeed. A failure is thrown as a refusal with the reason.
  */
 export function migrateDataDirectory(target: unknown): RelocationResult {
   const oldPath = dataConfigService.getDataPath()
@@ -46,12 +46,12 @@ export function migrateDataDirectory(target: unknown): RelocationResult {
     }
   } catch (error) {
     console.error('[DataConfig] Migration failed, the data stays where it was:', error)
-    // A full disk or a drive that has gone is nothing that the program could mend, so its user has to know.
+    // The user can fix a full disk or a disconnected drive, so they get the reason.
     throw error instanceof Refusal ? error : new Refusal(reasonOf(error))
   }
 }
 
-/** A folder that exists and can be written, and in which the copy would not meet itself. */
+/** Returns the target folder, which must be writable and must not lie inside a folder that is copied. */
 function requireNewPlace(target: unknown, oldPath: string): string {
   if (typeof target === 'string' && target !== '') {
     const place = identityOf(resolve(meantPath(target)))
@@ -70,7 +70,7 @@ function move(oldPath: string, newPath: string): string | null {
   const newFile = join(newPath, 'database', 'qorvelium.db')
   ensureDirectoryStructure(newPath)
   db.close()
-  // Another program would go on writing into the file that is left behind.
+  // It would go on writing to the old file.
   if (isOpenElsewhere(oldFile)) refuseOpenFile()
   keepReplaced(newFile, join(newPath, 'backups'))
   keepSnapshot(oldFile, join(oldPath, 'backups'))
@@ -92,8 +92,9 @@ function refuseOpenFile(): never {
 }
 
 /**
- * Puts a database that the copy will replace among the backups, with its time, by which it is told from newer books there.
- * What is left of its log must not meet the new one.
+ * Copies a database that the move will replace to the backups. The copy keeps its modification time, so that
+ * it is not taken for newer than the moved books. The old write-ahead log is deleted, because it must not be
+ * applied to the new database.
  */
 function keepReplaced(file: string, backups: string): void {
   const lastWrite = (statOf(`${file}-wal`) ?? statOf(file))?.mtime
@@ -116,7 +117,7 @@ function keepSnapshot(file: string, backups: string): void {
   }
 }
 
-/** Both files are read after the copy, so that a change made during it does not pass unseen. */
+/** Compares both files after the copy, so that a write during the copy is detected. */
 function verify(oldFile: string, newFile: string): string | null {
   if (isOpenElsewhere(oldFile)) refuseOpenFile()
   const checksum = computeFileHash(oldFile)
@@ -138,7 +139,10 @@ function activate(newFile: string, oldFile: string, record: Relocation): void {
   }
 }
 
-/** Tells people, and the next start, that the old folder is out of use. The new one may say so from earlier times. */
+/**
+ * Marks the old folder as out of use, for people and for `followMoves`. The new folder may contain such a
+ * notice from an earlier move, which is deleted.
+ */
 function leaveNotice(oldPath: string, newPath: string): void {
   const text = noticeText('VUVIDAZUR AZE — تم نقل موقع تخزين البيانات بنجاح', [
     `تاريخ النقل: ${new Date().toLocaleString('ar-EG')}`,

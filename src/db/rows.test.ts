@@ -33,7 +33,7 @@ function add(id: string, company: string, code?: string): void {
   db.run('INSERT INTO things (id, company_id, code) VALUES (?, ?, ?)', id, company, code)
 }
 
-describe('running codes', () => {
+describe('nextFreeCode', () => {
   const CUST = { prefix: 'CUST-', digits: 4 }
   const EXTERNAL = { prefix: '1221', digits: 3 }
   const LOCAL = { prefix: '122000', digits: 1, fillGaps: true }
@@ -52,7 +52,7 @@ describe('running codes', () => {
     ['123002', ['123000'], { ...WAREHOUSE, blocked: ['123001'] }],
   ]
   for (const [next, used, sequence] of cases) {
-    it(`go on with ${next}`, () => {
+    it(`returns ${next}`, () => {
       db.exec('DELETE FROM things')
       for (const [index, code] of used.entries()) add(`t${index}`, 'a', code)
       add('other', 'b', next)
@@ -60,7 +60,7 @@ describe('running codes', () => {
     })
   }
 
-  it('are found through an index, however many there are', () => {
+  it('searches through an index', () => {
     const plan = db.all<{ detail: string }>(
       `EXPLAIN QUERY PLAN SELECT code FROM things WHERE company_id = ? AND LENGTH(code) = ?
        AND code BETWEEN ? AND ? ORDER BY code DESC LIMIT 1`,
@@ -77,12 +77,12 @@ describe('running codes', () => {
 })
 
 describe('rows', () => {
-  it('get ids of their own', () => {
+  it('get unused ids', () => {
     assert.match(newRowId('thing_', 'things'), /^thing_[0-9a-f]{12}$/)
     assert.throws(() => newRowId('x', 'things; DROP TABLE things'), TypeError)
   })
 
-  it('are given to their company only', () => {
+  it('are only found for their own company', () => {
     add('mine', 'a')
     add('theirs', 'b')
     assert.equal(requireOwned<{ id: string }>('things', 'a', 'mine', 'لا يوجد').id, 'mine')
@@ -92,7 +92,7 @@ describe('rows', () => {
     }
   })
 
-  it('are written from records, whose names are never text from outside', () => {
+  it('are written from objects, whose keys must be plain column names', () => {
     insertRow('things', { id: 'new', company_id: 'a', code: 'N-1' })
     assert.throws(() => insertRow('things', { id: 'new' }), { code: 'SQLITE_CONSTRAINT_PRIMARYKEY' })
     updateRow('things', 'new', { code: 'N-2' })
@@ -109,13 +109,13 @@ describe('rows', () => {
     assert.match(String(db.get('SELECT updated_at FROM stamped')?.updated_at), /^\d{4}-/)
   })
 
-  it('take the defaults of their table for what has not been given', () => {
+  it('get the column default for undefined values', () => {
     db.exec("CREATE TABLE books (id TEXT, balance REAL DEFAULT 0, note TEXT DEFAULT 'x')")
     insertRow('books', { id: 'b', balance: undefined, note: null })
     assert.deepEqual(db.get('SELECT * FROM books'), { id: 'b', balance: 0, note: null })
   })
 
-  it('know whether others still refer to them', () => {
+  it('are recognised as referenced by other rows', () => {
     db.exec(`DELETE FROM things;
       INSERT INTO things (id, parent_id) VALUES ('parent', NULL), ('child', 'parent'), ('whole', NULL);
       INSERT INTO parts VALUES ('whole')`)
@@ -137,7 +137,7 @@ describe('rows', () => {
 })
 
 describe('a column that cannot be added', () => {
-  it('is passed on, reported or ignored, as the caller wants, and the next one is added', (test) => {
+  it('causes an error, a log message or nothing, as requested, and the next column is still added', (test) => {
     const error = test.mock.method(console, 'error', () => {})
     const columns = { wrong: 'TEXT NOT NULL', right: 'TEXT' }
     assert.throws(() => ensureColumns(db.getDatabase(), 'things', columns), /NOT NULL/)
@@ -149,7 +149,7 @@ describe('a column that cannot be added', () => {
 })
 
 describe('conditions', () => {
-  it('join with their values, and a list of any length is one of them', () => {
+  it('are joined with their parameters, and a list counts as one parameter', () => {
     db.exec(
       "DELETE FROM parts; DELETE FROM things; INSERT INTO things (id, code) VALUES ('x', '1'), ('y', '2')",
     )

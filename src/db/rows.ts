@@ -2,13 +2,13 @@ import { type Db, db } from './connections.ts'
 import { insertIfMissing } from './schema.ts'
 import { givenValues, identifier, insertion, type Row } from './sql.ts'
 
-/** Inserts a row, into the company file unless another one is named. What the table refuses is raised. */
+/** Inserts a row into the company file, or into `file`. */
 export function insertRow(table: string, row: Row, file: Db = db): void {
   const { sql, params } = insertion(table, row)
   file.run(sql, ...params)
 }
 
-/** Changes some values of a row and notes when, where the table keeps that. */
+/** Updates columns of a row, and `updated_at` if the table has it. */
 export function updateRow(table: string, id: string, changes: Row, file: Db = db): void {
   const stamp = keepsTimeOfChange(file, table) ? ["updated_at = datetime('now')"] : []
   const given = givenValues(changes)
@@ -21,7 +21,7 @@ export function updateRow(table: string, id: string, changes: Row, file: Db = db
   )
 }
 
-/** Inserts a row whose id is fixed, or gives the one that has it these values. */
+/** Inserts a row, or updates the one with the same id. */
 export function putRow(table: string, { id, ...values }: Row & { id: string }): void {
   if (!insertIfMissing(db, table, { id, ...values })) updateRow(table, id, values)
 }

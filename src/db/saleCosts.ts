@@ -2,8 +2,8 @@ import type { Connection } from './connection.ts'
 import { COMPANY, type Table } from './schema.ts'
 
 /**
- * How much more the sold goods of a product have cost than their moves say, since a purchase was written late or put right, by
- * the day on which the ledger has booked it.
+ * Corrections to the cost of goods sold, per product and day of posting. They arise when a purchase is
+ * entered late or corrected after its goods were sold.
  */
 export const SALE_COST_CHANGES: Table = {
   name: 'sale_cost_changes',
@@ -12,20 +12,21 @@ export const SALE_COST_CHANGES: Table = {
     day TEXT NOT NULL,
     amount REAL NOT NULL,
     PRIMARY KEY (company_id, product_id, day)`,
-  // It holds all columns, so that reports on profit never read the table itself.
+  // A covering index, so that profit reports do not read the table itself.
   indexes: ['idx_sale_cost_changes_amounts (company_id, product_id, day, amount)'],
 }
 
-/** How many units of a product have left in a year by these documents. */
+/** SQL for the units of a product that left stock in a year through these types of documents. */
 const leftBy = (kinds: string) =>
   `(SELECT TOTAL(-stock_change) FROM stock_moves WHERE company_id = shelf.company_id AND product_id = shelf.product_id
     AND fiscal_year_id = shelf.year_id AND stock_change < 0 AND reference_type IN (${kinds}))`
 
 /**
- * Reckons the changes anew, for books of earlier versions: these have booked those of several products in one amount. What the
- * goods of a product are worth beyond its moves tells its share, which belongs to sales and warehouse documents by what each of
- * them has taken. Where a user has said what a product costs, all of it belongs to sales. The day of the latest change stands
- * for all of a year. Where moves have no cost, or the ledger has booked no change, sales keep the cost of their moves.
+ * Rebuilds `sale_cost_changes` for books of earlier versions, which posted the corrections of several
+ * products as one amount. The share of a product is the difference between the value of its stock and that of
+ * its moves. It is divided between sales and warehouse documents by the quantities they issued, or belongs to
+ * sales alone if a user has set the cost. Each year gets a single row, dated with its latest correction.
+ * Products that have moves without a cost are skipped, and so are years without posted corrections.
  */
 export function reckonSaleCosts(connection: Connection): void {
   connection.run('DELETE FROM sale_cost_changes')
@@ -35,7 +36,7 @@ export function reckonSaleCosts(connection: Connection): void {
     year_id: string
     day: string
     saved: number
-    /** Null if nothing has left. */
+    /** Null if nothing was issued. */
     sold_share: number | null
   }>(
     `WITH booked AS (

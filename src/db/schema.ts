@@ -1,13 +1,17 @@
+/** Creates tables, columns and indexes from their definitions. Existing ones are never changed. */
 import type { Connection } from './connection.ts'
 import { insertion, type Row } from './sql.ts'
 
-/** A table as data. Bootstrap and migrations make what is missing of it and leave alone what is there. */
+/**
+ * A table definition. Bootstrap and migrations create missing tables and indexes, and leave
+ * existing ones unchanged.
+ */
 export interface Table extends Indexes {
-  /** Columns and constraints, as they stand between the brackets of CREATE TABLE. */
+  /** Columns and constraints, as between the parentheses of CREATE TABLE. */
   columns: string
 }
 
-/** Indexes of a table, each as its name and its columns: `idx_products_sku (sku)`. */
+/** Indexes of a table, each written as its name and columns: `idx_products_sku (sku)`. */
 export interface Indexes {
   /** The table's name. */
   name: string
@@ -15,25 +19,24 @@ export interface Indexes {
   uniqueIndexes?: readonly string[]
 }
 
-/** Columns to add: the name, and the type with its default and reference. */
+/** Columns to add: for each name the type with default and reference. */
 export type Columns = Readonly<Record<string, string>>
 
-/** What becomes of a column that cannot be added. */
 export type OnError = 'raise' | 'log' | 'ignore'
 
-/** The column of every row that belongs to a company and goes with it. */
+/** The column for the company that owns a row. The row is deleted with the company. */
 export const COMPANY = 'company_id TEXT NOT NULL REFERENCES companies(id) ON DELETE CASCADE'
 
-/** The type of an instant that is noted when the row is made, in UTC. */
+/** Column type for the time of creation, in UTC. */
 export const NOW = "TEXT NOT NULL DEFAULT (datetime('now'))"
 
-/** The type of a day that is noted likewise. */
+/** Column type for the date of creation, in UTC. */
 export const TODAY = "TEXT NOT NULL DEFAULT (date('now'))"
 
-/** The type of an amount of money, goods or time that is nothing until somebody writes one. */
+/** Column type for amounts of money, goods or time. */
 export const AMOUNT = 'REAL NOT NULL DEFAULT 0.0'
 
-/** What a column of running codes needs: one index finds a code, the other the last one that was given. */
+/** The two indexes for a column of sequential codes: one finds a code, the other the highest code in use. */
 export const codeIndexes = (table: string, column = 'code'): string[] => [
   `idx_${table}_company_${column} (company_id, ${column})`,
   `idx_${table}_last_${column} (company_id, LENGTH(${column}), ${column})`,
@@ -54,8 +57,8 @@ export function ensureIndexes(
 }
 
 /**
- * Adds the columns that a table lacks. A table that does not exist is passed over. So is a column that refers
- * to such a table, since nothing could be inserted any more: a later call adds it.
+ * Adds missing columns to a table, if the table exists. A column that refers to a missing table is left for a
+ * later call, because SQLite would then refuse every insert.
  */
 export function ensureColumns(
   connection: Connection,
@@ -92,15 +95,15 @@ function canRefer(connection: Connection, type: string): boolean {
   return !target || hasTable(connection, target)
 }
 
-/** Inserts a row unless its id or another unique value is taken. Tells whether it did. */
+/** Inserts a row unless that violates a unique constraint. Returns whether it was inserted. */
 export function insertIfMissing(file: Pick<Connection, 'run'>, table: string, row: Row): boolean {
   const { sql, params } = insertion(table, row)
   return file.run(`${sql} ON CONFLICT DO NOTHING`, ...params).changes > 0
 }
 
 /**
- * Columns that name a row without the engine knowing it, by the table that they name. A migration that adds one
- * writes it down here.
+ * Columns that refer to a row without a declared foreign key, by the table referred to. A migration that adds
+ * such a column must list it here.
  */
 const UNDECLARED_REFERENCES: Readonly<Record<string, readonly [child: string, column: string][]>> = {
   branches: [['warehouses', 'branch_id']],
@@ -152,7 +155,7 @@ const UNDECLARED_REFERENCES: Readonly<Record<string, readonly [child: string, co
   ],
 }
 
-/** Whether any row of any table still refers to a row. Tables named in `except` do not count. */
+/** Whether any row of another table refers to this row. The tables in `except` are ignored. */
 export function isReferenced(
   connection: Pick<Connection, 'all' | 'get'>,
   table: string,
@@ -165,7 +168,7 @@ export function isReferenced(
      WHERE child.type = 'table' AND reference."table" = ?`,
     table,
   )
-  // Migrations ask this of files in which later tables and columns are still missing.
+  // Migrations also call this on files that lack later tables and columns.
   const undeclared = (UNDECLARED_REFERENCES[table] ?? [])
     .map(([child, column]) => ({ child, column }))
     .filter(({ child, column }) => columnsOf(connection, child).has(column))

@@ -6,8 +6,8 @@ import { putRow } from './rows.ts'
 import { insertIfMissing } from './schema.ts'
 
 /**
- * Guarantees the roles without which nobody could be put in charge of a company. It runs after `initDatabase`,
- * which has made everything else. By force, it also gives the system roles back what they had in the beginning.
+ * Creates missing permissions and system roles. Must run after `initDatabase`, which creates everything else.
+ * With `force`, the system roles also get their initial rights back.
  */
 export function runSeed(force = false): void {
   ensureRolesAndPermissions(db)
@@ -19,7 +19,7 @@ export function runSeed(force = false): void {
   console.log('--- System Foundation Seed Completed Successfully (Zero Demo Data) ---')
 }
 
-/** Brings the active file up to date, whatever its age, and seeds it. */
+/** Brings the active database to the current schema and seeds it. */
 export function runSystemSeed(force = false): void {
   console.log('--- Initializing QORVELIUM Database Schema ---')
   initDatabase()
@@ -30,7 +30,7 @@ function restoreSystemRoles(): void {
   const { permissions, roles } = permissionsData()
   for (const permission of permissions) insertIfMissing(db, 'permissions', { ...permission })
   for (const role of roles) putRow('roles', { ...role })
-  // Keys that only this file has, such as those of a later version, follow the same rules.
+  // Includes keys that only this file has, such as those of a later version.
   const keys = db.all<{ id: string }>('SELECT id FROM permissions').map(({ id }) => id)
   for (const grant of grantsOn(keys)) insertIfMissing(db, 'role_permissions', { ...grant })
 }

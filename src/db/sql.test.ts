@@ -3,7 +3,7 @@ import { it } from 'node:test'
 import { Connection } from './connection.ts'
 import { containing } from './sql.ts'
 
-it('a text is found however its letters and digits are written, and nothing else is', () => {
+it('a text search ignores Arabic spelling variants and the script of digits, and finds nothing else', () => {
   const file = new Connection(':memory:', [])
   file.exec('CREATE TABLE texts (one, other)')
   const isFound = (typed: string, one: string, other: string | null = null) => {
@@ -29,7 +29,7 @@ it('a text is found however its letters and digits are written, and nothing else
     [' ', 'x'],
   ]
   for (const [typed, ...stored] of writings)
-    assert.ok(isFound(typed, ...stored), `${typed} is missing in ${stored}.`)
+    assert.ok(isFound(typed, ...stored), `${typed} is not found in ${stored}.`)
   for (const [typed, stored, other] of [
     ['احمد', 'حامد'],
     ['حمد', 'محمود'],

@@ -1,13 +1,13 @@
 import { normalizeArabic } from '../../core/text.ts'
 import type { Value } from './connection.ts'
 
-/** A condition together with the values that are bound to it. Text from outside travels only in the values. */
+/** A piece of SQL with its parameters. Outside input may only appear in the parameters, never in the SQL. */
 export interface SqlClause {
   sql: string
   params: readonly Value[]
 }
 
-/** All conditions at once. An absent one demands nothing. */
+/** Joins conditions with AND. Undefined conditions are left out. */
 export function and(...clauses: (SqlClause | undefined)[]): SqlClause {
   const given = clauses.filter((clause) => clause !== undefined)
   return {
@@ -16,27 +16,28 @@ export function and(...clauses: (SqlClause | undefined)[]): SqlClause {
   }
 }
 
-/** What a condition does not hold for, or nobody can tell. */
+/** Negates a condition. Rows for which it yields NULL match as well. */
 export const not = ({ sql, params }: SqlClause): SqlClause => ({ sql: `(${sql}) IS NOT TRUE`, params })
 
-/** The list is one value, so that lists of any length share one prepared statement. */
+/** The list is bound as one JSON parameter, so that lists of any length share one prepared statement. */
 export function inList(column: string, values: readonly (string | number)[]): SqlClause {
   return { sql: `${column} IN (SELECT value FROM json_each(?))`, params: [JSON.stringify(values)] }
 }
 
-/** A column with this value. An absent or empty one demands nothing. */
+/** Compares a column with a value. Without a value there is no condition. */
 export const equal = (column: string, value: string | null | undefined): SqlClause | undefined =>
   value ? { sql: `${column} = ?`, params: [value] } : undefined
 
 /**
- * Finds rows that contain a typed text in any of the columns, in any spelling; an empty text finds all. `%` and `_` stand for
- * themselves. Every search for typed text uses this condition.
+ * Matches rows that contain the typed text in any of the columns, regardless of Arabic spelling variants. `%`
+ * and `_` have no special meaning. An empty text yields no condition. Every text search uses this function.
  */
 export function containing(columns: readonly string[], text: string): SqlClause | undefined {
-  // The engine compares all of a pattern at each letter of a text. Nobody needs more than this to find something.
+  // LIKE compares the whole pattern at every position of a text, so long patterns are slow. 100 characters
+  // are enough to find a record.
   const wanted = normalizeArabic(text).slice(0, 100)
   if (!wanted) return undefined
-  // Not white space, so that the end of one column and the start of the next never read as one number.
+  // A separator that cannot be typed, so that no match spans the end of one column and the start of the next.
   const searched = `CONCAT_WS(CHAR(31), ${columns.join(', ')})`
   const rough = roughPatterns(wanted)
   const isLikely = rough.map(() => `${searched} LIKE ?`).join(' OR ')
@@ -46,15 +47,15 @@ export function containing(columns: readonly string[], text: string): SqlClause 
   }
 }
 
-/** Letters that people write in several ways, and what is no letter, digit or sign. */
+/** Letters with several spellings, and characters that are neither letters nor digits nor ASCII signs. */
 const WRITTEN_OTHERWISE = /[^!-^`-~ءبت-غف-ن]/g
 
-/** The zeros of Latin, Arabic and Persian digits. */
+/** The code points of 0 in Latin, Arabic and Persian digits. */
 const ZEROS = [0x30, 0x660, 0x6f0]
 
 /**
- * To fold all texts of a table takes long. These patterns say quickly which may hold what is wanted: they have those of its
- * letters that are written in one way only, and its digits in each script.
+ * LIKE patterns that narrow down the candidates, because normalizing every text of a table takes long. They
+ * contain only letters with one spelling, and the digits in each script.
  */
 function roughPatterns(wanted: string): string[] {
   const letters = wanted.replace(WRITTEN_OTHERWISE, '').split('')
@@ -64,27 +65,29 @@ function roughPatterns(wanted: string): string[] {
   return [...new Set(patterns.map((pattern) => `%${pattern.join('%')}%`))]
 }
 
-/** So many rows of a list, behind so many others. */
 export interface Page {
   limit?: number
   offset?: number
 }
 
-/** A number that the database could not count with stands for the largest one. */
+/** Larger numbers, and Infinity, become the largest one that SQLite accepts. */
 export const limitTo = ({ limit = Infinity, offset = 0 }: Page): SqlClause => ({
   sql: 'LIMIT ? OFFSET ?',
   params: [limit, offset].map((rows) => Math.min(rows, Number.MAX_SAFE_INTEGER)),
 })
 
-/** Gives back the name of a table or column that a programmer wrote; anything else is a defect. */
+/**
+ * Returns the name of a table or column if it is a plain identifier. Other names are a defect in the code,
+ * since names never come from a request.
+ */
 export function identifier(name: string): string {
   if (!/^[a-z_][a-z0-9_]*$/i.test(name)) throw new TypeError(`Not the name of a table or column: ${name}`)
   return name
 }
 
 /**
- * Values by the names of their columns. The names are written by programmers, never taken from a request. What is
- * undefined has not been given: a new row gets the column's default, and one that exists keeps what it has.
+ * Column values by column name. Names are written in the code and never taken from a request. An undefined
+ * value is left out: a new row gets the column's default, an existing one keeps its value.
  */
 export type Row = Readonly<Record<string, Value>>
 
@@ -94,7 +97,6 @@ export function givenValues(row: Row): [column: string, value: Value][] {
     .map(([column, value]) => [identifier(column), value])
 }
 
-/** The statement that inserts a row. */
 export function insertion(table: string, row: Row): SqlClause {
   const given = givenValues(row)
   const columns = given.map(([column]) => column).join(', ')

@@ -4,11 +4,14 @@ import type { Connection } from './connection.ts'
 import { COMPANY, ensureTable, type Table } from './schema.ts'
 
 /*
- * What stock moves mean to the database. What they have left of a product in a place is kept for each day on which it
- * moved, so that nobody has to add up its past.
+ * Stock on hand per product, warehouse and day, so that a quantity is read from one row instead of being
+ * summed from all stock moves. The stock writer keeps the table up to date.
  */
 
-/** Whether a move adds to the warehouse that it names or takes from it. A transfer adds to its destination. */
+/**
+ * Whether a type of move increases or decreases the stock of its warehouse. A transfer also increases
+ * that of its destination.
+ */
 export const DIRECTIONS: Readonly<Record<string, 1 | -1>> = {
   IN: 1,
   RECEIPT: 1,
@@ -18,13 +21,13 @@ export const DIRECTIONS: Readonly<Record<string, 1 | -1>> = {
   TRANSFER: -1,
 }
 
-/** The business date of a stock move; very old ones have only the time at which they were written. */
+/** SQL for the business date of a stock move. Very old moves only have the time of their creation. */
 export const MOVE_DATE = (alias: string): string =>
   `COALESCE(NULLIF(${alias}.move_date, ''), SUBSTR(${alias}.created_at, 1, 10))`
 
 /**
- * The place of a move in the book of stock: by its date, then by the order in which moves were written. One that a
- * document has put right since stands where the document does. It can be compared as a row, and sorted by.
+ * SQL for the order of stock moves: by date, then by order of creation. A move that corrects an earlier one
+ * takes the place of that one. Usable in ORDER BY and as a row value in comparisons.
  */
 export const MOVE_POSITION = (alias: string): string =>
   `${MOVE_DATE(alias)}, ${ROW_OF_DAY(alias)}, ${alias}.rowid`
@@ -33,22 +36,31 @@ export const ROW_OF_DAY = (alias: string): string =>
   `IIF(${alias}.in_place_of IS NULL, ${alias}.rowid,
     (SELECT replaced.rowid FROM stock_moves replaced WHERE replaced.id = ${alias}.in_place_of))`
 
-/** Whether goods have come in by a move, or gone at the cost at which they had come: all others leave a cost as it is. */
+/**
+ * SQL condition for moves that can change the average cost: receipts, and reversals of finished goods, which
+ * leave at the cost at which they were received. All other issues leave the cost unchanged.
+ */
 export const MAY_CHANGE_COST = (alias: string): string =>
   `(${alias}.stock_change > 0 OR ${alias}.reference_type = 'FINISHED_GOODS_REVERSAL')`
 
-/** Whether a move is a count that nobody has taken back: whatever is dated before it lowers what it has found. */
+/**
+ * SQL condition for stock counts that are still valid. A move dated before a count changes the difference
+ * that the count found, not the stock after it.
+ */
 export const IS_COUNT = (alias: string): string =>
   `(${alias}.type = 'ADJUSTMENT' AND ${alias}.found IS NOT NULL)`
 
-/** The same of moves that nobody has told yet what they have changed: of documents, only a count says what there is. */
+/**
+ * The same condition for moves that have no `stock_change` yet. Of warehouse documents, only those of the
+ * type COUNT set a quantity.
+ */
 const WAS_A_COUNT = `(sm.type = 'ADJUSTMENT' AND sm.stock_change IS NULL AND sm.quantity >= 0 AND NOT
   (COALESCE(sm.reference_type, '') = 'WAREHOUSE_DOCUMENT' AND EXISTS (
     SELECT 1 FROM warehouse_documents WHERE id = sm.reference_id AND doc_type <> 'COUNT')))`
 
 /**
- * `held_in_year` is what the moves of a fiscal year have left when the day ended, `worth_in_year` what they have added at
- * their own costs, and `uncosted_in_year` how much has moved without a cost.
+ * All values are running totals within the fiscal year at the end of the day: the quantity, its value at the
+ * costs of the moves, and the quantity that moved without a cost.
  */
 export const STOCK_DAYS: Table = {
   name: 'stock_days',
@@ -71,10 +83,11 @@ export const STOCK_DAYS: Table = {
 }
 
 /**
- * What each product costs in each year: the average of what the year has of it. `products.cost_price` repeats that of the
- * active one, and stands for a year that has had nothing to do with a product yet. `said_cost` is what somebody has said last
- * that it costs, and `said_since` the row of the latest move by then. `saved_on_unsold` says how much less the goods have cost
- * that left by warehouse documents, counts and manual moves than these moves say.
+ * The average cost of each product in each fiscal year. `products.cost_price` repeats the cost of the
+ * active year, and applies to years in which the product has no row yet. `said_cost` is the latest cost
+ * set by a user, and `said_since` the rowid of the latest stock move at that time. `saved_on_unsold` is
+ * how much less the goods issued without a sale (by warehouse documents, counts and manual moves) cost
+ * than their moves state.
  */
 export const PRODUCT_COSTS: Table = {
   name: 'product_costs',
@@ -90,8 +103,8 @@ export const PRODUCT_COSTS: Table = {
 }
 
 /**
- * What the goods of a year are worth more than their inventory account says, as long as it is too little for an entry. A
- * company without years has none here either.
+ * The difference between the value of the stock and its inventory account, per fiscal year, while it is too
+ * small for a journal entry.
  */
 export const STOCK_FRACTIONS: Table = {
   name: 'stock_fractions',
@@ -106,11 +119,14 @@ const MOVED = `CASE type ${Object.entries(DIRECTIONS)
   .map(([type, direction]) => `WHEN '${type}' THEN ${direction}`)
   .join(' ')} ELSE 0 END * quantity`
 
-/** An amount as `round` gives it: halves up, and the nudge lifts what is kept a little below its half. */
+/**
+ * Rounds in SQL exactly as `round` does: half up, with a tiny addend for floating-point
+ * numbers just below the half.
+ */
 export const ROUNDED = (amount: string, scale: string): string =>
   `CAST((${amount} + 2.220446049250313e-16) * ${scale} + 0.5 AS INTEGER) / (${scale} * 1.0)`
 
-/** How many of its smallest units make one of the currency of a company, as far as it has said so. */
+/** The number of smallest currency units per unit, for companies that have set their decimal places. */
 function scalesOf(connection: Pick<Connection, 'all'>): Record<string, number> {
   const set = connection.all<{ company_id: string; setting_value: string | null }>(
     "SELECT company_id, setting_value FROM company_settings WHERE setting_key = 'number_decimal_places'",
@@ -120,18 +136,21 @@ function scalesOf(connection: Pick<Connection, 'all'>): Record<string, number> {
   )
 }
 
-/** The year of a move that is stamped with none. */
+/** SQL for the fiscal year of a move that has none, by its date. */
 const YEAR_OF_DAY = `(SELECT id FROM fiscal_years year WHERE year.company_id = sm.company_id
   AND ${MOVE_DATE('sm')} BETWEEN start_date AND end_date ORDER BY is_active DESC, start_date DESC LIMIT 1)`
 
-/** Makes the table anew, for files of earlier versions. */
+/** Drops and rebuilds the table, for files of earlier versions. */
 export function makeStockDays(connection: Connection): void {
   connection.run('DROP TABLE IF EXISTS stock_days')
   ensureTable(connection, STOCK_DAYS)
   reckonStockDays(connection)
 }
 
-/** Brings what is kept of products over the years to the sum of these, where goods were ever counted or put right. */
+/**
+ * Sets the total quantities in `products` and `warehouse_stock` to the sum over all years, for
+ * products with adjustments.
+ */
 export function reckonKeptStock(connection: Pick<Connection, 'run'>, companyId?: string): void {
   const held = 'SELECT ROUND(TOTAL(held_in_year), 4) FROM stock_days day WHERE is_latest AND day.product_id ='
   const isMeant = `company_id = COALESCE(?, company_id) AND EXISTS (
@@ -148,8 +167,8 @@ export function reckonKeptStock(connection: Pick<Connection, 'run'>, companyId?:
 }
 
 /**
- * Reckons all days of a company, or of all, anew from its moves, and what each of these has changed: for files and moves that
- * the writer has not seen.
+ * Rebuilds `stock_days` from the stock moves, for one company or for all, and sets `stock_change` and `found`
+ * of the moves. Needed for moves that the stock writer has not written, such as those of an earlier version.
  */
 export function reckonStockDays(connection: Pick<Connection, 'run' | 'all'>, companyId?: string): void {
   connection.run('DELETE FROM stock_days WHERE company_id = COALESCE(?, company_id)', companyId ?? null)

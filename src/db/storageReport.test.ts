@@ -13,7 +13,7 @@ const { home, dataDir } = appPaths()
 const MB = 1024 ** 2
 const open = { path: db.getActivePath(), integrityStatus: 'ok' }
 
-/** Writes a file that was last changed on a day, counted from the beginning of 1970. */
+/** Writes a file with this modification date, in days since 1970. */
 function write(file: string, content: string | Buffer = '', day = 20_000): void {
   mkdirSync(dirname(file), { recursive: true })
   writeFileSync(file, content)
@@ -21,7 +21,7 @@ function write(file: string, content: string | Buffer = '', day = 20_000): void 
 }
 
 describe('the storage report', () => {
-  it('tells of the open database and the disk around it', () => {
+  it('describes the open database and its disk', () => {
     write(join(dataDir, 'attachments', 'a', 'b.pdf'))
     const { database, diskSpace, subdirectories, ...report } = getStorageDetails(open)
     assert.deepEqual(
@@ -37,7 +37,7 @@ describe('the storage report', () => {
     assert.deepEqual([report.dataPath, report.isConfigured, report.lastMigration], [dataDir, false, null])
   })
 
-  it('lists the newest backups of the folder and of those beside the database, each once', () => {
+  it('lists the latest backups of the data folder and of the folder beside the database, each once', () => {
     for (let day = 1; day <= 60; day++) write(join(dataDir, 'backups', `${day}.bak`), '', day)
     write(join(dataDir, 'backups', 'whole', 'a.qvlt'), Buffer.alloc(MB * 1.5))
     write(join(dataDir, 'backups', 'whole', 'notes.txt'))
@@ -59,7 +59,7 @@ describe('the storage report', () => {
     db.switchPath(db.DEFAULT_DB_PATH)
   })
 
-  it('goes by the day on which the books were packed, whatever has become of the files since', () => {
+  it('sorts backups by the time at which they were made, not by that of the file', () => {
     const folder = join(home, 'moved', 'database', 'backups')
     const packed = (day: string) =>
       JSON.stringify(
@@ -69,7 +69,7 @@ describe('the storage report', () => {
       )
     write(join(folder, 'z-old.qvlt'), packed('2025-03-01'), 20_300)
     write(join(folder, 'a-new.qvlt'), packed('2025-03-11'), 20_100)
-    // Neither of these says anything that could be believed.
+    // Neither contains a credible time.
     write(join(folder, 'clock.qvlt'), packed('2999-01-01'), 20_155)
     write(join(folder, 'raw.bak'), 'SQLite format 3', 20_154)
     const { backupsList } = getStorageDetails({ ...open, path: join(folder, '..', 'x.db') }).backup
@@ -81,14 +81,14 @@ describe('the storage report', () => {
     )
   })
 
-  it('does without a folder and without a database', () => {
+  it('works without a data folder and without a database', () => {
     process.env.QORVELIUM_DATA_DIR = join(home, 'unplugged')
     const { diskSpace, subdirectories } = getStorageDetails()
     assert.deepEqual([diskSpace, subdirectories.logs.exists], [null, false])
     delete process.env.QORVELIUM_DATA_DIR
   })
 
-  it('passes over folders that it may not read', (test) => {
+  it('skips unreadable folders', (test) => {
     const { mock } = test.mock.method(fs, 'readdirSync', () => {
       throw new Error('EACCES')
     })
@@ -100,7 +100,7 @@ describe('the storage report', () => {
 })
 
 describe('the size of the databases', () => {
-  it('counts a file with its log, and nothing for one that is missing', () => {
+  it('includes the write-ahead log, and is zero for a missing file', () => {
     const file = join(home, 'size.db')
     write(file, Buffer.alloc(3 * MB))
     write(`${file}-wal`, Buffer.alloc(MB))

@@ -25,7 +25,7 @@ export interface StorageDetails {
   }
   server: { status: string; host: string; port: string | number; uptimeSeconds: number; mode: string }
   backup: {
-    /** Where they are written. */
+    /** The folder into which backups are written. */
     folder: string
     lastBackup: BackupEntry | null
     totalBackups: number
@@ -35,7 +35,6 @@ export interface StorageDetails {
   lastMigration: Relocation | null
 }
 
-/** The disk or share that holds the data. */
 export interface DiskSpace {
   totalBytes: number
   freeBytes: number
@@ -51,22 +50,22 @@ export interface BackupEntry {
   filePath: string
   sizeBytes: number
   sizeFormatted: string
-  /** When the books in it were packed. */
+  /** When the backup was made. */
   createdAt: string
   mtimeMs: number
 }
 
 const LISTED_BACKUPS = 50
 
-/** The database that the server works with, and what its check has found. */
+/** The database that the server has open, with the result of its integrity check. */
 interface OpenDatabase {
   path: string
   integrityStatus: string
 }
 
 /**
- * Where the company's data lies and how it is. Without an open database the report is about the file that the folder
- * holds.
+ * Reports where the company's data lies and in what state. Without `open`, the report covers the database
+ * file in the data folder.
  */
 export function getStorageDetails(open?: OpenDatabase): StorageDetails {
   const dataPath = dataConfigService.getDataPath()
@@ -124,7 +123,8 @@ function databaseFacts({ path, integrityStatus }: OpenDatabase): StorageDetails[
 export function diskSpaceOf(folder: string): DiskSpace | null {
   try {
     const { blocks, bavail, bsize } = statfsSync(folder)
-    const [totalBytes, freeBytes] = [blocks * bsize, bavail * bsize]
+    const totalBytes = blocks * bsize
+    const freeBytes = bavail * bsize
     const usedBytes = totalBytes - freeBytes
     const gigabytes = (bytes: number) => (bytes / 1024 ** 3).toFixed(1)
     return {
@@ -141,7 +141,7 @@ export function diskSpaceOf(folder: string): DiskSpace | null {
   }
 }
 
-/** What a folder holds; nothing where it is missing or cannot be read. */
+/** The names in a folder. Empty if the folder is missing or cannot be read. */
 function namesIn(folder: string): string[] {
   try {
     return readdirSync(folder)
@@ -152,13 +152,15 @@ function namesIn(folder: string): string[] {
 
 const folderFacts = (path: string) => ({ path, exists: existsSync(path), filesCount: namesIn(path).length })
 
-/** Where backups of a database are looked for. They are written beside it, which need not be in the data folder itself. */
+/**
+ * The folders searched for backups of a database. Backups are written beside the database, which may lie
+ * outside the data folder.
+ */
 export function backupFolders(database: string): string[] {
   const places = [dataConfigService.getDataPath(), appPaths().dataDir, dirname(database)]
   return [...new Set(places.map((folder) => resolve(folder, 'backups')))]
 }
 
-/** The backups of some folders, the one with the latest books first. */
 function findBackups(folders: readonly string[]): BackupEntry[] {
   return folders
     .flatMap((folder) => namesIn(folder).map((name) => join(folder, name)))
@@ -174,7 +176,7 @@ function findBackups(folders: readonly string[]): BackupEntry[] {
     }))
 }
 
-/** A backup is a single file, or a folder around one, whose name counts. */
+/** A backup is a single file, or a folder that contains one and gives the backup its name. */
 function backupAt(path: string): BackupFile | undefined {
   const files = statOf(path)?.isDirectory() ? namesIn(path).map((name) => join(path, name)) : [path]
   const [backup] = files

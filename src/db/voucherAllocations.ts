@@ -1,7 +1,7 @@
 import type { Connection } from './connection.ts'
 import { AMOUNT, COMPANY, type Table } from './schema.ts'
 
-/** How much a voucher has paid of an invoice, sold or bought. */
+/** How much of an invoice (sales or purchase) a voucher has paid. */
 export const VOUCHER_ALLOCATIONS: Table = {
   name: 'voucher_allocations',
   columns: `${COMPANY},
@@ -12,15 +12,16 @@ export const VOUCHER_ALLOCATIONS: Table = {
   indexes: ['idx_voucher_allocations_voucher (voucher_id)'],
 }
 
-/** Whose invoices the vouchers of a type pay. */
+/** Which invoices each type of voucher pays. */
 const PAID = [
   { type: 'CUSTOMER_RECEIPT', invoices: 'sales_invoices', partyId: 'customer_id' },
   { type: 'SUPPLIER_PAYMENT', invoices: 'purchase_invoices', partyId: 'supplier_id' },
 ]
 
 /**
- * Reads anew from all vouchers what they have paid: for files and vouchers that this version has not written. They keep
- * it as a list in JSON; those of the first versions only name one invoice, by its id or by its number.
+ * Rebuilds `voucher_allocations` from the vouchers of all companies. Needed for vouchers that this
+ * version has not written. They hold their allocations as JSON, and the oldest ones only name one
+ * invoice by its id or number.
  */
 export function reckonVoucherAllocations(connection: Pick<Connection, 'run'>): void {
   connection.run('DELETE FROM voucher_allocations')

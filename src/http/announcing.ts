@@ -1,4 +1,7 @@
-/** Whatever a request has written, open pages hear of it. A service that records its act has told them already. */
+/**
+ * Notifies open pages of every request that has written to the database. If the service has already sent an
+ * event, nothing more is sent.
+ */
 import { announceBy } from '../audit/recorder.ts'
 import { db } from '../db/connections.ts'
 import type { Ctx } from './context.ts'
@@ -7,8 +10,12 @@ import type { Guard } from './guards.ts'
 
 const writtenSoFar = () => db.get<{ changes: number }>('SELECT total_changes() AS changes')?.changes
 
-/** The room whose records a request may change. What only concerns its user himself lies in none. */
-export const roomOf = (guards: readonly Guard[]): string | undefined => guards.find(({ room }) => room)?.room
+/**
+ * The module whose records a request may change. Undefined for requests that only concern
+ * the user's own account.
+ */
+export const roomOf = (guards: readonly Guard[]): string | undefined =>
+  guards.find((guard) => guard.room)?.room
 
 export async function announcing(ctx: Ctx, guards: readonly Guard[], run: () => unknown): Promise<void> {
   const room = roomOf(guards)
@@ -17,7 +24,8 @@ export async function announcing(ctx: Ctx, guards: readonly Guard[], run: () => 
     await run()
     return
   }
-  const [begun, before] = [performance.now(), writtenSoFar()]
+  const begun = performance.now()
+  const before = writtenSoFar()
   await run()
   const isTold = quietMs(companyId) <= performance.now() - begun
   if (ctx.res.statusCode >= 400 || isTold || writtenSoFar() === before) return

@@ -2,7 +2,7 @@ import type { IncomingHttpHeaders } from 'node:http'
 import { NGZJGG_LKIR } from '../../core/approval.ts'
 import { textOf } from '../../core/text.ts'
 
-/** A manager's consent as a request carries it; whoever acts on it has it verified. */
+/** A manager's approval as sent with a request. It is not verified here. */
 export interface Approval {
   password?: string
   username?: string
@@ -13,15 +13,16 @@ export interface Approval {
 
 const OBJECT_PASSWORDS = ['password', 'txPassword', 'tx_password', 'managerPassword']
 const BODY_PASSWORDS = ['managerPassword', 'password', 'txPassword', 'tx_password']
-/** Beside an object that says more of the approval. There `password` may be that of the record. */
+/** Accepted beside an approval object, where `password` may belong to the record itself. */
 const BESIDE_OBJECT = ['managerPassword', 'txPassword', 'tx_password']
 const HEADER_PASSWORDS = ['x-manager-password', 'x-transaction-password', 'x-admin-password']
 const HEADER_NAMES = ['x-manager-username', 'x-admin-username']
 
 /**
- * Reads the approval of a request: an object in the body, else fields of the body, else headers. The markers
- * with which the server's own follow-on steps skip the check are dropped, whatever was sent, and so is the word that
- * stands for no password: the company may have begun to demand one since, and nobody has guessed.
+ * Reads the approval of a request from an object in the body, or else from fields of the body, or else from
+ * headers. The flags by which internal follow-up steps skip the check are dropped, so that a client cannot
+ * set them. So is the placeholder that pages send when no password is required: if the company has started to
+ * require one meanwhile, it must not count as a wrong password.
  */
 export function extractManagerApproval(
   body: Record<string, unknown>,

@@ -1,20 +1,25 @@
+/** Reads request bodies, and refuses those that would take too much memory or time. */
 import type { IncomingMessage } from 'node:http'
 import { Refusal } from './refusal.ts'
 
 export interface BodyLimits {
-  /** What is longer is not kept. */
+  /** A longer body is not kept in memory. */
   mostBytes: number
-  /** Nobody hears an answer before he has said everything, so this much is read of it all the same. */
+  /**
+   * A client only reads the response after it has sent its whole body. So up to this size a body is still
+   * received, and then answered as too long.
+   */
   mostHeard?: number
   mostMs: number
 }
 
-/** Stands for a body that was heard to its end, and is longer than its caller may send. */
+/** Returned for a body that was received completely, but is longer than this caller may send. */
 export const TOO_LONG = Symbol('A body that was not kept')
 
 /**
- * The JSON that a request carries; an empty record when it carries none or no valid JSON. Undefined when the
- * body is beyond a limit, which ends the connection, or has broken off: half a request is never acted on.
+ * Parses the JSON body of a request. A missing or invalid body yields an empty object. Returns undefined if a
+ * body exceeds a limit, in which case the connection is closed, or if the client has aborted, because a
+ * partial body must not be processed.
  */
 export async function parseRequestBody(req: IncomingMessage, limits: BodyLimits): Promise<unknown> {
   const text = await readText(req, limits)
@@ -72,28 +77,31 @@ const tooMuch = () =>
     code: 'TOO_MUCH_AT_ONCE',
   })
 
-/** No page sends lists in lists without end. Reading them would take seconds, in which nobody else is answered. */
+/** Deeply nested JSON would take seconds to parse and block all other requests. No page sends any. */
 const DEEPEST = 100
 
 /**
- * A document is written in one piece, during which nobody else is answered: with so many lines that takes less than a
- * second. People write a hundredth of them.
+ * A document is written in one synchronous transaction. With this many lines it blocks the server for less
+ * than a second. Real documents have a hundredth of them.
  */
 const MOST_LINES = 5000
 
 /**
- * The longest document has fewer, also where it is edited and what its page had read of it goes along. Millions fit into a
- * body, and each of them takes its time.
+ * A body can hold millions of values, each of which takes time. The longest document stays below this limit,
+ * even if `asRead` repeats its lines.
  */
 const MOST_VALUES = 200_000
 
-/** So many fields one record has at most: no page sends a tenth of them. */
+/** The fields of a single object. No page sends a tenth of them. */
 const MOST_FIELDS = 1000
 
-/** How deep the lists and records of a JSON text lie in each other, how many values it has, and its largest record. */
+/**
+ * Measures nesting depth, number of values and the largest number of fields in one object
+ * without parsing the JSON.
+ */
 function extentOf(text: string) {
   const extent = { depth: 0, values: 1, fields: 0 }
-  /** The fields of each record that is open. */
+  /** The number of fields in each object or array that is still open. */
   const open: number[] = []
   for (let at = 0; at < text.length; at++) {
     const mark = text[at]
@@ -111,7 +119,7 @@ function extentOf(text: string) {
   return extent
 }
 
-/** Where the quotation ends that begins at a place. To search a long text is far faster than to look at each letter. */
+/** The position of the closing quote. `indexOf` is much faster than checking each character. */
 function endOfQuoted(text: string, start: number): number {
   for (let end = text.indexOf('"', start + 1); end > 0; end = text.indexOf('"', end + 1)) {
     let before = end

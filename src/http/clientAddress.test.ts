@@ -4,7 +4,7 @@ import { it } from 'node:test'
 import { PASSWORD, startServer } from '../../tests/harness.ts'
 import { getClientIp } from './clientAddress.ts'
 
-it('the address of a visitor is taken from a proxy only where the settings name it', (test) => {
+it('the client address is only taken from headers of trusted proxies', (test) => {
   test.after(() => {
     delete process.env.QORVELIUM_TRUSTED_PROXIES
   })
@@ -35,7 +35,7 @@ it('the address of a visitor is taken from a proxy only where the settings name 
     assert.equal(from(proxy, { 'x-forwarded-for': '203.0.113.7, 2001:db8:0::a1' }), '203.0.113.7', proxy)
 })
 
-it('whoever guesses at passwords shuts out himself, and nobody else behind the same proxy', async () => {
+it('too many wrong passwords only block the address of the sender, not others behind the same proxy', async () => {
   const { url } = await startServer({ QORVELIUM_TRUSTED_PROXIES: '127.0.0.1' })
   const signIn = async (path: string, from: string, body: object) => {
     const headers = { 'X-Forwarded-For': from, 'Content-Type': 'application/json' }

@@ -2,12 +2,12 @@ import type { IncomingMessage } from 'node:http'
 import { textOf } from '../../core/text.ts'
 import { plainAddress } from './lan.ts'
 
-/** By which a proxy says for whom it asks; the first that says anything counts. */
+/** Headers in which a proxy names the client's address, in order of precedence. */
 const HEADERS = ['cf-connecting-ip', 'x-real-ip']
 
 /**
- * The address that a request comes from. Anybody can send the headers of a proxy, so only those are believed that the
- * settings name.
+ * The client's address. Any client can send the headers of a proxy, so they only count if the request comes
+ * from a proxy in `QORVELIUM_TRUSTED_PROXIES`.
  */
 export function getClientIp(req?: IncomingMessage): string {
   const peer = plainAddress(req?.socket.remoteAddress)
@@ -18,7 +18,10 @@ export function getClientIp(req?: IncomingMessage): string {
   return isAddress(client) ? client : peer
 }
 
-/** Each proxy adds whom it asks for at the end. What stands before the last stranger is only his own word. */
+/**
+ * Each proxy appends the address that it received the request from. So the last address that is not a trusted
+ * proxy is the client, and everything before it is unverified.
+ */
 function forwardedFor({ headers }: IncomingMessage, proxies: readonly string[]): string {
   const addresses = textOf(headers['x-forwarded-for']).split(',').map(addressIn)
   return addresses.findLast((address) => !proxies.includes(address)) ?? addresses[0] ?? ''
@@ -27,7 +30,7 @@ function forwardedFor({ headers }: IncomingMessage, proxies: readonly string[]):
 const trustedProxies = (): string[] =>
   (process.env.QORVELIUM_TRUSTED_PROXIES ?? '').split(',').map((address) => plainAddress(address.trim()))
 
-/** An address as headers have it, perhaps with a port. */
+/** Removes brackets and port from an address in a header. */
 function addressIn(text: string): string {
   const address = text.trim()
   const bracketed = /^\[(.*?)\]/.exec(address)?.[1]

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { startServer } from '../../tests/harness.ts'
 
-it('codes and numbers are one, whatever digits they are typed in', async () => {
+it('codes and numbers are stored in Latin digits, and duplicates in other digits are refused', async () => {
   const { api } = await startServer()
   const named = { name: 'أحمد ٥', password: '١٢٣' }
   for (const [path, field, typed, stored, isOwn] of [
@@ -16,6 +16,6 @@ it('codes and numbers are one, whatever digits they are typed in', async () => {
       api<Record<string, unknown>>('POST', `tenant/${path}`, { ...named, [field]: code })
     const { data, message } = await add(typed)
     assert.deepEqual([data?.[field], data?.name], [stored, named.name], `${path}: ${message}`)
-    assert.equal((await add(stored)).success, !isOwn, `${path} takes ${stored} twice.`)
+    assert.equal((await add(stored)).success, !isOwn, `${path}: unexpected result for a second ${stored}`)
   }
 })

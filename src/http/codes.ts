@@ -1,14 +1,14 @@
-/** Codes and numbers as requests name them. */
+/** Normalizes digits in the codes and numbers that requests send. */
 import { latinDigits } from '../../core/text.ts'
 import { snakeCase } from './sent.ts'
 
-/** The names under which requests send them: `code`, `invoice_number`, `serialNumbers`, `phone`, `national_id`. */
+/** Matches fields with codes: `code`, `invoice_number`, `serialNumbers`, `phone`, `national_id`. */
 const NAMES_CODE =
   /(^|_)(codes?|numbers?|sku|barcode|phone|mobile|fax|iban|national_id|tax_id|commercial_reg)$/
 
 /**
- * What a service gets of a field. For people "٠١٢" and "012" are the same code, and for the database they are not: whatever
- * was typed or pasted, it is looked for and stored in Latin digits.
+ * Converts Arabic digits in codes to Latin ones, because the database does not treat "٠١٢" and "012" as
+ * equal. Services therefore search and store codes in Latin digits only.
  */
 export function codeRead(field: string, value: unknown): unknown {
   if (Array.isArray(value)) return value.some(isText) ? value.map((one) => codeRead(field, one)) : value

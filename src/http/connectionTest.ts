@@ -7,7 +7,7 @@ import { Refusal } from './refusal.ts'
 
 const TIMEOUT_MS = 4000
 
-/** What a host says of the company that it works for. */
+/** The company of a host, as its status reports it. */
 export interface HostCompany {
   id: string
   name: string
@@ -17,7 +17,7 @@ export interface HostCompany {
   country: string | null
 }
 
-/** What a host says of itself. Whatever else an answer holds is no business of the page that asks. */
+/** The part of a host's status that is passed on to the page. */
 interface HostData {
   isHost: true
   hostname: string
@@ -27,8 +27,8 @@ interface HostData {
 }
 
 /**
- * Asks a candidate host who it is, on behalf of a page that may not call other servers itself. Anybody may have it
- * asked, so only host and port are taken from the request.
+ * Requests the status of another server on behalf of a page, because browsers block such requests. This route
+ * needs no sign-in, so only host and port are taken from the request.
  */
 export async function testConnection({ body }: Ctx) {
   const serverUrl = targetOf(body)

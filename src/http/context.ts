@@ -9,19 +9,19 @@ export interface CtxFacts {
   res: ServerResponse
   path: string
   query?: URLSearchParams
-  /** The parsed JSON body; anything but a record counts as an empty one. */
+  /** The parsed JSON body. Anything but an object or array counts as empty. */
   body?: unknown
 }
 
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
-/** Most paths name one thing by its id; where none does, the id is empty. */
+/** Path parameters. `id` is empty if the path has none. */
 export type PathParams = { id: string; [name: string]: string }
 
 /**
- * One request on its way through the server: what it asks, who asks it and what day it is there. Services take
- * it as their first argument. `user` and `companyId` can be relied on: without them the request is refused.
+ * One API request: its content, the session and the current date for the user. Services take it as their
+ * first argument. `user` and `companyId` throw a refusal if there is no session or no company.
  */
 export class Ctx {
   readonly req: IncomingMessage
@@ -30,32 +30,38 @@ export class Ctx {
   readonly path: string
   readonly query: Record<string, string | undefined>
   readonly body: Record<string, unknown>
-  /** The body of the few requests that send a list instead of a record. */
+  /** Set instead of `body` for the few requests that send an array. */
   readonly bodyList: readonly unknown[] | undefined
-  /** What the page has read of the record that it changes, as far as it must still say so. */
+  /**
+   * The values that the page had read of the record it changes. The change is refused if they are
+   * outdated: see `unchanged.ts`.
+   */
   readonly asRead: Readonly<Record<string, unknown>> | undefined
   /**
-   * Whether the page says that its form differs in nothing from the stored record: then nothing is written, and the record
-   * is the answer. Whoever may only add or delete records must not read them that way.
+   * Whether the page reports that its form equals the stored record. Then nothing is written, and the
+   * response is the record, provided that the user may read it.
    */
   readonly isUnchanged: boolean
-  /** Reads the record at the address of this request, as a page does. */
+  /** Reads the record as GET at this address would. */
   readRecord: (() => unknown) | undefined
-  /** The parts of the path that the matched row names, as they arrived. */
+  /** The path parameters as sent, without decoding. */
   params: PathParams = { id: '' }
 
   session: SessionDetails | null = null
   token: string | null = null
-  /** Why a session that exists does not count. */
+  /** Why an existing session was rejected. */
   authError: { statusCode: number; code: string; message: string } | null = null
 
-  /** The zone in which this request's local times are read and written. */
+  /** The time zone for local times in this request. */
   clientTimezone = 'Africa/Cairo'
   clientDeviceTime: string | null = null
-  /** The day that counts as today for this request, `YYYY-MM-DD`. */
+  /** Today's date for this request, `YYYY-MM-DD`. */
   clientLocalDate = ''
 
-  /** The days of what this request writes into the books. Of a document that is moved to another day, that one alone. */
+  /**
+   * The dates of everything that this request posts. If a document is moved to another date, only
+   * its new date is included.
+   */
   writtenDays = new Set<string>()
 
   #approval: Approval | undefined
@@ -78,7 +84,7 @@ export class Ctx {
     return this.session.user
   }
 
-  /** The company whose books this request works on. Platform administrators have none. */
+  /** The company whose data this request works on. Throws for platform administrators, who have none. */
   get companyId(): string {
     const id = this.user.company_id
     if (!id) throw new Refusal('هذا الإجراء متاح لحسابات الشركات فقط.', { status: 403, code: 'NO_COMPANY' })
@@ -97,13 +103,12 @@ export class Ctx {
     return this.session?.permissions ?? []
   }
 
-  /** A manager's consent, as far as the request carries one. */
   get approval(): Approval {
     this.#approval ??= extractManagerApproval(this.body, this.req.headers)
     return this.#approval
   }
 
-  /** Where the request comes from, for the audit trail and for whoever counts wrong passwords. */
+  /** For the audit log, and for counting failed passwords. */
   get ipAddress(): string {
     return getClientIp(this.req)
   }

@@ -1,14 +1,14 @@
-/** Days as requests name them. */
+/** Validates dates in requests. */
 import { isRealDate } from '../../core/dates.ts'
 import { textOf } from '../../core/text.ts'
 import { Refusal } from './refusal.ts'
 
-/** Who types "26" for a year sends 0026, which is a slip. */
+/** A year such as 0026 results from typing "26". */
 const FIRST_YEAR = '1000'
 
 /**
- * The day with which a date or a timestamp from a request begins. Anything but a day of the calendar is refused: it
- * would move stock in no fiscal year and stand in no report. Nothing is given where nothing has been sent.
+ * Returns the date at the start of a date or timestamp, or undefined for an empty value. Throws if the date
+ * does not exist, because such a record would belong to no fiscal year and appear in no report.
  */
 export function businessDate(value: unknown): string | undefined {
   const text = textOf(value)
@@ -17,13 +17,13 @@ export function businessDate(value: unknown): string | undefined {
   throw new Refusal(`التاريخ (${text.slice(0, 20)}) غير صحيح. يرجى إدخال التاريخ بالصيغة YYYY-MM-DD.`)
 }
 
-/** The names under which requests send days: `date`, `due_date`, `startDate`, `date_from`, `as_of`. */
+/** Matches fields with dates: `date`, `due_date`, `startDate`, `date_from`, `as_of`. */
 const NAMES_DAY = /^(as_of|asOf)$|(^|_)date(_from|_to|From|To)?$|Date(From|To)?$/
 
-/** What a client says of its own clock; a wrong day there only means that the server's counts. */
+/** The client's own date. If it is invalid, the server's date is used instead. */
 const CLOCK = 'clientLocalDate'
 
-/** Refuses a field that names a day which the calendar does not have. */
+/** Throws if the field holds a date that does not exist. */
 export function assertDateExists(field: string, value: unknown): void {
   if (NAMES_DAY.test(field) && field !== CLOCK) businessDate(value)
 }

@@ -17,25 +17,25 @@ import { assertUnchanged } from './unchanged.ts'
 import { Postponed } from './underWay.ts'
 
 export interface EndpointOptions<T> {
-  /** The status of a success; 200 unless something is created. */
+  /** 200 by default. */
   status?: number
-  /** What is sent of the result, where that is not all of it. */
+  /** Selects what is sent of the result. */
   data?: (result: T) => unknown
-  /** What a success says, if the result itself does not say it. */
+  /** The success message, unless the result contains one. */
   message?: string | null | ((result: T) => string)
-  /** What is answered, with status 404, when the service finds nothing. */
+  /** The message of the 404 response if the service returns nothing. */
   missing?: string | ((ctx: Ctx) => string)
-  /** How refusals are answered, whatever status and code the service gives them. */
+  /** Overrides status and code of the service's refusals. */
   refusal?: RefusalOptions
-  /** For services that copy, move or exchange the database file: no transaction can be around them. */
+  /** For services that copy, move or replace the database file, which is impossible in a transaction. */
   onWholeFile?: true
-  /** For services that refuse impossible dates in words of their own. */
+  /** For services with their own message for invalid dates. */
   hasDateWords?: true
-  /** The fields whose numbers the service refuses in words of its own, where they cannot be read. */
+  /** Fields for whose invalid numbers the service has its own message. */
   numberWords?: readonly string[]
 }
 
-/** A service that may find no record says what is answered then; otherwise its absence would pass for one. */
+/** Requires `missing` if the service can return nothing. Otherwise that would be sent as a success. */
 type Options<T> = undefined extends T
   ? [Extract<T, object>] extends [never]
     ? [EndpointOptions<T>?]
@@ -44,13 +44,17 @@ type Options<T> = undefined extends T
 
 let asideTo: (ctx: Ctx) => string | undefined = () => undefined
 
-/** Takes what finds something to be read besides a success. The ledger knows in which year its user has written. */
+/**
+ * Registers the function that adds a hint (`aside`) to successful responses. The ledger uses it to tell users
+ * that they have posted to another fiscal year than the one shown.
+ */
 export function heedSuccesses(find: typeof asideTo): void {
   asideTo = find
 }
 
 /**
- * Makes a route's work of a service call: sends its result in the envelope and turns an error into its answer.
+ * Turns a service into a route handler, which validates the request's fields, calls the service, and
+ * sends its result or error.
  */
 export function endpoint<T>(
   service: (ctx: Ctx) => T | Promise<T>,
@@ -64,11 +68,12 @@ export function endpoint<T>(
     return { data: data ? data(result) : result, message: text, status, aside: asideTo(ctx) }
   }
   const run = async (ctx: Ctx) => {
-    // A service that sends a file or a stream has answered already.
+    // The service may have sent a file or a stream itself.
     const hasAnswered = () => ctx.res.headersSent
     try {
-      // Whoever takes back a change whose answer was lost has changed something. A record that is gone is a matter of its
-      // service.
+      // If the same form was answered before, the stored record may no longer be the one that the page
+      // compared with, so the request is processed normally. So it is if the record does not exist,
+      // which the service reports.
       const unchanged = ctx.isUnchanged && !(await wasAnswered(ctx)) && (await ctx.readRecord?.())
       if (unchanged) return await sendAnswer(ctx.res, { data: unchanged, message: textOf(message) })
       const success = await answerOnce(ctx, {
@@ -100,16 +105,19 @@ export function endpoint<T>(
 }
 
 function testWhenRead(ctx: Ctx, test: FieldTest): void {
-  const [body, bodyList] = [testedWhenRead(ctx.body, test), testedWhenRead(ctx.bodyList, test)]
   const filters = Object.entries(ctx.query).map(([name, value]) => [name, codeRead(name, value)])
-  Object.assign(ctx, { body, bodyList, query: Object.fromEntries(filters) })
+  Object.assign(ctx, {
+    body: testedWhenRead(ctx.body, test),
+    bodyList: testedWhenRead(ctx.bodyList, test),
+    query: Object.fromEntries(filters),
+  })
 }
 
 const LONGEST_NAME = 500
 
 /**
- * The name of a record stands in every row that belongs to it: an endless one makes lists that nobody can load. Settings are
- * kept by the names of their fields.
+ * Names appear in every row that refers to the record, so an extremely long one would make lists too large to
+ * load. Field names are checked as well, because settings are stored under them.
  */
 function assertNamesEnd(body: Ctx['body']): void {
   for (const [field, value] of Object.entries(body ?? {}))
@@ -119,7 +127,7 @@ function assertNamesEnd(body: Ctx['body']): void {
 
 const isEndless = (value: unknown): boolean => typeof value === 'string' && value.length > LONGEST_NAME
 
-/** Nobody types so much into a form, and whoever opens a list loads all that stands in its records. */
+/** Far more than anyone types into a form. Longer texts would make lists too large to load. */
 const LONGEST_TEXT = 10_000
 
 const WRITTEN_BY_PEOPLE =
@@ -130,7 +138,7 @@ function assertTextEnds(field: string, value: unknown): void {
     throw new Refusal(`النص في الحقل (${translateField(field)}) أطول من ${LONGEST_TEXT} حرف.`)
 }
 
-/** A page that keeps a list says which version it holds, and then gets what has changed since. */
+/** If the page already has a version of a list, sends only the changes since that version. */
 function asAskedFor(ctx: Ctx, result: unknown): unknown {
   const held = ctx.req.headers['x-list-version']
   if (ctx.method !== 'GET' || typeof held !== 'string') return result
@@ -138,11 +146,11 @@ function asAskedFor(ctx: Ctx, result: unknown): unknown {
   return Array.isArray(result) ? changesSince(held, result) : result
 }
 
-/** Tells the user of a refusal; a defect is logged, and its wording stays here. */
+/** Sends a refusal to the user. Other errors are logged, and the user gets a general message. */
 export function sendFailure(ctx: Ctx, error: unknown): void {
-  // Nobody is there any more to hear of a refusal, or he has heard of it.
+  // The client has disconnected or already has its response.
   if (error instanceof Refusal && (ctx.res.closed || ctx.res.writableEnded)) return
-  // Half an answer must not pass for a whole one.
+  // Closes the connection, so that the client does not take a partial response for a complete one.
   if (ctx.res.headersSent) {
     console.error(`[Server] The answer to ${ctx.method} ${ctx.path} broke off:`, error)
     ctx.res.destroy()
@@ -164,7 +172,7 @@ const UNEXPECTED = 'حدث خطأ غير متوقع في الخادم. يرجى 
 const DAMAGED =
   'قاعدة بيانات المنشأة تالفة. أعد تشغيل البرنامج على جهاز الخادم، فإن عاد الخطأ فاستعد أحدث نسخة احتياطية.'
 
-/** Whoever tries again what the disk refuses is told the same for ever, so he hears the reason. */
+/** Messages for database errors that persist on a retry, by SQLite error code. */
 const OF_THE_DISK: Readonly<Record<string, string>> = {
   FULL: 'لم يُحفظ شيء، لأن القرص الذي عليه بيانات المنشأة امتلأ. يرجى إخلاء مساحة عليه ثم إعادة المحاولة.',
   IOERR: 'تعذرت القراءة من القرص الذي عليه بيانات المنشأة أو الكتابة عليه. يرجى التأكد من أنه موصول وسليم.',

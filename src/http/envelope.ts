@@ -1,6 +1,6 @@
 import type { OutgoingHttpHeaders, ServerResponse } from 'node:http'
 
-/** What a refusal carries besides its text: a code, or a record with further facts. */
+/** The code of a refusal, or an object with the code and further details. */
 export type ErrorDetails = string | Record<string, unknown> | null
 
 export function sendJson(
@@ -46,7 +46,7 @@ export function sendError(
   })
 }
 
-/** A refusal of one kind, in its usual words unless the caller has better ones. */
+/** Creates a function that sends an error with this status and, by default, this message. */
 const sender =
   (status: number, usual: string) =>
   (res: ServerResponse, message: string | null = usual, details: ErrorDetails = null): void =>

@@ -11,7 +11,7 @@ import {
   subscribe,
 } from './events.ts'
 
-/** The path of a request names its company. */
+/** The path of a request names the company. */
 const server = createServer((req, res) => subscribe(res, req.url?.slice(1) || null))
 before(() => once(server.listen(0, '127.0.0.1'), 'listening'))
 after(() => {
@@ -21,7 +21,7 @@ after(() => {
 
 const port = () => (server.address() as AddressInfo).port
 
-/** An open page: gives the next frame, and closes. */
+/** Opens an event stream. `next` returns its next frame. */
 async function openStream(company: string) {
   const leaving = new AbortController()
   const response = await fetch(`http://127.0.0.1:${port()}/${company}`, { signal: leaving.signal })
@@ -36,14 +36,14 @@ async function openStream(company: string) {
   return { response, next, close: () => leaving.abort() }
 }
 
-/** What pages hear every 25 seconds: that the server is there, and which build of them and which database it has. */
+/** The heartbeat, with the version of the pages and the number of the database. */
 const ALIVE = /^event: alive\ndata: [0-9a-f]{16} \d+$/
 
 async function until(isSo: () => boolean): Promise<void> {
   while (!isSo()) await new Promise(setImmediate)
 }
 
-it('a change reaches the pages of its company, and what concerns everybody reaches all', async () => {
+it('an event reaches the pages of its company, and one without a company reaches all pages', async () => {
   const [sales, stock, delta, platform] = await Promise.all(['nile', 'nile', 'delta', ''].map(openStream))
   if (!sales || !stock || !delta || !platform) throw new Error('missing')
   assert.equal(sales.response.headers.get('content-type'), 'text/event-stream; charset=utf-8')
@@ -76,7 +76,7 @@ it('a change reaches the pages of its company, and what concerns everybody reach
   assert.deepEqual([getCompanyClientsCount('nile'), getCompanyClientsCount(null)], [0, 0])
 })
 
-it('a page that no longer reads is let go before it fills the memory', async () => {
+it('a client that does not read its events is disconnected', async () => {
   const others = getTotalClientsCount()
   const sleeper = connect(port(), '127.0.0.1').pause()
   sleeper.write('GET /sleeper HTTP/1.1\r\nHost: x\r\n\r\n')

@@ -1,54 +1,57 @@
+/** Sends live events to open pages, as server-sent events. */
 import type { ServerResponse } from 'node:http'
 import { nowUtc } from '../../core/dates.ts'
 import { databaseNumber } from '../db/databaseNumber.ts'
 import { pageVersion } from './pageVersion.ts'
 
 /**
- * What pages are told: that something has changed, not what it is now. They fetch that themselves, and get only what
- * their user may see.
+ * An event for open pages. It only says that something has changed. The pages then request the new data
+ * themselves, so that users only get what they may see.
  */
 export interface LiveEvent {
   type: string
-  /** The instant of the change; now, unless it is given. */
+  /** The time of the change, by default now. */
   timestamp?: string
-  /** The subject of what has changed. */
+  /** The module whose data has changed. */
   module?: string | null
   action?: string
   entityType?: string
   companyId?: string | null
   message?: string
-  /** For a new listener: how long ago there was a change of which he would have been told. */
+  /** Sent on subscribing: how long ago the company's last change was, in milliseconds. */
   quietMs?: number
-  /** Of a new backup. */
+  /** The file of a new backup. */
   path?: string
   checksum?: string
 }
 
 const HEARTBEAT_MS = 25_000
 
-/** Whoever has left so much unread is asleep. His browser subscribes again when it wakes up. */
+/**
+ * A client with this much unread data is taken for asleep and disconnected. It subscribes again on waking.
+ */
 const MOST_UNREAD_BYTES = 1024 * 1024
 
 interface Listener {
-  /** The platform's administrators have none. */
+  /** Null for platform administrators. */
   companyId: string | null
-  /** Whether the session that opened the stream still stands. */
+  /** Whether the session that opened the stream is still valid. */
   isAllowed(): boolean
 }
 
 const streams = new Map<ServerResponse, Listener>()
 
-/** When each company was last told of a change; what everybody is told stands under none. */
+/** The time of the last change event per company. Events for all companies are stored under null. */
 const lastTold = new Map<string | null, number>()
 
-/** How long ago the pages of a company were last told of a change. */
+/** The time since the last change event that this company's pages have received. */
 export const quietMs = (companyId: string | null): number =>
   performance.now() - Math.max(lastTold.get(companyId) ?? 0, lastTold.get(null) ?? 0)
 
-// Equipment on the way drops connections that are silent, and pages connect anew when they hear nothing for a minute.
+// Network equipment drops idle connections, and pages reconnect if they receive nothing for a minute.
 setInterval(sendHeartbeat, HEARTBEAT_MS).unref()
 
-/** Turns an answer into a stream that tells of every change in a company, as long as page and session are open. */
+/** Turns the response into an event stream for the changes of a company. */
 export function subscribe(
   res: ServerResponse,
   companyId: string | null,
@@ -70,9 +73,9 @@ export function subscribe(
   res.on('close', leave).on('error', leave)
 }
 
-/** Tells the open pages of one company, or those of everybody when none is named, of a change. */
+/** Sends an event to the open pages of a company, or to all pages if no company is given. */
 export function broadcast(companyId: string | null | undefined, event: LiveEvent): void {
-  // Pages heed nothing else.
+  // Pages ignore all other types.
   if (event.type === 'RECORD_MUTATED') lastTold.set(companyId || null, performance.now())
   const frame = frameOf(event)
   streams.forEach((listener, res) => {
@@ -82,24 +85,24 @@ export function broadcast(companyId: string | null | undefined, event: LiveEvent
 
 export function sendHeartbeat(): void {
   endStreams()
-  // A database that cannot be read is no matter of a server that nobody listens to.
+  // Avoids a database query on servers without open pages, which would fail if the database is unreadable.
   if (streams.size === 0) return
   const frame = aliveFrame()
   for (const res of streams.keys()) send(res, frame)
 }
 
 /**
- * Says that the server is there, which build of the pages it has, and which database: whoever was away during a restore
- * learns of it as soon as he is back.
+ * The heartbeat: the version of the pages and the number of the database. Pages that missed a restore or an
+ * update notice it by these.
  */
 const aliveFrame = (): string => `event: alive\ndata: ${pageVersion()} ${databaseNumber()}\n\n`
 
-/** Ends the streams whose session, account or company has been ended. */
+/** Closes streams whose session is no longer valid. */
 export function endStreams(): void {
   for (const [res, { isAllowed }] of streams) if (!isAllowed()) res.end()
 }
 
-/** Ends them all, since the server does. Browsers subscribe again when it is back. */
+/** Closes all streams when the server shuts down. Browsers subscribe again as soon as it is back. */
 export function closeStreams(): void {
   for (const res of streams.keys()) res.end()
 }

@@ -19,7 +19,7 @@ after(() => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-/** The first bytes are on their way when the file changes. */
+/** Changes the file after the download has started. */
 async function download(change: () => void): Promise<number> {
   writeFileSync(file, Buffer.alloc(SIZE))
   const response = await fetch(`http://127.0.0.1:${(server.address() as AddressInfo).port}`)
@@ -27,7 +27,7 @@ async function download(change: () => void): Promise<number> {
   return (await response.arrayBuffer()).byteLength
 }
 
-test('a file that changes while it is sent spoils nothing but its own answer', async () => {
+test('a file that changes during a download only affects that download', async () => {
   assert.equal(await download(() => appendFileSync(file, 'more')), SIZE)
   await assert.rejects(download(() => truncateSync(file, 10)))
   assert.equal(await download(() => {}), SIZE)

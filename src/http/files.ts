@@ -31,7 +31,6 @@ export const NO_CACHE = {
   Expires: '0',
 }
 
-/** The paths of the pages that stand by themselves. */
 const PAGES: Record<string, string> = {
   '/': 'index.html',
   '/index.html': 'index.html',
@@ -48,13 +47,13 @@ const PAGES: Record<string, string> = {
   '/upload-installer.html': 'upload-installer.html',
 }
 
-/** The names of these change with their content, so that browsers need not ask for them again. */
+/** For files whose names contain a hash of their content, so that they never change. */
 const KEPT = { 'Cache-Control': 'public, max-age=31536000, immutable' }
 
-/** What each page is made of: scripts and styles, fonts and images. */
+/** Scripts, styles, fonts and images. */
 const PARTS = /^\/(js|fonts|assets)\//
 
-/** Sends a part of a page. Browsers keep it, and ask whether it is still the same. */
+/** Sends a script, style, font or image. Browsers cache it and ask with its ETag whether it has changed. */
 async function sendPart(res: ServerResponse, file: string, path: string): Promise<boolean> {
   if (path.startsWith('/js/chunks/')) return sendFile(res, file, KEPT)
   const { size, mtimeMs } = statOf(file) ?? {}
@@ -67,7 +66,7 @@ async function sendPart(res: ServerResponse, file: string, path: string): Promis
   return true
 }
 
-/** Answers whatever is no API request: a page, a file of the public folder, or the not-found page. */
+/** Serves everything outside the API: a page, a file of the public folder, or the 404 page. */
 export async function servePage(res: ServerResponse, path: string): Promise<void> {
   const file = pageFile(path) ?? publicFile(path)
   if (file && (await (PARTS.test(path) ? sendPart(res, file, path) : sendFile(res, file)))) return
@@ -77,7 +76,7 @@ export async function servePage(res: ServerResponse, path: string): Promise<void
 
 function pageFile(path: string): string | undefined {
   const { publicDir } = appPaths()
-  // The reference page of the page kit lies outside the public folder: customers never see it.
+  // The reference page of the page kit is only for developers, so it lies outside the public folder.
   if (path === '/kit' && process.env.NODE_ENV === 'development')
     return join(publicDir, '../web/pages/kit.html')
   const page = PAGES[path] ?? pageBelow(path)
@@ -90,7 +89,7 @@ function pageBelow(path: string): string | undefined {
   return undefined
 }
 
-/** The file that a path means, as long as it lies inside the public folder or that of the downloads. */
+/** Maps a path to a file, which must lie inside the public folder or the downloads folder. */
 function publicFile(path: string): string | undefined {
   const { publicDir, downloadsDir } = appPaths()
   const [, download] = /^\/downloads(\/.*)/.exec(path) ?? []
@@ -104,8 +103,8 @@ function publicFile(path: string): string | undefined {
 }
 
 /**
- * Sends as many bytes as were announced. A file that has shrunk meanwhile ends the connection, on which the client
- * would wait for the rest.
+ * Sends exactly the announced number of bytes. If the file has become shorter, the connection is closed,
+ * because the client would wait for the rest.
  */
 async function sendBytes(handle: FileHandle, size: number, res: ServerResponse): Promise<void> {
   const { socket } = res
@@ -118,7 +117,9 @@ async function sendBytes(handle: FileHandle, size: number, res: ServerResponse):
   if (content.bytesRead < size) socket?.destroy()
 }
 
-/** Streams a file. False when there is none; a file that breaks off half-way ends this one answer only. */
+/**
+ * Streams a file. Returns false if it does not exist. If reading fails midway, only this response is aborted.
+ */
 export async function sendFile(
   res: ServerResponse,
   file: string,
@@ -144,8 +145,8 @@ export async function sendFile(
 }
 
 /**
- * The header that gives a download its name. Headers cannot hold every character: a name with others travels in a form of
- * its own, beside what is left of it.
+ * The `Content-Disposition` header for a download. Names with other than ASCII characters are sent in encoded
+ * form, beside a replacement for old clients.
  */
 export function attachmentNamed(name: string): string {
   const plain = name.replace(/[^ -~]|["\\]/g, '_')

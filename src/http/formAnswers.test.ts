@@ -15,7 +15,7 @@ interface Note {
 const notes = () => db.all<Note>('SELECT text FROM notes').map(({ text }) => text)
 const write = (text: unknown) => db.run('INSERT INTO notes (text) VALUES (?)', String(text))
 
-/** Sends a form to a service and gives the status and envelope of the answer. */
+/** Sends a form to a service and returns the status and the body of the response. */
 async function send(
   service: (ctx: Ctx) => unknown,
   {
@@ -42,9 +42,9 @@ interface Sent {
   key: string
   text: string
   userId: string
-  /** How long the form had been open. */
+  /** How long the form had been open, in milliseconds. */
   age: number
-  /** Whether its page says that it differs in nothing from its record. */
+  /** Whether the page reports that the form equals the stored record. */
   isUnchanged: boolean
 }
 
@@ -52,14 +52,14 @@ db.exec('CREATE TABLE notes (text TEXT UNIQUE)')
 
 beforeEach(() => db.exec('DELETE FROM notes; DELETE FROM form_answers;'))
 
-/** Saves in a transaction of its own, as services do, and gives what only this run knows. */
+/** Writes a row in a transaction, as services do. Its result is different on each run. */
 const save = ({ body }: Ctx) => {
   db.transaction(() => write(`${body.text} ${notes().length}`))
   return { number: notes().length, time: performance.now() }
 }
 
-describe('a form whose answer was lost', () => {
-  it('gets that answer when it is sent again, and writes nothing', async () => {
+describe('a form whose response was lost', () => {
+  it('gets the first response when it is sent again, and writes nothing', async () => {
     const waiting = async (ctx: Ctx) => {
       await new Promise((resolve) => setTimeout(resolve))
       return save(ctx)
@@ -70,7 +70,7 @@ describe('a form whose answer was lost', () => {
       ['whole file', save, { onWholeFile: true }],
     ] as const) {
       const before = notes().length
-      // The second arrives while the first is still at work.
+      // The second request arrives while the first one is being processed.
       const [first, second] = await Promise.all([
         send(service, { key, ...options }),
         send(service, { key, ...options }),
@@ -81,7 +81,7 @@ describe('a form whose answer was lost', () => {
     }
   })
 
-  it('is refused with another content, and another form or user is not meant', async () => {
+  it('is refused if its content has changed, and other forms and users are not affected', async () => {
     await send(save)
     const changed = await send(save, { text: 'قيد آخر' })
     assert.deepEqual([changed.status, changed.code, notes().length], [409, 'FORM_CHANGED', 1])
@@ -90,7 +90,7 @@ describe('a form whose answer was lost', () => {
     assert.equal(notes().length, 3)
   })
 
-  it('is not as its record was, also where its user has taken back what he had changed', async () => {
+  it('is refused if its user undoes the changes before sending it again', async () => {
     const asStored = { text: 'كما كان', isUnchanged: true }
     assert.equal((await send(save, asStored)).data, 'stored')
     await send(save)
@@ -98,7 +98,7 @@ describe('a form whose answer was lost', () => {
     assert.deepEqual([takenBack.status, takenBack.code, notes().length], [409, 'FORM_CHANGED', 1])
   })
 
-  it('is carried out when nothing had come of it before', async () => {
+  it('is processed if the first attempt has not succeeded', async () => {
     const refuse = () => {
       write('محاولة')
       db.transaction(() => {
@@ -118,7 +118,7 @@ describe('a form whose answer was lost', () => {
     assert.equal((await send(save, { text: 'مصحح' })).success, true)
   })
 
-  it('is refused as before, since its user has long heard of that and may have entered it anew', async () => {
+  it('is refused again if the first attempt was refused, unless its content has changed since', async () => {
     let tries = 0
     const failing = ({ body }: Ctx) => {
       tries++
@@ -132,7 +132,7 @@ describe('a form whose answer was lost', () => {
     for (const [key, service] of Object.entries({ atOnce: failing, late: failingLate })) {
       tries = 0
       const answers = await Promise.all([send(service, { key, age: 9 }), send(service, { key, age: 9 })])
-      // Goods have arrived meanwhile, and then what had been sent first, before its user changed it.
+      // The first attempt would succeed by now. It arrives late, once unchanged and once with older content.
       const overtaken = [await send(save, { key }), await send(save, { key, text: 'قبل التعديل', age: 5 })]
       for (const { message } of [...answers, ...overtaken]) assert.equal(message, 'الرصيد غير كافٍ.')
       assert.deepEqual([tries, notes()], [1, []])
@@ -141,20 +141,20 @@ describe('a form whose answer was lost', () => {
     }
   })
 
-  it('may have pieces that fail alone', async () => {
+  it('can catch errors of single transactions', async () => {
     const importRows = () => {
       for (const text of ['أ', 'أ', 'ب'])
         try {
           db.transaction(() => write(text))
         } catch {
-          // The row is there already.
+          // The row exists already.
         }
       return notes()
     }
     assert.deepEqual((await send(importRows)).data, ['أ', 'ب'])
   })
 
-  it('is kept with what it has written, unreadable to others', async () => {
+  it('has its response stored encrypted, in the database of its data', async () => {
     await send(() => ({ password: 'سر-مؤقت' }))
     const row = db.get<{ answer: Buffer; company_id: string }>('SELECT * FROM form_answers')
     assert.equal(row?.company_id, COMPANY)
@@ -163,7 +163,7 @@ describe('a form whose answer was lost', () => {
     assert.ok(centralDb.get('SELECT 1 FROM form_answers WHERE user_id = ?', PLATFORM_ADMIN))
   })
 
-  it('is known for a month of the server, whatever its clock says, by the number of what it has made', async (t) => {
+  it("is recognised for a month of running time, independent of the clock, and its record's number is reported", async (t) => {
     const addExpense = (ctx: Ctx) => ({ id: 'exp_1', expense_number: 'EXP-0007', ...save(ctx) })
     const sendExpense = (text?: string) => send(addExpense, { key: 'expense', text, status: 201 })
     let days = 0
@@ -171,7 +171,7 @@ describe('a form whose answer was lost', () => {
     t.mock.method(performance, 'now', () => begun + days * 86_400_000)
     const first = await sendExpense()
 
-    // The clock is put right from 2010 to today.
+    // As if the clock had been corrected from 2010 to today.
     db.run("UPDATE form_answers SET created_at = '2010-01-01 00:00:00'")
     await send(save, { key: 'soon' })
     assert.deepEqual(await sendExpense(), first)
@@ -191,23 +191,23 @@ describe('a form whose answer was lost', () => {
   })
 })
 
-describe('a form that was refused', () => {
+describe('a refused form', () => {
   const requests: WeakRef<Ctx>[] = []
   const refuse = (ctx: Ctx) => {
     requests.push(new WeakRef(ctx))
     throw new Refusal('الرصيد غير كافٍ.')
   }
 
-  it('leaves nothing of its request in memory', async () => {
+  it('does not keep its request in memory', async () => {
     for (let i = 0; i < 10; i++) await send(refuse, { key: `early ${i}` })
     await new Promise((resolve) => setTimeout(resolve))
     setFlagsFromString('--expose-gc')
     runInNewContext('gc')()
-    // The last one may still be on the stack.
+    // The last request may still be referenced from the stack.
     assert.ok(requests.filter((request) => request.deref()).length <= 1)
   })
 
-  it('is kept only where its refusal is short, since some quote a text without end', async () => {
+  it('is not remembered if its refusal is very long', async () => {
     for (const length of [1, 1_000_000]) {
       const quote = () => {
         throw new Refusal(`نوع السند غير صالح (${'x'.repeat(length)}).`)
@@ -217,7 +217,7 @@ describe('a form that was refused', () => {
     }
   })
 
-  it('is forgotten before its time only where its user has many later ones', async () => {
+  it('is remembered unless its user has many later ones', async () => {
     await send(refuse, { key: 'of a colleague', userId: CLERK })
     for (let i = 0; i <= 100; i++) await send(refuse, { key: `form ${i}` })
     assert.equal((await send(save, { key: 'form 0' })).success, true)

@@ -1,6 +1,7 @@
 /**
- * Keeps a form from being carried out twice. Its page sends the same key with it until an answer has arrived. The first
- * answer is kept in the transaction of what the form has written, and whoever sends the key again gets that one.
+ * Prevents a form from being processed twice. The page sends the same key with each attempt until it has
+ * received a response. The first response is stored in the same transaction as the form's data, and further
+ * attempts with that key get the stored response.
  */
 import { createCipheriv, createDecipheriv, createHash, createHmac } from 'node:crypto'
 import { positiveOrZero } from '../../core/numbers.ts'
@@ -9,19 +10,25 @@ import { centralDb, type Db, db } from '../db/connections.ts'
 import type { Ctx } from './context.ts'
 import { Refusal, type RefusalOptions } from './refusal.ts'
 
-/** What a success says. */
+/** The response of a successful request. */
 export interface Success {
   data?: unknown
   message?: string | null
   status?: number
-  /** What its user should read besides. */
+  /** A further hint for the user. */
   aside?: string
 }
 
-/** A form that has been sent with a key. Only who has the key can read its answer, or try out what it had asked. */
+/**
+ * A form sent with a key. The stored response is encrypted with the key, so only the page that sent the form
+ * can read it. The fingerprint depends on the key too, so that the content cannot be guessed from it.
+ */
 interface Form {
   id: string
-  /** How long the form had been open when it was sent. A later try says more. */
+  /**
+   * How long the form had been open when it was sent, in milliseconds. It tells a later
+   * attempt from an earlier one.
+   */
   age: number
   file: Db
   companyId: string | null
@@ -33,45 +40,54 @@ interface Form {
 const DAY_MS = 86_400_000
 
 /**
- * How long answers and keys are kept, in running time of the server: a clock that is corrected would make them old at once.
- * A form may stay open over a holiday. Its key then still tells that it was saved, and the number of what it has made.
+ * How long responses and keys are kept. Measured in running time of the server, because a corrected clock
+ * would expire them at once. The key is kept longer than the response, because a form can stay open over a
+ * holiday: the user then still learns that it was saved, and under which number.
  */
 const ANSWER_KEPT_MS = 2 * DAY_MS
 const KEY_KEPT_MS = 31 * DAY_MS
 
 /**
- * How long a refusal is kept. An earlier try may still be on its way, when its user has long entered the same anew: it must
- * not be carried out then.
+ * How long a refusal is kept. An earlier attempt may still be under way when the user has long entered the
+ * data again, and it must not be processed then.
  */
 const REFUSAL_KEPT_MS = 600_000
 
-/** The latest refusals of each user that are kept. Only a program fills in more forms wrongly in that time. */
+/** The number of refusals kept per user. Only a program would exceed it in that time. */
 const MAX_REFUSALS_PER_USER = 100
 
-/** Some refusals quote what was sent. Only a program sends texts of such a length, and they would fill the memory. */
+/**
+ * Refusals can quote the request. Only a program sends texts of this length, and keeping them
+ * would fill the memory.
+ */
 const MAX_REFUSAL_LENGTH = 20_000
 
 interface Waiting extends Pick<Form, 'userId' | 'fingerprint' | 'age'> {
   refusal: Promise<KeptRefusal | undefined>
-  /** Runs as long as the refusal is kept. */
+  /** Deletes the refusal after `REFUSAL_KEPT_MS`. */
   timer?: NodeJS.Timeout
 }
 
-/** What a refusal says. The error itself would keep the whole request in memory, by its stack trace. */
+/**
+ * Only the data of a refusal, because the error object would keep the whole request in memory
+ * through its stack trace.
+ */
 type KeptRefusal = RefusalOptions & Pick<Refusal, 'message'>
 
-/** Forms whose services wait for something, and those that were refused. */
+/** Forms that are being processed asynchronously, and forms that were refused recently, by their id. */
 const atWork = new Map<string, Waiting>()
 
 export interface Work<T> {
   call(): T | Promise<T>
-  /** What the user is told; null when the service has found nothing, or has answered itself. */
+  /**
+   * Builds the response from the service's result. Null if the service found nothing or has responded itself.
+   */
   tell(result: T): Success | null
-  /** Whether the service works on the database file as a whole, which no transaction can be around. */
+  /** Whether the service works on the whole database file, which is impossible in a transaction. */
   onWholeFile?: boolean
 }
 
-/** Does the work of a request, unless it comes from a form that has been answered already. */
+/** Processes a request, or returns the stored response if the form was processed before. */
 export async function answerOnce<T>(ctx: Ctx, work: Work<T>): Promise<Success | null> {
   const form = formOf(ctx)
   if (!form) return work.tell(await work.call())
@@ -83,7 +99,7 @@ export async function answerOnce<T>(ctx: Ctx, work: Work<T>): Promise<Success | 
   return answerLater(form, work, refusal ? Promise.reject(refusal) : (later as T | Promise<T>))
 }
 
-/** Whether a form has been answered before, which its page may not know. It is refused if it said something else then. */
+/** Whether this form was already processed successfully. Throws if its content was different then. */
 export async function wasAnswered(ctx: Ctx): Promise<boolean> {
   const form = formOf(ctx)
   while (form && atWork.has(form.id)) await hearEarlier(form)
@@ -91,8 +107,8 @@ export async function wasAnswered(ctx: Ctx): Promise<boolean> {
 }
 
 /**
- * Waits for the one who has sent the form before. What he was refused, this one is refused as well, unless its user has
- * mended it since.
+ * Waits for an earlier attempt with the same key. If that was refused, this one is refused too, unless the
+ * user has changed the form since.
  */
 async function hearEarlier({ id, fingerprint, age }: Form): Promise<void> {
   const earlier = atWork.get(id)
@@ -108,25 +124,26 @@ interface Outcome<T> {
   refusal?: Refusal
 }
 
-function answerTogether<T>(form: Form, { call, tell }: Work<T>): Outcome<T> {
+function answerTogether<T>(form: Form, work: Work<T>): Outcome<T> {
   return form.file.together(() => {
     try {
-      const result = call()
+      const result = work.call()
       if (result instanceof Promise) return { later: result }
-      const answer = tell(result)
+      const answer = work.tell(result)
       if (answer) keep(form, answer)
       return { answer }
     } catch (error) {
-      // A refusal undoes nothing: what was noted on the way to it, such as a wrong password, stays.
+      // Returned, not thrown, so that the transaction is committed. It may contain records such as a
+      // failed password attempt.
       if (error instanceof Refusal) return { refusal: error }
       throw error
     }
   })
 }
 
-async function answerLater<T>(form: Form, { tell }: Work<T>, later: T | Promise<T>): Promise<Success | null> {
+async function answerLater<T>(form: Form, work: Work<T>, later: T | Promise<T>): Promise<Success | null> {
   const answering = Promise.resolve(later).then((result) => {
-    const answer = tell(result)
+    const answer = work.tell(result)
     if (answer) keepIfPossible(form, answer)
     return answer
   })
@@ -138,7 +155,7 @@ async function answerLater<T>(form: Form, { tell }: Work<T>, later: T | Promise<
   return answering
 }
 
-/** What the server could not do may work the next time; only a word about the form itself is an answer to it. */
+/** Keeps only refusals of the form's content. Errors of the server may be gone on the next attempt. */
 function refusalIn(error: unknown): KeptRefusal | undefined {
   if (!(error instanceof Refusal) || error.status >= 500) return undefined
   const { message, status, code, details, remedy } = error
@@ -146,7 +163,7 @@ function refusalIn(error: unknown): KeptRefusal | undefined {
   return isTooLong ? undefined : { message, status, code, details, remedy }
 }
 
-/** Knows nothing of the request, which the timer would otherwise keep in memory. */
+/** Must not refer to the request, because the timer would keep it in memory. */
 function keepRefusal(id: string, waiting: Waiting): void {
   waiting.timer = setTimeout(forget, REFUSAL_KEPT_MS, id, waiting).unref()
   const refused = [...atWork].filter(([, { userId, timer }]) => timer && userId === waiting.userId)
@@ -188,12 +205,12 @@ function keptAnswer({ id, file, fingerprint, secret }: Form): Success | undefine
     isChanged
       ? `${saved} كما أرسلته أول مرة، ولم يصلك رد الخادم حينها. لم يُحفظ ما غيّرته بعد ذلك: أغلق النموذج وراجع السجل المحفوظ، ثم عدّله، أو ألغه وسجّل غيره إن كان لا يقبل التعديل.`
       : `${saved}، ولم يصلك رد الخادم حينها. أغلق النموذج وراجع السجل المحفوظ.`,
-    // By this code the page keeps the form's key.
+    // With this code, the page keeps the form's key.
     { status: 409, code: 'FORM_CHANGED' },
   )
 }
 
-/** Until when the running time of this process has been counted. */
+/** The part of this process's running time that is already included in `running_ms`. */
 let countedUntilMs = 0
 
 function keep({ id, file, companyId, userId, fingerprint, secret }: Form, answer: Success): void {
@@ -220,13 +237,13 @@ function keep({ id, file, companyId, userId, fingerprint, secret }: Form, answer
   )
 }
 
-/** The number of the record that a form has made. Records begin with their own, before those of others. */
+/** The number of the record that a form has created. Records list their own number before those of others. */
 function numberOfMade({ status, data }: Success): string | undefined {
   const fields = status === 201 ? Object.entries(data ?? {}) : []
   return fields.find(([field, value]) => value && /^(code|sku|\w+_number)$/.test(field))?.[1]
 }
 
-/** What has been done stays done; at worst its form is open to a second press. */
+/** Does not throw, because the service's work is already committed. At worst the form can be sent twice. */
 function keepIfPossible(form: Form, answer: Success): void {
   try {
     keep(form, answer)
@@ -235,7 +252,7 @@ function keepIfPossible(form: Form, answer: Success): void {
   }
 }
 
-/** Each key seals one text only, so that all of them may begin alike. */
+/** A constant nonce is safe here because each key encrypts only one text. */
 const START = Buffer.alloc(12)
 const TAG_BYTES = 16
 

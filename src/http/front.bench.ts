@@ -10,7 +10,7 @@ import { createFront } from './front.ts'
 import { can } from './guards.ts'
 import { row } from './routes.ts'
 
-/** From the arrival of a request to the end of its answer, while the server does nothing else. */
+/** Measures requests from their arrival to the end of the response, on an otherwise idle server. */
 async function requestTimes(): Promise<number[]> {
   const nothing = row(
     'GET',
@@ -43,7 +43,7 @@ async function requestTimes(): Promise<number[]> {
   return times.slice(1000)
 }
 
-/** From the start of the program to its first answer, on a home that has been used before. */
+/** Measures a start of the server until its first response, with existing data. */
 async function startTime(): Promise<number> {
   const port = 20_000 + Math.floor(Math.random() * 20_000)
   const start = performance.now()

@@ -13,7 +13,7 @@ before(async () => {
   server = await startServer()
 })
 
-/** A request with its target sent as written: fetch would tidy it up. */
+/** Sends a request with its path unchanged, which `fetch` would normalize. */
 function send(
   path: string,
   headers = {},
@@ -41,7 +41,7 @@ function send(
 }
 
 describe('headers', () => {
-  it('let other origins ask, but only our own pages act with the user’s cookie', async () => {
+  it('allow requests from other origins, but with cookies only from own pages', async () => {
     const own = await send('/api/health', { Origin: server.url })
     assert.equal(own.headers.get('access-control-allow-origin'), server.url)
     assert.equal(own.headers.get('access-control-allow-credentials'), 'true')
@@ -59,7 +59,7 @@ describe('headers', () => {
     assert.deepEqual(await Promise.all(statuses), [200, 200, 401])
   })
 
-  it('answer OPTIONS at once and demand encryption only where there is some', async () => {
+  it('answer OPTIONS requests, and require HTTPS only for requests that use it', async () => {
     const options = await send('/api/anything', {}, 'OPTIONS')
     assert.deepEqual([options.status, options.text], [204, ''])
     assert.match(options.headers.get('access-control-allow-headers') ?? '', /^Content-Type, Authorization, /)
@@ -70,7 +70,7 @@ describe('headers', () => {
 })
 
 describe('pages and files', () => {
-  it('serves pages uncached and fonts with their type', async () => {
+  it('sends pages uncached, and fonts with their content type', async () => {
     const page = await send('/')
     assert.equal(page.headers.get('content-type'), 'text/html; charset=utf-8')
     assert.match(page.headers.get('cache-control') ?? '', /^no-store/)
@@ -79,7 +79,7 @@ describe('pages and files', () => {
     assert.equal(font.headers.get('cache-control'), null)
   })
 
-  it('sends scripts, fonts and images again only when they have changed', async () => {
+  it('sends scripts, fonts and images again only if they have changed', async () => {
     for (const path of ['/js/app.css', '/fonts/cairo-arabic-wght-normal.woff2', '/assets/icons.svg']) {
       const tag = (await send(path)).headers.get('etag') ?? ''
       const answers = await Promise.all([tag, '"older"'].map((held) => send(path, { 'If-None-Match': held })))
@@ -106,7 +106,7 @@ describe('pages and files', () => {
     '//package.json',
   ]
   for (const path of missing) {
-    it(`shows the not-found page for ${path}`, async () => {
+    it(`sends the 404 page for ${path}`, async () => {
       const { status, headers, text } = await send(path)
       assert.deepEqual([status, headers.get('content-type')], [404, 'text/html; charset=utf-8'])
       assert.ok(text.includes('<title>404 Not Found - VUVIDAZUR AZE</title>'))
@@ -115,13 +115,13 @@ describe('pages and files', () => {
 })
 
 describe('request bodies', () => {
-  it('drops the connection beyond 10 MiB and goes on serving', async () => {
+  it('over 10 MiB close the connection, and the server continues', async () => {
     const body = { text: 'x'.repeat(10 * 1024 * 1024) }
     await assert.rejects(server.api('POST', 'public/time', body))
     assert.equal((await server.api('GET', 'health')).status, 200)
   })
 
-  it('takes little from strangers, and tells whoever has typed more that his session has ended', async () => {
+  it('are limited without a session, and longer ones are answered with the request to sign in', async () => {
     const body = { text: 'x'.repeat(100_000) }
     for (const path of ['auth/register', 'tenant/customers']) {
       const { status, code } = await server.api('POST', path, body, null)
@@ -131,7 +131,7 @@ describe('request bodies', () => {
     assert.equal((await server.api('POST', 'public/time', body)).status, 404)
   })
 
-  it('reads no lists in lists without end, for they would hold up everybody', async () => {
+  it('with too much nesting or too many values are refused', async () => {
     const read = (body: string) =>
       parseRequestBody(Readable.from([Buffer.from(body)]) as IncomingMessage, {
         mostBytes: body.length,
@@ -156,14 +156,15 @@ describe('request bodies', () => {
     }
   })
 
-  it('have texts that lists can hold', async () => {
+  it('are refused if a text is too long for lists', async () => {
     const add = (address: string) => server.api('POST', 'tenant/customers', { name: 'شركة الأمل', address })
-    const [kept, refused] = [await add('س'.repeat(10_000)), await add('س'.repeat(10_001))]
+    const kept = await add('س'.repeat(10_000))
+    const refused = await add('س'.repeat(10_001))
     assert.deepEqual([kept.status, refused.status], [201, 400])
     assert.match(refused.message, /العنوان.*أطول من/)
   })
 
-  it('come from our own pages or from no page, also before anybody has signed in', async () => {
+  it('are only accepted from own pages and from programs, also without a session', async () => {
     const statusFrom = async (headers: object) =>
       (await send('/api/auth/register', { ...headers, 'Content-Type': 'text/plain' }, 'POST')).status
     assert.equal(await statusFrom({ Origin: 'https://elsewhere.example' }), 403)
@@ -171,7 +172,7 @@ describe('request bodies', () => {
     assert.deepEqual([await statusFrom({}), await statusFrom({ Origin: server.url })], [400, 400])
   })
 
-  it('are answered one after the other, and whoever asks for thousands in one breath is cut off', async () => {
+  it('are processed one by one per connection, and pipelining many requests closes it', async () => {
     const asked = async (request: string, count: number) => {
       const { hostname, port } = new URL(server.url)
       const socket = connect(Number(port), hostname).on('error', () => {})
@@ -193,7 +194,7 @@ describe('request bodies', () => {
     }
   })
 
-  it('acts on no half request', async () => {
+  it('that are incomplete are not processed', async () => {
     const reader = createServer().listen(0, '127.0.0.1')
     await once(reader, 'listening')
     const socket = connect((reader.address() as AddressInfo).port, '127.0.0.1')
@@ -207,7 +208,7 @@ describe('request bodies', () => {
 })
 
 describe('the API', () => {
-  it('names the route that it does not have', async () => {
+  it('names an unknown route in its response', async () => {
     const { status, message, code } = await server.api('POST', 'nothing-here')
     assert.deepEqual(
       [status, message, code],
@@ -217,7 +218,7 @@ describe('the API', () => {
     assert.deepEqual([tenant.status, tenant.message], [404, 'Tenant API endpoint not found.'])
   })
 
-  it('knows who is calling', async () => {
+  it('identifies the user of a session', async () => {
     type Me = {
       user: { id: string; password_hash?: string }
       company: { name: string }
@@ -233,12 +234,12 @@ describe('the API', () => {
   })
 })
 
-describe('the time of a request', () => {
+describe('the public time', () => {
   type Time = { clientTimezone: string; drift: { isDriftExceeded: boolean; warning: string } | null }
   const time = async (headers: Record<string, string>): Promise<Time> =>
     JSON.parse((await send('/api/public/time', headers)).text).data
 
-  it('is told in the client’s zone, or in the company’s for its users', async () => {
+  it('uses the time zone of the client, or that of the company for its users', async () => {
     db.run("UPDATE companies SET timezone = 'Arab Standard Time' WHERE id = 'comp_delta'")
     const user = { Authorization: `Bearer ${tokenOf(OTHER_ADMIN)}` }
     assert.equal((await time({})).clientTimezone, 'Africa/Cairo')
@@ -246,7 +247,7 @@ describe('the time of a request', () => {
     assert.equal((await time({ 'X-Client-Timezone': 'Asia/Tokyo', ...user })).clientTimezone, 'Asia/Riyadh')
   })
 
-  it('reveals a clock that is wrong', async () => {
+  it('reports a wrong clock', async () => {
     assert.equal((await time({})).drift, null)
     const ahead = new Date(Date.now() + 600_000).toISOString()
     const { drift } = await time({ 'X-Client-Device-Time': ahead })
@@ -255,8 +256,8 @@ describe('the time of a request', () => {
   })
 })
 
-describe('a server that cannot serve', () => {
-  it('says why and ends', async () => {
+describe('a server without a usable port', () => {
+  it('logs the reason and ends', async () => {
     const { port } = new URL(server.url)
     for (const [PORT, reason] of [
       [port, `Port ${port} is already occupied`],

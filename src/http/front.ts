@@ -44,18 +44,18 @@ const SECURITY = {
 }
 
 /**
- * How much a caller may send and how long he may take. Strangers have little to say; who says more may be somebody whose
- * session has ended, and hears so.
+ * Limits for request bodies. Without a valid session only short bodies are accepted. Longer ones are still
+ * received up to the usual size, because the session may just have expired, and the user must be told so.
  */
 const KNOWN_CALLER = { mostBytes: 10 * 1024 * 1024, mostMs: 10 * 60_000 }
 const STRANGER = { mostBytes: 64 * 1024, mostHeard: KNOWN_CALLER.mostBytes, mostMs: 30_000 }
 
-/** Whoever reads nothing of his answer for twice as long will read no more of it. */
+/** A client that has not read any of its response after twice this time is disconnected. */
 const UNREAD_MS = 15_000
 
 const WITH_BODY = ['POST', 'PUT', 'PATCH', 'DELETE']
 
-/** The one road into the server, for API requests, pages and files alike. */
+/** The request listener for API requests, pages and files. */
 export function createFront(sections: readonly Section[], unreadMs = UNREAD_MS): RequestListener {
   return async (req, res) => {
     if (!(await isNext(req, res))) return
@@ -85,13 +85,13 @@ export function createFront(sections: readonly Section[], unreadMs = UNREAD_MS):
   }
 }
 
-/** The answer that each connection hears, and whether another request waits for its end. */
+/** The response in progress on each connection, and whether another request is waiting for it. */
 const connections = new WeakMap<Socket, { heard: ServerResponse; isAwaited: boolean }>()
 
 /**
- * A connection has one answer under way: thousands, asked for in a single breath, would fill the memory. One request may
- * wait, since a caller knows the end of an answer a moment before the server does. Who sends more loses his connection.
- * Requests with a body arrive one after the other even then, so the next one lets others go first.
+ * Processes one request at a time per connection, because thousands of pipelined requests would fill the
+ * memory. One further request may wait, since a client can see the end of a response before the server does.
+ * If a third one arrives, the connection is closed. After waiting, other connections get their turn first.
  */
 async function isNext({ socket }: IncomingMessage, res: ServerResponse): Promise<boolean> {
   const before = connections.get(socket)
@@ -111,7 +111,7 @@ async function answer(
   req: IncomingMessage,
   res: ServerResponse,
 ): Promise<void> {
-  // Proxies may name the server in front of the path.
+  // Proxies may send an absolute URL.
   const target = (req.url ?? '/').replace(/^https?:\/\/[^/?]*/i, '')
   const mark = target.indexOf('?')
   const path = mark < 0 ? target : target.slice(0, mark)
@@ -122,7 +122,7 @@ async function answer(
     return
   }
   const writes = WITH_BODY.includes(req.method ?? '')
-  // A browser says which page a request comes from. Programs say nothing, and act for themselves.
+  // Browsers send the origin of the page. Programs send none and are accepted.
   if (writes && !isOwnOrigin(req)) {
     sendForbidden(res, 'رُفض الطلب: صدر من صفحة لا تتبع هذا الخادم.', { code: 'FOREIGN_ORIGIN' })
     return
@@ -138,7 +138,7 @@ function isKnown(req: IncomingMessage, path: string): boolean {
   try {
     return isSessionOpen(extractToken(req, path, {}))
   } catch {
-    // What cannot be read as a token is none; the request itself is answered like any other.
+    // An invalid token counts as none. The request itself is processed as usual.
     return false
   }
 }

@@ -5,10 +5,10 @@ import type { Ctx } from './context.ts'
 import { sendError, sendForbidden, sendJson, sendUnauthorized } from './envelope.ts'
 import { outlived } from './unchanged.ts'
 
-/** Lets a request pass, or answers it with the refusal and gives false. */
+/** Returns true if the request may proceed. Otherwise it sends the refusal and returns false. */
 export interface Guard {
   (ctx: Ctx): boolean
-  /** The room whose records lie behind it, as the audit trail calls it. */
+  /** The module that this guard protects, as named in the audit log. */
   room?: string
 }
 
@@ -16,7 +16,10 @@ export function runGuards(ctx: Ctx, guards: readonly Guard[]): boolean {
   return guards.every((guard) => guard(ctx) && !ctx.res.writableEnded)
 }
 
-/** A restore ends all sessions. A page of the data before it has no place to sign in, and is told what to do instead. */
+/**
+ * Responds to a request without a session. After a restore all sessions are gone, and a page opened before it
+ * gets an explanation instead of a request to sign in.
+ */
 function refuseStranger(ctx: Ctx, message: string, code?: string): void {
   const refusal = outlived(ctx)
   if (refusal) sendError(ctx.res, refusal.message, refusal.status, refusal.code)
@@ -58,7 +61,7 @@ export const requireCompanyAdmin: Guard = (ctx) => {
 }
 requireCompanyAdmin.room = 'settings'
 
-/** Passes whoever holds any of the keys. Nobody is let in for want of a rule: no keys, no entry. */
+/** Requires at least one of the permissions. Without any keys, it refuses all users but administrators. */
 export function requirePermission(...keys: (PermissionKey | readonly PermissionKey[])[]): Guard {
   const required = keys.flat()
   const guard = (ctx: Ctx) => {
@@ -72,7 +75,7 @@ export function requirePermission(...keys: (PermissionKey | readonly PermissionK
   return Object.assign(guard, { room: required[0]?.split('.', 1)[0] })
 }
 
-/** Refuses a user who holds none of the keys that would let him in, and notes that he has tried. */
+/** Refuses a user without the required permissions, and records the attempt in the audit log. */
 export function refuse(ctx: Ctx, required: readonly string[]): false {
   recordRefusal(ctx, required)
   sendForbidden(ctx.res, 'عذرًا، لا تمتلك الصلاحية اللازمة لتنفيذ هذه العملية. يرجى مراجعة مسؤول النظام.', {
@@ -82,7 +85,7 @@ export function refuse(ctx: Ctx, required: readonly string[]): false {
   return false
 }
 
-/** `requirePermission`, as route rows say it. */
+/** Short name of `requirePermission` for route rows. */
 export const can = requirePermission
 
 function recordRefusal(

@@ -17,7 +17,7 @@ async function upload(kind: 'chunk' | 'installer', query: Record<string, string 
   return { status: response.status, ...(await response.json()) }
 }
 
-/** Sends the beginning of a body and leaves. */
+/** Sends the beginning of a body and disconnects. */
 function breakOff(kind: 'chunk' | 'installer', query: string, begun: string): Promise<void> {
   const headers = { 'X-Upload-Secret': SECRET, 'Content-Length': 1000 }
   const sending = request(`${server.url}/api/admin/upload-${kind}?${query}`, { method: 'POST', headers })
@@ -26,7 +26,7 @@ function breakOff(kind: 'chunk' | 'installer', query: string, begun: string): Pr
   return sent
 }
 
-it('uploads take the secret', async () => {
+it('uploads require the secret', async () => {
   const ask = (query: string, headers = {}) =>
     fetch(`${server.url}/api/admin/upload-chunk${query}`, { method: 'POST', body: 'x', headers })
   for (const refused of [
@@ -45,7 +45,7 @@ describe('an installer in chunks', () => {
   const send = (chunkIndex: number, body: string, more = {}) =>
     upload('chunk', { name: 'Setup.exe', chunkIndex, totalChunks: 3, ...more }, body)
 
-  it('is complete and in order, whatever goes wrong on the way', async () => {
+  it('is complete and in order despite interrupted, repeated and missing chunks', async () => {
     for (const [index, text] of ['the first', 'chunks of', 'another'].entries())
       await send(index, text, { totalChunks: 9 })
     assert.equal((await send(0, 'longer than all of that together')).status, 200)
@@ -71,8 +71,9 @@ describe('an installer in chunks', () => {
     assert.match(server.output(), /✓ Successfully assembled "Setup\.exe" \(13 bytes\)/)
   })
 
-  it('is not mixed with another one of the same name', async () => {
-    const [first, second] = [{ uploadId: 'a/../b' }, { uploadId: 'c' }]
+  it('is not mixed with another upload of the same name', async () => {
+    const first = { uploadId: 'a/../b' }
+    const second = { uploadId: 'c' }
     for (const index of [0, 1, 2]) {
       await send(index, `first${index}`, first)
       await send(index, `second${index}`, second)
@@ -82,10 +83,10 @@ describe('an installer in chunks', () => {
   })
 })
 
-describe('an installer in one piece', () => {
+describe('an installer in one request', () => {
   const archive = 'QORVELIUM-ERP-Windows.zip'
 
-  it('replaces the old one when it has arrived completely', async () => {
+  it('replaces the old one only when it is complete', async () => {
     const download = () => fetch(`${server.url}/download/windows`)
     const none = await download()
     assert.deepEqual([none.status, (await none.json()).success], [404, false])
@@ -104,7 +105,7 @@ describe('an installer in one piece', () => {
     assert.equal((await whole.arrayBuffer()).byteLength, large.length)
   })
 
-  it('never leaves the folder of the downloads', async () => {
+  it('cannot be stored or read outside the downloads folder', async () => {
     for (const name of ['', '..', 'a/', 'a\\..', '.'])
       assert.equal((await upload('installer', { name }, 'x')).status, 400)
     await upload('installer', { name: '../../app.html' }, 'page')

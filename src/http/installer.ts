@@ -17,8 +17,8 @@ const UPLOADS: Record<string, Receive> = {
 type Receive = (req: IncomingMessage, query: URLSearchParams) => Promise<object>
 
 /**
- * Answers the addresses by which the maker's public site takes and gives its installers; false for all others. The
- * bodies are files of any size, so they must not reach the reader of ordinary requests.
+ * Handles uploads and downloads of the installers on the platform's public site. Returns false for all other
+ * paths. Must run before the body is parsed, because an upload can have any size.
  */
 export async function serveInstaller(
   req: IncomingMessage,
@@ -52,7 +52,7 @@ async function answerUpload(
   }
 }
 
-/** Digests have one length, so that the time of the comparison tells nothing. */
+/** Compares digests, because they have equal length and so the comparison time reveals nothing. */
 function isUploadSecret(given: unknown): boolean {
   const secret = process.env.QORVELIUM_UPLOAD_SECRET
   if (!secret || typeof given !== 'string') return false

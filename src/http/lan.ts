@@ -7,19 +7,22 @@ export interface LanAddress {
   address: string
 }
 
-/** What a host says of itself has a few hundred. Whoever is asked may be no host. */
+/**
+ * The status of a host has a few hundred bytes. The server asked may be any other, so
+ * its response is limited.
+ */
 export const MOST_STATUS_BYTES = 64 * 1024
 
 const OWN = '127.0.0.1'
 
-/** One spelling for an address that has several, as those of the newer kind do. */
+/** Normalizes an address, because IPv6 addresses have several spellings. */
 export function plainAddress(address = OWN): string {
   const spelled = isIPv6(address) ? new SocketAddress({ address, family: 'ipv6' }).address : address
   const plain = spelled.replace(/^::ffff:/, '')
   return plain === '::1' || plain === 'localhost' ? OWN : plain
 }
 
-/** Where other workstations of the local network reach this machine. */
+/** The IPv4 addresses under which other computers in the local network can reach this one. */
 export function lanAddresses(): LanAddress[] {
   return Object.entries(networkInterfaces()).flatMap(([name, addresses]) =>
     (addresses ?? [])
@@ -28,12 +31,13 @@ export function lanAddresses(): LanAddress[] {
   )
 }
 
-/** An address that nobody has. */
+/** An address reserved for documentation, which no computer has. */
 const ANYWHERE = '192.0.2.1'
 
 /**
- * Where others reach this machine: the address by which it reaches its network. A socket knows it once it is connected, and
- * sends nothing for that. Without a way out it is the first that somebody else has given to the machine.
+ * The address under which other computers reach this one. Connecting a UDP socket reveals the network
+ * interface in use without sending anything. If there is no route, the first address that was not
+ * self-assigned (169.254) is used.
  */
 export async function primaryLanAddress(): Promise<string | undefined> {
   const addresses = lanAddresses().map(({ address }) => address)

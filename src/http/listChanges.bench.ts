@@ -1,4 +1,7 @@
-/** The journal of a busy year, loaded again by a page that holds its latest entries: what is read, compared and sent. */
+/**
+ * Measures how long it takes to find the changes in the latest journal entries of a large company, for a page
+ * that has their previous version.
+ */
 import { report } from '../../tests/bench.ts'
 import { fillYear } from '../../tests/busyYear.ts'
 import { COMPANY } from '../../tests/company.ts'

@@ -1,29 +1,30 @@
+/** Sends a list that a page already has as changes to its version. */
 import { hash } from 'node:crypto'
 import { oneByOne } from './turns.ts'
 
-/** A row that the page lacks, or the place of rows that it holds: from the first up to the one behind the last. */
+/** Either a new row, or a range of rows that the page already has, by their indexes in its version. */
 export type Piece<Row> = Row | [from: number, end: number]
 
-/** A list for a page that may hold an earlier state of it. */
+/** A list as changes to the version that a page has. */
 export interface ListChanges<Row extends object = object> {
   version: string
   pieces: Piece<Row>[]
 }
 
-/** How many rows of all lists together are remembered; each takes some fifty bytes. */
+/** The number of rows remembered across all lists. Each takes about fifty bytes. */
 const MOST_ROWS = 1_000_000
 
-/** The digests of the rows of each list that has been sent, those of the latest at the end. */
+/** The row digests of sent lists by version, the latest last. */
 const sent = new Map<string, readonly string[]>()
 let rowsKept = 0
 
 const digestOf = (text: string): string => hash('sha1', text, 'base64')
 
 /**
- * Pages keep whole lists and load them anew after each change of the books. They name the version that they hold, and
- * get only the rows that differ from it, in the order of the new list. What counts is what a row says now: whichever
- * table a change came from, and whether rows were deleted or have left a filter, makes no difference here. A version
- * that is no longer remembered costs the whole list once more.
+ * Pages keep whole lists and load them again after every change. They send the version that they have, and
+ * get only the rows that differ from it. The rows are compared by their content, so the kind of change does
+ * not matter: an edit, a deletion or a row that no longer matches a filter. If the version is no longer
+ * remembered, the whole list is sent.
  */
 export async function changesSince<Row extends object>(
   held: string,

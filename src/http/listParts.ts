@@ -4,24 +4,30 @@ import type { Ctx } from './context.ts'
 import { changesSince, type ListChanges } from './listChanges.ts'
 import { inTurns, totalsOf } from './turns.ts'
 
-/** Some rows of a long list, for a page that may hold an earlier state of them. */
+/** A part of a long list as changes to what the page has. */
 export interface PartChanges extends ListChanges {
-  /** Whether they are the first of the list, even if others were asked for: it is one of another year by now. */
+  /**
+   * Whether this is the first part of the list. Also true if a later part was requested, but the list
+   * now shows another year.
+   */
   isFirst: boolean
-  /** What the next part is asked for by. The last part has none. */
+  /** The position from which to request the next part. Missing in the last part. */
   next?: string
 }
 
-/** How many times the rows that are looked through at once. Whoever wants older rows, as a rule wants many of them. */
+/**
+ * The size of a part, as a multiple of `LongList.size`. Users who load more than the first part
+ * usually want many rows.
+ */
 const FIRST = 2
 const FURTHER = 10
 
-/** Nobody waits longer for rows of which few are found. Then there are fewer in this part, or none. */
+/** Ends a part after this time, even if few or no matching rows were found. */
 const MOST_MS = 300
 
 /**
- * What a page asks for: the sums over the whole list, or some rows of it, the latest first. Whoever names other rows or
- * another order gets these as they are.
+ * Sends what the page asks for: the totals of a long list, or a part of it. Lists with a limit or in another
+ * order are sent as they are.
  */
 export function partAskedFor({ req }: Ctx, list: LongList, held: string): unknown {
   const asked = req.headers['x-list-part']

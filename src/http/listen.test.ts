@@ -8,7 +8,7 @@ import { PASSWORD, startServer } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
 import { listen } from './listen.ts'
 
-it('without a name the server answers at all addresses of its machine, and writes each in one way', async () => {
+it('without HOST the server is reachable under all addresses of its computer, which it stores in one spelling', async () => {
   const { url } = await startServer({ HOST: '' })
   const { port } = new URL(url)
   const addresses = Object.values(networkInterfaces()).flatMap((all) => all ?? [])
@@ -25,7 +25,7 @@ it('without a name the server answers at all addresses of its machine, and write
   assert.deepEqual(db.all('SELECT DISTINCT ip_address FROM sessions'), [{ ip_address: '127.0.0.1' }])
 })
 
-it('a port that the system keeps for itself is told like one in use', (test) => {
+it('a port that is reserved by the system is reported like one in use', (test) => {
   const told: unknown[] = []
   test.mock.method(console, 'error', (text: unknown) => told.push(text))
   const { mock } = test.mock.method(process, 'exit', () => {})

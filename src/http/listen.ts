@@ -4,19 +4,22 @@ import type { AddressInfo } from 'node:net'
 import { type LanAddress, lanAddresses } from './lan.ts'
 import { whoAnswers } from './otherServers.ts'
 
-/** Imported, it would bring along all that it offers, a client for web sockets too, which takes a tenth of the start. */
+/**
+ * Not imported, because that would also load the other exports of the module, such as its WebSocket client,
+ * and take a tenth of the startup time.
+ */
 const { createServer } = process.getBuiltinModule('node:http')
 
-/** An installer may take long to arrive. */
+/** Uploading an installer can take this long. */
 const SLOWEST_REQUEST_MS = 60 * 60_000
 
-/** Whoever reads a screen before he goes on finds his connection still open. */
+/** Keeps the connection open while the user reads the page. */
 const LONGEST_IDLE_MS = 60_000
 
-/** After an update the program that is there may still be busy with its books, and answers nobody. */
+/** After an update, the running server may be busy with migrations for this long and not respond. */
 const LONGEST_START_MS = 60_000
 
-/** Why a port cannot be had. Windows keeps some for itself, without saying for what. */
+/** Error codes for an unavailable port. Windows reserves some ports for itself. */
 const TAKEN: Partial<Record<string, string>> = {
   EADDRINUSE: 'is already occupied by another process',
   EACCES: 'is reserved by the system',
@@ -25,8 +28,8 @@ const TAKEN: Partial<Record<string, string>> = {
 const RULE = '='.repeat(64)
 
 /**
- * Opens the port. Without one the program is of no use, so a failure ends it, before it has touched anybody's data. Whoever
- * asks for something waits until `answerWith` says who answers.
+ * Opens the port before any data is touched, and ends the process if that fails. Requests wait until
+ * `answerWith` sets their listener.
  */
 export function listen(): Promise<Server> {
   const port = Number.parseInt(process.env.PORT || '3000', 10)
@@ -57,10 +60,10 @@ export function listen(): Promise<Server> {
   }
   server.on('error', end)
   try {
-    // Without a name this machine is reached by both kinds of addresses. Browsers try the newer kind first.
+    // Without a host name, the server listens on IPv4 and IPv6. Browsers try IPv6 first.
     server.listen(port, process.env.HOST || undefined)
   } catch (error) {
-    // A number that is no port is refused before anything is tried.
+    // `listen` throws at once if the number is no valid port.
     void end(error as Error)
   }
   return new Promise((isOpen) => server.on('listening', () => isOpen(server)))
@@ -72,7 +75,7 @@ const waiting: Asked[] = []
 
 const keepWaiting = (...asked: Asked): unknown => waiting.push(asked)
 
-/** From now on `front` answers, also those who have been waiting. */
+/** Sets the request listener, which also gets the requests received so far. */
 export function answerWith(server: Server, front: RequestListener): void {
   server.off('request', keepWaiting).on('request', front)
   for (const asked of waiting.splice(0)) server.emit('request', ...asked)

@@ -19,7 +19,7 @@ after(() => server.close())
 const ask = (path: string, headers = {}) =>
   fetch(`http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`, { headers })
 
-it('an answer with thousands of rows says the same as if it were written at once', async () => {
+it('a response with thousands of rows equals the result of JSON.stringify, compressed and uncompressed', async () => {
   const rows = Array.from({ length: 20_000 }, (_, id) => ({ id, name: `صنف "${id}"`, none: undefined }))
   for (const data of [rows, { none: undefined, rows, few: [1, undefined] }, rows.slice(0, 400)]) {
     services['/rows'] = () => data
@@ -32,7 +32,7 @@ it('an answer with thousands of rows says the same as if it were written at once
   }
 })
 
-it('a long list lets others pass, and half of it never passes for the whole', async () => {
+it('a long list does not block other requests, and is never sent incomplete without an error', async () => {
   db.run(
     `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 6000)
      INSERT INTO expenses (id, company_id, date) SELECT 'exp_' || i, ?, DATE('2026-01-01', i || ' days') FROM n`,
@@ -61,13 +61,13 @@ it('a long list lets others pass, and half of it never passes for the whole', as
   onPart = (part) => {
     if (part === 1) passing = ask('/short')
   }
-  // Where nothing is found, it takes as long to say so.
+  // A search without matches takes as long as one with many.
   for (const found of [6000, 0]) {
     parts = 0
     const { data } = (await (await ask('/list')).json()) as { data: object[] }
     const passed = (await (await passing)?.json()) as { data: number }
     assert.deepEqual([data.length, parts], [found, 20])
-    assert.ok(passed.data < parts, `The short request has waited for part ${passed.data}.`)
+    assert.ok(passed.data < parts, `The short request was only answered after part ${passed.data}.`)
     isFound = false
   }
   isFound = true

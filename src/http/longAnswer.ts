@@ -10,18 +10,21 @@ import { currentReading } from './underWay.ts'
 
 type Long = LongList | readonly unknown[]
 
-/** A list with more rows becomes text bit by bit. */
+/** Longer lists are converted to JSON in parts. */
 const FEW = 300
-/** So many rows become text in one turn, which takes a millisecond. */
+/** The rows converted before other requests get their turn, which takes about a millisecond. */
 const ROWS_IN_TURN = 1000
-/** So many at once. The engine takes five times as long for texts that are several times larger. */
+/** The rows per call of `JSON.stringify`, which is five times slower for texts several times larger. */
 const ROWS = 50
-/** So much is packed at once: to hand it to another thread takes its time as well. */
+/** The size of the blocks passed to compression, because each handover to its thread takes time. */
 const BLOCK_BYTES = 512 * 1024
-/** None takes more of them in UTF-8. */
+/** The most bytes that a UTF-16 code unit takes in UTF-8. */
 const BYTES_PER_LETTER = 3
 
-/** Sends a success. The long lists in it, or in its data, become text bit by bit, so that others are served meanwhile. */
+/**
+ * Sends a successful response. Long lists in it are converted to JSON in parts, so that other requests
+ * are handled meanwhile.
+ */
 export async function sendAnswer(
   res: ServerResponse,
   { data, message = 'Success', status = 200, aside }: Success,
@@ -32,9 +35,12 @@ export async function sendAnswer(
   await (isBeingRead ? sendAsRead(res, status, texts) : sendPacked(res, status, texts))
 }
 
-/** Sends rows as they are read. That waits for the caller, so that they are never all in memory. */
+/**
+ * Sends rows as they are read from the database. Reading waits for the client, so the rows
+ * are never all in memory.
+ */
 async function sendAsRead(res: ServerResponse, status: number, texts: AsyncGenerator<Buffer>): Promise<void> {
-  // Whoever is refused learns it from the first block, before anything has been sent.
+  // Errors must occur before the headers are sent, so the first block is created before that.
   const first = await texts.next()
   currentReading()?.send()
   const isPacked = takesPacked(res)
@@ -47,8 +53,8 @@ async function sendAsRead(res: ServerResponse, status: number, texts: AsyncGener
 }
 
 /**
- * Rows that are in memory leave it however slowly the caller reads: packed, their text is a tenth as long. He gets what is
- * ready of it while the rest is made.
+ * Sends lists that are already in memory. They are compressed at full speed, however slowly the client reads,
+ * so that the rows can be freed: the compressed text takes a tenth of the memory.
  */
 async function sendPacked(res: ServerResponse, status: number, texts: AsyncGenerator<Buffer>): Promise<void> {
   const first = await texts.next()
@@ -62,7 +68,7 @@ async function sendPacked(res: ServerResponse, status: number, texts: AsyncGener
       else if (!res.destroyed) res.write(part)
   })
   if (isPacked) res.end()
-  // Only a caller who has gone can end this early.
+  // Fails only if the client has disconnected.
   else pipeline(kept, createGunzip(), res).catch(() => {})
 }
 
@@ -72,7 +78,10 @@ const PACKED = { ...PLAIN, 'Content-Encoding': 'gzip' }
 const takesPacked = ({ req }: ServerResponse): boolean =>
   /\bgzip\b(?!\s*;\s*q=0)/.test(String(req.headers['accept-encoding']))
 
-/** Works in other threads, on one block while the next ones are made. A higher level would take longer than it spares. */
+/**
+ * Compresses in another thread while the next blocks are created. A higher level would
+ * take longer than it saves.
+ */
 const packer = () => createGzip(PACKING)
 
 const PACKING: ZlibOptions & TransformOptions = {
@@ -94,7 +103,8 @@ const isRecordWithLong = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value) && Object.values(value).some(isLong)
 
 async function* blocksOf(texts: AsyncIterable<string>): AsyncGenerator<Buffer> {
-  let [block, end] = [Buffer.allocUnsafeSlow(BLOCK_BYTES), 0]
+  let block = Buffer.allocUnsafeSlow(BLOCK_BYTES)
+  let end = 0
   for await (const text of texts) {
     const most = BYTES_PER_LETTER * text.length
     if (end + most > block.length) {
@@ -135,7 +145,7 @@ async function* textsOfRows(list: Long): AsyncGenerator<string> {
   yield start === '[' ? '[]' : ']'
 }
 
-/** A part is read before any text is made of it; one in which nothing is found has taken its time all the same. */
+/** Also yields before each part, because reading it takes time even if it contains no rows. */
 function* rowsOf(list: Long): Generator<readonly unknown[]> {
   for (const rows of list instanceof LongList ? list.rows() : [list]) {
     yield []

@@ -12,7 +12,7 @@ const server = await startServer()
 const get = async <T>(path: string) => (await server.api<T>('GET', path, undefined, null)).data
 
 describe('a host', () => {
-  it('tells workstations where it is and whose', async () => {
+  it('reports its address and company to workstations', async () => {
     type Status = {
       company: { name: string; legalName: string | null } | null
       pairingToken: string
@@ -34,7 +34,7 @@ describe('a host', () => {
     assert.equal(info.companyName, status.company?.name)
   })
 
-  it('keeps the company to itself until somebody can sign in', async () => {
+  it('does not reveal its company until a user can sign in', async () => {
     db.run("UPDATE users SET status = 'INVITED'")
     const status = await get<Record<string, unknown>>('lan/status')
     assert.deepEqual([status.isConfigured, status.company], [false, null])
@@ -42,7 +42,7 @@ describe('a host', () => {
     db.run("UPDATE users SET status = 'ACTIVE'")
   })
 
-  it('counts the pages that listen, which takes a session', async () => {
+  it('counts the subscribed pages, and requires a session for them', async () => {
     const listen = (query: string) => fetch(`${server.url}/api/events/subscribe${query}`)
     const refused = await listen('')
     assert.deepEqual([refused.status, (await refused.json()).code], [401, 'UNAUTHORIZED_SESSION'])
@@ -54,23 +54,23 @@ describe('a host', () => {
     await stream.body?.cancel()
   })
 
-  it('tells nothing more once the session has ended', async () => {
+  it('ends the event stream with the session', async () => {
     const token = signIn(ADMIN)
     const headers = { Authorization: `Bearer ${token}` }
     const stream = await fetch(`${server.url}/api/events/subscribe`, { headers })
     await fetch(`${server.url}/api/auth/logout`, { method: 'POST', headers })
-    // Reads to the end, which only the server can bring about.
+    // Only resolves when the server closes the stream.
     assert.match(await stream.text(), /CONNECTED/)
   })
 })
 
-describe('the test of a connection', () => {
+describe('the connection test', () => {
   const strange = createServer((req, res) => {
     res.writeHead(req.headers.host?.startsWith('localhost') ? 500 : 200).end('no JSON')
   })
   after(() => strange.close())
 
-  it('tells who answers, or why nobody does', async () => {
+  it('reports which server responds, or why none does', async () => {
     await once(strange.listen(0, '127.0.0.1'), 'listening')
     const { port } = strange.address() as AddressInfo
     const host = server.url.slice('http://'.length)
@@ -109,7 +109,7 @@ describe('the test of a connection', () => {
     }
   })
 
-  it('hears no answer that has no end', async (t) => {
+  it('refuses a response that is too long', async (t) => {
     const data = { isHost: true, hostname: 'x', port: 3000 }
     const endless = createServer((_, res) => res.end(JSON.stringify({ data }) + ' '.repeat(100_000)))
     t.after(() => endless.close())
@@ -118,7 +118,7 @@ describe('the test of a connection', () => {
     assert.equal((await server.api('POST', 'lan/test-connection', { targetUrl }, null)).status, 503)
   })
 
-  it('is no way to read what other services say', async (t) => {
+  it('does not reveal responses of other services', async (t) => {
     const asked: string[] = []
     const service = createServer((req, res) => {
       asked.push(req.url ?? '')

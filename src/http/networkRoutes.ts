@@ -10,10 +10,10 @@ import { requireAuth } from './guards.ts'
 import { lanAddresses, primaryLanAddress } from './lan.ts'
 import { row } from './routes.ts'
 
-/** Where the server was reached is where others reach it too, whatever port it was given. */
+/** The port on which this request arrived, which may differ from the configured one. */
 const portOf = ({ req }: Ctx): number => req.socket.localPort as number
 
-/** How workstations find their host and hear from it. Most of this happens before anybody has signed in. */
+/** Routes by which workstations find their host and subscribe to its events. Most work without a session. */
 export const networkRows = [
   row('GET', 'events/subscribe', requireAuth, ({ res, user, token }) =>
     subscribe(res, user.company_id, () => isSessionOpen(token)),
@@ -41,7 +41,7 @@ export const networkRows = [
 
 let readBackupStatus = (): unknown => null
 
-/** Called by the subject that makes the daily backups, which stands above this room. */
+/** Called by the backup module, which this module must not import. */
 export function reportBackupStatus(read: () => unknown): void {
   readBackupStatus = read
 }

@@ -1,4 +1,4 @@
-/** Answers every path that leads nowhere. It carries its own look, so that it also stands while files are missing. */
+/** The 404 page. Its styles are inline, so that it also works if files are missing. */
 export const notFoundPage = `<!DOCTYPE html>
 <html lang="en">
 <head>

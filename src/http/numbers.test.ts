@@ -3,7 +3,7 @@ import { it } from 'node:test'
 import '../../tests/company.ts'
 import { assertNumberRead } from './numbers.ts'
 
-it('a number that is sent as text is read whole, or refused by the name of its field', () => {
+it('a number sent as text is accepted if it is valid, and otherwise refused with the name of its field', () => {
   const refusal = (body: Record<string, unknown>) => {
     try {
       for (const [field, value] of Object.entries(body)) assertNumberRead(field, value)
@@ -27,14 +27,14 @@ it('a number that is sent as text is read whole, or refused by the name of its f
     ['openingQuantity', 'عشرة'],
   ] as const)
     assert.match(refusal({ [field]: value }) ?? '', / غير صحيحة: /, field)
-  // These end like numbers and are none.
+  // These names end like those of numeric columns, but hold texts.
   const texts = {
     support_hours: '9-5',
     normal_balance: 'DEBIT',
     working_days: '["SUN"]',
     notes: '12,5',
     code: '12,5',
-    // Each word of it would be looked up with all that follow.
+    // A very long name, which would require a lookup for each of its words.
     ['_'.repeat(1_000_000)]: '12,5',
   }
   assert.equal(refusal(texts), undefined)

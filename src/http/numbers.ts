@@ -1,4 +1,4 @@
-/** Numbers as requests name them. */
+/** Validates numbers in requests. */
 import { translateField } from '../../core/audit/vocabulary.ts'
 import { readNumber } from '../../core/numbers.ts'
 import type { Connection } from '../db/connection.ts'
@@ -6,7 +6,7 @@ import { getDatabase } from '../db/connections.ts'
 import { Refusal } from './refusal.ts'
 import { snakeCase } from './sent.ts'
 
-/** The columns of a file that hold numbers, and those that hold texts, by their names. */
+/** The names of all numeric and all text columns in a database. */
 interface Columns {
   numbers: ReadonlySet<string>
   texts: ReadonlySet<string>
@@ -14,7 +14,7 @@ interface Columns {
 
 const columnsOfFiles = new WeakMap<Connection, Columns>()
 
-/** Of whole numbers those that people count or measure. The others are marks, positions and months. */
+/** Integer columns with these endings are quantities. Others hold flags, positions or months. */
 const MEASURED = /_(minutes|days|count)$/
 
 function columnsOf(file: Connection): Columns {
@@ -34,10 +34,13 @@ function columnsOf(file: Connection): Columns {
   return read
 }
 
-/** No column is called at such length, and each word of a name is another end of it that has to be looked up. */
+/** Longer names are no columns. Each word of a name requires another lookup, so long names would be slow. */
 const LONGEST_FIELD = 100
 
-/** Whether a field is called as a column for numbers, such as `basic_salary`, or ends like one: `openingQuantity`. */
+/**
+ * Whether a field belongs to a numeric column: by its name, such as `basic_salary`, or by its ending,
+ * such as `openingQuantity`.
+ */
 function isNumber(field: string): boolean {
   if (field.length > LONGEST_FIELD) return false
   const { numbers, texts } = columnsOf(getDatabase())
@@ -45,7 +48,7 @@ function isNumber(field: string): boolean {
   return !texts.has(name) && name.split('_').some((_, i, words) => numbers.has(words.slice(i).join('_')))
 }
 
-/** Refuses a text in place of a number: what cannot be read whole, as "12,5", must become neither 12 nor nothing. */
+/** Throws if a numeric field holds a text that is not a number. "12,5" must not be read as 12 or 0. */
 export function assertNumberRead(field: string, value: unknown): void {
   if (typeof value === 'string' && Number.isNaN(readNumber(value)) && isNumber(field))
     throw new Refusal(`قيمة الحقل (${translateField(field)}) غير صحيحة: ${value.trim().slice(0, 50)}`)

@@ -3,12 +3,12 @@ import { isFromThisMachine } from '../access/installation.ts'
 import { type Obstacle, obstaclePage } from './obstaclePage.ts'
 import { SERVICE } from './otherServers.ts'
 
-/** Answers everybody with the reason why the program cannot work, instead of leaving them before a page that never comes. */
+/** Responds to every request with the reason why the program cannot start. */
 export function explainObstacle({ reason, lists }: Obstacle): RequestListener {
   return (req, res) => {
     const { url = '' } = req
     const isCall = url.startsWith('/api/')
-    // The desktop program waits for this answer before it opens the page that says why.
+    // The desktop program checks this address before it opens the page with the reason.
     res.writeHead(url === '/api/health' ? 200 : 503, {
       'Content-Type': isCall ? 'application/json' : 'text/html; charset=utf-8',
       'Cache-Control': 'no-store',

@@ -1,17 +1,19 @@
 import { escapeHtml } from '../../core/text.ts'
 
-/** Why the program cannot work, and what its user can do about it. */
 export interface Obstacle {
   reason: string
-  /** Lists below it, each with its heading. They name places on the disk, which are the business of this machine alone. */
+  /**
+   * Lists shown below the reason. They contain paths on this computer, so they are only
+   * sent to browsers on it.
+   */
   lists?: readonly { heading: string; items: readonly string[]; isNumbered?: boolean }[]
 }
 
-/** Whoever copies a path gets none of the marks around it, by which it reads from left to right. */
+/** Replaces the direction marks around paths by markup, so that copied paths do not contain them. */
 const markup = (text: string): string =>
   escapeHtml(text).replace(/\u2066(.*?)\u2069/g, '<bdi dir="ltr">$1</bdi>')
 
-/** Paths in its texts are `isolated`. */
+/** Paths in the texts must be wrapped by `isolated`. */
 export function obstaclePage({ reason, lists = [] }: Obstacle): string {
   const below = lists.map(({ heading, items, isNumbered }) => {
     const list = isNumbered ? 'ol' : 'ul'

@@ -1,18 +1,18 @@
 import type { IncomingMessage } from 'node:http'
 
-/** Whether the connection to the browser is encrypted, by us or by a server in front of us. */
+/** Whether the browser uses HTTPS, which a proxy in front of this server provides. */
 export function isEncrypted({ headers }: IncomingMessage): boolean {
   return headers['x-forwarded-proto'] === 'https'
 }
 
-/** Whether browsers may be told to use encrypted connections only, for pages and for cookies alike. */
+/** Whether browsers should use HTTPS only, for pages and cookies. */
 export function isSecure(req: IncomingMessage): boolean {
   return process.env.NODE_ENV === 'production' || isEncrypted(req)
 }
 
 /**
- * Whether a request comes from one of our own pages, or from no page at all. To a browser every page on this
- * machine is of the same site, whatever its port, so it sends our cookies along with theirs.
+ * Whether a request comes from one of this server's pages, or from a program. Cookies do not tell: for
+ * browsers, all ports of a host are the same site, so pages of other local servers send them too.
  */
 export function isOwnOrigin(req: IncomingMessage): boolean {
   const { origin, host } = req.headers

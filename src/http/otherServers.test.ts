@@ -22,7 +22,7 @@ await once(other, 'listening')
 after(() => other.close().closeAllConnections())
 const url = `http://127.0.0.1:${(other.address() as AddressInfo).port}`
 
-it('gives the whole answer of another server, or none where it is too long', async () => {
+it('askServer returns the whole response, or throws if it is too long', async () => {
   const answer = await askServer(url, 1_000_000, {})
   assert.deepEqual([answer.status, answer.headers.get('x-said'), await answer.text()], [400, 'so', LONG])
   assert.equal(await (await askServer(`${url}/packed`, 1_000_000, {})).text(), LONG)
@@ -30,7 +30,7 @@ it('gives the whole answer of another server, or none where it is too long', asy
   for (const path of ['', '/packed']) await assert.rejects(askServer(url + path, 999_999, {}), /longer than/)
 })
 
-it('tells this program from another one and from nobody, without keeping the connection', async () => {
+it('this program is distinguished from other ones and from no response, without keeping the connection open', async () => {
   const answers = { program: 'program', page: 'stranger', long: undefined }
   for (const [path, answer] of Object.entries(answers))
     assert.equal(await whoAnswers(`${url}/${path}`), answer, path)
@@ -38,7 +38,7 @@ it('tells this program from another one and from nobody, without keeping the con
   assert.equal(await whoAnswers('http://127.0.0.1:1'), undefined)
 })
 
-it('asks a server that is reached by HTTPS over an encrypted connection', async () => {
+it('an HTTPS address is requested over TLS', async () => {
   let firstByte: number | undefined
   const server = createTcpServer((socket) =>
     socket.once('data', (data: Buffer) => {
@@ -49,6 +49,6 @@ it('asks a server that is reached by HTTPS over an encrypted connection', async 
   await once(server, 'listening')
   await whoAnswers(`https://127.0.0.1:${(server.address() as AddressInfo).port}`)
   server.close()
-  // Each TLS handshake begins with this byte.
+  // The first byte of every TLS handshake.
   assert.equal(firstByte, 0x16)
 })

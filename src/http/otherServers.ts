@@ -2,8 +2,8 @@ import { once } from 'node:events'
 import type { get, IncomingMessage } from 'node:http'
 
 /**
- * Asks another server for something. Whoever answers there may be anybody: one who says more than his callers could have
- * asked for is not heard to the end. What comes packed counts as it is unpacked.
+ * Requests a URL and reads at most `mostBytes` of the decompressed response, because the other
+ * server is not trusted.
  */
 export async function askServer(url: string, mostBytes: number, request: RequestInit): Promise<Response> {
   const { body, status, statusText, headers } = await fetch(url, request)
@@ -17,12 +17,12 @@ export async function askServer(url: string, mostBytes: number, request: Request
   return new Response(bytes > 0 ? Buffer.concat(parts) : null, { status, statusText, headers })
 }
 
-/** By which this program is known to others on the network. */
+/** The name by which this program identifies itself on the network. */
 export const SERVICE = 'VUVIDAZUR AZE Local Engine'
 
 const HEALTH = { mostBytes: 64 * 1024, timeoutMs: 2000 }
 
-/** Who answers at an address: this program, another one, or nobody. */
+/** Tells what responds at an address: this program, another one, or nothing. */
 export async function whoAnswers(
   serverUrl: string,
   patienceMs = HEALTH.timeoutMs,
@@ -36,16 +36,17 @@ export async function whoAnswers(
 }
 
 /**
- * Leaves no connection open, as `fetch` does: the caller may end right after the answer, and on Windows Node crashes while it
- * closes such a connection.
+ * Does not use `fetch`, because that keeps the connection open: on Windows, Node crashes if
+ * the process ends then.
  */
 async function readHealth(serverUrl: string, signal: AbortSignal): Promise<string> {
-  // Imported, they would make the start of the server longer by a tenth. Workstations may reach theirs by HTTPS.
+  // Not imported, because that would extend the server's startup by a tenth. Workstations may reach
+  // their server by HTTPS.
   const isEncrypted = /^https:/i.test(serverUrl)
   const client: { get: typeof get } = process.getBuiltinModule(isEncrypted ? 'node:https' : 'node:http')
   const request = client.get(`${serverUrl}/api/health`, { agent: false, signal })
   const [response] = (await once(request, 'response')) as [IncomingMessage]
-  // Once there is a response, its reader gets the error as well.
+  // Later errors are also thrown to the reader of the response.
   request.on('error', () => {})
   let text = ''
   for await (const part of response.setEncoding('utf8')) {

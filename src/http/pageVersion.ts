@@ -6,8 +6,8 @@ import { appPaths } from '../db/paths.ts'
 let version: string | undefined
 
 /**
- * Tells the build of the pages that this server was started with from all others. Their entries name whatever they load
- * by its content.
+ * The version of the pages at the start of the server. It is a hash of all pages and entry scripts. Other
+ * scripts are covered, because the entries refer to them by names with a content hash.
  */
 export function pageVersion(): string {
   version ??= versionOf(appPaths().publicDir)

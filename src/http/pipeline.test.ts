@@ -7,7 +7,7 @@ import { Ctx } from './context.ts'
 import { handleApiRequest } from './pipeline.ts'
 import { row } from './routes.ts'
 
-/** The zone and the day in which a request is handled. */
+/** The time zone and date that a request gets. */
 async function timeOf(headers: Record<string, string>, query = '', body = {}): Promise<string> {
   const { req, res } = ctxOf()
   Object.assign(req, { method: 'GET', headers })
@@ -16,14 +16,14 @@ async function timeOf(headers: Record<string, string>, query = '', body = {}): P
   return `${ctx.clientTimezone} ${ctx.clientLocalDate}`
 }
 
-describe('the time of a request', () => {
-  // At this instant it is still the 28th in Cairo and already the 1st in Auckland.
+describe('the time zone and date of a request', () => {
+  // At this time it is still February 28 in Cairo and already March 1 in Auckland.
   const now = Date.parse('2026-02-28T15:00:00Z')
   const zone = (name: string) => ({ 'x-client-timezone': name })
   const date = (day: string) => ({ 'x-client-local-date': day })
   const user = () => ({ authorization: `Bearer ${tokenOf(CLERK)}` })
 
-  it('is what the client says, as far as it says it in order', async (t) => {
+  it('are those sent by the client if they are valid', async (t) => {
     t.mock.timers.enable({ apis: ['Date'], now })
     const here = getLocalDateString()
     for (const [headers, expected] of [
@@ -38,7 +38,7 @@ describe('the time of a request', () => {
     assert.equal(await timeOf({}, '', { clientLocalDate: '2026-06-06' }), 'Africa/Cairo 2026-06-06')
   })
 
-  it('is that of the company for its users, unless the client is in the same zone', async (t) => {
+  it('are those of the company for its users, unless the client is in the same time zone', async (t) => {
     db.run("UPDATE companies SET timezone = 'New Zealand Standard Time' WHERE id = ?", COMPANY)
     const headers = user()
     t.mock.timers.enable({ apis: ['Date'], now })

@@ -9,14 +9,14 @@ import { sendNotFound } from './envelope.ts'
 import { dispatch, type Section } from './routes.ts'
 import { asReading } from './underWay.ts'
 
-/** What the client said of its own clock and place; texts, empty where it said nothing. */
+/** What the client has sent about its clock. Empty texts if it sent nothing. */
 interface ClientTime {
   zone: string
   deviceTime: string
   date: string
 }
 
-/** Answers one API request: settles when and who, then lets the first matching row answer. */
+/** Handles one API request: determines date and session, then runs the first matching route. */
 export async function handleApiRequest(sections: readonly Section[], ctx: Ctx): Promise<void> {
   const sent: ClientTime = {
     zone: sentValue(ctx, 'X-Client-Timezone', 'clientTimezone'),
@@ -34,7 +34,7 @@ export async function handleApiRequest(sections: readonly Section[], ctx: Ctx): 
   sendNotFound(ctx.res, `API route [${ctx.method} ${ctx.path}] not found.`)
 }
 
-/** A header cannot be set everywhere, so query and body may carry the same facts. */
+/** Not every client can set headers, so query and body may carry the same values. */
 function sentValue({ req, query, body }: Ctx, header: string, member: string): string {
   return [req.headers[header.toLowerCase()], query[member], body[member]].map(textOf).find(Boolean) ?? ''
 }
@@ -46,7 +46,7 @@ function useClientTime(ctx: Ctx, sent: ClientTime): void {
     sent.date || getLocalDateString(new Date(), sent.zone ? ctx.clientTimezone : undefined)
 }
 
-/** For a company's users the company's zone decides what day it is. */
+/** For a company's users, the company's time zone determines the date. */
 function useCompanyTime(ctx: Ctx, sent: ClientTime): void {
   const { session } = ctx
   if (!session?.user.company_id) return

@@ -1,16 +1,16 @@
 export interface RefusalOptions {
   status?: number
-  /** Upper-case code for callers that must tell refusals apart. */
+  /** An upper-case code by which clients recognise the refusal. */
   code?: string
-  /** Further facts; clients see them in development mode only. */
+  /** Further data, which is only sent in development mode. */
   details?: Record<string, unknown>
-  /** What a page needs to offer a way out, which it knows by the code. */
+  /** Data by which the page can offer a solution. The page recognises it by the code. */
   remedy?: object
 }
 
 /**
- * What a user is told when something cannot be done. Throw it before the first write. Any other error that
- * reaches a route is a defect: it is logged with its stack, and the user learns only that something went wrong.
+ * An error whose message is meant for the user. Throw it before the first write. All other errors count as
+ * defects: they are logged, and the user gets a general message.
  */
 export class Refusal extends Error {
   readonly status: number

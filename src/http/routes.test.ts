@@ -9,7 +9,7 @@ import { can, type Guard, requireAuth, requireCompanyAdmin, requireSuperAdmin } 
 import { Refusal } from './refusal.ts'
 import { dispatch, findRow, row } from './routes.ts'
 
-/** Lets a row or a guard answer, and reads what it wrote. */
+/** Calls a route or guard and returns what it has sent. */
 async function answerOf(ctx: Ctx, act: (ctx: Ctx) => unknown) {
   let text = ''
   ctx.res.end = ((chunk?: string) => {
@@ -37,14 +37,14 @@ describe('routes', () => {
     ['GET', '/api/tenant/entries/7/', undefined, {}],
   ]
   for (const [method, path, expected, params] of cases) {
-    it(`finds the first row for ${method} ${path}`, () => {
+    it(`findRow returns the first matching row for ${method} ${path}`, () => {
       const match = findRow(sections, method, path)
       assert.equal(match?.row, expected)
       assert.deepEqual(match?.params, params)
     })
   }
 
-  it('runs a row only when the guards of its section and its own let the request pass', async () => {
+  it('run only if the guards of the section and of the row let the request pass', async () => {
     const ran: string[] = []
     const open = row('GET', 'open', [], () => void ran.push('open'))
     const closed = row('GET', 'closed', requireSuperAdmin, () => void ran.push('closed'))
@@ -58,7 +58,7 @@ describe('routes', () => {
     assert.deepEqual(ran, ['open'])
   })
 
-  it('leaves paths outside every section to others', async () => {
+  it('do not match paths outside all sections', async () => {
     assert.equal(findRow(sections, 'GET', '/api/other'), undefined)
     assert.equal(await dispatch(sections, ctxOf()), false)
   })
@@ -67,7 +67,7 @@ describe('routes', () => {
 describe('an endpoint', () => {
   const run = (call: () => unknown, options = {}) => answerOf(ctxOf(), endpoint(call, options))
 
-  it('sends the result in the envelope', async () => {
+  it('sends the result in the standard response format', async () => {
     const { status, body } = await run(() => ({ id: 7 }), { status: 201, message: 'تم الحفظ.' })
     assert.deepEqual([status, body], [201, { success: true, message: 'تم الحفظ.', data: { id: 7 } }])
     assert.deepEqual((await run(() => undefined)).body, { success: true, message: 'Success', data: {} })
@@ -75,7 +75,7 @@ describe('an endpoint', () => {
     assert.equal((await run(() => null, { missing: 'غير موجود.' })).status, 404)
   })
 
-  it('adds nothing to an answer that its service has sent itself', async () => {
+  it('sends nothing if the service has already responded', async () => {
     const ctx = ctxOf()
     const { body } = await answerOf(
       ctx,
@@ -84,7 +84,7 @@ describe('an endpoint', () => {
     assert.equal(body.data, 'file')
   })
 
-  it('tells a refusal, with its facts in development only', async () => {
+  it('sends a refusal, with its details in development mode only', async () => {
     const refuse = () => {
       throw new Refusal('لا يمكن.', { status: 409, code: 'TAKEN', details: { by: 'x' } })
     }
@@ -95,7 +95,7 @@ describe('an endpoint', () => {
     delete process.env.NODE_ENV
   })
 
-  it('says what no new try can mend: that the disk is full', async (test) => {
+  it('reports a full disk to the user', async (test) => {
     test.mock.method(console, 'error', () => {})
     const fill = () => db.exec('CREATE TABLE filling AS SELECT zeroblob(1000000)')
     const { page_count } = db.get<{ page_count: number }>('PRAGMA page_count') ?? assert.fail()
@@ -106,7 +106,7 @@ describe('an endpoint', () => {
     assert.match(body.message, /امتلأ/)
   })
 
-  it('refuses a day that the calendar lacks and half a number, wherever its service reads one', async () => {
+  it('refuses invalid dates and numbers in all fields that its service reads', async () => {
     const readAll = (sent: unknown): unknown =>
       typeof sent === 'object' && sent ? Object.values(sent).map(readAll) : sent
     const ask = async (
@@ -125,7 +125,7 @@ describe('an endpoint', () => {
     ]
     for (const request of wrong) {
       assert.equal(await ask(request), 400, JSON.stringify(request))
-      // What it keeps as it is, or does not know, is no business of the others.
+      // Fields that the service does not read, or only stores as JSON, are not checked.
       const keep = ({ body, bodyList }: Ctx) => [body.name, JSON.stringify([body, bodyList])]
       assert.equal(await ask(request, {}, keep), request.query ? 400 : 200, JSON.stringify(request))
     }
@@ -135,7 +135,7 @@ describe('an endpoint', () => {
     assert.equal(await ask({ body: { ...dates, update: 'x' }, query: { as_of: '2026-03-01' } }), 200)
   })
 
-  it('hands its service the same lines whenever it reads them', async () => {
+  it('gives its service the same objects on each read', async () => {
     const sortsThem = ({ body }: Ctx) => {
       const lines = body.lines as { quantity: number }[]
       lines.sort((a, b) => b.quantity - a.quantity)
@@ -145,7 +145,7 @@ describe('an endpoint', () => {
     assert.deepEqual((await answerOf(ctx, endpoint(sortsThem))).body.data, [0, 1])
   })
 
-  it('keeps the wording of a defect to itself', async () => {
+  it('does not send the message of an unexpected error', async () => {
     const { status, body } = await run(() => db.get('SELECT * FROM no_such_table'))
     assert.equal(status, 500)
     assert.ok(!JSON.stringify(body).includes('no_such_table'))
@@ -153,7 +153,7 @@ describe('an endpoint', () => {
 })
 
 describe('guards', () => {
-  it('let in whoever holds one of the keys and record who does not', async () => {
+  it('admit users with one of the permissions, and log attempts of others', async () => {
     assert.equal((await answerOf(ctxOf(CLERK), can('hr.employee.view', 'sales.invoice.view'))).result, true)
     assert.equal((await answerOf(ctxOf(), can())).result, true)
 
@@ -165,7 +165,7 @@ describe('guards', () => {
     assert.equal(JSON.parse(String(audit?.new_values)).endpoint, '/')
   })
 
-  it('tell a disabled account from a missing session', async () => {
+  it('distinguish a disabled account from a missing session', async () => {
     const stranger = () => Object.assign(ctxOf(), { session: null })
     const authError = { statusCode: 403, code: 'USER_DISABLED', message: 'معطل' }
     const disabled = () => Object.assign(stranger(), { authError })
@@ -176,7 +176,7 @@ describe('guards', () => {
     assert.equal((await answerOf(disabled(), can('hr.employee.view'))).status, 401)
   })
 
-  it('know administrators of the company and of the platform', async () => {
+  it('distinguish administrators of the company and of the platform', async () => {
     const passes = async (userId: string | undefined, guard: typeof requireAuth) =>
       (await answerOf(ctxOf(userId), guard)).result
     assert.deepEqual(
@@ -192,14 +192,14 @@ describe('guards', () => {
 })
 
 describe('a request', () => {
-  it('has a user and a company, or is refused', () => {
+  it('throws if its user or company is needed and missing', () => {
     const platform = ctxOf(PLATFORM_ADMIN)
     assert.throws(() => platform.companyId, { status: 403 })
     platform.session = null
     assert.throws(() => platform.user, { status: 401 })
   })
 
-  it('reads the record of a form without a change only where it would change one', async () => {
+  it('with an unchanged form returns the stored record for PUT, and is processed for other methods', async () => {
     const rows = [
       row(
         'GET',
@@ -231,14 +231,14 @@ describe('a request', () => {
     )
   })
 
-  it('takes a password that stands beside what else is said of the approval', () => {
+  it('can have the approval password beside the approval object', () => {
     const approvalIn = (body: object) =>
       ctxOf(CLERK, { managerApproval: { reason: 'خطأ' }, ...body }).approval
     assert.equal(approvalIn({ txPassword: 'سر' }).password, 'سر')
     assert.equal(approvalIn({ password: 'كلمة مستخدم جديد' }).password, undefined)
   })
 
-  it('never carries the marks of an internal approval', () => {
+  it('cannot contain the flags of an internal approval', () => {
     const marks = { bypassTxPassword: true, bypassProtection: true }
     const { approval } = ctxOf(CLERK, { managerApproval: { ...marks, txPassword: ' سر ', reason: 'خطأ' } })
     assert.deepEqual(approval, { txPassword: ' سر ', reason: 'خطأ', password: 'سر', username: undefined })

@@ -1,3 +1,4 @@
+/** Defines routes, and finds and runs the one for a request. */
 import { announcing } from './announcing.ts'
 import type { Ctx } from './context.ts'
 import { sendNotFound } from './envelope.ts'
@@ -6,11 +7,11 @@ import { Refusal } from './refusal.ts'
 
 export interface Run {
   (ctx: Ctx): void | Promise<void>
-  /** Gives what the service gives, for whoever has to compare it. */
+  /** Returns the service's result without sending it, so that it can be compared. */
   read?(ctx: Ctx): unknown
 }
 
-/** One thing that the API does: what reaches it, who may, and what runs. */
+/** A route: methods and paths, guards and handler. */
 export interface Row {
   methods: readonly string[]
   paths: readonly string[]
@@ -19,11 +20,11 @@ export interface Row {
   patterns: readonly RegExp[]
 }
 
-/** Rows that share the beginning of their paths, and what is answered there when none of them matches. */
+/** Routes with a common path prefix, and the response if none of them matches. */
 export interface Section {
   prefix: string
   rows: readonly Row[]
-  /** Guards that stand before every row of the section. */
+  /** Guards for all rows of the section. */
   guards?: readonly Guard[]
   missing?: string | Run
 }
@@ -32,8 +33,9 @@ const list = <T>(value: T | readonly T[]): readonly T[] =>
   Array.isArray(value) ? (value as readonly T[]) : [value as T]
 
 /**
- * A path is written without its section's prefix. `:name` stands for one segment, which arrives in `ctx.params`
- * as it was sent; `(open|close)` for either word. The order of rows decides between two that match.
+ * Defines a route. Paths are relative to the section's prefix. `:name` matches one segment, which is
+ * passed undecoded in `ctx.params`, and `(open|close)` matches either word. If several rows match,
+ * the first one is used.
  */
 export function row(
   methods: string | readonly string[],
@@ -52,7 +54,7 @@ export function row(
   }
 }
 
-/** The id in a path as its page has it: what an address cannot hold is encoded on the way. */
+/** The id from the path, URL-decoded. */
 export function decodedId({ params }: Ctx): string {
   try {
     return decodeURIComponent(params.id)
@@ -67,7 +69,10 @@ export interface Match {
   params: Record<string, string>
 }
 
-/** The row that a method and a path reach, or the section that ends the search without one. */
+/**
+ * Finds the first row that matches. If a section with this prefix defines `missing`, the search
+ * ends there without a row.
+ */
 export function findRow(sections: readonly Section[], method: string, path: string): Match | undefined {
   for (const section of sections) {
     if (!path.startsWith(section.prefix)) continue
@@ -84,7 +89,7 @@ export function findRow(sections: readonly Section[], method: string, path: stri
   return undefined
 }
 
-/** Lets the matching row answer. False when no row and no section answers this path. */
+/** Runs the matching route. Returns false if there is none. */
 export async function dispatch(sections: readonly Section[], ctx: Ctx): Promise<boolean> {
   const match = findRow(sections, ctx.method, ctx.path)
   if (!match) return false
@@ -103,8 +108,9 @@ export async function dispatch(sections: readonly Section[], ctx: Ctx): Promise<
 }
 
 /**
- * How a page reads what a request changes: at its own address or, where that names an act, at the one above it. The guards
- * there are asked first: whoever may not read a record would find out by guesses what it says.
+ * Returns a function that reads the record a request changes, as GET does at the same address or, for actions
+ * such as `/post`, at the parent address. It checks the guards of GET, because a user without read access
+ * could otherwise find out values by guessing them in `asRead`.
  */
 function readerFor(sections: readonly Section[], ctx: Ctx): Ctx['readRecord'] {
   const { path } = ctx

@@ -1,12 +1,9 @@
 import { textOf } from '../../core/text.ts'
 
-/** What a page or another program sends, or the filters in an address. */
+/** A request body, or the query parameters. */
 export type Sent = Readonly<Record<string, unknown>>
 
-/**
- * The first of several fields that a request carries. Each may be written as `warehouseId` or as `warehouse_id`;
- * null has been sent, and counts.
- */
+/** The first of several fields that the request contains, in camel or snake case. A null counts as sent. */
 export function sent(data: Sent, ...names: string[]): unknown {
   return names.flatMap((name) => [data[name], data[snakeCase(name)]]).find((value) => value !== undefined)
 }
@@ -14,17 +11,17 @@ export function sent(data: Sent, ...names: string[]): unknown {
 export const snakeCase = (name: string): string =>
   name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)
 
-/** The same as text, where an empty field says as little as a missing one. */
+/** Like `sent`, but returns a text, and skips empty fields. */
 export const named = (data: Sent, ...names: string[]): string =>
   names.flatMap((name) => [textOf(data[name]), textOf(data[snakeCase(name)])]).find(Boolean) ?? ''
 
-/** Gives what a service gets of a field, or refuses a value that one of this name must not have. */
+/** Returns the value that the service gets, or throws if the value is invalid for a field with this name. */
 export type FieldTest = (field: string, value: unknown) => unknown
 
 /**
- * What a request sends, such that a field is tested when a service reads it: also those of the records in it, such as the
- * lines of a document. What nobody reads may say anything, and so may whatever is kept as it is, as JSON. Whoever reads a
- * list or a record again gets the same one.
+ * Wraps a request so that each field is tested when a service reads it, also in nested objects such as
+ * document lines. Fields that no service reads are not tested, and neither are those that are stored as JSON.
+ * Repeated reads return the same object.
  */
 export function testedWhenRead<Value>(value: Value, test: FieldTest, known: Known = new WeakMap()): Value {
   if (typeof value !== 'object' || value === null) return value
@@ -37,7 +34,7 @@ export function testedWhenRead<Value>(value: Value, test: FieldTest, known: Know
   return tested as Value
 }
 
-/** What has been read already, by how it was sent. */
+/** The wrappers created so far, by the original object. */
 type Known = WeakMap<object, object>
 
 const testedRecord = (sent: object, test: FieldTest, known: Known): object =>

@@ -1,3 +1,7 @@
+/**
+ * Runs long work in steps, because the server has a single thread: between two steps, other requests are
+ * handled. `underWay.ts` decides whose step is next.
+ */
 import { setImmediate as othersServed } from 'node:timers/promises'
 import { db } from '../db/connections.ts'
 import type { Figures, LongList } from '../db/longList.ts'
@@ -5,8 +9,8 @@ import { Refusal } from './refusal.ts'
 import { currentReading } from './underWay.ts'
 
 /**
- * Does long work step by step, and serves others in between. It ends with the database that it reads and, where it is
- * there to answer somebody, with his connection.
+ * Runs long work step by step, and lets other requests be handled in between. Throws if the database is
+ * replaced or the client disconnects meanwhile.
  */
 export async function* inTurns<Step>(steps: Iterable<Step>): AsyncGenerator<Step> {
   const { signal } = db.getDatabase().closing
@@ -23,22 +27,22 @@ export async function* inTurns<Step>(steps: Iterable<Step>): AsyncGenerator<Step
   }
 }
 
-/** Gathers what takes its time to come, and serves others in between. */
+/** Collects items that each take time, and lets other requests be handled in between. */
 export const gathered = <Item>(items: Iterable<Item>): Promise<Item[]> =>
   findOneByOne(items, (item) => [item])
 
-/** Serves others between two pieces of work that each take their time. */
+/** Lets other requests be handled. */
 export const letOthersIn = (): Promise<unknown> => gathered([])
 
-/** Does the same with each item, and serves others in between. */
+/** Maps items one by one, and lets other requests be handled in between. */
 export const oneByOne = <Item, Result>(
   items: readonly Item[],
   work: (item: Item) => Result,
 ): Promise<Result[]> => gathered(items.values().map(work))
 
 /**
- * Finds what there is for each item, be it nothing or much, and serves others in between. Whoever finds much has to wait
- * for a place.
+ * Like `flatMap`, but lets other requests be handled in between. If many results accumulate, the request may
+ * have to wait for a slot: see `underWay.ts`.
  */
 export async function findOneByOne<Item, Found>(
   items: Iterable<Item>,
@@ -54,11 +58,14 @@ export async function findOneByOne<Item, Found>(
   return all
 }
 
-/** All rows of a list, for whoever has to know them all before he can say anything. */
+/** Reads a whole list into memory. */
 export const allOf = <Row extends object>(list: LongList<Row>): Promise<Row[]> =>
   findOneByOne(list.parts(), ({ rows }) => rows)
 
-/** So long others wait, besides the item that is just coming. To ask for them after each would take longer than many items. */
+/**
+ * How long other requests have to wait, apart from the time of a single item. Letting them in after each item
+ * would take longer than many items do.
+ */
 const PORTION_MS = 5
 
 function* inPortions<Item>(items: Iterable<Item>): Generator<Item[]> {
@@ -74,13 +81,13 @@ function* inPortions<Item>(items: Iterable<Item>): Generator<Item[]> {
   yield portion
 }
 
-/** What all rows of a list add up to. */
+/** The totals over all rows of a list. */
 export const totalsOf = async (list: LongList): Promise<Figures> => ({
   count: 0,
   ...(await addedUp(list.figures())),
 })
 
-/** Adds up figures that each take their time. */
+/** Adds up totals that each take time to compute. */
 export async function addedUp(parts: Iterable<Figures>): Promise<Figures> {
   const totals: Record<string, number> = {}
   for await (const figures of inTurns(parts))

@@ -1,7 +1,7 @@
 /**
- * Keeps the second of two people from undoing what the first has saved. A page says with its change, as `asRead`, what
- * it had read of the record: of single fields what they said, of a whole document what tells its state. It is compared
- * with what the same address answers now. Whoever names nothing is not held up.
+ * Detects conflicting edits. With a change, the page sends in `asRead` the values that it had read of the
+ * record. If GET at the same address now returns other values, the change is refused, because it would
+ * overwrite someone else's. Requests without `asRead` are not checked.
  */
 import { FIELD_MAP } from '../../core/audit/vocabulary.ts'
 import { positiveOrZero } from '../../core/numbers.ts'
@@ -12,7 +12,7 @@ import { Refusal } from './refusal.ts'
 
 type Values = Readonly<Record<string, unknown>>
 
-/** What a page is told that shows the records of a database which has been replaced; nothing to any other. */
+/** Returns a refusal if the page was loaded from a database that has been replaced since. */
 export function outlived({ req }: Ctx): Refusal | undefined {
   const shown = req.headers['x-shown-database']
   if (!shown || shown === String(databaseNumber())) return undefined
@@ -22,7 +22,10 @@ export function outlived({ req }: Ctx): Refusal | undefined {
   )
 }
 
-/** Refuses a change of what somebody has changed since the page has read it. A record that is gone is not its matter. */
+/**
+ * Throws if the record has changed since the page read it. If the record does not exist any more, that
+ * is left to the service.
+ */
 export function assertUnchanged(ctx: Ctx): void {
   const refusal = outlived(ctx)
   if (refusal) throw refusal
@@ -36,7 +39,10 @@ export function assertUnchanged(ctx: Ctx): void {
     throw new Refusal(wordsFor(changed, lastEditor(ctx, record.id)), { status: 409, code: 'RECORD_CHANGED' })
 }
 
-/** What a record says besides, such as the stock of a product in one of its lines, makes no difference. */
+/**
+ * Compares only what the page has sent. Additional fields in the record are ignored, such as the stock
+ * of a product in a line.
+ */
 function stillSays(now: unknown, read: unknown): boolean {
   if (!isHolder(now) || !isHolder(read)) return (now ?? null) === (read ?? null)
   if (Array.isArray(now) && now.length !== Object.keys(read).length) return false
@@ -55,8 +61,8 @@ function wordsFor(changed: readonly string[], editor: string | undefined): strin
 const DAY_MS = 86_400_000
 
 /**
- * Who else has changed the record since the page had read it. A form says how many milliseconds ago it was opened, which
- * no wrong clock can spoil; of whoever says nothing it is taken that he has read the record within the last day.
+ * The last other user who has changed the record since the page read it. The page sends how long its form has
+ * been open, so that a wrong clock does not matter. Without that, the last day is searched.
  */
 function lastEditor({ req, session }: Ctx, id: unknown): string | undefined {
   const age = positiveOrZero(req.headers['x-form-age']) || DAY_MS

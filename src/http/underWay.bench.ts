@@ -1,4 +1,4 @@
-/** How much memory the server takes while many look at a report of the large company. */
+/** Measures the server's memory while many users open a report of a large company. */
 import { once } from 'node:events'
 import { get, type IncomingMessage } from 'node:http'
 import { reportMemory } from '../../tests/bench.ts'
@@ -8,7 +8,7 @@ import { startServer, tokenOf } from '../../tests/harness.ts'
 const AT_ONCE = 30
 const MOST_BYTES = 1.5e9
 
-/** Lets the server say at its end how much memory it has had at most. */
+/** Makes the server print its peak memory usage when it ends. */
 const TELL = `process.on('exit',()=>console.log('KB:'+process.resourceUsage().maxRSS))`
 
 fillYear()
@@ -17,7 +17,7 @@ const server = await startServer({
   NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(TELL)}`,
 })
 
-/** The last of them waits for minutes, which `fetch` would not do. */
+/** Does not use `fetch`, because that would time out: the last request waits for minutes. */
 async function read(): Promise<void> {
   const headers = { Authorization: `Bearer ${tokenOf()}`, 'Accept-Encoding': 'gzip' }
   const request = get(`${server.url}/api/tenant/warehouse-movements`, { headers, agent: false })

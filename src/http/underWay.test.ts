@@ -1,4 +1,4 @@
-/** Many who ask for much at once, and some who never read what they have asked for. */
+/** Tests the limits for large read requests, including clients that do not read their responses. */
 import assert from 'node:assert/strict'
 import { EventEmitter, once } from 'node:events'
 import { type ClientRequest, createServer, get, type IncomingMessage, type Server } from 'node:http'
@@ -31,7 +31,7 @@ async function serve(unreadMs?: number): Promise<Server> {
 
 const server = await serve()
 
-/** Each request has a connection of its own, as from as many pages. */
+/** Opens a connection for each request, as separate pages do. */
 function send(path: string, userId = ADMIN, to = server, token = tokenOf(userId)): ClientRequest {
   const { port } = to.address() as AddressInfo
   const headers = { Authorization: `Bearer ${token}` }
@@ -41,28 +41,28 @@ function send(path: string, userId = ADMIN, to = server, token = tokenOf(userId)
 const ask = async (...request: Parameters<typeof send>): Promise<IncomingMessage> =>
   (await once(send(...request), 'response'))[0]
 
-/** Has read the answer to its end. */
+/** Reads a response to its end. */
 async function read(answer: IncomingMessage): Promise<number | undefined> {
   for await (const _ of answer);
   return answer.statusCode
 }
 
-/** As long as it takes to find something that others have to wait for, without keeping the processor from other tests. */
+/** Blocks long enough that other requests get their turn, without using the processor. */
 function search(): void {
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 6)
 }
 
-/** More than a connection takes in while nobody reads. */
+/** More than fits into the buffers of a connection. */
 const MUCH = Array<string>(15_000).fill('س'.repeat(500))
 
-/** Finds so much that it needs a place before it has come far. */
+/** Collects so many rows that it soon needs a slot. */
 const findMuch = (times: Iterable<unknown>): Promise<string[]> =>
   findOneByOne(times, () => {
     search()
     return MUCH.slice(0, 8000)
   })
 
-/** Finds more and more until it is let go. */
+/** A service that collects more and more rows until `isOver` is set. */
 class Search {
   isOver = false
   times = 0
@@ -73,11 +73,13 @@ class Search {
   }
 }
 
-it('three gather much at a time, and who asks for little does not wait for them', async () => {
-  let [atWork, most, stopped] = [0, 0, 0]
+it('only three requests collect many rows at a time, and small requests do not wait for them', async () => {
+  let atWork = 0
+  let most = 0
+  let stopped = 0
   const release = Promise.withResolvers<void>()
   services.report = async () => {
-    // Whoever has to wait does so with empty hands.
+    // A request that must wait is aborted first, so that it holds no rows.
     const found = await findMuch(Array(10)).catch((error) => {
       stopped++
       throw error
@@ -96,7 +98,7 @@ it('three gather much at a time, and who asks for little does not wait for them'
   assert.equal(most, 3)
 })
 
-it('while others wait one user has one place, and nobody waits for whoever reads slowly', async () => {
+it('a user keeps only one slot while others wait, and a slow client does not occupy a slot', async () => {
   const search = new Search()
   services.endless = search.service
   services.report = () => findMuch(Array(4))
@@ -109,9 +111,10 @@ it('while others wait one user has one place, and nobody waits for whoever reads
   for (const answer of unread) answer.destroy()
 })
 
-it('who has waited is asked again who he is', async () => {
+it('the session is checked again after waiting for a slot', async () => {
   const search = new Search()
-  let [begun, hasStopped] = [0, false]
+  let begun = 0
+  let hasStopped = false
   services.endless = search.service
   services.report = () => {
     begun++
@@ -131,8 +134,9 @@ it('who has waited is asked again who he is', async () => {
   await Promise.all(endless)
 })
 
-it('a reading ends when its caller has gone', async () => {
-  const [begun, ended] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+it('a read request is aborted when its client disconnects', async () => {
+  const begun = Promise.withResolvers<void>()
+  const ended = Promise.withResolvers<void>()
   services.endless = () =>
     gathered(
       (function* () {
@@ -152,7 +156,7 @@ it('a reading ends when its caller has gone', async () => {
   await ended.promise
 })
 
-it('nothing is begun for a caller who has gone by his first turn', async () => {
+it('a request is not processed if its client has disconnected before its first turn', async () => {
   const res = Object.assign(new EventEmitter(), { closed: false })
   const ctx = { method: 'GET', res, session: { user: { id: ADMIN } } } as unknown as Ctx
   let isBegun = false
@@ -169,7 +173,7 @@ it('nothing is begun for a caller who has gone by his first turn', async () => {
   assert.equal(isBegun, false)
 })
 
-it('one user has so many answers under way, and the next is refused while others are served', async () => {
+it('a user with too many unread responses is refused another long one, and other requests are still answered', async () => {
   services.much = () => MUCH
   const unread = await Promise.all(Array.from({ length: 50 }, () => ask('much')))
   assert.deepEqual(new Set(unread.map(({ statusCode }) => statusCode)), new Set([200]))
@@ -181,7 +185,7 @@ it('one user has so many answers under way, and the next is refused while others
   for (const answer of unread) answer.destroy()
 })
 
-it('who reads nothing of his answer for a while loses his connection', async () => {
+it('a client that does not read its response for some time is disconnected', async () => {
   services.much = () => MUCH
   const impatient = await serve(50)
   const connected = once(impatient, 'connection')

@@ -1,40 +1,45 @@
 /**
- * Keeps those who ask for much from holding up the others, and from filling the memory. What is read in turns to answer
- * requests goes on one turn at a time, and whoever has had few of them goes first. Who gathers much needs one of a few
- * places, and keeps it until all of his answer has become text.
+ * Limits what large read requests take from others. Work in steps (see `turns.ts`) is scheduled step by step,
+ * and requests with the fewest steps so far go first. A request that collects many rows in memory needs one
+ * of a few slots, which it keeps until its response is converted to text.
  */
 import { AsyncLocalStorage } from 'node:async_hooks'
 import type { ServerResponse } from 'node:http'
 import type { Ctx } from './context.ts'
 import { Refusal } from './refusal.ts'
 
-/** A report of a large company has some 100,000 rows, and takes some 100 MB. */
+/** A report of a large company has about 100,000 rows and takes about 100 MB. */
 const PLACES = 3
 
-/** So many rows anybody gathers without a place: a month of such a report, also one that begins with what there was. */
+/** The rows that a request may collect without a slot: about one month of such a report. */
 const FEW_ROWS = 15_000
-/** So many all of them together do. */
+/** The rows that all requests together may collect without a slot. */
 const MOST_ROWS = 200_000
 
-/** So many long answers one user leaves unread at most, from whichever workstations. Packed, each takes some 10 MB. */
+/**
+ * The long responses that a user may leave unread, over all connections. Compressed, each takes about 10 MB.
+ */
 const MOST_UNREAD = 50
 
-/** The long answers that are on their way to each user. */
+/** The long responses in progress, by user. */
 const underWay = new Map<string, Set<ServerResponse>>()
 
-/** Stops a service that has to wait, so that what it has read so far does not stay in memory meanwhile. */
+/**
+ * Thrown to abort a service whose request must wait for a slot, so that its rows do not stay in memory. The
+ * request is then processed from the start.
+ */
 export class Postponed extends Error {
   constructor() {
-    super('The request is answered anew when there is room.')
+    super('The request starts again when a slot is free.')
   }
 }
 
-/** What is read to answer one request. */
+/** The state of one read request. */
 class Reading {
   readonly #res: ServerResponse
   readonly userId: string
   turns = 0
-  /** The rows that it has gathered without a place. */
+  /** The rows collected without a slot. */
   #rows = 0
 
   constructor(res: ServerResponse, userId: string) {
@@ -42,7 +47,7 @@ class Reading {
     this.userId = userId
   }
 
-  /** Lets others go on, and all who only want something short. */
+  /** Waits for this request's next turn. Short requests are handled in between. */
   async nextTurn(): Promise<void> {
     this.turns++
     await new Promise<void>((go) => {
@@ -50,7 +55,7 @@ class Reading {
     })
   }
 
-  /** With every portion of rows that stay in memory until all of them are there. */
+  /** Must be called for each batch of rows that stays in memory until the request is complete. */
   gather(count: number): void {
     if (places.has(this)) {
       if (places.isWantedOf(this)) this.#postpone()
@@ -63,7 +68,7 @@ class Reading {
     else this.#postpone()
   }
 
-  /** What has been sent in part cannot begin anew. */
+  /** A response that is partly sent cannot start again, so it continues. */
   #postpone(): void {
     if (!this.#res.headersSent) throw new Postponed()
   }
@@ -73,20 +78,20 @@ class Reading {
     this.#rows = 0
   }
 
-  /** Nothing of it is in memory any more but the text of its answer. */
+  /** Releases the slot once the collected rows are no longer in memory. */
   #letGo(): void {
     this.#forgetRows()
     places.leave(this)
   }
 
-  /** Ends when there is a place for it. False where its caller has gone. */
+  /** Waits for a slot. Returns false if the client has disconnected. */
   async wait(): Promise<boolean> {
     this.#letGo()
     if (!this.#res.closed) await places.wait(this)
     return !this.#res.closed
   }
 
-  /** A long answer is on its way from now on. */
+  /** Must be called before a long response is sent. */
   send(): void {
     this.assertHeard()
     if (this.#leavesTooMuch)
@@ -110,12 +115,15 @@ class Reading {
     return !this.#res.closed
   }
 
-  /** Nobody waits for the answer to a caller who has gone. */
+  /** Throws if the client has disconnected, so that no work is done for it. */
   assertHeard(): void {
     if (!this.isHeard) throw new Refusal('انقطع الاتصال قبل أن يكتمل الرد.')
   }
 
-  /** Everything is said. What the caller has not read of it stays in memory, as with a long answer. */
+  /**
+   * Ends the processing. The part that the client has not read yet stays in memory and counts
+   * as an unread response.
+   */
   close(): void {
     this.#letGo()
     const { writableEnded, writableFinished, closed } = this.#res
@@ -124,7 +132,7 @@ class Reading {
     else this.#noteOnWay()
   }
 
-  /** The caller has read everything, or has gone. */
+  /** Called when the connection is closed. */
   forget(): void {
     this.#letGo()
     const ofUser = underWay.get(this.userId)
@@ -133,10 +141,10 @@ class Reading {
   }
 }
 
-/** What all who have no place have gathered by now. */
+/** Rows held by requests without a slot. */
 let rowsWithoutPlace = 0
 
-/** The places of those who gather much, and who waits for one. */
+/** The slots for requests that collect many rows, and the queue for them. */
 class Places {
   readonly #inside = new Set<Reading>()
   readonly #waiting = new Map<Reading, () => void>()
@@ -150,19 +158,22 @@ class Places {
     return this.has(reading)
   }
 
-  /** While others wait, each user has one place: that of his first reading. */
+  /**
+   * Whether the slot is needed by another user. While others wait, each user may keep only
+   * the first of their slots.
+   */
   isWantedOf(reading: Reading): boolean {
     const first = this.#inside.values().find(({ userId }) => userId === reading.userId)
     return first !== reading && this.#firstWithout() !== undefined
   }
 
-  /** Who waits, and whose user has no place. */
+  /** The first waiting request of a user without a slot. */
   #firstWithout(): Reading | undefined {
     const users = new Set(this.#inside.values().map(({ userId }) => userId))
     return this.#waiting.keys().find(({ userId }) => !users.has(userId))
   }
 
-  /** Ends when the reading is in, and also when it has left without that. */
+  /** Resolves when the request has got a slot, or has left the queue. */
   async wait(reading: Reading): Promise<void> {
     await new Promise<void>((end) => {
       this.#waiting.set(reading, end)
@@ -193,17 +204,19 @@ class Places {
 
 const places = new Places()
 
-/** Readings that wait for their next turn. */
+/** Requests that wait for their next turn. */
 const line: { reading: Reading; go: () => void }[] = []
 
 /**
- * Short readings never hold up a long one for good: a quarter of the time belongs to whoever has waited longest. Some turns
- * take ten times as long as others, and no sensible one longer than this.
+ * A quarter of the time belongs to the request that has waited longest, so that short requests never block a
+ * long one forever. A turn counts with at most this duration, because a few take ten times as long as usual.
  */
 const LONGEST_TURN_MS = 100
-let [turnBegun, nextFairTurn, isFair] = [0, 0, false]
+let turnBegun = 0
+let nextFairTurn = 0
+let isFair = false
 
-/** One turn between two looks at what else has come. */
+/** Runs one turn and then lets Node handle new requests. */
 function serveNext(): void {
   const now = performance.now()
   if (isFair) nextFairTurn = now + 3 * Math.min(now - turnBegun, LONGEST_TURN_MS)
@@ -217,12 +230,13 @@ function serveNext(): void {
 
 const current = new AsyncLocalStorage<Reading>()
 
-/** The reading for the request that is being answered. A request that writes has none: it is carried out to its end. */
+/** The state of the current read request. Undefined for requests that write, which are never interrupted. */
 export const currentReading = (): Reading | undefined => current.getStore()
 
 /**
- * Answers a request, as a reading where somebody who has signed in only asks for something. One that has to wait is
- * answered from the beginning afterwards: `recognise` finds out again who is asking, and what he may.
+ * Processes a request. A GET request with a session takes turns with others, and if it must wait
+ * for a slot, it is processed again from the start. The session is then checked again, because it
+ * may have ended meanwhile.
  */
 export async function asReading(
   ctx: Ctx,
@@ -236,7 +250,8 @@ export async function asReading(
   try {
     while (true)
       try {
-        // Many may come at once, and each begins with some work: none for whoever has gone by then.
+        // Many requests can arrive at once, so this waits before the first work. The
+        // client may be gone by then.
         await reading.nextTurn()
         if (!reading.isHeard) return true
         return await current.run(reading, answer)

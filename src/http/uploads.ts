@@ -1,3 +1,4 @@
+/** Receives the installers that the platform's public site offers, in one request or in chunks. */
 import { copyFile, mkdir, open, rename, rm, truncate } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import { join } from 'node:path'
@@ -6,13 +7,13 @@ import { statOf } from '../db/files.ts'
 import { appPaths } from '../db/paths.ts'
 import { Refusal } from './refusal.ts'
 
-/** What the public site offers, and what is uploaded unless another name is given. */
+/** The file for download on the public site, which is also the default name of an upload. */
 export const ARCHIVE = 'QORVELIUM-ERP-Windows.zip'
 const SETUP = 'VUVIDAZUR AZE Setup.exe'
 
 const ABANDONED_MS = 24 * 60 * 60_000
 
-/** Takes a file in one piece. Until it is complete, the one that it replaces is still offered. */
+/** Receives a file in one request. The old file stays available until the new one is complete. */
 export async function receiveFile(req: IncomingMessage, query: URLSearchParams): Promise<object> {
   const file = fileNameOf(query, ARCHIVE)
   const part = `${file}.${generateId()}.part`
@@ -25,15 +26,18 @@ export async function receiveFile(req: IncomingMessage, query: URLSearchParams):
   }
 }
 
-/** A file that arrives in chunks, of which any may break off, come twice, or be answered in vain. */
+/**
+ * The state of a file that arrives in chunks. A chunk can be interrupted or sent again, and its
+ * response can get lost.
+ */
 interface ChunkedUpload {
-  /** Where in the part file each chunk begins, as far as those before it have arrived. */
+  /** The position of each chunk in the part file, as far as known. */
   starts: number[]
-  /** The latest chunk, and its answer, for which the next one waits. */
+  /** The request of the latest chunk, and its response, for which the next chunk waits. */
   sender?: IncomingMessage
   turn: Promise<object>
   heardAt: number
-  /** The answer to the last chunk, once the file is complete. */
+  /** The response to the last chunk, kept in case that chunk is sent again. */
   finished?: object
 }
 
@@ -44,7 +48,7 @@ interface Chunk {
   total: number
 }
 
-/** By their part files. */
+/** By the name of the part file. */
 const uploads = new Map<string, ChunkedUpload>()
 
 export async function receiveChunk(req: IncomingMessage, query: URLSearchParams): Promise<object> {
@@ -54,14 +58,14 @@ export async function receiveChunk(req: IncomingMessage, query: URLSearchParams)
   const upload = uploads.get(chunk.part) ?? begun
   uploads.set(chunk.part, upload)
   upload.heardAt = Date.now()
-  // Whatever still comes in of an earlier attempt has been given up by its sender.
+  // If an earlier request is still open, its sender has given up and started again.
   upload.sender?.destroy()
   upload.sender = req
   upload.turn = upload.turn.catch(() => {}).then(() => addChunk(upload, chunk, req))
   return upload.turn
 }
 
-/** Uploads of one name share a part file only when their senders do not tell them apart. */
+/** Without an upload id, uploads of files with the same name share one part file. */
 function chunkOf({ headers }: IncomingMessage, query: URLSearchParams): Chunk {
   const file = fileNameOf(query, SETUP)
   const uploadId = query.get('uploadId') || headers['x-upload-id']
@@ -92,29 +96,31 @@ async function addChunk(upload: ChunkedUpload, chunk: Chunk, req: IncomingMessag
 }
 
 async function forgetAbandoned(): Promise<void> {
-  for (const [part, { heardAt }] of uploads) {
-    if (heardAt > Date.now() - ABANDONED_MS) continue
+  for (const [part, upload] of uploads) {
+    if (upload.heardAt > Date.now() - ABANDONED_MS) continue
     uploads.delete(part)
     await remove(part)
   }
 }
 
-/** Where a file of the downloads lies. */
 const pathOf = (name: string): string => join(appPaths().downloadsDir, name)
 
-/** Windows removes no file that a virus scanner reads, and an installer takes it long. Nobody else has to wait for that. */
+/**
+ * Retries for some seconds, because Windows cannot delete a file while a virus scanner reads it. The wait is
+ * asynchronous, so that other requests are handled.
+ */
 const remove = (name: string): Promise<void> =>
   rm(pathOf(name), { force: true, recursive: true, maxRetries: 14, retryDelay: 100 })
 
 /**
- * Writes a body into a file, in the place of all that stood there from `start` on, and gives the new length. A
- * failure leaves the connection open for its answer.
+ * Writes a request body to a file from `start` on, replacing everything after it, and returns the new length.
+ * The connection stays open on failure, so that the response can be sent.
  */
 async function writeFrom(file: string, start: number, body: IncomingMessage): Promise<number> {
   await mkdir(appPaths().downloadsDir, { recursive: true })
   const path = pathOf(file)
   if ((statOf(path)?.size ?? 0) < start) throw missingChunk()
-  // Windows lets nobody shorten a file that he has opened to add to it.
+  // Windows cannot truncate a file that is open for appending.
   if (start > 0) await truncate(path, start)
   const handle = await open(path, start > 0 ? 'a' : 'w')
   try {
@@ -127,16 +133,17 @@ async function writeFrom(file: string, start: number, body: IncomingMessage): Pr
 
 const missingChunk = (): Refusal => new Refusal('The chunk before this one is missing.', { status: 409 })
 
-/** Windows lets nobody rename over a file that is being downloaded, but write into it. */
+/** Windows cannot rename a file over one that is being downloaded, but can overwrite its content. */
 async function replace(file: string, part: string): Promise<void> {
-  const [from, to] = [part, file].map(pathOf) as [string, string]
+  const from = pathOf(part)
+  const to = pathOf(file)
   await rename(from, to).catch(async () => {
     await copyFile(from, to)
     await remove(part).catch(() => {})
   })
 }
 
-/** The last part of the name given, so that nothing is written outside the folder. */
+/** Takes only the last part of the path, so that no file is written outside the folder. */
 function fileNameOf(query: URLSearchParams, usual: string): string {
   const name = (query.get('name') ?? usual).split(/[\\/]/).pop() ?? ''
   if (['', '.', '..'].includes(name)) throw new Refusal('The file name is not valid.')

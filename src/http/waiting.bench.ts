@@ -1,4 +1,4 @@
-/** How long others wait while somebody opens a screen of the large company: a server does one thing at a time. */
+/** Measures how long requests take while other users load large reports. */
 import { Worker } from 'node:worker_threads'
 import { report } from '../../tests/bench.ts'
 import { fillYear } from '../../tests/busyYear.ts'
@@ -12,7 +12,7 @@ fillYear()
 const server = await startServer()
 await reportWaits(server)
 
-/** Ask for the same again and again, each for himself, and read it as fast as their lines are. */
+/** A worker whose clients repeat their request endlessly and read at a limited speed. */
 const CROWD = `
   const { get } = require('node:http')
   const { setTimeout: pause } = require('node:timers/promises')
@@ -26,7 +26,10 @@ const CROWD = `
   }
   require('node:worker_threads').parentPort.on('message', ask)`
 
-/** One at the end of a line of 2 Mbit/s, five who print a sheet in which little is found, and ten with a report of the year. */
+/**
+ * One client with a connection of 2 Mbit/s, five that print a sheet with few matches, and ten that load
+ * the report of the year.
+ */
 const crowd = [
   { path: 'warehouse-movements', bytesPerSecond: 250_000 },
   ...Array<{ path: string }>(5).fill({ path: 'attendance/print?search=zzz' }),

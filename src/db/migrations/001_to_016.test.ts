@@ -16,16 +16,16 @@ import type { Row } from '../sql.ts'
 
 const column = (sql: string) => db.all(sql).map((row) => Object.values(row)[0])
 
-describe('accounts of production', () => {
+describe('migration 8: accounts for production costs', () => {
   const cases: [name: string, before: Chart, added: Chart][] = [
-    ['stand alone in an empty chart', {}, { 1250: 'posting', 5030: 'posting' }],
+    ['have no parent in an empty chart', {}, { 1250: 'posting', 5030: 'posting' }],
     [
-      'hang below what the chart has',
+      'are placed below existing groups',
       { 1000: 'group', 5000: 'group' },
       { 1250: 'posting 1000', 5030: 'posting 5000' },
     ],
     [
-      'hang below the inventory, and stay if they exist',
+      'are placed below the inventory group, and an existing one is left unchanged',
       { 1000: 'group', 1200: 'group', 5030: 'closed' },
       { 1250: 'posting 1200' },
     ],
@@ -38,7 +38,7 @@ describe('accounts of production', () => {
     })
 })
 
-it('a company keeps the contacts that it has named, even if it left them empty', () => {
+it("migration 10 keeps a company's contact settings, even if they are empty", () => {
   addRows('company_settings', { own: { setting_key: 'contact_phone', setting_value: '' } })
   migrate(10)
   const settings = `SELECT id FROM company_settings WHERE company_id = '${OLD}' AND setting_key LIKE 'contact_%'`
@@ -48,14 +48,14 @@ it('a company keeps the contacts that it has named, even if it left them empty',
   ])
 })
 
-it('only the roots belong to the system', () => {
+it('migration 14 marks only the root accounts as system accounts', () => {
   addChart({ 4: 'group', 411000: 'posting' })
   db.exec("UPDATE accounts SET is_system = id = '411000'")
   migrate(14)
   assert.deepEqual(column(`SELECT is_system FROM accounts WHERE company_id = '${OLD}' ORDER BY code`), [1, 0])
 })
 
-it('example accounts go unless anything refers to them, and none comes back', () => {
+it('migration 15 deletes unused example accounts and blocks their codes', () => {
   const used = ['1220001', '1220011', '123000', '123001', '123002', '2310001', '235000', '235001']
   const chart = { ...Object.fromEntries(used.map((code) => [code, 'posting'])), 123009: 'posting 123001' }
   addChart({ ...chart, 121007: 'posting' })
@@ -72,15 +72,15 @@ it('example accounts go unless anything refers to them, and none comes back', ()
   assert.deepEqual(column('SELECT DISTINCT COUNT(*) FROM deleted_account_codes GROUP BY company_id'), [21])
 })
 
-describe('accounts of warehouses', () => {
+describe('migration 16: accounts of warehouses', () => {
   interface Case {
     chart: Chart
     warehouses: Row[]
-    /** The code and the Arabic name of each warehouse's account. */
+    /** The code and Arabic name of each warehouse's account. */
     expected: [code: string, name: string][]
   }
   const cases: Record<string, Case> = {
-    'are opened below the inventory': {
+    'are created below the inventory group': {
       chart: {},
       warehouses: [{ name: ' الرئيسي ' }, { name: null }],
       expected: [
@@ -88,12 +88,12 @@ describe('accounts of warehouses', () => {
         ['12302', 'مستودع'],
       ],
     },
-    'go on after the last code and pass over deleted ones': {
+    'continue after the last code and skip deleted ones': {
       chart: { 123: 'group', 123000: 'posting 123', 123004: 'posting 123' },
       warehouses: [{ name: 'الدلتا' }],
       expected: [['12306', 'الدلتا']],
     },
-    'are shared by warehouses of one name': {
+    'are shared by warehouses with the same name': {
       chart: { 123: 'group', '123-07': 'posting 123' },
       warehouses: [{ name: 'حساب 123-07' }, { name: 'حساب 123-07' }],
       expected: [
@@ -101,7 +101,7 @@ describe('accounts of warehouses', () => {
         ['123-07', 'حساب 123-07'],
       ],
     },
-    'are moved there and named anew': {
+    'are moved below the inventory group and renamed': {
       chart: { 123: 'group', 1400: 'posting', 1500: 'posting' },
       warehouses: [
         { name: 'الدلتا', account_id: '1400' },
@@ -112,7 +112,7 @@ describe('accounts of warehouses', () => {
         ['1500', 'حساب 1500'],
       ],
     },
-    'are never the groups above': {
+    'are never the group accounts': {
       chart: { 12: 'group', 123: 'group 12' },
       warehouses: [
         { name: 'الأول', account_id: '12' },
@@ -141,7 +141,7 @@ describe('accounts of warehouses', () => {
     })
 })
 
-it('groups of the chart are groups again, each below its own', () => {
+it('migration 16 restores groups and their parents', () => {
   addChart({ 12: 'posting', 23: 'posting', 123: 'posting 23', 232: 'posting', 235: 'closed', 236: 'posting' })
   migrate(16)
   const expected = {
@@ -155,7 +155,7 @@ it('groups of the chart are groups again, each below its own', () => {
   assert.deepEqual(chartOf(), expected)
 })
 
-describe('entries that documents lack', () => {
+describe('migration 16: missing journal entries', () => {
   const linesOf = (reference: string) =>
     db
       .all<{ code: string; debit: number; credit: number }>(
@@ -172,7 +172,7 @@ describe('entries that documents lack', () => {
     addRows('suppliers', { s: { account_id: '2310005' } })
   })
 
-  it('are written for posted and settled sales, with the tax apart', () => {
+  it('are created for posted and paid sales invoices, with a separate line for the tax', () => {
     const invoices: [id: string, status: string, total: number, tax: number, lines: string[]][] = [
       ['posted', 'POSTED', 114, 14, ['122000: 114 0', '411000: 0 100', '233002: 0 14']],
       ['settled', 'PAID', 100, 0, ['122000: 100 0', '411000: 0 100']],
@@ -196,7 +196,7 @@ describe('entries that documents lack', () => {
     )
   })
 
-  it('are written for posted vouchers, which then know them', () => {
+  it('are created for posted vouchers and linked to them', () => {
     const vouchers: [id: string, values: Row, lines: string[]][] = [
       ['receipt', { type: 'CUSTOMER_RECEIPT', party_id: 'c' }, ['121000: 500 0', '122000: 0 500']],
       ['payment', { type: 'SUPPLIER_PAYMENT', party_id: 's' }, ['2310005: 500 0', '121000: 0 500']],

@@ -16,7 +16,7 @@ import type { Migration } from './registry.ts'
 const PRODUCT = 'product_id TEXT NOT NULL REFERENCES products(id)'
 const ORDER = 'production_order_id TEXT NOT NULL REFERENCES production_orders(id) ON DELETE CASCADE'
 
-/** In the order of their references. */
+/** Each table comes after those that it refers to. */
 const TABLES: readonly Table[] = [
   {
     name: 'warehouse_documents',
@@ -265,7 +265,7 @@ const COLUMNS: Readonly<Record<string, Columns>> = {
   },
 }
 
-/** The accounts of production costs; the id of each ends with that of its company. */
+/** The accounts for production costs. The company's id is appended to each `id`. */
 const ACCOUNTS: readonly (NewAccount & { id: string })[] = [
   {
     id: 'acc_wip_',

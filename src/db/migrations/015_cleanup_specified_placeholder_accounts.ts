@@ -2,7 +2,7 @@ import { inList } from '../sql.ts'
 import { blockCodes, type ChartAccount, companyIds, deleteUnused } from './chart.ts'
 import type { Migration } from './registry.ts'
 
-/** Accounts that early charts brought along as examples. */
+/** Example accounts from early charts. */
 const PLACEHOLDERS = [
   '121007',
   '1220001',

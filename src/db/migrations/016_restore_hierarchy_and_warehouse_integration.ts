@@ -19,7 +19,7 @@ import { INVENTORY, linkWarehouse, type Warehouse } from './inventory.ts'
 import { writeMissingEntries } from './missingEntries.ts'
 import type { Migration } from './registry.ts'
 
-/** Codes of accounts that are groups, each with that of the group above it. */
+/** Codes of group accounts, each with the code of its parent. */
 const GROUPS: readonly [code: string, above?: string][] = [
   ['12'],
   ['23'],
@@ -56,12 +56,14 @@ function restoreGroups(connection: Connection, companyId: string): void {
   }
 }
 
-/** A warehouse has an account of its name in the inventory group. Warehouses of one name share it. */
+/**
+ * Ensures that a warehouse has an account below the inventory group. Warehouses with the same name share one.
+ */
 function placeWarehouse(connection: Connection, { id, company_id, name, account_id }: Warehouse): void {
   const inventory = ensureAccount(connection, company_id, INVENTORY)
   const label = name?.trim() ?? ''
   const linked = linkedAccount(connection, company_id, account_id)
-  // A group is no warehouse's account, and could not hang below itself.
+  // A group cannot be posted to, and moving it below itself would create a cycle.
   if (linked && !isAtOrAbove(connection, linked.id, inventory.id)) {
     if (label && (linked.name_ar !== label || linked.parent_id !== inventory.id))
       updateAccount(connection, linked.id, { name_ar: label, name_en: label, parent_id: inventory.id })

@@ -13,7 +13,7 @@ export const v17: Migration = {
       ensurePlaced(connection, companyId, INVENTORY)
       ensureGoodsAccount(connection, companyId)
     }
-    // An early version left a balance here that no entry stands behind.
+    // An early version left a balance in this account without any journal entry.
     connection.run(
       `UPDATE accounts SET balance = 0.0
        WHERE id = 'acc_3910d324' AND NOT EXISTS (SELECT 1 FROM journal_lines WHERE account_id = accounts.id)`,
@@ -25,7 +25,10 @@ export const v17: Migration = {
   },
 }
 
-/** Accounts of the inventory group, other than those of goods and of work in progress, belonged to warehouses. */
+/**
+ * All accounts below the inventory group belonged to warehouses, except 1200 (goods) and
+ * 1250 (work in progress).
+ */
 function deleteWarehouseAccounts(connection: Connection): void {
   const accounts = connection.all<ChartAccount & { lines: number }>(
     `SELECT *, (SELECT COUNT(*) FROM journal_lines WHERE account_id = accounts.id) AS lines FROM accounts

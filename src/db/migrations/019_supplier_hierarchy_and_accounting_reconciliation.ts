@@ -60,7 +60,7 @@ function placeSuppliers(
   )
   const withoutAccount = suppliers.filter(({ account_id, is_foreign }) => {
     const account = linkedAccount(connection, companyId, account_id)
-    // A group is nobody's account, and could not hang below itself.
+    // A group cannot be posted to, and moving it below itself would create a cycle.
     if (!account || groups.some((group) => isAtOrAbove(connection, account.id, group.id))) return true
     if (/^(231|2100)/.test(account.code)) moveBelow(connection, account.id, groups[is_foreign])
     return false
@@ -73,7 +73,10 @@ function placeSuppliers(
   }
 }
 
-/** Finds the account of a supplier's name in a group, or opens one. Two suppliers of one name share it. */
+/**
+ * Returns a function that finds the account with a supplier's name in the group, or creates it. Suppliers
+ * with the same name share one.
+ */
 function accountsByName(connection: Connection, group: ChartAccount): (supplier: Supplier) => string {
   const existing = connection.all<ChartAccount>(
     "SELECT * FROM accounts WHERE parent_id = ? AND name_ar <> '' ORDER BY rowid DESC",

@@ -40,7 +40,7 @@ interface FiscalYear {
   end_date: string
 }
 
-/** The fiscal year that a date lies in; where years overlap, the one that was entered first. */
+/** The fiscal year that contains a date. If years overlap, the one created first. */
 function ensureYear(connection: Connection, companyId: string, date: string): FiscalYear {
   const years = connection.all<FiscalYear>(
     `SELECT id, company_id, date(start_date) AS start_date, date(end_date) AS end_date FROM fiscal_years
@@ -51,7 +51,7 @@ function ensureYear(connection: Connection, companyId: string, date: string): Fi
   return year ?? addYear(connection, companyId, date, years)
 }
 
-/** Opens the calendar year of a date, as far as the company's other years leave it free: an entry has one year. */
+/** Creates the calendar year of a date, shortened so that it does not overlap the company's other years. */
 function addYear(
   connection: Connection,
   companyId: string,
@@ -89,7 +89,10 @@ const MONTHS = [
   'ديسمبر',
 ]
 
-/** A period for each month of the year whose number has none; the first and the last end with the year. */
+/**
+ * Creates a monthly period for each number that the year lacks. The first and last period are cut at
+ * the limits of the year.
+ */
 function addMissingPeriods(
   connection: Connection,
   { id, company_id, start_date, end_date }: FiscalYear,
@@ -130,7 +133,7 @@ function unplacedDates(connection: Connection, companyId: string): string[] {
   return rows.map(({ day }) => day)
 }
 
-/** An entry without a date counts as one of the current year, and belongs to none of its periods. */
+/** Entries without a date are assigned to the current year, but to none of its periods. */
 function placeEntries(connection: Connection, current: FiscalYear): void {
   const around = (range: string) =>
     `date(journal_entries.date) BETWEEN date(${range}.start_date) AND date(${range}.end_date)

@@ -97,7 +97,7 @@ function nameOf({ name, first_name, last_name }: Employee): string {
   )
 }
 
-/** An account that bears the name and that no employee has yet. */
+/** An account with this name that is not linked to an employee yet. */
 function freeAccount(connection: Connection, group: ChartAccount, name: string): ChartAccount | undefined {
   return connection.get(
     `SELECT * FROM accounts WHERE parent_id = ? AND name_ar = ?

@@ -31,7 +31,10 @@ export const v22: Migration = {
   },
 }
 
-/** The oldest customer of a shared account keeps it, with its balance. */
+/**
+ * Gives each customer an account of their own. The oldest customer of a shared account
+ * keeps it with its balance.
+ */
 function separateCustomers(connection: Connection, companyId: string): void {
   const customers = connection.all<Customer>(
     `SELECT id, name, sector, balance FROM (
@@ -54,7 +57,9 @@ function isExternal(sector: string | null): boolean {
   return ['EXTERNAL', 'FOREIGN', 'GOVERNMENT'].includes(text) || /خارج|حكوم/.test(text)
 }
 
-/** Opens accounts of customers in a group, if the company has that group. */
+/**
+ * Returns a function that creates customer accounts in a group, or undefined if the company lacks the group.
+ */
 function accountOpener(
   connection: Connection,
   companyId: string,

@@ -8,7 +8,7 @@ import {
 } from './partners.ts'
 import type { Migration } from './registry.ts'
 
-/** Accounts of parties that have none of their own. */
+/** The names of collective accounts, for customers without an account of their own. */
 const SUNDRY_NAMES = {
   '1220000': { name_ar: 'عملاء محليون (متنوعون)', name_en: 'Local Customers (Sundry)' },
   '1220010': { name_ar: 'عملاء خارجيون (متنوعون)', name_en: 'External Customers (Sundry)' },

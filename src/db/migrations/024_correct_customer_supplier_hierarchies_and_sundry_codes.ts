@@ -34,7 +34,7 @@ const SUNDRY_SUPPLIERS: NewAccount & { parent: string } = {
   parent: FOREIGN_SUPPLIERS.code,
 }
 
-/** Codes of accounts, and that of the group above them. */
+/** Codes of accounts, each with the code of its parent. */
 const PARENTS = {
   '122000': '122',
   '122001': '122',
@@ -76,7 +76,10 @@ export const v24: Migration = {
   },
 }
 
-/** An account of one party that bears a sundry code gets the first free code of the series. */
+/**
+ * If the collective account's code is used by the account of a single party, that account
+ * gets the next free code.
+ */
 function moveIndividuals(connection: Connection, sundryCode: string): void {
   for (const { id, company_id, name_ar } of accountsWithCode(connection, sundryCode)) {
     if (name_ar?.includes('متنوع') ?? true) continue
@@ -85,7 +88,10 @@ function moveIndividuals(connection: Connection, sundryCode: string): void {
   }
 }
 
-/** The sundry account of external customers was 1220010. It stays as it is where the company has both. */
+/**
+ * The collective account of external customers had the code 1220010. It is left unchanged if the company
+ * already has the new one.
+ */
 function recodeSundryCustomers(connection: Connection): void {
   const { code, name_ar, name_en } = SUNDRY_CUSTOMERS
   for (const { id, company_id } of accountsWithCode(connection, '1220010')) {

@@ -77,7 +77,7 @@ function nameOtherAccounts(connection: Connection, group: ChartAccount): void {
   }
 }
 
-/** The names of a warehouse's account without the word "inventory" that they once began with. */
+/** The account's names without the prefix "inventory" that earlier versions added. */
 function plainNames({
   code,
   name_ar,

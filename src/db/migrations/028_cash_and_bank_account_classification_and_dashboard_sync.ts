@@ -1,7 +1,10 @@
 import { accountsWithCode, type ChartAccount, GROUP, POSTING, setKind, updateAccount } from './chart.ts'
 import type { Migration } from './registry.ts'
 
-/** By code, or below "121" by name. What could be both is a bank. */
+/**
+ * Accounts are matched by code or, if the code begins with 121, by name. BANK comes first because
+ * some names match both.
+ */
 const KINDS = [
   {
     category: 'BANK',

@@ -35,7 +35,7 @@ export const v29: Migration = {
   },
 }
 
-/** What was posted to "1200" goes on as "123000", unless that account has a history of its own. */
+/** Renames account 1200 to 123000. If both accounts have been used, 1200 gets the next free code instead. */
 function replaceGoodsAccount(connection: Connection, group: ChartAccount): void {
   const goods = accountByCode(connection, group.company_id, '1200')
   if (!goods) return
@@ -52,7 +52,10 @@ function replaceGoodsAccount(connection: Connection, group: ChartAccount): void 
   if (warehouse) linkWarehouse(connection, warehouse.id, goods.id)
 }
 
-/** The default warehouse, or else the oldest one, has an account whatever has become of its former one. */
+/**
+ * Ensures that the default warehouse has an account. If there is no default, the oldest
+ * warehouse counts as one.
+ */
 function linkDefaultWarehouse(connection: Connection, group: ChartAccount): void {
   const [warehouse] = warehousesOf(connection, group.company_id)
   if (!warehouse || warehouse.account_id) return

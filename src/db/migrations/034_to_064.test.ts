@@ -5,7 +5,7 @@ import { db } from '../connections.ts'
 import { insertRow } from '../rows.ts'
 import { MIGRATIONS } from './registry.ts'
 
-/** Runs a step once more, on a file that has what it makes but lacks what it would have mended. */
+/** Runs a migration again on a current database, from which the test has removed its results. */
 function migrate(version: number): void {
   const migration = MIGRATIONS.find((one) => one.version === version)
   db.transaction(() => migration?.up(db.getDatabase()))
@@ -19,7 +19,7 @@ function contents(): unknown {
   return [schema, ...tables.map(({ name }) => db.all(`SELECT * FROM "${name}"`))]
 }
 
-it('what has been done is not done again', () => {
+it('running the migrations from 34 on a second time changes nothing', () => {
   const all = () => {
     for (const { version } of MIGRATIONS) if (version >= 34) migrate(version)
     return contents()
@@ -27,14 +27,15 @@ it('what has been done is not done again', () => {
   assert.deepEqual(all(), all())
 })
 
-describe('new rights', () => {
+describe('new permissions', () => {
   const holders = (table: 'role' | 'user', key: string) =>
     column(`SELECT ${table}_id FROM ${table}_permissions WHERE permission_id = '${key}' ORDER BY 1`)
 
   beforeEach(() => db.exec("DELETE FROM permissions WHERE module IN ('manufacturing', 'hr')"))
 
-  it('reach the roles that they are for, and their users', () => {
-    const [admin, manager] = ['role_company_admin', 'role_general_manager']
+  it('are granted to the given roles and their users', () => {
+    const admin = 'role_company_admin'
+    const manager = 'role_general_manager'
     const cases: [version: number, key: string, roles: string[]][] = [
       [40, 'manufacturing.bom.print_list', [admin, manager, 'role_production']],
       [42, 'hr.employee.print', [admin, manager, 'role_hr']],
@@ -58,7 +59,7 @@ describe('new rights', () => {
     assert.deepEqual(column("SELECT DISTINCT id GLOB 'up_????????????' FROM user_permissions"), [1])
   })
 
-  it('also reach users of other roles that hold them already, and keep the name that they have', () => {
+  it('are also granted to users of other roles that have them, and existing ones keep their name', () => {
     const key = 'manufacturing.bom.print'
     insertRow('permissions', { id: key, module: 'manufacturing', name: 'طباعة' })
     insertRow('role_permissions', { id: 'own', role_id: 'role_sales', permission_id: key })
@@ -67,7 +68,7 @@ describe('new rights', () => {
     assert.deepEqual(holders('user', key), [OTHER_ADMIN, ADMIN, CLERK])
   })
 
-  it('find the administrator by name where the role has another id', () => {
+  it('are granted to the administrator role by its name if it has another id', () => {
     db.exec("UPDATE roles SET name = 'Company Admin' WHERE id = 'role_sales'")
     migrate(45)
     assert.deepEqual(holders('role', 'hr.payroll.settle'), ['role_company_admin', 'role_hr'])
@@ -77,12 +78,20 @@ describe('new rights', () => {
   })
 })
 
-describe('accounts of employees', () => {
+describe('migration 46: accounts of employees', () => {
   const cases: [name: string, before: string[], after: string[]][] = [
-    ['begin at 235001', ['235', '235004', '235005'], ['235', '235001', '235002']],
-    ['stay where the first code is taken', ['235', '235001', '235005'], ['235', '235001', '235005']],
-    ['move up one by one', ['235000', '235002', '2350041'], ['235001', '235002', '235003']],
-    ['of one code are told apart', ['235', '235004', '235004'], ['235', '235001', '235002']],
+    ['are renumbered from 235001', ['235', '235004', '235005'], ['235', '235001', '235002']],
+    [
+      'are left unchanged if the first code is taken',
+      ['235', '235001', '235005'],
+      ['235', '235001', '235005'],
+    ],
+    [
+      'are all renumbered if several codes are too high',
+      ['235000', '235002', '2350041'],
+      ['235001', '235002', '235003'],
+    ],
+    ['with the same code get different ones', ['235', '235004', '235004'], ['235', '235001', '235002']],
     ['may be missing', ['235', '2360001'], ['235', '2360001']],
   ]
   for (const [name, before, after] of cases)
@@ -106,8 +115,8 @@ describe('accounts of employees', () => {
     })
 })
 
-describe('old rows', () => {
-  it('of bills, sessions and production orders get the values that new columns need', () => {
+describe('existing rows', () => {
+  it('of bills, sessions and production orders get values in new columns', () => {
     db.exec(`INSERT INTO boms (id, company_id, output_unit) VALUES ('b1', '${COMPANY}', ' '), ('b2', '${COMPANY}', 'piece');
       INSERT INTO sessions (id, user_id, token, created_at) VALUES ('s', '${ADMIN}', 't', '2026-01-02 03:04:05');
       INSERT INTO production_orders (id, company_id, total_cost, labor_cost, total_actual_cost) VALUES
@@ -126,7 +135,7 @@ describe('old rows', () => {
   })
 })
 
-describe('old rows of the audit log', () => {
+describe('migration 64: old rows of the audit log', () => {
   interface Noted {
     type: string
     id: string | null
@@ -157,7 +166,7 @@ describe('old rows of the audit log', () => {
 
   beforeEach(() => db.exec('DELETE FROM audit_logs; DELETE FROM superadmin_audit_logs'))
 
-  it('take the name and code of the record, of their own values, or of an earlier row', () => {
+  it('get the name and code of the record, or those in their values, or those in an earlier row', () => {
     const company_id = COMPANY
     insertRow('customers', { id: 'c', company_id, code: 'CUST-0001', name: 'مؤسسة النور' })
     insertRow('products', { id: 'p', company_id, sku: '', barcode: '622', name: 'سكر' })
@@ -197,7 +206,7 @@ describe('old rows of the audit log', () => {
     )
   })
 
-  it('of the back office speak of companies and users', () => {
+  it('of the back office get the names of companies and users', () => {
     const cases: [Noted, name: string | null, code: string | null][] = [
       [{ type: 'Company', id: OTHER_COMPANY }, 'مؤسسة الدلتا للمقاولات', 'delta'],
       [{ type: 'SUPER_ADMIN_USER', id: ADMIN }, 'سلمى عبد الرحمن', 'admin'],
@@ -215,7 +224,7 @@ describe('old rows of the audit log', () => {
     )
   })
 
-  it('are left where they stand when one of them cannot be read', (test) => {
+  it('stay unchanged after one of them causes an error', (test) => {
     const warn = test.mock.method(console, 'warn', () => {})
     note('audit_logs', [
       { type: 'Setting', id: null, new: { name: 'الأول' } },
@@ -232,7 +241,7 @@ describe('old rows of the audit log', () => {
   })
 })
 
-it('what came back of an invoice on account is no longer asked for', () => {
+it('migration 90 subtracts returns on account from the open amount of invoices', () => {
   const company_id = COMPANY
   insertRow('accounts', { id: 'till', company_id, code: '121900', name_ar: 'الخزينة', type: 'ASSET' })
   insertRow('erp_payments', {
@@ -269,12 +278,10 @@ it('what came back of an invoice on account is no longer asked for', () => {
         return_number: id,
         return_date: '2026-03-01',
         status: 'POSTED',
-        // Some old ones name the invoice by its number.
-        ...{
-          original_invoice_id: id === 'part' ? 'N-part' : id,
-          original_invoice_number: `N-${id}`,
-          ...returned,
-        },
+        // Some old returns refer to the invoice by its number.
+        original_invoice_id: id === 'part' ? 'N-part' : id,
+        original_invoice_number: `N-${id}`,
+        ...returned,
       })
     }
   }

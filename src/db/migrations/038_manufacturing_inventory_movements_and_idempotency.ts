@@ -9,7 +9,7 @@ const RECOVERY = { is_recoverable: 'INTEGER', recoverable_value: 'REAL' }
 
 const TABLES: readonly Table[] = [
   {
-    // The answers to postings, by the key that came with each: a repeated request gets the first answer again.
+    // The response to each posting by its key, so that a repeated request gets the first response again.
     name: 'manufacturing_idempotency_keys',
     columns: `id TEXT PRIMARY KEY,
       ${COMPANY},

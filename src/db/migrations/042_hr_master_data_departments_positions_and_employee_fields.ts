@@ -8,7 +8,8 @@ export const v42 = reported({
   name: '042_hr_master_data_departments_positions_and_employee_fields',
   description: 'Departments, positions and the full record of employees',
   up(connection) {
-    // The tables stand among the built-in ones, which are made first; so employees can refer to them only now.
+    // `departments` and `positions` exist by now, so the columns of `employees` that
+    // refer to them can be added.
     repairColumns(connection)
     ensureIndexes(connection, { name: 'departments', indexes: ['idx_departments_mgr (manager_id)'] })
     ensureIndexes(connection, {

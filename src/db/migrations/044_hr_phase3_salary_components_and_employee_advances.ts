@@ -131,7 +131,7 @@ const TABLES: readonly Table[] = [
     ],
   },
   {
-    // Every movement of the balance of an advance.
+    // One row for each change of an advance's balance.
     name: 'employee_advance_transactions',
     columns: `id TEXT PRIMARY KEY,
       ${COMPANY},

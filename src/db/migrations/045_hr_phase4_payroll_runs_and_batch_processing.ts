@@ -15,7 +15,7 @@ import { ADMINISTRATOR, addRights, HR } from './rights.ts'
 const TO_USER = 'TEXT REFERENCES users(id) ON DELETE SET NULL'
 const TO_ENTRY = 'TEXT REFERENCES journal_entries(id) ON DELETE SET NULL'
 
-/** The payroll of a month, for the whole company or one department. */
+/** A monthly payroll run, for the whole company or one department. */
 const RUNS: Table = {
   name: 'payroll_runs',
   columns: `id TEXT PRIMARY KEY,
@@ -72,7 +72,6 @@ const RUNS: Table = {
   ],
 }
 
-/** What a line of a run says about its amounts and their payment. */
 const RECORD_COLUMNS: Columns = {
   payroll_run_id: 'TEXT REFERENCES payroll_runs(id) ON DELETE CASCADE',
   bonuses: AMOUNT,
@@ -100,7 +99,7 @@ const RECORD_COLUMNS: Columns = {
   breakdown_json: 'TEXT',
 }
 
-/** Changes that somebody has made to a calculated line, with the reason. */
+/** Manual changes of calculated payroll lines. */
 const ADJUSTMENTS: Table = {
   name: 'payroll_adjustments',
   columns: `id TEXT PRIMARY KEY,
@@ -149,7 +148,7 @@ export const v45 = reported({
   },
 })
 
-/** Files of some age know the role only by its name. */
+/** Old files may have the role under another id, so it is also found by name. */
 function systemRole(connection: Connection, id: string, name: string): string[] {
   const sql = 'SELECT id FROM roles WHERE id = ? OR name = ? ORDER BY id <> ? LIMIT 1'
   return connection.all<{ id: string }>(sql, id, name, id).map((role) => role.id)

@@ -18,7 +18,9 @@ export const v46 = reported({
   },
 })
 
-/** Moves the codes up in their order. Where the first one is taken, the numbering is right already. */
+/**
+ * Renumbers the accounts in their order, starting with 001. If 001 exists, the numbering is correct already.
+ */
 function closeGaps(connection: Connection, companyId: string): void {
   if (accountByCode(connection, companyId, `${EMPLOYEES}001`)) return
   const accounts = connection.all<{ id: string }>(

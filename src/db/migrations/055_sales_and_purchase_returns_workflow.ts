@@ -4,9 +4,9 @@ import { reported } from './reported.ts'
 interface Side {
   side: 'sales' | 'purchase'
   party: 'customer' | 'supplier'
-  /** What a line calls the price of its unit. */
+  /** The name of the column for the unit price in the lines. */
   price: 'unit_price' | 'unit_cost'
-  /** What only the lines of this side have, after all other columns. */
+  /** Columns that only the lines of this side have, appended to the others. */
   more: string
 }
 

@@ -1,7 +1,7 @@
 import { ensureTable, NOW, type Table } from '../schema.ts'
 import type { Migration } from './registry.ts'
 
-/** Also kept apart from all companies, in the maker's central file. */
+/** These tables also exist in the platform's central database. */
 export const DELETION_TABLES: readonly Table[] = [
   {
     name: 'company_deletion_tombstones',

@@ -1,7 +1,7 @@
 import { ensureColumns, ensureTable, NOW, type Table } from '../schema.ts'
 import type { Migration } from './registry.ts'
 
-/** Also kept in the maker's central file. */
+/** This table also exists in the platform's central database. */
 export const PENDING_WIPES: Table = {
   name: 'pending_local_wipes',
   columns: `id TEXT PRIMARY KEY,

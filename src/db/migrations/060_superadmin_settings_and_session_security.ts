@@ -1,7 +1,7 @@
 import { ensureColumns, ensureTable, insertIfMissing, NOW } from '../schema.ts'
 import type { Migration } from './registry.ts'
 
-/** The settings of the back office by their groups, each with the value that it starts with. */
+/** The settings of the back office with their initial values, by group. */
 export const OFFICE_SETTINGS = {
   security: {
     session_timeout_minutes: '1440',

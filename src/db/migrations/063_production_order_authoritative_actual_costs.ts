@@ -1,7 +1,7 @@
 import { ensureColumns } from '../schema.ts'
 import type { Migration } from './registry.ts'
 
-/** The column of each actual cost, and the older one that held it. */
+/** Each new column with the older one whose values it takes over. */
 const COSTS = Object.entries({
   actual_material_cost: 'material_cost',
   actual_labor_cost: 'labor_cost',

@@ -16,7 +16,7 @@ export const v64: Migration = {
   },
 }
 
-/** Old rows may hold anything. What is wrong with one of them must not keep the company from working. */
+/** Continues after an error, because invalid data in an old log must not keep the program from starting. */
 function fillAsFarAsPossible(connection: Connection, log: AuditLog): void {
   try {
     fillSnapshots(connection, log)

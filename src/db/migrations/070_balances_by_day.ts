@@ -9,7 +9,8 @@ export const v70: Migration = {
   up(connection) {
     ensureTable(connection, ACCOUNT_DAYS)
     reckonAccountDays(connection)
-    // The few vouchers without an entry count in balances too, and entries are asked whether a document names them.
+    // For balances, which include the few vouchers without a journal entry, and for finding
+    // the document of an entry.
     ensureIndexes(connection, {
       name: 'erp_payments',
       indexes: [

@@ -9,7 +9,7 @@ import { v72 } from './072_plans_of_production_orders.ts'
 const owned = (table: string, id: string, row: Row = {}) =>
   insertRow(table, { id, company_id: COMPANY, ...row })
 
-it('orders of older versions keep what was planned for them, and learn what their materials cost', () => {
+it('migration 72 saves the plans of released orders and computes their actual material costs', () => {
   owned('warehouses', 'wh', { code: 'wh', name: 'wh' })
   for (const id of ['flour', 'salt', 'bread']) owned('products', id, { name: id, sku: id, cost_price: 7 })
   owned('boms', 'bom', { yield_quantity: 10, labor_cost: 4, overhead_cost: 2, standard_labor_hours: 1 })
@@ -19,7 +19,7 @@ it('orders of older versions keep what was planned for them, and learn what thei
   for (const [id, status] of Object.entries(states))
     owned('production_orders', id, { bom_id: 'bom', product_id: 'bread', target_quantity: 20, status })
 
-  // As they were written: at the price of the plan, which the cost still contains.
+  // Earlier versions wrote the planned price, and costs that were based on it.
   for (const order of ['done', 'draft'])
     for (const [product_id, planned_quantity, total_cost] of [
       ['flour', 11, 22 + 33],
@@ -44,7 +44,7 @@ it('orders of older versions keep what was planned for them, and learn what thei
       move_number: id,
     })
 
-  // A second run finds everything done.
+  // The second run must change nothing.
   for (const _ of [1, 2]) db.transaction(() => v72.up(db.getDatabase()))
   assert.deepEqual(
     db.all(`SELECT id, ROUND(planned_base_quantity, 4) AS base, ROUND(planned_scrap_quantity, 4) AS scrap,

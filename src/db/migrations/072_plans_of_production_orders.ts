@@ -26,8 +26,9 @@ export const v72: Migration = {
 }
 
 /**
- * Released orders keep the quantities that were planned for them. Only their bill can still tell what of that was scrap,
- * and what was to be spent on wages. Drafts follow their bill, and so do orders that have never had a list of materials.
+ * Copies the planned quantities and costs of released orders from their bills of materials, so that
+ * later changes of a bill no longer affect them. Drafts keep following their bill, and so do orders
+ * without a list of materials.
  */
 function keepPlans(connection: Connection): void {
   connection.exec(`
@@ -62,7 +63,7 @@ function keepPlans(connection: Connection): void {
   `)
 }
 
-/** Lines have kept the price at which they were planned. The moves know what was paid for what the orders got. */
+/** Replaces the planned costs on material lines with the actual costs from the stock moves. */
 function costIssues(connection: Connection): void {
   connection.exec(`
     UPDATE production_material_issues AS line SET unit_cost = cost / quantity, total_cost = cost

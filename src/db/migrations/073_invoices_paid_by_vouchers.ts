@@ -7,11 +7,11 @@ export const v73: Migration = {
   name: '073_invoices_paid_by_vouchers',
   description: 'What each voucher has paid of which invoice, in rows that an invoice finds',
   up(connection) {
-    // Files of the first versions get this column only when somebody works with vouchers.
+    // Otherwise files of the first versions only get this column when the first voucher is written.
     ensureColumns(connection, 'erp_payments', { applied_allocations: 'TEXT' })
     ensureTable(connection, VOUCHER_ALLOCATIONS)
     reckonVoucherAllocations(connection)
-    // Money on account looks for the few invoices that its party still owes, of all years.
+    // For payments on account, which look up the open invoices of a party in all years.
     for (const [name, party] of [
       ['sales_invoices', 'customer_id'],
       ['purchase_invoices', 'supplier_id'],

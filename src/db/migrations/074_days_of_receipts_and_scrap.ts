@@ -9,7 +9,8 @@ export const v74: Migration = {
   up(connection) {
     ensureColumns(connection, 'production_finished_goods_receipts', { receipt_date: 'TEXT' })
     ensureColumns(connection, 'production_scrap_logs', { scrap_date: 'TEXT' })
-    // Each receipt has moved its goods by a move of its own, one after the other. Of scrap nothing tells the day.
+    // Each receipt has created one stock move, so both are matched by their order. For scrap, the
+    // date cannot be recovered.
     connection.exec(`
       WITH moved AS (
         SELECT reference_id, product_id, move_date, ROW_NUMBER() OVER (PARTITION BY reference_id ORDER BY rowid) AS place

@@ -5,7 +5,8 @@ export const v76: Migration = {
   name: '076_counts_of_their_year',
   description: 'A count speaks for its own year, and goods are worth all decimals of their company',
   up: (connection) =>
-    // What counts have changed where another year had left something is reckoned from the moves again.
+    // Clears `stock_change` of adjustments that were computed with the stock of another year, so
+    // that it is computed again.
     connection.run(
       `UPDATE stock_moves AS sm SET stock_change = NULL
        WHERE type = 'ADJUSTMENT' AND stock_change IS NOT NULL AND EXISTS (

@@ -3,7 +3,7 @@ import { ensureTable, hasTable } from '../schema.ts'
 import { PRODUCT_COSTS, STOCK_FRACTIONS } from '../stockDays.ts'
 import type { Migration } from './registry.ts'
 
-/** The active year, or else the latest, as far as a company has any. */
+/** SQL for the active fiscal year, or else the latest one. Empty if the company has none. */
 const YEAR_AT_WORK = `COALESCE((SELECT id FROM fiscal_years year WHERE year.company_id = kept.company_id
   ORDER BY is_active DESC, start_date DESC LIMIT 1), '')`
 
@@ -27,7 +27,10 @@ export const v88: Migration = {
   },
 }
 
-/** Those that it was left with, as far as a version has kept them, or else what products cost now. */
+/**
+ * Initializes the costs of each year. The costs that an earlier version has saved when the company left a
+ * year are used if they exist, otherwise the current ones.
+ */
 function giveYearsTheirCosts(connection: Connection): void {
   const left = hasTable(connection, 'left_goods')
     ? `(SELECT cost_price FROM left_goods WHERE fiscal_year_id = year.id AND product_id = product.id

@@ -25,7 +25,7 @@ interface ReturnedInvoice {
 }
 
 function settle(connection: Connection, invoices: string, returns: string): void {
-  // Files of the first versions get this column only when somebody works with returns.
+  // Otherwise files of the first versions only get this column when the first return is written.
   ensureColumns(connection, returns, { payment_voucher_id: 'TEXT' })
   const booked = inList('invoice.status', BOOKED_INVOICE)
   const open = connection.all<ReturnedInvoice>(

@@ -5,7 +5,7 @@ import { db } from '../connections.ts'
 import { insertRow } from '../rows.ts'
 import { v92 } from './092_chosen_lines_of_statements.ts'
 
-it('lines of the statements that somebody had chosen stay his choice, and all others are found anew', () => {
+it('migration 92 marks only the mappings that a user has chosen', () => {
   const place = (id: string, more = {}) => {
     insertRow('accounts', { id, company_id: COMPANY, code: id, name_ar: id, type: 'ASSET' })
     insertRow('account_financial_mappings', {
@@ -31,7 +31,7 @@ it('lines of the statements that somebody had chosen stay his choice, and all ot
   }
   insertRow('audit_logs', { id: 'log', company_id: COMPANY, ...act })
 
-  // A second run finds everything done.
+  // The second run must change nothing.
   for (const _ of [1, 2]) v92.up(db.getDatabase())
   const chosen = { is_chosen: 1, placed_as: 'ASSET ' }
   assert.deepEqual(

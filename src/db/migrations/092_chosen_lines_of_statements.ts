@@ -11,7 +11,7 @@ export const v92: Migration = {
       placed_as: 'TEXT',
       awaits_review: 'INTEGER NOT NULL DEFAULT 0',
     })
-    // Nothing but a choice has ever changed a line. All others are found anew when a statement is asked for.
+    // A mapping was only ever updated if a user chose it. All others are derived again for each statement.
     connection.exec(`
       UPDATE account_financial_mappings AS mapping SET is_chosen = 1,
         placed_as = (SELECT COALESCE(type, '') || ' ' || COALESCE(parent_id, '') FROM accounts WHERE id = account_id)

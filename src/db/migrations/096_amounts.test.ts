@@ -5,7 +5,7 @@ import { db } from '../connections.ts'
 import { insertRow } from '../rows.ts'
 import { v96 } from './096_amounts_fixed_by_overrides.ts'
 
-it('components that were changed in older versions follow the salary, unless somebody had named their amount', () => {
+it('migration 96 marks the amount of an overridden component as fixed only if it does not result from the salary', () => {
   insertRow('employees', { id: 'mona', company_id: COMPANY, code: 'E1', name: 'منى', basic_salary: 10000 })
   insertRow('payroll_records', {
     id: 'paid',

@@ -9,7 +9,8 @@ export const v96: Migration = {
     ensureColumns(connection, 'employee_salary_components', {
       is_amount_fixed: 'INTEGER NOT NULL DEFAULT 0',
     })
-    // An amount has been named if it comes of no salary that the employee has, or has been paid by.
+    // The amount is taken as fixed if it results from none of the salaries that the
+    // employee has or has been paid.
     connection.exec(`
       UPDATE employee_salary_components AS given SET is_amount_fixed = 1
       WHERE is_overridden = 1 AND NOT EXISTS (

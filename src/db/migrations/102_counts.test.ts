@@ -34,7 +34,7 @@ const kept = () => [
   db.all('SELECT quantity FROM warehouse_stock'),
 ]
 
-it('files of earlier versions come to what their counts have found, also in two years and where one was taken back', () => {
+it('migration 102 computes what counts have found, also in two years and with a cancelled count', () => {
   for (const year of [2025, 2026]) {
     write('RECEIPT', `${year}-03-01`, 100)
     write('COUNT', `${year}-03-10`, 90)
@@ -48,7 +48,7 @@ it('files of earlier versions come to what their counts have found, also in two 
   const now = kept()
   assert.deepEqual(now.slice(2), [[{ stock_quantity: 156 }], [{ quantity: 156 }]])
 
-  // Counts kept what they had found when they were written. One that was taken back stood in its own place as a correction.
+  // Recreates the old format: counts had no `found`, and a cancelled count was marked as its own replacement.
   db.exec(`
     ALTER TABLE stock_moves ADD COLUMN is_swallowed INTEGER NOT NULL DEFAULT 0;
     UPDATE stock_moves SET stock_change = found, found = NULL WHERE found IS NOT NULL;
@@ -62,7 +62,7 @@ it('files of earlier versions come to what their counts have found, also in two 
   assert.deepEqual(kept(), now)
 })
 
-it('only a cost that was changed by hand counts as set, not that of a product whose name was changed', () => {
+it('migration 102 marks a cost as set by hand only if an edit has changed it', () => {
   const edit = (id: string, values: object) =>
     insertRow('audit_logs', {
       id,

@@ -12,7 +12,7 @@ export const v102: Migration = {
     ensureColumns(connection, 'stock_moves', { found: 'REAL' })
     ensureColumns(connection, 'product_costs', { said_cost: 'REAL', said_since: 'INTEGER' })
     const isOld = columnsOf(connection, 'stock_moves').has('is_swallowed')
-    // Until now, a count that was taken back stood in its own place, and a correction never said what there is.
+    // Earlier versions recorded a cancelled count as its own replacement, and corrections were never counts.
     if (isOld)
       connection.run(
         `UPDATE stock_moves AS sm SET found = stock_change
@@ -31,8 +31,9 @@ export const v102: Migration = {
 }
 
 /**
- * A cost that a user has set by hand in its year stays, whatever is taken back of the goods before. Only the old values of an
- * edit tell that it changed the cost: earlier versions wrote all fields of the form into the new ones.
+ * Marks costs that a user has set by hand, so that later corrections of stock moves do not change them.
+ * Whether an edit changed the cost shows only in the old values of its audit row, because earlier versions
+ * wrote all fields of the form to the new values.
  */
 const keepSaidCosts = (connection: Connection) =>
   connection.run(`

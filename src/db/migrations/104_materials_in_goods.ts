@@ -7,7 +7,8 @@ export const v104: Migration = {
   description: 'What of the materials of production orders has gone into finished goods',
   up(connection) {
     ensureColumns(connection, 'production_material_issues', { used_cost: AMOUNT })
-    // Until now goods have taken of all costs alike as much as they were of what was still to come.
+    // Until now, a receipt took the same share of all costs: its part of the quantity that
+    // was still to be produced.
     connection.exec(`
       UPDATE production_material_issues AS line SET used_cost = total_cost * share
       FROM (

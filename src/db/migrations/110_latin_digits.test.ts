@@ -5,7 +5,7 @@ import { db } from '../connections.ts'
 import { insertRow } from '../rows.ts'
 import { v110 } from './110_latin_digits_of_codes.ts'
 
-it('codes of older versions are found by Latin digits, and no two records get the same', () => {
+it('migration 110 converts codes to Latin digits unless another record has the same code', () => {
   const products = [
     ['alone', COMPANY, '٦٢٢٣۰', '62230'],
     ['second', COMPANY, '٧٧', '٧٧'],

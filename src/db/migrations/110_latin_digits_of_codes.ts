@@ -1,7 +1,7 @@
 import type { Connection } from '../connection.ts'
 import type { Migration } from './registry.ts'
 
-/** By these somebody finds one record of his company, and of its product where it has one. */
+/** Columns that identify a record within its company or, for lots and serial numbers, within its product. */
 const CODES: Readonly<Record<string, string>> = {
   products: 'sku barcode',
   customers: 'code',
@@ -22,7 +22,7 @@ const CODES: Readonly<Record<string, string>> = {
   product_serials: 'serial_number',
 }
 
-/** These several may have. */
+/** Columns whose values need not be unique. */
 const NUMBERS: Readonly<Record<string, string>> = {
   companies: 'phone tax_number',
   customers: 'phone tax_number',

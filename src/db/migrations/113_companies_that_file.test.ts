@@ -6,7 +6,7 @@ import { db } from '../connections.ts'
 import { insertRow } from '../rows.ts'
 import { v113 } from './113_companies_that_file.ts'
 
-it('whoever has filed invoices goes on filing them, unless he has switched that off since', () => {
+it('migration 113 enables e-invoicing for companies that have submitted invoices since they last changed the setting', () => {
   const file = (id: string, created_at: string) =>
     insertRow('eta_submissions', { id, company_id: COMPANY, invoice_id: addInvoice(), created_at })
   const isOn = () => {

@@ -5,7 +5,7 @@ export const v113: Migration = {
   name: '113_companies_that_file',
   description: 'Electronic invoicing is on where invoices are filed, since the switch has an effect now',
   up(connection) {
-    // Whoever has filed since he last saved the switch did not mean to stop.
+    // Submissions after the last change of the switch show that the company files invoices.
     connection.exec(`
       INSERT INTO company_settings (id, company_id, setting_key, setting_value)
       SELECT DISTINCT 'set_eta_on_' || company_id, company_id, 'eta_enabled', 'true' FROM eta_submissions filed

@@ -11,7 +11,8 @@ export const v114: Migration = {
     connection.exec(
       'CREATE INDEX IF NOT EXISTS idx_accounts_known ON accounts (company_id, COALESCE(known_as, code))',
     )
-    // The first charts had codes of four digits, and so have those that companies bring along.
+    // Accounts that a user has created with a four-digit code. The first charts of the program used such
+    // codes too, so the code says nothing about the purpose of the account.
     connection.exec(`
       UPDATE accounts SET known_as = '' WHERE LENGTH(code) = 4 AND EXISTS (
         SELECT 1 FROM audit_logs log WHERE log.company_id = accounts.company_id

@@ -5,7 +5,7 @@ import { db } from '../connections.ts'
 import { insertRow } from '../rows.ts'
 import { v116 } from './116_paid_at_once.ts'
 
-it('a voucher of earlier versions was written with its invoice if both are of the same second', () => {
+it('migration 116 recognises a voucher created with its invoice by the time', () => {
   const company_id = COMPANY
   insertRow('accounts', { id: 'cash', company_id, code: '121901', name_ar: 'الخزينة', type: 'ASSET' })
   insertRow('sales_invoices', {

@@ -12,7 +12,7 @@ export const v116: Migration = {
   description: 'Which vouchers were written together with their invoice, and go with it when it is void',
   up(connection) {
     ensureColumns(connection, 'erp_payments', { paid_at_once: 'INTEGER NOT NULL DEFAULT 0' })
-    // Nobody records another voucher within a second.
+    // A voucher created within a second after its invoice was created with it.
     for (const [type, invoices] of INVOICES)
       connection.run(
         `UPDATE erp_payments AS voucher SET paid_at_once = 1

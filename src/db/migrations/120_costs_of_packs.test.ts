@@ -5,7 +5,7 @@ import { db } from '../connections.ts'
 import { insertRow } from '../rows.ts'
 import { v120 } from './120_costs_of_packs.ts'
 
-it('a pack of what has been bought costs what its pieces do, and any other what somebody has said', () => {
+it('migration 120 updates the pack cost of purchased products only', () => {
   for (const id of ['bought', 'new']) {
     const pack = { pack_unit: 'كرتونة', pieces_per_pack: 12, pack_cost_price: 60 }
     insertRow('products', { id, company_id: COMPANY, name: id, cost_price: 8.33333333, ...pack })

@@ -10,7 +10,7 @@ export const v126: Migration = {
   version: 126,
   name: '126_indexes_for_later_years',
   description: 'Days of a shelf are found by their year, and invoices of a party by what is owed of them',
-  // Those that take their place have been made with their tables.
+  // The indexes that replace these are created with their tables.
   up: (connection) => {
     for (const name of REPLACED) connection.run(`DROP INDEX IF EXISTS ${name}`)
   },

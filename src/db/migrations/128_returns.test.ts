@@ -5,12 +5,12 @@ import { db } from '../connections.ts'
 import { insertRow } from '../rows.ts'
 import { v128 } from './128_returns_by_id_of_invoice.ts'
 
-it('a return that names its invoice by number names it by id, that of its own company', () => {
+it('migration 128 replaces an invoice number in returns by the id of the invoice of the same company', () => {
   for (const side of ['sales', 'purchase']) {
     const invoices: [id: string, company_id: string, invoice_number: string][] = [
       ['abroad', OTHER_COMPANY, 'N-1'],
       ['one', COMPANY, 'N-1'],
-      // Its number is the id of another.
+      // Its number equals the id of another invoice.
       ['two', COMPANY, 'one'],
     ]
     for (const [id, company_id, invoice_number] of invoices)

@@ -13,7 +13,7 @@ import { v130 } from './130_costs_of_production_by_day.ts'
 
 const ctx = ctxOf()
 
-it('files of earlier versions learn what in a production order has taken back what', () => {
+it('migration 130 restores the links between production moves and their reversals', () => {
   for (const product of [FLOUR, BAG]) stockUp(product, 1000)
   const day = { date: '2026-03-02' }
   for (const target of [10, 20]) {

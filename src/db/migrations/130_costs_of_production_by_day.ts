@@ -23,7 +23,10 @@ export const v130: Migration = {
   },
 }
 
-/** Until now only its notes have said which issue a move takes back. */
+/**
+ * Fills in `undoes` for returned material issues. Until now only the text of the notes
+ * named the reversed move.
+ */
 const nameIssuesTakenBack = (connection: Connection) =>
   connection.run(
     `UPDATE stock_moves AS back SET undoes = (
@@ -39,7 +42,7 @@ interface ReceiptMove {
   type: string
 }
 
-/** Orders give their goods by many receipts, of which the latest goes back first. */
+/** Fills in `undoes` for reversed receipts. A reversal always cancels the latest receipt of its order. */
 function nameReceiptsTakenBack(connection: Connection): void {
   const moves = connection.all<ReceiptMove>(
     `SELECT id, reference_id, type FROM stock_moves
@@ -55,7 +58,7 @@ function nameReceiptsTakenBack(connection: Connection): void {
   }
 }
 
-/** What is left of the receipts of an order has been written in the order of its moves. */
+/** Links receipts to their stock moves. Both were written in the same order. */
 const nameMovesOfReceipts = (connection: Connection) =>
   connection.run(
     `WITH back AS MATERIALIZED (SELECT undoes FROM stock_moves WHERE reference_type = 'FINISHED_GOODS_REVERSAL'),

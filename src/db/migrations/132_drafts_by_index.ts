@@ -4,7 +4,7 @@ export const v132: Migration = {
   version: 132,
   name: '132_drafts_by_index',
   description: 'Only entries that are drafts are found by their status: nearly all others have the same',
-  // The index of drafts has been made with their table.
+  // The index for drafts is created with the table.
   up: (connection) => {
     connection.run('DROP INDEX IF EXISTS idx_journal_entries_status')
   },

@@ -10,14 +10,14 @@ import { v142 } from './142_codes_of_companies.ts'
 
 const ctx = ctxOf()
 
-it('an account that was given another code in an earlier version is found again by what it was made for', () => {
+it('migration 142 finds renamed accounts by their original code', () => {
   seedDefaultAccounts(COMPANY)
   const rename = (...codes: string[]) => {
     const id = getAccountByCode(COMPANY, codes[0] ?? '')?.id ?? ''
     for (const code of codes.slice(1)) updateAccount(ctx, id, { code })
   }
   rename('411000', '4001', '4002')
-  // At first, all fields of the form were written, and nothing of what had been there.
+  // The first versions logged all fields of the form, and no old values.
   db.run(`UPDATE audit_logs SET old_values = NULL,
     new_values = json_object('code', '4002', 'name_ar', 'إيرادات', 'parentId', 'acc_nile_411')`)
   rename('311006', '5001')
@@ -25,7 +25,7 @@ it('an account that was given another code in an earlier version is found again 
   rename('327800', '6002')
   createAccount(ctx, { code: '327900', name_ar: 'ضيافة', type: 'EXPENSE' })
   rename('327900', '6001')
-  // Earlier versions noted nothing of it, and made what they missed most once more.
+  // Earlier versions did not fill `known_as`, and created important accounts again if their code was missing.
   db.run('UPDATE accounts SET known_as = NULL')
   insertAccount(COMPANY, {
     code: '311006',

@@ -1,11 +1,11 @@
 import type { Migration } from './registry.ts'
 
-/** The id of an account without the code at its end. */
+/** SQL for an account's id without the code at its end. */
 const ID_STEM = "RTRIM(account.id, '0123456789')"
 
 /**
- * The accounts that people have given another code, with the one under which the program had made them. The ids of template
- * accounts still end with it. Earlier versions wrote no old values, so of other accounts that they renamed nothing is known.
+ * Accounts whose code a user has changed, with their original code. The ids of template accounts still end
+ * with that code. For other accounts the audit log must contain it, which early versions did not record.
  */
 const RENAMED = `
   SELECT account.id, account.company_id, MIN(log.rowid), CASE
@@ -24,7 +24,7 @@ export const v142: Migration = {
   description: 'Accounts that a company has given codes of its own do again what they were made for',
   up(connection) {
     type Renamed = Record<'id' | 'company_id' | 'made_as', string>
-    // Where the program has missed one so much that it has made another, that one goes on.
+    // If the program has created a replacement for such an account, the replacement keeps the purpose.
     for (const { id, company_id, made_as } of connection.all<Renamed>(RENAMED))
       connection.run(
         `UPDATE accounts SET known_as = ? WHERE id = ? AND NOT EXISTS (

@@ -1,17 +1,17 @@
-/** How version 64 finds the names and codes of records that old rows of the audit logs speak of. */
+/** Finds the names and codes of the records that old rows of the audit logs refer to, for migration 64. */
 import type { Connection } from '../connection.ts'
 
-/** Where a record's name and code stand, as expressions on its table. */
+/** A table, with SQL expressions for the name and code of its records. */
 type Source = readonly [types: string, table: string, name: string, code: string]
 
 export interface AuditLog {
   name: 'audit_logs' | 'superadmin_audit_logs'
-  /** By the types that rows give to a record, in small letters and without signs. */
+  /** `types` are the values of `entity_type` in lower case without separators. */
   sources: readonly Source[]
-  /** Members of a row's old and new values that name the record or give its code, the best first. */
+  /** Keys in the old and new values of a row that can hold the name or code, in order of preference. */
   nameKeys: readonly string[]
   codeKeys: readonly string[]
-  /** Whether other rows about the same record are asked as well. */
+  /** Whether other rows about the same record are searched as well. */
   asksSiblings: boolean
 }
 
@@ -102,10 +102,10 @@ interface Snapshot {
   code?: string
 }
 
-/** A place where the name and the code may be found. */
+/** One way to find the name and code of the record that a row refers to. */
 type Finder = (row: AuditRow) => Snapshot
 
-/** Fills in what the rows of a log do not say yet about the record that they speak of. */
+/** Fills in missing names and codes in all rows of a log. */
 export function fillSnapshots(connection: Connection, log: AuditLog): void {
   const finders = [
     inRecord(connection, log),
@@ -125,7 +125,7 @@ export function fillSnapshots(connection: Connection, log: AuditLog): void {
   }
 }
 
-/** In portions, since the log of a few years does not fit into memory. */
+/** Read in batches, because a log of several years does not fit into memory. */
 function* incompleteRows(connection: Connection, { name }: AuditLog): Generator<AuditRow> {
   let last = 0
   let rows: AuditRow[]
@@ -175,7 +175,10 @@ function inValues(nameKeys: readonly string[], codeKeys: readonly string[]): Fin
   }
 }
 
-/** The earliest other row about the record that names it; mostly the one that was written when it was made. */
+/**
+ * Searches the earliest other row that contains the name, which is mostly the one for the
+ * creation of the record.
+ */
 function inSiblings(connection: Connection, { name }: AuditLog): Finder {
   const read = inValues(['name', 'title'], ['code', 'sku'])
   const known = new Map<string, (Snapshot & { id: string })[]>()

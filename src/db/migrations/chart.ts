@@ -1,13 +1,13 @@
 /**
- * What the migrations share that mend charts of accounts. They never call the services of the ledger: what a
- * migration does must not change when today's rules do.
+ * Functions for the migrations that repair charts of accounts. They do not use the services of the ledger,
+ * because a migration must keep its behaviour when those change.
  */
 import { randomUUID } from 'node:crypto'
 import type { Connection } from '../connection.ts'
 import { isReferenced, NOW, type Table } from '../schema.ts'
 import { givenValues, identifier, inList, insertion, type Row } from '../sql.ts'
 
-/** An account as the migrations read it. Old files may hold anything in columns that later versions fill. */
+/** An account as stored. In old files the columns may hold unexpected values. */
 export interface ChartAccount {
   id: string
   company_id: string
@@ -24,7 +24,7 @@ export interface ChartAccount {
   is_active: number
 }
 
-/** The two kinds of account: one that others hang below, and one that lines are posted to. */
+/** An account is either a group with accounts below it, or can be posted to. */
 export const GROUP = { is_parent: 1, is_posting: 0 } as const
 export const POSTING = { is_parent: 0, is_posting: 1 } as const
 
@@ -33,9 +33,9 @@ export const CURRENT_LIABILITY = { type: 'LIABILITY', category: 'CURRENT_LIABILI
 
 export type NewAccount = Pick<ChartAccount, 'code' | 'name_ar' | 'name_en' | 'type' | 'category'> &
   (typeof GROUP | typeof POSTING) & {
-    /** A fixed id; otherwise a random one is drawn. */
+    /** A random id by default. */
     id?: string
-    /** The code of the account above, or several: the first one that the company has is taken. */
+    /** The parent's code. Of several codes, the first that exists is used. */
     parent?: string | readonly string[]
     balance?: number
     is_system?: number
@@ -45,7 +45,7 @@ export function companyIds(connection: Connection): string[] {
   return connection.all<{ id: string }>('SELECT id FROM companies').map(({ id }) => id)
 }
 
-/** The company's account with the code; of several codes, the first one that it has. */
+/** Finds an account by its code. Of several codes, the first that exists is used. */
 export function accountByCode(
   connection: Connection,
   companyId: string,
@@ -59,13 +59,13 @@ export function accountByCode(
   return undefined
 }
 
-/** The accounts with one of the codes, in all companies. */
+/** Finds the accounts with these codes in all companies. */
 export function accountsWithCode(connection: Connection, ...codes: readonly string[]): ChartAccount[] {
   const { sql, params } = inList('code', codes)
   return connection.all(`SELECT * FROM accounts WHERE ${sql}`, ...params)
 }
 
-/** The account that a party, a warehouse or an employee is linked to, if it belongs to the company. */
+/** The account of a party, warehouse or employee, if it belongs to the company. */
 export function linkedAccount(
   connection: Connection,
   companyId: string,
@@ -96,7 +96,7 @@ function parentOf(
   return accountByCode(connection, companyId, ...[parent].flat())
 }
 
-/** Opens a posting account below a group that the company has. */
+/** Creates a posting account below a group. */
 export function addBelow(
   connection: Connection,
   { company_id, code: parent }: ChartAccount,
@@ -105,7 +105,7 @@ export function addBelow(
   return addAccount(connection, company_id, { ...account, ...POSTING, parent })
 }
 
-/** The company's account with the code, which stays as it is, or else a new one. */
+/** Returns the account with this code, unchanged, or creates it. */
 export function ensureAccount(connection: Connection, companyId: string, account: NewAccount): ChartAccount {
   return accountByCode(connection, companyId, account.code) ?? addAccount(connection, companyId, account)
 }
@@ -116,21 +116,24 @@ export function updateAccount(connection: Connection, id: string, changes: Parti
   connection.run(`UPDATE accounts SET ${columns} WHERE id = ?`, ...given.map(([, value]) => value), id)
 }
 
-/** The company's account with the code, made the group or posting account that it is to be, or else a new one. */
+/** Returns the account with this code, or creates it, and makes it a group or posting account as given. */
 export function ensureKind(connection: Connection, companyId: string, account: NewAccount): ChartAccount {
   const existing = ensureAccount(connection, companyId, account)
   setKind(connection, existing.id, account.is_parent ? GROUP : POSTING)
   return existing
 }
 
-/** The same, below the account that it belongs under. Names and balance stay. */
+/** Like `ensureKind`, and also moves the account below its parent. Its names and balance are kept. */
 export function ensurePlaced(connection: Connection, companyId: string, account: NewAccount): ChartAccount {
   const existing = ensureKind(connection, companyId, account)
   moveBelow(connection, existing.id, parentOf(connection, companyId, account))
   return existing
 }
 
-/** An account that others hang below stays a group: as a posting account it would show its own lines alone. */
+/**
+ * Makes an account a group or a posting account. A group with accounts below it stays one, because a posting
+ * account only shows its own lines.
+ */
 export function setKind(connection: Connection, id: string, kind: typeof GROUP | typeof POSTING): void {
   if (kind.is_posting && connection.get('SELECT 1 FROM accounts WHERE parent_id = ?', id)) return
   updateAccount(connection, id, kind)
@@ -140,7 +143,7 @@ export function moveBelow(connection: Connection, id: string, group: ChartAccoun
   if (group && !isAtOrAbove(connection, id, group.id)) updateAccount(connection, id, { parent_id: group.id })
 }
 
-/** Deletes an account unless it is used. Tells whether it did. */
+/** Deletes an account if nothing uses it. Returns whether it was deleted. */
 export function deleteUnused(
   connection: Connection,
   account: ChartAccount,
@@ -151,7 +154,10 @@ export function deleteUnused(
   return true
 }
 
-/** Whether an account is `group` itself or stands above it: below `group`, it would make the tree a ring. */
+/**
+ * Whether an account is the group itself or one of its ancestors. Moving it below the
+ * group would create a cycle.
+ */
 export function isAtOrAbove(connection: Connection, id: string, group: string): boolean {
   return Boolean(
     connection.get(
@@ -165,8 +171,8 @@ export function isAtOrAbove(connection: Connection, id: string, group: string): 
 }
 
 /**
- * Whether any row of any table refers to an account, or it holds a balance. A table is excepted where the
- * migration itself lets its rows go, such as the links of warehouses.
+ * Whether an account has a balance or any row refers to it. References from the tables in `except` are
+ * ignored, because the migration removes them.
  */
 export function isUsed(
   connection: Connection,
@@ -176,29 +182,28 @@ export function isUsed(
   return Math.abs(balance ?? 0) > 0.001 || isReferenced(connection, 'accounts', id, except)
 }
 
-/** How codes below a group go on; the migrations differ in it. */
+/** How new account codes are formed. */
 export interface Numbering {
-  /** What every code begins with; mostly the code of the group. */
+  /** The beginning of every code, usually the code of the group. */
   prefix: string
-  /** Shorter numbers are filled up with zeros. */
+  /** Numbers are padded with zeros to this length. */
   digits: number
   first?: number
-  /** Takes the lowest free number, not the one after the highest. */
+  /** Takes the lowest free number instead of the one after the highest. */
   fillGaps?: boolean
-  /** The id of a group whose accounts count whatever their codes begin with. */
+  /** The id of a group. All codes in it count, even if they have another prefix. */
   group?: string
-  /** Finds the number of a code that counts, in its first pair of brackets. */
+  /** Its first capture group is the number in an existing code. Codes that do not match are ignored. */
   pattern?: RegExp
-  /** Passes over codes that the company has deleted. */
+  /** Skips codes of accounts that the company has deleted. */
   skipDeleted?: boolean
 }
 
-/** The next code that no account of the company has. */
 export function nextCode(connection: Connection, companyId: string, numbering: Numbering): string {
   return codeSeries(connection, companyId, numbering)()
 }
 
-/** Gives one free code after the other, for many accounts that are made in one go. */
+/** Returns a function that gives another free code on each call. */
 export function codeSeries(
   connection: Connection,
   companyId: string,
@@ -231,7 +236,7 @@ function codesOf(connection: Connection, companyId: string, prefix: string, grou
   return rows.map(({ code }) => code)
 }
 
-/** Codes of accounts that a company has deleted and that are not to come back. */
+/** Codes of deleted accounts that must not be created again. */
 export const DELETED_CODES: Table = {
   name: 'deleted_account_codes',
   columns: `company_id TEXT NOT NULL,
@@ -246,13 +251,13 @@ export function deletedCodes(connection: Connection, companyId: string): string[
   return connection.all<{ code: string }>(sql, companyId).map(({ code }) => code)
 }
 
-/** Notes codes as deleted. One that stands there already keeps its time. */
+/** Marks codes as deleted. The time of an earlier deletion is kept. */
 export function blockCodes(connection: Connection, companyId: string, ...codes: readonly string[]): void {
   const sql = 'INSERT OR IGNORE INTO deleted_account_codes (company_id, code) VALUES (?, ?)'
   for (const code of codes) connection.run(sql, companyId, code)
 }
 
-/** Lets codes be given again, in every company. */
+/** Allows deleted codes to be used again, in all companies. */
 export function releaseCodes(connection: Connection, ...codes: readonly string[]): void {
   const { sql, params } = inList('code', codes)
   connection.run(`DELETE FROM deleted_account_codes WHERE ${sql}`, ...params)
@@ -263,7 +268,7 @@ export function insert(connection: Connection, table: string, row: Row): void {
   connection.run(sql, ...params)
 }
 
-/** A short random id, such as `acc_5f0c9a1b`, that no row of the table has. */
+/** A short random id that is unused in the table, such as `acc_5f0c9a1b`. */
 export function newId(connection: Connection, prefix: string, table: string): string {
   const taken = `SELECT 1 FROM ${identifier(table)} WHERE id = ?`
   let id: string

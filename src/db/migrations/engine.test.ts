@@ -9,7 +9,7 @@ import { appPaths } from '../paths.ts'
 import { migrationEngine, useForSafetyCopies } from './engine.ts'
 import { MIGRATIONS, type Migration } from './registry.ts'
 
-/** Puts steps that each make a table in the place of the real ones. */
+/** Replaces the real migrations by ones that create a table each. */
 function register(...versions: number[]): void {
   const steps = versions.map((version) => ({
     version,
@@ -49,7 +49,7 @@ describe('migrations', () => {
     )
   })
 
-  it('that fail are undone, end the run and are tried again', () => {
+  it('that fail are rolled back, end the run and are tried again', () => {
     file.exec('CREATE TABLE made_2 (id)')
     assert.throws(() => runMigrations(file, {}), /\(step_2\).*: table made_2 already exists/)
     assert.deepEqual(versions(getMigrationStatus(file).pending), [2, 3])
@@ -58,7 +58,7 @@ describe('migrations', () => {
     assert.deepEqual(tables(file), ['made_1', 'made_2', 'made_3'])
   })
 
-  it('that another build has applied are left alone, and lower ones are made up for', () => {
+  it('applied by another build are kept, and missing lower versions are applied', () => {
     migrationEngine.initMigrationTable(file)
     file.exec("INSERT INTO schema_migrations (version, name) VALUES (2, 'renamed'), (99, 'foreign')")
     const { isUpToDate, pendingCount, currentVersion, targetVersion } = getMigrationStatus(file)
@@ -69,16 +69,18 @@ describe('migrations', () => {
     assert.equal(getMigrationStatus(file).appliedCount, 4)
   })
 
-  it('say what is wrong when the file is busy', () => {
+  it('throw the original error if the file is locked', () => {
     const path = join(appPaths().home, 'busy.db')
-    const [one, other] = [new Connection(path, []), new Connection(path, ['busy_timeout = 0'])]
+    const one = new Connection(path, [])
+    const other = new Connection(path, ['busy_timeout = 0'])
     migrationEngine.initMigrationTable(one)
     one.transaction(() => assert.throws(() => runMigrations(other, {}), { code: 'SQLITE_BUSY' }))
   })
 
-  it('are left to another process that has been faster', () => {
+  it('are skipped if another process has applied them meanwhile', () => {
     const path = join(appPaths().home, 'two.db')
-    const [one, other] = [new Connection(path, []), new Connection(path, [])]
+    const one = new Connection(path, [])
+    const other = new Connection(path, [])
     useForSafetyCopies(() => {
       runMigrations(other, {})
       return { filePath: path }
@@ -88,7 +90,7 @@ describe('migrations', () => {
     assert.equal(getMigrationStatus(one).appliedCount, 3)
   })
 
-  it('begin with a safety copy unless it is declined, and do without one that fails', (test) => {
+  it('create a safety copy by default, and continue if that fails', (test) => {
     const warn = test.mock.method(console, 'warn', () => {})
     register(901)
     const { backupCreated } = runMigrations(db.getDatabase())

@@ -4,7 +4,7 @@ import type { Connection } from '../connection.ts'
 import { ensureTable, hasTable, NOW } from '../schema.ts'
 import { MIGRATIONS, type Migration } from './registry.ts'
 
-/** A migration as the file records it. */
+/** A row of `schema_migrations`. */
 export interface AppliedMigration {
   version: number
   name: string
@@ -13,7 +13,7 @@ export interface AppliedMigration {
 }
 
 export interface MigrationStatus {
-  /** The highest version that the file records; 0 when there is none. */
+  /** The highest version recorded in the file, or 0. */
   currentVersion: number
   targetVersion: number
   isUpToDate: boolean
@@ -27,11 +27,11 @@ export interface MigrationRunResult {
   success: true
   message: string
   currentVersion: number
-  /** How many this run has applied. */
+  /** The number of migrations applied in this run. */
   appliedCount: number
-  /** Where the safety copy is that was made before; null when there is none. */
+  /** The path of the safety copy made before the run, or null. */
   backupCreated: string | null
-  /** Only when there was something to apply. */
+  /** Missing if nothing was pending. */
   previousVersion?: number
   appliedMigrations?: Pick<Migration, 'version' | 'name'>[]
 }
@@ -39,27 +39,27 @@ export interface MigrationRunResult {
 type SafetyCopy = (reason: string) => { filePath: string }
 
 let makeSafetyCopy: SafetyCopy = () => {
-  throw new Error('nothing here makes safety copies')
+  throw new Error('no function for safety copies has been registered')
 }
 
-/** Called by the room of backups, which stands above this one. */
+/** Called by the backup module, which this module must not import. */
 export function useForSafetyCopies(copy: SafetyCopy): void {
   makeSafetyCopy = copy
 }
 
-/** The highest version that a file records, without writing to it; 0 when there is none. */
+/** The highest version recorded in a file, or 0. Does not write to the file. */
 export function recordedVersion(file: Pick<Connection, 'get'>): number {
   if (!hasTable(file, 'schema_migrations')) return 0
   const sql = 'SELECT MAX(version) AS version FROM schema_migrations'
   return file.get<{ version: number | null }>(sql)?.version ?? 0
 }
 
-/** The code of the refusal to open data that a later version of the program has worked with. */
+/** The refusal's code if the data was written by a later version of the program. */
 export const OLDER_PROGRAM = 'PROGRAM_OLDER_THAN_DATA'
 
 /**
- * Refuses data that a later version has worked with: an older one would leave out what the books have needed since, and
- * nobody would notice. Lower versions that are not known here have been renamed or dropped, and do no harm.
+ * Refuses data that a later version has written, because this version would not maintain the columns and
+ * tables added since. Unknown lower versions are harmless: they were renamed or removed.
  */
 export function assertNotNewer(file: Pick<Connection, 'get'>): void {
   if (recordedVersion(file) <= (MIGRATIONS.at(-1)?.version ?? 0)) return
@@ -69,7 +69,7 @@ export function assertNotNewer(file: Pick<Connection, 'get'>): void {
   )
 }
 
-/** Whether a file lacks migrations, as one does that has none at all. It is not written to. */
+/** Whether migrations are pending. Does not write to the file. */
 export const isBehind = (file: Connection): boolean =>
   !hasTable(file, 'schema_migrations') ||
   pendingAfter(file.all<AppliedMigration>('SELECT version FROM schema_migrations')).length > 0
@@ -109,15 +109,15 @@ function getMigrationStatus(connection: Connection): MigrationStatus {
   }
 }
 
-/** A lower version that was never recorded is pending too, however high the others are. */
+/** Includes lower versions that were never recorded, also if higher ones were. */
 function pendingAfter(applied: readonly AppliedMigration[]): Migration[] {
   const recorded = new Set(applied.map(({ version }) => version))
   return MIGRATIONS.filter(({ version }) => !recorded.has(version))
 }
 
 /**
- * Applies every migration that the file does not record yet, in order. The first that fails is undone and ends
- * the run with an error; those before it stay, and the next run begins with it.
+ * Applies all pending migrations in ascending order, each in its own transaction. If one fails, it is rolled
+ * back and the run ends with an error. The next run continues with it.
  */
 function runMigrations(
   connection: Connection,
@@ -168,7 +168,7 @@ function apply(connection: Connection, { version, name, up }: Migration): void {
   try {
     connection.transaction(() => {
       hasBegun = true
-      // Of two processes that start at once, both find it pending, and one has waited here for the other.
+      // Another process may have applied it while this one waited for the lock.
       if (connection.get('SELECT 1 FROM schema_migrations WHERE version = ?', version)) return
       up(connection)
       const checksum = createHash('sha256').update(`${version}:${name}`).digest('hex')

@@ -14,7 +14,7 @@ describe('version 20', () => {
   before(() => mock.timers.enable({ apis: ['Date'], now: new Date('2024-02-10T12:00:00Z') }))
   after(() => mock.timers.reset())
 
-  it('opens the current calendar year with a period for each month', () => {
+  it('creates the current calendar year with a period for each month', () => {
     migrate(20)
     migrate(20)
     assert.deepEqual(rows('SELECT name, start_date, end_date FROM fiscal_years WHERE company_id = ?'), [
@@ -26,7 +26,7 @@ describe('version 20', () => {
     assert.equal(december, '2024-12-01 2024-12-31 فترة 12 (ديسمبر 2024)')
   })
 
-  it('keeps a year that contains today, and completes its periods from its own first day', () => {
+  it('keeps the year that contains today, and adds missing periods from its first day on', () => {
     addRows('fiscal_years', { f: { start_date: '2023-07-15', end_date: '2024-07-14' } })
     addRows('accounting_periods', { p: { fiscal_year_id: 'f', period_number: 2, start_date: '2023-08-01' } })
     migrate(20)
@@ -38,7 +38,7 @@ describe('version 20', () => {
     assert.equal(last, '2024-07-01 2024-07-14 فترة 13 (يوليو 2024)')
   })
 
-  it('places entries by their dates, in years that never overlap', () => {
+  it('assigns entries to years and periods by their dates, and creates years that do not overlap', () => {
     addRows('fiscal_years', { f: { start_date: '2023-07-01', end_date: '2024-06-30' } })
     addRows('journal_entries', {
       now: { date: '2024-02-29 18:00:00' },
@@ -73,12 +73,12 @@ describe('version 25', () => {
     is_closed,
   })
   const cases: [name: string, years: Parameters<typeof addRows>[1], active: string[]][] = [
-    ['the year of today, even if it is closed', { a: year(-1), b: year(0, 1), c: year(1) }, ['b']],
-    ['the latest open year where none is of today', { a: year(-4), b: year(-3), c: year(-2, 1) }, ['b']],
-    ['nothing where there is no year', {}, []],
+    ['the year that contains today, even if it is closed', { a: year(-1), b: year(0, 1), c: year(1) }, ['b']],
+    ['the latest open year if none contains today', { a: year(-4), b: year(-3), c: year(-2, 1) }, ['b']],
+    ['nothing if there are no years', {}, []],
   ]
   for (const [name, given, active] of cases)
-    it(`marks ${name}`, () => {
+    it(`activates ${name}`, () => {
       addRows('fiscal_years', given)
       migrate(25)
       assert.deepEqual(rows('SELECT id FROM fiscal_years WHERE company_id = ? AND is_active = 1'), active)

@@ -18,7 +18,7 @@ import { db } from '../connections.ts'
 const column = (sql: string) => db.all(sql).map((row) => Object.values(row)[0])
 
 describe('version 17', () => {
-  it('deletes accounts of warehouses unless they have a history, a balance or anything that needs them', (test) => {
+  it('deletes accounts of warehouses unless they have entries, a balance or references', (test) => {
     addChart({
       1: 'group',
       12: 'group 1',
@@ -78,19 +78,19 @@ describe('version 18', () => {
 })
 
 describe('default warehouses', () => {
-  /** What a warehouse is that came with its company, and whether it survives versions 26 and 30. */
+  /** How the automatically created warehouse was used, and whether it is kept by versions 26 and 30. */
   const cases: [name: string, use: () => void, survives: [in26: boolean, in30: boolean]][] = [
     ['never used', () => {}, [false, false]],
-    ['with empty stock', () => stock(0), [false, false]],
-    ['with less than nothing in stock', () => stock(-5), [true, true]],
+    ['with zero stock', () => stock(0), [false, false]],
+    ['with negative stock', () => stock(-5), [true, true]],
     [
-      'that goods were moved to',
+      'that received a transfer',
       () => addRows('stock_moves', { m: { destination_warehouse_id: 'w' } }),
       [true, true],
     ],
-    ['that an invoice names', () => addRows('purchase_invoices', { i: { warehouse_id: 'w' } }), [true, true]],
-    ['that a lot lies in', () => lot(), [true, true]],
-    ['whose account has a history', () => post('123000'), [false, true]],
+    ['named in an invoice', () => addRows('purchase_invoices', { i: { warehouse_id: 'w' } }), [true, true]],
+    ['that contain a lot', () => lot(), [true, true]],
+    ['whose account has entries', () => post('123000'), [false, true]],
   ]
   const product = () => addRows('products', { p: {} })
   const stock = (quantity: number) => {
@@ -105,7 +105,7 @@ describe('default warehouses', () => {
 
   for (const [name, use, survives] of cases)
     for (const [index, version] of [26, 30].entries())
-      it(`${name} ${survives[index] ? 'stay' : 'go'} in version ${version}`, () => {
+      it(`${name} ${survives[index] ? 'are kept' : 'are deleted'} in version ${version}`, () => {
         addChart({ 12: 'group', 123: 'group 12', 123000: 'posting 123' })
         addRows('warehouses', { w: { code: 'WH-01', account_id: '123000' } })
         use()
@@ -116,7 +116,7 @@ describe('default warehouses', () => {
 })
 
 describe('version 26', () => {
-  it('gives every warehouse its own account below the inventory', () => {
+  it('gives every warehouse its own account below the inventory group', () => {
     addChart({ 1: 'group', 12: 'group 1', 123: 'group 12', 1200: 'posting 123', 129: 'posting 12' })
     db.exec(`INSERT INTO deleted_account_codes (company_id, code) VALUES ('${OLD}', '123000')`)
     addRows('warehouses', {
@@ -138,7 +138,7 @@ describe('version 26', () => {
     assert.deepEqual(codesDeleted(), ['1200', '123000'])
   })
 
-  it('closes the common account where anything refers to it, and keeps what hung below it', () => {
+  it('deactivates the common account if it is used, and keeps the accounts below it', () => {
     addChart({ 1: 'group', 1200: 'group', 1250: 'posting 1200' })
     migrate(26)
     assert.deepEqual(chartOf(), {
@@ -155,7 +155,7 @@ describe('version 26', () => {
 describe('the common account 1200', () => {
   const goods = { 12: 'group', 123: 'group 12', 1200: 'closed 123' }
   const both = { ...goods, 123000: 'posting 123' }
-  /** Which of the two accounts have a history, and the accounts that hold the lines afterwards. */
+  /** The accounts with entries before, and the accounts that have the entries afterwards. */
   const cases: [version: number, before: Chart, used: string[], after: Chart, lines: string[]][] = [
     [27, goods, ['1200'], { 123000: 'posting 123' }, ['123000']],
     [27, both, [], { 123000: 'posting 123' }, []],
@@ -183,7 +183,7 @@ describe('the common account 1200', () => {
 })
 
 describe('version 27', () => {
-  it('takes the old prefix from names, and makes groups of parties groups again', () => {
+  it('removes the old prefix from names, and restores the groups of customers and suppliers', () => {
     addChart({
       1: 'group',
       122: 'posting',
@@ -227,7 +227,7 @@ describe('version 27', () => {
 })
 
 describe('version 28', () => {
-  it('tells cash from banks by code and name, and leaves groups that have accounts below them', () => {
+  it('distinguishes cash and banks by code and name, and does not change groups with accounts below them', () => {
     addChart({
       1010: 'posting',
       121: 'posting',
@@ -276,8 +276,8 @@ describe('version 28', () => {
   })
 })
 
-describe('from the first hierarchy to one account for each warehouse', () => {
-  it('goods keep their history, and so does work in progress', () => {
+describe('versions 17 to 33 together', () => {
+  it('keep the entries of goods and of work in progress', () => {
     addChart({ 1: 'group', 12: 'group 1', 123: 'group 12', 1200: 'posting 12', 1250: 'posting 1200' })
     post('1200', '1250')
     addRows('warehouses', { a: { name: 'الإسكندرية', account_id: '1200' }, b: { name: 'دمياط' } })

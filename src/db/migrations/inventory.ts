@@ -1,4 +1,4 @@
-/** What several migrations do with warehouses and their accounts below the inventory group "123". */
+/** Functions for the migrations that repair warehouses and their accounts below the inventory group 123. */
 import type { Connection } from '../connection.ts'
 import { isReferenced } from '../schema.ts'
 import {
@@ -23,7 +23,7 @@ export interface Warehouse {
 }
 
 export const MAIN_WAREHOUSE = 'المستودع الرئيسي'
-/** The code of its account. */
+/** The code of the main warehouse's account. */
 export const MAIN_ACCOUNT = '123000'
 
 export const INVENTORY: NewAccount = {
@@ -45,7 +45,7 @@ const CURRENT_ASSETS: NewAccount = {
   is_system: 1,
 }
 
-/** The one account that goods were posted to before every warehouse had its own. */
+/** The common goods account, from before every warehouse had its own. */
 const GOODS: NewAccount = {
   code: '1200',
   name_ar: 'مخزون البضائع والمواد الخام',
@@ -55,21 +55,21 @@ const GOODS: NewAccount = {
   parent: '123',
 }
 
-/** The inventory group, below the current assets where it has to be made. */
+/** Ensures the inventory group. If it is missing, it is created below the current assets. */
 export function ensureInventoryGroup(connection: Connection, companyId: string): ChartAccount {
   if (!accountByCode(connection, companyId, INVENTORY.code))
     ensureAccount(connection, companyId, CURRENT_ASSETS)
   return ensureKind(connection, companyId, INVENTORY)
 }
 
-/** The account "1200" as a posting account of the inventory group. */
+/** Ensures account 1200 as a posting account of the inventory group. */
 export function ensureGoodsAccount(connection: Connection, companyId: string): ChartAccount {
   const goods = ensureAccount(connection, companyId, GOODS)
   raiseAccounts(connection, goods, accountByCode(connection, companyId, INVENTORY.code))
   return ensurePlaced(connection, companyId, GOODS)
 }
 
-/** Makes "1200", with all that was ever posted to it, the account of the main warehouse. */
+/** Turns account 1200, with its history, into the account of the main warehouse. */
 export function recodeGoodsAccount(connection: Connection, goods: ChartAccount, group: ChartAccount): void {
   raiseAccounts(connection, goods, group)
   updateAccount(connection, goods.id, {
@@ -82,19 +82,22 @@ export function recodeGoodsAccount(connection: Connection, goods: ChartAccount, 
   })
 }
 
-/** Keeps "1200" for what was posted to it, and takes nothing more. */
+/** Deactivates account 1200, which keeps its history. */
 export function closeGoodsAccount(connection: Connection, goods: ChartAccount, group: ChartAccount): void {
   raiseAccounts(connection, goods, group)
   updateAccount(connection, goods.id, { parent_id: group.id, is_active: 0, is_parent: 0, is_posting: 0 })
 }
 
-/** Work in progress once hung below the goods; no total would count it there. */
+/**
+ * Moves the accounts below 1200 up into the inventory group. Work in progress was once there, and no
+ * total would include it.
+ */
 function raiseAccounts(connection: Connection, goods: ChartAccount, group: ChartAccount | undefined): void {
   const below = connection.all<ChartAccount>('SELECT * FROM accounts WHERE parent_id = ?', goods.id)
   for (const { id } of below) moveBelow(connection, id, group)
 }
 
-/** A company's warehouses, the default one first and then by age. */
+/** The company's warehouses, the default one first, then the oldest. */
 export function warehousesOf(connection: Connection, companyId: string): Warehouse[] {
   return connection.all(
     `SELECT id, company_id, name, account_id FROM warehouses WHERE company_id = ?
@@ -107,7 +110,7 @@ export function linkWarehouse(connection: Connection, warehouse: string, account
   connection.run('UPDATE warehouses SET account_id = ? WHERE id = ?', account, warehouse)
 }
 
-/** Deletes default warehouses that came with the company and that nobody has ever used. Gives those deleted. */
+/** Deletes automatically created default warehouses that were never used. Returns the deleted ones. */
 export function deleteUnusedDefaults(
   connection: Connection,
   isKept: (warehouse: Warehouse) => boolean = () => false,
@@ -118,7 +121,7 @@ export function deleteUnusedDefaults(
        AND id NOT IN (SELECT warehouse_id FROM warehouse_stock WHERE quantity <> 0)`,
     MAIN_WAREHOUSE,
   )
-  // Empty stock and the choice of products go with their warehouse.
+  // These rows are deleted with the warehouse.
   const unused = defaults.filter(
     (warehouse) =>
       !isKept(warehouse) &&

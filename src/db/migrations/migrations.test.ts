@@ -11,7 +11,7 @@ import { ensureTable } from '../schema.ts'
 import { migrationEngine } from './engine.ts'
 import { MIGRATIONS } from './registry.ts'
 
-/** Columns that every version knows, so that the same rows stand in files of any age. */
+/** Only columns that exist in every version. */
 const ROWS = `
   INSERT INTO companies (id, name) VALUES ('a', 'شركة النيل'), ('b', 'شركة بلا قيود');
   INSERT INTO users (id, company_id, name, email, status) VALUES ('u', 'a', 'Mona Ali', 'Mona@nile.example', 'ACTIVE');
@@ -41,7 +41,7 @@ const ROWS = `
   INSERT INTO journal_lines (id, entry_id, account_id, debit, credit) VALUES
     ('l1', 'j', 'till', 70, 0), ('l2', 'j', 'debtors', 0, 70);`
 
-/** A file as the program left it before it knew a version. */
+/** Creates a file as the program left it before this version. */
 function makeOldFile(connection: Connection, version: number): void {
   for (const table of [...BASE_TABLES, ...BUILT_IN_TABLES]) ensureTable(connection, table)
   migrationEngine.initMigrationTable(connection)
@@ -53,7 +53,7 @@ function makeOldFile(connection: Connection, version: number): void {
   connection.exec(ROWS)
 }
 
-/** Every column, reference and index, in whatever order they were made. */
+/** All columns, foreign keys and indexes, independent of the order of their creation. */
 function schema(): Record<string, unknown> {
   const tables = db.all<{ name: string }>("SELECT name FROM sqlite_schema WHERE type = 'table' ORDER BY name")
   const parts = {
@@ -73,13 +73,13 @@ function contents(): Record<string, unknown> {
 
 const open = (name: string) => db.switchPath(join(appPaths().home, `${name}.db`))
 
-it('versions ascend, and the names that files record begin with them', () => {
+it('versions are ascending, and each name begins with its version', () => {
   const sorted = [...new Set(MIGRATIONS)].sort((a, b) => a.version - b.version)
   assert.deepEqual(MIGRATIONS, sorted)
   for (const { version, name } of MIGRATIONS) assert.match(name, new RegExp(`^0*${version}_[a-z0-9_]+$`))
 })
 
-describe('a file of any age', () => {
+describe('the database of an old version', () => {
   let current: Record<string, unknown>
   before(() => {
     open('new')
@@ -89,7 +89,7 @@ describe('a file of any age', () => {
   after(() => db.close())
 
   for (const version of [6, 16, 20, 30, 46]) {
-    it(`from before version ${version} becomes what a new one is, with all that was in it`, () => {
+    it(`from before version ${version} gets the schema of a new one and keeps its data`, () => {
       makeOldFile(open(`before-${version}`), version)
       initDatabase()
       assert.ok(migrationEngine.getMigrationStatus(db.getDatabase()).isUpToDate)

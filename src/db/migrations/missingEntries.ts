@@ -1,4 +1,4 @@
-/** Entries that early versions did not write for the sales invoices and vouchers that they posted. */
+/** Writes the journal entries that early versions did not create for posted sales invoices and vouchers. */
 import { numberOrZero, safeSubtract } from '../../../core/numbers.ts'
 import type { Connection } from '../connection.ts'
 import {
@@ -84,8 +84,8 @@ const PAYMENT = {
 }
 
 /**
- * The balances of accounts and parties stay as they are: they moved when the documents were posted. A document is
- * passed over where the chart has no account for its party.
+ * Does not change the balances of accounts and parties, because posting the documents already did. Documents
+ * without an account for their party are skipped.
  */
 export function writeMissingEntries(connection: Connection): void {
   for (const invoice of invoicesWithoutEntry(connection)) recordInvoice(connection, invoice)

@@ -21,7 +21,7 @@ const balances = (...codes: string[]) =>
   )
 
 describe('version 19', () => {
-  it('gives every supplier an account in the group of its kind', () => {
+  it('gives every supplier an account in the group for local or foreign suppliers', () => {
     addChart({
       2: 'group',
       23: 'posting 2',
@@ -86,7 +86,7 @@ describe('version 19', () => {
 })
 
 describe('version 21', () => {
-  it('gives every employee an account below the employees, the oldest first', () => {
+  it('gives every employee an account in the group of employees, the oldest first', () => {
     addChart({ 2: 'group', 23: 'group 2', 233: 'group 23', 2331: 'group 233', 235: 'posting 2' })
     addChart({ 235001: 'posting 235', 235009: 'posting 235' })
     db.exec("UPDATE accounts SET name_ar = 'سلمى' WHERE code IN ('235001', '235009')")
@@ -124,7 +124,7 @@ describe('version 21', () => {
     assert.deepEqual(codesDeleted(), ['235000', '235001', '235002', '235003', '235010'])
   })
 
-  it('only reserves codes in a company that has nothing yet', () => {
+  it('only blocks codes in a company without accounts and employees', () => {
     migrate(21)
     assert.deepEqual(chartOf(), {})
     assert.deepEqual(codesDeleted(), ['235000', '235001', '235002', '235003'])
@@ -132,7 +132,7 @@ describe('version 21', () => {
 })
 
 describe('version 22', () => {
-  it('gives customers that share an account their own, except the oldest', () => {
+  it('gives customers that share an account their own, except for the oldest', () => {
     addChart({ 122: 'group', 122000: 'posting 122', 1220005: 'posting 122000', 122000007: 'posting 122000' })
     addChart({ 122001: 'posting 122', 1100: 'posting', 231000: 'posting' })
     addChart({ 1100: 'posting', 122000: 'group' }, OTHER_OLD)
@@ -175,7 +175,7 @@ describe('version 22', () => {
 })
 
 describe('version 23', () => {
-  it('deletes the foreign sundry account 2310010, or closes it where anything refers to it', () => {
+  it('deletes the collective account 2310010, or deactivates it if it is used', () => {
     addChart({ 231: 'group', 231001: 'posting 231', 2310010: 'posting 231001', 1220010: 'posting' })
     addChart({ 2310010: 'posting' }, OTHER_OLD)
     addRows('suppliers', { s: { company_id: OTHER_OLD, account_id: "2310010'" } })
@@ -191,7 +191,7 @@ describe('version 23', () => {
 })
 
 describe('version 24', () => {
-  it('keeps the sundry codes for sundry accounts', () => {
+  it('reserves the codes of collective accounts for these', () => {
     addChart({
       122: 'group',
       122000: 'group',
@@ -231,7 +231,7 @@ describe('version 24', () => {
     )
   })
 
-  it('never gives one code to two accounts', () => {
+  it('never gives two accounts the same code', () => {
     addChart({ 122001: 'group', 1220010: 'posting 122001', 1221000: 'posting 122001' })
     db.exec("UPDATE accounts SET name_ar = 'عملاء متنوعون' WHERE code = '1221000'")
     migrate(24)
@@ -240,7 +240,7 @@ describe('version 24', () => {
 })
 
 describe('version 31', () => {
-  it('frees the first codes of parties and guarantees the account of the cost of goods sold', () => {
+  it('releases the first codes of customers and suppliers, and ensures the account for the cost of goods sold', () => {
     addChart({ 3: 'group', 31: 'posting 3', 311006: 'group 31', 122000: 'posting', 1220000: 'group' })
     addChart({ 231000: 'posting', 2310000: 'group', 23100001: 'posting 2310000' })
     blockCodes(db.getDatabase(), OLD, '1220001', '1220004', '2310003')
@@ -263,7 +263,7 @@ describe('version 31', () => {
 })
 
 describe('version 32', () => {
-  it('deletes empty accounts of rent, and frees codes of customers that have no history', () => {
+  it('deletes empty rent accounts, and releases codes of customers without entries', () => {
     addChart({ 324001: 'group', 3240010: 'posting 324001', 324002: 'group', 3240020: 'posting 324002' })
     addChart({ 3240010: 'posting', 1220007: 'posting' }, OTHER_OLD)
     db.exec(`UPDATE accounts SET balance = 10 WHERE id = '3240020'`)
@@ -277,7 +277,7 @@ describe('version 32', () => {
 })
 
 describe('version 33', () => {
-  it('deletes 125004 for good unless something refers to it', () => {
+  it('deletes account 125004 and blocks its code, unless it is used', () => {
     addChart({ 125: 'posting', 125004: 'posting 125' })
     addChart({ 125004: 'posting' }, OTHER_OLD)
     addRows('customers', { c: { company_id: OTHER_OLD, advance_account_id: "125004'" } })

@@ -1,4 +1,6 @@
-/** The groups of customers, suppliers and employees, as several migrations make them and set them right. */
+/**
+ * Definitions of the account groups for customers and suppliers, which several migrations create and repair.
+ */
 import type { Connection } from '../connection.ts'
 import {
   accountsWithCode,
@@ -57,7 +59,7 @@ export const EXTERNAL_CUSTOMERS: NewAccount = {
   ...GROUP,
 }
 
-/** Makes groups of these accounts again and gives them their names, in every company that has them. */
+/** Restores the names of these accounts and makes them groups, in all companies that have them. */
 export function restoreGroups(connection: Connection, ...groups: readonly NewAccount[]): void {
   for (const { code, name_ar, name_en } of groups) {
     for (const { id } of accountsWithCode(connection, code))

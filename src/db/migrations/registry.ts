@@ -94,13 +94,12 @@ export interface Migration {
   version: number
   /** Recorded in the file and part of the checksum: never change the name of a migration that has been delivered. */
   name: string
-  /** What it is for, in a few words. */
   description: string
-  /** Runs in a transaction of its own and fails by raising an error. */
+  /** Runs in its own transaction. An exception rolls it back. */
   up(connection: Connection): void
 }
 
-/** The steps that take a file from one version to the next, in ascending order. */
+/** All migrations in ascending order. */
 export const MIGRATIONS: readonly Migration[] = [
   v1,
   v2,

@@ -1,6 +1,6 @@
 import type { Migration } from './registry.ts'
 
-/** A migration that also names itself in the log when it fails. */
+/** Wraps a migration so that a failure is logged with its name. */
 export function reported(migration: Migration): Migration {
   return {
     ...migration,

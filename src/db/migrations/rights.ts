@@ -3,7 +3,7 @@ import type { PermissionKey } from '../permissionCatalogue.ts'
 import { insertIfMissing } from '../schema.ts'
 import { inList } from '../sql.ts'
 
-/** New rights: the key of each and what it permits. */
+/** Permission keys with their descriptions. */
 export type NewRights = Partial<Record<PermissionKey, string>>
 
 export const ADMINISTRATOR = 'role_company_admin'
@@ -12,8 +12,8 @@ export const HR = 'role_hr'
 export const PRODUCTION = 'role_production'
 
 /**
- * Adds rights and grants them to those of the roles that exist, and to their users. A new file has no roles yet:
- * the seed, which makes them after the migrations, grants them all.
+ * Adds permissions and grants them to those of the given roles that exist, and to their users. A new database
+ * has no roles yet. The seed creates them after the migrations and grants them all permissions they need.
  */
 export function addRights(connection: Connection, rights: NewRights, roles: readonly string[]): void {
   for (const [id, description] of Object.entries(rights)) {
@@ -32,11 +32,14 @@ export function addRights(connection: Connection, rights: NewRights, roles: read
   copyToUsers(connection, keys)
 }
 
-/** Users have the rights of their roles in any case, so an upgrade does not fail for want of the copies. */
+/**
+ * Copies the grants to the users of the roles. An error is only logged, because users have the permissions
+ * of their roles anyway.
+ */
 function copyToUsers(connection: Connection, keys: readonly string[]): void {
   const { sql, params } = inList('granted.permission_id', keys)
   try {
-    // An id that begins with "up_" tells a copy from a right that an administrator gave.
+    // The prefix "up_" marks copies, in contrast to permissions that an administrator has granted.
     connection.run(
       `INSERT OR IGNORE INTO user_permissions (id, company_id, user_id, permission_id)
        SELECT 'up_' || LOWER(HEX(RANDOMBLOB(6))), users.company_id, users.id, granted.permission_id
