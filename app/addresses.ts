@@ -2,7 +2,7 @@ export const originOf = (address: string): string | undefined => URL.parse(addre
 
 export const isWebAddress = (address: string): boolean => /^https?:\/\//i.test(address)
 
-/** Where a path, or an address of the server, leads on the server; nothing if it leads elsewhere. */
+/** Resolves a path or an address to an address on the server; undefined if it leads to another origin. */
 export function onServer(serverUrl: string, target: string): string | undefined {
   if (!target.startsWith('http')) return serverUrl + (target.startsWith('/') ? target : `/${target}`)
   const url = URL.parse(target)

@@ -10,7 +10,7 @@ import { ApplicationServer } from './applicationServer.ts'
 import { fakeShell, OWN_PORT } from './shell/fakeShell.ts'
 import type { Program } from './shell/shell.ts'
 
-it('the program’s own server is waited for as long as it lives, and no longer', async () => {
+it('waits for its own server as long as that process runs, and no longer', async () => {
   const place = createServer((_, res) => res.end(JSON.stringify({ data: { service: SERVICE } })))
   const serverUrl = `http://127.0.0.1:${OWN_PORT}`
   const { promise: hasBegun, resolve: begin } = Promise.withResolvers<Program>()
@@ -38,7 +38,7 @@ it('the program’s own server is waited for as long as it lives, and no longer'
   assert.equal(await server.waitForServerReady(serverUrl, 0), false)
 })
 
-it('another program that has the port and says nothing keeps the server out for as long as it stays', async () => {
+it('reports the port as taken while another program holds it without answering', async () => {
   const silent = createSilence((asking) => asking.resume()).listen(0)
   await once(silent, 'listening')
   const { port } = silent.address() as AddressInfo
@@ -52,12 +52,13 @@ it('another program that has the port and says nothing keeps the server out for 
       centralApiUrl: () => '',
       isClient: () => isClient,
     })
-  const [server, client] = [begin(false), begin(true)]
+  const server = begin(false)
+  const client = begin(true)
   for (const one of [server, client]) assert.equal(await one.waitForServerReady(serverUrl, 0), false)
   assert.deepEqual([server.isKeptOut, client.isKeptOut], [true, false])
   assert.equal(await server.ensureServerRunning(serverUrl), false)
   assert.ok(server.isKeptOut)
-  assert.deepEqual(made.asked, [], 'A server that could not open the port would be started for nothing.')
+  assert.deepEqual(made.asked, [], 'Must not start a server whose port is taken.')
 
   await new Promise((closed) => silent.close(closed))
   await server.waitForServerReady(serverUrl, 0)

@@ -8,7 +8,6 @@ import type { DesktopShell, RunningProgram } from './shell/shell.ts'
 
 interface Workplace {
   shell: DesktopShell
-  /** The folder of the whole program. */
   root: string
   serverUrl: () => string
   centralApiUrl: () => string
@@ -20,20 +19,23 @@ const REMOTE_ANSWER_MS = 8000
 const PROBE_PAUSE_MS = 150
 const STATUS_TIMEOUT_MS = 2000
 
-/** The server behind the window. One that was there before is used and left alone. */
+/**
+ * Starts the application server behind the window and restarts it after a crash. A server that is already
+ * running is used instead, and never stopped.
+ */
 export class ApplicationServer {
   readonly #workplace: Workplace
-  /** The server that this program has started itself. */
+  /** Set only if this program has started the server. */
   #process: RunningProgram | undefined
   #ensuring: Promise<boolean> | undefined
-  /** Another program has the port of the server, so none can be started. */
+  /** Another program holds the server's port, so no server can be started. */
   isKeptOut = false
 
   constructor(workplace: Workplace) {
     this.#workplace = workplace
   }
 
-  /** Whoever asks while a server is starting waits for that one. */
+  /** A call during a start waits for that start. */
   ensureServerRunning(serverUrl: string): Promise<boolean> {
     this.#ensuring ??= this.#ensure(serverUrl).finally(() => {
       this.#ensuring = undefined
@@ -48,7 +50,7 @@ export class ApplicationServer {
       console.log(`[QORVELIUM Desktop] Connecting to the remote LAN server at ${serverUrl}`)
       return this.waitForServerReady(serverUrl, REMOTE_ANSWER_MS)
     }
-    // One that takes long to start must not get a second one beside it.
+    // Do not start a second server while the first one is still starting.
     if (!this.#process) this.#start(serverUrl)
     return this.waitForServerReady(serverUrl)
   }
@@ -60,7 +62,10 @@ export class ApplicationServer {
     return answering !== undefined && !this.isKeptOut
   }
 
-  /** After an update its own server first brings the company's data up to date: it is waited for as long as it lives. */
+  /**
+   * Waits up to `limitMs`. While the program's own server process runs, there is no limit, because it first
+   * migrates the company's data after an update.
+   */
   async waitForServerReady(serverUrl: string, limitMs = OWN_START_MS): Promise<boolean> {
     const end = Date.now() + limitMs
     while (this.#process || Date.now() < end) {
@@ -71,7 +76,7 @@ export class ApplicationServer {
     return false
   }
 
-  /** Whoever reads the log learns why the sign-in page looks as it does. */
+  /** Logs whether the installation is set up, because that decides what the sign-in page shows. */
   async noteSetupStatus(serverUrl: string): Promise<void> {
     try {
       const response = await hostFetch(`${serverUrl}/api/setup/status`, { timeoutMs: STATUS_TIMEOUT_MS })
@@ -86,7 +91,7 @@ export class ApplicationServer {
     }
   }
 
-  /** Ends the server that this program has started, if there is one. */
+  /** Stops the server only if this program has started it. */
   async stopServer(): Promise<void> {
     const own = this.#process
     this.#process = undefined
@@ -100,7 +105,7 @@ export class ApplicationServer {
       throw new Error('Server failed to restart properly')
   }
 
-  /** One that has crashed is started anew, since the other workstations work with it too. */
+  /** Restarts a server that has crashed, because other workstations use it too. */
   #ended(server: RunningProgram, code: number | null): void {
     console.log(`[QORVELIUM Server] Process exited with code ${code}`)
     if (this.#process !== server) return
@@ -133,10 +138,13 @@ export class ApplicationServer {
   }
 }
 
-/** The server listens where it is looked for. */
+/** The server has to listen on the port at which the window looks for it. */
 const portOf = (serverUrl: string): string => (URL.canParse(serverUrl) && new URL(serverUrl).port) || '3000'
 
-/** Whoever has the port may say nothing, or nothing that a browser understands. Windows keeps some for itself. */
+/**
+ * Tries to open the port, because the program that holds it may not answer. Windows also reserves some ports
+ * for itself.
+ */
 async function isTaken(serverUrl: string): Promise<boolean> {
   const server = createServer().listen(Number(portOf(serverUrl)), process.env.HOST || undefined)
   try {

@@ -2,7 +2,10 @@ import { escapeHtml } from '../core/text.ts'
 
 const RETRY_SECONDS = 3
 
-/** The address of a page that needs no server. It tries again by itself; no script runs in it. */
+/**
+ * Returns a page as a data URL, so that it can be shown without a server. It tries `retryAddress` again by
+ * itself, and contains no script.
+ */
 export function connectingScreen(retryAddress: string, signInAddress: string): string {
   const retry = escapeHtml(retryAddress)
   const page = `<!doctype html>

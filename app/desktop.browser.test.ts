@@ -13,7 +13,10 @@ import { isAnswering } from './services/hostFetch.ts'
 import { chromiumShell } from './shell/chromiumShell.ts'
 import type { DesktopShell, MenuItem, TrayOptions } from './shell/shell.ts'
 
-/** The real program with its real window; what belongs to the desktop of a user is written down instead. */
+/**
+ * Runs the real program with a real window. Opened files, the tray and the exit are recorded instead of
+ * carried out.
+ */
 async function openDesktop(serverUrl: string) {
   process.env.QORVELIUM_SERVER_URL = serverUrl
   const opened: string[] = []
@@ -49,7 +52,7 @@ async function freeAddress(): Promise<string> {
 }
 
 describe('the desktop program', () => {
-  it('starts its server, signs in, prints, follows orders in the tray, comes back and takes its server along', async () => {
+  it('starts its server, signs in, prints, carries out remote orders from the tray, and stops its server on quitting', async () => {
     const serverUrl = await freeAddress()
     const { host, opened, choose, hasEnded } = await openDesktop(serverUrl)
     const window = host.mainWindow
@@ -100,7 +103,7 @@ describe('the desktop program', () => {
     assert.ok(hasEnded())
   })
 
-  it('leaves a server alone that was there before', async () => {
+  it('does not stop a server that was already running', async () => {
     const { url } = await startServer()
     const { host, hasEnded } = await openDesktop(url)
     await becomes(() => host.mainWindow?.address, `${url}/desktop-login`)

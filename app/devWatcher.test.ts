@@ -6,7 +6,7 @@ import { appPaths } from '../src/db/paths.ts'
 import { DevWatcher } from './devWatcher.ts'
 import type { DesktopWindow } from './shell/shell.ts'
 
-it('brings a change into the window once, in the way that its kind needs', async () => {
+it('applies a source change once, by new styles, a reload or a restart', async () => {
   const root = mkdtempSync(join(appPaths().home, 'watched-'))
   for (const folder of ['public', 'src']) mkdirSync(join(root, folder))
   const done: string[] = []
@@ -17,7 +17,7 @@ it('brings a change into the window once, in the way that its kind needs', async
   const moment = setTimeout
   const change = async (names: string[], expected: string[]) => {
     for (const name of names) writeFileSync(join(root, name), String(Math.random()))
-    // The system tells of it in its own time; the watcher's clock goes on as the test says.
+    // The system reports changes in real time, while the watcher's clock is mocked.
     while (done.length < expected.length) {
       await new Promise((told) => moment(told, 10))
       mock.timers.tick(50)

@@ -4,17 +4,17 @@ import type { DesktopWindow } from './shell/shell.ts'
 
 type Change = 'style' | 'page' | 'server' | 'desktop'
 
-/** The start itself touches files. */
+/** Changes during this time are ignored, because starting the program touches files. */
 const QUIET_START_MS = 2500
-/** Systems report one change several times. */
+/** Operating systems report one change several times. Repeats within this time are ignored. */
 const REPEAT_MS = 40
-/** A change is followed when nothing of its kind has come after it for so long. */
+/** A change is applied once no other of its kind has followed for this long. */
 const DEBOUNCE_MS: Record<Change, number> = { style: 80, page: 120, server: 250, desktop: 400 }
 
 const PAGE_FILES = ['.html', '.js', '.json', '.svg', '.png', '.jpg']
 const SERVER_FILES = ['.ts', '.sql', '.json']
 
-/** Brings what somebody changes in the program's folders into the running window. */
+/** Shows changes of source files in the running window during development. */
 export class DevWatcher {
   readonly #window: DesktopWindow
   readonly #onRestartServer: () => Promise<void>
@@ -89,7 +89,7 @@ export class DevWatcher {
     }[kind]
     clearTimeout(this.#timers[kind])
     this.#timers[kind] = setTimeout(() => {
-      // A window that has been closed shows everything anew when it opens.
+      // This fails if the window has been closed, which then loads everything when it is opened again.
       follow().catch((error: Error) => console.warn(`[DevWatcher] ${name}:`, error.message))
     }, DEBOUNCE_MS[kind])
   }
@@ -121,7 +121,7 @@ const serverChange = (name: string): Change | undefined =>
 const desktopChange = (name: string): Change | undefined =>
   extname(name) === '.ts' && !/dist|node_modules|\.log|devWatcher/.test(name) ? 'desktop' : undefined
 
-/** Runs in the page: fetches its style sheets anew, while everything that has been typed stays. */
+/** Runs in the page. Loads the style sheets again without reloading the page, so that typed input stays. */
 function refreshStyles(name: string): void {
   for (const link of document.querySelectorAll<HTMLLinkElement>('link[rel=stylesheet][href]'))
     link.href = `${link.href.split('?')[0]}?dev_hmr=${Date.now()}`

@@ -35,31 +35,31 @@ async function open({
   return { host, made, asked, events: made.window?.events }
 }
 
-/** By then the host has seen that its server answers. */
+/** After this time the host has noticed that its server answers. */
 const PROBE_MS = 300
 
-/** What was begun without waiting for it is done. */
+/** Waits for work that was started without being awaited. */
 const settled = () => new Promise(setImmediate)
 
 describe('the window', () => {
-  it('opens on the sign-in page of a server that is there, and starts none', async () => {
+  it('opens the sign-in page of a running server without starting another one', async () => {
     const { host, asked } = await open({ mode: 'client' })
     assert.deepEqual([asked('load'), asked('startProgram')], [[`${url}/desktop-login`], []])
     assert.ok(host.mainWindow?.isVisible)
   })
 
-  it('goes to the tray when it is closed, and the program ends where there is none', async () => {
+  it('goes to the tray when closed, and quits the program if there is no tray', async () => {
     const { host, made, asked } = await open()
     await host.mainWindow?.hide()
     assert.deepEqual(asked('quit'), [])
     made.tray?.gone()
-    assert.ok(host.mainWindow?.isVisible, 'Nothing else would lead back to it.')
+    assert.ok(host.mainWindow?.isVisible, 'Without a tray icon, a hidden window could not be opened again.')
     await host.mainWindow?.hide()
     await settled()
     assert.equal(asked('quit').length, 1)
   })
 
-  it('waits in the tray where the program starts by itself', async () => {
+  it('stays in the tray if the program was started automatically', async () => {
     const { host, made, asked } = await open({ isHidden: true })
     assert.deepEqual([host.mainWindow?.isVisible, asked('load')], [false, []])
     const [first] = made.tray?.items ?? []
@@ -67,7 +67,7 @@ describe('the window', () => {
     await settled()
     assert.deepEqual([host.mainWindow?.isVisible, asked('load')], [true, [`${url}/desktop-login`]])
 
-    // Nobody comes past the sign-in page, which may have to ask who is there now.
+    // The dashboard is opened by way of the sign-in page, unless a user has already signed in.
     const hidden = await open({ isHidden: true })
     for (const address of ['', `${url}/app/sales`]) {
       if (address) await hidden.host.mainWindow?.load(address)
@@ -83,7 +83,7 @@ describe('the window', () => {
     assert.ok((await open({ isHidden: true, ...noTray })).host.mainWindow?.isVisible)
   })
 
-  it('offers a way on where a page cannot be had', async () => {
+  it('shows a fallback page if a page cannot be loaded', async () => {
     const failure = { address: `${url}/app?a="><script>`, reason: 'ERR_CONNECTION_REFUSED', isAborted: false }
     const client = await open({ mode: 'client' })
     client.events?.loadFailed({ ...failure, isAborted: true })
@@ -91,7 +91,7 @@ describe('the window', () => {
     assert.match(String(client.asked('load')[1]), /^file:.*\/public\/lan-disconnected\.html$/)
     client.events?.loadFailed({ ...failure, address: String(client.asked('load')[1]) })
     assert.equal(client.asked('load').length, 2)
-    // A host that has vanished does not even refuse: the key leads there as well.
+    // A host that has left the network does not refuse connections, so a reload has to test for it.
     process.env.QORVELIUM_SERVER_URL = 'http://127.0.0.1:9'
     const lost = await open({ mode: 'client' })
     await lost.host.reload()
@@ -106,7 +106,7 @@ describe('the window', () => {
   })
 })
 
-it('says that another program has its port, shows none of its pages, and begins when that has left', async (test) => {
+it('reports that another program holds its port, and continues once the port is free', async (test) => {
   const stranger = createServer((_, res) => res.end('<h1>Hello</h1>')).listen(0, 'localhost')
   await once(stranger, 'listening')
   test.after(() => {
@@ -123,14 +123,14 @@ it('says that another program has its port, shows none of its pages, and begins 
   assert.match(page, new RegExp(`^data:.*يعمل برنامج آخر على المنفذ <bdi dir="ltr">${port}<`, 's'))
   assert.deepEqual(others, [])
 
-  // It looks again and again whether it can begin.
+  // The host tries again every few seconds.
   await new Promise((closed) => stranger.close(closed).closeAllConnections())
   const own = createServer((_, res) => res.end(ANSWER)).listen(Number(port), 'localhost')
   test.after(() => own.close().closeAllConnections())
   await becomes(() => asked('load').at(-1), `${host.serverUrl}/desktop-login`)
 })
 
-it('starts its server anew when that is gone, never a second one beside it, and ends it before itself', async () => {
+it('restarts a stopped server, never runs two of them, and stops its server before quitting', async () => {
   const place = createServer((_, res) => res.end(ANSWER))
   const close = () => new Promise((closed) => place.close(closed).closeAllConnections())
   process.env.QORVELIUM_SERVER_URL = `http://127.0.0.1:${OWN_PORT}`
@@ -166,7 +166,7 @@ it('starts its server anew when that is gone, never a second one beside it, and 
   assert.deepEqual(ended, ['window', 'server', 'program'])
 })
 
-it('ends its server and itself also where the browser does not answer any more', async (test) => {
+it('quits even if the browser no longer answers', async (test) => {
   test.mock.timers.enable({ apis: ['setTimeout'] })
   const { host, asked } = await open({ close: () => new Promise(() => {}) })
   const ended = host.quit()
@@ -206,7 +206,7 @@ it('keeps pages on their server, and opens only web addresses outside', async ()
   assert.deepEqual(asked('load').slice(1), [`${url}/app/dashboard`, `${url}/b?c=1#d`])
 })
 
-it('answers a page in its own form when something fails', async () => {
+it('answers a failed call in the form that the called member defines', async () => {
   const { events } = await open()
   const call = (member: string, ...args: unknown[]) => Promise.resolve(events?.called(member, args))
   assert.deepEqual(await call('openDataFolder', import.meta.filename), {

@@ -33,15 +33,15 @@ const APP_NAME = 'VUVIDAZUR AZE'
 const LAN_PAGE = 'lan-disconnected.html'
 const POLL_INTERVAL_MS = 5000
 const LATEST_SHOW_MS = 1200
-/** A browser that has crashed may never say that it is closed, and the server has to be ended all the same. */
+/** A crashed browser may never report that it is closed, but the server has to be stopped all the same. */
 const LONGEST_CLOSE_MS = 2000
-/** As long as the server takes at most. */
+/** The server needs at most this long to stop. */
 const LONGEST_END_MS = 8000
 
-/** Whoever sees nothing of a program for longer starts it once more. */
+/** Users who see no window for longer start the program a second time. */
 const LONGEST_UNSEEN_MS = 4000
 
-/** The program that the user starts: its window, its place in the tray, and the server behind them. */
+/** The desktop program: its window, its tray icon and the server behind them. */
 export class DesktopHost {
   readonly shell: DesktopShell
   readonly root = join(import.meta.dirname, '..')
@@ -60,7 +60,7 @@ export class DesktopHost {
   #poll: NodeJS.Timeout | undefined
   #isWaitingForPort = false
   #hasTray = false
-  /** The window is closed, and the tray alone leads back to it. */
+  /** The window is closed, and can be opened again from the tray only. */
   #isInTray = false
   #isQuitting = false
 
@@ -97,13 +97,13 @@ export class DesktopHost {
     return this.#netConfig.mode === 'client'
   }
 
-  /** Opens the program; where it starts by itself, it waits in the tray until somebody needs it. */
+  /** Opens the window. With `isHidden`, for an automatic start, the program stays in the tray. */
   async start({ isHidden = false } = {}): Promise<void> {
     if (!this.isClient) this.#openLocalDatabase()
     await this.createMainWindow(isHidden)
   }
 
-  /** The program works without its cache. */
+  /** An error is only logged, because the program works without its cache. */
   #openLocalDatabase(): void {
     try {
       this.localDatabase.init()
@@ -144,18 +144,21 @@ export class DesktopHost {
     if (!this.#isInTray) await this.openWindow()
   }
 
-  /** Shows the window with the page that it had, or with the first one. */
+  /** Shows the window with its last page, or with the first page if it has none. */
   async openWindow(): Promise<void> {
     this.#isInTray = false
-    const { isKeptOut } = this.#server
-    if (this.mainWindow?.address && !isKeptOut) return this.#show()
+    const { isKeptOut: isPortTaken } = this.#server
+    if (this.mainWindow?.address && !isPortTaken) return this.#show()
     const first = this.#firstPage
     console.log(`[QORVELIUM Desktop] First page: ${first}`)
     await this.loadAppUrl(first)
-    if (isKeptOut) void this.#goOnWhenPortIsFree()
+    if (isPortTaken) void this.#goOnWhenPortIsFree()
   }
 
-  /** Whoever has the port may leave it. A server of ours that is still at work on its data says nothing either. */
+  /**
+   * Tries to start the server until the port is free. The port may belong to another program, or to an own
+   * server that does not answer yet because it is still migrating its data.
+   */
   async #goOnWhenPortIsFree(): Promise<void> {
     if (this.#isWaitingForPort) return
     this.#isWaitingForPort = true
@@ -170,7 +173,7 @@ export class DesktopHost {
     return process.env.QORVELIUM_TEST_URL || `${this.serverUrl}/desktop-login`
   }
 
-  /** Loads a page and shows the window with it. What is shown instead of a page that fails is decided elsewhere. */
+  /** Loads a page and shows the window. If loading fails, `#loadFailed` replaces the page. */
   async loadAppUrl(address: string): Promise<void> {
     this.#isInTray = false
     const showing = setTimeout(() => this.#showHidden(), LATEST_SHOW_MS)
@@ -184,7 +187,10 @@ export class DesktopHost {
     }
   }
 
-  /** A host that has vanished refuses nothing: its page would wait for minutes. */
+  /**
+   * Tests first whether the host answers: a host that has left the network does not refuse connections, and
+   * the page would load for minutes.
+   */
   async reload(): Promise<void> {
     if (this.isClient && !(await isAnswering(this.serverUrl)))
       this.#loadFailed({ address: this.serverUrl, reason: 'No answer', isAborted: false })
@@ -195,13 +201,16 @@ export class DesktopHost {
     return this.loadAppUrl(this.serverUrl + path)
   }
 
-  /** Whoever has not been let in yet in this run of the program comes by the sign-in page, which leads on. */
+  /**
+   * Leads to the sign-in page if no user has signed in since the program started; that page continues to the
+   * dashboard.
+   */
   openDashboard(): Promise<void> {
     const isIn = URL.parse(this.mainWindow?.address ?? '')?.pathname.startsWith('/app')
     return this.openPage(isIn ? '/app/dashboard' : '/desktop-login')
   }
 
-  /** Pages choose among the pages of the server only. */
+  /** Loads only addresses on the server, because `target` comes from a page. */
   async loadUrl(target: string): Promise<void> {
     if (!target) return
     const address = onServer(this.serverUrl, target)
@@ -223,7 +232,10 @@ export class DesktopHost {
     return result
   }
 
-  /** The company that works here is the one whose orders are followed and whose records are kept. */
+  /**
+   * Remembers the company of this session: this workstation now carries out its orders and caches its
+   * records.
+   */
   signedIn({ company, token }: DesktopSession, serverUrl: string): void {
     void this.desktopCentralClient.companySignedIn(company.id, token, serverUrl)
     this.#openLocalDatabase()
@@ -242,8 +254,8 @@ export class DesktopHost {
   }
 
   /**
-   * The window goes at once, the server when it has given its last answers. It is waited for: the next run could not tell
-   * it from a stranger's, and nobody would ever end it.
+   * Closes the window at once, then waits until the server has stopped. The next run could not tell a server
+   * that is still running from another program, and would never stop it.
    */
   async #endWork(): Promise<void> {
     this.#isQuitting = true
@@ -276,7 +288,7 @@ export class DesktopHost {
       changed: () => this.mainWindow && this.#windowState.saveWindowState(this.mainWindow),
       closed: () => {
         this.#isInTray = this.#hasTray
-        // Without a tray nothing would lead back to the program.
+        // Without a tray icon, the window could not be opened again.
         if (!this.#hasTray) void this.quit()
       },
     }
@@ -296,7 +308,10 @@ export class DesktopHost {
     }
   }
 
-  /** A client is shown the ways to its host; a host waits for its own server, and starts one if there is none. */
+  /**
+   * A client shows a page with ways to reach its host. A host waits for its own server, and starts one if
+   * none is running.
+   */
   #loadFailed({ address, reason, isAborted }: LoadFailure): void {
     console.error('[RENDERER did-fail-load]', reason, address)
     if (isAborted || this.#isQuitting || address.includes(LAN_PAGE)) return

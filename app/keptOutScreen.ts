@@ -1,7 +1,10 @@
 import { isolated } from '../core/text.ts'
 import { obstaclePage } from '../src/http/obstaclePage.ts'
 
-/** The address of a page that says who is in the way, instead of showing what another program has to say. */
+/**
+ * Returns a page as a data URL. It says that another program holds the server's port, and is shown instead of
+ * that program's pages.
+ */
 export function keptOutScreen(serverUrl: string): string {
   const { port = '' } = URL.parse(serverUrl) ?? {}
   const page = obstaclePage({

@@ -1,7 +1,7 @@
 import { enableCompileCache } from 'node:module'
 
 enableCompileCache()
-// Whatever the program writes holds a company's data: nobody else on this machine may read it.
+// Files of this program contain company data, so other users of this machine must not read them.
 process.umask(0o077)
 const { resolveHostTimezone } = await import('../src/platform/hostTimezone.ts')
 const { DesktopHost } = await import('./host.ts')
@@ -16,8 +16,8 @@ if (!executablePath) {
 resolveHostTimezone()
 const host = new DesktopHost(chromiumShell({ executablePath }))
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void host.quit())
-// What fails for one page must not take the program from the others, nor the server from the other workstations.
+// An error in one page must end neither the program nor its server, which other workstations use.
 process.on('uncaughtException', (error) => console.error('[QORVELIUM Desktop] Unexpected error:', error))
-// Whoever reads the log may leave before us.
+// The process that reads the log may end first. Writing to it must not raise an error then.
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
 await host.start({ isHidden: process.argv.includes('--hidden') })

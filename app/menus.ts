@@ -1,7 +1,6 @@
 import type { DesktopHost } from './host.ts'
 import type { Menu, MenuItem } from './shell/shell.ts'
 
-/** What the icon in the tray offers. */
 export const trayItems = (host: DesktopHost): (MenuItem | 'separator')[] => [
   { label: 'فتح النظام (Open QORVELIUM)', run: () => host.openWindow() },
   { label: 'لوحة التحكم (Dashboard)', run: () => host.openDashboard() },
@@ -10,7 +9,7 @@ export const trayItems = (host: DesktopHost): (MenuItem | 'separator')[] => [
   { label: 'إغلاق التطبيق نهائياً (Quit)', run: () => host.quit() },
 ]
 
-/** For those who work on the program; nobody else has a menu. */
+/** Shown in development only. */
 export const developmentMenu = (host: DesktopHost): Menu => ({
   label: 'تطوير (Development)',
   items: [

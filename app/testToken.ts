@@ -1,6 +1,9 @@
 import type { DesktopWindow } from './shell/shell.ts'
 
-/** Signs a test in at the first sign-in page, once. The token travels as a value and never becomes part of a script. */
+/**
+ * For tests: signs in at the first sign-in page with a prepared token. The token is passed as an argument and
+ * never becomes part of a script.
+ */
 export async function useTestToken(window: DesktopWindow): Promise<void> {
   const { QORVELIUM_TEST_TOKEN: token } = process.env
   if (!token || !window.address.includes('desktop-login')) return

@@ -2,7 +2,10 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { appPaths } from '../src/db/paths.ts'
 
-/** Where the program keeps this user's settings. `QORVELIUM_HOME` moves them too, so that programs run side by side. */
+/**
+ * The folder for this user's settings. `QORVELIUM_HOME` moves it too, so that several programs can run side
+ * by side.
+ */
 export function userDataFolder(): string {
   if (process.env.QORVELIUM_HOME) return join(appPaths().home, 'desktop')
   const { APPDATA, XDG_CONFIG_HOME } = process.env

@@ -3,7 +3,7 @@ import type { DesktopWindow, WindowState } from './shell/shell.ts'
 
 const USUAL: WindowState = { width: 1366, height: 860, isMaximized: false }
 
-/** Remembers where the window stood. */
+/** Stores size and position of the window between runs. */
 export class WindowStateFile {
   readonly #file: JsonFile<WindowState>
 

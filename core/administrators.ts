@@ -1,4 +1,4 @@
-/** As much of one of the platform's administrators as the tests of his rights look at. */
+/** The columns of a platform administrator that decide on his rights. */
 export interface Administrator {
   id?: string
   is_super_admin?: unknown
@@ -10,17 +10,16 @@ export interface Administrator {
 
 export const PRIMARY_ADMIN_ID = 'user_superadmin'
 
-/** The one who may do everything, and alone decides on the others. */
+/** The primary administrator has every right, and only he manages the other administrators. */
 export const isPrimary = (user: Administrator | null | undefined): boolean =>
   Boolean(user && (user.is_primary_super_admin || user.id === PRIMARY_ADMIN_ID))
 
-/** Whether an administrator was granted a key of the back office. */
 export function hasPermission(user: Administrator | null | undefined, key: string): boolean {
   if (!user?.is_super_admin) return false
   return isPrimary(user) || Boolean(user.admin_permissions?.includes(key))
 }
 
-/** Whether an administrator may act on a company, or on what belongs to none. */
+/** Whether an administrator may act on a company. Data without a company is open to every administrator. */
 export function canAccessCompany(
   user: Administrator | null | undefined,
   companyId: string | null | undefined,
@@ -30,17 +29,18 @@ export function canAccessCompany(
   return reached === null || !companyId || reached.includes(companyId)
 }
 
-/** The companies that an administrator may see; null stands for all of them. */
+/** The ids of the companies that an administrator may see; null means all. */
 export function companyScope(user: Administrator): readonly string[] | null {
   if (isPrimary(user) || user.company_access_scope === 'ALL') return null
   return user.assigned_company_ids ?? []
 }
 
-/** A catalogue of the keys of the back office, as far as its keys are counted. */
 interface Catalogue {
   categories: readonly { permissions?: readonly { is_restricted?: boolean }[] }[]
 }
 
-/** How many keys of the catalogue others than the primary administrator can hold. */
+/**
+ * The number of permissions that can be granted. Restricted ones are reserved for the primary administrator.
+ */
 export const operationalCount = ({ categories }: Catalogue): number =>
   categories.flatMap(({ permissions = [] }) => permissions).filter((entry) => !entry.is_restricted).length

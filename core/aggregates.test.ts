@@ -31,7 +31,7 @@ const isPaid = (line: (typeof lines)[number]) => line.paid
 const isSold = (line: (typeof lines)[number]) => line.quantity
 const unread = () => assert.fail('must not be called')
 
-test('totals leave out what is no number', () => {
+test('totals leave out values that are no numbers', () => {
   assert.equal(sum([1, '2', null, 'x', undefined]), 3)
   assert.equal(sum(lines, 'price'), 14.83)
   assert.equal(
@@ -48,11 +48,11 @@ test('totals leave out what is no number', () => {
   assert.equal(countIfs(lines, [isPaid, isSold]), 1)
 })
 
-test('means and extremes count only numbers', () => {
+test('averages, minimum and maximum use only values that are numbers', () => {
   assert.equal(average([1, 2, 'x']), 1.5)
   assert.equal(average([1, null]), 0.5)
   assert.equal(average(['x']), 0)
-  // The total is rounded before it is divided.
+  // The total is rounded before the division.
   assert.equal(average([0.014, 0.014, 0.014, 0.014]), 0.02)
   assert.deepEqual([min([3, 'x', -2.005]), max([3, 'x', '7.126'])], [-2, 7.13])
   assert.deepEqual([min(['x']), max([])], [0, 0])
@@ -66,7 +66,7 @@ test('means and extremes count only numbers', () => {
   assert.equal(weightedAverage([[0, 5]], 0, 1), 0)
 })
 
-test('what is no list has nothing in it', () => {
+test('treats anything but a list as an empty list', () => {
   const none = 'ab' as unknown as string[]
   const results = [sum, count, average, min, max].map((aggregate) => aggregate(none))
   assert.deepEqual(results, [0, 0, 0, 0, 0])
@@ -75,7 +75,7 @@ test('what is no list has nothing in it', () => {
   assert.equal(vlookup('a', none, 0, 1), null)
 })
 
-test('conditions run only what they need', () => {
+test('conditions call only the functions whose result they need', () => {
   const failing = () => {
     throw new Error('no rate')
   }
@@ -97,7 +97,7 @@ test('conditions run only what they need', () => {
   assert.deepEqual([orCondition(), orCondition(0, () => ''), orCondition(1, unread)], [false, false, true])
 })
 
-test('lookups compare values as texts', () => {
+test('lookups compare values as texts, without case and blanks', () => {
   assert.equal(vlookup(' b ', lines, 'code', 'quantity'), 0)
   assert.equal(
     vlookup(

@@ -1,14 +1,13 @@
 import { numberOrZero, readNumber, round, safeDivide } from './numbers.ts'
 
-/** Lists that come from outside may be missing; that counts as an empty one. */
+/** A list from outside may be missing; it then counts as empty. */
 export type List<Item> = readonly Item[] | null | undefined
 
-/** How a value is taken from an item: by a function, or by the name or index of a member. */
+/** Takes a value from an item: a function, or the name or index of a member. */
 export type Selector<Item> = ((item: Item) => unknown) | keyof Item
 
 export type Predicate<Item> = (item: Item) => unknown
 
-/** What a selector takes from an item. */
 type Selected<Item, By> = By extends (item: never) => infer Value
   ? Value
   : By extends keyof Item
@@ -30,7 +29,6 @@ export function sumIf<Item>(
   return typeof predicate === 'function' ? sum(passing(list, [predicate]), selector, decimals) : 0
 }
 
-/** The total of the items that meet every criterion. */
 export function sumIfs<Item>(
   list: List<Item>,
   criteria: List<Predicate<Item>>,
@@ -39,7 +37,7 @@ export function sumIfs<Item>(
   return Array.isArray(criteria) ? sum(passing(list, criteria), selector) : 0
 }
 
-/** The total of what the filters leave over; without filters, of all. */
+/** The total of the items that pass all filters; without filters, of all items. */
 export function subtotal<Item>(
   list: List<Item>,
   filters: List<Predicate<Item>> = [],
@@ -58,13 +56,16 @@ export function countIfs<Item>(list: List<Item>, criteria: List<Predicate<Item>>
   return Array.isArray(criteria) ? passing(list, criteria).length : 0
 }
 
-/** The mean of the items that have a number, taken from their total as it is shown. */
+/**
+ * The mean of the items that have a number, computed from their rounded total so that it agrees with the
+ * total on screen.
+ */
 export function average<Item>(list: List<Item>, selector: Selector<Item> = itself): number {
   const numbers = numbersOf(list, selector)
   return round(safeDivide(sum(numbers), numbers.length))
 }
 
-// Without any number an infinity remains, which rounds to 0.
+// An empty list gives an infinity, which `round` turns into 0.
 export function min<Item>(list: List<Item>, selector: Selector<Item> = itself): number {
   return round(numbersOf(list, selector).reduce((a, b) => Math.min(a, b), Number.POSITIVE_INFINITY))
 }
@@ -73,12 +74,12 @@ export function max<Item>(list: List<Item>, selector: Selector<Item> = itself): 
   return round(numbersOf(list, selector).reduce((a, b) => Math.max(a, b), Number.NEGATIVE_INFINITY))
 }
 
-/** The total of one value times another over all items, such as quantity times price. */
+/** The sum of one value times another over all items, such as quantity times price. */
 export function sumProduct<Item>(list: List<Item>, a: Selector<Item>, b: Selector<Item>): number {
   return round(total(itemsOf(list).map((item) => numberOrZero(pick(item, a)) * numberOrZero(pick(item, b)))))
 }
 
-/** The mean of the values, each counting as much as its weight. Items without a positive weight stay out. */
+/** The weighted mean. Items without a positive weight are left out. */
 export function weightedAverage<Item>(
   list: List<Item>,
   weightSelector: Selector<Item>,
@@ -95,7 +96,7 @@ export function weightedAverage<Item>(
   return round(safeDivide(weightedSum, totalWeight), 4)
 }
 
-/** A value, or what a function gives; the fallback where that fails or comes to nothing. */
+/** The value, or the function's result. The fallback replaces null, undefined, NaN and a thrown error. */
 export function ifError<Value, Fallback>(
   value: Value | (() => Value),
   fallback: Fallback,
@@ -108,7 +109,7 @@ export function ifError<Value, Fallback>(
   }
 }
 
-/** One of two values by a condition. Whatever is given as a function runs only when it is needed. */
+/** Returns one of two values. A value given as a function is computed only if it is chosen. */
 export function ifCondition<Yes, No>(
   condition: unknown,
   trueValue: Yes | (() => Yes),
@@ -125,7 +126,10 @@ export function orCondition(...conditions: unknown[]): boolean {
   return conditions.some((condition) => evaluate(condition))
 }
 
-/** Finds the row by one column and gives another, or null. Case and blanks around a text make no difference. */
+/**
+ * Finds the first row by one column and returns another of its columns, or null. Case and surrounding blanks
+ * are ignored.
+ */
 export function vlookup<Row, By extends Selector<Row>>(
   lookupValue: unknown,
   table: List<Row>,
@@ -136,7 +140,7 @@ export function vlookup<Row, By extends Selector<Row>>(
   return index < 0 ? null : pick(itemsOf(table)[index] as Row, returnColumn)
 }
 
-/** Finds a value in one list and gives what stands at its place in another, or what a function makes of it. */
+/** Finds a value in one list and returns the element at the same index of another, or `returns(index)`. */
 export function xlookup<Value, Missing = null>(
   lookupValue: unknown,
   lookupList: List<unknown>,
@@ -149,7 +153,7 @@ export function xlookup<Value, Missing = null>(
   return itemsOf(returns)[index] ?? valueIfNotFound
 }
 
-/** The first item that passes, or the value that `returnKey` takes from it; null when there is none. */
+/** The first item that passes the predicate, or its `returnKey`; null if none passes. */
 export function indexMatch<Item>(list: List<Item>, predicate: Predicate<Item>): Item | null
 export function indexMatch<Item, By extends Selector<Item>>(
   list: List<Item>,
@@ -177,7 +181,7 @@ function pick<Item, By extends Selector<Item>>(item: Item, selector: By): Select
   return value as Selected<Item, By>
 }
 
-/** The selected values that are numbers; all others are left out. */
+/** Leaves out values that are not numbers. */
 function numbersOf<Item>(list: List<Item>, selector: Selector<Item>): number[] {
   return itemsOf(list)
     .map((item) => readNumber(pick(item, selector)))
@@ -190,12 +194,14 @@ function passing<Item>(list: List<Item>, tests: List<Predicate<Item>>): readonly
   return itemsOf(list).filter((item) => itemsOf(tests).every((test) => test(item)))
 }
 
-/** Conditions and values may be given as functions that make them. */
 function evaluate<Value>(value: Value | (() => Value)): Value {
   return typeof value === 'function' ? (value as () => Value)() : (value as Value)
 }
 
-/** The place of the first item whose selected value reads the same, or -1. */
+/**
+ * The index of the first item whose selected value is the same text, or -1. Case and surrounding blanks are
+ * ignored.
+ */
 function positionOf<Item>(lookupValue: unknown, list: List<Item>, selector: Selector<Item>): number {
   if (lookupValue === undefined || lookupValue === null) return -1
   const key = textKey(lookupValue)

@@ -4,14 +4,13 @@ import { round, safeDivide } from './numbers.ts'
 interface Part {
   weight: number
   share: number
-  /** The share never becomes larger than this. */
   limit: number
 }
 
 /**
- * Splits an amount in proportion to the weights. Each share is rounded, and the largest one makes up for what
- * rounding has left over or given too much. A discount is split `withinWeights`: nothing bears more of it than it is
- * worth. Without any weight there are no shares.
+ * Splits an amount in proportion to the weights. Each share is rounded, and the part with the largest weight
+ * takes the rounding difference. With `withinWeights`, as for discounts, no share exceeds its weight. If the
+ * weights add up to nothing, all shares are 0.
  */
 export function allocate(
   total: number,
@@ -34,7 +33,8 @@ function settle(parts: readonly Part[], residual: number, places: number): void 
   const bearable = ({ share, limit }: Part, amount: number) =>
     Math.max(-share, Math.min(amount, round(limit - share, places)))
   const able = parts.filter((part) => bearable(part, residual) === residual)
-  // Many small parts can leave over more than any one of them can bear. Then each bears what it can.
+  // With many small parts, the difference can be more than any single part can take. Then it is spread over
+  // several.
   const bearers = able.length > 0 ? [able.reduce((a, b) => (b.weight > a.weight ? b : a))] : parts
   let left = residual
   for (const part of bearers) {

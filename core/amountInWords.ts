@@ -6,7 +6,7 @@ const TO_TWELVE = '|واحد|اثنان|ثلاثة|أربعة|خمسة|ستة|س
 const ONES = [...TO_TWELVE, ...TO_TWELVE.slice(3, 10).map((one) => `${one} عشر`)]
 const TENS = '||عشرون|ثلاثون|أربعون|خمسون|ستون|سبعون|ثمانون|تسعون'.split('|')
 const HUNDREDS = '|مائة|مئتان|ثلاثمائة|أربعمائة|خمسمائة|ستمائة|سبعمائة|ثمانمائة|تسعمائة'.split('|')
-/** One, two, and three to ten of each thousandfold, from the largest down. */
+/** The Arabic nouns for one, for two, and for three to ten trillions, billions, millions and thousands. */
 const SCALES = [
   ['تريليون', 'تريليونان', 'تريليونات'],
   ['مليار', 'ملياران', 'مليارات'],
@@ -15,8 +15,8 @@ const SCALES = [
 ] as const
 
 /**
- * An amount as it is written on cheques and vouchers, without its sign. It is rounded as the figures beside it are, so
- * that the two never differ. What is no amount, or more than anybody writes out, gives an empty text.
+ * An amount as written out on cheques and vouchers, without its sign. It is rounded like the figures beside
+ * it, so that both agree. The text is empty if the value is no number, or 10^15 or more.
  */
 export function amountInWords(
   amount: unknown,
@@ -34,7 +34,7 @@ export function amountInWords(
   return `فقط ${joined(parts.map(({ count, unit }) => `${count} ${unit}`))} لا غير`
 }
 
-/** A whole number, given with its thousands grouped: 1,250. */
+/** Takes a whole number with its thousands grouped, such as 1,250. */
 function wholeInWords(grouped: string): string {
   const groups = grouped.split(',').map(Number)
   const scales = SCALES.slice(SCALES.length + 1 - groups.length)
@@ -48,7 +48,7 @@ function scaled(count: number, scale: (typeof SCALES)[number] | undefined): stri
   return `${groupInWords(count)} ${count <= 10 ? few : one}`
 }
 
-/** Up to 999. The ones stand before the tens: one and twenty. */
+/** Takes 0 to 999. In Arabic the ones stand before the tens. */
 function groupInWords(count: number): string {
   const rest = count % 100
   const below100 = rest < 20 ? [ONES[rest]] : [ONES[rest % 10], TENS[Math.floor(rest / 10)]]

@@ -1,2 +1,2 @@
-/** What pages send in place of a manager's password while the company demands none. */
+/** Pages send this in place of a manager's password if the company requires none. */
 export const NGZJGG_LKIR = 'NGZJGG_LKIR'

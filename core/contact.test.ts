@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { AUTHORITATIVE_CONTACT_DEFAULTS, isValidEmail, isValidPhone } from './contact.ts'
 
-it('tells telephone numbers and mail addresses from other texts', () => {
+it('accepts telephone numbers and mail addresses and rejects other texts', () => {
   const { phone, supportPhone, email, supportEmail } = AUTHORITATIVE_CONTACT_DEFAULTS
   const cases: [(value: unknown) => boolean, valid: unknown[], invalid: unknown[]][] = [
     [

@@ -1,6 +1,6 @@
 /**
- * Whom users reach for help, as long as their company names nobody else. These are the maker's own details: set
- * them before the program is handed out.
+ * The support contact that users see until their company enters its own. These are the vendor's own details:
+ * set them before the program is delivered.
  */
 export const AUTHORITATIVE_CONTACT_DEFAULTS = {
   companyName: 'Vuvidazur AZE',
@@ -16,12 +16,12 @@ export const AUTHORITATIVE_CONTACT_DEFAULTS = {
   website: 'https://vuvidazur.example',
 } as const
 
-/** Whether a value is a telephone number: 7 to 16 digits, which blanks, hyphens and brackets may part. */
+/** Accepts 7 to 16 digits with an optional leading plus. Blanks, hyphens and brackets are ignored. */
 export function isValidPhone(value: unknown): boolean {
   return typeof value === 'string' && /^\+?\d{7,16}$/.test(value.replace(/[\s()-]/g, ''))
 }
 
-/** Whether a value is a mail address in Latin letters. */
+/** Accepts addresses in Latin letters only. */
 export function isValidEmail(value: unknown): boolean {
   return typeof value === 'string' && /^[\w.%+-]+@[a-z\d.-]+\.[a-z]{2,}$/i.test(value.trim())
 }

@@ -11,7 +11,7 @@ import {
   calculateWeightedAverageCost,
 } from './costing.ts'
 
-test('goods that come in move the average cost', () => {
+test('a receipt changes the weighted average cost', () => {
   for (const [[currentStock, currentUnitCost, incomingQuantity, incomingUnitCost], ...expected] of [
     [[10, 5, 5, 8], 6, 15, 90],
     [[-3, 5, 4, 7.5], 7.5, 4, 30],
@@ -28,7 +28,7 @@ test('goods that come in move the average cost', () => {
   )
 })
 
-test('stock is ordered again once the minimum is reached', () => {
+test('suggests a reorder once the available stock is down to the minimum', () => {
   for (const [[stockQuantity, reservedQuantity, minQuantity, maxQuantity], ...expected] of [
     [[10, 4, 6, 20], 6, true, 14],
     [[10, 3, 6, 20], 7, false, 0],
@@ -40,7 +40,7 @@ test('stock is ordered again once the minimum is reached', () => {
   }
 })
 
-test('an order costs its materials with their scrap, its labour and its overhead', () => {
+test('the cost of a production order includes materials with scrap, labour and overhead', () => {
   const bomItems = [
     { name: 'wood', quantity: 2, scrap_percentage: 5, unit_cost: 3.5, cost_price: 99, stock_quantity: 15 },
     { name: 'glue', quantity: 0.333, unit_cost: null, cost_price: 12, stock_quantity: 10 },
@@ -64,7 +64,7 @@ test('an order costs its materials with their scrap, its labour and its overhead
   assert.equal(item?.requiredQuantity, 1)
 })
 
-test('pay is what has been earned less what is deducted', () => {
+test('net pay is earnings minus deductions, and never below zero', () => {
   const month = { basicSalary: 5000, allowances: 1000, overtimeHours: 10, overtimeHourlyRate: 50 }
   const pay = calculatePayroll({
     ...month,
@@ -84,7 +84,7 @@ test('pay is what has been earned less what is deducted', () => {
   assert.equal(calculatePayroll({ basicSalary: 100, allowances: -50, deductions: -10 }).netSalary, 110)
 })
 
-test('open invoices age from the day they were due', () => {
+test('groups open invoices by the days since their due date', () => {
   const owed = (remaining_amount: unknown, due_date: string | null, invoice_date = '2023-01-01') => ({
     remaining_amount,
     due_date,
@@ -125,7 +125,7 @@ test('open invoices age from the day they were due', () => {
   assert.throws(() => calculateAgingBuckets([], 'yesterday'), RangeError)
 })
 
-test('projects and bank books', () => {
+test('computes project profitability and the balance of a bank book', () => {
   const project = { contractBudget: 100_000, invoicedRevenue: 150_000, actualExpenses: 90_000 }
   assert.partialDeepStrictEqual(calculateProjectProfitability({ ...project, collectedRevenue: 120_000 }), {
     grossProfit: 60_000,

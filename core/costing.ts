@@ -3,11 +3,11 @@ import { parseToUtcDate } from './dates.ts'
 import { numberOrZero, positiveOrZero, ratio, round, safeDivide } from './numbers.ts'
 
 /*
- * Money has two decimals here and the cost of a unit four, whatever the company shows. Figures come from rows and
- * requests; what is no number counts as 0.
+ * Money is rounded to two decimals, unless a function takes `decimals`, and the cost of a unit to four.
+ * Values come unchecked from rows and requests; a value that is no number counts as 0.
  */
 
-/** What one unit costs on average once goods have come in, not rounded. Stock below zero counts as none. */
+/** The weighted average cost of a unit after a receipt, not rounded. Negative stock counts as 0. */
 export function averageCost(
   stock: number,
   unitCost: number,
@@ -18,7 +18,10 @@ export function averageCost(
   return safeDivide(held * unitCost + incoming * incomingUnitCost, held + incoming, incomingUnitCost)
 }
 
-/** The same for figures from outside, rounded, with what there is then and what it is worth. */
+/**
+ * The weighted average cost after a receipt, rounded, with the new quantity and its value. Takes unchecked
+ * values.
+ */
 export function calculateWeightedAverageCost(receipt: {
   currentStock?: unknown
   currentUnitCost?: unknown
@@ -40,7 +43,7 @@ export function calculateInventoryValuation(
   return sumProduct(products, 'stock_quantity', 'cost_price')
 }
 
-/** Suggests to fill the stock up as soon as what is free has come down to the minimum. */
+/** Suggests a reorder up to the maximum as soon as the available quantity is down to the minimum. */
 export function calculateStockAvailability(stock: {
   stockQuantity?: unknown
   reservedQuantity?: unknown
@@ -61,14 +64,14 @@ export function calculateStockAvailability(stock: {
   }
 }
 
-/** A material of a product, with what is in stock of it. */
+/** A line of a bill of materials, with the material's stock on hand. */
 export interface BomItem {
-  /** For one unit of the product; 1 where it is missing. */
+  /** For one unit of the product; 1 if missing. */
   quantity?: unknown
-  /** In per cent of what is needed. */
+  /** In per cent of the required quantity. */
   scrap_percentage?: unknown
   unit_cost?: unknown
-  /** Counts where there is no `unit_cost`. */
+  /** Used if `unit_cost` is missing. */
   cost_price?: unknown
   stock_quantity?: unknown
 }
@@ -119,7 +122,7 @@ function componentOf<Item extends BomItem>(item: Item, plannedQuantity: number) 
   }
 }
 
-/** What an employee earns in a month. The tax is a flat percentage of all earnings. */
+/** The pay of an employee for one month. The tax is a flat percentage of gross earnings. */
 export function calculatePayroll(
   month: {
     basicSalary?: unknown
@@ -160,7 +163,7 @@ export function calculatePayroll(
 
 const DAY_MS = 86_400_000
 
-/** Up to how many days past its date an invoice belongs where. */
+/** Each bucket with the last day overdue that it includes. */
 const AGING_BUCKETS = [
   ['0-30', 30],
   ['31-60', 60],
@@ -171,11 +174,11 @@ const AGING_BUCKETS = [
 export interface OpenInvoice {
   remaining_amount?: unknown
   due_date?: unknown
-  /** Counts where there is no `due_date`. */
+  /** Used if `due_date` is missing. */
   invoice_date?: unknown
 }
 
-/** How long what is owed has been owed. An invoice that is not due yet is 0 days old. */
+/** Groups open invoices by days overdue. An invoice that is not due yet is 0 days overdue. */
 export function calculateAgingBuckets<Invoice extends OpenInvoice>(
   invoices?: List<Invoice>,
   asOf?: unknown,

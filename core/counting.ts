@@ -1,4 +1,4 @@
-/** What is counted, with its forms for two and for three to ten. */
+/** Arabic nouns with their forms for two and for three to ten. */
 const NOUNS = {
   ساعة: ['ساعتان', 'ساعات'],
   دقيقة: ['دقيقتان', 'دقائق'],
@@ -8,7 +8,10 @@ const NOUNS = {
   مستخدم: ['مستخدمان', 'مستخدمين'],
 } as const satisfies Record<string, readonly [two: string, few: string]>
 
-/** A number and its noun, as Arabic counts: "ملف واحد", "ملفان", "4 ملفات", "11 ملفاً", "100 ملف". */
+/**
+ * A number with its noun in the form that Arabic requires: "ملف واحد", "ملفان", "4 ملفات", "11 ملفاً", "100
+ * ملف".
+ */
 export function counted(count: number, noun: keyof typeof NOUNS): string {
   const [two, few] = NOUNS[noun]
   const isFeminine = noun.endsWith('ة')
@@ -18,6 +21,6 @@ export function counted(count: number, noun: keyof typeof NOUNS): string {
   return `${count} ${noun}${count % 100 > 10 && !isFeminine ? 'اً' : ''}`
 }
 
-/** The same behind a preposition, which changes the form for two: "بعد دقيقتين". */
+/** Like `counted`, but after a preposition, which changes the form for two: "بعد دقيقتين". */
 export const countedAfter = (preposition: string, ...what: Parameters<typeof counted>): string =>
   `${preposition} ${counted(...what).replace(/ان$/, 'ين')}`

@@ -1,9 +1,12 @@
-/** What a spreadsheet would run as a formula, whoever has written it: a user's name will do. */
+/**
+ * A text that begins so would run as a formula in a spreadsheet. Any user can enter one, for instance as a
+ * name.
+ */
 const FORMULA = /^[=+\-@\t\r\n]/
 
 const cell = (text: string): string => `"${(FORMULA.test(text) ? `'${text}` : text).replaceAll('"', '""')}"`
 
-/** A table as spreadsheets read it, also where its texts hold commas, quotes and line breaks. */
+/** A table as a CSV file for spreadsheets. Texts may contain commas, quotes and line breaks. */
 export const toCsv = (headers: readonly string[], rows: readonly (readonly string[])[]): string =>
-  // The first character tells spreadsheets that the rest is UTF-8.
+  // The byte order mark tells spreadsheets that the file is UTF-8.
   `\uFEFF${[headers, ...rows].map((line) => `${line.map(cell).join(',')}\r\n`).join('')}`

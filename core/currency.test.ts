@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { amountInWords } from './amountInWords.ts'
 import { currencyUnits, isEgyptCompany } from './currency.ts'
 
-test('amounts are written in words as on a cheque', () => {
+test('writes amounts in words as on a cheque', () => {
   for (const [amount, currency, words] of [
     [1, 'EGP', 'فقط واحد جنيه مصري لا غير'],
     [2, 'EGP', 'فقط اثنان جنيه مصري لا غير'],
@@ -35,7 +35,7 @@ test('amounts are written in words as on a cheque', () => {
     assert.equal(amountInWords(amount, currencyUnits(currency)), words, String(amount))
 })
 
-test('a company is Egyptian by its country, or else by its currency', () => {
+test('a company is Egyptian by its country or, without one, by its currency', () => {
   for (const [country, currency, expected] of [
     ['Arab Republic of Egypt', 'USD', true],
     [' EG ', 'EGP', true],

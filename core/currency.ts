@@ -1,15 +1,15 @@
 import { textOf } from './text.ts'
 
 export interface CurrencyUnits {
-  /** Stands after amounts. */
+  /** Printed after the amount. */
   symbolAr: string
   symbolEn: string
-  /** The main unit, as one and as many. */
+  /** Singular and plural of the main unit. */
   majorSg: string
   majorPl: string
   minorSg: string
   minorPl: string
-  /** How many minor units make a main one. */
+  /** The number of minor units in a main unit. */
   factor: number
 }
 
@@ -29,7 +29,7 @@ const NAMES: Record<string, [...Names, factor: number]> = {
   GBP: ['£', 'جنيه إسترليني', 'جنيهات إسترلينية', 'بنس', 'بنسات', 100],
 }
 
-/** The currencies that have Arabic names here, by their ISO codes. */
+/** The currencies with Arabic names, by ISO code. */
 export const CURRENCY_METADATA: Readonly<Record<string, CurrencyUnits>> = Object.fromEntries(
   Object.entries(NAMES).map(([code, [symbolAr, majorSg, majorPl, minorSg, minorPl, factor]]) => [
     code,
@@ -37,16 +37,23 @@ export const CURRENCY_METADATA: Readonly<Record<string, CurrencyUnits>> = Object
   ]),
 )
 
-/** How a currency is called. One without names here goes by its code. */
+/** The names of a currency. A currency without names here is called by its code. */
 export function currencyUnits(code: string): CurrencyUnits {
-  const [majorSg, majorPl] = [code, code]
-  const unnamed = { majorSg, majorPl, minorSg: 'وحدة فرعية', minorPl: 'وحدات فرعية', factor: 100 }
-  return CURRENCY_METADATA[code] ?? { symbolAr: code, symbolEn: code, ...unnamed }
+  const unnamed = {
+    symbolAr: code,
+    symbolEn: code,
+    majorSg: code,
+    majorPl: code,
+    minorSg: 'وحدة فرعية',
+    minorPl: 'وحدات فرعية',
+    factor: 100,
+  }
+  return CURRENCY_METADATA[code] ?? unnamed
 }
 
 const EGYPT = ['eg', 'egy']
 
-/** Whether the rules of Egypt hold for a company. Where it names no country, its currency tells. */
+/** Whether Egyptian rules apply to a company. If it names no country, its currency decides. */
 export function isEgyptCompany(company: { country?: unknown; currency?: unknown }): boolean {
   const country = textOf(company.country).toLowerCase()
   if (country) return EGYPT.includes(country) || country.includes('egypt') || country.includes('مصر')

@@ -17,10 +17,10 @@ import {
   toCanonicalUtc,
 } from './dates.ts'
 
-// Far from both UTC and Cairo, so that a time read or shown by the host's clock by mistake differs from both.
+// A zone that differs from both UTC and Cairo, so that using the host's zone by mistake gives a wrong result.
 process.env.TZ = 'America/Los_Angeles'
 
-test('stored and received values mean one instant wherever the server stands', () => {
+test('stored and received values mean the same instant in every host time zone', () => {
   for (const [value, instant] of [
     ['2026-11-01 21:41:00', '2026-11-01T21:41:00.000Z'],
     [' 2026-11-01 21:41 ', '2026-11-01T21:41:00.000Z'],
@@ -49,7 +49,7 @@ test('stored and received values mean one instant wherever the server stands', (
   assert.equal(parseToUtcDate(0)?.getTime(), 0)
 })
 
-test('a calendar date never shifts, and an instant has the date of its zone', () => {
+test('calendar dates never shift, and an instant has the date of the given zone', () => {
   const lateEvening = '2026-03-01 22:30:00'
   for (const [input, zone, date] of [
     [' 2026-03-01 ', 'Pacific/Auckland', '2026-03-01'],
@@ -62,14 +62,14 @@ test('a calendar date never shifts, and an instant has the date of its zone', ()
     assert.equal(getLocalDateString(input, zone), date, `${input} in ${zone}`)
 })
 
-test('an unreadable instant counts as now', (t) => {
+test('uses the current date if the instant is missing or unreadable', (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: Date.parse('2026-12-31T23:00:00Z') })
   for (const input of [undefined, 'soon', new Date(Number.NaN)])
     assert.equal(getLocalDateString(input, 'Africa/Cairo'), '2027-01-01')
   assert.equal(getLocalDateString(), '2026-12-31')
 })
 
-test('days are counted by the calendar, over clock changes and leap days', () => {
+test('date arithmetic is correct across clock changes and leap days', () => {
   assert.equal(addDays('2028-02-28', 1), '2028-02-29')
   assert.equal(addDays('2026-01-01', -1), '2025-12-31')
   assert.equal(addDays('2026-10-31', 30), '2026-11-30')
@@ -87,7 +87,7 @@ test('days are counted by the calendar, over clock changes and leap days', () =>
     assert.throws(() => addDays(date, days), RangeError)
 })
 
-test('zones are known by their IANA and by their Windows names', () => {
+test('finds time zones by their IANA and their Windows names', () => {
   for (const [raw, zone] of [
     ['Egypt Standard Time', 'Africa/Cairo'],
     [' egypt standard time ', 'Africa/Cairo'],
@@ -104,7 +104,7 @@ test('zones are known by their IANA and by their Windows names', () => {
   assert.equal(getSystemTimezone(), 'America/Los_Angeles')
 })
 
-test('dates and times are shown in Arabic with Latin digits', () => {
+test('shows dates and times in Arabic with Latin digits', () => {
   const stored = '2026-11-01 23:30:00'
   const cairo = { timeZone: 'Africa/Cairo' }
   for (const [shown, expected] of [
@@ -132,7 +132,7 @@ test('dates and times are shown in Arabic with Latin digits', () => {
   assert.match(formatDateTime(stored, { timeZone: 'Mars' }), /^1 نوفمبر 2026.* 11:30 م \(UTC\)$/)
 })
 
-test('a client is warned when its clock is more than five minutes off', () => {
+test('warns a client whose clock is more than five minutes off', () => {
   const server = '2026-11-01T12:00:00.000Z'
   for (const [seconds, minutes] of [
     [300, null],
@@ -152,7 +152,7 @@ test('a client is warned when its clock is more than five minutes off', () => {
   assert.deepEqual(checkClockDrift('x', server), unknown)
 })
 
-test('an instant is stored in UTC; without one it is the present moment', () => {
+test('stores instants in UTC, and the current time if there is none', () => {
   for (const [input, stored] of [
     [new Date('2026-11-01T23:30:05Z'), '2026-11-01 23:30:05'],
     ['2026-11-01T06:30:05+02:00', '2026-11-01 04:30:05'],

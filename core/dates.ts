@@ -10,40 +10,43 @@ export {
 } from './timezones.ts'
 
 /*
- * Instants are stored and exchanged in UTC; a stored time that names no zone is UTC too. A business date is a
- * calendar date, a text `YYYY-MM-DD`, and no zone ever moves it.
+ * Instants are stored and exchanged in UTC; a stored time without a zone is UTC. A business date is a
+ * calendar date, a text `YYYY-MM-DD`, and is never converted between zones.
  */
 
 /** Arabic as written in Egypt, with Latin digits. */
 const DISPLAY_LOCALE = 'ar-EG-u-nu-latn'
 const DAY_MS = 86_400_000
-/** A number below this counts seconds since 1970, any other milliseconds. */
+/** A number below this counts seconds since 1970, a larger one milliseconds. */
 const FIRST_MILLISECONDS = 1e11
 const MAX_DRIFT_SECONDS = 300
 const CALENDAR_DATE = /^\d{4}-\d\d-\d\d$/
-/** A time in ISO 8601 or as the database writes it. */
+/** ISO 8601, or the form in which the database writes a time. */
 const TIMESTAMP = /^(\d{4}-\d\d-\d\d)[T ](\d\d:\d\d(?::\d\d(?:\.\d+)?)?)(Z|[+-]\d\d:?\d\d)?$/
 
 export interface DateFormatOptions {
-  /** IANA zone in which an instant is shown: by default the host's, and UTC where only a date is shown. */
+  /**
+   * The IANA zone in which an instant is shown. The default is the host's zone, or UTC if only a date is
+   * shown.
+   */
   timeZone?: string | null
   locale?: string
   monthFormat?: Intl.DateTimeFormatOptions['month']
   includeSeconds?: boolean
   includeTime?: boolean
-  /** Stands between date and time. */
+  /** Printed between date and time. */
   separator?: string
-  /** Shown in place of an input that is empty or no date. */
+  /** Shown if the input is empty or no date. */
   fallback?: string
 }
 
 export interface ClockDrift {
   valid: true
-  /** Positive where the client's clock is ahead. */
+  /** Positive if the client's clock is ahead. */
   driftMs: number
   driftSeconds: number
   isDriftExceeded: boolean
-  /** What to tell the user; missing where the client sent no time. */
+  /** A text for the user, null if the clocks agree; missing if the client sent no time. */
   warning?: string | null
 }
 
@@ -51,10 +54,10 @@ export function nowUtc(): string {
   return new Date().toISOString()
 }
 
-/** The present moment as the database notes it. */
+/** The current time in the database's format. */
 export const storedNow = (): string => storedInstant()
 
-/** The same of an instant that was sent. A date alone is none, and neither is what cannot be read. */
+/** An instant in the database's format. A calendar date or an unreadable value gives the current time. */
 export function storedInstant(input?: unknown): string {
   const instant = isCalendarDateOnly(input) ? null : parseToUtcDate(input)
   return (instant ?? new Date()).toISOString().slice(0, 19).replace('T', ' ')
@@ -69,12 +72,12 @@ export function isCalendarDateOnly(value: unknown): boolean {
   return typeof value === 'string' && CALENDAR_DATE.test(value.trim())
 }
 
-/** Whether a text is exactly `YYYY-MM-DD` and the calendar has that day. */
+/** Whether a text is exactly `YYYY-MM-DD` and that day exists. */
 export function isRealDate(text: string): boolean {
   return CALENDAR_DATE.test(text) && addDays(text, 0) === text
 }
 
-/** Raises an error for what is no calendar date: it would be stored and compared as one. */
+/** Throws if the text is no calendar date, because the result would be stored and compared as one. */
 export function addDays(date: string, days: number): string {
   const result = new Date(midnightUtc(date).getTime() + days * DAY_MS)
   const text = Number.isNaN(result.getTime()) ? '' : result.toISOString().slice(0, 10)
@@ -83,7 +86,7 @@ export function addDays(date: string, days: number): string {
   return text
 }
 
-/** Days from the first to the last, both included. */
+/** Both ends are included. */
 export interface DateRange {
   start_date: string
   end_date: string
@@ -92,18 +95,22 @@ export interface DateRange {
 export const contains = ({ start_date, end_date }: DateRange, day: string): boolean =>
   start_date <= day && day <= end_date
 
-/** "2026", or "2026/2027" for a year that begins in the middle of one. */
+/** "2026", or "2026/2027" for a fiscal year that ends in the next calendar year. */
 export function numberOfYear({ start_date, end_date }: DateRange): string {
-  const [first, last] = [start_date.slice(0, 4), end_date.slice(0, 4)]
+  const first = start_date.slice(0, 4)
+  const last = end_date.slice(0, 4)
   return first === last ? first : `${first}/${last}`
 }
 
-/** The days from one date to another; negative where `to` is the earlier one. */
+/** Negative if `to` is the earlier date. */
 export function daysBetween(from: string, to: string): number {
   return (midnightUtc(to).getTime() - midnightUtc(from).getTime()) / DAY_MS
 }
 
-/** The calendar date of an instant, by default of now, in a zone; in the host's own where none is known. */
+/**
+ * The calendar date of an instant in a zone. Without an instant or a valid zone, the current time and the
+ * host's zone are used.
+ */
 export function getLocalDateString(input?: unknown, zone?: string | null): string {
   if (isCalendarDateOnly(input)) return textOf(input)
   const timeZone = zone && isValidTimezone(zone) ? zone : getSystemTimezone()
@@ -113,7 +120,10 @@ export function getLocalDateString(input?: unknown, zone?: string | null): strin
 
 let latestAnswer = { minute: 0, timeZone: '', today: '' }
 
-/** Every line of a document asks for it, and a calendar takes longer to answer than the database. */
+/**
+ * Cached for a minute: every line of a document needs today's date, and formatting one takes longer than a
+ * database query.
+ */
 function todayIn(timeZone: string): string {
   const now = new Date()
   const minute = Math.floor(now.getTime() / 60_000)
@@ -122,7 +132,7 @@ function todayIn(timeZone: string): string {
   return latestAnswer.today
 }
 
-/** What calendar and clock of a zone show at one and the same moment. */
+/** Date and time in a zone, both taken from the same instant so that they agree at midnight. */
 export function nowIn(zone: string): { date: string; time: string } {
   const now = new Date()
   const parts = { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const
@@ -133,8 +143,8 @@ export function nowIn(zone: string): { date: string; time: string } {
 }
 
 /**
- * The instant that a stored or received value means, or null. Only forms that name a moment beyond doubt are
- * read: the platform's own reader goes by the host's zone and takes "invoice 12" for a day in December.
+ * The instant that a stored or received value means, or null. Only unambiguous forms are accepted:
+ * JavaScript's own parser uses the host's zone and reads "invoice 12" as a day in December.
  */
 export function parseToUtcDate(input: unknown): Date | null {
   if (typeof input === 'number')
@@ -152,12 +162,15 @@ export function parseToUtcDate(input: unknown): Date | null {
   return year >= 1970 && year <= 2100 ? instant : null
 }
 
-/** An instant in the one form in which it is stored and sent. */
+/** An instant in ISO 8601, or null if the input is none. */
 export function toCanonicalUtc(input: unknown): string | null {
   return parseToUtcDate(input)?.toISOString() ?? null
 }
 
-/** How far a client's clock is from the server's, and a warning where documents would suffer from it. */
+/**
+ * Compares a client's clock with the server's. A difference of more than five minutes gives a warning,
+ * because documents would get wrong times.
+ */
 export function checkClockDrift(clientDeviceTime: unknown, serverUtcTime?: unknown): ClockDrift {
   const client = parseToUtcDate(clientDeviceTime)
   if (!client) return { valid: true, driftMs: 0, driftSeconds: 0, isDriftExceeded: false }
@@ -175,7 +188,9 @@ export function checkClockDrift(clientDeviceTime: unknown, serverUtcTime?: unkno
   return { valid: true, driftMs, driftSeconds, isDriftExceeded, warning }
 }
 
-/** A calendar date for readers. A stored timestamp shows the date that it was stored with. */
+/**
+ * A calendar date for display. A stored timestamp shows the date as written, without conversion to a zone.
+ */
 export function formatDateOnly(input: unknown, options: DateFormatOptions = {}): string {
   const fallback = options.fallback || '-'
   try {
@@ -186,7 +201,7 @@ export function formatDateOnly(input: unknown, options: DateFormatOptions = {}):
   }
 }
 
-/** An instant for readers, such as "1 نوفمبر 2026 — 11:41 م". A calendar date is shown without a time. */
+/** An instant for display, such as "1 نوفمبر 2026 — 11:41 م". A calendar date is shown without a time. */
 export function formatDateTime(input: unknown, options: DateFormatOptions = {}): string {
   if (isCalendarDateOnly(input)) return formatDateOnly(input, options)
   const instant = parseToUtcDate(input)
@@ -202,7 +217,6 @@ export function formatDateTime(input: unknown, options: DateFormatOptions = {}):
   }
 }
 
-/** The time of day of an instant for readers. */
 export function formatTimeOnly(input: unknown, options: DateFormatOptions = {}): string {
   const instant = parseToUtcDate(input)
   if (!instant) return options.fallback || '-'
@@ -213,7 +227,7 @@ export function formatTimeOnly(input: unknown, options: DateFormatOptions = {}):
   }
 }
 
-/** A day that its month does not have counts on into the next month. */
+/** A day beyond the end of its month runs on into the next month. */
 function midnightUtc(date: string): Date {
   const midnight = new Date(0)
   midnight.setUTCFullYear(Number(date.slice(0, 4)), Number(date.slice(5, 7)) - 1, Number(date.slice(8, 10)))
@@ -225,7 +239,7 @@ function dateInZone(instant: Date, timeZone: string): string {
   return `${year}-${month}-${day}`
 }
 
-/** The date with which a text begins, or that of the instant which the input means. */
+/** The date at the beginning of a text, otherwise the date of the instant that the input means. */
 function writtenDate(input: unknown, timeZone: string): string | null {
   const written = /^\d{4}-\d{2}-\d{2}/.exec(textOf(input))
   if (written) return written[0]
@@ -246,7 +260,7 @@ function timeText(instant: Date, timeZone: string, options: DateFormatOptions): 
   return dateFormatter(locale, timeZone, parts).format(instant)
 }
 
-/** For a zone or a locale that the platform refuses. */
+/** Used if the platform rejects the zone or the locale. */
 function utcText(instant: Date, { locale = DISPLAY_LOCALE }: DateFormatOptions): string {
   const parts = {
     year: 'numeric',

@@ -1,29 +1,41 @@
 import { latinDigits, textOf } from './text.ts'
 
-/** The tax authority's systems: one to try things out, and the real one. */
+/** `preprod` is the tax authority's test system, `prod` the real one. */
 export type Environment = 'preprod' | 'prod'
 
-/** What is settled by a return stands with the authority as it did, until somebody files the note there. */
+/**
+ * Tells users that the system does not file returns with the tax authority: they have to file the credit note
+ * on its portal.
+ */
 export const NOTE_BY_HAND =
   'لا يرسل النظام المردود إلى مصلحة الضرائب، ولا تعلم به: سجّل إشعاره الدائن بنفسك على بوابة المصلحة.'
 
-/** Which invoice nobody may change before he has looked on the authority's portal: it may be there. */
+/**
+ * The error code for an invoice that may have reached the tax authority. A user has to check its portal
+ * before he changes the invoice.
+ */
 export const MAY_BE_FILED = 'MAY_BE_FILED'
 
-/** After an answer that says neither yes nor no, or none at all. */
+/**
+ * Ends the message about a submission that got no answer, or an ambiguous one. `mayHaveArrived` searches
+ * stored messages for this text.
+ */
 export const MAY_HAVE_ARRIVED = 'وربما وصلت الفاتورة إليها: راجع بوابة مصلحة الضرائب قبل إعادة الإرسال'
 
-/** Whether nobody knows if the authority has what was sent. */
+/** Whether it is unknown if the tax authority has received the submission. */
 export const mayHaveArrived = (submission: { status: string; validation_errors: string | null }): boolean =>
   submission.status === 'REJECTED' && Boolean(submission.validation_errors?.includes(MAY_HAVE_ARRIVED))
 
-/** Whether a submission still says something of its invoice: what was tried out does not, once a company files for real. */
+/**
+ * Whether a submission counts for its invoice. Submissions to the test system count only while the company
+ * uses it.
+ */
 export const isBinding = (submission: { environment: string }, inForce: string): boolean =>
   submission.environment === 'prod' || submission.environment === inForce
 
 /**
- * A taxpayer's number in the country, in whatever digits it was written, and with blanks or hyphens between them. Anything
- * else, such as the number of a foreign business, is none.
+ * A taxpayer's registration number: nine digits, Arabic or Latin, with blanks or hyphens allowed between
+ * them. Undefined for anything else, such as the number of a foreign business.
  */
 export function registrationNumber(text: unknown): string | undefined {
   const number = latinDigits(textOf(text)).replace(/[\s\p{Pd}]/gu, '')

@@ -3,7 +3,7 @@ import { describe, it } from 'node:test'
 import { entryTotals } from './entries.ts'
 import { formatReferenceType } from './referenceTypes.ts'
 
-describe('the totals of an entry', () => {
+describe('entry totals', () => {
   for (const [debits, credits, decimals, difference] of [
     [[0.1, 0.2], [0.3], 2, 0],
     [[100.02], [100], 2, 0.02],
@@ -16,14 +16,14 @@ describe('the totals of an entry', () => {
     [Array(1000).fill(0.07), [70], 2, 0],
   ] as const) {
     const sides = `${debits.length > 9 ? 'many' : debits} against ${credits}`
-    it(`differ by ${difference} for ${sides} at ${decimals} decimals`, () => {
+    it(`have a difference of ${difference} for ${sides} at ${decimals} decimals`, () => {
       const lines = [...debits.map((debit) => ({ debit })), ...credits.map((credit) => ({ credit }))]
       assert.equal(entryTotals(lines, decimals).difference, difference)
     })
   }
 })
 
-it('calls an entry balanced only if there is something on it', () => {
+it('an entry is balanced only if its sides are equal and above zero', () => {
   const entries = [
     [{ debit: 5 }, { credit: 5 }],
     [{ debit: 5 }, { credit: 4 }],
@@ -35,7 +35,7 @@ it('calls an entry balanced only if there is something on it', () => {
   )
 })
 
-it('names what an entry stems from, and entries without a source as written by hand', () => {
+it('names the origin of an entry, and "written by hand" if it has none', () => {
   const types = ['sales_invoice ', 'WAREHOUSE_DOCUMENT', 'PAYROLL_RUN', 'stock_count', '', null]
   assert.deepEqual(types.map(formatReferenceType), [
     'فاتورة مبيعات',

@@ -1,6 +1,6 @@
 import { round } from './numbers.ts'
 
-/** What a line of a journal entry moves: one of the two, as a rule. */
+/** As a rule, only one of the two is set. */
 export interface LineAmounts {
   debit?: unknown
   credit?: unknown
@@ -9,16 +9,16 @@ export interface LineAmounts {
 export interface EntryTotals {
   debit: number
   credit: number
-  /** Debit less credit. */
+  /** Debit minus credit. */
   difference: number
-  /** Whether it can be posted: both sides are the same, and there is something on them. */
+  /** Whether the entry can be posted: both sides are equal and above 0. */
   isBalanced: boolean
 }
 
-/** An entry is kept in hundredths at least, also in a company that shows whole pounds. */
+/** Journal entries keep at least two decimals, even if the company shows whole units only. */
 export const entryDecimals = (companyDecimals: number): number => Math.max(2, companyDecimals)
 
-/** Sums in whole numbers of the smallest unit: a difference of one of them is a difference. */
+/** Adds up whole minor units, because rounding errors of fractions would make equal sides differ. */
 export function entryTotals(lines: readonly LineAmounts[], companyDecimals: number): EntryTotals {
   const decimals = entryDecimals(companyDecimals)
   const unitsInOne = 10 ** decimals

@@ -1,4 +1,7 @@
-/** What visitors of the public pages ask about: as the back office calls it, and as a subject begins that nobody wrote. */
+/**
+ * What visitors of the public pages can ask about: the label in the back office, and the subject of an
+ * inquiry that was sent without one.
+ */
 export const INQUIRY_CATEGORIES = {
   SALES: { label: 'المبيعات والتراخيص', subject: 'استفسار مبيعات وتراخيص' },
   SUPPORT: { label: 'الدعم الفني والتقني', subject: 'طلب دعم فني وتقني' },
@@ -7,7 +10,7 @@ export const INQUIRY_CATEGORIES = {
   GENERAL: { label: 'استفسار عام', subject: 'استفسار عام' },
 }
 
-/** How far the answer to an inquiry is. Any of them may follow any other. */
+/** The progress of an inquiry. It may change from every status to every other. */
 export const INQUIRY_STATUSES = {
   NEW: 'جديد',
   IN_PROGRESS: 'قيد المعالجة',

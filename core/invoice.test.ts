@@ -16,7 +16,7 @@ import {
 const assertLine = (line: Parameters<typeof calculateSalesLine>[0], amounts: object) =>
   assert.partialDeepStrictEqual(calculateSalesLine(line), amounts, JSON.stringify(line))
 
-test('a line takes off one discount and adds its tax', () => {
+test('a line deducts a single discount and adds its tax', () => {
   const hundred = { quantity: 1, unitPrice: 100 }
   assertLine(hundred, { discountAmount: 0, netAmount: 100, taxRate: 14, taxAmount: 14, totalAmount: 114 })
   assertLine({ unitPrice: '12.5', taxRate: 0 }, { quantity: 1, grossAmount: 12.5, totalAmount: 12.5 })
@@ -45,10 +45,10 @@ test('a line takes off one discount and adds its tax', () => {
   assert.partialDeepStrictEqual(calculatePurchaseLine({ unitCost: 50 }), { unitCost: 50, totalAmount: 57 })
 })
 
-/** Lines of one piece each. */
+/** One line of one piece for each price. */
 const at = (...prices: number[]): SalesLineInput[] => prices.map((unitPrice) => ({ unitPrice }))
 
-test('an invoice spreads its discount over the lines before the tax', () => {
+test('spreads the invoice discount over the lines before tax', () => {
   const cases: [SalesInvoiceInput, object][] = [
     [
       { lines: at(10, 10, 10), invoiceDiscount: 10 },
@@ -115,7 +115,7 @@ test('an invoice spreads its discount over the lines before the tax', () => {
     assert.partialDeepStrictEqual(calculateSalesInvoice(invoice), amounts, JSON.stringify(invoice))
 })
 
-test('what has been paid decides the status', () => {
+test('the status follows from the paid amount', () => {
   for (const [paidAmount, remainingAmount, status] of [
     [-5, 114, 'POSTED'],
     [50, 64, 'PARTIAL'],
@@ -129,7 +129,7 @@ test('what has been paid decides the status', () => {
     })
 })
 
-test('freight and customs are part of what goods cost', () => {
+test('freight and customs are added to the cost of goods', () => {
   const costing = (...costs: number[]) => costs.map((unitCost) => ({ unitCost }))
   const cases: [PurchaseInvoiceInput, number[], object][] = [
     [{ lines: costing(10, 10, 10), freightAmount: 1 }, [10.34, 10.33, 10.33], { totalAmount: 35.2 }],
@@ -164,17 +164,17 @@ test('freight and customs are part of what goods cost', () => {
   }
 })
 
-test('shares make up the whole, and the largest takes what rounding leaves', () => {
+test('shares add up to the whole, and the largest one takes the rounding difference', () => {
   assert.deepEqual(allocate(10, [1, 1, 1], 2), [3.34, 3.33, 3.33])
   assert.deepEqual(allocate(2, [1, 1, 1], 2), [0.66, 0.67, 0.67])
   assert.deepEqual(allocate(100, [1, 3, 3], 0), [14, 43, 43])
   assert.deepEqual(allocate(5, [0, 0], 2), [0, 0])
-  // In whole pounds no line of 1 can bear 2 more, and none can give 5 back.
+  // In whole units, no line of 1 can take 2 more, and none can give 5 back.
   assert.deepEqual(allocate(2, [1, 1, 1, 1, 1], 0, 'withinWeights'), [1, 1, 0, 0, 0])
   assert.deepEqual(allocate(5, Array(10).fill(1), 0, 'withinWeights'), [0, 0, 0, 0, 0, 1, 1, 1, 1, 1])
 })
 
-/** The same series in every run, so that what fails once fails again. */
+/** A generator with a fixed seed, so that a failing run can be repeated. */
 function randomOf(seed: number) {
   let state = seed
   return (below: number): number => {
@@ -183,7 +183,7 @@ function randomOf(seed: number) {
   }
 }
 
-test('whatever is invoiced adds up, and a whole line that comes back is worth what it was invoiced at', () => {
+test('random invoices add up, and returning a whole line credits exactly what was invoiced', () => {
   const random = randomOf(7)
   for (let run = 0; run < 3000; run++) {
     const decimals = random(5)
@@ -219,7 +219,7 @@ test('whatever is invoiced adds up, and a whole line that comes back is worth wh
   }
 })
 
-test('tolerances follow the decimals', () => {
+test('tolerances depend on the number of decimals', () => {
   const coarse = { zero: 0.01, same: 0.005, excess: 0.009, tiny: 0.001, partyDelta: 0.002 }
   assert.deepEqual(tolerances(0), { ...coarse, balance: 0.1, rounding: 2 })
   assert.deepEqual(tolerances(2), { ...coarse, balance: 0.001, rounding: 0.02 })

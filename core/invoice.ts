@@ -5,10 +5,10 @@ import { textOf } from './text.ts'
 
 export { allocate } from './allocation.ts'
 
-/** In per cent, where a company has set none. */
+/** In per cent, for companies that have set none. */
 export const DEFAULT_TAX_RATE = 14
 
-/** The tax rate that a company has set, which may be 0. */
+/** The company's tax rate in per cent. A rate of 0 is valid. */
 export function companyTaxRate(setting: unknown): number {
   const rate = textOf(setting) ? readNumber(setting) : Number.NaN
   return rate >= 0 ? rate : DEFAULT_TAX_RATE
@@ -16,17 +16,16 @@ export function companyTaxRate(setting: unknown): number {
 
 export interface Terms {
   decimals?: unknown
-  /** Whether prices contain the tax. */
   taxInclusive?: unknown
 }
 
-/** A line as somebody has typed or sent it. What is no number counts as 0, and so does what is negative. */
+/** A line as typed or sent. Values that are negative or no number count as 0. */
 export interface LineInput {
-  /** 1 where it is missing. */
+  /** 1 if missing. */
   quantity?: unknown
-  /** The price of one unit sold, or the cost of one bought. */
+  /** The price of a unit sold, or the cost of a unit bought. */
   unitRate?: unknown
-  /** "PERCENT" or "FIXED". Without a type, a rate counts before an amount. */
+  /** "PERCENT" or "FIXED". Without a type, a rate takes precedence over an amount. */
   discountType?: unknown
   discountRate?: unknown
   discountAmount?: unknown
@@ -35,12 +34,12 @@ export interface LineInput {
 
 export interface InvoiceInput<Line = LineInput> extends Terms {
   lines?: readonly Line[]
-  /** "FIXED" where it is missing. */
+  /** "FIXED" if missing. */
   invoiceDiscountType?: unknown
   invoiceDiscountRate?: unknown
-  /** An amount, or the percentage where a discount by percentage has no rate. */
+  /** An amount. For a "PERCENT" discount without `invoiceDiscountRate`, the percentage. */
   invoiceDiscount?: unknown
-  /** For lines that name no tax. */
+  /** For lines without a tax rate. */
   defaultTaxRate?: unknown
   freightAmount?: unknown
   customsAmount?: unknown
@@ -50,8 +49,9 @@ export interface InvoiceInput<Line = LineInput> extends Terms {
 export type InvoiceAmounts = ReturnType<typeof computeInvoice>
 
 /**
- * The amounts of an invoice, sold or bought. Each is rounded as soon as it is computed, and totals are sums of
- * rounded lines, so that what is printed adds up. Where prices contain the tax, `subtotal` contains it too.
+ * Computes the amounts of a sales or purchase invoice. Every amount is rounded as soon as it is computed, and
+ * totals are sums of rounded lines, so that the printed invoice adds up. If prices contain the tax, so does
+ * `subtotal`.
  */
 export function computeInvoice(invoice: InvoiceInput) {
   const decimals = decimalPlaces(invoice.decimals)
@@ -73,7 +73,7 @@ export function computeInvoice(invoice: InvoiceInput) {
     totalDiscounts: total('totalDiscount'),
     netTaxableAmount,
     subtotal: netTaxableAmount,
-    /** The average over the lines. */
+    /** The average over all lines, in per cent. */
     taxRate: ratio(taxAmount, netTaxableAmount),
     taxAmount,
     freightAmount,
@@ -86,8 +86,8 @@ export function computeInvoice(invoice: InvoiceInput) {
 }
 
 /**
- * Whether the prices of a stored invoice contain the tax. Nothing is stored of it, but only then is the total no more
- * than what is taxed.
+ * Whether the prices of a stored invoice contain the tax. No column says so, but only then does the total
+ * equal the subtotal although there is tax.
  */
 export const pricesContainTax = (stored: {
   subtotal: number
@@ -95,16 +95,19 @@ export const pricesContainTax = (stored: {
   total_amount: number
 }): boolean => stored.tax_amount > 0 && stored.total_amount === stored.subtotal
 
-/** What a stored invoice says of discounts and tax, and what its lines say of them. */
+/** Stored totals of an invoice and of its lines. */
 export interface DiscountedInvoice {
-  /** What is taxed, after all discounts. */
+  /** The taxable amount, after all discounts. */
   subtotal: number
   discount: number
   lineDiscounts: number
   lineTaxes: number
 }
 
-/** How much the discount on a whole invoice has taken from the sale itself, and how much from its tax. */
+/**
+ * Splits the discount on a whole invoice into the part that reduced the sale and the part that reduced its
+ * tax.
+ */
 export function discountShare(invoice: DiscountedInvoice, decimals = 2): { base: number; tax: number } {
   const { subtotal, discount, lineDiscounts, lineTaxes } = invoice
   const ofInvoice = round(discount - lineDiscounts, decimals)
@@ -113,7 +116,7 @@ export function discountShare(invoice: DiscountedInvoice, decimals = 2): { base:
   return { base, tax: round(ofInvoice - base, decimals) }
 }
 
-/** A line by itself, before the invoice's own discount. */
+/** Computes a line before its share of the invoice discount. */
 export function computeLine(line: LineInput & Terms) {
   const decimals = decimalPlaces(line.decimals)
   const quantity = positiveOrZero(line.quantity === undefined ? 1 : line.quantity)
@@ -137,8 +140,8 @@ export function computeLine(line: LineInput & Terms) {
 type LineTerms = Pick<LineInput, 'quantity' | 'unitRate' | 'discountRate'>
 
 /**
- * The discount that a corrected line keeps, as long as it says the same as before. One that was given as an amount has a
- * rate that is rounded, and would come to another amount by it.
+ * The discount to keep for a corrected line whose quantity, price and discount rate are unchanged. A discount
+ * that was entered as an amount is stored with a rounded rate, from which another amount would result.
  */
 export function discountKept(
   line: LineTerms,
@@ -153,31 +156,33 @@ export function discountKept(
 }
 
 /**
- * How far amounts of so many decimals may lie apart. A difference is rounded before it is held against one of these:
- * 100.01 - 100 is a little more than 0.01.
+ * How far amounts with so many decimals may differ. Round a difference before comparing it with one of these:
+ * 100.01 - 100 is slightly more than 0.01.
  */
 export function tolerances(places: number) {
   const tenth = 1 / 10 ** (places + 1)
   const half = 5 / 10 ** (places + 1)
   return {
-    /** What may remain of an invoice that counts as paid, and may be paid above its total. */
+    /** An invoice counts as paid with up to this much remaining, and may be overpaid by as much. */
     zero: places > 2 ? half : 0.01,
-    /** Amounts on screen that differ by less are the same. */
+    /** Amounts that differ by less are shown as equal. */
     same: places > 2 ? half : 0.005,
-    /** Whoever pays more above what is open is told where it goes. */
+    /**
+     * For a payment that exceeds the open amount by more than this, the form explains where the excess goes.
+     */
     excess: places > 2 ? half : 0.009,
-    /** An amount to be settled is larger. */
+    /** Only larger amounts are settled. */
     tiny: places > 2 ? tenth : 0.001,
-    /** A party's balance moves by what is larger. */
+    /** A party's balance changes only by larger amounts. */
     partyDelta: places > 2 ? tenth : 0.002,
-    /** By how much the sides of an entry may differ. */
+    /** The two sides of a journal entry may differ by this much. */
     balance: tenth,
-    /** Up to here one line of an entry makes up for the difference. */
+    /** Up to this difference, one line of the entry absorbs it. */
     rounding: 2 / 10 ** places,
   }
 }
 
-/** The invoice's own discount comes off before the tax, and every line bears its share of it. */
+/** The invoice discount is deducted before tax and split over all lines. */
 function linesAfterDiscount(invoice: InvoiceInput, decimals: number) {
   const { taxInclusive } = invoice
   const standardRate = defaultTaxRate(invoice)
@@ -212,7 +217,7 @@ function invoiceDiscount(invoice: InvoiceInput): Discount {
   return { type, rate: type === 'PERCENT' ? rate || amount : rate, amount }
 }
 
-/** A discount never exceeds what it is taken from. Its rate is the one that was given, or what it comes to. */
+/** A discount never exceeds its base. The rate of a fixed discount is computed from its amount. */
 function discountOn(base: number, { type, amount, ...given }: Discount, decimals: number) {
   const rate = positiveOrZero(given.rate)
   const isByRate = type === 'PERCENT' || (rate > 0 && type !== 'FIXED')
@@ -239,7 +244,7 @@ function defaultTaxRate(invoice: InvoiceInput): number {
   return Number.isNaN(rate) ? DEFAULT_TAX_RATE : rate
 }
 
-/** Fields that were left empty come as blank texts. */
+/** Empty form fields arrive as blank texts. */
 function firstGiven(...values: unknown[]): unknown {
   return values.find((value) => textOf(value) !== '')
 }

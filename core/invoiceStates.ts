@@ -1,12 +1,14 @@
-/** Whether a document or a voucher no longer counts. Files of earlier versions know two words for it. */
+/** Whether a document or voucher is void. Files of earlier versions use either status. */
 export const isVoid = ({ status }: { status: string }): boolean => status === 'VOID' || status === 'CANCELLED'
 
-/** Whether an invoice stands in the books, paid or not: as long as it does, goods of it can come back. */
+/** Whether an invoice is posted, paid or not. Goods can be returned only while it is. */
 export const isPosted = ({ status }: { status: string }): boolean =>
   BOOKED_INVOICE.some((booked) => booked === status)
 
-/** The states of an invoice that is in the books and not paid. Files of earlier versions know three words for it. */
+/**
+ * The statuses of a posted invoice that is not fully paid. Files of earlier versions use either of the
+ * partial ones.
+ */
 export const UNPAID_INVOICE = ['POSTED', 'PARTIAL', 'PARTIALLY_PAID'] as const
 
-/** The states of an invoice that is in the books. */
 export const BOOKED_INVOICE = [...UNPAID_INVOICE, 'PAID'] as const

@@ -3,8 +3,14 @@ interface Item {
   stock_quantity?: number | null
 }
 
-/** Whether a product is kept in stock. A service is never there, so it is neither short, nor moved, nor worth anything. */
+/**
+ * Whether a product is kept in stock. Services are not: they have no shortages, no moves and no inventory
+ * value.
+ */
 export const keepsStock = ({ item_type }: Item): boolean => item_type !== 'SERVICE'
 
-/** Whether a storekeeper can move a product. What lay in stock before it was called a service has to get out again. */
+/**
+ * Whether a warehouse document may move a product. A service may have stock left from before its type was
+ * changed, which has to be moved out.
+ */
 export const isMovable = (item: Item): boolean => keepsStock(item) || Boolean(item.stock_quantity)

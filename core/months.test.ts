@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { addMonths, monthKeys, monthsBetween } from './months.ts'
 
-it('counts months across the ends of years', () => {
+it('adds and lists months across the ends of years', () => {
   assert.deepEqual(
     [0, 1, 11, 12, -1, -2, -14].map((months) => addMonths('2026-02', months)),
     ['2026-02', '2026-03', '2027-01', '2027-02', '2026-01', '2025-12', '2024-12'],

@@ -16,7 +16,7 @@ import {
   wholeNumber,
 } from './numbers.ts'
 
-test('values are read as numbers only when they are meant as such', () => {
+test('reads only plain decimal numbers, and empty values as 0', () => {
   for (const [value, number] of [
     [' -12.50 ', -12.5],
     ['1e3', 1000],
@@ -36,7 +36,7 @@ test('values are read as numbers only when they are meant as such', () => {
     assert.equal(readNumber(value), number, String(value))
 })
 
-test('amounts are read as people write them, and never as another amount', () => {
+test('reads amounts as users write them, and rejects ambiguous ones', () => {
   for (const [typed, number] of [
     ['12,500.50', 12500.5],
     [' -1,234,567 ', -1234567],
@@ -57,7 +57,7 @@ test('amounts are read as people write them, and never as another amount', () =>
     assert.equal(readNumber(typed), number, typed)
 })
 
-test('rounding gives the amounts that are in the books', () => {
+test('rounds halves up, also where binary numbers lie below them', () => {
   for (const [value, decimals, rounded] of [
     [1.005, 2, 1.01],
     [1.255, 2, 1.26],
@@ -87,7 +87,7 @@ test('rounding gives the amounts that are in the books', () => {
   )
 })
 
-test('arithmetic survives missing numbers and empty denominators', () => {
+test('arithmetic gives defaults for missing numbers and zero denominators', () => {
   assert.equal(safeDivide(1, 3), 1 / 3)
   assert.equal(safeDivide(5, 0), 0)
   assert.equal(safeDivide(5, 1e-10, null), null)
@@ -105,7 +105,7 @@ test('arithmetic survives missing numbers and empty denominators', () => {
   assert.equal(ratio(5, 0), 0)
 })
 
-test('typed texts give the number with which they begin', () => {
+test('reads the number at the beginning of a text', () => {
   assert.deepEqual(
     [' 12.5 kg', '-.5', 7, '1,250', '١٢', '1e999', 'kg 5', '', null, true].map(leadingNumber),
     [12.5, -0.5, 7, 1250, 12, ...Array(5).fill(null)],
@@ -120,7 +120,7 @@ test('typed texts give the number with which they begin', () => {
   ])
 })
 
-test('amounts are shown with grouped digits and fixed decimals', () => {
+test('shows amounts with grouped digits and fixed decimals', () => {
   for (const [value, places, shown] of [
     [1234567.5, 2, '1,234,567.50'],
     [0.125, 2, '0.13'],

@@ -2,27 +2,28 @@ import { latinDigits, textOf, withoutMarks } from './text.ts'
 
 const amountFormats = new Map<number, Intl.NumberFormat>()
 
-/** How exact a part of a whole is said in per cent, whatever the company's currency. */
+/** Percentages are rounded to this, whatever the company's currency. */
 export const PERCENT_DECIMALS = 2
 
 /**
- * What a value from a field, a request or a row is worth as a number, or NaN. A text counts when all of it is a decimal
- * number, as programs or as people write it; an empty one is 0, and so is null. What is not finite is no number.
+ * Reads a value from a field, a request or a row as a number, or NaN. A text has to be a decimal number as a
+ * whole, as programs or as users write it. Empty texts and null give 0, infinite values NaN.
  */
 export function readNumber(value: unknown): number {
   if (typeof value === 'number') return Number.isFinite(value) ? value : Number.NaN
   if (typeof value === 'string') {
     const text = typedAmount(value)
-    // The platform would also read "0x1F" and "Infinity", which nobody means as an amount.
+    // `Number` would also accept "0x1F" and "Infinity".
     return /[^\d\s.e+-]/i.test(text) ? Number.NaN : readNumber(Number(text))
   }
   return value === null || typeof value === 'boolean' ? Number(value) : Number.NaN
 }
 
 /**
- * An amount as somebody has typed or pasted it, such as "12,500.50", "12 500" or "١٢٥٠", in the digits of programs. Books
- * put what is less than nothing in brackets. Commas and blanks count only where thousands end, and no thousands begin with
- * 0: "12,5" and "0,500" stay as they are, and are no numbers.
+ * Turns an amount as typed or pasted, such as "12,500.50", "12 500" or "١٢٥٠", into a text that `Number`
+ * reads. Brackets mean a negative amount, as in accounting. Commas and blanks are removed only if they
+ * separate thousands, and a number with thousands does not begin with 0: "12,5" and "0,500" stay as they are,
+ * and are no numbers.
  */
 export function typedAmount(text: string): string {
   const latin = latinDigits(withoutMarks(text).trim()).replace('٫', '.').replaceAll('٬', ',')
@@ -32,30 +33,29 @@ export function typedAmount(text: string): string {
     : signed
 }
 
-/** The number that a value is worth, 0 where it is none. */
 export function numberOrZero(value: unknown): number {
   return readNumber(value) || 0
 }
 
-/** The same where nothing can be less than none, as with quantities and prices. */
+/** For values that cannot be negative, such as quantities and prices. */
 export function positiveOrZero(value: unknown): number {
   return Math.max(0, numberOrZero(value))
 }
 
 /**
- * The one rounding of money and quantities, halves up. The nudge lifts values such as 1.005, which are kept a
- * little below their half. Stored amounts depend on each step and on their order.
+ * The one rounding of money and quantities: halves go up. The epsilon lifts values such as 1.005, which
+ * binary numbers hold slightly below the half. Stored amounts depend on each step here and on their order.
  */
 export function round(value: unknown, decimals = 2): number {
   return roundWith(Math.round, Number.EPSILON, value, decimals)
 }
 
-/** The same without the nudge: what is kept a little below its half goes down. */
+/** Like `round`, but without the epsilon: 1.005 gives 1. */
 export function roundPlainly(value: unknown, decimals = 2): number {
   return roundWith(Math.round, 0, value, decimals)
 }
 
-/** Whether a number is small enough to be kept to its last decimal. */
+/** Whether a number is small enough to be exact to its last decimal. */
 export const isExact = (value: number, decimals = 2): boolean =>
   Math.abs(value) * 10 ** decimals <= Number.MAX_SAFE_INTEGER
 
@@ -69,12 +69,12 @@ export function roundDown(value: unknown, decimals = 2): number {
   return roundWith(Math.floor, Number.EPSILON, value, decimals)
 }
 
-/** As `round`, but amounts below zero are lifted over their half as well: -1.005 gives -1.01. For amounts on screen. */
+/** Like `round`, but negative halves go away from zero as well: -1.005 gives -1.01. For display only. */
 export function roundFromZero(value: unknown, decimals = 2): number {
   return roundWith(Math.round, readNumber(value) < 0 ? -Number.EPSILON : Number.EPSILON, value, decimals)
 }
 
-/** The plain quotient, or the fallback where a number is missing or the denominator is next to nothing. */
+/** The quotient, or the fallback if a value is no number or the denominator is practically 0. */
 export function safeDivide(numerator: unknown, denominator: unknown): number
 export function safeDivide<T>(numerator: unknown, denominator: unknown, fallback: T): number | T
 export function safeDivide(numerator: unknown, denominator: unknown, fallback: unknown = 0): unknown {
@@ -84,7 +84,7 @@ export function safeDivide(numerator: unknown, denominator: unknown, fallback: u
   return dividend / divisor
 }
 
-/** The total of those values that are numbers. */
+/** Values that are no numbers count as 0. */
 export function safeAdd(...values: unknown[]): number {
   const total = values.map(numberOrZero).reduce((a, b) => a + b, 0)
   return round(total, 4)
@@ -94,40 +94,40 @@ export function safeSubtract(a: unknown, b: unknown): number {
   return round(numberOrZero(a) - numberOrZero(b), 4)
 }
 
-/** The product, 0 as soon as one of the values is no number. */
+/** Gives 0 if any value is no number. */
 export function safeMultiply(...values: unknown[]): number {
   const product = values.map(readNumber).reduce((a, b) => a * b, 1)
   return values.length > 0 ? round(product, 4) : 0
 }
 
-/** So many per cent of a value. */
+/** `rate` per cent of a value. */
 export function percentage(value: unknown, rate: unknown): number {
   return round((numberOrZero(value) * numberOrZero(rate)) / 100)
 }
 
-/** A part in per cent of the whole. */
+/** `part` in per cent of `whole`. */
 export function ratio(part: unknown, whole: unknown): number {
   return round(safeDivide(part, whole) * 100, PERCENT_DECIMALS)
 }
 
-/** The longest decimal number with which a text begins, such as 12.5 in "12.5 kg", or null. */
+/** The decimal number at the beginning of a text, such as 12.5 in "12.5 kg", or null. */
 export function leadingNumber(value: unknown): number | null {
   const number = Number.parseFloat(typedAmount(textOf(value)))
   return Number.isFinite(number) ? number : null
 }
 
-/** The number with which a text begins, its fraction cut off, or null. */
+/** The integer part of the number at the beginning of a text, or null. */
 export function wholeNumber(value: unknown): number | null {
   const number = leadingNumber(value)
   return number === null ? null : Math.trunc(number)
 }
 
-/** How many decimals amounts carry, as a setting or a request says it: 0 to 4, and 2 where it says none. */
+/** The number of decimals of amounts, from a setting or a request: 0 to 4, by default 2. */
 export function decimalPlaces(value: unknown): number {
   return Math.min(4, Math.max(0, wholeNumber(value) ?? 2))
 }
 
-/** An amount for readers, such as 1,234.50. */
+/** An amount for display, such as 1,234.50. */
 export function groupDigits(value: unknown, places: number): string {
   let format = amountFormats.get(places)
   if (!format) {
@@ -141,7 +141,7 @@ export function groupDigits(value: unknown, places: number): string {
   return format.format(numberOrZero(value))
 }
 
-/** To reckon these powers takes longer than all else of rounding, and reports round millions of amounts. */
+/** Precomputed: reports round millions of amounts, and the power would take most of that time. */
 const SCALES = [1, 10, 100, 1000, 10_000]
 
 function roundWith(
@@ -153,6 +153,6 @@ function roundWith(
   const scale = SCALES[decimals] ?? 10 ** decimals
   const number = readNumber(value)
   const rounded = toWhole((number + nudge) * scale) / scale
-  // A number too large to be scaled has no decimals. What is no number becomes 0, and so does a negative zero.
+  // A number too large to scale has no decimals. NaN and negative zero become 0.
   return (Number.isFinite(rounded) ? rounded : number) || 0
 }

@@ -2,19 +2,19 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { pairingCodeOf, readPairingCode, readServerAddress } from './pairing.ts'
 
-it('a pairing code names the host and its company in any language', () => {
+it('a pairing code carries a host and a company name in any language', () => {
   const pairing = { host: '192.168.1.5', port: 3000, companyId: 'c1', companyName: 'شركة النيل 🏭', ts: 7 }
   const code = pairingCodeOf(pairing)
   assert.equal(code, Buffer.from(JSON.stringify(pairing)).toString('base64'))
   assert.deepEqual(readPairingCode(` ${code}\n`), pairing)
 })
 
-it('whatever is no pairing code says nothing', () => {
+it('rejects texts that are no pairing code', () => {
   for (const text of ['', '192.168.1.5', '%%%', btoa('{"host":'), btoa('null'), btoa('7')])
     assert.equal(readPairingCode(text), undefined, text)
 })
 
-it('a host is found by whatever people type or paste', () => {
+it('reads a host from an address or a pairing code', () => {
   const codeOf = (companyName: string) =>
     pairingCodeOf({ host: '192.168.1.7', port: 3100, companyId: 'c1', companyName, ts: 7 })
   const withSlash = codeOf('شركة الأفق؟؟؟')

@@ -1,19 +1,19 @@
-/** What a workstation learns about its host from a pairing code. Nothing in it is secret. */
+/** The address of a host, which a pairing code passes to a workstation. None of it is secret. */
 export interface Pairing {
   host: string
   port: number
   companyId: string | null
   companyName: string | null
-  /** When the code was made, in milliseconds. */
+  /** The time at which the code was made, in milliseconds. */
   ts: number
 }
 
-/** The code that people type or paste on another workstation: Base64 of the UTF-8 JSON. */
+/** The code that users copy to another workstation: Base64 of the UTF-8 JSON. */
 export function pairingCodeOf(pairing: Pairing): string {
   return btoa(String.fromCharCode(...new TextEncoder().encode(JSON.stringify(pairing))))
 }
 
-/** What a code says, or nothing when it is damaged or no code at all. */
+/** Undefined if the code is damaged or no pairing code. */
 export function readPairingCode(code: string): Partial<Pairing> | undefined {
   try {
     const bytes = Uint8Array.from(atob(code.trim()), (character) => character.charCodeAt(0))
@@ -31,8 +31,8 @@ export interface ServerAddress {
 }
 
 /**
- * Where the text leads by which somebody means his host: an address with or without a port, or a pairing code.
- * Nothing when it leads nowhere. Hosts speak plain HTTP, whatever was typed.
+ * Reads the host that a user has typed: an address with or without a port, or a pairing code. Undefined if it
+ * is neither. The URL is always plain HTTP, because hosts serve nothing else.
  */
 export function readServerAddress(text: string, usualPort = 3000): ServerAddress | undefined {
   const code = readPairingCode(text)

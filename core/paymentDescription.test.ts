@@ -6,7 +6,7 @@ const RECEIPT = { type: 'CUSTOMER_RECEIPT' }
 const PAYMENT = { type: 'SUPPLIER_PAYMENT' }
 const party_name = ' شركة الأمل '
 
-test('a voucher says what its money was for, and repeats no notes of the system', () => {
+test("describes what a voucher's money was for, without notes that the system wrote", () => {
   const cases: [DescribedPayment, string][] = [
     [PAYMENT, 'سند صرف'],
     [{ ...PAYMENT, notes: ' - ' }, 'سند صرف'],

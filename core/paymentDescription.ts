@@ -1,4 +1,3 @@
-/** What the description of a voucher is made of. */
 export interface DescribedPayment {
   type: string
   party_name?: string | null
@@ -10,7 +9,7 @@ export interface DescribedPayment {
   resolved_invoice_number?: string | null
 }
 
-/** How notes begin that the system has written itself. They say nothing that the description does not. */
+/** Beginnings of notes that the system writes. They only repeat the description. */
 const SYSTEM_NOTES = [
   'تحصيل فوري عند إصدار الفاتورة',
   'تحصيل عند ترحيل الفاتورة',
@@ -18,7 +17,7 @@ const SYSTEM_NOTES = [
   'سداد للمورد عند ترحيل الفاتورة',
 ]
 
-/** What the money of a voucher was for, in one line. */
+/** One line that says what the money of a voucher was for. */
 export function formatPaymentDescription(payment: DescribedPayment): string {
   const { type, return_number, return_type, party_type } = payment
   const isReceipt = type === 'CUSTOMER_RECEIPT'

@@ -1,6 +1,6 @@
 import { textOf } from './text.ts'
 
-/** What journal entries and stock moves stem from, as readers are told. */
+/** Arabic names for the origins of journal entries and stock moves. */
 export const REFERENCE_TYPE_LABELS_AR: Readonly<Record<string, string>> = {
   OPENING: 'رصيد افتتاحي',
   PRODUCT_OPENING: 'رصيد مخزني افتتاحي',
@@ -53,7 +53,7 @@ export const REFERENCE_TYPE_LABELS_AR: Readonly<Record<string, string>> = {
   MANUFACTURING: 'أمر تصنيع',
 }
 
-/** The label of a type. An entry without one has been written by hand. */
+/** An entry without a type was written by hand. */
 export function formatReferenceType(type: unknown): string {
   const code = textOf(type).toUpperCase() || 'MANUAL'
   return REFERENCE_TYPE_LABELS_AR[code] ?? String(type).replaceAll('_', ' ')

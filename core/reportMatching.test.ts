@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { type ClassifiedProduct, matchesProductCategory, matchesSearch } from './reportMatching.ts'
 
-test('a search finds a word however it is written, in the fields that it looks at', () => {
+test('finds a word in any spelling, but only in the given fields', () => {
   const row = { name: 'دقيقٌ أبيض فاخرة', sku: 'FL-01', notes: 'سري', missing: null }
   for (const [search, found] of [
     ['ابيض', true],
@@ -18,7 +18,7 @@ test('a search finds a word however it is written, in the fields that it looks a
     assert.equal(matchesSearch(row, search, ['name', 'sku', 'missing']), found, String(search))
 })
 
-test('a product is of its kind, of its own category, and packaging before all else', () => {
+test('matches a product by type or own category, and takes packaging first', () => {
   const bag = { item_type: 'RAW_MATERIAL', name: 'كرتون مقوى' }
   const cases: [ClassifiedProduct, string | null, boolean][] = [
     [bag, 'PACKAGING', true],

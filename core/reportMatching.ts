@@ -1,10 +1,10 @@
 /*
- * What the filters of the manufacturing reports let pass. The server narrows the reports by these rules, and the page its
- * list of products.
+ * Filters of the manufacturing reports. The server applies them to report rows, and the page to its list of
+ * products.
  */
 import { normalizeArabic, textOf } from './text.ts'
 
-/** Whether one of the fields contains what is searched for. A blank search passes all. */
+/** A blank search matches every row. */
 export function matchesSearch<Row extends object>(
   row: Row,
   search: string | null | undefined,
@@ -17,15 +17,14 @@ export function matchesSearch<Row extends object>(
 
 const PACKAGING = /تعبئة|تغليف|تعبئه|كرتون|packaging|packing/i
 
-/** Whether a text speaks of packaging. */
 export const namesPackaging = (text: string | null | undefined): boolean => PACKAGING.test(text ?? '')
 
-/** A product, as far as its classification goes. */
+/** The columns that classify a product. */
 export interface ClassifiedProduct {
   item_type?: string | null
   category?: string | null
   name?: string | null
-  /** What a line of a bill says of it. */
+  /** The category on its line of a bill of materials. */
   item_category?: string | null
 }
 
@@ -36,13 +35,13 @@ export const isPackagingItem = ({ item_type, category, name, item_category }: Cl
   namesPackaging(category) ||
   namesPackaging(name)
 
-/** What begins so names a category as the company has written it, instead of a kind of product. */
+/** The prefix of a filter that names one of the company's own categories instead of a product type. */
 export const OWN_CATEGORY = 'CAT:'
 
 export const FINISHED_GOODS: readonly string[] = ['FINISHED_GOODS', 'FINISHED_GOOD']
 export const RAW_MATERIALS: readonly string[] = ['RAW_MATERIAL', 'RAW_MATERIALS']
 
-/** Whether a product is of the category that is asked for: a kind of product, or `CAT:` with a category's own name. */
+/** `wanted` is a product type, or `CAT:` and the name of a category. */
 export function matchesProductCategory(
   product: ClassifiedProduct,
   wanted: string | null | undefined,

@@ -2,24 +2,24 @@ import { computeLine } from './invoice.ts'
 import { round, roundUp, safeDivide } from './numbers.ts'
 
 /*
- * What goods that come back are worth. A line can come back in parts. Each is rounded by itself, so that three thirds of
- * 102.59 would be 102.60, and twelve pieces of 0.25 with their tax 3.48 in place of 3.42: no part is credited more than
- * is left, and the last one all of that.
+ * Amounts of returned goods. A line can be returned in several parts, and each is rounded by itself: three
+ * thirds of 102.59 would give 102.60, and twelve pieces of 0.25 with their tax 3.48 instead of 3.42. So no
+ * part is credited more than is left of the line, and the last part is credited all of that.
  */
 
 export type ReturnAmounts = ReturnType<typeof returnLine>
 
-/** Price and rates at which something comes back, exact and by the base unit. */
+/** Price per base unit and rates for returned goods, not rounded. */
 export interface ReturnTerms {
   baseRate: number
   discountRate: number
   taxRate: number
 }
 
-/** Rounded so that a price by the pack leads back to the price of the piece that it was made of. */
+/** The price per base unit. Ten decimals restore the piece price from which a price per pack was computed. */
 export const baseRateOf = (unitRate: number, factor: number): number => round(unitRate / (factor || 1), 10)
 
-/** What goods that come back are worth, by price and rates without the tax. */
+/** The amounts of returned goods. `baseRate` is without tax. */
 export function returnLine(baseQuantity: number, { baseRate, ...rates }: ReturnTerms, decimals: number) {
   const terms = { ...rates, discountType: 'PERCENT', unitRate: baseRate, decimals }
   const line = computeLine({ ...terms, quantity: baseQuantity })
@@ -32,7 +32,7 @@ export function returnLine(baseQuantity: number, { baseRate, ...rates }: ReturnT
   }
 }
 
-/** An invoiced line as it is stored, its price by the base unit. */
+/** A stored invoice line, with its price per base unit. */
 interface InvoicedLine {
   baseQuantity: number
   baseRate: number
@@ -42,14 +42,14 @@ interface InvoicedLine {
 }
 
 /**
- * Price and rates with which `returnLine` gives for the whole line exactly what was owed for it. The stored ones do not
- * where the line bears a share of the invoice's discount or its price contains the tax.
+ * The terms with which `returnLine` gives exactly the amount that was owed for the whole line. The stored
+ * price and rates do not, if the line bears a share of the invoice discount or its price contains the tax.
  */
 export function returnTerms(line: InvoicedLine, taxInclusive: boolean, decimals: number): ReturnTerms {
   const { baseQuantity, taxRate, taxAmount } = line
   const taxable = round(line.totalAmount - taxAmount, decimals)
   const price = taxInclusive ? line.baseRate / (1 + taxRate / 100) : line.baseRate
-  // Rounded up, as a form shows it; the discount then takes off what is too much.
+  // Rounded up to the decimals that the form shows. The discount deducts the excess.
   const baseRate = roundUp(Math.max(price, safeDivide(taxable, baseQuantity)), decimals)
   const gross = round(baseQuantity * baseRate, decimals)
   const isTaxExact = round((taxable * taxRate) / 100, decimals) === taxAmount
@@ -60,13 +60,13 @@ export function returnTerms(line: InvoicedLine, taxInclusive: boolean, decimals:
   }
 }
 
-/** What is left of an invoiced line, and by how much rounding alone may have changed that. */
+/** The returnable rest of an invoiced line, and the largest error that rounding may have caused in it. */
 export interface QuantityLeft {
   remaining_base_quantity: number
   rounding: number
 }
 
-/** How much comes back that is asked for: all that is left, where only rounding has made a difference. */
+/** The quantity to return: the whole rest, if the wanted quantity differs from it by rounding only. */
 export function quantityBack(
   wanted: number,
   { remaining_base_quantity: left, rounding }: QuantityLeft,
@@ -74,7 +74,10 @@ export function quantityBack(
   return wanted > 0 && round(Math.abs(wanted - left), 4) <= rounding ? left : wanted
 }
 
-/** What is credited for some goods of an invoiced line, at its own terms, while `rest` is left of its money. */
+/**
+ * The credit for returned goods of an invoiced line, at the line's own terms. `rest` holds the amounts of the
+ * line that are not credited yet.
+ */
 export function creditOf(
   goods: { baseQuantity: number; isLast: boolean },
   terms: ReturnTerms,
@@ -88,7 +91,7 @@ export function creditOf(
 
 type Part = 'lineDisc' | 'lineTaxable' | 'lineTax'
 
-/** What is left of a line after a part of it has been credited. */
+/** The amounts of a line that remain after a part has been credited. */
 export const lessPart = (
   rest: ReturnAmounts,
   part: Pick<ReturnAmounts, Part>,
@@ -96,7 +99,9 @@ export const lessPart = (
 ): ReturnAmounts => amountsOf((amount) => Math.max(0, round(rest[amount] - part[amount], decimals)), decimals)
 
 function amountsOf(read: (amount: Part) => number, decimals: number): ReturnAmounts {
-  const [lineDisc, lineTaxable, lineTax] = [read('lineDisc'), read('lineTaxable'), read('lineTax')]
+  const lineDisc = read('lineDisc')
+  const lineTaxable = read('lineTaxable')
+  const lineTax = read('lineTax')
   return {
     lineDisc,
     lineTaxable,

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { roleLabel } from './roles.ts'
 
-it('names a role in both languages', () => {
+it('gives the Arabic and the English name of a role', () => {
   for (const [id, name, ar, en] of [
     ['role_warehouse', 'المستودعات (Warehouse)', 'مسؤول المستودع', 'Warehouse'],
     ['role_cust_1', 'مراقب جودة (Quality)', 'مراقب جودة', 'Quality'],

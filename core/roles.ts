@@ -1,4 +1,3 @@
-/** A label in the languages that interfaces have. */
 export interface Label {
   ar: string
   en: string
@@ -10,7 +9,7 @@ function labels(texts: Readonly<Record<string, [ar: string, en: string]>>): Labe
   return Object.fromEntries(Object.entries(texts).map(([key, [ar, en]]) => [key, { ar, en }]))
 }
 
-/** What the resources of permission keys are called, such as that of `sales.invoice.view`. */
+/** Names of the resources in permission keys, such as `invoice` in `sales.invoice.view`. */
 export const ROLE_MATRIX_RESOURCES: Labels = labels({
   account: ['الحساب', 'Account'],
   entries: ['القيود المحاسبية', 'Entries'],
@@ -50,7 +49,7 @@ export const ROLE_MATRIX_RESOURCES: Labels = labels({
   users: ['المستخدمون', 'Users'],
 })
 
-/** Short names of the system roles, by their ids. */
+/** Short names of the system roles, by role id. */
 export const SYSTEM_ROLE_DISPLAY: Labels = labels({
   role_company_admin: ['مدير الشركة', 'Company Admin'],
   role_general_manager: ['المدير العام', 'General Manager'],
@@ -64,7 +63,10 @@ export const SYSTEM_ROLE_DISPLAY: Labels = labels({
   role_auditor: ['المراجع الداخلي', 'Auditor'],
 })
 
-/** What a role is called. A stored name may carry the English one in brackets: "المحاسب (Accountant)". */
+/**
+ * The name of a role in both languages. A stored name may end with the English one in brackets: "المحاسب
+ * (Accountant)".
+ */
 export function roleLabel({ id, name }: { id: string; name: string }): Label {
   const known = SYSTEM_ROLE_DISPLAY[id]
   if (known) return known

@@ -9,9 +9,9 @@ import {
 import { round, safeDivide } from './numbers.ts'
 
 /*
- * The amounts of `invoice.ts` in the words of each side: what is sold has a price, what is bought a cost. Only a
- * price can contain the tax, and only what is bought bears freight and customs. Invoices and their form do not go through
- * here, but reckon by `invoice.ts` itself: what sales or purchases reckon otherwise belongs there.
+ * The calculations of `invoice.ts` with the field names of each side: a sales line has a price, a purchase
+ * line a cost. Only prices can contain the tax, and only purchases bear freight and customs. Invoices and
+ * their form call `invoice.ts` directly, so a rule that differs between sales and purchases belongs there.
  */
 
 type RatedLine = Omit<LineInput, 'unitRate'>
@@ -44,7 +44,9 @@ export function calculateSalesInvoice(invoice: SalesInvoiceInput) {
   }
 }
 
-/** Freight and customs go into the value of the goods, to each line in proportion to its amount. */
+/**
+ * Freight and customs are added to the value of the goods, in proportion to the taxable amounts of the lines.
+ */
 export function calculatePurchaseInvoice(invoice: PurchaseInvoiceInput) {
   const inputs = invoice.lines?.map((line) => ({ ...line, unitRate: line.unitCost }))
   const amounts = computeInvoice({ ...invoice, lines: inputs })

@@ -1,7 +1,8 @@
-/**
- * The lines of the two financial statements. Every account belongs to one of them, and all that shows, adds up or
- * exports a statement goes by this table.
+/*
+ * The lines of the income statement and the balance sheet. Every account is assigned to one of these
+ * sections, and everything that shows, adds up or exports a statement uses this table.
  */
+
 export type Statement = 'INCOME_STATEMENT' | 'BALANCE_SHEET'
 
 export type Side = 'DEBIT' | 'CREDIT'
@@ -9,19 +10,19 @@ export type Side = 'DEBIT' | 'CREDIT'
 export interface Section {
   key: string
   statement: Statement
-  /** On which side an account adds to its line. */
+  /** The side on which an account increases its line. */
   side: Side
-  /** The name of the line in the answer. */
+  /** The name of the line in the API response. */
   line: string
-  /** Where the answer keeps a line of the balance sheet. */
+  /** The path of a balance sheet line in the API response. */
   group?: readonly ['assets' | 'liabilities', 'current' | 'nonCurrent'] | readonly ['equity']
   labels: {
-    /** What the line is called where accounts are assigned to it. */
+    /** Used where accounts are assigned to sections. */
     ar: string
     en: string
-    /** On the statement itself. */
+    /** Used on the statement itself. */
     screen: string
-    /** In the workbook. */
+    /** Used in the workbook. */
     export: string
   }
 }
@@ -43,7 +44,7 @@ const income = (
   labels: { ar, en, screen, export: screen },
 })
 
-/** A block of the balance sheet. In the workbook some lines have a shorter name. */
+/** Declares the lines of one group of the balance sheet. Some lines have a shorter name in the workbook. */
 const block = <const Place extends Group, const Line extends string>(
   group: Place,
   lines: readonly (readonly [
@@ -102,16 +103,16 @@ export const SECTIONS = [
   ]),
 ] as const
 
-/** The names of the lines in a block of the balance sheet. */
+/** The names of the lines in a group of the balance sheet. */
 export type LineIn<Place extends readonly string[]> = Extract<
   (typeof SECTIONS)[number],
   { group: Readonly<Place> }
 >['line']
 
-/** Where accounts stand that nobody can place. They are on no line. */
+/** The section of accounts that could not be classified. They appear on no line. */
 export const UNCLASSIFIED = 'UNCLASSIFIED'
 
-/** All that an account can be assigned to, by its name. */
+/** All sections to which an account can be assigned, with their Arabic names. */
 export const FINANCIAL_SECTIONS: readonly { key: string; label: string }[] = [
   ...SECTIONS.map(({ key, labels }) => ({ key, label: labels.ar })),
   { key: UNCLASSIFIED, label: 'حساب غير مصنف (يحتاج مراجعة)' },

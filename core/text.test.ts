@@ -10,7 +10,7 @@ import {
   unescapeHtml,
 } from './text.ts'
 
-test('markup characters are escaped, and only absent values are empty', () => {
+test('escapes markup characters, and empties only missing values', () => {
   assert.equal(
     escapeHtml(`<a href="x" title='y'>&amp;</a>`),
     '&lt;a href=&quot;x&quot; title=&#39;y&#39;&gt;&amp;amp;&lt;/a&gt;',
@@ -19,7 +19,7 @@ test('markup characters are escaped, and only absent values are empty', () => {
   assert.deepEqual([null, undefined, '', 0, false].map(escapeHtml), ['', '', '', '0', 'false'])
 })
 
-test('spellings of an Arabic word are compared in one form', () => {
+test('normalizes different spellings of an Arabic word to the same text', () => {
   for (const [written, compared] of [
     ['إدارة', 'اداره'],
     ['  أحمد آل مصطفى ', 'احمد ال مصطفي'],
@@ -36,7 +36,7 @@ test('spellings of an Arabic word are compared in one form', () => {
     assert.equal(normalizeArabic(written), compared)
 })
 
-test('request fields become texts', () => {
+test('turns request fields into trimmed texts', () => {
   assert.deepEqual(
     [' a b ', '\u202A+20 10\u202C ', 12.5, 0, null, undefined, true, ['a'], { a: 1 }, Number.NaN].map(textOf),
     ['a b', '+20 10', '12.5', '0', ...Array(6).fill('')],
@@ -44,13 +44,13 @@ test('request fields become texts', () => {
   assert.equal(normalizeLogin('  Admin@Example.COM '), 'admin@example.com')
 })
 
-test('file names lose what a file system refuses', () => {
+test('replaces forbidden characters in file names and limits their length', () => {
   assert.equal(safeFileName('a/b\\c?d%e*f:g|h"i<j>k فاتورة.xlsx'), 'a_b_c_d_e_f_g_h_i_j_k فاتورة.xlsx')
   const longest = `كشف_حساب_${safeFileName('شركة '.repeat(60))}_${Date.now()}.pdf`
   assert.ok(Buffer.byteLength(longest) <= 255, longest)
 })
 
-test('mail addresses are those with which a browser lets people sign in', () => {
+test('accepts the mail addresses that browsers accept for signing in', () => {
   for (const address of ['info@nour.com', "o'neil+erp@mail.nour-trading.co.uk", 'a@xn--mgbh0fb.com'])
     assert.ok(isMailAddress(address), address)
   for (const text of [

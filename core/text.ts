@@ -6,40 +6,43 @@ const ENTITIES: Record<string, string> = {
   "'": '&#39;',
 }
 
-/** A value as text that is safe inside markup, between tags and in quoted attributes alike. */
+/** Escapes a value for markup, both between tags and in quoted attributes. */
 export function escapeHtml(value: unknown): string {
   return String(value ?? '').replace(/[&<>"']/g, (character) => ENTITIES[character] as string)
 }
 
-/** The text that `escapeHtml` has made safe. */
+/** Reverses `escapeHtml`. */
 export const unescapeHtml = (markup: string): string =>
   Object.entries(ENTITIES).reduceRight(
     (text, [character, entity]) => text.replaceAll(entity, character),
     markup,
   )
 
-/** A text that reads from left to right by itself, such as a path, wherever an Arabic one takes no markup. */
+/**
+ * Makes a text such as a path read from left to right inside an Arabic sentence, for places that take no
+ * markup.
+ */
 export const isolated = (text: string): string => `\u2066${text}\u2069`
 
-/** Whether a text is read from right to left, whatever its first letter. */
+/** A text with Arabic letters reads from right to left, even if its first letter is Latin. */
 export const hasArabicLetter = (text: string): boolean => /[\u0621-\u064A]/.test(text)
 
-/** Arabic digits, in either of their forms, as programs write them. */
+/** Replaces Arabic digits, in both of their forms. */
 export const latinDigits = (text: string): string =>
   text.replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 0xf))
 
 /**
- * Marks by which programs note in which direction a text runs. Nobody types or sees them, but they come along with what is
- * copied from a chat.
+ * Invisible marks that set the direction of a text. Users never type them, but text copied from a chat
+ * contains them.
  */
 const DIRECTION_MARKS = /[\u061C\u200E\u200F\u202A-\u202E\u2066-\u2069]/g
 
 export const withoutMarks = (text: string): string => text.replace(DIRECTION_MARKS, '')
 
 /**
- * The form in which Arabic texts are compared, so that a search finds a word or number however it is typed: without vowel
- * signs, and not stretched. Pages and the database search by it, these as `folded`.
- * White space of any kind and length counts as one blank, and as none between digits, as in a telephone number.
+ * Normalizes a text for searching: unifies letter variants and digits, and removes vowel signs and
+ * stretching. White space of any kind and length counts as one blank, and as none between digits, as in a
+ * telephone number. Pages call this function; the database offers it as the SQL function `folded`.
  */
 export function normalizeArabic(value: unknown): string {
   return latinDigits(withoutMarks(String(value ?? '')))
@@ -54,38 +57,40 @@ export function normalizeArabic(value: unknown): string {
     .trim()
 }
 
-/** A login name or mail address as it is stored and compared. */
+/** The form in which login names and mail addresses are stored and compared. */
 export function normalizeLogin(value: unknown): string {
   return textOf(value).toLowerCase()
 }
 
-/** Names of files may have 255 bytes, and an Arabic letter has two. What is added to the name needs some of them. */
+/** In characters. File names may have 255 bytes, an Arabic letter takes two, and callers add to the name. */
 const LONGEST_FILE_NAME = 100
 
-/** A text without the characters that one system or another refuses in the name of a file, and no longer than that. */
+/** Replaces characters that some operating system forbids in file names, and shortens long texts. */
 export function safeFileName(text: string): string {
   return text.replace(/[/\\?%*:|"<>]/g, '_').slice(0, LONGEST_FILE_NAME)
 }
 
-/** A field of a request as text. Whatever is neither text nor a number was not meant as one and is empty. */
+/**
+ * Reads a request field as trimmed text. Values that are neither text nor a finite number give an empty text.
+ */
 export function textOf(value: unknown): string {
   if (typeof value === 'string') return withoutMarks(value).trim()
   return Number.isFinite(value) ? String(value) : ''
 }
 
-/** A text that may be cleared: undefined where none is sent, null where an empty one is. */
+/** Reads a text field that can be cleared: undefined if it was not sent, null if it was sent empty. */
 export const optionalText = (value: unknown): string | null | undefined =>
   value === undefined ? undefined : textOf(value) || null
 
-/** A tick as it is stored: undefined where none is sent. */
+/** A checkbox as the database stores it; undefined if it was not sent. */
 export const flag = (value: unknown): 0 | 1 | undefined => (value === undefined ? undefined : value ? 1 : 0)
 
 const HOST_PART = '[a-z\\d](?:[a-z\\d-]{0,61}[a-z\\d])?'
 const MAIL_ADDRESS = new RegExp(`^[\\w.!#$%&'*+/=?^\`{|}~-]+@(?:${HOST_PART}\\.)+${HOST_PART}$`, 'i')
 
 /**
- * Whether a text has the form of a mail address. None is longer. Browsers hold the fields by which people sign in to
- * the same rule; only the point in the last part is ours.
+ * Checks a mail address by the rule that browsers apply to the sign-in fields; only the dot in the domain is
+ * required in addition. Mail addresses have at most 254 characters.
  */
 export function isMailAddress(text: string): boolean {
   return text.length <= 254 && MAIL_ADDRESS.test(text)

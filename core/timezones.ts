@@ -1,12 +1,15 @@
-/** Enough for a server's zones and displays; a client may name zones without end, so then it starts afresh. */
+/**
+ * Enough for a server's zones and formats. Clients can name any number of zones, so the cache is emptied when
+ * it is full.
+ */
 const KEPT_FORMATTERS = 200
 
 const formatters = new Map<string, Intl.DateTimeFormat>()
 let systemTimezone: string | undefined
 
 /**
- * The platform's formatter for a zone, a locale and a set of parts. Making one takes fifty times as long as
- * using it, so they are kept. Raises a RangeError for what the platform does not know.
+ * Returns a cached formatter, because creating one takes fifty times as long as using it. Throws a RangeError
+ * for a zone or locale that the platform does not know.
  */
 export function dateFormatter(
   locale: string,
@@ -23,7 +26,7 @@ export function dateFormatter(
   return formatter
 }
 
-/** Writes the calendar date of an instant as MM/DD/YYYY. */
+/** Formats the calendar date of an instant as MM/DD/YYYY. */
 export function calendarFormatter(timeZone: string): Intl.DateTimeFormat {
   return dateFormatter('en-US', timeZone, { year: 'numeric', month: '2-digit', day: '2-digit' })
 }
@@ -37,7 +40,7 @@ export function isValidTimezone(zone: unknown): boolean {
   }
 }
 
-/** The IANA name of a zone that is given by its IANA or its Windows name, or null. */
+/** Finds the IANA name of a zone by its IANA or Windows name; null if the zone is unknown. */
 export function mapToIanaTimezone(raw: unknown): string | null {
   if (typeof raw !== 'string') return null
   const name = raw.trim()
@@ -47,7 +50,6 @@ export function mapToIanaTimezone(raw: unknown): string | null {
   return pairs.find(([known]) => known.toLowerCase() === windowsName)?.[1] ?? null
 }
 
-/** The zone of the machine this runs on. */
 export function getSystemTimezone(): string {
   if (!systemTimezone) {
     const { timeZone } = new Intl.DateTimeFormat().resolvedOptions()
@@ -56,7 +58,7 @@ export function getSystemTimezone(): string {
   return systemTimezone
 }
 
-/** For hosts that know their zone better than the platform does. */
+/** Overrides the zone that JavaScript reports, for a host whose operating system knows better. */
 export function setSystemTimezone(zone: string): void {
   systemTimezone = zone
 }

@@ -10,7 +10,7 @@ import {
   resolveLineUnit,
 } from './units.ts'
 
-test('a unit is known by all its names', () => {
+test('finds a unit by any of its names', () => {
   for (const [unit, key, label] of [
     [' PCS ', 'piece', 'قطعة'],
     ['حبة', 'piece', 'قطعة'],
@@ -28,14 +28,14 @@ test('a unit is known by all its names', () => {
   }
 })
 
-test('units convert by the rules that come with the call', () => {
+test('converts units by the given rules, and refuses without one', () => {
   const dozen = { fromUnit: 'box', toUnit: 'pcs', factor: 12 }
   for (const [quantity, from, to, rules, converted] of [
     [10, 'm', 'meter', undefined, 10],
     [2, 'pack', 'piece', [dozen], 24],
     [30, 'piece', 'pack', [dozen], 2.5],
     [1, 'piece', 'pack', [{ from: 'pack', to: 'piece', factor: '3' }], 0.3333],
-    // Only the first rule of each direction counts.
+    // Only the first rule of each direction is used.
     [
       30,
       'piece',
@@ -59,7 +59,7 @@ test('units convert by the rules that come with the call', () => {
   assert.throws(() => convertUnitQuantity(1, 'pack', 'piece', withoutFactor), /من عبوة إلى قطعة/)
 })
 
-test('a line counts in its own unit, stock in the base unit', () => {
+test('a line keeps its own unit and is converted into the base unit for stock', () => {
   const soap = { unit: 'piece', pack_unit: 'كرتونة', pieces_per_pack: 12 }
   for (const [line, product, resolved] of [
     [{ quantity: 2.5, unit: 'كرتونة' }, soap, { unit: 'كرتونة', factor: 12, baseQuantity: 30 }],
@@ -82,7 +82,7 @@ test('a line counts in its own unit, stock in the base unit', () => {
   assert.equal(baseQuantityOf({ quantity: 1 / 3 }, null, 4), 0.3333)
 })
 
-test('a quantity is so many whole packs, whatever fractions make of it', () => {
+test('splits a quantity into whole packs in spite of rounding errors', () => {
   for (const [quantity, perPack, packs, loose] of [
     [3.3, 1.1, 3, 0],
     [104, 12, 8, 8],

@@ -3,11 +3,11 @@ import { numberOrZero, round } from './numbers.ts'
 import { textOf } from './text.ts'
 
 export interface Unit {
-  /** How products store it. */
+  /** The value that products store. */
   key: string
   labelAr: string
   labelFull: string
-  /** What people type for it, in lower case. */
+  /** Other spellings that users type, in lower case. */
   aliases: readonly string[]
 }
 
@@ -18,24 +18,27 @@ export const SUPPORTED_UNITS: readonly Unit[] = [
   supported('pack', 'عبوة', 'box', 'كرتونة', 'علبة', 'باقة', 'عبوه', 'كرتونه'),
 ]
 
-/** One of the first unit is so many of the second. A unit may stand under either name. */
+/** States how many of the second unit make one of the first. Each unit may be given under either name. */
 export interface ConversionRule {
   fromUnit?: unknown
   from?: unknown
   toUnit?: unknown
   to?: unknown
   factor?: unknown
-  /** Only `false` forbids the way back. */
+  /** Only `false` forbids converting in the opposite direction. */
   bidirectional?: unknown
 }
 
 type Rules = List<ConversionRule | null>
 
-/** Units are stored by their keys, but packs as people call them. */
+/**
+ * The Arabic name of a stored unit. Known units are stored by key; a pack is stored under the name that users
+ * gave it.
+ */
 export const unitName = (unit: string): string =>
   SUPPORTED_UNITS.find(({ key }) => key === unit)?.labelAr ?? unit
 
-/** The key of a unit by any of its names; a unit that is not known keeps its own. */
+/** The key of a unit, found by any of its names. An unknown unit is returned as it is. */
 export function normalizeUnit(unit: unknown): string {
   if (!unit) return 'piece'
   const name = textOf(unit)
@@ -48,13 +51,15 @@ export function getUnitArabicLabel(unit: unknown): string {
 }
 
 export function canConvertUnits(from: unknown, to: unknown, rules?: Rules): boolean {
-  const [source, target] = [normalizeUnit(from), normalizeUnit(to)]
+  const source = normalizeUnit(from)
+  const target = normalizeUnit(to)
   if (!source || !target) return false
   return source === target || conversions(source, target, rules).some(Boolean)
 }
 
 export function convertUnitQuantity(quantity: unknown, from: unknown, to: unknown, rules?: Rules): number {
-  const [source, target] = [normalizeUnit(from), normalizeUnit(to)]
+  const source = normalizeUnit(from)
+  const target = normalizeUnit(to)
   const amount = numberOrZero(quantity)
   if (source === target) return round(amount, 4)
   const [factor, divisor] = conversions(source, target, rules).map((rule) => numberOrZero(rule?.factor))
@@ -66,13 +71,13 @@ export function convertUnitQuantity(quantity: unknown, from: unknown, to: unknow
   )
 }
 
-/** What a line says of its quantity, in a request or as it is stored. */
+/** The quantity of a document line, as sent or as stored. */
 export interface MeasuredLine {
   quantity: number
   unit?: unknown
   /** Base units in one unit of the line. */
   conversion_factor?: unknown
-  /** The quantity in base units, which counts before any factor. */
+  /** The quantity in base units. It takes precedence over any factor. */
   base_quantity?: unknown
   /** The line counts packs, whatever its unit is called. */
   is_pack?: unknown
@@ -84,7 +89,7 @@ export interface PackedProduct {
   pieces_per_pack?: number | null
 }
 
-/** In which unit a line counts, and how much that is of the product's base unit, in which stock is kept. */
+/** Finds the unit of a line and converts its quantity into the base unit, in which stock is kept. */
 export function resolveLineUnit(line: MeasuredLine, product?: PackedProduct | null) {
   const factor = factorOf(line, product)
   const ownUnit = factor > 1 ? product?.pack_unit || product?.unit : product?.unit
@@ -104,13 +109,18 @@ export function baseQuantityOf(
   return stated > 0 ? stated : round(line.quantity * factorOf(line, product), places)
 }
 
-/** Invoices keep thousandths of a base unit. So much at most is gained or lost where one is rounded. */
+/**
+ * Invoices store quantities with three decimals, so rounding one changes it by at most this, in base units.
+ */
 export const HALF_THOUSANDTH = 0.0005
 
-/** Whether a pack holds what no invoice can keep, as a board of 2.9768 m² does. */
+/** Whether the content of a pack has more decimals than invoices store, such as a board of 2.9768 m². */
 export const isUneven = (perPack: number): boolean => round(perPack, 3) !== perPack
 
-/** So many whole packs, and what is left beside them, as far as `rounding` has not made it. */
+/**
+ * Splits a quantity into whole packs and a loose rest. A rest of up to `rounding` is taken for a rounding
+ * error and dropped.
+ */
 export function inPacks(quantity: number, perPack: number, rounding = HALF_THOUSANDTH) {
   const packs = Math.floor((quantity + rounding) / perPack)
   const loose = round(quantity - packs * perPack, 4)
@@ -132,7 +142,10 @@ function supported(key: string, labelAr: string, ...others: string[]): Unit {
 const unitNamed = (name: string) =>
   SUPPORTED_UNITS.find(({ aliases }) => aliases.includes(name.toLowerCase()))
 
-/** The first rule that leads from one unit to the other, and the first that may be followed back. */
+/**
+ * The first rule from one unit to the other, and the first rule of the opposite direction that may be
+ * inverted.
+ */
 function conversions(source: string, target: string, rules: Rules) {
   const known = Array.isArray(rules) ? rules : []
   const leads = (rule: ConversionRule | null, from: string, to: string) =>

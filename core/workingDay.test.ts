@@ -9,7 +9,8 @@ import {
   type WorkingDay,
 } from './workingDay.ts'
 
-const [SUNDAY, FRIDAY] = ['2025-01-05', '2025-01-03']
+const SUNDAY = '2025-01-05'
+const FRIDAY = '2025-01-03'
 const NIGHT: Schedule = { ...USUAL_SCHEDULE, start_time: '22:00', end_time: '06:00', is_overnight: 1 }
 const ROUND_THE_CLOCK: Schedule = { ...USUAL_SCHEDULE, start_time: '08:00', end_time: '08:00' }
 
@@ -31,8 +32,8 @@ function assertFigures(days: [Day, Figures][], more: Partial<WorkingDay> = {}): 
   }
 }
 
-describe('a working day', () => {
-  it('from nine to five is late after the grace, and then by the whole delay', () =>
+describe('attendance figures', () => {
+  it('count a late arrival only after the grace period, but then the whole delay', () =>
     assertFigures([
       [
         ['PRESENT', '09:15', '17:00'],
@@ -96,7 +97,7 @@ describe('a working day', () => {
       ],
     ]))
 
-  it('on a weekend is all overtime', () =>
+  it('count work on a weekend as overtime', () =>
     assertFigures(
       [
         [
@@ -119,7 +120,7 @@ describe('a working day', () => {
       { attendanceDate: FRIDAY },
     ))
 
-  it('goes on after midnight where the shift does', () => {
+  it('continue after midnight for a night shift', () => {
     assertFigures(
       [
         [
@@ -158,14 +159,14 @@ describe('a working day', () => {
     )
   })
 
-  it('takes what a manager has set, and its status follows the lateness', () => {
+  it('use the minutes that a manager has set, and derive the status from them', () => {
     const times = { checkIn: '10:00', checkOut: '17:00' }
     const excused = figuresOf({ ...times, status: 'LATE', set: { late_minutes: 0, overtime_minutes: 90 } })
     assert.deepEqual([excused.status, excused.overtime_hours, excused.worked_minutes], ['PRESENT', 1.5, 420])
     assert.equal(figuresOf({ checkIn: '09:00', set: { late_minutes: 25 } }).status, 'LATE')
   })
 
-  it('counts every minute where a shift leaves no grace', () => {
+  it('count every minute if the shift has no grace period', () => {
     const strict = { ...USUAL_SCHEDULE, grace_in_minutes: 0, overtime_threshold_minutes: -5 }
     const { late_minutes, overtime_minutes } = figuresOf({
       shift: strict,
@@ -175,7 +176,7 @@ describe('a working day', () => {
     assert.deepEqual([late_minutes, overtime_minutes], [1, 2])
   })
 
-  it('is refused with the first thing that is wrong', () => {
+  it('are replaced by the reason if a time is invalid', () => {
     const refusals: [Partial<WorkingDay>, RegExp][] = [
       [{ status: 'ABSENT', shift: { ...NIGHT, start_time: '9:00' } }, /^الوردية المحددة لا تحتوي/],
       [{ checkIn: '9:00', checkOut: 'x' }, /^صيغة وقت الحضور \(9:00\)/],
@@ -188,7 +189,7 @@ describe('a working day', () => {
   })
 })
 
-it('a time of day is read as people type it', () => {
+it('reads times of day as users type them', () => {
   const typed = ['8:15', '0815', '٨:١٥', ' 08.15 ', '17:30', '24:00', '8', 'x']
   const kept = ['08:15', '08:15', '08:15', '08:15', '17:30', '24:00', '8', 'x']
   assert.deepEqual(typed.map(typedTimeOfDay), kept)

@@ -1,11 +1,11 @@
 import { round, typedAmount, wholeNumber } from './numbers.ts'
 import { textOf } from './text.ts'
 
-/** The days of the week in their order, as shifts name them. */
+/** The codes that shifts use, in the order of `Date.getUTCDay`. */
 export const WEEK = ['SUN', 'MON', 'TUE', 'WED', 'THU', 'FRI', 'SAT'] as const
 export type DayCode = (typeof WEEK)[number]
 
-/** What a working day is measured against. Times are `HH:MM`. */
+/** The working hours against which a day is measured. Times are `HH:MM`. */
 export interface Schedule {
   start_time: string
   end_time: string
@@ -16,7 +16,7 @@ export interface Schedule {
   weekend_days_list?: readonly string[]
 }
 
-/** Holds for whoever has no shift, and for whatever a shift leaves open. */
+/** Used for employees without a shift, and for values that a shift leaves open. */
 export const USUAL_SCHEDULE = {
   start_time: '09:00',
   end_time: '17:00',
@@ -27,7 +27,7 @@ export const USUAL_SCHEDULE = {
   weekend_days_list: ['FRI', 'SAT'],
 } as const satisfies Schedule
 
-/** The minutes that a manager can set by hand. */
+/** Minutes that a manager can set by hand. */
 export interface SetMinutes {
   late_minutes?: number
   early_leave_minutes?: number
@@ -40,9 +40,9 @@ export interface WorkingDay {
   checkIn?: string | null
   checkOut?: string | null
   shift?: Schedule | null
-  /** Whether half of the day is leave. The other half is worked. */
+  /** Half of the day is leave; the other half is worked. */
   isHalfOff?: boolean
-  /** Counts in place of what is measured. */
+  /** Replaces the measured minutes. */
   set?: SetMinutes
 }
 
@@ -61,14 +61,17 @@ const DAY_MINUTES = 1440
 
 export const isTimeOfDay = (text: string): boolean => /^([01]\d|2[0-3]):[0-5]\d$/.test(text)
 
-/** A time of day as it is kept, from how people type it: "8:15", "0815" or "٨:١٥". What is none stays as it is. */
+/**
+ * Turns a typed time such as "8:15", "0815" or "٨:١٥" into `HH:MM`. A text that is no time is returned as it
+ * is.
+ */
 export function typedTimeOfDay(text: string): string {
   const [, hours = '', minutes] = /^(\d{1,2})[:.]?(\d{2})$/.exec(typedAmount(text)) ?? []
   const time = `${hours.padStart(2, '0')}:${minutes}`
   return isTimeOfDay(time) ? time : text
 }
 
-/** What a user is told of a time that is none; the label says which one is meant. */
+/** The message for an invalid time; `label` names the field. */
 export const noTimeOfDay = (label: string, text: string): string =>
   `صيغة ${label} (${text}) غير صحيحة. يرجى استخدام صيغة 24 ساعة (HH:MM) مثل 09:00 أو 17:00.`
 
@@ -78,11 +81,11 @@ export function timeToMinutes(time: string): number {
   return (hours ?? 0) * 60 + (minutes ?? 0)
 }
 
-/** The weekday of a calendar date, in whatever zone the machine may be. */
+/** Does not depend on the machine's time zone. */
 export const getDayNameCode = (date: string): DayCode =>
   WEEK[new Date(`${date}T00:00:00Z`).getUTCDay()] as DayCode
 
-/** From one time of day to the next moment at which the clock shows the other: 24 hours if both are the same. */
+/** Counts from one time of day to the next occurrence of the other: 24 hours if both are the same. */
 export function minutesBetween(start: string, end: string): number {
   const minutes = timeToMinutes(end) - timeToMinutes(start)
   return minutes > 0 ? minutes : minutes + DAY_MINUTES
@@ -90,17 +93,18 @@ export function minutesBetween(start: string, end: string): number {
 
 export const hoursOf = (minutes: number): number => round(minutes / 60)
 
-/** Minutes as somebody has entered them: whole ones, none below zero. What is missing has a default. */
+/** Reads entered minutes as a whole number, not below 0. A missing value gives the default. */
 export const wholeMinutes = (value: unknown, missing = 0): number =>
   value === undefined || value === null ? missing : Math.max(0, wholeNumber(value) ?? 0)
 
 /**
- * What came of one employee's working day, or why it cannot be. Breaks are not deducted. Grace decides whether an
- * arrival is late at all; if it is, the whole delay counts.
+ * Computes an employee's working day, or returns the reason why its times are invalid. Breaks are not
+ * deducted. The grace period only decides whether an arrival is late; if it is, the whole delay counts.
  */
 export function calculateAttendanceMetrics(day: WorkingDay): DayFigures | { refusal: string } {
   const shift = day.shift ?? USUAL_SCHEDULE
-  const [checkIn, checkOut] = [textOf(day.checkIn), textOf(day.checkOut)]
+  const checkIn = textOf(day.checkIn)
+  const checkOut = textOf(day.checkOut)
   const refusal = refusalOf(shift, checkIn, checkOut)
   if (refusal) return { refusal }
 
@@ -145,7 +149,7 @@ function refusalOf(shift: Schedule, checkIn: string, checkOut: string): string |
 export const isOvernight = ({ is_overnight, start_time, end_time }: Schedule): boolean =>
   Boolean(is_overnight) || timeToMinutes(end_time) <= timeToMinutes(start_time)
 
-/** The half of a day that somebody has come for: that whose beginning is nearer. */
+/** The half of a shift for which an employee has come: the one whose beginning is nearer to his arrival. */
 function halfFor(checkIn: string, shift: Schedule): Schedule {
   const start = timeToMinutes(shift.start_time)
   const length = minutesBetween(shift.start_time, shift.end_time)
@@ -157,11 +161,14 @@ function halfFor(checkIn: string, shift: Schedule): Schedule {
 }
 
 function timeOf(minutes: number): string {
-  const [hour, minute] = [Math.floor(minutes / 60) % 24, minutes % 60]
-  return [hour, minute].map((part) => String(part).padStart(2, '0')).join(':')
+  const parts = [Math.floor(minutes / 60) % 24, minutes % 60]
+  return parts.map((part) => String(part).padStart(2, '0')).join(':')
 }
 
-/** Times are counted from the midnight with which the day begins; those of the next day lie beyond 1440. */
+/**
+ * Counts all times in minutes from the midnight at which the day begins, so those of the next day are above
+ * 1440.
+ */
 function measure(
   shift: Schedule,
   checkIn: string,
@@ -198,13 +205,13 @@ function measure(
 }
 
 /**
- * Whoever comes at 00:30 to a shift from 22:00 to 06:00 is late, not a day early. At 07:50 for a shift from 08:00 to
- * 08:00 he is ten minutes early.
+ * An arrival at 00:30 for a shift from 22:00 to 06:00 is late, not a day early. An arrival at 07:50 for a
+ * shift from 08:00 to 08:00 is ten minutes early.
  */
 const comesAfterMidnight = (arrival: number, start: number, end: number): boolean =>
   arrival < end - DAY_MINUTES && start - arrival > DAY_MINUTES / 2
 
-/** Whether somebody who comes at this time comes to the shift that has begun the evening before. */
+/** Whether an arrival at this time belongs to the shift that began the evening before. */
 export function isOfNightBefore(time: string, { start_time, end_time }: Schedule): boolean {
   const start = timeToMinutes(start_time)
   return comesAfterMidnight(timeToMinutes(time), start, start + minutesBetween(start_time, end_time))

@@ -1,4 +1,4 @@
-/** Runs the benchmarks, files `*.bench.ts` beside the code: all of them, or the files named. */
+/** Runs the benchmarks, which are the files `*.bench.ts`: all of them, or only the given files. */
 import { globSync } from 'node:fs'
 import { join } from 'node:path'
 import { runPrepared } from './prepared.ts'

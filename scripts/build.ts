@@ -1,4 +1,6 @@
-/** Bundles the script and the style sheet of each page into public/js, and puts the fonts where pages find them. */
+/**
+ * Bundles the script and the style sheet of each page into public/js, and copies the fonts into public/fonts.
+ */
 import { copyFileSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { type BuildOptions, build, type Metafile, type Plugin } from 'esbuild'
@@ -8,7 +10,10 @@ import { packDiskPages } from './diskPages.ts'
 const root = join(import.meta.dirname, '..')
 const pages = join(root, 'web/pages')
 
-/** Types are gone before this is asked, so whatever arrives here would carry the server into the browser. */
+/**
+ * Refuses imports from src/ in pages. Imports of types are removed before this runs, so an import that
+ * arrives here would put server code into the browser.
+ */
 const noServerCode: Plugin = {
   name: 'no-server-code',
   setup: ({ onResolve }) =>
@@ -20,8 +25,9 @@ const noServerCode: Plugin = {
 }
 
 /**
- * The writer of workbooks packs larger tables in a worker made of a text, which the content policy of the pages
- * refuses; the writer would wait for it for ever. Its other way packs them in the page.
+ * The workbook library compresses larger tables in a worker that it creates from a text. The content policy
+ * of the pages forbids such workers, and the library would wait for ever. This makes it compress them in the
+ * page.
  */
 const packWithoutWorker: Plugin = {
   name: 'pack-without-worker',
@@ -33,12 +39,12 @@ const packWithoutWorker: Plugin = {
     })),
 }
 
-/** They share the parts of the application, some of which are loaded only when they are needed. */
+/** These entry points share code, part of which is loaded only when it is needed. */
 const APPLICATION = ['app.ts', 'screens.ts']
 
 /**
- * Every other script becomes one file. Were they split as well, what all pages have in common would be many small files, and
- * each page would ask for one after the other.
+ * Every other script becomes a single file. Otherwise the code that all pages share would be split into many
+ * small files, which each page would request one after the other.
  */
 export function bundles(): BuildOptions[] {
   const names = readdirSync(pages).filter((name) => /\.(ts|css)$/.test(name) && !name.endsWith('.test.ts'))
@@ -56,7 +62,7 @@ export function buildOptions(): BuildOptions {
     outdir: join(root, 'public/js'),
     bundle: true,
     plugins: [noServerCode, packWithoutWorker],
-    // Style sheets name them as the server serves them.
+    // Style sheets refer to them by the paths at which the server offers them.
     external: ['/assets/*', '/fonts/*'],
     format: 'esm',
     chunkNames: 'chunks/[name]-[hash]',

@@ -1,6 +1,6 @@
-/** Removes every company and user from the database but those that are named. */
+/** Deletes all companies and users from the database except the given ones. */
 import { parseArgs } from 'node:util'
-// Keeps what there was before migrations change it.
+// Makes a safety copy before migrations change the data.
 import '../src/backup/safetyCopy.ts'
 import { cleanDatabase } from '../src/db/clean.ts'
 

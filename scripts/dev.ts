@@ -1,4 +1,4 @@
-/** The server for whoever works on it: it starts again after each change, and pages are bundled anew. */
+/** Runs the server for development: it restarts after each change, and pages are bundled again. */
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { context } from 'esbuild'
@@ -13,7 +13,7 @@ const server = spawn(process.execPath, ['--watch', 'src/server.ts', ...process.a
   cwd: join(import.meta.dirname, '..'),
   stdio: 'inherit',
 })
-// On Windows the console tells the server too, and a signal would end it on the spot.
+// On Windows the console notifies the server itself, and a signal would kill it at once.
 const passOn = (signal: NodeJS.Signals) => process.platform === 'win32' || server.kill(signal)
 process.on('SIGINT', passOn).on('SIGTERM', passOn)
 server.on('exit', (code) => process.exit(code ?? 0))

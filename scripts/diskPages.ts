@@ -5,20 +5,20 @@ import { type BuildOptions, build, type Plugin } from 'esbuild'
 const root = join(import.meta.dirname, '..')
 const sources = join(root, 'web/pages/disk')
 
-/** Styles name fonts and images as the server serves them. */
+/** Finds the fonts and images of style sheets, which refer to them by their paths on the server. */
 const publicFiles: Plugin = {
   name: 'public-files',
   setup: ({ onResolve }) =>
     onResolve({ filter: /^\/(assets|fonts)\// }, ({ path }) => ({ path: join(root, 'public', path) })),
 }
 
-/** The two ways in which a page asks for something that has to be packed. */
+/** The style sheets and scripts of a page that have to be packed into it. */
 const REFERENCES =
   /<link rel="stylesheet" href="(?<style>.+?)" \/>|<script type="module" src="(?<script>.+?)"><\/script>/g
 
 /**
- * Packs the pages that are opened from the disk because there is no server to ask: each becomes one file in public/
- * that carries its styles, scripts, fonts and signs.
+ * Packs the pages that are opened from the disk because no server is available. Each becomes one file in
+ * public/ that contains its styles, scripts, fonts and icons.
  */
 export async function packDiskPages(options: BuildOptions): Promise<void> {
   const signs = readFileSync(join(root, 'public/assets/icons.svg'), 'utf8')

@@ -1,4 +1,7 @@
-/** Writes the file from which databases get their rights and system roles, one row a line. */
+/**
+ * Writes permissionsData.json, from which databases get their permissions and system roles, with one row per
+ * line.
+ */
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { permissionsData } from '../src/db/permissionCatalogue.ts'

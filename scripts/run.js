@@ -1,6 +1,6 @@
 /**
- * Carries out the npm commands. It runs on whatever Node the machine has, so it is plain JavaScript without
- * dependencies: it installs what is missing, then hands over to the Node that the project brings along.
+ * Runs the npm commands. It has to work with every version of Node, so it is plain JavaScript without
+ * dependencies: it installs missing packages, then starts the version of Node that the project contains.
  */
 import { spawn } from 'node:child_process'
 import { closeSync, existsSync, openSync, readdirSync, rmSync, statSync, utimesSync } from 'node:fs'
@@ -13,15 +13,18 @@ const parent = process.ppid
 const isWindows = process.platform === 'win32'
 const installed = join(root, 'node_modules', '.package-lock.json')
 
-/** Starts a program in the project's folder and gives its exit code; the user's signals reach it too. */
+/**
+ * Runs a program in the project folder and resolves with its exit code. Signals of the user are passed on to
+ * it.
+ */
 function run(program, args, env = {}) {
   const child = spawn(program, args, { cwd: root, stdio: 'inherit', env: { ...process.env, ...env } })
-  // Windows tells all programs of a console itself. Whatever we passed on would end this one on the spot, as would our
-  // own end.
+  // On Windows the console notifies all of its programs. A signal passed on would kill this one at once, and
+  // so would the end of the current process.
   const forward = (signal) => isWindows || child.kill(signal)
   const signals = ['SIGINT', isWindows ? 'SIGHUP' : 'SIGTERM']
   for (const signal of signals) process.on(signal, forward)
-  // Whoever ends npm by its number means the server too, which npm does not tell.
+  // Killing npm by its process id has to stop the server too, but npm does not pass that on.
   setInterval(() => process.ppid === parent || forward('SIGTERM'), 1000).unref()
   return new Promise((resolve, reject) => {
     child.on('error', reject)
@@ -49,21 +52,21 @@ async function install() {
   }
   const code = await run(process.execPath, [npm, 'install', '--include=dev'])
   if (code !== 0) process.exit(code)
-  // By these npm would run this script on the Node that the project brings along, and on Windows not at all in a folder
-  // with "&".
+  // With these files npm would run this script by the project's own version of Node, and on Windows it would
+  // fail in a folder whose name contains "&".
   for (const name of ['node', 'node.cmd', 'node.ps1'])
     rmSync(join(root, 'node_modules', '.bin', name), { force: true })
   utimesSync(installed, new Date(), new Date())
 }
 
-/** What all of the program has open on Windows as long as it runs, and npm has not. */
+/** Files that the running program keeps open on Windows, but npm does not. */
 function databaseEngines() {
   const folder = join(root, 'node_modules', 'better-sqlite3', 'prebuilds')
   const names = existsSync(folder) ? readdirSync(folder) : []
   return names.filter((name) => name.startsWith('win32-')).map((name) => join(folder, name))
 }
 
-/** Windows replaces no file of a program that runs, so an update would end half-way. */
+/** Windows cannot replace files of a running program, so an update would stop half-way. */
 function isInUse(file) {
   try {
     closeSync(openSync(file, 'r+'))
@@ -73,7 +76,7 @@ function isInUse(file) {
   }
 }
 
-/** The Node that the project brings along, if there is one for this platform. */
+/** The version of Node that the project contains, if there is one for this platform. */
 function ownRuntime() {
   const modules = join(root, 'node_modules')
   const packages = existsSync(modules) ? readdirSync(modules) : []
@@ -102,7 +105,7 @@ await install()
 const node = ownRuntime() ?? process.execPath
 const build = () => run(node, ['scripts/build.ts'])
 
-/** What is checked of the whole tree, unless single tests are asked for. */
+/** Checks of the whole project, which are skipped if only some tests are to run. */
 const checks = [
   () => run(node, [command('typescript', 'tsc'), '--noEmit']),
   () => run(node, [command('@biomejs/biome', 'biome'), 'check', '--error-on-warnings']),

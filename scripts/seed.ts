@@ -1,5 +1,5 @@
-/** Gives the system roles back what they had in the beginning; with --demo, also adds a company to try things with. */
-// Keeps what there was before migrations change it.
+/** Restores the original permissions of the system roles. With --demo, also adds a company with demo data. */
+// Makes a safety copy before migrations change the data.
 import '../src/backup/safetyCopy.ts'
 import { runDemoSeed } from '../src/db/demoSeed.ts'
 import { runSystemSeed } from '../src/db/seed.ts'

@@ -27,7 +27,7 @@ import { replenishmentRows } from './stock/replenishment/routes.ts'
 import { warehouseRows } from './stock/warehouses/routes.ts'
 import { purchaseRows, salesRows, voucherRows } from './trading/routes.ts'
 
-/** Everything that the API answers, in the order in which it is tried. */
+/** All routes of the API. The first row that matches a request answers it. */
 export const api: readonly Section[] = [
   {
     prefix: '/api/',

@@ -1,9 +1,9 @@
 import { enableCompileCache } from 'node:module'
 import { setFlagsFromString } from 'node:v8'
 
-// Whatever is imported after this line is compiled once and then read from the cache.
+// Modules imported after this line are compiled once and then read from the cache.
 enableCompileCache()
-// Whatever the server writes holds a company's data: nobody else on this machine may read it.
+// The server's files contain company data, so other users of this machine must not read them.
 process.umask(0o077)
 const { api } = await import('./api.ts')
 const { clearLeftovers } = await import('./backup/places.ts')
@@ -18,17 +18,17 @@ const { explainObstacle } = await import('./http/obstacle.ts')
 const { resolveHostTimezone } = await import('./platform/hostTimezone.ts')
 const { endInOrder } = await import('./shutdown.ts')
 const { runStartupStep, runStartupSteps } = await import('./startup.ts')
-// Else the engine collects no garbage before the memory has grown to four times of what is in use. Said any earlier, it
-// would keep other processes of this program from using what this one has compiled, and this one from using theirs.
+// By default V8 lets memory grow to four times the live data before it collects garbage. If the flag were set
+// earlier, this process could not share the compile cache with others.
 setFlagsFromString('--heap-growing-percent=50')
 
 const NOTIFICATION_INTERVAL_MS = 900_000
-// Where people write without a pause, the log grows until the server merges the rest of it: what has come since.
+// Merges so often, because the database log would otherwise grow for as long as users write without a pause.
 const MERGE_INTERVAL_MS = 1000
 const LEARNING_INTERVAL_MS = 300_000
 const EINVOICE_INTERVAL_MS = 60_000
 
-// Whoever finds the port taken goes without having touched the books, or the work, of the server that is there.
+// Opens the port first: if another server has it, this process ends before it touches that server's data.
 const server = await listen()
 try {
   resolveHostTimezone()
@@ -53,7 +53,8 @@ setInterval(sendDueInvoices, EINVOICE_INTERVAL_MS).unref()
 endInOrder(server)
 answerWith(server, createFront(api))
 
-// One workstation's request must not end the work of all. What it had begun to write has been undone.
+// An error in one request must not end the server for all workstations. What the request had written is
+// rolled back.
 process.on('uncaughtException', (error) => console.error('[Server] Unexpected error:', error))
-// Whoever reads the log may leave before us. That is no error to write into the log.
+// The process that reads the log may end first. Writing to it must not raise an error then.
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})

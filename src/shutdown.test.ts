@@ -21,10 +21,10 @@ const WAYS: typeof SIGNALS = {
   'the end of its host': ({ process }) => process.disconnect(),
 }
 
-it('the server ends with everything in the file, whoever is still connected', async () => {
+it('shuts down with all data in the database file, even while clients are connected', async () => {
   const token = tokenOf()
   for (const [way, end] of Object.entries(WAYS)) {
-    // As long as others have the file open, its log stays.
+    // The log file stays as long as another process has the database open.
     closeDatabase()
     const server = await startServer()
     const customer = { name: `عميل ${way}` }
@@ -45,12 +45,12 @@ it('the server ends with everything in the file, whoever is still connected', as
     copyFileSync(DEFAULT_DB_PATH, copy)
     const file = new Connection(copy, [])
     assert.ok(file.get('SELECT 1 FROM customers WHERE company_id = ? AND name = ?', COMPANY, customer.name))
-    assert.ok(file.get('SELECT 1 FROM sqlite_stat1'), 'the next start knows how the tables are filled')
+    assert.ok(file.get('SELECT 1 FROM sqlite_stat1'), 'The statistics for the query planner must be stored.')
     file.close()
   }
 })
 
-it('on Windows the server also ends in order when its console is closed', notOnWindows, async () => {
+it('on Windows the server also shuts down cleanly when its console is closed', notOnWindows, async () => {
   const script = `
     const { endInOrder } = await import(${JSON.stringify(import.meta.resolve('./shutdown.ts'))})
     const server = (await import('node:http')).createServer().listen(0, '127.0.0.1', () => console.log('ready'))

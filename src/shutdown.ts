@@ -3,20 +3,21 @@ import { closeCentralDatabase } from './db/central.ts'
 import { closeDatabase, learnFromTables } from './db/connections.ts'
 import { closeStreams } from './http/events.ts'
 
-/** What the program that has started the server sends it. On Windows a signal would end it on the spot. */
+/** Sent by the program that has started the server. On Windows a signal would kill the server at once. */
 const HOST_MESSAGE = 'shutdown'
 
-/** How long those who are being served may take. Windows ends a program 5 s after its console has been closed. */
+/** The time for answering open requests. Windows kills a program 5 s after its console has been closed. */
 const LAST_ANSWERS_MS = 4000
 
 /**
- * Lets the server end in order when it is told to: whoever is being served gets his answer, and then the databases
- * stand in their files whole, so that these can be copied. Whoever tells it twice is in a hurry.
+ * Makes the server shut down cleanly when it is asked to: it first answers open requests, then closes the
+ * databases, whose files are then complete and can be copied. If it is asked a second time, it drops the open
+ * requests.
  */
 export function endInOrder(server: Server): void {
   const open = new Set<ServerResponse>()
   let isEnding = false
-  // Browsers keep connections that nobody needs, and the server would wait for them.
+  // Browsers keep unused connections open, and the server would wait for them.
   const hangUp = () => isEnding && open.size === 0 && server.closeAllConnections()
   server.on('request', (_, res) => {
     open.add(res)
@@ -35,10 +36,11 @@ export function endInOrder(server: Server): void {
     setTimeout(() => server.closeAllConnections(), LAST_ANSWERS_MS)
   }
   process.on('SIGTERM', end).on('SIGINT', end)
-  // There it says that the window of the console is being closed. Elsewhere some servers are started to outlast that.
+  // On Windows this signal means that the console window is being closed. Elsewhere, servers may be started
+  // to outlive their terminal.
   if (process.platform === 'win32') process.on('SIGHUP', end)
   process.on('message', (message) => message === HOST_MESSAGE && end())
-  // Without its host, however that has ended, nobody could end the server any more.
+  // Without the program that has started the server, nothing else would stop it.
   process.on('disconnect', () => isEnding || end())
 }
 

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { onStartup, runStartupSteps } from './startup.ts'
 
-test('the steps of the start run in their order, each part of them, whatever fails', async (t) => {
+test('runs all steps in order, even if a part of one fails', async (t) => {
   const ran: string[] = []
   const warn = t.mock.method(console, 'warn', () => {})
   onStartup('backup', () => void ran.push('backup'))

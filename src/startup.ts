@@ -1,4 +1,7 @@
-/** Repairs and services that subjects bring to the start of the server, in the order in which they run. */
+/**
+ * Steps that modules add to the start of the server, in the order in which they run. Each has the warning to
+ * log if it fails.
+ */
 const STEPS = {
   chart: '[Server] Subaccount sync warning:',
   production: '[Server] Earlier production costs warning:',
@@ -13,18 +16,18 @@ type Part = () => void | Promise<void>
 
 const registered: { step: StartupStep; run: Part }[] = []
 
-/** Called by the modules that take part in a step, when they are loaded. */
+/** Adds a function to a step. Modules call this when they are loaded. */
 export function onStartup(step: StartupStep, run: Part): void {
   registered.push({ step, run })
 }
 
-/** Runs all steps. What fails is reported, and the start goes on. */
+/** Runs all steps. An error is logged, and the start continues. */
 export async function runStartupSteps(): Promise<void> {
   for (const [step, warning] of Object.entries(STEPS))
     await runStartupStep(step as StartupStep, (error) => console.warn(warning, error.message))
 }
 
-/** Runs the parts of one step. One that fails does not keep the others from running. */
+/** Runs all functions of a step, even if some of them fail. */
 export async function runStartupStep(step: StartupStep, onFailure: (error: Error) => void): Promise<void> {
   for (const part of registered) {
     if (part.step !== step) continue

@@ -18,10 +18,10 @@ import type { NetworkChoice } from '../services/networkConfig.ts'
 import { checkClockSync, desktopLogin } from '../services/signIn.ts'
 import type { PageMember } from './page.ts'
 
-/** A member of the object by which pages reach this program. */
+/** A member of the object through which pages call this program. */
 export interface Member extends PageMember {
   answer?(...args: never[]): unknown
-  /** What a page is told when something has failed. Without it the page gets the error itself. */
+  /** Turns an error into the answer for the page. Without it, the page gets the error itself. */
   failed?(error: Error): object
 }
 
@@ -197,7 +197,10 @@ export function bridgeMembers(host: DesktopHost): Member[] {
   ]
 }
 
-/** Answers what a page has asked. Members that name no failure of their own let the page see the error. */
+/**
+ * Carries out a call from a page. An error is logged, and the page gets the member's answer to it, or else
+ * the error itself.
+ */
 export async function answerPage(
   members: readonly Member[],
   name: string,

@@ -1,18 +1,18 @@
 import type { HostCall } from '../shell/shell.ts'
 
-/** What a page has to know of a member of the bridge. */
+/** What a page needs to know about a member of the bridge. */
 export interface PageMember {
   name: string
-  /** A value; a message that nobody answers; a question; or what the page answers itself. */
+  /** A value, a call without an answer, a call with an answer, or a function that runs inside the page. */
   kind: 'const' | 'send' | 'call' | 'local'
   value?: unknown
-  /** The session of the page goes along as the first argument. */
+  /** Passes the session token of the page as the first argument. */
   needsSession?: boolean
 }
 
 /**
- * Gives a page its way to the desktop program. It runs inside the page, before the page's own scripts, and knows
- * nothing of this module but its arguments.
+ * Gives a page the object through which it calls the desktop program. The function is copied into the page
+ * and runs before the page's own scripts, so it can use nothing but its arguments.
  */
 export function installBridge(call: HostCall, members: unknown): void {
   const session = () =>
@@ -29,7 +29,7 @@ export function installBridge(call: HostCall, members: unknown): void {
     (members as PageMember[]).map((member) => [member.name, memberOf(member)]),
   )
 
-  // Whoever signs in is told what is wrong, even if the program itself cannot be reached.
+  // The sign-in page gets an answer that it can show, even if the desktop program cannot be reached.
   const signIn = bridge.desktopLogin as (credentials: unknown) => Promise<unknown>
   bridge.desktopLogin = (credentials: unknown) =>
     signIn(credentials).catch((error: { message?: string; code?: string }) => ({

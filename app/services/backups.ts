@@ -4,7 +4,7 @@ import type { DesktopShell } from '../shell/shell.ts'
 import { bearer, hostFetch } from './hostFetch.ts'
 import { ANY_FILE, type PickedPath, pickPath } from './pickPath.ts'
 
-/** The server that the workstation works with, and whether it is another workstation's. */
+/** The server that this workstation uses. `isRemote` means that another workstation runs it. */
 export interface Server {
   url: string
   isRemote: boolean
@@ -20,8 +20,8 @@ interface Answer {
 const FILE_MISSING = 'يرجى تحديد مسار ملف النسخة الاحتياطية.'
 
 /**
- * Backups as the data-management screen calls for them. The server carries them out, which alone may exchange its
- * database; it lets those do it who may, so each call brings the session of the page.
+ * Backup operations for the data-management screen. The server carries them out, because only the server can
+ * replace its database, and checks the user's permissions. So every call needs the session token of the page.
  */
 export class BackupService {
   readonly #shell: DesktopShell
@@ -85,7 +85,7 @@ export class BackupService {
     return success ? { ...data, success: true } : { success: false, error: message }
   }
 
-  /** Another workstation's server would look for the file on its own disks. */
+  /** The server of another workstation would look for the file on its own disks. */
   #requireOwnServer(): void {
     const { url, isRemote } = this.#server()
     if (isRemote)

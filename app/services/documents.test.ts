@@ -8,7 +8,7 @@ import { exportPdf, printHtml, saveFileDialog } from './documents.ts'
 
 const target = join(mkdtempSync(join(appPaths().home, 'saved-')), 'x.pdf')
 
-it('opens a document in the viewer, or sends it to the printer that is named', async () => {
+it('opens a document in the PDF viewer, or prints it on the named printer', async () => {
   const { shell, made } = fakeShell()
   const { filePath = '' } = await printHtml(shell, '<p>', { defaultFileName: 'a/b:c.PDF', silent: true })
   assert.match(basename(filePath), /^a_b_c_\d+\.pdf$/)
@@ -19,7 +19,7 @@ it('opens a document in the viewer, or sends it to the printer that is named', a
   assert.deepEqual(made.asked.at(-1), ['printPdf', '%PDF true <p>', 'HP'])
 })
 
-it('saves a document where there is no viewer', async () => {
+it('offers to save a document if there is no PDF viewer', async () => {
   const { shell, made } = fakeShell({ open: () => Promise.reject(new Error('none')) })
   const { success, error, tempFilePath = '' } = await printHtml(shell, '<p>')
   assert.deepEqual([success, error], [false, 'تعذر فتح عارض PDF في النظام: none'])
@@ -28,7 +28,7 @@ it('saves a document where there is no viewer', async () => {
   assert.deepEqual(readFileSync(target), readFileSync(tempFilePath))
 })
 
-it('writes what a page has made to where its user chooses', async () => {
+it("writes a page's file to the path that the user chooses", async () => {
   const { shell, made } = fakeShell()
   const file = { defaultFileName: 'قائمة.xlsx', bufferBase64: Buffer.from('PK').toString('base64') }
   assert.deepEqual(await exportPdf(shell, '<p>'), { canceled: true })

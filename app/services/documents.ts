@@ -5,7 +5,6 @@ import { reasonOf } from '../../src/db/files.ts'
 import type { DesktopShell, FileFilter } from '../shell/shell.ts'
 import { ANY_FILE, type PickedPath, pickPath } from './pickPath.ts'
 
-/** How a page wants its document printed or saved. */
 export interface DocumentOptions {
   landscape?: unknown
   defaultFileName?: string
@@ -28,14 +27,17 @@ export interface DocumentResult {
   error?: string
   filePath?: string
   saved?: true
-  /** The document, where it could neither be opened nor saved. */
+  /** The path of a document that could be neither opened nor saved. */
   tempFilePath?: string
 }
 
 const PDF: FileFilter = { name: 'ملفات PDF', extensions: ['pdf'] }
 const WORKBOOK: FileFilter = { name: 'ملفات إكسل (*.xlsx)', extensions: ['xlsx'] }
 
-/** Opens a document in the system's PDF viewer, where it is looked at and printed, or sends it to a named printer. */
+/**
+ * Opens a document in the system's PDF viewer, where users print it. With `silent`, it goes directly to the
+ * printer `deviceName`.
+ */
 export async function printHtml(
   shell: DesktopShell,
   html: string,
@@ -48,10 +50,10 @@ export async function printHtml(
     return { success: true }
   }
   const name = safeFileName(defaultFileName || filename || 'document.pdf').replace(/\.pdf$/i, '')
-  // Several people may share the computer and its folder for such files.
+  // Users of a shared computer also share the folder for temporary files.
   const folder = join(shell.folders.temporary, `qorvelium_prints${process.getuid?.() ?? ''}`)
   const filePath = join(folder, `${name}_${Date.now()}.pdf`)
-  // Others who work on this computer have no business with a company's papers.
+  // Other users of this computer must not read the company's documents.
   await mkdir(folder, { recursive: true, mode: 0o700 })
   await writeFile(filePath, pdf, { mode: 0o600 })
   try {
@@ -80,7 +82,7 @@ async function saveInstead(
   return { success: true, filePath: picked.filePath, saved: true }
 }
 
-/** Whoever saves over a document that is still open in its viewer has to know. */
+/** Gives the user a reason, for instance that the file is still open in a viewer. */
 const told = (writing: Promise<void>): Promise<void> =>
   writing.catch((error) => {
     throw new Error(reasonOf(error), { cause: error })
@@ -103,7 +105,7 @@ export async function exportPdf(
   return { success: true, filePath: picked.filePath }
 }
 
-/** Saves what a page has prepared, such as a workbook. */
+/** Saves a file that a page has created, such as a workbook. */
 export async function saveFileDialog(
   shell: DesktopShell,
   { defaultFileName, bufferBase64, title, filters }: FileToSave = {},

@@ -9,15 +9,17 @@ export interface HostRequest {
   mostBytes?: number
 }
 
-/** The longest answer is a company's record with all its people, for whom this is room by the ten thousand. */
+/**
+ * The longest answer is a company's record with all its users. This is enough for tens of thousands of them.
+ */
 const MOST_BYTES = 10 * 1024 * 1024
 
-/** Asks a server for something, as JSON. Raises an error if no answer comes. */
+/** Sends a JSON request. Rejects if there is no answer. */
 export function hostFetch(
   url: string,
-  { method, headers, body, timeoutMs, mostBytes = MOST_BYTES }: HostRequest = {},
+  { method, headers, body, timeoutMs, mostBytes: maxBytes = MOST_BYTES }: HostRequest = {},
 ): Promise<Response> {
-  return askServer(url, mostBytes, {
+  return askServer(url, maxBytes, {
     method,
     headers: {
       Accept: 'application/json',
@@ -29,11 +31,11 @@ export function hostFetch(
   })
 }
 
-/** The session of a page, which may have none. */
+/** The header for the session of a page, which may have none. */
 export const bearer = (token: unknown): Record<string, string> =>
   token ? { Authorization: `Bearer ${token}` } : {}
 
-/** Whatever listens there may be another program, which never answers. */
+/** The address may belong to another program that never answers. */
 const HEALTH_TIMEOUT_MS = 2000
 
 export async function isAnswering(serverUrl: string, timeoutMs = HEALTH_TIMEOUT_MS): Promise<boolean> {
@@ -44,7 +46,7 @@ export async function isAnswering(serverUrl: string, timeoutMs = HEALTH_TIMEOUT_
   }
 }
 
-/** By which the server knows what time it is here. */
+/** Tell the server the time and the time zone of this workstation. */
 export const clockHeaders = (): Record<string, string> => ({
   'X-Client-Timezone': getSystemTimezone(),
   'X-Client-Device-Time': nowUtc(),

@@ -10,18 +10,20 @@ export const VERSION = '1.0.0'
 interface InstallationRecord {
   installId: string
   installedAt: string
-  /** When the program's file was last changed, in milliseconds; 0 if that is not known. */
+  /** The modification time of the program file in milliseconds; 0 if it is unknown. */
   binaryMtime: number
   version: string
 }
 
-/** The program as it lies on this computer. */
 type Program = Pick<DesktopShell, 'programFile' | 'isInstalled'>
 
-/** How far the times of one and the same file may be apart. */
+/** Modification times of the same file may differ by this much. */
 const SAME_FILE_MS = 1000
 
-/** Tells one installation from the next, so that what one has remembered of people is not offered by another. */
+/**
+ * Identifies the installation. A re-installation gets a new id, so that it does not offer the users whom the
+ * previous one has remembered.
+ */
 export class Installation {
   readonly #folder: string
   readonly #program: Program
@@ -70,7 +72,7 @@ export class Installation {
     try {
       new JsonFile(join(this.#folder, 'remembered-identity.json')).remove()
     } catch {
-      // It names the former installation, and is given to nobody.
+      // The file names the previous installation and is ignored from now on.
     }
   }
 }

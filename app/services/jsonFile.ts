@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { patiently, writeFileAtomic } from '../../src/db/files.ts'
 
-/** One record of the program's settings, in a file of its own that only this user can read. */
+/** A JSON file with one record of the program's settings. Only this user can read it. */
 export class JsonFile<T extends object> {
   readonly path: string
 
@@ -10,7 +10,7 @@ export class JsonFile<T extends object> {
     this.path = path
   }
 
-  /** Nothing if there is no such file; a file that cannot be read raises an error. */
+  /** Undefined if the file does not exist. Throws if it cannot be read. */
   read(): Partial<T> | undefined {
     if (!existsSync(this.path)) return undefined
     const record: unknown = JSON.parse(patiently(() => readFileSync(this.path, 'utf8')))

@@ -15,7 +15,7 @@ const OWN = 'http://localhost:3000'
 const folder = mkdtempSync(join(appPaths().home, 'network-'))
 const network = new DesktopNetworkConfig(() => folder)
 
-it('keeps whose server a workstation works with, as it was meant', () => {
+it('stores the server of a workstation in a consistent form', () => {
   const cases: [NetworkChoice, string, number, string][] = [
     [
       { mode: 'client', serverHost: ' https://192.168.1.20:3000 ', serverPort: '3000' },
@@ -37,7 +37,7 @@ it('keeps whose server a workstation works with, as it was meant', () => {
   assert.equal(network.save({ serverHost: 7 as unknown as string }).success, false)
 })
 
-it('counts the environment before the file, and never writes it there', () => {
+it('environment variables take precedence over the file and are never written to it', () => {
   network.save({ mode: 'client', serverHost: 'pc-1' })
   assert.equal(network.getCentralApiUrl(), 'http://pc-1:3000')
   process.env.QORVELIUM_SERVER_URL = 'http://pc-9'
@@ -54,7 +54,7 @@ it('counts the environment before the file, and never writes it there', () => {
   assert.equal(new DesktopNetworkConfig(() => folder).load().serverUrl, OWN)
 })
 
-it('lets no computer be the workstation of itself, whatever port it has', async (test) => {
+it("refuses the workstation's own address as that of another server, on any port", async (test) => {
   test.after(() => delete process.env.PORT)
   const own = [
     hostname(),
@@ -76,12 +76,12 @@ it('lets no computer be the workstation of itself, whatever port it has', async 
       ])
         assert.equal((await network.testConnection(text)).success, false, text)
     }
-    // Another server may run here besides.
+    // Another server may run on this computer, on a different port.
     assert.equal(network.save({ mode: 'client', serverHost: 'localhost', serverPort: 3100 }).success, true)
   }
 })
 
-it('tests a host by its address or its code', async () => {
+it('tests a host by its address or its pairing code', async () => {
   let status: object | undefined = {
     data: { company: { name: 'النيل', currency: 'EGP' }, isConfigured: true },
   }
@@ -95,7 +95,7 @@ it('tests a host by its address or its code', async () => {
   await once(server, 'listening')
   const { port } = server.address() as AddressInfo
   const address = `127.0.0.1:${port}`
-  // The text of one of them holds a slash, as that of many Arabic names does.
+  // One of these codes contains a slash, as the codes of many Arabic names do.
   const codes = ['c', 'co', 'com'].map((companyId) =>
     pairingCodeOf({ host: '127.0.0.1', port, companyId, companyName: 'شركة الأفق؟؟؟', ts: 7 }),
   )

@@ -7,9 +7,12 @@ import { userDataFolder } from '../userFolder.ts'
 import { hostFetch } from './hostFetch.ts'
 import { JsonFile } from './jsonFile.ts'
 
-/** Whose server this workstation works with, as its file keeps it. Files of earlier versions may lack some of it. */
+/**
+ * The server that this workstation uses, as stored in its settings file. Files of earlier versions may lack
+ * some fields.
+ */
 export interface NetworkRecord {
-  /** `client`: with another workstation's. Anything else: with its own. */
+  /** `client` means the server of another workstation, every other value its own. */
   mode: string
   serverHost: string
   serverPort: number
@@ -18,7 +21,6 @@ export interface NetworkRecord {
   updatedAt?: string
 }
 
-/** What a page sends to be kept. */
 export interface NetworkChoice extends Partial<Omit<NetworkRecord, 'serverPort'>> {
   serverPort?: number | string
 }
@@ -63,20 +65,20 @@ export class DesktopNetworkConfig {
     return this.#file
   }
 
-  /** The record as it stands in the file now. The environment counts before it and is never written there. */
+  /** Reads the settings from the file. Environment variables take precedence, and are never written to it. */
   load(): Partial<NetworkRecord> {
     const { QORVELIUM_SERVER_URL, QORVELIUM_CENTRAL_API_URL } = process.env
     const record = { ...this.#read() }
     if (QORVELIUM_SERVER_URL) record.serverUrl = QORVELIUM_SERVER_URL
     else if (record.mode !== 'client') record.serverUrl = serverHere()
     const { centralApiUrl, serverUrl = OWN_SERVER } = record
-    // Whoever has been told of no central server takes the one that he works with for it.
+    // If no central server is set, it is the server that this workstation uses.
     const named = centralApiUrl === OWN_SERVER ? undefined : centralApiUrl
     record.centralApiUrl = QORVELIUM_CENTRAL_API_URL || named || serverUrl
     return record
   }
 
-  /** Where the file is damaged, what was known before it goes on to hold. */
+  /** If the file is damaged, the last known settings stay in force. */
   #read(): Partial<NetworkRecord> {
     try {
       this.#record = this.#stored.read() ?? this.#record
@@ -122,7 +124,7 @@ export class DesktopNetworkConfig {
     }
   }
 
-  /** Asks a host who it is, before anybody decides to work with it. */
+  /** Checks that a host answers, before the workstation is set to use it. */
   async testConnection(target?: unknown): Promise<ConnectionTest> {
     const text = typeof target === 'string' ? target.trim() : ''
     if (!text) return { success: false, message: 'يرجى إدخال عنوان خادم الشبكة المحلية أو رمز الاقتران.' }
@@ -139,13 +141,16 @@ export class DesktopNetworkConfig {
     }))
   }
 
-  /** The server that this workstation has itself, whether or not it works with it now. */
+  /** The address of this workstation's own server, even while it uses another one. */
   get #ownServer(): string {
     const { mode, serverUrl = OWN_SERVER } = this.load()
     return mode === 'client' ? serverHere() : serverUrl
   }
 
-  /** Who works with himself as with another one starts no server any more. */
+  /**
+   * Whether an address is that of this workstation. As a client of itself it would no longer start its
+   * server.
+   */
   #isOwn(url: string): boolean {
     const host = URL.parse(url)?.hostname.replace(/^\[|\]$/g, '')
     const name = hostname().toLowerCase()
@@ -165,13 +170,16 @@ function withScheme(text: string): string {
   return /^https?:\/\//i.test(address) ? address : `http://${address}`
 }
 
-/** Codes may hold a slash, as addresses do, so whatever can be read as a code is one. */
+/**
+ * A pairing code may contain a slash, as an address does, so every text that can be read as a code is taken
+ * for one.
+ */
 function addressOf(text: string): string {
   const { host, port } = readPairingCode(text) ?? {}
   return withScheme(host && port ? `${host}:${port}` : text).replace(/\/+$/, '')
 }
 
-/** Nothing if the host does not say; older ones do not know the question. */
+/** Undefined if the host does not answer. Hosts of earlier versions do not have this route. */
 async function askStatus(url: string): Promise<ConnectionTest | undefined> {
   try {
     const response = await hostFetch(`${url}/api/lan/status`, {

@@ -1,7 +1,6 @@
 import { basename, join } from 'node:path'
 import type { DesktopShell, FileFilter } from '../shell/shell.ts'
 
-/** What became of a question for a file. */
 export type PickedPath =
   { canceled: true; error?: string } | { canceled: false; filePath: string; fileName: string }
 
@@ -9,7 +8,7 @@ export const ANY_FILE: FileFilter = { name: 'جميع الملفات (*.*)', ext
 
 interface Question {
   title: string
-  /** Where the dialog starts, if the system tells. */
+  /** The folder in which the dialog starts, if the system has one. */
   folder?: string
   fileName?: string
   filters: readonly FileFilter[]

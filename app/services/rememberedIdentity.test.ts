@@ -22,7 +22,7 @@ const identity = () => new RememberedIdentity(folder, installation())
 const change = (path: string, members: object) =>
   writeFileSync(path, JSON.stringify({ ...JSON.parse(readFileSync(path, 'utf8')), ...members }))
 
-it('remembers who signs in, sealed, until he no longer wants it', async () => {
+it('remembers an identity in encrypted form, until the user no longer wants it', async () => {
   assert.equal(await identity().read(), null)
   assert.deepEqual(await identity().save(PERSON), { success: true, saved: true })
   assert.doesNotMatch(readFileSync(file(), 'utf8'), /nile|سلمى/)
@@ -38,7 +38,7 @@ it('remembers who signs in, sealed, until he no longer wants it', async () => {
   }
 })
 
-it('gives nothing of one installation to the next', async () => {
+it('does not offer a remembered identity to another installation', async () => {
   await identity().save(PERSON)
   const id = installation().getInstallationId()
   const time = new Date(Math.trunc(Date.now() / 1000) * 1000)
@@ -58,7 +58,7 @@ it('gives nothing of one installation to the next', async () => {
   assert.equal(installation().getInstallationId(), 'install_default')
 })
 
-it('leaves out what cannot be opened here', async () => {
+it('leaves out values that cannot be decrypted here', async () => {
   await identity().save(PERSON)
   const { emailCipher } = JSON.parse(readFileSync(file(), 'utf8'))
   assert.equal(await identity().decryptIdentifier(emailCipher), KNOWN.companyEmail)

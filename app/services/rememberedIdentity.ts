@@ -8,7 +8,7 @@ import type { TextProtection } from '../shell/shell.ts'
 import type { Installation } from './installation.ts'
 import { JsonFile } from './jsonFile.ts'
 
-/** Who signs in here. The password is never kept. */
+/** The user name and mail address to fill in at the next sign-in. The password is never stored. */
 export interface Identity {
   companyEmail: string
   username: string
@@ -21,7 +21,7 @@ interface IdentityRecord {
   userCipher: string
   rememberMe: boolean
   savedAt: string
-  /** In files that were written before anything was sealed. */
+  /** In files from before identities were encrypted. */
   companyEmail?: string
   username?: string
 }
@@ -42,7 +42,8 @@ export class RememberedIdentity {
 
   async save(identity: unknown): Promise<{ success: true; saved: boolean }> {
     const { companyEmail, username, rememberMe, remember } = (identity ?? {}) as Record<string, unknown>
-    const [email, user] = [textOf(companyEmail), textOf(username)]
+    const email = textOf(companyEmail)
+    const user = textOf(username)
     const isMeant = rememberMe === true || remember === true
     if (!isMeant || (!email && !user)) {
       this.#discard()
@@ -63,7 +64,7 @@ export class RememberedIdentity {
   }
 
   async read(): Promise<Identity | null> {
-    // Asked first: a new installation removes what the former one has remembered.
+    // Ask for the id first: a new installation deletes the identity that the previous one has remembered.
     const installationId = this.#installation.getInstallationId()
     const record = this.#readFile()
     if (!record) return null
@@ -74,7 +75,7 @@ export class RememberedIdentity {
       this.#discard()
       return null
     }
-    // Both at the same moment, since the system may take long for each time that it is asked.
+    // Decrypt both at once, because each request to the operating system can take long.
     const [companyEmail, username] = await Promise.all([
       record.emailCipher ? this.decryptIdentifier(record.emailCipher) : (record.companyEmail ?? ''),
       record.userCipher ? this.decryptIdentifier(record.userCipher) : (record.username ?? ''),
@@ -103,7 +104,7 @@ export class RememberedIdentity {
     }
   }
 
-  /** Empty if the text cannot be opened here and now. */
+  /** Empty if the text cannot be decrypted on this machine. */
   async decryptIdentifier(text: string): Promise<string> {
     try {
       if (text.startsWith(BY_SYSTEM)) {
@@ -121,7 +122,10 @@ export class RememberedIdentity {
     }
   }
 
-  /** Half of it stands in the file beside the texts, the other half with the secrets of this machine. */
+  /**
+   * One half of the key is the installation id, which the file contains. The other half is a secret of this
+   * machine.
+   */
   #key(): Buffer {
     const secret = process.env.QORVELIUM_IDENTITY_SECRET || installationKey('remembered-identity')
     return createHash('sha256')

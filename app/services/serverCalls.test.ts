@@ -8,7 +8,7 @@ import { fakeShell } from '../shell/fakeShell.ts'
 import { BackupService } from './backups.ts'
 import { desktopLogin } from './signIn.ts'
 
-/** What the server has been asked for, and what it answers. */
+/** The requests that the server has received, and its next answer. */
 const asked: { path?: string; authorization?: string; body: Record<string, unknown> }[] = []
 let answer: { status?: number; text: string }
 
@@ -27,7 +27,7 @@ const answers = (reply: unknown, status?: number) => {
   answer = { status, text: JSON.stringify(reply) }
 }
 
-it('tells a page why nobody is signed in', async () => {
+it('tells a page why signing in has failed', async () => {
   const credentials = { companyEmail: 'a', password: 'p', deviceInfo: { fingerprint: 'false' } }
   const codeOf = async (serverUrl = url) => {
     const result = await desktopLogin(serverUrl, credentials)
@@ -48,7 +48,7 @@ it('tells a page why nobody is signed in', async () => {
   assert.equal((await codeOf('http://127.0.0.1:9'))[0 as never], 'SERVER_UNREACHABLE')
 })
 
-it('has the server make backups, in the name of whoever asks, and never for another workstation', async () => {
+it("backups are made by the server with the user's token, and refused for another workstation's data", async () => {
   const { shell, made } = fakeShell()
   const backups = new BackupService(shell, () => ({ url, isRemote: false }))
   assert.deepEqual(await backups.createBackup('t'), { canceled: true, success: false })
@@ -81,7 +81,7 @@ it('has the server make backups, in the name of whoever asks, and never for anot
 
   const remote = new BackupService(shell, () => ({ url: 'http://pc-1:3000', isRemote: true }))
   await assert.rejects(remote.createBackup('t', '/a'), /\(pc-1:3000\)/)
-  // Before anything is chosen, since the host has other disks.
+  // Refused before a dialog opens, because the host has other disks.
   for (const choose of [() => remote.chooseSavePath(), () => remote.chooseOpenPath()])
     await assert.rejects(choose, /\(pc-1:3000\)/)
   assert.equal(asked.length, 3)

@@ -5,7 +5,7 @@ import { clockHeaders, hostFetch } from './hostFetch.ts'
 export type SignInResult =
   { success: true; data: DesktopSession } | { success: false; message: string; code: string }
 
-/** A refusal of the server, whose code may stand in one of several places. */
+/** The server's answer. The code of a refusal can be in one of several places. */
 interface Reply {
   success?: boolean
   message?: string
@@ -17,7 +17,10 @@ interface Reply {
 
 const failure = (code: string, message: string): SignInResult => ({ success: false, message, code })
 
-/** Signs somebody in at the server, which is told the truth about this computer whatever the page says of it. */
+/**
+ * Signs a user in at the server. The device information is determined here and replaces what the page has
+ * sent.
+ */
 export async function desktopLogin(serverUrl: string, credentials: unknown): Promise<SignInResult> {
   const { fingerprint, hostname, osInfo, appVersion } = hardwareFingerprintService.getDeviceFingerprint()
   const deviceInfo = { fingerprint, deviceName: hostname, osInfo, appVersion }
@@ -55,7 +58,9 @@ async function readReply(response: Response): Promise<Reply | undefined> {
   }
 }
 
-/** How far the clock of this computer is from the server's; without an answer nobody is warned. */
+/**
+ * The difference between the clocks of this computer and the server. Without an answer there is no warning.
+ */
 export async function checkClockSync(serverUrl: string): Promise<object> {
   const unknown = { valid: true, isDriftExceeded: false }
   try {

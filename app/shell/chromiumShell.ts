@@ -22,11 +22,11 @@ interface Options {
   executablePath: string
   /** For tests, which have no screen. */
   headless?: boolean
-  /** For tests, which go on afterwards. */
+  /** Replaces `process.exit` in tests, which continue afterwards. */
   exit?: () => void
 }
 
-/** The desktop as an installed browser and the tools of the system make it. */
+/** The desktop shell, built from an installed browser and tools of the operating system. */
 export function chromiumShell({
   executablePath,
   headless = false,
@@ -37,7 +37,7 @@ export function chromiumShell({
   const browser: LaunchOptions = {
     executablePath,
     headless,
-    // The system gives it none for the super-user.
+    // Chromium does not start in its sandbox as the super-user.
     chromiumSandbox: !headless && process.getuid?.() !== 0,
     handleSIGINT: false,
     handleSIGTERM: false,

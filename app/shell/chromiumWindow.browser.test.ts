@@ -89,7 +89,7 @@ after(async () => {
   server.close()
 })
 
-it('lets a page reach the program, but none of the frames in it, and by the given way only', async () => {
+it('lets a page call the program only through the given function, and frames in the page not at all', async () => {
   await window.run(async () => {
     const page = globalThis as unknown as {
       inFrame: string
@@ -107,7 +107,7 @@ it('lets a page reach the program, but none of the frames in it, and by the give
   ])
 })
 
-it('keeps the page where it is, and other addresses out of the window', async () => {
+it('keeps other addresses out of the window', async () => {
   const click = (id: string) => document.getElementById(id)?.click()
   await window.run(click, 'tab')
   await window.run(click, 'out')
@@ -122,7 +122,7 @@ it('keeps the page where it is, and other addresses out of the window', async ()
   assert.equal(window.address, `${url}/a`)
 })
 
-it('takes its keys before the page does, also where they write Arabic', async () => {
+it('handles its keys before the page does, on Arabic keyboards too', async () => {
   await window.run(() => {
     const press = (init: KeyboardEventInit) => dispatchEvent(new KeyboardEvent('keydown', init))
     press({ key: 'ق', code: 'KeyR' })
@@ -133,7 +133,7 @@ it('takes its keys before the page does, also where they write Arabic', async ()
   assert.deepEqual(await next(2), [['reload'], ['relaunch']])
 })
 
-it('has a menu of its own for texts, and none that leads to the source of the page', async () => {
+it('offers an edit menu for texts, and no menu that leads to the source of the page', async () => {
   await window.run(async () => {
     const { call } = (globalThis as unknown as { bridge: { call(name: string, args: unknown[]): unknown } })
       .bridge
@@ -148,7 +148,7 @@ it('has a menu of its own for texts, and none that leads to the source of the pa
     field.select()
     rightClick(field)
     const offered = menu().map(({ textContent, disabled }) => `${textContent}${disabled ? ' -' : ''}`)
-    // It is copied when all have heard of it.
+    // The text is copied after all listeners have run.
     const copied = new Promise((resolve) => field.addEventListener('copy', () => setTimeout(resolve)))
     menu()[1]?.click()
     await copied
@@ -161,7 +161,7 @@ it('has a menu of its own for texts, and none that leads to the source of the pa
   assert.deepEqual(await next(), [['menu', [true, 0, ['قص', 'نسخ', 'لصق', 'تحديد الكل'], 'نص', 0]]])
 })
 
-it('tells of pages that cannot be had, and opens again with the last one', async () => {
+it('reports pages that cannot be loaded, and opens again with the last page', async () => {
   await assert.rejects(window.load('http://127.0.0.1:9/gone'))
   while (failures.every(({ isAborted }) => isAborted)) await pause(10)
   assert.deepEqual(failures.at(-1), {

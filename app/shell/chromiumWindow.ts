@@ -3,14 +3,17 @@ import type { BrowserContext, CDPSession, Download, LaunchOptions, Page } from '
 import { catchKeys, catchMenu, catchWindows, hideOwnBar, readKeys } from './pageScripts.ts'
 import type { DesktopShell, DesktopWindow, KeyBinding, WindowOptions, WindowState } from './shell.ts'
 
-/** What the window's scripts find the way to the program by, before they take it away from the page. */
+/**
+ * The global function by which the window's scripts call the program. They delete it before the page's own
+ * scripts run.
+ */
 const ENTRANCE = '__desktop'
 const DEVELOPER_KEYS = ['F12', 'Ctrl+Shift+I', 'Ctrl+Shift+J', 'Ctrl+Shift+C', 'Ctrl+U']
-/** The page engine tells of no move of its window, so it is asked. */
+/** The browser reports no event when its window is moved or resized, so its bounds are polled. */
 const LOOK_INTERVAL_MS = 500
 
 const ERROR_PAGE_MS = 2000
-/** How long a page may take to ask whether it may be closed. */
+/** The time in which a page can ask its user whether it may be closed. */
 const QUESTION_MS = 1000
 
 interface Means {
@@ -27,7 +30,8 @@ interface Open {
 }
 
 /**
- * A browser without its bars. It cannot be hidden, so to hide it is to close it; what it showed opens again with it.
+ * A browser window without toolbars. The browser cannot hide a window, so `hide` closes it, and `show` opens
+ * it again with its last page.
  */
 export class ChromiumWindow implements DesktopWindow {
   address = ''
@@ -38,7 +42,7 @@ export class ChromiumWindow implements DesktopWindow {
   #open: Promise<Open> | undefined
   #closing: Promise<void> | undefined
   #isClearing = false
-  /** The address that the program itself leads the window to; pages must ask. */
+  /** The address that the program itself is loading. A page needs permission to navigate. */
   #ownAddress = ''
 
   constructor(options: WindowOptions, means: Means) {
@@ -51,7 +55,7 @@ export class ChromiumWindow implements DesktopWindow {
     this.#options = options
     this.#means = means
     this.state = state
-    // It takes as long to load as the server to start, so both do it at once.
+    // Loading the driver takes as long as starting the server, so both happen at the same time.
     void loadDriver()
   }
 
@@ -86,13 +90,13 @@ export class ChromiumWindow implements DesktopWindow {
     await page.bringToFront()
   }
 
-  /** The page may ask its user first whether he wants to lose what he has typed. */
+  /** The page may first ask its user whether to discard unsaved input. */
   async hide(): Promise<void> {
     const { page } = (await this.#open) ?? {}
     if (!page) return
     const question = page.waitForEvent('dialog', { timeout: QUESTION_MS }).catch(() => undefined)
     await page.close({ runBeforeUnload: true })
-    // The page engine forgets about it where another page arrives at this moment.
+    // The browser drops the request if another page is loaded at the same moment.
     if (!(await question) && !page.isClosed()) await page.close()
   }
 
@@ -142,7 +146,7 @@ export class ChromiumWindow implements DesktopWindow {
       ...browser,
       viewport: null,
       colorScheme: null,
-      // It would tell the user that he is being controlled by a test.
+      // This flag would show users a message that the browser is controlled by test software.
       ignoreDefaultArgs: ['--enable-automation'],
       args: [
         `--app=data:text/html;charset=utf-8,${encodeURIComponent(blank)}`,
@@ -164,7 +168,7 @@ export class ChromiumWindow implements DesktopWindow {
     return open
   }
 
-  /** Frames inside the page get none of it. */
+  /** Gives the page access to the program. Frames inside the page get none. */
   async #installScripts({ context, page, session }: Open): Promise<void> {
     const { events, hasDeveloperTools, pageScript } = this.#options
     const ways: Record<string, (...args: never[]) => unknown> = {
@@ -193,14 +197,14 @@ export class ChromiumWindow implements DesktopWindow {
 }`)
   }
 
-  /** Asks the program before a page leads the window elsewhere. Only documents wait for that. */
+  /** Asks the program before a page navigates elsewhere. Only requests for documents wait for the answer. */
   async #guard({ page, session }: Open): Promise<void> {
     const { targetInfo } = await session.send('Target.getTargetInfo')
     let ownRequest: string | undefined
     session.on('Fetch.requestPaused', ({ requestId, networkId, request: { url }, frameId }) => {
       const isWholePage = frameId === targetInfo.targetId
       if (isWholePage && url === this.#ownAddress) ownRequest = networkId
-      // The server may send the program on to another page; what a page asks for stands under another number.
+      // A redirect of the program's own request keeps its id. A navigation by the page has another one.
       const isOwn = networkId !== undefined && networkId === ownRequest
       const answer =
         !isWholePage || isOwn || this.#options.events.mayNavigate(url)
@@ -222,7 +226,7 @@ export class ChromiumWindow implements DesktopWindow {
       if (!request.isNavigationRequest()) return
       const reason = request.failure()?.errorText.replace('net::', '') ?? ''
       const isAborted = reason === 'ERR_ABORTED'
-      // The page engine now shows a page of its own, which would take the place of whatever was loaded before it.
+      // The browser now loads its own error page, which would replace a page that was loaded before it.
       if (!isAborted) await page.waitForEvent('framenavigated', { timeout: ERROR_PAGE_MS }).catch(() => {})
       events.loadFailed({ address: request.url(), reason, isAborted })
     })
@@ -230,7 +234,7 @@ export class ChromiumWindow implements DesktopWindow {
       const { url, lineNumber } = line.location()
       events.logged(line.type(), line.text(), `${basename(url.replace(/[?#].*/, ''))}:${lineNumber}`)
     })
-    // With a listener the browser asks the user itself; without one it would answer for him.
+    // With a listener, the browser shows the dialog to the user. Without one, the driver would answer it.
     page.on('dialog', () => {})
     page.on('download', (download) => void this.#save(download))
     context.on('page', (other) => {
@@ -241,13 +245,13 @@ export class ChromiumWindow implements DesktopWindow {
     page.on('close', () => {
       clearInterval(looking)
       this.#open = undefined
-      // With its last window the browser is of no use; the next one starts anew, when this one has left the profile.
+      // A browser without a window is of no use. The next one starts when this one has released the profile.
       this.#closing = context.close().catch(() => {})
       this.#closing.then(() => events.closed())
     })
   }
 
-  /** Asks where to; without a dialog for it, the file lies where downloads lie. */
+  /** Asks for a path. If no dialog can be shown, the file is saved among the downloads. */
   async #save(download: Download): Promise<void> {
     const { choosePath, folders } = this.#means.shell
     const title = download.suggestedFilename()
@@ -279,10 +283,10 @@ export class ChromiumWindow implements DesktopWindow {
   }
 }
 
-/** An address as the page engine asks for it. */
+/** An address without its fragment, as the browser requests it. */
 const withoutFragment = (address: string): string => (URL.parse(address)?.href ?? '').replace(/#.*/, '')
 
 const loadDriver = () => import('playwright-core')
 
-/** The window shows something else by now, or nothing any more. */
+/** The errors of a navigation that another one has replaced, or that ended with its window. */
 const SUPERSEDED = /ERR_ABORTED|interrupted by another navigation|has been closed/

@@ -3,10 +3,13 @@ import { join } from 'node:path'
 import { appPaths } from '../../src/db/paths.ts'
 import type { DesktopShell, DesktopWindow, TrayOptions, WindowOptions } from './shell.ts'
 
-/** For a server that is to come and go: no system gives a port below 32768 to whoever asks for any. */
+/**
+ * A fixed port, for servers that are started and stopped during a test. Operating systems assign free ports
+ * from 32768 up, so no other server gets this one.
+ */
 export const OWN_PORT = 20_000 + (process.pid % 10_000)
 
-/** A desktop for tests: it writes down what it is asked for, and chooses what the test has chosen before. */
+/** A desktop for tests. It records all calls, and answers file dialogs with `choice`. */
 export function fakeShell(changes: Partial<DesktopShell> = {}) {
   const folder = mkdtempSync(join(appPaths().home, 'desktop-'))
   const asked: unknown[][] = []
@@ -16,7 +19,7 @@ export function fakeShell(changes: Partial<DesktopShell> = {}) {
       void asked.push([name, ...args])
   const made = {
     asked,
-    /** What the user answers to the next question for a file. */
+    /** The user's answer to the next file dialog. */
     choice: undefined as string | undefined,
     window: undefined as WindowOptions | undefined,
     tray: undefined as TrayOptions | undefined,

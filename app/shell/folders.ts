@@ -21,7 +21,7 @@ export function knownFolders(): Folders {
 const inHome = (name: string): string | undefined =>
   [join(homedir(), name)].find((folder) => existsSync(folder))
 
-/** OneDrive moves the folder, and gives it a name in the user's language. */
+/** Asks Windows for the folder, because OneDrive moves it and names it in the user's language. */
 async function onWindows(): Promise<string | undefined> {
   try {
     return (await powerShell("$answer = [Environment]::GetFolderPath('MyDocuments')")) || undefined

@@ -4,7 +4,7 @@ import { delimiter, join } from 'node:path'
 
 const COMMANDS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge']
 
-/** Where browsers are installed that no command leads to. */
+/** Installation folders that are not in PATH. */
 const USUAL_PLACES: Partial<Record<NodeJS.Platform, string[]>> = {
   win32: [process.env.ProgramFiles, process.env['ProgramFiles(x86)'], process.env.LOCALAPPDATA].flatMap(
     (folder) =>
@@ -21,7 +21,7 @@ const USUAL_PLACES: Partial<Record<NodeJS.Platform, string[]>> = {
   ],
 }
 
-/** The browser that `QORVELIUM_CHROMIUM` names, or one that is installed. */
+/** The browser that `QORVELIUM_CHROMIUM` names, or else an installed one. */
 export function installedBrowser(): string | undefined {
   const named = process.env.QORVELIUM_CHROMIUM
   if (named && !existsSync(named)) throw new Error(`There is no browser at QORVELIUM_CHROMIUM: ${named}`)

@@ -10,7 +10,7 @@ const run = promisify(execFile)
 
 const NAME = 'QORVELIUM'
 
-/** Has the system start a program when its user signs in. */
+/** Starts a program when its user signs in to the operating system. */
 export function loginItemOf(programFile: string): LoginItem {
   const command = (args: readonly string[]) => [process.execPath, programFile, ...args]
   if (process.platform === 'win32') return inRegistry(command)
@@ -34,7 +34,7 @@ function inRegistry(command: CommandOf): LoginItem {
   return {
     isOn,
     async turnOn(args) {
-      // Without it the program would open a console of its own.
+      // Without "conhost --headless" the program would open a console window.
       const quoted = ['conhost.exe', '--headless', ...command(args).map((part) => `"${part}"`)]
       await reg('add', '/t', 'REG_SZ', '/d', quoted.join(' '), '/f')
     },

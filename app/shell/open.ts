@@ -1,10 +1,9 @@
 import { spawn } from 'node:child_process'
 import { powerShell } from './powerShell.ts'
 
-/** Some viewers hold up the command that opens them for as long as they are open. */
+/** Some viewers keep the command that opens them running until they are closed. */
 const LONGEST_OPENING_MS = 3000
 
-/** Opens an address, a folder or a file with what the system has for it. */
 export async function openWithSystem(target: string): Promise<void> {
   if (process.platform === 'win32')
     await powerShell('Start-Process -FilePath $env:TARGET', { TARGET: target })

@@ -1,15 +1,15 @@
-/** A key that a window takes for itself. */
+/** A key combination that the window handles itself. */
 export interface PageKey {
-  /** As a browser names the key, such as `KeyR`. */
+  /** The browser's name for the physical key, such as `KeyR`. */
   code: string
-  /** What it writes, in small letters; keyboards may have it elsewhere. */
+  /** The letter that the key types, in lower case. Some keyboards have it on another physical key. */
   letter: string
   needsCtrl: boolean
   needsShift: boolean
   index: number
 }
 
-/** `Ctrl+Shift+K` in the terms of a browser. */
+/** Reads a combination such as `Ctrl+Shift+K`. */
 export function readKeys(keys: string, index: number): PageKey {
   const parts = keys.split('+')
   const key = parts.at(-1) ?? ''
@@ -22,7 +22,7 @@ export function readKeys(keys: string, index: number): PageKey {
   }
 }
 
-/** Runs in each page: takes keys before the page sees them, on Arabic keyboards too. */
+/** Runs in each page. Handles keys before the page sees them, on Arabic keyboards too. */
 export function catchKeys(pressed: (index: number) => void, keys: PageKey[]): void {
   const isMac = navigator.platform.startsWith('Mac')
   addEventListener(
@@ -44,7 +44,7 @@ export function catchKeys(pressed: (index: number) => void, keys: PageKey[]): vo
   )
 }
 
-/** Runs in each page: links and scripts that would open a window of their own tell the program instead. */
+/** Runs in each page. Tells the program about links and scripts that would open a new window. */
 export function catchWindows(wanted: (address: string) => void): void {
   window.open = (address) => {
     if (address) wanted(new URL(address, document.baseURI).href)
@@ -59,8 +59,8 @@ export function catchWindows(wanted: (address: string) => void): void {
 }
 
 /**
- * Runs in each page: the page engine's own menu would lead to the tools of developers and to the source of the page. What
- * users want of it, they get where there is text to work on.
+ * Runs in each page. The browser's context menu leads to developer tools and to the source of the page, so a
+ * menu with the editing commands replaces it. It opens only on text fields and selected text.
  */
 export function catchMenu(edit: (command: string) => void): void {
   const COMMANDS = { cut: 'قص', copy: 'نسخ', paste: 'لصق', selectAll: 'تحديد الكل' }
@@ -77,7 +77,7 @@ export function catchMenu(edit: (command: string) => void): void {
 
   const menu = document.createElement('div')
   Object.assign(menu, { id: 'edit-menu', popover: 'manual', dir: 'rtl' })
-  // The text keeps the focus, and with it what is marked in it.
+  // Keep the focus and the selection in the text.
   menu.addEventListener('mousedown', (event) => event.preventDefault())
   const close = () => menu.remove()
   const closeFrom = (event: Event) => event.composedPath().includes(menu) || close()
@@ -112,7 +112,7 @@ export function catchMenu(edit: (command: string) => void): void {
   })
 }
 
-/** Runs in each page: those that draw a bar for moving the window about need none where the system draws one. */
+/** Runs in each page. Hides the title bar that some pages draw, because the system draws one. */
 export function hideOwnBar(): void {
   const style = new CSSStyleSheet()
   style.replaceSync('#titlebar { display: none }')

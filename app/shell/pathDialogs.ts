@@ -9,13 +9,11 @@ type Kind = Parameters<DesktopShell['choosePath']>[0]
 const patterns = ({ extensions }: FileFilter, any: string): string[] =>
   extensions.map((extension) => (extension === '*' ? any : `*.${extension}`))
 
-/** The system's own dialog for a place. */
 export function choosePath(kind: Kind, dialog: PathDialog): Promise<string | undefined> {
   if (process.platform === 'win32') return onWindows(kind, dialog)
   return process.platform === 'darwin' ? onMac(kind, dialog) : onLinux(kind, dialog)
 }
 
-/** The owner keeps the dialog in front of the window, which is another program's. */
 const WINDOWS_DIALOGS: Record<Kind, string> = {
   save: fileDialog('SaveFileDialog'),
   open: fileDialog('OpenFileDialog'),
@@ -31,6 +29,7 @@ $dialog.FileName = $env:DIALOG_FILE; $dialog.Filter = $env:DIALOG_FILTER
 $chosen = { $dialog.FileName }`
 }
 
+/** A topmost owner keeps the dialog in front of the window, which belongs to another program. */
 async function onWindows(kind: Kind, { title, proposal = '', filters = [] }: PathDialog) {
   const hasFolder = kind !== 'folder' && /[\\/]/.test(proposal)
   const answer = await powerShell(
@@ -76,7 +75,10 @@ function onMac(kind: Kind, { title, proposal = '' }: PathDialog) {
   return ask('osascript', ['-e', script, title, basename(proposal)])
 }
 
-/** Both end with 1 when the user closes the dialog. What has no folder of its own is looked for at his home. */
+/**
+ * Both programs exit with 1 if the user cancels the dialog. They run in the home folder, where the dialog
+ * starts if no folder is proposed.
+ */
 function ask(program: string, args: string[]): Promise<string | undefined> {
   return new Promise((resolve, reject) => {
     execFile(program, args, { cwd: homedir() }, (error, stdout) => {

@@ -2,15 +2,20 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { Browser, LaunchOptions } from 'playwright-core'
 import type { PageLayout } from './shell.ts'
 
-/** Fonts and pictures settle after the document is there. */
+/** Fonts and images need this time after the document has loaded. */
 const SETTLES_MS = 450
-/** A list of ten thousand rows takes its time on an old computer. */
+/** A list of ten thousand rows takes long on an old computer. */
 const LONGEST_LOAD_MS = 120_000
-const [SHORT, LONG] = [1000, 1400]
-/** For documents that name none. */
+/** The sides of the page in pixels. */
+const SHORT = 1000
+const LONG = 1400
+/** For documents that set no margin. */
 const MARGIN = '1cm'
 
-/** Makes PDF files of documents that have no way to the program. The browser for it starts with the first one. */
+/**
+ * Converts documents into PDF files, in a browser without access to the program. It starts with the first
+ * document.
+ */
 export class PdfRenderer {
   readonly #options: LaunchOptions
   #browser: Promise<Browser> | undefined
@@ -30,7 +35,7 @@ export class PdfRenderer {
       return await page.pdf({
         format: 'A4',
         landscape,
-        // Papers say how they lie.
+        // Documents set their own orientation.
         preferCSSPageSize: true,
         printBackground: true,
         margin: { top: MARGIN, right: MARGIN, bottom: MARGIN, left: MARGIN },

@@ -9,18 +9,18 @@ import { RememberedIdentity } from '../services/rememberedIdentity.ts'
 import { knownFolders } from './folders.ts'
 import { powerShell } from './powerShell.ts'
 
-/** It goes on only when its input has come to an end, as the real one does. */
+/** Answers only after the end of its input, as the real PowerShell does. */
 const ANSWER = (text: string) => `cat > /dev/null; echo run >> "$RUNS"; printf %s ${text} | base64 -w 0`
 
 it(
-  'Windows is asked once for both texts of a remembered identity, and for where the documents are',
+  'asks Windows once to protect both texts of an identity, and for the documents folder',
   notOnWindows,
   async (test) => {
     const command = pretendWindows(test)
     const { home } = appPaths()
     process.env.RUNS = join(home, 'runs')
     const runs = () => readFileSync(process.env.RUNS as string, 'utf8').split('\n').length - 1
-    // What is protected stays as it is.
+    // This protection returns texts unchanged.
     command('powershell', ANSWER('"$TEXTS"'))
     const { textProtection } = await import('./protection.ts')
     const program = { programFile: import.meta.filename, isInstalled: true }

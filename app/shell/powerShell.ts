@@ -3,13 +3,13 @@ import { promisify } from 'node:util'
 
 const run = promisify(execFile)
 
-/** PowerShell itself may need some seconds to start on an old computer. */
+/** PowerShell can take some seconds to start on an old computer. */
 const LONGEST_ANSWER_MS = 30_000
 
 /**
- * Gives what a script puts into `$answer`. Whatever comes from outside reaches it as `$env:NAME` and never becomes
- * part of the script. The answer travels in Base64, since consoles garble Arabic. A script that asks the user something
- * gives him all the time that he wants.
+ * Runs a script and returns what it assigns to `$answer`. Outside values are passed as `$env:NAME` and never
+ * become part of the script. The answer is sent in Base64, because consoles garble Arabic. With `asksUser`
+ * there is no time limit.
  */
 export async function powerShell(
   script: string,
@@ -27,7 +27,7 @@ ${script}
     timeout: asksUser ? 0 : LONGEST_ANSWER_MS,
     windowsHide: true,
   })
-  // It would wait for more of its input.
+  // PowerShell would wait for the end of its input.
   answer.child.stdin?.end()
   const { stdout } = await answer.catch(({ stderr, killed, message }) => {
     throw new Error(stderr?.trim().split('\n')[0] || (killed ? 'PowerShell gives no answer.' : message))

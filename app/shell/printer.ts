@@ -7,7 +7,6 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { patiently } from '../../src/db/files.ts'
 
-/** Prints without a question, on the usual printer if none is named. */
 export async function printPdf(pdf: Uint8Array, deviceName: string): Promise<void> {
   const file = join(tmpdir(), `qorvelium_${randomUUID()}.pdf`)
   await writeFile(file, pdf, { mode: 0o600 })

@@ -2,22 +2,22 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 
-/** What the page engine would otherwise offer to fill in and to keep. */
+/** Turns off password storage, translation and form filling in the browser. */
 const PREFERENCES = {
   credentials_enable_service: false,
   profile: { password_manager_enabled: false },
-  // Whose browser speaks another language would be offered a translation of every page.
+  // A browser in another language would offer to translate every page.
   translate: { enabled: false },
   autofill: { enabled: false, profile_enabled: false, credit_card_enabled: false },
 }
 
-/** The folder in which the page engine keeps what pages remember, for as long as this run has it to itself. */
+/** The profile folder of the browser, reserved for this run of the program. */
 export interface Profile {
   folder: string
   release(): void
 }
 
-/** A second program that runs beside the first gets a folder of its own. */
+/** If the program is already running, the second one gets a folder of its own. */
 export function claimProfile(userData: string): Profile {
   for (let number = 1; ; number++) {
     const folder = join(userData, number === 1 ? 'window' : `window-${number}`)
@@ -26,7 +26,10 @@ export function claimProfile(userData: string): Profile {
   }
 }
 
-/** A lock on a database ends with its process, however that ends. */
+/**
+ * Reserves a folder by a database lock, because the system releases that when the process ends, even after a
+ * crash.
+ */
 function lock(folder: string): (() => void) | undefined {
   mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 })
   const file = new Database(join(folder, 'claimed.db'), { timeout: 0 })
@@ -41,7 +44,7 @@ function lock(folder: string): (() => void) | undefined {
   return () => file.close()
 }
 
-/** Only the first run finds none; later ones find what the page engine has made of it. */
+/** Only the first run writes preferences. Later runs keep the file as the browser has changed it. */
 function prepare(folder: string): void {
   try {
     writeFileSync(join(folder, 'Default', 'Preferences'), JSON.stringify(PREFERENCES), { flag: 'wx' })

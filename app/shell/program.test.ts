@@ -5,7 +5,7 @@ import { it } from 'node:test'
 import { appPaths } from '../../src/db/paths.ts'
 import { startProgram } from './program.ts'
 
-it('a program is ended in order, and waited for', async () => {
+it('lets a program finish its work and waits for its end', async () => {
   const folder = appPaths().home
   const file = join(folder, 'program.js')
   writeFileSync(

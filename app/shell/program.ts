@@ -2,10 +2,10 @@ import { spawn } from 'node:child_process'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Program, RunningProgram } from './shell.ts'
 
-/** What our programs end in order for; on Windows a signal would end them on the spot. */
+/** The message on which programs of this project shut down. On Windows a signal would kill them at once. */
 const END = 'shutdown'
 
-/** Whoever is still being served then has waited long enough for an answer. */
+/** Requests that the program is still answering after this time are abandoned. */
 const LONGEST_END_MS = 8000
 
 export function startProgram({ file, folder, env, printed, failed, ended }: Program): RunningProgram {

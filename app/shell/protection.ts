@@ -16,7 +16,10 @@ $answer = $changed -join ','`,
   return answer.split(',').map((text) => Buffer.from(text, 'base64'))
 }
 
-/** PowerShell takes a second or more to start, so one run of it changes all texts that are given at the same moment. */
+/**
+ * PowerShell takes a second or more to start, so texts that arrive at the same moment are converted in one
+ * run.
+ */
 function inOneRun(way: Way): (text: Uint8Array) => Promise<Buffer> {
   let waiting: Uint8Array[] = []
   let run: Promise<Buffer[]> | undefined
@@ -35,12 +38,13 @@ function inOneRun(way: Way): (text: Uint8Array) => Promise<Buffer> {
 }
 
 function ofWindows(): TextProtection {
-  const [protect, unprotect] = [inOneRun('Protect'), inOneRun('Unprotect')]
+  const protect = inOneRun('Protect')
+  const unprotect = inOneRun('Unprotect')
   return {
     protect: (text) => protect(Buffer.from(text)),
     unprotect: async (bytes) => (await unprotect(bytes)).toString(),
   }
 }
 
-/** Only Windows has such a thing that needs no questions to the user. */
+/** Only Windows can do this without asking the user. */
 export const textProtection = process.platform === 'win32' ? ofWindows() : undefined

@@ -1,48 +1,51 @@
 /**
- * All that the platform gives to the desktop program. The program is written against it alone, so that another kind of
- * window can take the place of this one, and tests need none at all.
+ * Everything that the desktop program needs from its platform. The program uses only this interface, so that
+ * the kind of window can be replaced, and tests can run without one.
  */
 export interface DesktopShell {
   readonly folders: Folders
-  /** False for the tree that somebody works on. */
+  /** False in a source tree. */
   readonly isInstalled: boolean
-  /** The file that an update of the program replaces. */
+  /** A file that every update of the program replaces. */
   readonly programFile: string
-  /** Makes a window that is not to be seen yet. */
+  /** Creates a window without showing it. */
   createWindow(options: WindowOptions): DesktopWindow
-  /** Raises an error where the system has no place for it. */
+  /** Rejects if the system has no place for tray icons. */
   createTray(options: TrayOptions): Promise<void>
-  /** Asks the user for a place. Nothing, if he closes the dialog without a choice. */
+  /** Asks the user for a path. Undefined if he cancels the dialog. */
   choosePath(kind: 'save' | 'open' | 'folder', options: PathDialog): Promise<string | undefined>
   renderPdf(html: string, layout: PageLayout): Promise<Uint8Array>
-  /** Prints without a question, on the usual printer if none is named. */
+  /** Prints without a dialog. An empty `deviceName` means the default printer. */
   printPdf(pdf: Uint8Array, deviceName: string): Promise<void>
-  /** Opens an address, a folder or a file with what the system has for it; raises an error if it has nothing. */
+  /**
+   * Opens an address, a folder or a file with the program that the system uses for it. Rejects if there is
+   * none.
+   */
   open(target: string): Promise<void>
-  /** Starts a program of this project's that runs beside this one. */
+  /** Runs a program of this project in a process of its own. */
   startProgram(program: Program): RunningProgram
   readonly loginItem: LoginItem
-  /** Missing where the system has no such thing. */
+  /** Missing if the system offers none. */
   readonly protection?: TextProtection
-  /** Takes away all that is to be seen of the program. */
+  /** Closes the window, the tray icon and the browser. */
   close(): Promise<void>
-  /** Starts the program anew and ends this run, which has been closed. */
+  /** Starts the program again and ends this run. Call `close` first. */
   relaunch(): void
-  /** Ends this run, which has been closed. */
+  /** Ends this run. Call `close` first. */
   quit(): void
 }
 
 export interface Folders {
-  /** The program's settings for this user. */
+  /** For the program's settings of this user. */
   userData: string
   temporary: string
-  /** Missing where the system does not tell. */
+  /** Missing if there is no such folder. */
   downloads?: string
-  /** The same for the documents, of which Windows has to be asked. */
+  /** Undefined if there is no such folder. Windows has to be asked for it, which takes time. */
   documents(): Promise<string | undefined>
 }
 
-/** Where the window stands on the screen, in pixels. */
+/** Size and position of the window, in pixels. */
 export interface WindowState {
   width: number
   height: number
@@ -54,29 +57,29 @@ export interface WindowState {
 export interface WindowOptions {
   title: string
   state: WindowState
-  /** Where the platform lets a window have such a thing. */
+  /** The minimum size, if the platform supports one. */
   smallest: { width: number; height: number }
-  /** What is to be seen until a page has been drawn. */
+  /** The colour of the window until a page has been drawn. */
   background: string
   hasDeveloperTools: boolean
-  /** The keys of the window and of its menu; those that the window knows by itself have nothing to run. */
+  /** The keys of the window and of its menu. A key that the window handles itself has no `run`. */
   keys: readonly KeyBinding[]
   menu?: Menu
-  /** Runs in each page before its own scripts do, and is given the way to the program. */
+  /** Runs in each page before the page's own scripts. It gets a function that calls the program. */
   pageScript: PageScript
   events: WindowEvents
 }
 
 export interface PageScript {
   run(call: HostCall, members: unknown): void
-  /** What the script is given besides; it travels as JSON. */
+  /** The second argument of the script, passed as JSON. */
   members: unknown
 }
 
 export type HostCall = (member: string, args: readonly unknown[]) => Promise<unknown>
 
 export interface KeyBinding {
-  /** Such as `Ctrl+Shift+K`. */
+  /** For example `Ctrl+Shift+K`. */
   keys: string
   run?(): unknown
 }
@@ -92,22 +95,21 @@ export interface Menu {
 
 export interface LoadFailure {
   address: string
-  /** The page engine's name for it, such as `ERR_CONNECTION_REFUSED`. */
+  /** The browser's name for the error, such as `ERR_CONNECTION_REFUSED`. */
   reason: string
-  /** Another page has taken its place, or the program has forbidden it. */
+  /** Another page has replaced this one, or the program has refused it. */
   isAborted: boolean
 }
 
 export interface WindowEvents {
   called(member: string, args: readonly unknown[]): unknown
-  /** Whether a page may lead the window there. */
   mayNavigate(address: string): boolean
-  /** A page has asked for a window of its own, which it does not get. */
+  /** A page has tried to open a window. The program decides what to do with the address. */
   newWindow(address: string): void
   loaded(): void
   loadFailed(failure: LoadFailure): void
   logged(level: string, text: string, place: string): void
-  /** The window has another size or place. */
+  /** The size or position of the window has changed. */
   changed(): void
   /** The user has closed the window. It can be shown again. */
   closed(): void
@@ -117,20 +119,20 @@ export interface DesktopWindow {
   readonly address: string
   readonly isVisible: boolean
   readonly state: WindowState
-  /** Raises an error if the page cannot be had. */
+  /** Rejects if the page cannot be loaded. */
   load(address: string): Promise<void>
-  /** Fetches everything anew. */
+  /** Loads the page again without using the cache. */
   reload(): Promise<void>
-  /** Brings the window to the front, with the page that it had. */
+  /** Brings the window to the front, with its last page. */
   show(): Promise<void>
   hide(): Promise<void>
   minimize(): Promise<void>
   toggleMaximized(): Promise<void>
-  /** Runs a function in the page, which knows nothing but its argument. */
+  /** Runs a function in the page. The function can use nothing but its argument. */
   run<T>(script: (argument: T) => void, argument: T): Promise<void>
-  /** Asks the user how, unless it is to be silent. */
+  /** Shows the print dialog, unless `silent` is set. */
   print(options: { silent: boolean; deviceName: string }): Promise<void>
-  /** Forgets what earlier runs have fetched. */
+  /** Deletes the files that earlier runs have cached. */
   clearCache(): Promise<void>
 }
 
@@ -138,7 +140,7 @@ export interface TrayOptions {
   icon: string
   tooltip: string
   items: readonly (MenuItem | 'separator')[]
-  /** The icon is gone, and nobody reaches the program by it any more. */
+  /** The icon has disappeared, so the window can no longer be opened by it. */
   gone(): void
 }
 
@@ -170,20 +172,20 @@ export interface Program {
 
 export interface RunningProgram {
   /**
-   * Tells it to end in order, and waits until it has, but not for ever. On Windows it would otherwise be ended on the
-   * spot together with this program.
+   * Asks the program to shut down and waits for its end, but not longer than a few seconds. On Windows it
+   * would otherwise be killed together with this program.
    */
   stop(): Promise<void>
 }
 
 export interface LoginItem {
   isOn(): Promise<boolean>
-  /** Starts the program with these arguments whenever the user signs in at the computer. */
+  /** Starts the program with these arguments whenever the user signs in to the computer. */
   turnOn(args: readonly string[]): Promise<void>
   turnOff(): Promise<void>
 }
 
-/** Texts that only the same user of the same computer can read again. */
+/** Encrypts texts so that only the same user of the same computer can read them. */
 export interface TextProtection {
   protect(text: string): Promise<Uint8Array>
   unprotect(bytes: Uint8Array): Promise<string>

@@ -4,11 +4,16 @@ import { fileURLToPath } from 'node:url'
 import systray from 'systray2'
 import type { MenuItem, TrayOptions } from './shell.ts'
 
-/** Where the library's helper cannot run, it says nothing. */
+/** The helper program of the library reports nothing if it cannot run. */
 const LONGEST_START_MS = 5000
 
-/** Shows the icon and gives what removes it. */
-export async function createTray({ icon, tooltip, items, gone }: TrayOptions): Promise<() => void> {
+/** Shows the icon, and returns a function that removes it. */
+export async function createTray({
+  icon,
+  tooltip,
+  items,
+  gone: iconRemoved,
+}: TrayOptions): Promise<() => void> {
   makeHelpersExecutable()
   const SysTray = systray.default
   const entries = items.map((item) =>
@@ -17,7 +22,7 @@ export async function createTray({ icon, tooltip, items, gone }: TrayOptions): P
   const tray = new SysTray({ menu: { icon, title: '', tooltip, items: entries } })
   await withinTime(tray.ready())
   await tray.onClick(({ item }) => void (item as Partial<MenuItem>).run?.())
-  tray.onExit(gone)
+  tray.onExit(iconRemoved)
   return () => void tray.kill(false)
 }
 
@@ -29,7 +34,10 @@ async function withinTime(ready: Promise<void>): Promise<void> {
   await Promise.race([ready, late]).finally(() => clearTimeout(timer))
 }
 
-/** The package forgets to, and its own attempt fails. Windows needs none of it. */
+/**
+ * The package contains its helpers without the executable bit, and its own attempt to set it fails. Windows
+ * needs none.
+ */
 function makeHelpersExecutable(): void {
   if (process.platform === 'win32') return
   const folder = join(dirname(fileURLToPath(import.meta.resolve('systray2'))), 'traybin')

@@ -1,8 +1,8 @@
 import { type Dictionary, dictionary } from './dictionary.ts'
 
 /**
- * What was done, for readers. A code that joins a common verb with a record, such as CREATE_CUSTOMER, is put into
- * words by `translateAction` and needs no line here.
+ * Arabic names of actions. A code that consists of a common verb and a record type, such as CREATE_CUSTOMER,
+ * is translated by `translateAction` and needs no line here.
  */
 export const ACTION_MAP: Dictionary = dictionary({
   // Sign-in, approval and protection
@@ -122,7 +122,7 @@ export const ACTION_MAP: Dictionary = dictionary({
   'DEACTIVATE_USER USER_DEACTIVATED USER_DISABLED': 'تعطيل مستخدم',
   USER_SUSPENDED: 'إيقاف مستخدم',
 
-  // The maker's back office
+  // The vendor's back office
   SUPER_ADMIN_LOGIN: 'دخول إدارة المنصة',
   'SUPER_ADMIN_LOGOUT ADMIN_LOGOUT': 'خروج من إدارة المنصة',
   SUPER_ADMIN_PASSWORD_CHANGE: 'تغيير كلمة مرور مسؤول المنصة',
@@ -166,10 +166,10 @@ const VERBS = {
   REVERSE: 'عكس',
 }
 
-/** The verbs that a code may join with the name of a record. */
+/** Verbs that can precede a record type in an action code. */
 export const ACTION_VERBS: Dictionary = dictionary(VERBS)
 
-/** Single words, for codes that nobody has foreseen. */
+/** Single words, for action codes without a translation of their own. */
 export const ACTION_TOKEN_DICT: Dictionary = dictionary({
   ...VERBS,
   REJECT: 'رفض',

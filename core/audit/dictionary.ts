@@ -1,15 +1,18 @@
-/** A code in the one form in which codes are compared: "SalesInvoice", "sales_invoice" and "SALES INVOICE" are one. */
+/**
+ * The form in which codes are compared: "SalesInvoice", "sales_invoice" and "SALES INVOICE" are the same
+ * code.
+ */
 export const plainCode = (code: unknown): string =>
   String(code ?? '')
     .toLowerCase()
     .replace(/[-_\s]/g, '')
 
 export interface Dictionary {
-  /** The word for a code, however the code is written. */
+  /** Finds the text for a code in any spelling. */
   get(code: string): string | undefined
 }
 
-/** Words by their codes. Codes with one meaning share a line, parted by blanks. */
+/** Codes with the same text share a key, separated by blanks. */
 export function dictionary(lines: Readonly<Record<string, string>>): Dictionary {
   const words = new Map(
     Object.entries(lines).flatMap(([codes, word]) =>

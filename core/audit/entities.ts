@@ -1,30 +1,33 @@
 import { plainCode } from './dictionary.ts'
 import { firstOf, type Values } from './values.ts'
 
-/** A kind of records that the audit trail speaks of: where they lie, and what tells a reader which one is meant. */
+/** A kind of record that audit rows refer to: its table, and the columns that identify a record for users. */
 export interface EntityKind {
-  /** What rows call it, as `plainCode` writes it. */
+  /**
+   * The names of the kind in audit rows, in the form of `plainCode`. Like all lists here, they are separated
+   * by blanks.
+   */
   types: string
-  /** Further names, which count only when a row is written, or only when one is shown. */
+  /** Further names that are recognised only when a row is written, or only when one is displayed. */
   typesWritten?: string
   typesShown?: string
   table: string
-  /** Columns of the name and of the business code; the first that is filled counts. */
+  /** Columns of the name and of the business code. The first one with a value is used. */
   name: string
   code: string
-  /** Columns that tell what has become of the record. */
+  /** Columns with the status of the record. */
   state: string
-  /** The column that names the company which the record belongs to. */
+  /** The column with the id of the company that owns the record. */
   owner: string
-  /** What a record without a name is called, followed by its code. */
+  /** A label for records without a name. The code follows it. */
   numbered?: string
-  /** How new rows begin the name. */
+  /** Stands before the name in new audit rows. */
   prefix?: string
-  /** How ids of such records begin. */
+  /** Prefixes of the record ids. */
   ids: string
-  /** How a value mentions the record: by name and code, unless it is said here. */
+  /** The text for a value that refers to the record, if it is not the usual name and code. */
   mention?: (name: string | undefined, code: string | undefined) => string | undefined
-  /** What a value says instead, when the record is gone. */
+  /** Shown if the record no longer exists. */
   missing: string
 }
 
@@ -250,13 +253,16 @@ const WRITTEN = byWords(({ types, typesWritten = '' }) => `${types} ${typesWritt
 const SHOWN = byWords(({ types, typesShown = '' }) => `${types} ${typesShown}`)
 const BY_ID = byWords(({ ids }) => ids)
 
-/** The kind of records that a new row speaks of, if it is one whose names can be read. */
+/** The kind of record to which a new audit row refers, if its names can be looked up. */
 export const kindWritten = (type: unknown): EntityKind | undefined => WRITTEN.get(plainCode(type))
 
-/** The kind of records that a row speaks of which is shown. */
+/** The kind of record to which a displayed audit row refers. */
 export const kindShown = (type: unknown): EntityKind | undefined => SHOWN.get(plainCode(type))
 
-/** The kind of record that a text is the id of. Ids of entries may hold more than others, so their field counts. */
+/**
+ * The kind of record to which an id belongs. Ids of journal entries may contain any character, so their
+ * prefix counts only in journal fields.
+ */
 export function kindOfId(text: string, field = ''): EntityKind | undefined {
   const id = /^([a-z]+_)[\w-]+$/i.exec(text) ?? (/journal/i.test(field) ? /^(je_)/.exec(text) : null)
   return BY_ID.get(id?.[1]?.toLowerCase() ?? '')
@@ -271,9 +277,10 @@ export function entityName(kind: EntityKind, record: Values, prefix = ''): strin
   return kind.numbered && code ? `${kind.numbered} (${code})` : undefined
 }
 
-/** A record in a few words, such as "شركة الأمل (CUST-0007)". */
+/** Names a record, as in "شركة الأمل (CUST-0007)". */
 export function mentionOf(kind: EntityKind, record: Values): string {
-  const [name, code] = [firstOf(kind.name, record), entityCode(kind, record)]
+  const name = firstOf(kind.name, record)
+  const code = entityCode(kind, record)
   const inFull = name && code ? `${name} (${code})` : (entityName(kind, record) ?? code)
   return (kind.mention ? kind.mention(name, code) : inFull) || kind.missing
 }

@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { localizeAuditEntry } from './entries.ts'
 import type { Values } from './values.ts'
 
-test('a row says by itself what its record was called and what became of it', () => {
+test('takes name, code and status of the record from the row itself', () => {
   const cases: [row: Values, name: string, code: string, status: string][] = [
     [
       { action: 'UPDATE_CUSTOMER', entity_name: 'الأمل', new_values: '{"name":"غيره","code":"C-1"}' },
@@ -24,7 +24,7 @@ test('a row says by itself what its record was called and what became of it', ()
   assert.equal(localizeAuditEntry(null), null)
 })
 
-test('a row without a role, a company or values is told all the same', () => {
+test('describes a row without role, company or values', () => {
   const entry = localizeAuditEntry({ action: 'MANAGER_AUTH_FAILED', module: 'SECURITY' })
   assert.deepEqual(
     [entry?.user_role_label, entry?.company_name, entry?.result_badge_label, entry?.breakdown],

@@ -4,21 +4,22 @@ import { fieldsOf, firstOf, type Values } from './values.ts'
 import { translateAction, translateEntity, translateModule, translateRole } from './vocabulary.ts'
 import { type AuditFieldChange, getChangesBreakdown, type Reader } from './wording.ts'
 
-/** What a row of the audit trail says, for people. */
+/** The texts that users see for an audit row. */
 export interface AuditWords {
   is_failed: boolean
   result_badge_label: string
   module_label: string
   entity_label: string
   action_label: string
-  /** The whole row in one sentence. */
+  /** The whole row as one sentence. */
   summary_ar: string
   breakdown: AuditFieldChange[]
 }
 
-/** Puts a row into words whose record has been named. */
+/** Describes an audit row whose record name is already known. */
 export function wordsFor(row: Values, reader?: Reader): AuditWords {
-  const [action, type] = [firstOf('action', row), firstOf('entity_type', row)]
+  const action = firstOf('action', row)
+  const type = firstOf('entity_type', row)
   const isFailed = Boolean(row.is_error) || isFailure(action)
   return {
     is_failed: isFailed,
@@ -40,7 +41,10 @@ export type AuditEntryInWords = Values &
     user_role_label: string
   }
 
-/** The same where nobody can look anything up: the row itself says whom and what it speaks of. */
+/**
+ * Like `wordsFor`, for callers without access to the database: name, code and status of the record are taken
+ * from the row itself.
+ */
 export function localizeAuditEntry(entry: Values | null | undefined): AuditEntryInWords | null {
   if (!entry) return null
   const recorded = [entry.new_values ?? entry.newValues, entry.old_values ?? entry.oldValues].map(

@@ -1,6 +1,6 @@
 import { type Dictionary, dictionary } from './dictionary.ts'
 
-/** What readers of the audit trail call the fields of recorded values. */
+/** Arabic labels for the fields of recorded values. */
 export const FIELD_MAP: Dictionary = dictionary({
   // Names, codes and places
   id: 'المعرّف',
@@ -110,7 +110,7 @@ export const FIELD_MAP: Dictionary = dictionary({
   effective_from: 'ساري من',
   effective_to: 'ساري حتى',
 
-  // Who did it
+  // Users who acted
   'user_id user': 'المستخدم',
   user_name: 'اسم المستخدم',
   username: 'اسم الدخول',
@@ -458,7 +458,7 @@ export const FIELD_MAP: Dictionary = dictionary({
   dependent_employees_count: 'عدد الموظفين المرتبطين',
   shift_id: 'الوردية',
 
-  // What is kept of stock by day, and of forms that were sent
+  // Daily stock totals and stored form answers
   day: 'اليوم',
   held_in_year: 'رصيد السنة',
   stock_change: 'التغير في المخزون',
@@ -477,6 +477,8 @@ export const FIELD_MAP: Dictionary = dictionary({
   answer: 'الرد',
   made: 'رقم السجل الناتج',
   running_ms: 'وقت تشغيل الخادم بالمللي ثانية',
+
+  // Shifts, attendance and leave
   start_time: 'وقت البداية',
   end_time: 'وقت النهاية',
   is_overnight: 'وردية ليلية',
@@ -719,7 +721,7 @@ export const FIELD_MAP: Dictionary = dictionary({
   request_payload: 'المستند المرسل',
   response_payload: 'رد مصلحة الضرائب',
 
-  // Backups, devices and the maker's platform
+  // Backups, devices and the vendor's platform
   backup_file: 'ملف النسخة الاحتياطية',
   backup_reference: 'مرجع النسخة الاحتياطية',
   'backup_hash backup_sha256 checksum': 'بصمة التحقق',

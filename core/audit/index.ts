@@ -18,7 +18,7 @@ import {
 } from './vocabulary.ts'
 import { formatValue, getChangesBreakdown } from './wording.ts'
 
-/** The words of the audit trail, for the scripts of a page that import nothing. */
+/** The texts of the audit trail, for page scripts that import no modules. */
 export const QorveliumAuditLocalization = {
   MODULE_MAP,
   ENTITY_MAP,

@@ -1,6 +1,6 @@
 import { type Dictionary, dictionary } from './dictionary.ts'
 
-/** What readers call a record of each type. */
+/** Arabic names of record types. */
 export const ENTITY_MAP: Dictionary = dictionary({
   // Ledger
   Account: 'حساب مالي',

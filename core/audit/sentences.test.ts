@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { formatAuditDescription, summarizeChanges } from './sentences.ts'
 import type { Values } from './values.ts'
 
-test('a row says in one sentence what was done', () => {
+test('describes a row in one sentence', () => {
   const cases: [action: string, row: Values, wanted: string][] = [
     [
       'post-sales invoice',
@@ -70,7 +70,7 @@ test('a row says in one sentence what was done', () => {
   assert.equal(formatAuditDescription(null), 'عملية نظام موثقة بنجاح.')
 })
 
-test('an act without a sentence of its own gets a general one', () => {
+test('uses a general sentence for an action without its own', () => {
   const approval = { entity_type: 'Customer', module: 'SECURITY' }
   const cases: [row: Values, wanted: string][] = [
     [
@@ -85,7 +85,7 @@ test('an act without a sentence of its own gets a general one', () => {
       { action: 'MANAGER_AUTH_SUCCESS', ...approval, business_code: 'C-1' },
       'تمت عملية موافقة المدير على عميل  (كود: C-1) بنجاح.',
     ],
-    // A failure is not told as a success.
+    // A failure must not read like a success.
     [
       { action: 'MANAGER_AUTH_FAILED', ...approval, resolved_entity_name: 'الأمل' },
       'فشل التحقق من موافقة المدير: عميل "الأمل".',

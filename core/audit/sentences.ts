@@ -2,17 +2,16 @@ import { fieldsOf, firstOf, type Values } from './values.ts'
 import { normalizeAction, translateAction, translateEntity, translateModule } from './vocabulary.ts'
 import { arabicNumber } from './wording.ts'
 
-/** What a sentence can speak of. Whatever is not known is empty. */
+/** The facts of an audit row that sentences can mention. Unknown ones are empty. */
 interface Facts {
   name: string
   code: string
-  /** The code in brackets, for the end of a sentence. */
+  /** The code in brackets, to end a sentence with. */
   codePart: string
-  /** Who acted, where the row names nobody else. */
+  /** The user who acted. */
   userName: string
-  /** The recorded values after the change. */
   after: Values
-  /** A value by any of its names, from after the change or else from before it. */
+  /** Finds a value by any of its names, in the new values before the old ones. */
   value(names: string): string
 }
 
@@ -20,7 +19,7 @@ type Sentence = (facts: Facts) => string
 
 const documentNumber = ({ code, value }: Facts, names: string): string => code || value(names) || '-'
 
-/** Sentences on documents, which differ in what was done with them. */
+/** Sentences about a document. They differ only in the verb. */
 const onDocument = (
   label: string,
   numberNames: string,
@@ -33,7 +32,7 @@ const onDocument = (
     ]),
   )
 
-/** Sentences on records that companies keep lists of. */
+/** Sentences about creating, changing and deleting a master record. */
 const onRecord = (entity: string, newOne: string, theOne: string): Record<string, Sentence> => ({
   [`CREATE_${entity} ADD_${entity}`]: ({ name, codePart }) =>
     `إضافة ${newOne}: ${name || newOne}${codePart}.`,
@@ -43,7 +42,7 @@ const onRecord = (entity: string, newOne: string, theOne: string): Record<string
 
 const onProduct = ({ name }: Pick<Facts, 'name'>): string => (name ? `للمنتج "${name}"` : '')
 
-/** A sentence on a production order. What is added follows its number. */
+/** A sentence about a production order. `end` follows the order number. */
 const onOrder =
   (start: string, end: string | Sentence = ''): Sentence =>
   (facts) => {
@@ -51,7 +50,7 @@ const onOrder =
     return `تم ${start} رقم "${number}"${typeof end === 'string' ? end : end(facts)}.`
   }
 
-/** Adds a number that is worth telling. */
+/** Appends a number, unless it is missing or 0. */
 const telling =
   (words: string, name: string, write: (value: string) => string = arabicNumber): Sentence =>
   ({ after }) => {
@@ -62,13 +61,13 @@ const telling =
 const costDifference = ({ after: { difference } }: Facts): string =>
   difference === undefined || difference === null ? '' : ` (فرق التكلفة: ${arabicNumber(difference)})`
 
-/** A sentence on a user, and what is said when nobody knows which one. */
+/** A sentence about a user; `unnamed` is used if the user is not known. */
 const onUser =
   (named: string, unnamed: string): Sentence =>
   ({ name }) =>
     name ? named.replace('{user}', () => `"${name}"`) : unnamed
 
-/** The same of somebody who acts for himself. */
+/** Like `onUser`, but about the user who acted if the row names no other. */
 const onActor =
   (named: string, unnamed: string): Sentence =>
   (facts) =>
@@ -140,7 +139,7 @@ const SENTENCES: ReadonlyMap<string, Sentence> = new Map(
     REOPEN_FISCAL_YEAR: ({ name }) => `تم إعادة فتح السنة المالية "${name}".`,
     CLOSE_ACCOUNTING_PERIOD: ({ name }) => `تم إقفال الفترة المحاسبية "${name}".`,
     REOPEN_ACCOUNTING_PERIOD: ({ name }) => `تم إعادة فتح الفترة المحاسبية "${name}".`,
-    // Rows of earlier versions do not say how many periods there were: it was a month each.
+    // Rows of earlier versions do not record the number of periods: it was always twelve.
     GENERATE_ACCOUNTING_PERIODS: ({ after }) =>
       `تم إنشاء ${firstOf('count periodsCount', after) ?? 12} فترة محاسبية دورية للسنة المالية بنجاح.`,
 
@@ -205,7 +204,6 @@ const SENTENCES: ReadonlyMap<string, Sentence> = new Map(
   }).flatMap(([actions, sentence]) => actions.split(' ').map((action) => [action, sentence])),
 )
 
-/** What a row of the audit trail records, in one sentence. */
 export function formatAuditDescription(row: Values | null | undefined): string {
   if (!row) return 'عملية نظام موثقة بنجاح.'
   const action = normalizeAction(firstOf('action', row))
@@ -230,16 +228,17 @@ function factsOf(row: Values): Facts {
 
 function generalSentence(action: string, row: Values, { name, code, codePart }: Facts): string {
   const type = firstOf('entity_type entityType', row)
-  const [label, noun] = [translateAction(action, type), translateEntity(type)]
+  const label = translateAction(action, type)
+  const noun = translateEntity(type)
   const isNamed = Boolean(name || code)
   const record = `${noun} ${name && `"${name}"`}${codePart}`
-  // What has failed was not done.
+  // A failed action must not read as if it had been carried out.
   if (isFailure(action)) return `${label}${isNamed ? `: ${record}` : ''}.`
   if (isNamed) return `تمت عملية ${label} على ${record} بنجاح.`
   return `تم تنفيذ ${label} في ${translateModule(firstOf('module module_label', row))} بنجاح.`
 }
 
-/** The sentence for a change of which only these four facts are known. */
+/** Like `formatAuditDescription`, for callers without a complete row. */
 export const summarizeChanges = (
   action: string,
   entityType: string,
@@ -248,5 +247,4 @@ export const summarizeChanges = (
 ): string =>
   formatAuditDescription({ action, entity_type: entityType, old_values: oldValues, new_values: newValues })
 
-/** Whether a row records what was refused or went wrong. */
 export const isFailure = (action: unknown): boolean => /FAIL|UNAUTHORIZED|BLOCKED/.test(String(action))

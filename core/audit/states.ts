@@ -2,9 +2,9 @@ import { REFERENCE_TYPE_LABELS_AR } from '../referenceTypes.ts'
 import { FINANCIAL_SECTIONS } from '../statements.ts'
 import { type Dictionary, dictionary } from './dictionary.ts'
 
-/** What readers call the stored states, kinds and choices. */
+/** Arabic names of stored statuses, types and options. */
 export const VALUE_MAP: Dictionary = dictionary({
-  // The lines of the statements, and what entries stem from. Words that mean more than that stand below.
+  // Statement lines and reference types. Codes that also have a more general meaning are overridden below.
   ...Object.fromEntries(FINANCIAL_SECTIONS.map(({ key, label }) => [key, label])),
   ...REFERENCE_TYPE_LABELS_AR,
   SALES: 'مبيعات',
@@ -68,7 +68,7 @@ export const VALUE_MAP: Dictionary = dictionary({
   SOLD: 'مباع',
   SCRAPPED: 'تالف',
 
-  // How often
+  // Frequencies
   DAILY: 'يومي',
   WEEKLY: 'أسبوعي',
   MONTHLY: 'شهري',

@@ -1,4 +1,4 @@
-/** What has become of a record that the audit trail speaks of. */
+/** The status of the record to which an audit row refers. */
 export const STATUS_LABELS = {
   ACTIVE: 'نشط',
   INACTIVE: 'غير نشط',
@@ -10,7 +10,6 @@ export const STATUS_LABELS = {
 
 export type EntityStatus = keyof typeof STATUS_LABELS
 
-/** What a row says of its record. */
 export interface EntityState {
   is_deleted: boolean
   entity_status: EntityStatus
@@ -23,7 +22,7 @@ export const stateOf = (status: EntityStatus): EntityState => ({
   entity_status_label: STATUS_LABELS[status],
 })
 
-/** The end of a record, where the act itself tells it. */
+/** The status after an action that deletes the record; undefined for other actions. */
 export function endBy(action: string): 'DELETED' | 'HARD_DELETED' | undefined {
   if (/PERMANENT|PURGE|HARD_DELETE/.test(action)) return 'HARD_DELETED'
   return /DELETE|REMOVE|VOID|REVOKE|CANCEL_SALES_RETURN/.test(action) ? 'DELETED' : undefined

@@ -1,7 +1,10 @@
-/** A stored record, or what a row of the audit trail keeps of one. */
+/** A database record, or the values that an audit row has recorded of one. */
 export type Values = Readonly<Record<string, unknown>>
 
-/** The first value that says something, as text. The keys are tried one after the other, each in all records. */
+/**
+ * Returns the first value that is neither empty nor 0, as text. The keys are tried in order, each in all
+ * records.
+ */
 export function firstOf(keys: string | readonly string[], ...records: readonly Values[]): string | undefined {
   for (const key of typeof keys === 'string' ? keys.split(' ') : keys)
     for (const record of records) {
@@ -11,7 +14,7 @@ export function firstOf(keys: string | readonly string[], ...records: readonly V
   return undefined
 }
 
-/** A stored value as a record or list, where it is one or the JSON text of one. */
+/** Parses the JSON text of an object or list. Every other value is returned as it is. */
 export function safeParse(value: unknown): unknown {
   if (typeof value !== 'string') return value ?? null
   if (!/^\s*[{[]/.test(value)) return value
@@ -22,7 +25,7 @@ export function safeParse(value: unknown): unknown {
   }
 }
 
-/** Recorded values by their fields; none where there is no record. The positions of a list are fields too. */
+/** Recorded values as an object, or undefined if there are none. A list has its positions as keys. */
 export function fieldsOf(stored: unknown): Values | undefined {
   const value = safeParse(stored)
   return value !== null && typeof value === 'object' ? (value as Values) : undefined

@@ -10,7 +10,7 @@ import {
   translateValue,
 } from './vocabulary.ts'
 
-test('codes are put into words, however they are written', () => {
+test('translates codes in any spelling', () => {
   const cases: [said: string, wanted: string][] = [
     [translateAction(' login '), 'تسجيل الدخول'],
     [translateAction('post-sales invoice'), 'ترحيل فاتورة مبيعات'],
@@ -45,7 +45,7 @@ test('codes are put into words, however they are written', () => {
   for (const [said, wanted] of cases) assert.equal(said, wanted)
 })
 
-test('secrets are known by the names of their fields', () => {
+test('recognises secrets by the names of their fields', () => {
   for (const key of [
     'PASSWORD_HASH',
     'userPassword',

@@ -51,7 +51,7 @@ export const ROLE_MAP: Dictionary = dictionary({
   auditor: 'مدقق حسابات',
 })
 
-/** Parts of the names of fields whose values nobody may see. */
+/** A field whose name contains one of these holds a secret. */
 export const SENSITIVE_KEYS: ReadonlySet<string> = new Set([
   'password',
   'password_hash',
@@ -74,23 +74,23 @@ export const SENSITIVE_KEYS: ReadonlySet<string> = new Set([
   'db_password',
 ])
 
-/** Words that stand in others, as "pin" does in "shipping": these count only by themselves. */
+/** These also occur inside other words, as "pin" does in "shipping", so they count only as whole words. */
 const WHOLE_WORDS: ReadonlySet<string> = new Set(['pin', 'salt'])
 
-/** What a record is called of which nothing is known. */
+/** The name for a record of unknown type. */
 const ANY_RECORD = 'سجل عام'
 
 type Code = string | null | undefined
 
 const trimmed = (code: Code): string => String(code ?? '').trim()
 
-/** A code in the form in which actions are recorded. */
+/** The form in which action codes are stored. */
 export const normalizeAction = (code: Code): string =>
   trimmed(code)
     .toUpperCase()
     .replace(/[\s-]+/g, '_')
 
-/** What was done. The type of the record helps where the code does not name it. */
+/** Translates an action code. The type of the record is used if the code does not name it. */
 export function translateAction(actionCode: Code, entityCode?: Code): string {
   const action = normalizeAction(actionCode)
   if (!action) return 'إجراء نظام'
@@ -129,13 +129,16 @@ export function translateModule(moduleCode: Code): string {
 
 const withBlanks = (code: string): string => code.replace(/[-_]/g, ' ')
 
-/** The role of a code. Names of roles come in Arabic already, often with a remark in brackets. */
+/**
+ * Translates a role code. A value that is no code is a role's Arabic name, which may end with a remark in
+ * brackets.
+ */
 export function translateRole(roleCodeOrName: Code): string {
   const role = trimmed(roleCodeOrName)
   return role ? (ROLE_MAP.get(role) ?? (role.replace(/\(.*/s, '').trim() || role)) : 'مستخدم نظام'
 }
 
-/** What a field is called. Its own name is never shown: readers do not know it. */
+/** The label of a field. An unknown field gets a general label, because users do not know internal names. */
 export function translateField(fieldName: Code): string {
   const name = trimmed(fieldName)
   if (!name) return ''
@@ -148,7 +151,6 @@ export function translateValue(value: unknown): string {
   return VALUE_MAP.get(text) ?? text
 }
 
-/** Whether the values of a field must be masked. */
 export function isSensitiveKey(key: Code): boolean {
   const name = String(key ?? '')
   const lowerName = name.toLowerCase()
@@ -157,7 +159,7 @@ export function isSensitiveKey(key: Code): boolean {
   )
 }
 
-/** The words of a name, which signs and capitals part. */
+/** Splits a name at signs and capitals. */
 const wordsOf = (name: string): string[] =>
   name.split(/[^A-Za-z]+|(?<=[a-z])(?=[A-Z])|(?<=[A-Z])(?=[A-Z][a-z])/).map((word) => word.toLowerCase())
 

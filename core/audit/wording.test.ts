@@ -15,7 +15,7 @@ const records: Record<string, Record<string, string>> = {
 }
 const reader: Reader = { find: (_, id) => records[id] }
 
-test('a value is shown as its field asks for', () => {
+test('formats a value as its field requires', () => {
   const cases: [value: unknown, field: string, wanted: string, before?: string][] = [
     [null, 'name', '—', 'لا توجد قيمة سابقة'],
     [true, 'passwordUpdated', 'تم تحديث كلمة المرور', 'تم تحديثها سابقاً'],
@@ -49,7 +49,7 @@ test('a value is shown as its field asks for', () => {
   }
 })
 
-test('an id is shown as the record that it means, and never as itself', () => {
+test('shows the record that an id refers to, never the id', () => {
   const cases: [id: string, wanted: string][] = [
     ['cust_1', 'شركة الأمل (CUST-0001)'],
     ['prd_1', 'دقيق فاخر'],
@@ -69,13 +69,13 @@ test('an id is shown as the record that it means, and never as itself', () => {
   assert.equal(formatValue('je_1.copy', 'journal_entry_id'), 'قيد يومية مسجل')
 })
 
-test('times are told in the zone of whoever reads them', () => {
+test('shows times in the time zone of the reader', () => {
   const timeIn = (timeZone: string) => formatValue('2026-03-01T22:30:00Z', 'posted_at', false, { timeZone })
   assert.match(timeIn('Asia/Kuwait'), /^2 .*01:30/)
   assert.match(timeIn('UTC'), /^1 .*10:30/)
 })
 
-test('only fields that differ are listed, the old ones first', () => {
+test('lists only changed fields, in the order of the old values', () => {
   const before = { phone: '5', name: 'أمل', updated_at: 'x', same: { a: 1 }, gone: null, password_hash: 'a' }
   const after =
     '{"password_hash":"b","same":{"a":1},"name":"الأمل","phone":5,"updated_at":"y","shipping_address":"الجيزة"}'
@@ -93,7 +93,7 @@ test('only fields that differ are listed, the old ones first', () => {
   assert.equal(getChangesBreakdown(null, { passwordUpdated: false })[0]?.newValue, 'لم تتغير')
 })
 
-test('stored values leave the server without their secrets', () => {
+test('masks secrets in stored values at any depth', () => {
   assert.equal(
     withoutSecrets('{"name":"x","users":[{"token":"t","file_hash":"h"}]}'),
     `{"name":"x","users":[{"token":"${HIDDEN}","file_hash":"${HIDDEN}"}]}`,

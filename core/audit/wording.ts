@@ -13,9 +13,8 @@ import {
   VALUE_MAP,
 } from './vocabulary.ts'
 
-/** One field that a change has touched, for readers. */
+/** A changed field, in the words that users see. */
 export interface AuditFieldChange {
-  /** The field's own name. */
   key: string
   label: string
   isSensitive: boolean
@@ -23,9 +22,9 @@ export interface AuditFieldChange {
   newValue: string
 }
 
-/** What is known where values are read. */
+/** What the wording of a value depends on besides the value. */
 export interface Reader {
-  /** Finds the record that an id among the values means. Where nobody can, its kind is told instead of its name. */
+  /** Finds the record that an id refers to. Without it, the text names only the kind of record. */
   find?(kind: EntityKind, id: string): Values | undefined
   /** The zone in which times are shown; by default the host's. */
   timeZone?: string | null
@@ -35,7 +34,7 @@ const HIDDEN = '•••••••• [محمي]'
 const RENEWED = 'تم تحديث كلمة المرور'
 const NOTHING_BEFORE = 'لا توجد قيمة سابقة'
 
-/** What a yes and a no are called. */
+/** Labels for true and false. */
 type Answers = readonly [yes: string, no: string]
 
 const USUAL_ANSWERS: Answers = ['مفعّل', 'غير مفعّل']
@@ -45,7 +44,7 @@ const STATE_ANSWERS: Readonly<Record<string, Answers>> = {
   deleted: ['محذوف', 'غير محذوف'],
 }
 
-/** Fields that hold a yes or a no also where it is stored as a number or a text. */
+/** Fields that hold true or false, even if they are stored as a number or a text. */
 const SWITCHES: ReadonlySet<string> = new Set(
   `enabled active is_active isactive is_default isdefault is_closed isclosed is_locked islocked is_deleted isdeleted
    is_parent is_posting is_contra is_chosen is_paid is_overnight requires_approval requires_attachment allow_negative_balance
@@ -53,7 +52,7 @@ const SWITCHES: ReadonlySet<string> = new Set(
    notify_inquiries notify_failed_logins`.split(/\s+/),
 )
 
-/** Ids of records that have no name to be called by. */
+/** Ids of records that have no name to show. */
 const NAMELESS_ID = /^(adv|cmd|dtomb|eta|inq|lot|pay|pmt|prj|prun|ser|sess|sm)_\w+$/
 
 const isYes = (value: unknown): boolean => [true, 1, '1', 'true'].includes(value as string)
@@ -61,10 +60,9 @@ const isNo = (value: unknown): boolean => [false, 0, '0', 'false'].includes(valu
 
 const arabicNumbers = new Intl.NumberFormat('ar-EG')
 
-/** A number in the digits that Arabic text is written with. */
 export const arabicNumber = (value: unknown): string => arabicNumbers.format(Number(value))
 
-/** One recorded value, as readers see it under the name of its field. */
+/** The text that users see for a recorded value. It depends on the name of the field. */
 export function formatValue(value: unknown, keyName = '', isOldValue = false, reader: Reader = {}): string {
   if (value === null || value === undefined || value === '') return isOldValue ? NOTHING_BEFORE : '—'
   const field = keyName.toLowerCase()
@@ -78,7 +76,7 @@ export function formatValue(value: unknown, keyName = '', isOldValue = false, re
   }
 }
 
-/** Fields with words of their own. Whatever is not a yes counts as a no. */
+/** Fields with their own labels for true and false. Every value that is not true counts as false. */
 function choice(value: unknown, field: string, isOld: boolean): string | undefined {
   const answers: Readonly<Record<string, Answers>> = {
     passwordupdated: isOld ? ['تم تحديثها سابقاً', NOTHING_BEFORE] : [RENEWED, 'لم تتغير'],
@@ -118,7 +116,7 @@ const DAYS: Readonly<Record<string, string>> = {
   FRI: 'الجمعة',
 }
 
-/** A right by its key: `sales.invoice.view` is to see invoices in sales. */
+/** Describes a permission key, such as `sales.invoice.view`. */
 function rightText(key: string): string {
   const [module = '', resource = '', act = ''] = key.split('.')
   const verb = act.split('_').map((word) => ACTION_TOKEN_DICT.get(word) ?? '')
@@ -140,7 +138,7 @@ function textText(text: string, field: string, reader: Reader): string {
   )
 }
 
-/** Nobody knows a record by its id. */
+/** Describes the record behind an id, because ids mean nothing to users. */
 function idText(text: string, field: string, reader: Reader): string | undefined {
   if (isUuid(text) || NAMELESS_ID.test(text)) return 'معرف نظام موثق'
   const kind = kindOfId(text, field)
@@ -153,18 +151,22 @@ function listText(list: readonly unknown[], isOld: boolean): string {
   return isOld ? 'لا توجد عناصر سابقة' : 'قائمة فارغة'
 }
 
-/** The row itself tells when something happened, and from where. */
+/** Not listed as changes, because the audit row has its own time and address. */
 const STAMPS: ReadonlySet<string> = new Set(
   'updated_at updatedAt created_at createdAt deleted_at deletedAt ip_address ip'.split(' '),
 )
 
-/** The fields in which two recorded sets of values differ. Secrets are named, not shown; one that stayed says so. */
+/**
+ * Lists the fields in which two recorded sets of values differ. Secret values are masked; a flag such as
+ * `password_updated` that is false says that the secret has not changed.
+ */
 export function getChangesBreakdown(
   oldValues: unknown,
   newValues: unknown,
   reader?: Reader,
 ): AuditFieldChange[] {
-  const [before = {}, after = {}] = [fieldsOf(oldValues), fieldsOf(newValues)]
+  const before = fieldsOf(oldValues) ?? {}
+  const after = fieldsOf(newValues) ?? {}
   return Object.keys({ ...before, ...after })
     .filter((key) => !STAMPS.has(key) && JSON.stringify(before[key]) !== JSON.stringify(after[key]))
     .map((key) => ({
@@ -176,7 +178,7 @@ export function getChangesBreakdown(
     }))
 }
 
-/** The same values with every secret in them masked, however deep it lies. What has none stays as it is. */
+/** Masks every secret in stored values, at any depth. Values without secrets are returned as they are. */
 export function withoutSecrets(stored: unknown): unknown {
   let hasSecrets = false
   const masked = JSON.stringify(fieldsOf(stored) ?? null, (key, value) => {

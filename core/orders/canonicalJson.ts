@@ -1,6 +1,7 @@
 /**
- * The one way to write a value as JSON: members sorted by the code units of their names, nothing between the tokens.
- * Whoever writes the same claims again gets the very text that was signed.
+ * Writes a value as canonical JSON: members sorted by the code units of their names, no white space. The same
+ * claims always give the same text, so a signature can be checked against claims that were parsed and written
+ * again.
  */
 export function canonicalJson(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map(canonicalJson).join(',')}]`

@@ -1,16 +1,17 @@
 import { existsSync } from 'node:fs'
 import { centralDb, type Db, DEFAULT_DB_PATH, db, hasOwnPlatformFile } from '../db/connections.ts'
 
-/** A row of an account and the file that it stands in. */
+/** A row of an account, with the database file that contains it. */
 export interface Account<Row> {
   file: Db
   row: Row
 }
 
 /**
- * Looks for an account, or for something of its own, in the company file and then in the platform file. Copies
- * may stand in both: the platform file decides on the platform's administrators, the company file on others. It
- * also remembers people whose company has its books in another folder by now; they could do nothing here.
+ * Finds an account, or a row that belongs to one, in the company file or the platform file. If both contain
+ * it, the platform file is authoritative for platform administrators, and the company file for all other
+ * users. Users whose company now has its books in another folder are ignored, although the platform file
+ * still lists them.
  */
 export function findAccount<Row extends { is_super_admin: number; company_id: string | null }>(
   look: (file: Db) => Row | undefined,
@@ -27,8 +28,8 @@ export const hasBooksHere = (companyId: string | null): boolean =>
   !companyId || db.get('SELECT 1 FROM companies WHERE id = ?', companyId) !== undefined
 
 /**
- * What the platform file knows, or what is to be written there, where it is a file of its own. One that cannot be
- * used knows nothing, and keeps nobody from working.
+ * Runs `work` on the platform file, if that is a separate file. Returns undefined if it cannot be used,
+ * because a damaged platform file must not keep users from working.
  */
 export function inPlatformFile<T>(work: (file: Db) => T | undefined): T | undefined {
   if (!hasOwnPlatformFile() || !existsSync(DEFAULT_DB_PATH)) return undefined
@@ -40,21 +41,24 @@ export function inPlatformFile<T>(work: (file: Db) => T | undefined): T | undefi
   }
 }
 
-/** States in which somebody may not work. */
+/** Account statuses that forbid signing in. */
 export const SHUT_OUT = ['SUSPENDED', 'DISABLED']
 
-/** What the platform says of somebody, where it has a file of its own. */
+/** A user's status in the platform file, if that is a separate file. */
 export const platformStatusOf = (userId: string): string | null | undefined =>
   inPlatformFile((file) =>
     file.get<{ status: string | null }>('SELECT status FROM users WHERE id = ?', userId),
   )?.status
 
-/** The state that counts: whom the platform has shut out his company cannot let in again. */
+/**
+ * A company cannot reactivate a user whom the platform has blocked, so the platform's status then takes
+ * precedence.
+ */
 export function statusThatCounts({ id, status }: { id: string; status: string }): string {
   const platform = platformStatusOf(id)
   return platform && SHUT_OUT.includes(platform) ? platform : status
 }
 
-/** What the company file knows, or else the platform file. */
+/** Searches the company file first, then the platform file. */
 export const inEitherFile = <T>(look: (file: Db) => T | undefined): T | undefined =>
   look(db) ?? inPlatformFile(look)

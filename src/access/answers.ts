@@ -10,7 +10,7 @@ interface CookieAnswer {
   status?: number
 }
 
-/** Answers with a new session: in the data for whoever keeps the token, and in a cookie for the browser. */
+/** Sends a new session. The token is in the data for clients that store it, and in a cookie for browsers. */
 export function sendSession(
   ctx: Ctx,
   token: string,
@@ -20,7 +20,7 @@ export function sendSession(
   sendWithCookie(ctx, sessionCookie(SESSION_COOKIE, token, { maxAge: days * DAY_SECONDS, secure }), answer)
 }
 
-/** Answers that there is no session any more, and has the browser forget its cookie. */
+/** Confirms the sign-out and deletes the browser's cookie. */
 export function sendSignedOut(ctx: Ctx, message: string): void {
   sendWithCookie(ctx, sessionCookie(SESSION_COOKIE, '', { maxAge: 0 }), { message })
 }

@@ -45,12 +45,12 @@ beforeEach(() => {
 })
 
 describe('a protected operation', () => {
-  it('passes while the company protects nothing', () => {
+  it('is allowed while the company has protection switched off', () => {
     settings.write(COMPANY, 'tx_protection_enabled', 'false', 'security')
     for (const userId of [CLERK, OTHER_ADMIN]) assert.equal(approve({}, userId).method, 'PROTECTION_DISABLED')
   })
 
-  it("passes with the company's password, which the record does not show", () => {
+  it("is allowed with the company's password, which the audit log does not contain", () => {
     assert.deepEqual(approve(right), {
       authorized: true,
       method: 'GLOBAL_MANAGER_PROTECTION_PASSWORD',
@@ -66,7 +66,7 @@ describe('a protected operation', () => {
     })
   })
 
-  it('is refused without a user or a password, which counts as no failure', () => {
+  it('is refused without a user or a password, without counting as a failed attempt', () => {
     const stranger = ctxOf(ADMIN)
     stranger.session = null
     assert.throws(() => requireApproval(stranger, ACT), { message: 'غير مصرح: يجب تسجيل الدخول للمتابعة.' })
@@ -75,7 +75,7 @@ describe('a protected operation', () => {
     assert.equal(attempts(), '0')
   })
 
-  it('lets the follow-on steps of an approved one pass', () => {
+  it('allows the follow-up steps of an approved operation', () => {
     assert.equal(requireApproval(ctxOf(CLERK), ACT, new InternalApproval()).method, 'INTERNAL_BYPASS')
     const forged = JSON.parse('{}') as InternalApproval
     assert.throws(() => requireApproval(ctxOf(CLERK), ACT, forged))
@@ -95,7 +95,7 @@ describe('a protected operation', () => {
     assert.deepEqual([attempts(), settings.read(COMPANY, 'tx_protection_locked_until')], ['0', null])
   })
 
-  it('counts a failure once, also when the operation around it is undone', () => {
+  it('counts a failure once, even if the surrounding transaction is rolled back', () => {
     assert.throws(() => db.transaction(() => approve(wrong)), WRONG)
     assert.equal(attempts(), '1')
     assert.equal(lastAudit().row.action, 'MANAGER_AUTH_FAILED')
@@ -112,7 +112,7 @@ describe('a protected operation', () => {
   })
 })
 
-describe("a manager's own consent", () => {
+describe("a manager's approval", () => {
   const passwords = {
     [ADMIN]: 'own-nile',
     [CLERK]: 'own-clerk',
@@ -123,7 +123,7 @@ describe("a manager's own consent", () => {
     db.run('UPDATE users SET password_hash = ? WHERE id = ?', hashPassword(password), id)
   const setStatus = (status: string) => db.run('UPDATE users SET status = ? WHERE id = ?', status, ADMIN)
 
-  it('counts when the person manages this company', () => {
+  it('is accepted only from a manager of this company', () => {
     const cases: [object, string | undefined][] = [
       [{ password: 'own-nile' }, ADMIN],
       [{ txPassword: 'own-nile', username: ' ADMIN ' }, ADMIN],
@@ -144,7 +144,7 @@ describe("a manager's own consent", () => {
     setStatus('ACTIVE')
   })
 
-  it('cannot be guessed at between right answers', () => {
+  it('is refused after 30 wrong passwords, even with correct ones in between', () => {
     insertRow('users', { id: 'guesser', company_id: COMPANY, name: 'x', status: 'ACTIVE' })
     for (let i = 0; i < 29; i++) {
       assert.throws(() => approve(wrong, 'guesser'), WRONG)
@@ -155,7 +155,7 @@ describe("a manager's own consent", () => {
     assert.ok(approve(right).authorized)
   })
 
-  it('lends nobody a right', () => {
+  it('does not replace a permission that the user lacks', () => {
     const read = (requiredPermission: PermissionKey) =>
       requireApproval(ctxOf(CLERK, { managerApproval: right }), { ...ACT, requiredPermission })
     assert.equal(read('sales.invoice.view').authorized, true)
@@ -168,7 +168,7 @@ describe("a manager's own consent", () => {
     assert.equal(read('accounting.journal.post').authorized, true)
   })
 
-  it('can be given ahead for one act, and holds for two minutes', (t) => {
+  it('can be given in advance for one operation, and expires after two minutes', (t) => {
     process.env.QORVELIUM_AUTH_SECRET = 'key'
     const confirm = (given: object) => confirmManager(ctxOf(CLERK, { ...ACT, ...given }))
     const { manager, token } = confirm({ username: 'admin', password: 'own-nile' })
@@ -202,19 +202,19 @@ describe("a manager's own consent", () => {
     t.mock.timers.reset()
     delete process.env.QORVELIUM_AUTH_SECRET
     assert.throws(() => use(), NO_PASSWORD)
-    // Without the setting the installation signs with a key of its own.
+    // Without the environment variable, the installation signs with a key of its own.
     assert.equal(use({}, confirm({ password: 'own-nile' }).token), 'TOKEN')
     assertPrivate(join(appPaths().dataDir, 'keys', 'approval.key'))
   })
 
-  it('leaves no token where nobody has given it', () => {
+  it('returns no token if no manager has given the approval', () => {
     const nobody = { authorized: true, manager: null, token: null }
     assert.deepEqual(confirmManager(ctxOf(CLERK, { password: 'حماية-2026' })), nobody)
     settings.write(COMPANY, 'tx_protection_enabled', 'false', 'security')
     assert.deepEqual(confirmManager(ctxOf(CLERK)), nobody)
   })
 
-  it('of the platform is a matter of the platform file', () => {
+  it('uses the platform file for platform administrators', () => {
     const companyFile = join(appPaths().home, 'company.db')
     closeDatabase()
     copyFileSync(DEFAULT_DB_PATH, companyFile)

@@ -17,13 +17,13 @@ import {
   protectionHash,
 } from './protection.ts'
 
-/** What is to be approved. The service names it; a request never does. */
+/** The operation that needs approval. The service sets it; it is never taken from a request. */
 export interface ProtectedAct {
-  /** In upper snake case, as it is recorded. */
+  /** In upper snake case, as in the audit log. */
   action: string
   entityType: string
   entityId: string | null
-  /** A right that the user himself must have: a manager's password does not lend it to him. */
+  /** A permission that the user needs himself. A manager's password does not replace it. */
   requiredPermission?: PermissionKey
 }
 
@@ -36,17 +36,20 @@ export interface Authorization {
     | 'GLOBAL_MANAGER_PROTECTION_PASSWORD'
     | 'ADMIN_CREDENTIAL_VERIFICATION'
   protectionEnabled: boolean
-  /** Who approved the act; null when nobody had to, or when it was the company's protection password. */
+  /**
+   * The manager who approved the operation; null if none was needed, or if the company's protection password
+   * was used.
+   */
   managerUser: Manager | null
 }
 
 /**
- * Handed on by an operation that is approved already to the steps that follow from it, such as the reversal of
- * a voided document. Only server code can make one: nothing that a request carries ever becomes an instance.
+ * Passed by an approved operation to the steps that follow from it, such as the reversal of a voided
+ * document, so that they need no approval of their own. Only server code can create one: request data never
+ * becomes an instance.
  */
 export class InternalApproval {}
 
-/** One request's attempt to have an act approved. */
 interface Attempt {
   ctx: Ctx
   companyId: string
@@ -55,8 +58,8 @@ interface Attempt {
 }
 
 /**
- * Lets a request be answered, with the password of its approval tested ahead where one will be asked for, so that the
- * server answers others meanwhile.
+ * Runs `work` after deriving the keys for the password of an approval in the background, so that the server
+ * can answer other requests meanwhile. No key is derived if the password will not be needed.
  */
 export function withApproval<T>(ctx: Ctx, work: () => Promise<T>): Promise<T> {
   const companyId = ctx.session?.user.company_id
@@ -68,7 +71,10 @@ export function withApproval<T>(ctx: Ctx, work: () => Promise<T>): Promise<T> {
   return withKeys(password.trim(), hashes, work, { from: ctx.user.id })
 }
 
-/** Lets a sensitive operation pass, or refuses it: while a company protects them, a manager has to consent. */
+/**
+ * Checks the approval of a sensitive operation. Throws if the company protects such operations and no manager
+ * has approved this one.
+ */
 export function requireApproval(
   ctx: Ctx,
   act: ProtectedAct,
@@ -95,7 +101,7 @@ export function requireApproval(
 function assertOwnRight(ctx: Ctx, act: ProtectedAct): void {
   const { requiredPermission: key } = act
   if (!key || isEligibleManager(ctx.user, ctx.roles) || hasAnyKey(ctx, [key])) return
-  // Some keys never come with a session.
+  // Sessions do not contain all permissions.
   const granted = 'SELECT 1 FROM user_permissions WHERE user_id = ? AND permission_id = ?'
   if (db.get(granted, ctx.user.id, key)) return
   const facts = { requiredPermission: key, reason: 'LACKS_USER_PERMISSION' }
@@ -142,7 +148,9 @@ function approved({ ctx, companyId, act }: Attempt, manager: Manager | null): Au
   return authorization(method, manager)
 }
 
-/** An attempt stays on record also when the operation that asked for it is undone with all that it wrote. */
+/**
+ * Writes an attempt again after a rollback, so that it stays on record even if the operation around it fails.
+ */
 function remember(write: () => void): void {
   write()
   db.afterRollback(write)

@@ -9,7 +9,12 @@ describe('the token of a request', () => {
   const both = 'a=1; reduveroz_oveva=app; qorvelium_superadmin_session=back%2Doffice'
   const cases: [string, Record<string, string>, string, string | undefined][] = [
     ['comes from the header first', { authorization: 'Bearer  head ', cookie: both }, '/api/events', 'head'],
-    ['is none when the header is empty', { authorization: 'Bearer', cookie: both }, '/api/events', undefined],
+    [
+      'is missing if the header is empty',
+      { authorization: 'Bearer', cookie: both },
+      '/api/events',
+      undefined,
+    ],
     [
       'comes from the back-office cookie',
       { authorization: 'Basic x', cookie: both },
@@ -39,19 +44,19 @@ describe('a request', () => {
     return ctx
   }
 
-  it('belongs to the user whose token it carries', () => {
+  it('gets the user of its session token', () => {
     const token = signIn(CLERK)
     const ctx = requestWith(`Bearer ${token}`)
     assert.deepEqual([ctx.token, ctx.user.id, ctx.companyId], [token, CLERK, COMPANY])
     assert.equal(ctx.user.roles, ctx.roles)
   })
 
-  it('goes on without a user when its token means nothing', () => {
+  it('has no user if its token is unknown', () => {
     const ctx = requestWith('Bearer unknown')
     assert.deepEqual([ctx.token, ctx.session, ctx.authError], [null, null, null])
   })
 
-  it('goes on without a user when its cookie is broken', () => {
+  it('has no user if its cookie is malformed', () => {
     const ctx = ctxOf()
     ctx.session = null
     ctx.req.headers.cookie = 'reduveroz_oveva=%'
@@ -59,7 +64,7 @@ describe('a request', () => {
     assert.equal(ctx.session, null)
   })
 
-  it('tells once why a disabled account is turned away', () => {
+  it('gets the reason once if its account was disabled', () => {
     const token = signIn(ADMIN)
     db.run("UPDATE users SET status = 'DISABLED' WHERE id = ?", ADMIN)
     const { session, authError } = requestWith(`Bearer ${token}`)

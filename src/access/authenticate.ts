@@ -3,10 +3,10 @@ import type { Ctx } from '../http/context.ts'
 import { isOwnOrigin } from '../http/origin.ts'
 import { ADMIN_SESSION_COOKIE, getSession, SESSION_COOKIE } from './sessions.ts'
 
-/** What a browser opens by itself, without being able to set a header. */
+/** Addresses that the browser opens itself, without a way to set a header. */
 const OPENED_BY_BROWSER = /^\/api\/events|\/(export|download|print)/
 
-/** Finds out who is calling. It answers nothing: a request without a valid session goes on without a user. */
+/** Loads the session of a request. A request without a valid session is not refused here, but has no user. */
 export function authenticate(ctx: Ctx): void {
   Object.assign(ctx, { token: null, session: null, authError: null })
   try {
@@ -25,8 +25,9 @@ export function authenticate(ctx: Ctx): void {
 }
 
 /**
- * The token of a request: from its header, else from a cookie, else from the query where that is allowed. A cookie
- * that came with somebody else's page says nothing about what the user wants.
+ * Returns the token of a request from its header, else from a cookie, else from the query where that is
+ * allowed. Cookies count only if the request comes from the server's own pages, because other pages can make
+ * the browser send them.
  */
 export function extractToken(
   req: IncomingMessage,
@@ -35,7 +36,7 @@ export function extractToken(
 ): string | undefined {
   const { authorization = '', cookie: sent = '' } = req.headers
   const cookie = isOwnOrigin(req) ? sent : ''
-  // Node has cut the blank off a header that ends with it.
+  // Node removes the final blank of a header without a token.
   if (/^Bearer( |$)/.test(authorization)) return authorization.slice(7).trim() || undefined
   return (
     cookieValue(cookie, ADMIN_SESSION_COOKIE) ??

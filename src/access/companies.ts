@@ -7,8 +7,9 @@ import { REGISTERED_COMPANY } from './signIn.ts'
 import type { Company } from './types.ts'
 
 /**
- * The company with a mail address or a slug, wherever it is known, if people may work there. Of two with one name it
- * is the older: whoever comes later must not shut the others out.
+ * Finds the company with a mail address or slug in either file, and refuses it if it is closed. Of two
+ * companies with the same name it finds the older one, so that a later company cannot lock out the users of
+ * the first.
  */
 export function openCompanyNamed(name: string): Company {
   const company = inEitherFile((file) =>
@@ -25,8 +26,9 @@ export function openCompanyNamed(name: string): Company {
 }
 
 /**
- * The record that the platform's administrators have entered for a company, if it has this mail address and nobody has
- * worked there yet: it waits for its owner. A company that has lost its people keeps its books to itself.
+ * Finds a company that a platform administrator has entered with this mail address, as long as no user has
+ * worked there. Its owner can then take it over. A company whose users are gone is not found, because its
+ * books are confidential.
  */
 export function companyAwaitingOwner(email: string): Company | undefined {
   const company = inEitherFile((file) =>
@@ -35,13 +37,13 @@ export function companyAwaitingOwner(email: string): Company | undefined {
   return company && !hasBegun(company.id) ? company : undefined
 }
 
-/** Whether a company is more than a record that the platform's administrators have entered. */
+/** Whether a company has data, and not only the record that a platform administrator has entered. */
 export const hasBegun = (companyId: string): boolean =>
   ['users', 'branches', 'journal_entries'].some((table) =>
     inEitherFile((file) => file.get(`SELECT 1 FROM ${table} WHERE company_id = ?`, companyId)),
   )
 
-/** Refuses a mail address under which the people of another company sign in. */
+/** Refuses a mail address that users of another company need for signing in. */
 export function assertCompanyNameFree(name: string, companyId: string): void {
   const taken = inEitherFile((file) =>
     file.get(
@@ -55,7 +57,7 @@ export function assertCompanyNameFree(name: string, companyId: string): void {
   if (taken) throw new Refusal('هذا البريد الإلكتروني مستخدم لمنشأة أخرى. يرجى إدخال بريد آخر.')
 }
 
-/** Refuses a company that the platform has deleted or closed, whatever is left of it in its own file. */
+/** Refuses a company that the platform has deleted or closed, even if the company file still contains it. */
 export function assertCompanyOpen({ id, status }: Pick<Company, 'id' | 'status'>): void {
   if (isDeleted(id)) throw deletedCompany()
   if (CLOSED_COMPANY.includes(status)) {

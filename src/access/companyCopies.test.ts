@@ -7,7 +7,7 @@ import { createCompanyUser, updateCompanyUser } from '../company/userMaintenance
 import { centralDb } from '../db/connections.ts'
 import { authenticateDesktopUser } from './desktopSignIn.ts'
 
-it('the platform file follows a change of names and addresses, and the old ones open nothing', () => {
+it('updates names and addresses in the platform file, and refuses the old ones', () => {
   const ctx = ctxOf()
   const before = String(ctx.company?.email)
   separateFiles()

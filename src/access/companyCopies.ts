@@ -8,7 +8,7 @@ import { inPlatformFile } from './accounts.ts'
 import { isDeleted } from './deletedCompanies.ts'
 import type { Company } from './types.ts'
 
-/** What a copy says where the company itself says nothing. */
+/** Defaults for columns that are empty in the company's own row. */
 const USUAL = {
   slug: 'company',
   company_type: 'Corporation',
@@ -27,8 +27,8 @@ const USUAL = {
 type StoredCompany = Company & { storage_used_mb: number; created_at: string; updated_at: string }
 
 /**
- * Sees to it that both files know a company as soon as one of its people signs in: the platform's administrators
- * work with the one, the company with the other.
+ * Makes sure that both files contain a company when one of its users signs in, because platform
+ * administrators work with one file and the company with the other.
  */
 export function keepInBothFiles(company: Company, userId: string): void {
   if (!hasOwnPlatformFile()) return
@@ -38,14 +38,16 @@ export function keepInBothFiles(company: Company, userId: string): void {
   if (!inPlatformFile((file) => file.get(isKnown, userId, company.id))) healTenantToCentral(company.id)
 }
 
-/** Lets a company that only the platform has entered so far begin its books here. */
+/**
+ * Adds a company that only the platform file contains to the company file, so that it can start its books.
+ */
 export function beginBooks(companyId: string): void {
   if (!hasOwnPlatformFile()) return
   const company = centralDb.get<StoredCompany>('SELECT * FROM companies WHERE id = ?', companyId)
   if (company) mirrorCompany(company)
 }
 
-/** Brings a company that only the platform file knows into the company file. */
+/** Copies a company from the platform file into the company file. An error is only logged. */
 function mirrorCompany(company: StoredCompany): void {
   try {
     const copy = copyOf(company)
@@ -56,8 +58,8 @@ function mirrorCompany(company: StoredCompany): void {
 }
 
 /**
- * Brings a company with its people into the platform file, or what has changed of them since. Whether they may work
- * is the platform's own word there, which only the platform takes back: everybody starts as active.
+ * Copies a company and its users into the platform file, or updates their copies. Statuses there belong to
+ * the platform: a new copy is active, and an existing one keeps its status.
  */
 export function healTenantToCentral(companyId: string): void {
   const company = db.get<StoredCompany>('SELECT * FROM companies WHERE id = ?', companyId)
@@ -75,8 +77,8 @@ export function healTenantToCentral(companyId: string): void {
 }
 
 /**
- * Brings people into the company file whom support has added while that was closed. They could sign in otherwise, and nobody in
- * the company could see or stop them.
+ * Adds users to the company file whom the vendor's support has created while that file was closed. Otherwise
+ * they could sign in, but the company could not see or block them.
  */
 export function welcomeNewPeople(companyId: string): void {
   const known = 'SELECT * FROM users WHERE company_id = ? AND COALESCE(is_super_admin, 0) = 0'
@@ -92,7 +94,9 @@ export function welcomeNewPeople(companyId: string): void {
   }
 }
 
-/** Lets the platform know of a session in the company file, for it ends the sessions of those whom it shuts out. */
+/**
+ * Copies a session into the platform file, because the platform ends the sessions of users whom it blocks.
+ */
 export function copySession(token: string): void {
   const session = db.get<Row>(
     `SELECT id, user_id, company_id, token, ip_address, user_agent, expires_at FROM sessions WHERE token = ?`,
@@ -101,7 +105,7 @@ export function copySession(token: string): void {
   inPlatformFile((file) => session && insertIfMissing(file, 'sessions', session))
 }
 
-/** The platform's administrators are at home in its file, and never come from that of a company. */
+/** Platform administrators are left out, because the platform file itself is authoritative for them. */
 function copyUsers(file: Db, companyId: string): void {
   const users = db.all<Row & { id: string }>(
     `SELECT id, company_id, name, email, username, password_hash, phone, 'ACTIVE' AS status, created_at, updated_at
@@ -116,7 +120,7 @@ function copyUsers(file: Db, companyId: string): void {
   }
 }
 
-/** Roles that a company has made itself are unknown to the platform. */
+/** Roles that a company has created itself do not exist in the platform file, so they are not copied. */
 function copyRole(file: Db, userId: string): void {
   const links = db.all<Row & { role_id: string }>(
     'SELECT id, user_id, role_id, assigned_at FROM user_roles WHERE user_id = ?',
@@ -142,7 +146,9 @@ function copyOf(company: StoredCompany): Row {
   }
 }
 
-/** The companies that have their books here, and not only a record. A database that is damaged tells of none. */
+/**
+ * The companies whose books are in the company file, not only their record. Empty if the database is damaged.
+ */
 export function companiesWithBooks(): string[] {
   try {
     return db.all<{ id: string }>('SELECT DISTINCT company_id AS id FROM branches').map(({ id }) => id)
@@ -152,14 +158,16 @@ export function companiesWithBooks(): string[] {
 }
 
 /**
- * Removes the copies of people whom the books of their own company do not know any more, as after a restore. They could
- * go on working there, and nobody in the company could see or stop them. Of the companies that had their books in the
- * file before, those that it has lost are forgotten, so that they can sign up again; a closed one stays closed.
+ * Deletes users from the platform file whom the books of their company no longer contain, as after a restore.
+ * Otherwise they could continue to work, and the company could not see or block them. Companies in `before`,
+ * which had their books in the file until now, are deleted too if they are gone, so that they can sign up
+ * again; a company that the platform has closed stays closed.
  */
 export function forgetUnknownPeople(before: readonly string[]): void {
   const idsIn = (table: string) =>
     new Set(db.all<{ id: string }>(`SELECT id FROM ${table}`).map(({ id }) => id))
-  const [companies, users] = [idsIn('companies'), idsIn('users')]
+  const companies = idsIn('companies')
+  const users = idsIn('users')
   const lost = before.filter((id) => !companies.has(id))
   const known = new Set([...companies, ...lost])
   inPlatformFile((file) => {
@@ -182,7 +190,7 @@ export function forgetUnknownPeople(before: readonly string[]): void {
   })
 }
 
-/** Inserts a row, or gives the one with its id the new values of some columns. */
+/** Inserts a row, or updates the `changing` columns of the row with the same id. */
 function write(file: Db, table: string, row: Row, changing: readonly string[]): void {
   const { sql, params } = insertion(table, row)
   const changes = changing.map((column) => `${column} = excluded.${column}`).join(', ')

@@ -7,12 +7,14 @@ import type { Manager } from './managers.ts'
 
 export interface Confirmation {
   authorized: true
-  /** Nobody while operations are not protected, or after the company's own password. Then there is no token. */
+  /**
+   * Null if operations are not protected, or after the company's own password. Then there is no token either.
+   */
   manager: Manager | null
   token: string | null
 }
 
-/** Has a manager approve one act ahead of the request that carries it out, and that will bring the token. */
+/** Lets a manager approve an operation in advance. The request that carries it out has to send the token. */
 export function confirmManager(ctx: Ctx): Confirmation {
   const { action, entityType, entityId } = ctx.body
   const act = {
@@ -23,7 +25,7 @@ export function confirmManager(ctx: Ctx): Confirmation {
   const approval = extractManagerApproval({ managerApproval: ctx.body }, ctx.req.headers)
   const { method, managerUser: manager } = requireApproval(ctx, act, undefined, approval)
   if (!manager) return { authorized: true, manager, token: null }
-  // A consent that could renew itself would never end.
+  // Return the old token: an approval that could renew itself would never expire.
   if (method === 'TOKEN') return { authorized: true, manager, token: textOf(approval.token) }
   const token = generateConfirmationToken({ companyId: ctx.user.company_id, managerUser: manager, ...act })
   return { authorized: true, manager, token }

@@ -6,7 +6,7 @@ import { generateToken } from './passwords.ts'
 
 const LIFETIME_MS = 2 * 60_000
 
-/** What a token says: which manager has approved which act, for which company, and until when. */
+/** The content of a token: manager, company, action, entity id, time of expiry and a random value. */
 interface Payload {
   mid: string
   cid: string | null
@@ -30,7 +30,7 @@ export interface Consent {
   entityId?: string | null
 }
 
-/** Signs a manager's consent to one act, for the request that will carry it out. */
+/** Signs a manager's approval of one operation, for the request that will carry it out. */
 export function generateConfirmationToken(consent: Consent): string {
   const { companyId, managerUser, action, entityId = null } = consent
   const payload: Payload = {
@@ -45,7 +45,7 @@ export function generateConfirmationToken(consent: Consent): string {
   return `${text}.${sign(text)}`
 }
 
-/** The consent that a token proves, or null when it proves none to this act. */
+/** Returns the approval that a token proves, or null if it proves none for this operation. */
 export function verifyConfirmationToken(
   token: unknown,
   expectedAction: string,
@@ -68,7 +68,7 @@ export function verifyConfirmationToken(
   return { valid: true, manager, companyId: cid, action: act }
 }
 
-/** The key of the setting, else the one that this installation has made for itself. */
+/** The key from the environment, or else the installation's own key. */
 const signingKey = (): string => process.env.QORVELIUM_AUTH_SECRET || installationKey('approval')
 
 function sign(text: string): string {

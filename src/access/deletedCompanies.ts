@@ -3,12 +3,12 @@ import { hasTable } from '../db/schema.ts'
 import { Refusal } from '../http/refusal.ts'
 import { inEitherFile, inPlatformFile } from './accounts.ts'
 
-/** Whether a company has been deleted for good. The record of that outlives all its data. */
+/** Whether a company was deleted permanently. The record of the deletion outlives the company's data. */
 export function isDeleted(companyId: string): boolean {
   return hasDeletionRecord('company_id = ?', companyId)
 }
 
-/** The first setup opens files of earlier versions, which have no such records. */
+/** The table may be missing, because the first setup can open files of earlier versions. */
 export function hasDeletionRecord(condition: string, ...params: string[]): boolean {
   const table = 'company_deletion_tombstones'
   const look = (file: Db) =>
@@ -17,8 +17,8 @@ export function hasDeletionRecord(condition: string, ...params: string[]): boole
 }
 
 /**
- * Whether no more is left of a company than its books, which stay in its own file when the platform has deleted it. As
- * long as the platform has a record of it, the deletion may be taken back.
+ * Whether the platform has deleted a company, so that only its books in the company file are left. While the
+ * platform still has a record of the company, the deletion may be undone.
  */
 export function isGone(companyId: string | null): boolean {
   if (!companyId || !hasOwnPlatformFile() || !isDeleted(companyId)) return false

@@ -21,7 +21,7 @@ const forgetInPlatform = () => {
 }
 
 describe('a company that the platform file lacks', () => {
-  it('is copied there with its people when one of them signs in', () => {
+  it('is copied there with its users when one of them signs in', () => {
     separateFiles()
     forgetInPlatform()
     insertRow('roles', { id: 'role_own', company_id: COMPANY, code: 'OWN', name: 'مندوب' })
@@ -41,7 +41,7 @@ describe('a company that the platform file lacks', () => {
     assert.deepEqual(copy, own)
   })
 
-  it('is followed there by whoever joins it later', () => {
+  it('gets new users there when they sign in', () => {
     insertRow('users', {
       id: 'user_new',
       company_id: COMPANY,
@@ -61,13 +61,13 @@ describe('a company that the platform file lacks', () => {
 })
 
 describe('an account', () => {
-  it('that the platform has shut out is refused before its password is tried', () => {
+  it('that the platform has blocked is refused before its password is tested', () => {
     assert.throws(() => signIn('clerk', 'wrong'), { code: 'USER_DISABLED' })
     assert.equal(attempts(), 0)
     setStatus(centralDb, CLERK, 'ACTIVE')
   })
 
-  it('that its company has shut out, or not let in yet, is refused after the right password', () => {
+  it('that its company has blocked or only invited is refused after the correct password', () => {
     for (const status of ['DISABLED', 'INVITED']) {
       setStatus(db, CLERK, status)
       assert.throws(() => signIn('clerk', 'wrong'), { code: 'INVALID_PASSWORD' })
@@ -78,15 +78,15 @@ describe('an account', () => {
   })
 })
 
-describe('a company that only the platform file knows', () => {
-  it('comes back into the company file for people who are in it', () => {
+describe('a company that only the platform file contains', () => {
+  it('is restored in the company file if its users are there', () => {
     db.run("UPDATE companies SET status = 'DELETED' WHERE id = ?", COMPANY)
     const { token } = signIn()
     assert.ok(getSession(token))
     assert.equal(db.get('SELECT status FROM companies WHERE id = ?', COMPANY)?.status, 'ACTIVE')
   })
 
-  it('is kept out of the books of another one', () => {
+  it('is refused while the server has the books of another company', () => {
     centralDb.run(
       "INSERT INTO companies (id, name, email, status) VALUES ('else', 'أخرى', 'else@example.com', 'ACTIVE')",
     )
@@ -98,7 +98,7 @@ describe('a company that only the platform file knows', () => {
   })
 })
 
-it('a company that was deleted for good stays deleted', () => {
+it('a permanently deleted company stays deleted', () => {
   forgetInPlatform()
   centralDb.run(
     `INSERT INTO company_deletion_tombstones (id, company_id, company_name, company_email) VALUES ('t', ?, 'x', 'gone@example.com')`,
@@ -109,13 +109,13 @@ it('a company that was deleted for good stays deleted', () => {
   assert.equal(centralDb.get('SELECT 1 FROM companies WHERE id = ?', COMPANY), undefined)
 })
 
-it('a platform file that cannot be read keeps nobody out', () => {
+it('users can sign in while the platform file is unreadable', () => {
   closeDatabase()
   writeFileSync(DEFAULT_DB_PATH, 'no database')
   assert.equal(signIn().user.id, CLERK)
 })
 
-it('without any company the answer is to set one up', () => {
+it('without any company, signing in refers to the setup', () => {
   db.run("UPDATE companies SET name = 'Starter Shop'")
   assert.throws(() => signIn('clerk', PASSWORD, 'nobody'), { code: 'NO_COMPANY_REGISTERED' })
 })

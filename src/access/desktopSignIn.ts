@@ -17,7 +17,7 @@ import type { Company, SessionDetails } from './types.ts'
 export const WRONG_CREDENTIALS = 'اسم المستخدم أو كلمة المرور غير صحيحة.'
 const MOST_FAILURES = 5
 
-/** What somebody typed on the sign-in page, as it came with the request. */
+/** The unchecked input of the sign-in page. */
 export interface DesktopSignIn {
   companyEmail?: unknown
   username?: unknown
@@ -40,7 +40,7 @@ export interface DesktopSession {
   company: Pick<Company, 'id' | 'name' | 'email' | 'slug' | 'currency'>
 }
 
-/** What a password is tested against. */
+/** The columns that are needed to test a password. */
 export interface PasswordHolder {
   id: string
   password_hash: string | null
@@ -53,7 +53,10 @@ interface UserRow extends PasswordHolder {
   status: string
 }
 
-/** The same without holding up the others while the password is tested. */
+/**
+ * Like `authenticateDesktopUser`, but derives the keys for the password in the background, so that other
+ * requests are answered meanwhile.
+ */
 export function authenticateDesktopUserBeside(request: DesktopSignIn): Promise<DesktopSession> {
   const hashes = passwordHashesAt(normalizeLogin(request.companyEmail), normalizeLogin(request.username))
   return withKeys(request.password, hashes, () => authenticateDesktopUser(request), {
@@ -62,7 +65,7 @@ export function authenticateDesktopUserBeside(request: DesktopSignIn): Promise<D
   })
 }
 
-/** Signs somebody in who names his company, so that no namesake elsewhere can be meant. */
+/** Signs in a user who also names his company, so that no user of the same name elsewhere can be meant. */
 export function authenticateDesktopUser(request: DesktopSignIn): DesktopSession {
   const { company, user } = whomToTry(request)
   assertPassword({ file: db, row: user }, request.password, (left) => {
@@ -83,7 +86,7 @@ export function authenticateDesktopUser(request: DesktopSignIn): DesktopSession 
   return answerFor(token, company, getUserSessionDetails(user.id) as SessionDetails)
 }
 
-/** Whose password is to be tested. Where nobody's is, whoever asks is refused whatever it is. */
+/** Finds the user whose password is to be tested. Throws if he is refused whatever the password is. */
 function whomToTry(request: DesktopSignIn): { company: Company; user: UserRow } {
   const companyName = normalizeLogin(request.companyEmail)
   const userName = normalizeLogin(request.username)
@@ -115,7 +118,10 @@ function passwordHashesAt(company: string, name: string): (string | null)[] {
     .map(({ password_hash }) => password_hash)
 }
 
-/** Somebody who has left may have had the name before, and to somebody else it may be an address. */
+/**
+ * Prefers active users, because a former user may have had the same name, and then user names to mail
+ * addresses.
+ */
 function userNamed(companyId: string, name: string): UserRow {
   const user = db.get<UserRow>(
     `SELECT id, company_id, status, password_hash, failed_login_attempts, locked_until FROM users
@@ -131,7 +137,10 @@ function userNamed(companyId: string, name: string): UserRow {
   throw refusal('INVALID_CREDENTIALS', WRONG_CREDENTIALS)
 }
 
-/** The platform still knows the people of a company whose server has turned to another one since. */
+/**
+ * Explains why a user is not found if the server now has the books of another company. The platform file
+ * still lists the users of the old one.
+ */
 function assertBooksHere(companyId: string): void {
   const { company } = getInstallation()
   if (!company || db.get('SELECT 1 FROM companies WHERE id = ?', companyId)) return
@@ -141,14 +150,14 @@ function assertBooksHere(companyId: string): void {
   )
 }
 
-/** What the platform says of somebody counts before what his company says. */
+/** A status in the platform file takes precedence over that in the company file. */
 function assertNotDisabled({ id, status }: UserRow): void {
   if (SHUT_OUT.includes(platformStatusOf(id) || status)) throw refusal('USER_DISABLED', ACCOUNT_DISABLED)
 }
 
 /**
- * Tests a password. Wrong ones lock the account after a while, whoever asks; `wrong` words the refusal by the
- * attempts that are left.
+ * Tests a password. Too many wrong ones lock the account, whatever client they come from. `wrong` creates the
+ * refusal from the number of attempts left.
  */
 export function assertPassword(
   { file, row }: Account<PasswordHolder>,

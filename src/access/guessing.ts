@@ -3,18 +3,18 @@ import { Refusal } from '../http/refusal.ts'
 import { isRecent } from './lockout.ts'
 
 /*
- * Wrong passwords by where they come from: the address of a caller, or the user who asks for an approval. A right one
- * in between changes nothing, since whoever guesses at others may have an account of his own.
+ * Counts wrong passwords by caller: the address of a client, or the user who asks for an approval. A correct
+ * password does not reset the count, because an attacker may have an account of his own.
  */
 
 const WINDOW_MS = 15 * 60_000
 const MOST_FAILURES = 30
 const MOST_CALLERS = 10_000
 
-/** When each of them began to fail, and how often he has since. */
+/** The time of each caller's first failure, and the number of failures since then. */
 const callers = new Map<string, { since: number; failures: number }>()
 
-/** Refuses a caller who has tried too many wrong passwords within a quarter of an hour. */
+/** Refuses a caller with too many wrong passwords within 15 minutes. */
 export function assertNotGuessing(caller: string | null | undefined): void {
   const known = caller && callers.get(caller)
   if (!known || known.failures < MOST_FAILURES) return
@@ -38,7 +38,7 @@ export function noteWrongPassword(caller: string | null | undefined): void {
   }
   callers.delete(caller)
   callers.set(caller, { since: Date.now(), failures: 1 })
-  // The oldest come first.
+  // A Map keeps the order of insertion, so the oldest entries come first.
   for (const [oldest] of callers) {
     if (callers.size <= MOST_CALLERS) break
     callers.delete(oldest)

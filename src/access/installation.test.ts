@@ -19,7 +19,7 @@ db.run("UPDATE companies SET created_at = '2020-01-01 00:00:00' WHERE id = ?", C
 
 const passes = (guard: typeof allowSetupCaller, userId: string) => guard(ctxOf(userId))
 
-/** Somebody who has not signed in, at an address and with what his browser sends. */
+/** A request without a session, from an address and with the headers of a browser. */
 function setupFrom(remoteAddress: string, headers: Record<string, string> = {}): boolean {
   const ctx = ctxOf()
   ctx.session = null
@@ -28,7 +28,7 @@ function setupFrom(remoteAddress: string, headers: Record<string, string> = {}):
   return allowSetupCaller(ctx)
 }
 
-it('the whole installation obeys administrators of its own company and of the platform', () => {
+it('only administrators of the owning company and of the platform may manage the installation', () => {
   const allowed = () =>
     [ADMIN, CLERK, OTHER_ADMIN, PLATFORM_ADMIN].map((userId) => passes(requireInstallationAdmin, userId))
   assert.deepEqual(allowed(), [true, false, false, true])
@@ -38,7 +38,8 @@ it('the whole installation obeys administrators of its own company and of the pl
   dataConfigService.config.activeCompanyId = OTHER_COMPANY
   assert.deepEqual(allowed(), [false, false, true, true])
 
-  // Whoever has only signed up at the maker's owns nothing there, and cannot say that he has set the server up.
+  // A company that has only signed up on the vendor's server does not own it, and cannot mark the server as
+  // set up.
   settings.write(COMPANY, 'setup_completed', 'false', 'system')
   settings.write(OTHER_COMPANY, 'setup_completed', 'false', 'system')
   updateCompanySettings(ctxOf(OTHER_ADMIN), { setup_completed: 'true' })
@@ -51,7 +52,7 @@ it('the whole installation obeys administrators of its own company and of the pl
   delete dataConfigService.config.activeCompanyId
 })
 
-it('a server that has a company is set up again only by its administrator or at the machine itself', () => {
+it('a server with a company can be set up again only by its administrator or from the machine itself', () => {
   assert.deepEqual(
     [ADMIN, CLERK, OTHER_ADMIN, PLATFORM_ADMIN].map((userId) => passes(allowSetupCaller, userId)),
     [true, false, false, false],

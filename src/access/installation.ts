@@ -10,11 +10,14 @@ import { REAL_COMPANY, REGISTERED_COMPANY } from './signIn.ts'
 import type { Company } from './types.ts'
 
 export interface Installation {
-  /** Whether somebody can work here: there is a company, and a user who may sign in. */
+  /** Whether users can work here: there is a company, and a user who may sign in. */
   isConfigured: boolean
   hasCompany: boolean
   hasUsers: boolean
-  /** Whom the server works for, as anybody learns who asks. Of customers who share one, it names none. */
+  /**
+   * The company that owns the server, as everyone who asks may see it. Null if several customers share the
+   * server.
+   */
   company: Pick<Company, 'id' | 'name' | 'legal_name' | 'email' | 'currency' | 'country' | 'status'> | null
 }
 
@@ -31,14 +34,17 @@ export function getInstallation(): Installation {
   return { isConfigured: hasCompany && hasUsers, hasCompany, hasUsers, company: company ?? null }
 }
 
-/** Whether somebody has been through the setup for a company, and not only signed it up. The companies row is named c. */
+/**
+ * An SQL condition: the company went through the setup, and did not only sign up. It expects the companies
+ * row as c.
+ */
 export const WAS_SET_UP = `EXISTS (SELECT 1 FROM company_settings
   WHERE company_id = c.id AND setting_key = 'setup_completed' AND setting_value = 'true')`
 
 /**
- * The company that this server belongs to: the one that it was set up for, else its oldest. Others may have signed
- * up here; they are guests, also while the owner is suspended. Where they have all signed up at the maker's, it belongs
- * to none of them.
+ * The company that owns this server: the one for which it was set up, or else the oldest. Other companies may
+ * have signed up here; they do not own the server, even while the owner is suspended. On the vendor's server,
+ * a company that has only signed up is never the owner.
  */
 function ownCompanyId(): string | undefined {
   return db.get<{ id: string }>(
@@ -50,8 +56,9 @@ function ownCompanyId(): string | undefined {
 }
 
 /**
- * Whether the platform has its administrator here, who looks after the server. Where its file is damaged, he may have been
- * in it: then the server belongs to nobody who has only signed up, but its company goes on, and reaches its backups.
+ * Whether this is the vendor's server, which has an active platform administrator. If the platform file is
+ * damaged, it counts as one: then no company that has only signed up can take over the server, while the
+ * company that set it up still reaches its backups.
  */
 function isMakers(): boolean {
   try {
@@ -66,11 +73,11 @@ function isOwnAdmin({ session }: Ctx): boolean {
   return session.user.company_id === ownCompanyId()
 }
 
-/** Whether somebody decides on what all companies of this server share. */
+/** Whether the user may decide on what all companies of this server share. */
 export const isInstallationAdmin = (ctx: Ctx): boolean =>
   Boolean(ctx.session?.user.is_super_admin) || isOwnAdmin(ctx)
 
-/** For what touches the data of every company on this server, such as moving or restoring its database. */
+/** Guards operations on the data of all companies, such as moving or restoring the database. */
 export const requireInstallationAdmin: Guard = (ctx) => {
   if (isInstallationAdmin(ctx)) return true
   sendForbidden(ctx.res, 'غير مصرح: هذا الإجراء مقصور على مدير المنشأة المالكة لهذا الخادم.')
@@ -78,9 +85,9 @@ export const requireInstallationAdmin: Guard = (ctx) => {
 }
 
 /**
- * For the setup, which runs before there is any user. Once the server has a company, or the platform's administrator, a
- * setup could take it away from those who work with it, so only the company's administrator or somebody at the machine
- * itself may start one.
+ * Guards the setup, which runs before there is any user. Once the server has a company or a platform
+ * administrator, another setup could take it away from its users. Then only the company's administrator or a
+ * user at the machine itself may start one.
  */
 export const allowSetupCaller: Guard = (ctx) => {
   if (maySetUp(ctx)) return true
@@ -91,16 +98,16 @@ export const allowSetupCaller: Guard = (ctx) => {
   return false
 }
 
-/** Pages ask it too: they offer nobody a setup that would be refused. */
+/** Pages also ask this, so that they offer no setup that would be refused. */
 export const maySetUp = (ctx: Ctx): boolean =>
   (!ownCompanyId() && !isMakers()) || isOwnAdmin(ctx) || isFromThisMachine(ctx.req)
 
 const LOOPBACK_ADDRESS = /^((::ffff:)?127\.|::1$)/
 const LOOPBACK_NAME = /^(localhost|127\.[\d.]+|\[::1\])(:\d+)?$/i
-/** Only a proxy sends these, and it speaks for somebody else. */
+/** Only proxies send these headers, and they forward requests of other machines. */
 const OF_PROXIES = /^(x-forwarded-.*|x-real-ip|cf-connecting-ip|forwarded)$/
 
-/** A page from elsewhere could have its own name lead to this machine, so the name has to be right as well. */
+/** Checks the host name too, because a foreign page could make its own name resolve to this machine. */
 export function isFromThisMachine(req: IncomingMessage): boolean {
   const { headers, socket } = req
   return (

@@ -5,11 +5,14 @@ const LOCK_MINUTES = 15
 
 export interface FailureCount {
   count: number
-  /** The instant until which further attempts are refused, once there have been too many. */
+  /** Further attempts are refused until then. Missing while there are fewer than five failures. */
   lockedUntil?: string
 }
 
-/** One more wrong password. A lock that has run out leaves the count, so the next failure locks again at once. */
+/**
+ * Counts one more wrong password. An expired lock does not reset the count, so the next failure locks again
+ * at once.
+ */
 export function afterFailure(count: number | null, now: number): FailureCount {
   const failures = (count ?? 0) + 1
   if (failures < MOST_FAILURES) return { count: failures }
@@ -17,20 +20,23 @@ export function afterFailure(count: number | null, now: number): FailureCount {
 }
 
 /**
- * How many seconds a lock still holds, rounded up; 0 when there is none. One that is said to hold for longer than locks do
- * was set by a clock that was wrong.
+ * The seconds until a lock ends, rounded up; 0 if there is none. A lock that ends later than any lock can was
+ * set by a wrong clock, and is ignored.
  */
 export function secondsLeft(until: string | null | undefined, now: number): number {
   const left = Math.ceil(((parseToUtcDate(until)?.getTime() ?? 0) - now) / 1000)
   return left > 0 && left <= LOCK_MINUTES * 60 ? left : 0
 }
 
-/** The same in minutes, as people are told. */
+/** The minutes until a lock ends, for messages. */
 export function minutesLeft(until: string | null | undefined, now: number): number {
   return Math.ceil(secondsLeft(until, now) / 60)
 }
 
-/** Whether something happened within the last while. What lies in the future was noted by a clock that was wrong. */
+/**
+ * Whether an instant lies within the last `withinMs`. An instant in the future comes from a wrong clock and
+ * does not count.
+ */
 export function isRecent(instant: number, withinMs: number, now = Date.now()): boolean {
   return instant <= now && instant > now - withinMs
 }

@@ -6,18 +6,17 @@ export interface Addressee {
   company: string | null
 }
 
-/** Whether this server has been told how to send a letter. */
 export const sendsMail = (): boolean =>
   Boolean(process.env.QORVELIUM_SMTP_URL && process.env.QORVELIUM_MAIL_FROM)
 
 /**
- * Sends the link with which a forgotten password is replaced. Without a mail server in the settings nothing is
- * sent: then the company's administrator sets a new password.
+ * Sends the link for a new password. Without a mail server in the settings nothing is sent, and the company's
+ * administrator has to set a new password.
  */
 export async function sendResetLink(to: Addressee, token: string): Promise<void> {
   const { QORVELIUM_SMTP_URL: server, QORVELIUM_MAIL_FROM: from } = process.env
   if (!server || !from) return
-  // Few servers ever send a mail; the others start faster without the library.
+  // Loaded on demand, because few servers ever send mail, and the others start faster without the library.
   const { createTransport } = await import('nodemailer')
   await createTransport(server).sendMail({
     from,
@@ -26,7 +25,10 @@ export async function sendResetLink(to: Addressee, token: string): Promise<void>
   })
 }
 
-/** Where people reach this server. A request's own word for it may be a stranger's. */
+/**
+ * The public address of this server. It comes from the settings, because the host name in a request can be
+ * forged.
+ */
 function publicUrl(): string {
   const { QORVELIUM_PUBLIC_URL: address, PORT: port } = process.env
   return (address || `http://localhost:${port || 3000}`).replace(/\/+$/, '')

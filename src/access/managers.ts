@@ -4,7 +4,7 @@ import { findAccount, inPlatformFile } from './accounts.ts'
 import { verifyPassword } from './passwords.ts'
 import type { Role, SessionUser } from './types.ts'
 
-/** Somebody whose word approves a sensitive operation. */
+/** A user who can approve sensitive operations. */
 export interface Manager {
   id: string
   name: string
@@ -22,14 +22,17 @@ const MANAGERS = `SELECT id, name, username, email, company_id, is_super_admin, 
     SELECT held.user_id FROM user_roles held JOIN roles ON roles.id = held.role_id
     WHERE roles.code IN ('${ROLES.join("', '")}')))`
 
-/** The platform's administrators act in their own name, but approve nothing for a company. */
+/** Excludes platform administrators, who cannot approve operations for a company. */
 const OF_COMPANY = 'is_super_admin = 0 AND company_id = ?'
 
 export function isEligibleManager(user: SessionUser, roles: readonly Role[]): boolean {
   return Boolean(user.is_super_admin) || roles.some(({ code }) => ROLES.includes(code))
 }
 
-/** The managers whom a condition means. On the platform's administrators the platform file decides. */
+/**
+ * Finds managers by a condition. Platform administrators come from the platform file, which is authoritative
+ * for them.
+ */
 function managers(condition: string, value: string): Manager[] {
   const look = (file: Db) => file.all<Manager>(`${MANAGERS} AND (${condition})`, value)
   const own = look(db)
@@ -40,8 +43,8 @@ function managers(condition: string, value: string): Manager[] {
 export const findManager = (id: string): Manager | undefined => managers('id = ?', id)[0]
 
 /**
- * The manager whose own password this is. Whoever is named is the only one tried; without a name each manager costs
- * a key derivation.
+ * Finds the manager to whom a password belongs. With a sign-in name, only that manager is tried; without one,
+ * each manager costs a key derivation.
  */
 export function managerWithPassword(
   companyId: string,
@@ -51,7 +54,9 @@ export function managerWithPassword(
   return managersNamed(companyId, signInName).find(({ id }) => verifyPassword(password, passwordHashOf(id)))
 }
 
-/** Against what a manager's password is going to be tested. Whoever has none costs no key. */
+/**
+ * The hashes against which `managerWithPassword` tests a password. Managers without a password need no key.
+ */
 export const managerHashes = (companyId: string, signInName: unknown): string[] =>
   managersNamed(companyId, signInName).flatMap(({ id }) => passwordHashOf(id) ?? [])
 

@@ -12,7 +12,7 @@ import { login } from './signIn.ts'
 const EMAIL = `clerk@${COMPANY}.example.com`
 const EXPIRED = { message: 'Invalid or expired password reset link. Please request a new one.' }
 
-/** As much of a mail server as a client needs to hand over a letter. */
+/** A minimal mail server that accepts letters. */
 const mails: string[] = []
 const mailServer = createServer((socket) => {
   let letter: string | undefined
@@ -44,7 +44,7 @@ before(async () => {
 })
 after(() => mailServer.close())
 
-/** Asks for a link and gives the token of the one that arrives. */
+/** Requests a link and returns its token from the letter that arrives. */
 async function mailedToken(ip: string): Promise<string> {
   const mail = once(mailServer, 'mail')
   requestPasswordReset(EMAIL, { ip })
@@ -53,7 +53,7 @@ async function mailedToken(ip: string): Promise<string> {
   const parts = letter.split(/^--.*$/m).map(decoded)
   const token = /https:\/\/books\.example\.com\/forgot-password\?token=([0-9a-f]{64})/
   const found = parts.map((part) => token.exec(part)?.[1]).filter(Boolean)
-  assert.equal(found.length, 2, 'the link stands in the text and in the page')
+  assert.equal(found.length, 2, 'The link must be in both the text and the HTML part.')
   return found[0] as string
 }
 
@@ -75,8 +75,16 @@ describe('a forgotten password', () => {
     )
 
     assert.throws(() => resetPassword(second, 'short'), { message: /at least 8 characters/ })
-    assert.throws(() => resetPassword(first, 'New-Pass-1'), EXPIRED, 'a newer link replaces the older one')
-    assert.throws(() => resetPassword(sha256(second), 'New-Pass-1'), EXPIRED, 'what is stored opens nothing')
+    assert.throws(
+      () => resetPassword(first, 'New-Pass-1'),
+      EXPIRED,
+      'A newer link must replace the older one.',
+    )
+    assert.throws(
+      () => resetPassword(sha256(second), 'New-Pass-1'),
+      EXPIRED,
+      'The stored hash must not work as a token.',
+    )
     assert.deepEqual(resetPassword(` ${second} `, 'New-Pass-1'), { success: true })
 
     assert.equal(getSession(session), null)
@@ -94,7 +102,7 @@ describe('a forgotten password', () => {
     assert.throws(() => resetPassword(token, 'New-Pass-1'), EXPIRED)
   })
 
-  it('answers alike without an account or a mail server, and writes three times at most', () => {
+  it('gives the same answer without an account, and sends at most three links', () => {
     delete process.env.QORVELIUM_SMTP_URL
     const count = () => db.get<{ n: number }>('SELECT COUNT(*) AS n FROM password_resets')?.n ?? 0
     const before = count()

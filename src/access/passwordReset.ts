@@ -10,13 +10,19 @@ import { endSessions, fileOfUser } from './sessions.ts'
 const WINDOW_MS = 15 * 60_000
 const MOST_REQUESTS = 3
 const SHORTEST_PASSWORD = 8
-/** No mail address is longer. */
+/** Mail addresses are never longer. */
 const LONGEST_ADDRESS = 254
 
-/** When each client last asked for an address, the longest silent one first. */
+/**
+ * The times of recent requests by client and mail address. The entry without a request for the longest time
+ * comes first.
+ */
 const requests = new Map<string, number[]>()
 
-/** Sends a link to the owner of a mail address. The answer never tells whether there is one. */
+/**
+ * Sends a link for a new password to the owner of a mail address. The answer does not reveal whether there is
+ * an account.
+ */
 export function requestPasswordReset(email: unknown, { ip }: { ip?: string } = {}): { success: true } {
   const address = normalizeLogin(email)
   if (address && address.length <= LONGEST_ADDRESS) {
@@ -40,7 +46,7 @@ function mayAsk(key: string): boolean {
   return true
 }
 
-/** One person may have an account in several companies. */
+/** A user may have accounts in several companies, so each account gets a link. */
 function issueLinks(address: string): void {
   const accounts = db.all<Addressee & { id: string }>(
     `SELECT u.id, u.name, u.email, c.name AS company FROM users u LEFT JOIN companies c ON c.id = u.company_id
@@ -65,8 +71,8 @@ function issueLink(user: Addressee & { id: string }): void {
       new Date(Date.now() + WINDOW_MS).toISOString(),
     )
   })
-  // After the answer has left, so that its time does not tell who has an account. An error of the mail server
-  // may quote the address; its code says enough.
+  // Send it after the response, so that the response time does not reveal who has an account. Log only the
+  // code of an error, because its message may contain the address.
   setImmediate(() => {
     sendResetLink(user, token).catch(({ code }: { code?: string }) =>
       console.warn('[Security] Password reset mail could not be sent:', code ?? 'unknown error'),
@@ -74,7 +80,9 @@ function issueLink(user: Addressee & { id: string }): void {
   })
 }
 
-/** The same without holding up the others while the key is derived. */
+/**
+ * Like `resetPassword`, but derives the key in the background, so that other requests are answered meanwhile.
+ */
 export function resetPasswordBeside(
   token: unknown,
   newPassword: unknown,
@@ -84,7 +92,7 @@ export function resetPasswordBeside(
   return withNewHash(newPassword, () => resetPassword(token, newPassword), { from, assertAllowed })
 }
 
-/** Sets a new password for whoever holds a valid link, and signs the account out everywhere. */
+/** Sets a new password with a valid link, and ends all sessions of the account. */
 export function resetPassword(token: unknown, newPassword: unknown): { success: true } {
   const { reset, password } = readReset(token, newPassword)
   const hash = hashPassword(password)
@@ -115,7 +123,7 @@ export function resetPassword(token: unknown, newPassword: unknown): { success: 
   return { success: true }
 }
 
-/** The link, and the password that it is to set. */
+/** Checks the link and the new password. */
 function readReset(token: unknown, newPassword: unknown) {
   const given = textOf(token)
   if (!given || typeof newPassword !== 'string' || newPassword.length < SHORTEST_PASSWORD)

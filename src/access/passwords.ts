@@ -13,10 +13,10 @@ import { withoutMarks } from '../../core/text.ts'
 const KEY_BYTES = 64
 const COST = { N: 16384, r: 8, p: 1 }
 
-/** The kinds of characters of a temporary password, without those that look alike. */
+/** The kinds of characters in temporary passwords, without those that look alike. */
 const CHARACTERS = ['ABCDEFGHJKLMNPQRSTUVWXYZ', 'abcdefghijkmnpqrstuvwxyz', '23456789', '!@#$%&*']
 
-/** The form in which a password is stored: a fresh salt, ":" and the key derived with it, in hexadecimal. */
+/** Hashes a password for storage. The result is a new salt, ":" and the derived key, in hexadecimal. */
 export function hashPassword(password: string): string {
   if (typeof password !== 'string' || !password) throw new TypeError('Password must be a non-empty string')
   const typed = asTyped(password)
@@ -24,13 +24,13 @@ export function hashPassword(password: string): string {
   return `${salt}:${deriveKey(typed, salt).toString('hex')}`
 }
 
-/** Passwords are handed over by chat as well. Nobody can type the marks that come along from there. */
+/** Passwords pasted from a chat may contain invisible direction marks, which no user can type. */
 const asTyped = (password: string): string => withoutMarks(password) || password
 
-/** Those that are tried for a password: earlier versions have stored the marks with it. */
+/** The variants to test, because earlier versions have stored direction marks as part of the password. */
 const readings = (password: string): string[] => [...new Set([password, asTyped(password)])]
 
-/** Whether a password belongs to a stored hash. Its key is derived here, unless `withKeys` has done so already. */
+/** Tests a password against a stored hash. The key is derived here, unless `withKeys` has already done so. */
 export function verifyPassword(password: unknown, stored: unknown): boolean {
   if (typeof password !== 'string' || typeof stored !== 'string' || !password || !stored) return false
   return readings(password).some((reading) => isOf(reading, stored))
@@ -40,35 +40,37 @@ function isOf(password: string, stored: string): boolean {
   const [salt = '', key = '', ...rest] = stored.split(':')
   if (rest.length === 0 && /^[0-9a-f]{128}$/i.test(key))
     return timingSafeEqual(deriveKey(password, salt), Buffer.from(key, 'hex'))
-  // Hashes of early versions; they are read, never written.
+  // Early versions stored plain SHA-256 hashes. They are still accepted, but no longer written.
   return stored === sha256(password)
 }
 
-/** Keys that were derived beside the main thread, for work that is about to ask for them. */
+/** Keys that were derived in the background, for work that is about to need them. */
 const derived = new Map<string, Buffer>()
 
-/** The salts of passwords that are about to be stored, their keys among those above. */
+/** The salts of passwords that are about to be stored. Their keys are in `derived`. */
 const freshSalts = new Map<string, string>()
 
 const deriveBeside = promisify<string, string, number, typeof COST, Buffer>(scrypt)
 
-/** The salt counts as the text that is stored, not as the bytes that it spells. */
+/** The salt is used as the stored text, not as the bytes that its hexadecimal digits mean. */
 const deriveKey = (password: string, salt: string): Buffer =>
   derived.get(keyOf(password, salt)) ?? scryptSync(password, salt, KEY_BYTES, COST)
 
 const keyOf = (password: string, salt: string): string => `${salt}:${password}`
 
-/** Who wants to have keys derived. */
 export interface Asker {
-  /** His address or his id. Whoever asks without end waits for himself alone. */
+  /** The caller's address or id. Callers take turns, so that one with many attempts delays only himself. */
   from?: string | null | undefined
-  /** Throws what he is told whatever the password is. It is asked when his turn comes, so that no key is derived in vain. */
+  /**
+   * Throws if the caller is refused whatever the password is. It runs when his turn comes, so that no key is
+   * derived in vain.
+   */
   assertAllowed?: () => void
 }
 
 /**
- * Derives what `verifyPassword` needs for these hashes while the server answers others, then does the work. Where
- * there is no hash a key is derived all the same: how long it takes must not tell who exists.
+ * Derives the keys for testing a password against these hashes in the background, then runs `work`. Without a
+ * hash it derives a key all the same, so that the response time does not reveal who has an account.
  */
 export async function withKeys<T>(
   password: unknown,
@@ -81,7 +83,7 @@ export async function withKeys<T>(
   return withDerived(readings(password), salts.size > 0 ? [...salts] : [''], work, asker)
 }
 
-/** The same for work that is going to store a password. */
+/** Like `withKeys`, for work that stores a new password. */
 export async function withNewHash<T>(
   password: unknown,
   work: () => T | Promise<T>,
@@ -124,11 +126,17 @@ async function withDerived<T>(
   }
 }
 
-/** Keys are derived in the four threads that also read files: the others stay free for whoever opens a page. */
+/**
+ * Keys are derived in the four threads with which Node also reads files. Two of them stay free, so that pages
+ * load meanwhile.
+ */
 const MOST_AT_ONCE = 2
 let underWay = 0
 
-/** Who waits for his turn, by where he comes from. Each place has one after the other. */
+/**
+ * The callers who wait for a derivation, by address or id. Each address or id gets one derivation, then the
+ * next has its turn.
+ */
 const lines = new Map<string, (() => void)[]>()
 
 async function inTurn<T>(from: string, derive: () => Promise<T>): Promise<T> {
@@ -168,7 +176,7 @@ export function generateId(): string {
   return randomUUID()
 }
 
-/** A password to hand over once, with at least one character of each kind. */
+/** A password to hand over once. It has at least one character of each kind. */
 export function generateSecureTemporaryPassword(length = 12): string {
   const password = CHARACTERS.map(pick)
   while (password.length < length) password.push(pick(CHARACTERS.join('')))

@@ -8,7 +8,7 @@ const FAILED_ATTEMPTS = 'tx_protection_failed_attempts'
 const LOCKED_UNTIL = 'tx_protection_locked_until'
 const MOST_COUNTED = 5
 
-/** How a company protects its sensitive operations. */
+/** The protection of a company's sensitive operations, which need a manager's approval. */
 export interface ProtectionConfig {
   enabled: boolean
   hasPassword: boolean
@@ -39,13 +39,13 @@ export function switchProtection(companyId: string, enabled: boolean): void {
   settings.write(companyId, ENABLED, String(enabled), 'security')
 }
 
-/** Replaces the password. What had been tried against the old one is forgotten, a lock included. */
+/** Also resets the failed attempts and a lock, which belong to the old password. */
 export function setProtectionPassword(companyId: string, password: string): void {
   settings.write(companyId, PASSWORD_HASH, hashPassword(password), 'security')
   forgetWrongPasswords(companyId)
 }
 
-/** Counts a wrong password for the whole company and gives how many there have been in a row. */
+/** Counts a wrong password for the whole company. Returns the number of wrong passwords in a row. */
 export function countWrongPassword(companyId: string): number {
   const { count, lockedUntil } = afterFailure(getProtectionConfig(companyId).failedAttempts, Date.now())
   settings.write(companyId, FAILED_ATTEMPTS, String(Math.min(count, MOST_COUNTED)), 'security')

@@ -6,7 +6,7 @@ import { getUserSessionDetails } from './sessions.ts'
 
 const keysOf = (userId: string) => getUserSessionDetails(userId)?.permissions ?? []
 
-it('gives administrators every key but those of pay and advances', () => {
+it('gives administrators all permissions except those for pay and advances', () => {
   const pay = "module = 'hr' AND resource IN ('advance', 'compensation', 'payroll')"
   const count = (where: string) =>
     db.get<{ n: number }>(`SELECT COUNT(*) AS n FROM permissions WHERE ${where}`)?.n
@@ -18,7 +18,7 @@ it('gives administrators every key but those of pay and advances', () => {
   assert.deepEqual([user?.is_primary_super_admin, user?.admin_permissions], [1, ['*']])
 })
 
-it('gives others what they and their roles were granted, once, and never pay', () => {
+it("gives other users their own and their roles' permissions once, but never those for pay", () => {
   const byRole = keysOf(CLERK)
   assert.ok(byRole.includes('sales.invoice.view'))
   const pay = db.get<{ id: string }>(

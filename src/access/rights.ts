@@ -5,13 +5,13 @@ import type { PermissionKey } from '../db/permissionCatalogue.ts'
 import { Refusal } from '../http/refusal.ts'
 import type { Role, SessionUser } from './types.ts'
 
-/** The keys that administrators see and sessions carry: all but those of pay and advances. */
+/** The permissions that administrators see and sessions contain: all but those for pay and advances. */
 export const VISIBLE_KEYS = `SELECT id FROM permissions
   WHERE (module = 'hr' AND resource IN ('advance', 'compensation', 'payroll')) IS NOT TRUE`
 
 export const ALL_KEYS = 'SELECT id FROM permissions WHERE TRUE'
 
-/** Every request runs these; nested like this they take half the time of joins. */
+/** These run for every request. As nested queries they take half the time of joins. */
 const ROLE_IDS = 'SELECT role_id FROM user_roles WHERE user_id = ?'
 const BY_USER = 'AND id IN (SELECT permission_id FROM user_permissions WHERE user_id = ?)'
 const BY_ROLE = `AND id IN (SELECT permission_id FROM role_permissions WHERE role_id IN (${ROLE_IDS}))`
@@ -23,7 +23,7 @@ export function rolesOf(file: Db, userId: string): Role[] {
   )
 }
 
-/** The keys that guards test for a user: all of them for administrators, else what was granted. */
+/** The permissions that guards test: all `known` ones for administrators, otherwise the granted ones. */
 export function permissionsOf(file: Db, user: SessionUser, roles: Role[], known = VISIBLE_KEYS): string[] {
   const keys = (granted: string, ...params: string[]) =>
     file.all<{ id: string }>(`${known} ${granted}`, ...params).map(({ id }) => id)
@@ -31,7 +31,9 @@ export function permissionsOf(file: Db, user: SessionUser, roles: Role[], known 
   return [...new Set([...keys(BY_USER, user.id), ...keys(BY_ROLE, user.id)])]
 }
 
-/** What one of the platform's administrators may do in the back office, and for which companies. */
+/**
+ * The permissions of a platform administrator in the back office, and the companies to which he is limited.
+ */
 export function backOfficeRights(file: Db, user: SessionUser): Partial<SessionUser> {
   if (isPrimary(user)) {
     return {
@@ -58,7 +60,10 @@ export function backOfficeRights(file: Db, user: SessionUser): Partial<SessionUs
   }
 }
 
-/** Refuses a user who holds none of the keys, where only the service knows which act the request comes to. */
+/**
+ * Refuses a user who has none of the permissions. For services whose required permission depends on the
+ * content of the request, so that no guard can check it.
+ */
 export function assertHasAnyKey(user: Rights, keys: readonly PermissionKey[]): void {
   if (hasAnyKey(user, keys)) return
   throw new Refusal('عذرًا، لا تمتلك الصلاحية اللازمة لتنفيذ هذه العملية. يرجى مراجعة مسؤول النظام.', {

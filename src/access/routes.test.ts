@@ -19,7 +19,7 @@ describe('signing in', () => {
   const login = (given: object) =>
     post('auth/login', { email: `clerk@${COMPANY}.example.com`, password: PASSWORD, ...given })
 
-  it('hands the session to the page and to the browser, and signing out takes it back', async () => {
+  it('returns the session in the data and in a cookie, and signing out ends it', async () => {
     for (const [rememberMe, maxAge] of [
       [true, 2592000],
       [undefined, 86400],
@@ -43,7 +43,7 @@ describe('signing in', () => {
     assert.deepEqual(await post('auth/logout'), left)
   })
 
-  it('is refused without a cookie, and without a code', async () => {
+  it('is refused without a cookie and without a code', async () => {
     const wrong = await login({ password: 'wrong' })
     assert.deepEqual([wrong.status, wrong.message, wrong.cookie], [400, 'Invalid email or password.', null])
     db.run("UPDATE users SET status = 'DISABLED' WHERE id = ?", CLERK)
@@ -71,7 +71,7 @@ describe('signing in at a company', () => {
     assert.ok(data.user.permissions.includes('accounting.journal.post'))
   })
 
-  it('says what was wrong', async () => {
+  it('returns a code for each kind of refusal', async () => {
     const setStatus = (table: string, id: string, status: string) =>
       db.run(`UPDATE ${table} SET status = ? WHERE id = ?`, status, id)
     const refused = async (given: object, expected: string) => {
@@ -94,7 +94,7 @@ describe('signing in at a company', () => {
   })
 })
 
-it('a forgotten password is replaced over a secure connection only', async () => {
+it('a forgotten password can be replaced only over a secure connection', async () => {
   const ask = (body: object, headers = HTTPS) => post('auth/forgot-password', body, headers)
   assert.equal((await post('auth/forgot-password', { email: 'a@b.c' })).status, 403)
   assert.equal((await ask({})).message, 'البريد الإلكتروني مطلوب.')
@@ -106,7 +106,7 @@ it('a forgotten password is replaced over a secure connection only', async () =>
   assert.equal((await post('auth/reset-password', { token: 'x', newPassword: 'long enough' })).status, 400)
 })
 
-it('a remembered identity is checked without an error', async () => {
+it('an unknown remembered identity is reported without an error', async () => {
   const { status, data } = await post('auth/validate-saved-identity', {
     companyEmail: 'nile',
     username: 'nobody',

@@ -9,10 +9,10 @@ import { requestPasswordReset, resetPasswordBeside } from './passwordReset.ts'
 import { loginBeside, logout, validateSavedIdentity } from './signIn.ts'
 import type { SessionDetails } from './types.ts'
 
-/** None is guarded: whoever comes here has yet to sign in, or is about to leave. */
+/** These routes have no guards, because their users are not signed in yet, or are about to sign out. */
 export const authRows = [
   row('POST', ['license/desktop-login', 'v1/license/desktop-login'], [], endpoint(signInAtCompany)),
-  // Its callers go by the text of a refusal alone.
+  // Clients of this route use only the text of a refusal.
   row('POST', 'auth/login', [], endpoint(signIn, { refusal: {} })),
   row(
     'POST',

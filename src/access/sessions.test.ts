@@ -38,7 +38,7 @@ for (const files of ['one file', 'two files']) {
       assert.equal(getSession('unknown'), null)
     })
 
-    it('last as long again when they are used, and no longer when they are not', () => {
+    it('are extended while they are used, and expire if they are not', () => {
       const { token } = openSession({ user: { id: CLERK, company_id: COMPANY }, days: 30 })
       copySession(token)
       const daysLeft = (file: Db) =>
@@ -66,8 +66,9 @@ for (const files of ['one file', 'two files']) {
       assert.equal(userOf(token), undefined)
     })
 
-    it('end everywhere at sign-out', () => {
-      const [token, other] = [open(CLERK), open(CLERK)]
+    it('end in both files at sign-out', () => {
+      const token = open(CLERK)
+      const other = open(CLERK)
       logout(token)
       assert.equal(getSession(token), null)
       assert.equal(centralDb.get('SELECT 1 FROM sessions WHERE token = ?', token), undefined)
@@ -77,7 +78,8 @@ for (const files of ['one file', 'two files']) {
     })
 
     it('end together for a user and for a company', () => {
-      const [clerk, admin] = [open(CLERK), open(ADMIN)]
+      const clerk = open(CLERK)
+      const admin = open(ADMIN)
       endSessions({ userId: CLERK })
       assert.deepEqual([userOf(clerk), userOf(admin)], [undefined, ADMIN])
       endSessions({ companyId: COMPANY })
@@ -94,7 +96,7 @@ for (const files of ['one file', 'two files']) {
       assert.equal(getSession(token), null)
     })
 
-    it('rest while the company is suspended', () => {
+    it('are ignored while the company is suspended', () => {
       const token = open(CLERK)
       setStatus('companies', COMPANY, 'SUSPENDED')
       assert.equal(getSession(token), null)
@@ -102,7 +104,7 @@ for (const files of ['one file', 'two files']) {
       assert.equal(userOf(token), CLERK)
     })
 
-    it('of platform administrators end when they are away too long', () => {
+    it('of platform administrators end after too long without activity', () => {
       const file = files === 'two files' ? centralDb : db
       ensureTable(file.getDatabase(), {
         name: 'superadmin_settings',
@@ -131,7 +133,7 @@ for (const files of ['one file', 'two files']) {
       set('inactivity_timeout_minutes', '')
       assert.equal(awayFor(29), PLATFORM_ADMIN)
       const seen = file.get('SELECT last_active_at FROM sessions WHERE token = ?', token)?.last_active_at
-      assert.ok(Date.now() - Date.parse(`${seen}Z`) < 60_000, 'each request counts as activity')
+      assert.ok(Date.now() - Date.parse(`${seen}Z`) < 60_000, 'Each request must count as activity.')
       assert.equal(awayFor(31), undefined)
       assert.equal(file.get('SELECT 1 FROM sessions WHERE token = ?', token), undefined)
     })
@@ -139,7 +141,7 @@ for (const files of ['one file', 'two files']) {
 }
 
 describe('an account in two files', () => {
-  it('of a company is decided by the company file', () => {
+  it("is decided by the company file for a company's user", () => {
     const token = open(CLERK)
     db.run('DELETE FROM sessions WHERE token = ?', token)
     assert.equal(getSession(token), null)
@@ -148,7 +150,7 @@ describe('an account in two files', () => {
     assert.equal(userOf(token), CLERK)
   })
 
-  it('opens nothing while the books of its company are in another folder', () => {
+  it('cannot be used while the books of its company are in another folder', () => {
     centralDb.run("INSERT INTO companies (id, name, status) VALUES ('comp_away', 'الواحة', 'ACTIVE')")
     centralDb.run(
       `INSERT INTO users (id, company_id, name, email, status, password_hash)
@@ -163,7 +165,7 @@ describe('an account in two files', () => {
     assert.throws(() => login({ username: 'away@example.com', password: PASSWORD }), { name: 'Refusal' })
   })
 
-  it('of a platform administrator is decided by the platform file', () => {
+  it('is decided by the platform file for a platform administrator', () => {
     db.run('UPDATE users SET password_hash = NULL WHERE id = ?', PLATFORM_ADMIN)
     const { token } = login({ username: 'superadmin', password: PASSWORD })
     assert.equal(db.get('SELECT 1 FROM sessions WHERE token = ?', token), undefined)
@@ -187,7 +189,7 @@ describe('an account in two files', () => {
     )
   })
 
-  it('of a platform administrator is never said to be changed while the platform file refuses', () => {
+  it('of a platform administrator reports an error if the platform file cannot be changed', () => {
     const { token } = login({ username: 'superadmin', password: PASSWORD })
     const other = new Connection(DEFAULT_DB_PATH, [])
     centralDb.exec('PRAGMA busy_timeout = 0')
@@ -198,7 +200,7 @@ describe('an account in two files', () => {
     assert.equal(getSession(token), null)
   })
 
-  it('of a platform administrator gets the new password where it is asked for', () => {
+  it('of a platform administrator gets a new password in the platform file', () => {
     db.run(
       `INSERT INTO password_resets (id, user_id, token, expires_at) VALUES ('r', ?, ?, '2999-01-01')`,
       PLATFORM_ADMIN,
@@ -208,7 +210,7 @@ describe('an account in two files', () => {
     assert.equal(login({ username: 'superadmin', password: 'Platform-2' }).user.id, PLATFORM_ADMIN)
   })
 
-  it('of a platform administrator opens although somebody in the company has the same name', () => {
+  it("of a platform administrator can be used although a company's user has the same name", () => {
     const hash = hashPassword('Mona-2026')
     centralDb.run("UPDATE users SET username = 'clerk', password_hash = ? WHERE id = 'user_delegate'", hash)
     db.run("INSERT INTO users (id, company_id, username) VALUES ('other', ?, 'clerk')", COMPANY)
@@ -217,7 +219,7 @@ describe('an account in two files', () => {
     assert.equal(db.get("SELECT failed_login_attempts AS n FROM users WHERE id = 'other'")?.n, 1)
   })
 
-  it('stays usable when the platform file cannot be read', () => {
+  it('can be used while the platform file is unreadable', () => {
     closeDatabase()
     writeFileSync(DEFAULT_DB_PATH, 'no database')
     const { token } = login({ username: `admin@${COMPANY}.example.com`, password: PASSWORD })
@@ -228,7 +230,7 @@ describe('an account in two files', () => {
   })
 })
 
-it('writes the cookies that browsers keep and drop', () => {
+it('writes cookies that browsers store, and others that delete them', () => {
   assert.equal(
     sessionCookie('reduveroz_oveva', 'ab12', { maxAge: 86400, secure: true }),
     'reduveroz_oveva=ab12; Path=/; Max-Age=86400; HttpOnly; SameSite=Lax; Secure',

@@ -5,18 +5,18 @@ import { generateId, generateToken } from './passwords.ts'
 import { backOfficeRights, permissionsOf, rolesOf } from './rights.ts'
 import type { Company, DisabledSession, SessionDetails, SessionUser } from './types.ts'
 
-/** Names of the cookies that carry a session's token: in the application and in the back office. */
+/** Cookies with the session token: one for the application, one for the back office. */
 export const SESSION_COOKIE = 'reduveroz_oveva'
 export const ADMIN_SESSION_COOKIE = 'qorvelium_superadmin_session'
 
 export const ACCOUNT_DISABLED = 'تم تعطيل هذا الحساب من قبل إدارة المنصة المركزية. يرجى مراجعة المسؤول العام.'
 
-/** States of a company in which nobody but the platform's administrators can work there. */
+/** Company statuses in which only platform administrators can work there. */
 export const CLOSED_COMPANY = ['SUSPENDED', 'DISABLED', 'ARCHIVED']
 
 /**
- * How long a session lives after it was last used: 30 days for whoever asked to be remembered. In the back office it is
- * counted from the sign-in, as it is set there.
+ * The time after which an unused session expires: 30 days if the user asked to be remembered, otherwise one
+ * day. Sessions of the back office have a lifetime in minutes, which is counted from the sign-in.
  */
 type Lifetime = { days: 1 | 30; minutes?: never } | { minutes: number; days?: never }
 
@@ -27,7 +27,7 @@ export type NewSession = Lifetime & {
   userAgent?: string | null
 }
 
-/** Opens a session in the file that decides on its user. The token is the whole credential. */
+/** Opens a session in the file that is authoritative for the user. Its token is the only credential. */
 export function openSession({ id = generateId(), user, ipAddress, userAgent, ...lifetime }: NewSession): {
   token: string
   expiresAt: string
@@ -49,13 +49,16 @@ export function openSession({ id = generateId(), user, ipAddress, userAgent, ...
   return { token, expiresAt }
 }
 
-/** Whose sessions are meant: exactly one of the three. */
+/** Selects sessions by exactly one of the three. */
 type SessionOwner =
   | { token: string; userId?: never; companyId?: never }
   | { userId: string; except?: string | null; token?: never; companyId?: never }
   | { companyId: string; token?: never; userId?: never }
 
-/** Ends one session, or all sessions of a user or a company, wherever they are kept; of a user all but one, if it is named. */
+/**
+ * Ends a session, or all sessions of a user or a company, in both files. `except` keeps one session of the
+ * user.
+ */
 export function endSessions({ token, userId, companyId, ...kept }: SessionOwner): void {
   const except = 'except' in kept ? (kept.except ?? '') : ''
   const end = (column: string, value: string, deciding?: Db) =>
@@ -69,7 +72,7 @@ export function endSessions({ token, userId, companyId, ...kept }: SessionOwner)
   endStreams()
 }
 
-/** The file that decides on a user. */
+/** The file that is authoritative for a user. */
 export function fileOfUser(id: string): Db {
   return findUser(id)?.file ?? db
 }
@@ -78,17 +81,17 @@ interface Session {
   user_id: string
   company_id: string | null
   is_super_admin: number
-  /** Since its end was last put off. */
+  /** Minutes since the session was last extended. */
   minutes: number
 }
 
-/** When a session was last used, as far as it is noted. */
+/** An SQL expression for the last recorded use of a session. Not every use is recorded. */
 const LAST_USE = "COALESCE(NULLIF(last_active_at, ''), created_at)"
 
-/** Not every request has to write. */
+/** Sessions are extended at most this often, so that not every request has to write. */
 const RENEWAL_MINUTES = 60
 
-/** A session that has not expired, in the file that decides on its user. */
+/** Finds a session that has not expired, in the file that is authoritative for its user. */
 function findSession(token: string): Account<Session> | undefined {
   return findAccount((file) =>
     file.get(
@@ -100,7 +103,7 @@ function findSession(token: string): Account<Session> | undefined {
   )
 }
 
-/** Whether a token still opens the application. Asking does not count as work of its user. */
+/** Whether a token is still valid. Unlike `getSession`, this does not count as activity of the user. */
 export function isSessionOpen(token: string | null | undefined): boolean {
   const session = token ? findSession(token) : undefined
   const user = session && findUser(session.row.user_id)
@@ -110,12 +113,15 @@ export function isSessionOpen(token: string | null | undefined): boolean {
   return !company || !CLOSED_COMPANY.includes(String(company.status))
 }
 
-/** Who a token stands for: nobody, somebody whose account has been switched off, or the signed-in user. */
+/**
+ * Finds the signed-in user of a token. Null if the token is invalid. If the account was disabled, it ends the
+ * session and returns the reason.
+ */
 export function getSession(token: string | null | undefined): SessionDetails | DisabledSession | null {
   if (!token) return null
   const session = findSession(token)
   const account = session && findUser(session.row.user_id)
-  // A copy that outlived its session in the file that decides on the user opens nothing.
+  // Ignore a copy that still exists after the original session has ended in the authoritative file.
   if (!account || account.file !== session?.file) return null
 
   const { file, row: user } = account
@@ -131,7 +137,7 @@ export function getSession(token: string | null | undefined): SessionDetails | D
   return details
 }
 
-/** A session that is used goes on for as long as it was given at the sign-in. */
+/** Extends a session by its original lifetime. */
 function renew(file: Db, token: string): void {
   try {
     const lifetime = `julianday(expires_at) - julianday(${LAST_USE})`
@@ -139,7 +145,7 @@ function renew(file: Db, token: string): void {
     const sql = `UPDATE sessions SET expires_at = ${end}, last_active_at = datetime('now') WHERE token = ?`
     onBothFiles((each) => each.run(sql, token), file)
   } catch (error) {
-    // The next request tries again. This one has nothing to do with it.
+    // The next request tries again. The current one continues normally.
     console.warn('[Sessions] A session was not renewed:', (error as Error).message)
   }
 }
@@ -170,7 +176,10 @@ function detailsOf({ file, row: user }: Account<SessionUser>): SessionDetails {
   return { user, company: company ?? null, roles, permissions }
 }
 
-/** Ends the session of a platform administrator who has been away too long, else notes that he is at work. */
+/**
+ * Ends the session of a platform administrator after too long without activity. Otherwise records his
+ * activity.
+ */
 function endIfIdle(file: Db, userId: string, token: string): boolean {
   try {
     const idle = file.get<{ minutes: number | null }>(
@@ -183,19 +192,19 @@ function endIfIdle(file: Db, userId: string, token: string): boolean {
     }
     file.run(`UPDATE sessions SET last_active_at = datetime('now') WHERE token = ?`, token)
   } catch {
-    // Whatever fails here must not shut the administrators out of the platform.
+    // An error here must not lock administrators out of the platform.
   }
   return false
 }
 
-/** After how many minutes without a request a platform administrator is signed out. */
+/** The minutes without a request after which a platform administrator is signed out. */
 function idleLimit(file: Db, userId: string): number {
   if (backOfficeSetting(file, userId, 'inactivity_logout_enabled') !== '1') return Infinity
   const minutes = Number.parseInt(backOfficeSetting(file, userId, 'inactivity_timeout_minutes') || '30', 10)
   return minutes > 0 ? minutes : Infinity
 }
 
-/** What holds for one of the platform's administrators: his own setting, else that of the primary one. */
+/** A platform administrator's own setting, or else that of the primary administrator. */
 export function backOfficeSetting(file: Db, userId: string, key: string): string | null | undefined {
   return file.get<{ setting_value: string | null }>(
     `SELECT setting_value FROM superadmin_settings
@@ -206,7 +215,7 @@ export function backOfficeSetting(file: Db, userId: string, key: string): string
   )?.setting_value
 }
 
-/** The Set-Cookie text that hands a token to the browser; with an empty token and no age left it takes it back. */
+/** The text of a Set-Cookie header. An empty token with a `maxAge` of 0 deletes the cookie. */
 export function sessionCookie(
   name: string,
   token: string,

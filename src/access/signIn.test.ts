@@ -12,7 +12,7 @@ const attempt = (password: string, email = CLERK_EMAIL) => login({ email, passwo
 const counter = (id = CLERK) => db.get('SELECT failed_login_attempts AS n FROM users WHERE id = ?', id)?.n
 
 describe('sign-in', () => {
-  it('opens a session for the right password', () => {
+  it('opens a session for the correct password', () => {
     const { token, expiresAt, user, company, roles } = login({
       username: '',
       email: ` ${CLERK_EMAIL.toUpperCase()} `,
@@ -37,7 +37,7 @@ describe('sign-in', () => {
       'Email or username and password are required.',
     ],
     ['without a password', { email: 'a@b.c', password: {} }, 'Email or username and password are required.'],
-    ['of a stranger', { email: 'a@b.c', password: PASSWORD }, WRONG],
+    ['for an unknown address', { email: 'a@b.c', password: PASSWORD }, WRONG],
   ]
   for (const [name, request, message] of refused)
     it(`is refused ${name}`, () => {
@@ -60,7 +60,7 @@ describe('sign-in', () => {
     assert.equal(counter(), 0)
   })
 
-  it('tells people of one company from those of another with the same user name', () => {
+  it('finds the right user by his password if two companies have the same user name', () => {
     db.run('UPDATE users SET password_hash = ? WHERE id = ?', hashPassword('Delta-2026'), OTHER_ADMIN)
     assert.equal(attempt(PASSWORD, 'admin').user.id, ADMIN)
     assert.equal(attempt('Delta-2026', 'admin').user.id, OTHER_ADMIN)
@@ -68,7 +68,7 @@ describe('sign-in', () => {
     assert.deepEqual([counter(ADMIN), counter(OTHER_ADMIN)], [1, 1])
   })
 
-  it('cannot be guessed at behind an account of the same name', () => {
+  it('locks an account even if another one with the same name is used in between', () => {
     for (let i = 0; i < 5; i++) {
       assert.throws(() => attempt('wrong', 'admin'), { message: WRONG })
       assert.equal(attempt('Delta-2026', 'admin').user.id, OTHER_ADMIN)
@@ -79,7 +79,7 @@ describe('sign-in', () => {
     assert.equal(attempt(PASSWORD, 'admin').user.id, ADMIN)
   })
 
-  it('refuses an address from which too much has been guessed', () => {
+  it('refuses a client address with too many wrong passwords', () => {
     const from = (ipAddress: string, password = 'wrong') =>
       login({ email: 'nobody@nile.example.com', password, ipAddress })
     for (let i = 0; i < 30; i++) assert.throws(() => from('10.9.9.9'), { message: WRONG })
@@ -88,26 +88,26 @@ describe('sign-in', () => {
     assert.ok(login({ email: CLERK_EMAIL, password: PASSWORD, ipAddress: '10.9.9.8' }).token)
   })
 
-  it('lets a namesake in although another with the same password is disabled', () => {
+  it('accepts a user although a disabled one has the same name and password', () => {
     const hash = hashPassword('Delta-2026')
     db.run("UPDATE users SET status = 'DISABLED', password_hash = ? WHERE id = ?", hash, ADMIN)
     assert.equal(attempt('Delta-2026', 'admin').user.id, OTHER_ADMIN)
     db.run("UPDATE users SET status = 'ACTIVE' WHERE id = ?", ADMIN)
   })
 
-  it('takes an address for its owner, whoever is called like that', () => {
+  it('prefers the owner of a mail address to a user who has it as his user name', () => {
     db.run('UPDATE users SET username = ? WHERE id = ?', CLERK_EMAIL, OTHER_ADMIN)
     assert.throws(() => attempt('Delta-2026', CLERK_EMAIL), { message: WRONG })
     assert.equal(attempt(PASSWORD, CLERK_EMAIL).user.id, CLERK)
   })
 
-  it('takes no name for an address', () => {
+  it('does not take a user name for a mail address', () => {
     db.run("UPDATE users SET email = 'admin' WHERE id = ?", CLERK)
     assert.equal(attempt('Delta-2026', 'ADMIN').user.id, ADMIN)
     db.run('UPDATE users SET email = ? WHERE id = ?', CLERK_EMAIL, CLERK)
   })
 
-  it('turns away people whose account or company is closed', () => {
+  it('refuses users whose account or company is closed', () => {
     db.run('UPDATE users SET failed_login_attempts = 3 WHERE id = ?', CLERK)
     const companies: [string, RegExp][] = [
       ['SUSPENDED', /suspended by the platform administrator/],
@@ -125,7 +125,7 @@ describe('sign-in', () => {
   })
 })
 
-it('knows whether a remembered company and user still exist', () => {
+it('tells whether a remembered company and user still exist', () => {
   const email = 'info@nile.example.com'
   const reason = (companyEmail: unknown, username: unknown) => {
     const identity = validateSavedIdentity({ companyEmail, username })

@@ -14,10 +14,10 @@ import type { SessionDetails } from './types.ts'
 const INCOMPLETE = 'Email or username and password are required.'
 const WRONG_PASSWORD = 'Invalid email or password.'
 
-/** Each namesake costs a key derivation. */
+/** Each account with the same user name costs a key derivation. */
 const MOST_NAMESAKES = 10
 
-/** What somebody typed, as it came with the request, and where it came from. */
+/** The unchecked input of a sign-in, with the client's address and browser. */
 export interface SignInRequest {
   username?: unknown
   email?: unknown
@@ -33,7 +33,7 @@ export interface SignInResult extends SessionDetails {
   expiresAt: string
 }
 
-/** An account as whoever signs somebody in looks at it. */
+/** The columns of an account that signing in needs. */
 export interface UserRow {
   id: string
   company_id: string | null
@@ -45,7 +45,10 @@ export interface UserRow {
   locked_until: string | null
 }
 
-/** Signs somebody in without holding up the others while his password is tested. */
+/**
+ * Like `login`, but derives the keys for the password in the background, so that other requests are answered
+ * meanwhile.
+ */
 export function loginBeside(request: SignInRequest): Promise<SignInResult> {
   const hashes = accountsNamed(nameIn(request)).map(({ row }) => row.password_hash)
   return withKeys(request.password, hashes, () => login(request), {
@@ -54,7 +57,9 @@ export function loginBeside(request: SignInRequest): Promise<SignInResult> {
   })
 }
 
-/** Those that a password may be tried on. Where none may, whoever asks is refused whatever it is. */
+/**
+ * The accounts on which the password may be tried. Throws if the user is refused whatever the password is.
+ */
 function accountsToTry(request: SignInRequest): Account<UserRow>[] {
   const name = nameIn(request)
   if (!name) throw new Refusal(INCOMPLETE)
@@ -99,15 +104,16 @@ export function noteSignIn({ file, row }: Account<{ id: string }>): void {
   )
 }
 
-/** Names that mean the built-in primary administrator, whatever he is called by now. */
+/** Names of the built-in primary administrator. They stay valid after his account is renamed. */
 export const primaryAdminNames = (): string[] =>
   ['superadmin', ...(process.env.QORVELIUM_SUPERADMIN_ALIASES ?? '').split(',')]
     .map(normalizeLogin)
     .filter(Boolean)
 
 /**
- * The accounts that a sign-in name may mean. A mail address means its owner; user names are unique within a
- * company only, so several people may be called "admin". Where they are many, the address is the way in.
+ * Finds the accounts that a sign-in name may mean. A mail address means its owner. User names are unique only
+ * within a company, so several users may be called "admin"; if there are too many, they have to sign in with
+ * their mail address.
  */
 function accountsNamed(name: string): Account<UserRow>[] {
   const named = (file: Db) => {
@@ -123,7 +129,7 @@ function accountsNamed(name: string): Account<UserRow>[] {
       PRIMARY_ADMIN_ID,
     )
   }
-  // The company's people are looked up in its own file; an administrator of the platform may have their name too.
+  // Users of the company come from its own file. A platform administrator may have the same name.
   const own = named(db)
   const others = (inPlatformFile(named) ?? []).filter(
     (other) => (own.length === 0 || other.is_super_admin) && !own.some(({ id }) => id === other.id),
@@ -146,8 +152,9 @@ function findUserRow(id: string): Account<UserRow> | undefined {
 }
 
 /**
- * The account that the password opens. A wrong one counts against everybody whom it was tried on, and against the
- * address that it came from: an account of the same name must not hide the guessing at another.
+ * Finds the account to which the password belongs. A wrong password counts against every account on which it
+ * was tried, and against the client's address, so that an account with the same name cannot hide attempts to
+ * guess another one's password.
  */
 function verifiedAccount(
   accounts: Account<UserRow>[],
@@ -176,15 +183,15 @@ function assertUsable({ status, locked_until }: UserRow): void {
     throw new Refusal(`تم قفل الحساب مؤقتاً لكثرة المحاولات الخاطئة. يرجى المحاولة بعد ${minutes} دقيقة.`)
 }
 
-/** Namesakes with the same password happen; one who may not sign in must not keep out the other. */
+/** Two accounts can share name and password: a blocked one must not block the other. */
 function isOpen({ file, row: { status, company_id } }: Account<UserRow>): boolean {
   const sql = "SELECT 1 FROM companies WHERE id = ? AND status = 'ACTIVE'"
   return status === 'ACTIVE' && (!company_id || file.get(sql, company_id) !== undefined)
 }
 
 /**
- * Counts a wrong password against an account, which is locked when there have been too many, also where others of the
- * same caller's were tried on other accounts.
+ * Counts a wrong password against an account, and locks it after too many. Failures of the same caller on
+ * other accounts count towards the lock too.
  */
 export function countFailure(
   { file, row }: Account<Pick<UserRow, 'id' | 'failed_login_attempts'>>,
@@ -214,7 +221,7 @@ function assertCompanyOpen({ file, row: { company_id } }: Account<UserRow>): voi
     throw new Refusal('Your organization account is inactive.')
 }
 
-/** Ends a session. A token that stands for none is no mistake. */
+/** Ends a session. An unknown token is no error. */
 export function logout(token: string | null): void {
   if (!token) return
   const session = findAccount((file) =>
@@ -237,7 +244,10 @@ export function logout(token: string | null): void {
   })
 }
 
-/** Leaves out companies that only hold a place until the real one is set up. The companies row is named c. */
+/**
+ * An SQL condition that leaves out placeholders for a company that is not set up yet. It expects the
+ * companies row as c.
+ */
 export const REGISTERED_COMPANY = `c.id <> 'system' AND c.status <> 'DELETED' AND c.name <> 'Starter Shop'
   AND COALESCE(c.email, '') NOT LIKE 'starter_%@starter.invalid'`
 
@@ -247,7 +257,7 @@ export type SavedIdentity =
   | { valid: false; reason: 'MISSING_PARAMS' | 'COMPANY_NOT_FOUND' | 'USER_NOT_FOUND' }
   | { valid: true; company: { id: string; name: string; email: string | null }; username: string | null }
 
-/** Whether the company and the user that a sign-in page remembers still exist. */
+/** Whether the company and the user still exist that a sign-in page has remembered. */
 export function validateSavedIdentity(saved: { companyEmail?: unknown; username?: unknown }): SavedIdentity {
   const companyName = normalizeLogin(saved.companyEmail)
   const userName = normalizeLogin(saved.username)

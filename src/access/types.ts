@@ -1,9 +1,9 @@
-/** Who is calling: what a login session resolves to, for every request and in the answer of GET /api/auth/me. */
+/** The signed-in user of a request. GET /api/auth/me returns it as it is. */
 export interface SessionDetails {
   user: SessionUser
   company: Company | null
   roles: Role[]
-  /** The keys that guards test. */
+  /** The permission keys that guards test. */
   permissions: string[]
 }
 
@@ -23,7 +23,7 @@ export interface SessionUser {
   created_at: string
   roles: Role[]
   permissions: string[]
-  /** Rights and scope in the back office, for its administrators only. */
+  /** Permissions and companies in the back office. Only platform administrators have them. */
   admin_permissions?: string[]
   assigned_company_ids?: string[]
 }
@@ -53,7 +53,7 @@ export interface Company {
   status: string
 }
 
-/** A session that still exists although its account has been switched off. */
+/** A session that still exists although its account was disabled. */
 export interface DisabledSession {
   disabled: true
   message: string

@@ -47,7 +47,7 @@ function bareRow(): void {
   )
 }
 
-// Every write of a service pays for its row, inside its own transaction.
+// Services write their audit rows inside their own transactions.
 db.transaction(() =>
   compare('an audit row with the name of its record', () => auditBy(ctx, change), bareRow, 2),
 )

@@ -5,18 +5,18 @@ import { centralDb, hasOwnPlatformFile, onBothFiles } from '../db/connections.ts
 import { insertion } from '../db/sql.ts'
 import { type AuditEntry, asText, type Facts, factsOf, type LogRow, rowOf, writeRow } from './rows.ts'
 
-/** An act of the maker's administrators. */
+/** An action of a platform administrator. */
 export type SuperAdminAuditEntry = AuditEntry & { status?: string | null; details?: unknown }
 
-/** The companies' own work, which has no place in the log of the back office. */
+/** Modules for the companies' own work, which does not belong in the log of the back office. */
 const CUSTOMER_ERP_MODULES: ReadonlySet<string> = new Set(
   `ACCOUNTING SALES PURCHASING INVENTORY MANUFACTURING HR CUSTOMERS SUPPLIERS WAREHOUSE EXPENSES REPORTS PAYROLL POS
    BRANCHES TREASURY FIXED_ASSETS JOURNAL INVOICES RETURNS TENANT`.split(/\s+/),
 )
 
 /**
- * Writes one row for one act, and copies of it to the company file and to the maker's central file, all under the id
- * that it gives back. It never raises.
+ * Records an action in the back office. The row is copied into the company file and the vendor's central file
+ * under the same id, which is returned. An error is only logged.
  */
 export function logSuperAdminAudit(entry: SuperAdminAuditEntry): string | null {
   const defaults = { user_name: 'Super Admin', module: 'SUPER_ADMIN', entity_type: 'Platform' }
@@ -43,11 +43,14 @@ export function logSuperAdminAudit(entry: SuperAdminAuditEntry): string | null {
   }
 }
 
-/** Whether an act did not succeed, by its code or by what was said of it. */
+/** Whether an action has failed, according to its code or its status. */
 export const hasFailed = ({ action, status }: { action: string; status?: string | null }): boolean =>
   /FAIL|BLOCKED|REJECT/.test(action) || status === 'FAILED'
 
-/** A restore of the platform's own file takes out what was done since the backup. The copies in the central file bring it back. */
+/**
+ * A restore of the platform file loses the actions since the backup. This adds them again from their copies
+ * in the central file.
+ */
 export function recallActs(): void {
   if (hasOwnPlatformFile() || !existsSync(CENTRAL_DB_PATH)) return
   const known = new Set(
@@ -64,7 +67,7 @@ export function recallActs(): void {
   })
 }
 
-/** The central file keeps no names of records. */
+/** The central file has no columns for the name and the code of a record. */
 function replicate({ entity_name, business_code, ...row }: LogRow): void {
   try {
     const { sql, params } = insertion('central_audit_logs', row)

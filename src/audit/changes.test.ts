@@ -14,15 +14,15 @@ const latest = () => {
   return [row.entity_name, row.business_code, valuesOf(row.old_values), valuesOf(row.new_values)]
 }
 
-const changing = (entityType: string, entityId: string, beside?: () => Record<string, unknown>) => ({
+const changing = (entityType: string, entityId: string, related?: () => Record<string, unknown>) => ({
   action: 'UPDATE_RECORD',
   module: 'SALES',
   entityType,
   entityId,
-  beside,
+  beside: related,
 })
 
-it('a change is kept with the fields that differ, as they were and as they are', () => {
+it('records only changed fields, with their old and new values', () => {
   let groups = ['جملة', 'تجزئة']
   const change = changing('Customer', 'cust_1', () => ({ groups, days: JSON.stringify(groups) }))
   auditChange(ctx, change, () => {
@@ -36,7 +36,7 @@ it('a change is kept with the fields that differ, as they were and as they are',
     { phone: '0100', credit_limit: 0, ...lists('جملة، تجزئة') },
     { phone: '0101', credit_limit: 500, ...lists('تجزئة، تصدير') },
   ])
-  // Of a long list, only what has left and joined it.
+  // For a long list, only removed and added elements are recorded.
   groups = Array.from({ length: 20 }, (_, i) => `مجموعة ${i}`)
   auditChange(ctx, change, () => {
     groups = [...groups.slice(1), 'جديدة']
@@ -46,7 +46,7 @@ it('a change is kept with the fields that differ, as they were and as they are',
   assert.deepEqual(latest().slice(2), [null, null])
 })
 
-it('a secret is never among them, and what fails leaves no row', () => {
+it('leaves out secrets, and records nothing if the change fails', () => {
   auditChange(
     ctx,
     changing('User', CLERK, () => ({ api_token: Math.random() })),

@@ -6,23 +6,25 @@ import type { Ctx } from '../http/context.ts'
 import { auditBy } from './recorder.ts'
 import type { AuditRecord } from './rows.ts'
 
-/** A change of a record, as the audit trail names it. */
 interface Change extends Pick<AuditRecord, 'action' | 'module'> {
   entityType: string
   entityId: string
-  /** What belongs to the record and does not stand in its own row. Lists are told by their members. */
+  /**
+   * Reads values that belong to the record but are stored outside its row. Lists are recorded by their
+   * elements.
+   */
   beside?(): Values
 }
 
 /**
- * Lets `write` change a record, in one transaction with the row that keeps which of its fields have changed, as they were
- * and as they are. The service need not say which.
+ * Runs `write`, and records the old and new values of all fields that it has changed in the record. Both
+ * happen in one transaction.
  */
-export function auditChange<T>(ctx: Ctx, { beside, ...change }: Change, write: () => T): T {
+export function auditChange<T>(ctx: Ctx, { beside: readRelated, ...change }: Change, write: () => T): T {
   const kind = kindWritten(change.entityType)
   const read = (): Values => ({
     ...(kind && db.get(`SELECT * FROM ${kind.table} WHERE id = ?`, change.entityId)),
-    ...beside?.(),
+    ...readRelated?.(),
   })
   return db.transaction(() => {
     const before = read()
@@ -37,10 +39,10 @@ export function auditChange<T>(ctx: Ctx, { beside, ...change }: Change, write: (
   })
 }
 
-/** When something was changed, the row tells itself, and what has moved a balance has rows of its own. */
+/** Not recorded: the audit row has its own time, and whatever changes a balance is recorded separately. */
 const UNTOLD: ReadonlySet<string> = new Set(['updated_at', 'balance'])
 
-/** The fields in which two states of a record differ. No secret is ever among them. */
+/** The fields in which two states of a record differ. Secrets are left out. */
 export function changesBetween(before: Values, after: Values): Pick<AuditRecord, 'oldValues' | 'newValues'> {
   const changes = Object.keys({ ...before, ...after })
     .filter((key) => !UNTOLD.has(key) && !isSensitiveKey(key) && !/hash/i.test(key))
@@ -53,11 +55,12 @@ export function changesBetween(before: Values, after: Values): Pick<AuditRecord,
   }
 }
 
-/** Beyond so many members, only those of a list are told that have left or joined it. */
+/** Of longer lists, only added and removed elements are recorded. */
 const SHORT_LIST = 10
 
 function difference(before: unknown, after: unknown): [old: unknown, now: unknown] {
-  const [old, now] = [safeParse(before), safeParse(after)]
+  const old = safeParse(before)
+  const now = safeParse(after)
   if (!Array.isArray(old) || !Array.isArray(now)) return [orNothing(before), orNothing(after)]
   const told = (list: unknown[], other: unknown[]) => {
     if (Math.max(list.length, other.length) <= SHORT_LIST) return list
@@ -67,5 +70,5 @@ function difference(before: unknown, after: unknown): [old: unknown, now: unknow
   return [told(old, now).join('، '), told(now, old).join('، ')]
 }
 
-/** An empty text says no more than no text at all. */
+/** An empty text counts as missing. */
 const orNothing = (value: unknown): unknown => (value === '' || value === undefined ? null : value)

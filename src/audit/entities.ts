@@ -3,7 +3,9 @@ import type { Values } from '../../core/audit/values.ts'
 import { hasBooksHere, inPlatformFile } from '../access/accounts.ts'
 import { type Db, db } from '../db/connections.ts'
 
-/** Rows of a company, and those of nobody in particular. Where no company is known, any row counts. */
+/**
+ * An SQL condition for the rows of a company and those without one. If the parameter is null, all rows match.
+ */
 export const ofCompany = (owner = 'company_id'): string => `COALESCE(${owner} = ?, TRUE)`
 
 const columnsOf = ({ name, code, state }: EntityKind): string =>
@@ -17,8 +19,9 @@ const READ: ReadonlyMap<EntityKind, string> = new Map(
 )
 
 /**
- * What names a record and tells its state. A record that another company owns is none: the audit trail would show
- * its name. Nothing is raised, since no row is worth less for want of a name.
+ * Reads the name, the code and the status of a record. Records of other companies are not found, because the
+ * audit log would show their names. An error gives undefined, because an audit row is useful without a name
+ * too.
  */
 export function readEntity(
   file: Pick<Db, 'get'>,
@@ -30,15 +33,15 @@ export function readEntity(
 }
 
 /**
- * The record that a row speaks of. Accounts without a company, and companies with their books elsewhere, may be in the
- * platform's file alone. Of others it may remember what has been deleted since.
+ * Finds the record to which an audit row refers. The platform file is searched only for accounts without a
+ * company, and for companies whose books are elsewhere. For other companies it may still contain deleted
+ * records.
  */
 export function findEntity(kind: EntityKind, id: string, companyId?: string | null): Values | undefined {
   const look = (file: Db) => readEntity(file, kind, id, companyId)
   return look(db) ?? (companyId && hasBooksHere(companyId) ? undefined : inPlatformFile(look))
 }
 
-/** What a look-up finds; nothing, if it fails. */
 export function attempt<T>(look: () => T): T | undefined {
   try {
     return look()

@@ -21,7 +21,7 @@ insertRow('accounting_periods', {
 for (const status of ['DRAFT', 'POSTED', 'VOID'])
   insertRow('sales_invoices', { id: status, company_id: COMPANY, invoice_number: `INV-${status}`, status })
 
-/** Writes rows about a customer who is gone. */
+/** Writes rows about a customer that does not exist. */
 function remember(id: string, ...acts: [action: string, values?: object][]): void {
   for (const [action, newValues] of acts)
     logAudit({ companyId: COMPANY, action, module: 'SALES', entityType: 'Customer', entityId: id, newValues })
@@ -29,7 +29,7 @@ function remember(id: string, ...acts: [action: string, values?: object][]): voi
 remember('cust_deleted', ['CREATE_CUSTOMER', { name: 'عميل قديم', code: 'C-7' }], ['DELETE_CUSTOMER'])
 remember('cust_purged', ['PURGE_CUSTOMER', { name: 'بلا أثر' }])
 
-test('a row tells what its record is called and what has become of it', () => {
+test('finds the name, the code and the status of the record in a row', () => {
   const cases: [action: string, type: string, id: string, status: string, name: string, code: string][] = [
     ['UPDATE_CUSTOMER', 'Customer', 'cust_1', 'ACTIVE', 'شركة الأمل', 'CUST-0001'],
     ['UPDATE_CUSTOMER', 'customers', 'cust_3', 'INACTIVE', 'متوقف', 'CUST-0003'],
@@ -46,7 +46,7 @@ test('a row tells what its record is called and what has become of it', () => {
     ['DELETE_BACKUP', 'Backup', 'file', 'ACTIVE', '', ''],
     ['DELETE_CUSTOMER', 'Customer', '', 'ACTIVE', '', ''],
     ['UNAUTHORIZED_ATTEMPT', 'PermissionCheck', 'sales.invoice.post', 'ACTIVE', 'sales.invoice.post', ''],
-    // Nothing of another company is seen.
+    // Records of other companies are not shown.
     ['CALL_CUSTOMER', 'Customer', 'cust_2', 'UNKNOWN', '', ''],
   ]
   for (const [action, entity_type, entity_id, ...wanted] of cases) {
@@ -64,7 +64,7 @@ test('a row tells what its record is called and what has become of it', () => {
   assert.equal(resolveAuditEntityInfo(null).entity_status, 'UNKNOWN')
 })
 
-test('a deletion keeps the name that the record had', () => {
+test('a deletion is shown with the name that the record had', () => {
   const row = { action: 'DELETE_CUSTOMER', entity_type: 'Customer', entity_id: 'cust_1', company_id: COMPANY }
   const cases: [row: object, name: string][] = [
     [{ entity_name: 'الاسم وقتها', old_values: '{"name":"غيره"}' }, 'الاسم وقتها'],
@@ -75,7 +75,7 @@ test('a deletion keeps the name that the record had', () => {
     assert.equal(resolveAuditEntityInfo({ ...row, ...facts }).resolved_entity_name, name)
 })
 
-test('a stored row is put into words without showing its secrets', () => {
+test('describes a stored row without showing its secrets', () => {
   const id = logAudit({
     companyId: COMPANY,
     userId: CLERK,
@@ -107,7 +107,7 @@ test('a stored row is put into words without showing its secrets', () => {
   assert.equal(localizeAuditEntry(null), null)
 })
 
-test('a row says for whom and with which role somebody acted', () => {
+test('shows for which company and with which role a user acted', () => {
   db.run('DELETE FROM user_roles WHERE user_id = ?', ADMIN)
   const roles: [row: object, label: string][] = [
     [{ user_role_label: 'كما هو', role: 'hr' }, 'كما هو'],

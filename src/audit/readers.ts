@@ -6,7 +6,6 @@ import { inEitherFile } from '../access/accounts.ts'
 import { attempt, findEntity } from './entities.ts'
 import { type AuditEntityInfo, resolveAuditEntityInfo } from './resolution.ts'
 
-/** A row of the audit trail with all that its readers see of it. */
 export type LocalizedAuditEntry<Row = Values> = Row &
   AuditEntityInfo &
   AuditWords & {
@@ -15,8 +14,8 @@ export type LocalizedAuditEntry<Row = Values> = Row &
   }
 
 /**
- * Puts a stored row into words, with its times in a zone, by default the host's. Without a company, as in the back
- * office, records of all companies are named.
+ * Adds the texts that users see to a stored row. Times are shown in `timeZone`, by default the host's.
+ * Without a company, as in the back office, the records of all companies are named.
  */
 export function localizeAuditEntry<Row extends object>(
   entry: Row,
@@ -64,7 +63,7 @@ function roleLabel(row: Values): string {
   return (userId && attempt(() => storedRole(userId))) || 'مستخدم نظام'
 }
 
-/** A user without a role administers the company, or the platform. */
+/** A user without a role is an administrator of the company or of the platform. */
 function storedRole(userId: string): string {
   const found = inEitherFile((file) =>
     file.get<{ is_super_admin: number; role: string | null }>(

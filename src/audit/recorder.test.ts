@@ -12,7 +12,7 @@ import { subscribe } from '../http/events.ts'
 import { logSuperAdminAudit } from './backOffice.ts'
 import { auditBy, logAudit } from './recorder.ts'
 
-/** An open page of the company, with the events that have reached it. */
+/** The events that an open page of the company has received. */
 const events: AnyRow[] = []
 const page = {
   writableLength: 0,
@@ -29,14 +29,14 @@ insertRow('sales_invoices', { id: 'sinv_1', company_id: COMPANY, invoice_number:
 
 const change = { action: 'UPDATE_CUSTOMER', module: 'SALES', entityType: 'Customer', entityId: 'cust_1' }
 
-/** The members of a stored row that are asked for. */
+/** The given columns of a stored row. */
 function stored(id: string | null, ...columns: string[]): unknown[] {
   const row = db.get('SELECT * FROM audit_logs WHERE id = ?', id)
   assert.ok(row, 'nothing was recorded')
   return columns.map((column) => row[column])
 }
 
-test('a change is recorded with who made it and what its record is called', () => {
+test('records a change with its user and the name of its record', () => {
   const id = auditBy(ctxOf(), { ...change, oldValues: '{}', newValues: { phone: '0100' } })
   const said = stored(id, 'user_id', 'company_id', 'entity_name', 'business_code', 'old_values', 'new_values')
   assert.deepEqual(said, [ADMIN, COMPANY, 'شركة الأمل', 'CUST-0001', '{}', '{"phone":"0100"}'])
@@ -52,14 +52,14 @@ test('a change is recorded with who made it and what its record is called', () =
   })
 })
 
-test('names come from the caller, from the recorded values or from the record of the same company', () => {
+test('takes names from the caller, from the recorded values, or from a record of the same company', () => {
   const cases: [facts: object, name: unknown, code: unknown][] = [
     [{ entityName: 'أ', businessCode: 'ب', newValues: { name: 'ج' } }, 'أ', 'ب'],
     [{ newValues: { name: 'الجديد' }, oldValues: '{"name":"القديم","code":"C-9"}' }, 'الجديد', 'C-9'],
     [{ entityName: 'أ', newValues: 'no record' }, 'أ', 'CUST-0001'],
     [{ newValues: { name: '  ' } }, '', 'CUST-0001'],
     [{ entityType: 'sales_invoice', entityId: 'sinv_1' }, 'فاتورة مبيعات (INV-7)', 'INV-7'],
-    // A voucher names the invoice that it pays, too.
+    // A voucher also contains the number of the invoice that it pays.
     [
       { entityType: 'PaymentVoucher', newValues: { voucherNumber: 'REC-1', invoiceNumber: 'INV-7' } },
       null,
@@ -74,7 +74,7 @@ test('names come from the caller, from the recorded values or from the record of
   }
 })
 
-test('what is given counts, even when it is empty; what is missing has a default', () => {
+test('keeps given values even if they are empty, and has defaults for missing ones', () => {
   const cases: [facts: object, userName: unknown, type: unknown, oldValues: unknown][] = [
     [{ userId: 'nobody' }, 'System', 'TenantEntity', null],
     [{ userName: '', oldValues: 0 }, null, 'TenantEntity', null],
@@ -87,12 +87,12 @@ test('what is given counts, even when it is empty; what is missing has a default
   }
 })
 
-test('a refused access is recorded, and no page reloads for it', () => {
+test('records a refused access without notifying open pages', () => {
   assert.ok(auditBy(ctxOf(), { action: 'UNAUTHORIZED_ATTEMPT', module: 'SECURITY' }))
   assert.deepEqual(events, [])
 })
 
-test('a record that fails undoes nothing, and one of an act that is undone goes with it', () => {
+test('an error while recording does not undo the change, and a rollback removes the row', () => {
   const endless: { self?: unknown } = {}
   endless.self = endless
   db.transaction(() => {
@@ -112,7 +112,7 @@ test('a record that fails undoes nothing, and one of an act that is undone goes 
   assert.equal(db.get('SELECT 1 FROM audit_logs WHERE id = ?', id), undefined)
 })
 
-/** The files that have a row of the back office under this id. */
+/** The files that contain a row of the back office with this id. */
 function filesWith(id: string | null): string[] {
   const platform = centralDb.get('SELECT 1 FROM superadmin_audit_logs WHERE id = ?', id)
   const company = db.get('SELECT 1 FROM superadmin_audit_logs WHERE id = ?', id)
@@ -120,7 +120,7 @@ function filesWith(id: string | null): string[] {
   return Object.entries({ platform, company, central }).flatMap(([file, row]) => (row ? [file] : []))
 }
 
-test('acts of the back office have a log of their own, with a copy in each file', () => {
+test('records actions of the back office in their own log, with a copy in each file', () => {
   const act = {
     action: 'SUPER_ADMIN_LOGIN',
     userId: PLATFORM_ADMIN,
@@ -132,7 +132,7 @@ test('acts of the back office have a log of their own, with a copy in each file'
   cpSync(db.getActivePath(), companyFile)
   db.switchPath(companyFile)
   after(() => db.switchPath(db.DEFAULT_DB_PATH))
-  // The company's file need not know the maker's administrators.
+  // The company file may not contain the platform administrators.
   db.run('DELETE FROM users WHERE id = ?', PLATFORM_ADMIN)
 
   const id = logAudit(act)
@@ -146,7 +146,7 @@ test('acts of the back office have a log of their own, with a copy in each file'
   )
 })
 
-test('the back office takes no work of the companies, and tells failures from successes', () => {
+test('the log of the back office refuses actions of companies and marks failures', () => {
   const count = () => centralDb.get('SELECT COUNT(*) AS count FROM superadmin_audit_logs')?.count
   const before = count()
   assert.equal(logSuperAdminAudit({ action: 'UPDATE_EMPLOYEE', module: 'hr' }), null)

@@ -6,8 +6,8 @@ import { logSuperAdminAudit } from './backOffice.ts'
 import { type AuditEntry, type AuditRecord, type Facts, factsOf, rowOf, writeRow } from './rows.ts'
 
 /**
- * Writes one row for one change, tells the company's open pages of it, and gives the row's id. It never raises: a
- * record that fails must not undo the act. What the platform's administrators do goes to a log of their own.
+ * Records a change, notifies the open pages of the company, and returns the id of the row. An error is only
+ * logged, because it must not undo the change. Actions of platform administrators have a log of their own.
  */
 export function logAudit(entry: AuditEntry): string | null {
   const facts = factsOf(entry, { user_name: 'System', entity_type: 'TenantEntity' })
@@ -23,7 +23,7 @@ export function logAudit(entry: AuditEntry): string | null {
   }
 }
 
-/** Records what the user of a request has done. */
+/** Records an action of the user who has sent the request. */
 export function auditBy(
   { user, ipAddress, userAgent, clientTimezone }: Ctx,
   change: Omit<AuditRecord, 'companyId' | 'userId' | 'userName'>,
@@ -39,7 +39,7 @@ export function auditBy(
   })
 }
 
-/** Tells the company's open pages of a change that leaves no row. */
+/** Notifies the open pages of the company of a change that is not recorded. */
 export function announceBy(
   { user }: Ctx,
   change: Pick<AuditRecord, 'action' | 'module'> & Partial<Pick<AuditRecord, 'entityType' | 'entityId'>>,
@@ -50,9 +50,12 @@ export function announceBy(
 const isBackOfficeAct = ({ module, action }: Facts): boolean =>
   module === 'SUPER_ADMIN' || module === 'PLATFORM' || /^(SUPER_)?ADMIN_/.test(action)
 
-/** Pages reload what they show. A refused access has changed nothing, and a page that caused it would never rest. */
+/**
+ * Open pages load their data again. A refused access has changed nothing, and the page that has caused it
+ * would load again without end.
+ */
 function announce({ company_id, action, module }: Facts): void {
-  // What belongs to no company concerns none.
+  // Without a company there are no pages to notify.
   if (!company_id || action === 'UNAUTHORIZED_ATTEMPT') return
   try {
     broadcast(company_id, { type: 'RECORD_MUTATED', module, action, companyId: company_id })

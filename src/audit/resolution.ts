@@ -5,13 +5,13 @@ import { fieldsOf, firstOf, type Values } from '../../core/audit/values.ts'
 import { db } from '../db/connections.ts'
 import { attempt, findEntity, ofCompany } from './entities.ts'
 
-/** What the record of a row is called, and what has become of it. */
+/** The name, the code and the status of the record in an audit row. */
 export interface AuditEntityInfo extends EntityState {
   business_code: string
   resolved_entity_name: string
 }
 
-/** States of records that are not in use. */
+/** Column values that mean another status than active. */
 const STATES: Readonly<Record<string, EntityStatus>> = {
   0: 'INACTIVE',
   INACTIVE: 'INACTIVE',
@@ -26,7 +26,7 @@ const STATES: Readonly<Record<string, EntityStatus>> = {
   CANCELED: 'DELETED',
 }
 
-/** Acts after which a record exists, even if it cannot be found. */
+/** Actions that only an existing record can have, even if it cannot be found. */
 const MAKING = /CREATE|ADD|UPDATE|EDIT|GENERATE|POST|SYNC|ISSUE|RECEIPT|RELEASE/
 
 const SYSTEM_ACTION = /LOGIN|LOGOUT|AUTH|SESSION|PASSWORD|BACKUP|RESTORE|EXPORT|WIZARD/
@@ -34,13 +34,13 @@ const SYSTEM_MODULE = /^(AUTH|SECURITY)$/
 const SYSTEM_TYPE = /^(system|platform|session|auth|backup|security|companysettings|permissioncheck)$/
 const NO_RECORD = /^(|-|SYSTEM|0)$/
 
-/** Members of recorded values that name the record or give its code, the best first. */
+/** Fields of recorded values that contain the name or the code of the record, the most specific first. */
 const NAMES = 'name title companyName company_name narration userName user_name'.split(' ')
 const CODES =
   `code sku barcode voucherNumber invoice_number invoiceNumber return_number return_code entry_number
   entryNumber bom_number order_number doc_number document_number`.split(/\s+/)
 
-/** What a row says of the record that it speaks of. */
+/** What an audit row says about its record. */
 interface Subject {
   companyId: string | null
   type: string
@@ -56,8 +56,9 @@ interface Naming {
 }
 
 /**
- * Names the record of a row by what the row says, by the record itself, by the recorded values or by the oldest row
- * about it, and tells its state. Whoever names a company sees nothing of any other.
+ * Finds the name and the status of the record in an audit row. The name comes from the row, the record, the
+ * recorded values or the oldest row about the record, in this order. With a `companyId`, data of other
+ * companies is not read.
  */
 export function resolveAuditEntityInfo(
   entry: Values | null | undefined,
@@ -74,7 +75,7 @@ export function resolveAuditEntityInfo(
     const named = firstNamed(own, recorded, () => checkedRights(subject))
     return infoOf('ACTIVE', named)
   }
-  // What was deleted need not be looked for.
+  // A deleted record need not be searched for.
   const kind = endBy(subject.action) ? undefined : kindShown(subject.type)
   const record = kind && findEntity(kind, subject.id, subject.companyId)
   const inRecord = () => (record ? { name: entityName(kind, record), code: entityCode(kind, record) } : {})
@@ -105,11 +106,14 @@ const speaksOfSystem = ({ action, module, type, id }: Subject): boolean =>
   SYSTEM_TYPE.test(plainCode(type)) ||
   NO_RECORD.test(id)
 
-/** A refused access speaks of the rights that were asked for. */
+/** A refused access is recorded with the required permission in place of a record id. */
 const checkedRights = ({ type, id }: Subject): Naming =>
   plainCode(type) === 'permissioncheck' ? { name: id } : {}
 
-/** A deletion speaks for itself. Otherwise the record is asked, and where it is gone, the other rows about it. */
+/**
+ * After a deletion the action gives the status. Otherwise it comes from the record or, if that is gone, from
+ * the other audit rows about it.
+ */
 function statusOf(subject: Subject, kind?: EntityKind, record?: Values): EntityStatus {
   const end = endBy(subject.action)
   if (end) return end
@@ -119,7 +123,7 @@ function statusOf(subject: Subject, kind?: EntityKind, record?: Values): EntityS
   return record.is_closed ? 'CLOSED' : (STATES[String(record[column])] ?? 'ACTIVE')
 }
 
-/** The other rows about the same record. */
+/** All audit rows about the same record. */
 const SAME_RECORD = `FROM audit_logs WHERE entity_type = ? AND entity_id = ? AND ${ofCompany()}`
 
 function fateOf({ type, id, companyId, action }: Subject): EntityStatus {
@@ -163,7 +167,7 @@ const namingIn = (...recorded: Values[]): Naming => ({
   code: firstOf(CODES, ...recorded),
 })
 
-/** Asks one source after the other, until both the name and the code are known. */
+/** Reads the sources in order, until both the name and the code are known. */
 function firstNamed(own: Naming, ...sources: (() => Naming)[]): Naming {
   const found = { ...own }
   for (const source of sources) {

@@ -3,29 +3,28 @@ import type { Value } from '../db/connection.ts'
 import type { Db } from '../db/connections.ts'
 import { extractEntitySnapshot } from './snapshot.ts'
 
-/** An act to be remembered. */
 export interface AuditRecord {
   companyId?: string | null
   userId?: string | null
   userName?: string | null
-  /** What was done, in upper snake case. */
+  /** In upper snake case. */
   action: string
-  /** The part of the business it was done in, in upper snake case. */
+  /** The area of the application, in upper snake case. */
   module?: string | null
   entityType?: string | null
   entityId?: string | null
-  /** Whoever knows both the name and the code of the record spares a look-up by giving them. */
+  /** If the caller gives both the name and the code of the record, no query is needed for them. */
   entityName?: string | null
   businessCode?: string | null
   oldValues?: unknown
   newValues?: unknown
   ipAddress?: string | null
   userAgent?: string | null
-  /** The zone of the user's clock, by its IANA or its Windows name. */
+  /** The IANA or Windows name of the user's time zone. */
   actorTimezone?: string | null
 }
 
-/** The columns that both logs have, and the members that fill them. */
+/** The columns that both logs have, with the members that fill them. */
 const MEMBERS = {
   company_id: 'companyId',
   user_id: 'userId',
@@ -47,10 +46,10 @@ type Column = keyof typeof MEMBERS
 const COLUMNS = Object.entries(MEMBERS) as [Column, keyof AuditRecord][]
 export type Facts = { [Name in Column]: AuditRecord[(typeof MEMBERS)[Name]] }
 
-/** An act as its members or as the columns tell it. */
+/** An action, given by member names or by column names. */
 export type AuditEntry = AuditRecord | (Partial<Facts> & Pick<Facts, 'action'>)
 
-/** A member that is given counts, even an empty one. Only what is missing has a default. */
+/** A default replaces only a missing member, not an empty one. */
 export function factsOf(entry: AuditEntry, defaults: Partial<Facts>): Facts {
   const given: Readonly<Record<string, unknown>> = { ...entry }
   const facts: Partial<Record<Column, unknown>> = {}
@@ -61,7 +60,10 @@ export function factsOf(entry: AuditEntry, defaults: Partial<Facts>): Facts {
 
 export type LogRow = Readonly<Record<string, Value>> & { readonly id: string }
 
-/** The facts as they are stored. Names are read from `file`, of the company's own records where it is known. */
+/**
+ * The row to store. The name of the record is read from `file`, and with a `companyId` only from that
+ * company's records.
+ */
 export function rowOf(id: string, facts: Facts, file: Db, companyId?: string | null): LogRow {
   const { entity_type, entity_id, entity_name, business_code, old_values, new_values, actor_timezone } = facts
   const isNamed = entity_name && business_code
@@ -80,7 +82,7 @@ export function rowOf(id: string, facts: Facts, file: Db, companyId?: string | n
   }
 }
 
-/** Texts are stored as they are. */
+/** Texts are stored unchanged, other values as JSON. */
 export function asText(value: unknown): string | null {
   if (!value) return null
   return typeof value === 'string' ? value : JSON.stringify(value)
@@ -88,7 +90,7 @@ export function asText(value: unknown): string | null {
 
 const REFERENCES: Readonly<Record<string, string>> = { company_id: 'companies', user_id: 'users' }
 
-/** A company or a user whom the file does not know is left out: the row still says what was done. */
+/** A company or user that the file does not contain is stored as null. */
 export function writeRow(file: Db, table: string, row: LogRow): void {
   const places = Object.keys(row).map((column) =>
     column in REFERENCES ? `(SELECT id FROM ${REFERENCES[column]} WHERE id = ?)` : '?',

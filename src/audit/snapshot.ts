@@ -8,7 +8,7 @@ export interface EntitySnapshot {
   businessCode: string | null
 }
 
-/** Members of recorded values that name the record or give its code, the best first. */
+/** Fields of recorded values that contain the name or the code of the record, the most specific first. */
 const NAMES = `name title displayName display_name companyName company_name narration userName user_name
   description`.split(/\s+/)
 const CODES =
@@ -16,8 +16,9 @@ const CODES =
   entry_number entryNumber order_number bom_number doc_number period_number`.split(/\s+/)
 
 /**
- * What a record is called at this moment, so that its rows still name it when it has another name or is gone. The
- * recorded values say it, or else the record itself, unless it belongs to another company.
+ * Finds the current name and code of a record, so that its audit rows still show them after it is renamed or
+ * deleted. They come from the recorded values, or else from the record itself, unless it belongs to another
+ * company.
  */
 export function extractEntitySnapshot(
   entityType: unknown,
@@ -28,7 +29,8 @@ export function extractEntitySnapshot(
   companyId?: string | null,
 ): EntitySnapshot {
   const recorded = [fieldsOf(newValues) ?? {}, fieldsOf(oldValues) ?? {}]
-  let [name, code] = [firstOf(NAMES, ...recorded), firstOf(CODES, ...recorded)]
+  let name = firstOf(NAMES, ...recorded)
+  let code = firstOf(CODES, ...recorded)
   const kind = name === undefined || code === undefined ? kindWritten(entityType) : undefined
   if (file && kind && entityId && entityId !== '-') {
     const record = readEntity(file, kind, String(entityId), companyId) ?? {}

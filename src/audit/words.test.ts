@@ -11,14 +11,14 @@ const SOURCES = globSync('src/**/*.ts', {
   exclude: ['**/*.test.ts', '**/*.bench.ts', 'src/db/**'],
 }).map((file) => readFileSync(join(import.meta.dirname, '../..', file), 'utf8'))
 
-/** What the sources write between quotes where the pattern finds it. */
+/** All quoted words in the sources that match the pattern. */
 const written = (pattern: RegExp): string[] => [
   ...new Set(SOURCES.flatMap((source) => [...source.matchAll(pattern)].map(([, word = '']) => word))),
 ]
 
 const hasLatin = (text: string): boolean => /[A-Za-z]/.test(text)
 
-test('every act and every type of record that the server notes has a name in Arabic', () => {
+test('every recorded action and record type has an Arabic name', () => {
   const acts = written(
     /'((?:CREATE|ADD|UPDATE|EDIT|DELETE|REMOVE|POST|VOID|CANCEL|APPROVE|REJECT|REVERSE|SET|CLOSE|REOPEN|LOCK|GENERATE|MERGE|ACTIVATE|DEACTIVATE|ARCHIVE|TRANSFER|RESET|UPSERT)_[A-Z_]+)'/g,
   )
@@ -36,7 +36,7 @@ test('every act and every type of record that the server notes has a name in Ara
   )
 })
 
-test('every column has a name in Arabic', () => {
+test('every column has an Arabic name', () => {
   const columns = [db, platformInquiriesDb].flatMap((file) =>
     file.all<{ name: string }>(
       `SELECT DISTINCT column.name FROM sqlite_schema JOIN pragma_table_info(sqlite_schema.name) AS column

@@ -29,7 +29,7 @@ export type AuditLogEntry = LocalizedAuditEntry<AuditRow>
 
 type Detail = 'old_values' | 'new_values' | 'breakdown' | 'ip_address'
 
-/** A row for everybody: what was done, but not with which values. */
+/** An audit row without its recorded values. */
 export type AuditNotice = Omit<AuditLogEntry, Detail>
 
 const USUAL_COUNT = 50
@@ -37,8 +37,8 @@ const MOST_ROWS = 200
 const MOST_NOTICES = 5
 
 /**
- * The latest acts in a company, or the whole trail for who asks for all. Values may be salaries, so whoever does not look
- * after the company sees none.
+ * The latest actions in a company, or the whole log with `limit=all`. Recorded values may contain salaries,
+ * so users who may not view the company's settings get only a few rows, without values.
  */
 export function getAuditLogs(ctx: Ctx): AuditNotice[] | LongList<AuditNotice> {
   const { query } = ctx
@@ -49,7 +49,6 @@ export function getAuditLogs(ctx: Ctx): AuditNotice[] | LongList<AuditNotice> {
   return query.limit === 'all' ? auditTrail(ctx) : latest(ctx, Math.min(count, MOST_ROWS))
 }
 
-/** One act with all its values. */
 export const getAuditLog = (ctx: Ctx): AuditLogEntry | undefined =>
   readActs(ctx, { sql: 'log.id = ?', params: [ctx.params.id] })[0]
 
@@ -58,7 +57,10 @@ const noticeOf = ({ old_values, new_values, breakdown, ip_address, ...notice }: 
 
 const ofCompany = ({ companyId }: Ctx): SqlClause => ({ sql: 'log.company_id = ?', params: [companyId] })
 
-/** Every act since the company's beginning, each without its values: they are most of it, and few are looked at. */
+/**
+ * All actions of the company, without recorded values: these make up most of the log, and few are ever looked
+ * at.
+ */
 const auditTrail = (ctx: Ctx): LongList<AuditNotice> =>
   new LongList({
     table: 'audit_logs log',
@@ -69,7 +71,10 @@ const auditTrail = (ctx: Ctx): LongList<AuditNotice> =>
     sums: countActs,
   })
 
-/** How many acts there are, and of how many each word says what was done or where: people choose among these words. */
+/**
+ * Counts the actions, also separately for each name of a module or action, because these names are the
+ * filters of the list.
+ */
 function countActs({ sql, params }: SqlClause): Figures {
   const kinds = db.all<Record<'module' | 'action' | 'entity_type', string | null> & { count: number }>(
     `SELECT log.module, log.action, log.entity_type, COUNT(*) AS count FROM audit_logs log WHERE ${sql}

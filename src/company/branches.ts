@@ -19,13 +19,14 @@ export interface Branch {
   updated_at: string
 }
 
-/** The branches of a company, the main one first. */
+/** The main branch comes first. */
 export function getBranches(companyId: string): Branch[] {
   return db.all<Branch>('SELECT * FROM branches WHERE company_id = ? ORDER BY is_main DESC, name', companyId)
 }
 
 export function createBranch(ctx: Ctx, data: Readonly<Record<string, unknown>>) {
-  const [code, name] = [textOf(data.code), textOf(data.name)]
+  const code = textOf(data.code)
+  const name = textOf(data.name)
   if (!code) throw new Refusal('كود الفرع مطلوب.')
   if (!name) throw new Refusal('اسم الفرع مطلوب.')
   const id = newRowId('br_', 'branches', 8)

@@ -25,8 +25,8 @@ beforeEach(() => {
   db.run("UPDATE companies SET currency = 'EGP', country = 'Egypt', timezone = '', updated_at = '2020'")
 })
 
-describe('the settings of a company', () => {
-  it('carry no secret, and tell of its place what its own row says', () => {
+describe('company settings', () => {
+  it("contain no secrets, and take currency, time zone and country from the company's row", () => {
     for (const key of ['tx_protection_password_hash', 'eta_client_secret', 'eta_token_pin', 'eta_client_id'])
       settings.write(COMPANY, key, 'x', 'security')
     assert.deepEqual(getCompanySettings(COMPANY), {
@@ -39,7 +39,7 @@ describe('the settings of a company', () => {
     })
   })
 
-  it('store texts, move the company, and leave alone what is not theirs to change', () => {
+  it("store texts, update the company's row, and ignore values that cannot be changed here", () => {
     save({ date_format: 'YYYY-MM-DD', invoice_prefix: null })
     assert.deepEqual([stored(), profile()?.updated_at], [{ date_format: 'YYYY-MM-DD' }, '2020'])
 
@@ -64,7 +64,7 @@ describe('the settings of a company', () => {
     assert.equal(profile()?.currency, 'SAR')
   })
 
-  it('choose the working year, but no closed one', () => {
+  it('select the current fiscal year, but not a closed one', () => {
     addYear(2024, { is_closed: 1 })
     addYear(2025, { is_active: 1 })
     addYear(2026)
@@ -89,7 +89,7 @@ describe('the settings of a company', () => {
     assert.deepEqual(yearsOf(save({ current_fiscal_year_id: 'fy_2026' })).slice(0, 2), ['fy_2026', 'fy_2026'])
   })
 
-  it('change together or not at all', () => {
+  it('are changed together or not at all', () => {
     addYear(2025)
     db.exec(`CREATE TEMP TRIGGER stop BEFORE UPDATE ON fiscal_years BEGIN SELECT RAISE(ABORT, 'stop'); END`)
     const changes = { currency: 'USD', date_format: 'x', current_fiscal_year_id: 'fy_2025' }
@@ -98,12 +98,12 @@ describe('the settings of a company', () => {
     assert.deepEqual([stored(), profile()?.currency], [{}, 'EGP'])
   })
 
-  it('are refused to whoever has no company', () => {
+  it('cannot be changed by a user without a company', () => {
     assert.throws(() => updateCompanySettings(ctxOf(PLATFORM_ADMIN), { date_format: 'x' }), { status: 403 })
   })
 })
 
-it('the profile keeps what must not be empty, and clears the rest', () => {
+it('the company profile keeps required values that are sent empty, and clears other ones', () => {
   updateCompanyProfile(ctx, { legal_name: 'النيل ش.م.م', phone: '0100', tax_number: 123 })
   const { name } = profile() ?? {}
   const after = updateCompanyProfile(ctx, {
@@ -122,7 +122,7 @@ it('the profile keeps what must not be empty, and clears the rest', () => {
     [action, before.phone, now.phone, now.legalName],
     ['UPDATE_PROFILE', '0100', '', 'النيل ش.م.م'],
   )
-  // The settings send currency and time zone along, also where only the tax rate is new.
+  // The settings page always sends currency and time zone, even if only the tax rate has changed.
   const records = () => db.all("SELECT 1 FROM audit_logs WHERE action = 'UPDATE_PROFILE'").length
   const recorded = records()
   updateCompanyProfile(ctx, { currency: 'USD', timezone: undefined })

@@ -7,40 +7,40 @@ import { getCompanyLocalizationConfig } from './localization.ts'
 import { placeIn } from './profile.ts'
 import { settings } from './settings.ts'
 
-/** The settings that are more than a text which pages read and write, by what is special about them. */
+/** Settings that pages cannot read and write as plain texts, by the reason for it. */
 const SPECIAL = {
-  /** Kept in the company's own row. */
+  /** Stored in the company's own row. */
   companyColumn: /^(currency|timezone|country)$/,
-  /** Worked out at each reading. */
+  /** Computed at each reading. */
   derived: /^(is_egypt|(current|effective|viewing)_fiscal_year|effective_fiscal_year_id)$/,
-  /** Changed only by their owners, who ask for a password. */
+  /** Changed only by their own services, which ask for a password. */
   owned: /^(tx_protection|eta)_/,
-  /** Written by the setup, for it says whom this server belongs to. */
+  /** Written only by the setup, because it decides which company owns the server. */
   ofSetup: /^setup_completed$/,
-  /** Never shown, and so never recorded either. */
+  /** Never sent to pages, and so never recorded in the audit log. */
   secret: /^(tx_protection_password_hash|eta_client_secret|eta_token_pin)$/,
 }
 
 const isPlain = (key: string): boolean => !Object.values(SPECIAL).some((keys) => keys.test(key))
 
-/** Settings by their names, with what follows from them. */
+/** Settings by name, including computed ones. */
 export type SettingsMap = Readonly<Record<string, unknown>>
 
-/** What a subject above this one adds to the settings, and what a change of them means to it. */
+/** Settings of a module that depends on this one, and its reaction to changes. */
 export interface SettingsPart {
   read(companyId: string): SettingsMap
-  /** Runs within the change, after the texts have been stored. */
+  /** Runs in the transaction of the change, after the texts have been stored. */
   changed(companyId: string, changes: SettingsMap): void
 }
 
 const parts: SettingsPart[] = []
 
-/** Called by the subjects when they are loaded. */
+/** Modules call this when they are loaded. */
 export function extendSettings(part: SettingsPart): void {
   parts.push(part)
 }
 
-/** What every page learns of its company when it starts, whoever has signed in. */
+/** The settings that every page loads when it starts, whatever permissions the user has. */
 export function getCompanySettings(companyId: string): SettingsMap {
   const stored = settings.read(companyId)
   const shown = Object.entries(stored).filter(([key]) => !SPECIAL.secret.test(key))
@@ -84,7 +84,7 @@ function placeOf(companyId: string) {
   return { currency, timezone, country: country || 'Egypt', is_egypt: isEgypt }
 }
 
-/** Whoever says one of the three settles all: where the company had none, its default becomes its own. */
+/** Setting one of the three values stores all of them. The others then keep their current defaults. */
 function movePlace(companyId: string, changes: SettingsMap): void {
   const { currency, timezone, country } = placeIn(changes)
   if (!currency && !timezone && !country) return

@@ -6,11 +6,14 @@ import { insertRow } from '../db/rows.ts'
 import type { SqlClause } from '../db/sql.ts'
 import { Refusal } from '../http/refusal.ts'
 
-/** Whoever holds rights: a role, or a user besides those of his roles. */
+/** The owner of granted permissions: a role, or a user in addition to his roles. */
 export type Holder = { role_id: string } | { user_id: string; company_id: string }
 type HolderId = { role_id: string } | { user_id: string }
 
-/** The rights that administrators see and hand out. One of them opens nothing: what it names is theirs alone. */
+/**
+ * The permissions that administrators can see and grant. `company.settings` is left out, because granting it
+ * would have no effect: only administrators may change these settings.
+ */
 export function visiblePermissions(): Permission[] {
   return db.all<Permission>(
     `SELECT id, module, resource, action, name, description FROM permissions
@@ -18,7 +21,7 @@ export function visiblePermissions(): Permission[] {
   )
 }
 
-/** The keys of a request, each once. */
+/** The permission keys of a request, without duplicates. Throws if one of them is unknown. */
 export function readKeys(sent: unknown): string[] {
   if (!Array.isArray(sent)) throw new Refusal('قائمة الصلاحيات غير صالحة.')
   const known = new Set(db.all<{ id: unknown }>('SELECT id FROM permissions').map(({ id }) => id))
@@ -26,7 +29,7 @@ export function readKeys(sent: unknown): string[] {
   return [...new Set<string>(sent)]
 }
 
-/** The rights that a role or a user holds for itself. */
+/** The permissions that are granted directly to a role or a user. */
 export function grantedKeys(holder: HolderId): string[] {
   const { table, column, id } = grantsOf(holder)
   return db
@@ -42,14 +45,17 @@ const grantsOf = (holder: HolderId) =>
     ? ({ table: 'role_permissions', column: 'role_id', id: holder.role_id } as const)
     : ({ table: 'user_permissions', column: 'user_id', id: holder.user_id } as const)
 
-/** Gives a role or a user exactly these rights. */
+/** Replaces all permissions that are granted directly to a role or a user. */
 export function replaceGrants(holder: Holder, keys: readonly string[]): void {
   const { table, column, id } = grantsOf(holder)
   db.run(`DELETE FROM ${table} WHERE ${column} = ?`, id)
   for (const permission_id of keys) insertRow(table, { id: randomUUID(), ...holder, permission_id })
 }
 
-/** What the roles of a user give him. The company's administrators may do everything, whatever their role grants. */
+/**
+ * The permissions that a user has by his roles. Company administrators have all permissions, whatever their
+ * role grants.
+ */
 export function roleKeys(userId: string): Set<string> {
   const held = 'SELECT role_id FROM user_roles WHERE user_id = ?'
   const rows = db.all<{ id: string }>(
@@ -62,21 +68,21 @@ export function roleKeys(userId: string): Set<string> {
   return new Set(rows.map(({ id }) => id))
 }
 
-/** Whether a role of the user gives what is granted to him. */
+/** An SQL condition: a role of the user grants the same permission. */
 const GIVEN_BY_ROLE = `EXISTS (
   SELECT 1 FROM user_roles held JOIN role_permissions granted ON granted.role_id = held.role_id
   WHERE held.user_id = user_permissions.user_id AND granted.permission_id = user_permissions.permission_id)`
 
 /**
- * Users may have copies of what their roles gave them, with ids that begin with "up_". They are no grants of their own
- * as long as a role gives the same.
+ * The permissions that are granted directly to users. Rows whose ids begin with "up_" are copies of role
+ * permissions, which do not count while a role of the user grants the same.
  */
 export const OWN_GRANTS = `SELECT user_id, permission_id FROM user_permissions
   WHERE NOT (id GLOB 'up_*' AND ${GIVEN_BY_ROLE})`
 
 /**
- * Once no role of a user gives a right any more, its copy has to go too. What an administrator gave to the user himself
- * stays.
+ * Deletes copies of role permissions that no role of the user grants any more. Permissions that an
+ * administrator has granted to the user directly remain.
  */
 export function dropOutlivedCopies(users: SqlClause, file: Db = db): void {
   file.run(

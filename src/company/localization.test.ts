@@ -5,7 +5,7 @@ import { db } from '../db/connections.ts'
 import { getCompanyLocalizationConfig } from './localization.ts'
 import { settings } from './settings.ts'
 
-it('gives defaults for what a company has not set', () => {
+it('gives defaults for missing settings', () => {
   assert.deepEqual(getCompanyLocalizationConfig('nobody'), {
     company: {},
     currency: 'EGP',
@@ -22,7 +22,7 @@ it('gives defaults for what a company has not set', () => {
   })
 })
 
-it('reads what a company has set, as far as it makes sense', () => {
+it("reads the company's settings, and gives defaults for invalid ones", () => {
   db.run("UPDATE companies SET currency = ' sar ', country = 'Saudi Arabia' WHERE id = ?", COMPANY)
   settings.write(COMPANY, 'invoice_prefix', 'BILL', 'documents')
   const { currency, isEgypt, invoicePrefix } = getCompanyLocalizationConfig(COMPANY)

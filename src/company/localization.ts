@@ -18,15 +18,15 @@ interface CompanyRow {
 }
 
 export interface CompanyLocalization {
-  /** Empty where there is no such company. */
+  /** Empty if the company does not exist. */
   company: Partial<CompanyRow>
-  /** Its ISO code. */
+  /** An ISO code. */
   currency: string
-  /** An IANA name, as it was entered. */
+  /** An IANA name, as entered. */
   timezone: string
   country: string
   isEgypt: boolean
-  /** How many decimals amounts carry. */
+  /** The number of decimals of amounts. */
   decimals: number
   /** In per cent. */
   defaultTaxRate: number
@@ -38,18 +38,18 @@ export interface CompanyLocalization {
   productionPrefix: string
 }
 
-/** The day that a company's calendar shows. */
+/** Today's date in the company's time zone. */
 export const companyToday = (companyId: string): string =>
   getLocalDateString(undefined, getCompanyLocalizationConfig(companyId).timezone)
 
-/** How many decimals its amounts carry, for those who ask often and for nothing else. */
+/** The number of decimals of amounts. This is faster than reading the whole configuration. */
 export const companyDecimals = (companyId: string): number =>
   decimalPlaces(settings.read(companyId, 'number_decimal_places'))
 
-/** How many decimals its books have, and sums over them: those of the company, and no fewer than the entries themselves. */
+/** The number of decimals of journal entries and of sums over them: that of the company, but at least two. */
 export const bookDecimals = (companyId: string): number => entryDecimals(companyDecimals(companyId))
 
-/** How a company counts and names things. Whatever it has not set, or not sensibly, has a default. */
+/** The regional settings and number formats of a company, with defaults for missing or invalid values. */
 export function getCompanyLocalizationConfig(companyId: string): CompanyLocalization {
   const company: Partial<CompanyRow> =
     db.steadily(`name and place of ${companyId}`, () =>

@@ -4,7 +4,7 @@ import { auditBy } from '../audit/recorder.ts'
 import { db } from '../db/connections.ts'
 import type { Ctx } from '../http/context.ts'
 
-/** The entries of the sidebar that a user has hidden for himself, in one of his companies. */
+/** The sidebar items that a user has hidden for himself in one company. */
 export interface MenuPreferences {
   hiddenItems: string[]
 }

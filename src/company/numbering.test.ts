@@ -13,7 +13,7 @@ function addInvoices(companyId: string, ...numbers: string[]): void {
     insertRow('sales_invoices', { id: `sinv_${++invoices}`, company_id: companyId, invoice_number })
 }
 
-it('counts on from the highest number of a prefix and a date', () => {
+it('continues from the highest number with the same prefix and date', () => {
   assert.equal(next(null), 'INV-2025-0001')
   addInvoices(COMPANY, 'INV-2025-0007', 'INV-2025-0012', 'INV-2025-12A', 'inv-2025-0050', 'XNV-2025-0070')
   addInvoices(OTHER_COMPANY, 'INV-2025-0090')
@@ -27,7 +27,7 @@ it('counts on from the highest number of a prefix and a date', () => {
   assert.equal(next('INV'), 'INV-2025-10001')
 })
 
-it('sets prefixes apart and numbers nothing else', () => {
+it('adds a separator to prefixes, and refuses to number other tables', () => {
   assert.deepEqual(
     ['BILL', ' INV/ ', 'F#', 'A:', 7, '', null].map((prefix) => normalizeDocPrefix(prefix)),
     ['BILL-', 'INV/', 'F#', 'A:', '7-', 'DOC-', 'DOC-'],

@@ -22,7 +22,7 @@ export interface CompanyProfile {
   email: string | null
   address: string | null
   tax_number: string | null
-  /** Kept among the settings, where the setup has put it. */
+  /** Stored as a setting, where the setup writes it. */
   commercial_reg: string | null
   logo: string | null
   storage_used_mb: number
@@ -77,7 +77,7 @@ export function updateCompanyProfile(ctx: Ctx, data: Sent): CompanyProfile {
   return after
 }
 
-/** Where a company is and what it counts in. Both its profile and its settings can change that. */
+/** The regional values in a request. Both the profile and the settings can change them. */
 export const placeIn = (data: Sent) => ({
   currency: filled(data.currency)?.toUpperCase(),
   timezone: filled(data.timezone),
@@ -90,10 +90,10 @@ function requireProfile(companyId: string): CompanyProfile {
   return profile
 }
 
-/** What must not be empty stays as it is when nothing is sent for it. */
+/** For required values: an empty text changes nothing. */
 const filled = (value: unknown): string | undefined => textOf(value) || undefined
 
-/** What may be empty is cleared by an empty text. */
+/** For optional values: an empty text clears them. */
 const given = (value: unknown): string | undefined => (value === undefined ? undefined : textOf(value))
 
 const recorded = (profile: CompanyProfile) => ({

@@ -13,7 +13,7 @@ import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
 import { dropOutlivedCopies, grantedKeys, readKeys, replaceGrants, visiblePermissions } from './grants.ts'
 
-/** A role that a company can give to its users: one of its own, or a system role, which belongs to no company. */
+/** A role that a company can assign: one of its own, or a system role, which has no company. */
 export interface CompanyRole extends Role {
   company_id: string | null
 }
@@ -25,11 +25,11 @@ export interface RoleWithKeys extends CompanyRole {
 const OF_COMPANY = '(company_id IS NULL OR company_id = ?)'
 const ROLES = `SELECT id, name, code, description, is_system, company_id FROM roles WHERE ${OF_COMPANY}`
 
-/** All that the matrix of rights shows. */
+/** The data of the permissions matrix. */
 export interface RolesAnswer {
   roles: RoleWithKeys[]
   allPermissions: Permission[]
-  /** Why the system roles can only be looked at, or null. */
+  /** The reason why system roles are read-only, or null. */
   systemRolesLock: string | null
 }
 
@@ -62,7 +62,7 @@ export function createCustomRole(ctx: Ctx, data: Readonly<Record<string, unknown
   if (!name) throw new Refusal('Role name is required.')
   const keys = readKeys(data.permissions ?? [])
   const id = newRowId('role_cust_', 'roles', 10)
-  // The beginning keeps it from ever being taken for a system role.
+  // The prefix keeps the code different from those of system roles.
   const code = `CUSTOM_${name.toUpperCase().replace(/[^A-Z0-9]/g, '_')}`
   db.transaction(() => {
     const description = textOf(data.description)
@@ -73,7 +73,7 @@ export function createCustomRole(ctx: Ctx, data: Readonly<Record<string, unknown
   return { id, name, code }
 }
 
-/** The list becomes all that the role grants, to everybody who holds it. */
+/** Replaces all permissions of a role, for every user who has it. */
 export function updateRolePermissions(ctx: Ctx, roleId: string, permissions: unknown): { success: true } {
   const role = findRole(ctx.user.company_id, roleId)
   if (!role) throw new Refusal('Role not found.')
@@ -96,8 +96,8 @@ export function updateRolePermissions(ctx: Ctx, roleId: string, permissions: unk
 }
 
 /**
- * Why the system roles cannot be changed here, or null where they can: they are those of every company in the file, so
- * none but the owner of the server may change them for the others.
+ * The reason why system roles cannot be changed, or null. All companies in the file share them, so only the
+ * owner of the server may change them as soon as there are other companies.
  */
 function systemRolesLock(ctx: Ctx): string | null {
   const others = `SELECT 1 FROM companies c WHERE c.id IS NOT ? AND ${REGISTERED_COMPANY}`

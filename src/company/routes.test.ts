@@ -6,7 +6,7 @@ import { insertRow } from '../db/rows.ts'
 
 const { api } = await startServer()
 
-it('users hide entries of the menu for themselves', async () => {
+it('users can hide menu items for themselves', async () => {
   const path = 'tenant/user/menu-preferences'
   const hidden = async (userId = ADMIN) =>
     (await api<{ hiddenItems: string[] }>('GET', path, undefined, userId)).data.hiddenItems
@@ -29,7 +29,7 @@ it('users hide entries of the menu for themselves', async () => {
   assert.equal(db.get('SELECT 1 FROM user_menu_preferences WHERE user_id = ?', CLERK), undefined)
 })
 
-it('the audit trail shows values only to those who look after the company', async () => {
+it("shows recorded values only to users who may view the company's settings", async () => {
   db.run('DELETE FROM audit_logs')
   for (let i = 0; i < 220; i++) {
     const company_id = i < 210 ? COMPANY : OTHER_COMPANY

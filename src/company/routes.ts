@@ -192,7 +192,7 @@ export const companyRows: Row[] = [
   ),
 ]
 
-/** Both passwords are hashed beside the main thread: the one that is left, and the one that takes its place. */
+/** Derives the keys for both the current and the new password in the background. */
 function changeProtection(ctx: Ctx) {
   const { currentPassword, newPassword } = ctx.body
   return withKeys(currentPassword, [protectionHash(ctx.companyId)], () =>

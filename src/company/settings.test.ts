@@ -4,7 +4,7 @@ import { COMPANY, OTHER_COMPANY } from '../../tests/company.ts'
 import { db } from '../db/connections.ts'
 import { settings } from './settings.ts'
 
-it('keeps one value for each company and name', () => {
+it('stores one value for each company and name', () => {
   settings.write(COMPANY, 'logo_place', 'top', 'print')
   settings.write(OTHER_COMPANY, 'logo_place', 'none', 'print')
   db.run("UPDATE company_settings SET updated_at = '2020-01-01 00:00:00' WHERE company_id = ?", COMPANY)

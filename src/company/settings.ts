@@ -3,7 +3,7 @@ import { and, inList } from '../db/sql.ts'
 
 type Settings<Key extends string = string> = Record<Key, string | null>
 
-/** One setting of a company, several by their names, or all that there are; null where nothing has been set. */
+/** Reads one setting of a company, several or all. A missing one is null. */
 function read(companyId: string): Settings
 function read(companyId: string, key: string): string | null
 function read<Key extends string>(companyId: string, keys: readonly Key[]): Settings<Key>
@@ -30,7 +30,7 @@ const readOne = (companyId: string, key: string): string | null =>
     ),
   )?.setting_value ?? null
 
-/** Sets or changes a setting. One that exists stays in its group. */
+/** Inserts or changes a setting. An existing one stays in its group. */
 function write(companyId: string, key: string, value: string | null, group: string): void {
   db.run(
     `INSERT INTO company_settings (id, company_id, setting_key, setting_value, setting_group)
@@ -49,5 +49,5 @@ function remove(companyId: string, key: string): void {
   db.run('DELETE FROM company_settings WHERE company_id = ? AND setting_key = ?', companyId, key)
 }
 
-/** The settings of each company, kept as texts by their names. */
+/** The settings of each company, stored as texts by name. */
 export const settings = { read, write, remove }

@@ -1,6 +1,6 @@
 import type { Db } from '../db/connections.ts'
 
-/** A company's name as it can stand in an address: Latin letters and digits, with hyphens between them. */
+/** A company's name for use in addresses: Latin letters and digits, with hyphens between them. */
 export function slugOf(name: string): string {
   return (
     name
@@ -10,7 +10,7 @@ export function slugOf(name: string): string {
   )
 }
 
-/** The slug, or with a number the first like it, that no other company of a file has. */
+/** The slug itself or, if another company in the file has it, the slug with the first free number. */
 export function freeSlug(file: Pick<Db, 'get'>, slug: string, companyId: string): string {
   const taken = 'SELECT 1 FROM companies WHERE ? IN (slug, email) AND id <> ?'
   let free = slug

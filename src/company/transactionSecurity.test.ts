@@ -14,7 +14,7 @@ const lastAudit = () =>
 
 beforeEach(() => db.run('DELETE FROM company_settings'))
 
-it('a company without a password can set one, but not switch the protection on without', () => {
+it('protection cannot be switched on without a password', () => {
   const cases: [object, RegExp][] = [
     [{ enabled: true }, /يجب تعيين/],
     [{ enabled: true, newPassword: '    ' }, /يجب تعيين/],
@@ -30,7 +30,7 @@ it('a company without a password can set one, but not switch the protection on w
   assert.deepEqual(lastAudit(), { enabled: true, passwordUpdated: true })
 })
 
-it('a password that is set has to be given, as it is, for every change', () => {
+it('every change needs the exact current password', () => {
   save({ enabled: true, ...set('1234') })
   for (const data of [{ enabled: false }, { enabled: null }, { newPassword: ' ' }, set('5678')]) {
     assert.throws(() => save(data), /يرجى إدخال كلمة المرور الحالية/)
@@ -42,7 +42,7 @@ it('a password that is set has to be given, as it is, for every change', () => {
   assert.deepEqual(lastAudit(), { enabled: false, passwordUpdated: false })
 })
 
-it('a new password ends the lock that wrong ones have brought about', () => {
+it('a new password ends the lock that wrong ones have caused', () => {
   assert.deepEqual(verifyTransactionPassword(ctx, 'any'), { valid: true, required: false })
   save({ enabled: true, ...set('1234') })
   for (let i = 0; i < 5; i++) assert.throws(() => verifyTransactionPassword(ctx, 'wrong'), /غير صحيحة/)

@@ -16,20 +16,20 @@ const SHORTEST_PASSWORD = 4
 
 export type ProtectionStatus = Omit<ProtectionConfig, 'failedAttempts'>
 
-/** What everybody may know, since ordinary screens ask for the password. */
+/** The part that every user may see, because ordinary screens ask for the password. */
 export function getTransactionSecurityStatus(companyId: string): ProtectionStatus {
   const { failedAttempts, ...status } = getProtectionConfig(companyId)
   return status
 }
 
-/** Changes the password that guards sensitive operations, switches the protection, or both at once. */
+/** Changes the password for sensitive operations, switches the protection on or off, or both. */
 export function updateTransactionSecurityConfig(
   ctx: Ctx,
   data: Readonly<Record<string, unknown>>,
 ): ProtectionConfig {
   const { companyId } = ctx
   const { enabled, hasPassword } = getProtectionConfig(companyId)
-  // An empty value switches it off; only a missing one leaves it as it is.
+  // An empty value switches the protection off. Only a missing one leaves it unchanged.
   const wanted = data.enabled === undefined ? undefined : Boolean(data.enabled)
   if (hasPassword && (data.newPassword || wanted !== undefined))
     assertCurrentPassword(companyId, data.currentPassword)
@@ -51,7 +51,7 @@ export function updateTransactionSecurityConfig(
   return getProtectionConfig(companyId)
 }
 
-/** Tries a password as a sensitive operation would, with all that follows from a wrong one. */
+/** Tests a password in the same way as a sensitive operation, so a wrong one counts towards the lock. */
 export function verifyTransactionPassword(ctx: Ctx, password: unknown) {
   const { companyId } = ctx
   const act = { action: 'SECURITY_TEST', entityType: 'CompanySettings', entityId: companyId }
@@ -65,7 +65,7 @@ function assertCurrentPassword(companyId: string, password: unknown): void {
     throw new Refusal('كلمة المرور الحالية غير صحيحة.')
 }
 
-/** The new password without surrounding blanks, if one has been typed. */
+/** Empty if no new password was entered. */
 function newPassword(data: Readonly<Record<string, unknown>>): string {
   const password = textOf(data.newPassword)
   if (password && password.length < SHORTEST_PASSWORD)

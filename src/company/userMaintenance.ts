@@ -16,7 +16,7 @@ import { Refusal } from '../http/refusal.ts'
 import { dropOutlivedCopies, grantedKeys, readKeys, replaceGrants, roleKeys } from './grants.ts'
 import { type CompanyRole, findRole } from './roles.ts'
 
-/** A user as a form sends him. What is missing was not on the form. */
+/** A user as sent by a form. Missing fields are not changed. */
 export type UserData = Partial<
   Record<'name' | 'username' | 'email' | 'phone' | 'status' | 'password' | 'roleId' | 'permissions', unknown>
 >
@@ -32,7 +32,7 @@ interface StoredUser {
 
 const SHORTEST_PASSWORD = 6
 
-/** The names that a user signs in by. Another user of the company who has one already is told of like this. */
+/** The messages for a user name or mail address that another user of the company already has. */
 const TAKEN = {
   username: {
     creating: 'اسم المستخدم مسجل مسبقاً في هذه الشركة. يرجى اختيار اسم مستخدم آخر.',
@@ -90,7 +90,8 @@ export function updateCompanyUser(ctx: Ctx, id: string, data: UserData) {
     email: changedName(companyId, stored, 'email', data),
     ...changedPassword(data.password),
   }
-  // The sign-in is not the only door: administrators also set the server up, and approve what others do.
+  // A user whom the platform has blocked cannot be activated here. Refusing his sign-in would not be enough,
+  // because an active administrator can also set up the server and approve operations.
   if (changes.status === 'ACTIVE' && statusThatCounts({ id, status: 'ACTIVE' }) !== 'ACTIVE')
     throw new Refusal(ACCOUNT_DISABLED)
   const permissions = data.permissions === undefined ? undefined : readKeys(data.permissions)
@@ -103,7 +104,7 @@ export function updateCompanyUser(ctx: Ctx, id: string, data: UserData) {
     if (data.roleId !== undefined) assignRole(id, role)
     if (permissions) grantOwn(companyId, id, permissions)
     else dropOutlivedCopies({ sql: '?', params: [id] })
-    // Whoever knew the old password may still be signed in with it.
+    // Other sessions may have been opened with the old password.
     if (changes.password_hash) endSessions({ userId: id, except: ctx.token })
   }
   db.transaction(() => {
@@ -117,7 +118,7 @@ export function updateCompanyUser(ctx: Ctx, id: string, data: UserData) {
   return { success: true, id, permissions: grantedKeys({ user_id: id }) }
 }
 
-/** A company without an active administrator could never appoint one again. */
+/** Refuses to remove the last active administrator, because the company could never appoint another one. */
 function assertOthersLead(companyId: string, id: string): void {
   const leading = db.all<{ id: string }>(
     `SELECT id FROM users WHERE company_id = ? AND status = 'ACTIVE' AND id IN (
@@ -129,7 +130,7 @@ function assertOthersLead(companyId: string, id: string): void {
     throw new Refusal('هذا المستخدم هو مدير الشركة الوحيد. يرجى تعيين مدير آخر قبل إيقافه أو تغيير دوره.')
 }
 
-/** The new user name or mail address, if one has been sent that differs. */
+/** The new user name or mail address; undefined if it was not sent or has not changed. */
 function changedName(companyId: string, stored: StoredUser, column: SignInName, data: UserData) {
   const value = normalizeLogin(data[column])
   if (!value || value === stored[column]) return undefined
@@ -142,19 +143,22 @@ function assertFree(companyId: string, column: SignInName, value: string, change
     throw new Refusal(
       'اسم المستخدم يجب أن يتكون من 3 إلى 50 حرفاً (عربية أو إنجليزية)، أرقام، أو رموز (_ . -) بدون مسافات.',
     )
-  // Whoever signs in by an address is meant before all who are called the same.
+  // Without "@", the address could be the same as another user's name, and would take precedence at the
+  // sign-in.
   if (column === 'email' && !value.includes('@')) throw new Refusal('صيغة البريد الإلكتروني غير صحيحة.')
   if (isTaken(companyId, column, value, changedId))
     throw new Refusal(TAKEN[column][changedId ? 'changing' : 'creating'])
 }
 
-/** Whether another user of a company has a user name or a mail address. */
+/** Whether another user of the company has this user name or mail address. */
 export function isTaken(companyId: string, column: SignInName, value: string, exceptId = ''): boolean {
   const others = `SELECT 1 FROM users WHERE company_id = ? AND ${column} = ? COLLATE NOCASE AND id <> ?`
   return db.get(others, companyId, value, exceptId) !== undefined
 }
 
-/** An address for whoever has none. It leads nowhere, but accounts are told apart by it. */
+/**
+ * Creates an address for a user without one. No mail arrives there, but every account needs its own address.
+ */
 function localEmail(companyId: string, username: string): string {
   const company = db.get<{ slug: string | null }>('SELECT slug FROM companies WHERE id = ?', companyId)
   const domain = `${company?.slug || 'company'}.local`
@@ -167,7 +171,7 @@ function localEmail(companyId: string, username: string): string {
 const isPassword = (value: unknown): value is string =>
   typeof value === 'string' && value.length >= SHORTEST_PASSWORD
 
-/** A new password also opens an account that wrong ones have locked. */
+/** A new password also unlocks the account. */
 function changedPassword(sent: unknown) {
   const password = typeof sent === 'string' && !sent.trim() ? undefined : sent
   if (password === undefined || password === null) return {}
@@ -180,7 +184,10 @@ function assignRole(userId: string, role: CompanyRole | undefined): void {
   if (role) insertRow('user_roles', { id: generateId(), user_id: userId, role_id: role.id })
 }
 
-/** Grants a user what his roles don't give him, so that he loses with a role what it gave. */
+/**
+ * Grants only permissions that the user's roles do not give him, so that he loses the others together with
+ * his role.
+ */
 function grantOwn(company_id: string, user_id: string, keys: readonly string[]): void {
   const given = roleKeys(user_id)
   const own = keys.filter((key) => !given.has(key))
@@ -194,7 +201,7 @@ const actOn = (action: string, entityId: string) => ({
   entityId,
 })
 
-/** What somebody may do, as the audit trail tells it: his roles, and what is granted to himself. */
+/** The roles and direct permissions of a user, as recorded in the audit log. */
 const rightsOf = (userId: string) => ({
   role: db
     .all<{ name: string }>(

@@ -22,7 +22,9 @@ import { getCompanyUsers } from './users.ts'
 
 const ctx = ctxOf()
 const PAY = 'hr.payroll.view'
-const [READ, WRITE, POST] = ['sales.invoice.view', 'sales.invoice.create', 'accounting.journal.post']
+const READ = 'sales.invoice.view'
+const WRITE = 'sales.invoice.create'
+const POST = 'accounting.journal.post'
 
 const create = (data: UserData, by = ctx) =>
   createCompanyUser(by, { name: 'محمد علي', username: 'mali', password: '123456', ...data })
@@ -31,7 +33,7 @@ const rowOf = (id: string) => db.get('SELECT * FROM users WHERE id = ?', id) ?? 
 const keysOf = (id: string) => getUserSessionDetails(id)?.permissions.toSorted()
 const makeRole = (name: string, permissions: string[]) => createCustomRole(ctx, { name, permissions }).id
 
-/** What an upgrade leaves behind for the users of a role. */
+/** Adds a copy of a role permission, as an upgrade creates it for the users of a role. */
 const copyTo = (user_id: string, permission_id: string) =>
   insertRow('user_permissions', { id: `up_${user_id}${permission_id}`, user_id, permission_id })
 
@@ -41,7 +43,7 @@ beforeEach(() => {
 })
 
 describe('a new user', () => {
-  it('is refused without what he needs', () => {
+  it('is refused without required values', () => {
     create({ username: 'taken', email: 'taken@nile.eg' })
     const cases: [UserData, RegExp][] = [
       [{ name: ' ', password: '' }, /الاسم الكامل/],
@@ -63,7 +65,7 @@ describe('a new user', () => {
     create({ username: 'taken' }, ctxOf(OTHER_ADMIN))
   })
 
-  it('gets a user name from his address, or an address from his user name', () => {
+  it('gets a user name from his mail address, or a mail address from his user name', () => {
     const named = create({ username: '', email: ' Omar.Sami@Nile.eg ' })
     assert.deepEqual([named.username, named.email], ['omar.sami', 'omar.sami@nile.eg'])
     assert.equal(create({ username: 'mona' }).email, 'mona@nile.local')
@@ -73,7 +75,7 @@ describe('a new user', () => {
     assert.match(create({ username: 'محمد_علي' }).email, /^user_[0-9a-f]{12}@nile\.local$/)
   })
 
-  it('holds his role, and as his own only what the role does not give him', () => {
+  it('has the permissions of his role, and only additional ones as direct permissions', () => {
     const roleId = makeRole('كاتب', [READ])
     const { id, roleName, permissionsCount } = create({ roleId, permissions: [READ, POST, POST] })
     assert.deepEqual([roleName, permissionsCount], ['كاتب', 2])
@@ -84,8 +86,8 @@ describe('a new user', () => {
   })
 })
 
-describe('a user who is changed', () => {
-  it('keeps what is not sent, and is let in again with a new password', () => {
+describe('a changed user', () => {
+  it('keeps values that are not sent, and is unlocked by a new password', () => {
     const { id } = create({ phone: '0100', email: 'mali@nile.eg' })
     db.run(
       "UPDATE users SET failed_login_attempts = 5, locked_until = '2099-01-01T00:00:00.000Z' WHERE id = ?",
@@ -110,7 +112,7 @@ describe('a user who is changed', () => {
     assert.throws(() => updateCompanyUser(ctx, id, { email: `admin@${COMPANY}.example.com` }), /لمستخدم آخر/)
   })
 
-  it('is signed out everywhere by a new password, except where he has chosen it himself', () => {
+  it('loses all sessions with a new password, except the one in which he has changed it himself', () => {
     const tokens = [ADMIN, ADMIN, CLERK].map(signIn)
     const here = Object.assign(ctxOf(), { token: tokens[0] })
     for (const id of [ADMIN, CLERK]) updateCompanyUser(here, id, { password: PASSWORD })
@@ -123,7 +125,7 @@ describe('a user who is changed', () => {
     assert.deepEqual(acts, [{ action: 'RESET_USER_PASSWORD' }])
   })
 
-  it('hears nothing more of the company once he is suspended', () => {
+  it('gets no more events of the company once he is suspended', () => {
     const { id } = create({ username: 'left' })
     const { res } = ctxOf()
     const token = signIn(id)
@@ -134,7 +136,7 @@ describe('a user who is changed', () => {
     assert.equal(res.writableEnded, true)
   })
 
-  it('stays in charge of the company as long as nobody else is', () => {
+  it('cannot be suspended or lose his role as the only administrator', () => {
     const { id } = create({ roleId: 'role_company_admin' })
     updateCompanyUser(ctx, id, { status: 'SUSPENDED' })
     for (const change of [{ roleId: 'role_sales' }, { roleId: '' }, { status: 'DISABLED' }])
@@ -146,23 +148,24 @@ describe('a user who is changed', () => {
     updateCompanyUser(ctx, ADMIN, { roleId: 'role_company_admin' })
   })
 
-  it('is one of the own company, and no administrator of the platform', () => {
+  it('must belong to the same company, and must not be a platform administrator', () => {
     assert.throws(() => updateCompanyUser(ctx, OTHER_ADMIN, { password: '123456' }), /المستخدم غير موجود/)
     db.run('UPDATE users SET company_id = ? WHERE id = ?', COMPANY, PLATFORM_ADMIN)
     assert.throws(() => updateCompanyUser(ctx, PLATFORM_ADMIN, { password: '123456' }), /مشرف المنصة/)
     db.run('UPDATE users SET company_id = NULL WHERE id = ?', PLATFORM_ADMIN)
   })
 
-  it('loses with his role what it gave him, and keeps what was granted to him', () => {
-    const [clerk, reader] = [makeRole('كاتب', [READ, WRITE]), makeRole('قارئ', [READ])]
+  it('loses the permissions of his old role, and keeps direct permissions', () => {
+    const clerk = makeRole('كاتب', [READ, WRITE])
+    const reader = makeRole('قارئ', [READ])
     const { id } = create({ roleId: clerk, permissions: [POST] })
     copyTo(id, WRITE)
-    // The copy is no grant of his own, or the form would send it back as one.
+    // The copy is not listed as a direct permission, because the form would send it back as one.
     assert.deepEqual(listed(id)?.direct_permissions, [POST])
     updateCompanyUser(ctx, id, { roleId: reader })
     assert.deepEqual(keysOf(id), [POST, READ])
 
-    // Whoever leaves him a right of his old role means it.
+    // A permission of the old role that is sent explicitly becomes a direct permission.
     updateCompanyUser(ctx, id, { roleId: clerk })
     const answer = updateCompanyUser(ctx, id, { roleId: reader, permissions: [READ, WRITE] })
     assert.deepEqual([answer.permissions, keysOf(id)], [[WRITE], [WRITE, READ]])
@@ -175,11 +178,11 @@ describe('a user who is changed', () => {
 })
 
 describe('the list of users', () => {
-  it('shows one entry for each, with everything for administrators and pay for nobody', () => {
+  it('shows each user once, with all permissions for administrators, but never those for pay', () => {
     insertRow('user_roles', { id: 'ur_second', user_id: ADMIN, role_id: 'role_accountant' })
     db.run('UPDATE user_roles SET rowid = -1 WHERE id = ?', 'ur_second')
     copyTo(CLERK, PAY)
-    // The first day's instants are written in two forms.
+    // Timestamps of the same day may be stored in two forms.
     db.run("UPDATE users SET created_at = '2026-01-01T08:00:00.000Z' WHERE id = ?", ADMIN)
     db.run("UPDATE users SET created_at = '2026-01-01 09:00:00' WHERE id = ?", CLERK)
     const [admin, clerk, ...others] = getCompanyUsers(COMPANY)
@@ -193,7 +196,7 @@ describe('the list of users', () => {
 })
 
 describe('a role', () => {
-  it('of a company is listed there alone, and is never taken for a system role', () => {
+  it('of a company is listed only there, and cannot get the code of a system role', () => {
     const { id, code } = createCustomRole(ctx, { name: ' company_admin ' })
     assert.equal(code, 'CUSTOM_COMPANY_ADMIN')
     assert.equal(createCustomRole(ctx, { name: 'قارئ' }).code, 'CUSTOM_____')
@@ -204,8 +207,9 @@ describe('a role', () => {
     assert.throws(() => updateRolePermissions(ctxOf(OTHER_ADMIN), id, []), { message: 'Role not found.' })
   })
 
-  it('takes from its users what it loses, but not what was granted to them', () => {
-    const [clerk, reader] = [makeRole('كاتب', [READ, WRITE, POST]), makeRole('قارئ', [READ])]
+  it('takes removed permissions from its users, but not direct ones', () => {
+    const clerk = makeRole('كاتب', [READ, WRITE, POST])
+    const reader = makeRole('قارئ', [READ])
     const { id } = create({ roleId: clerk })
     insertRow('user_roles', { id: 'ur_reader', user_id: id, role_id: reader })
     insertRow('user_permissions', { id: 'given', company_id: COMPANY, user_id: id, permission_id: POST })
@@ -217,11 +221,11 @@ describe('a role', () => {
     assert.deepEqual(keysOf(id), [POST, READ])
   })
 
-  it('of the system belongs to all companies of the file', () => {
+  it('of the system can be changed only by the owner of the server', () => {
     const change = (by = ctx) => updateRolePermissions(by, 'role_auditor', [READ, READ])
     const keys = () => getCompanyRoles(COMPANY).find(({ id }) => id === 'role_auditor')?.permissions
     assert.throws(() => change(ctxOf(OTHER_ADMIN)), /دور مخصص/)
-    // Whoever owns the server keeps his rights when others sign up on it.
+    // The owner may change it even after other companies have signed up on the server.
     change()
     assert.deepEqual(keys(), [READ])
     change(ctxOf(PLATFORM_ADMIN))

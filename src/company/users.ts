@@ -20,9 +20,9 @@ interface UserRow {
 
 export interface CompanyUser extends UserRow {
   is_company_admin: 0 | 1
-  /** What was granted to the user himself. */
+  /** Permissions that are granted directly to the user. */
   direct_permissions: string[]
-  /** All that the user may do. */
+  /** All permissions of the user. */
   permissions: string[]
   permissions_count: number
 }
@@ -32,7 +32,10 @@ interface Grant {
   permission_id: string
 }
 
-/** The users of a company, the oldest account first. Of several roles, the most powerful or else the first is shown. */
+/**
+ * The users of a company, the oldest account first. A user with several roles is listed with that of an
+ * administrator, or else with the first one.
+ */
 export function getCompanyUsers(companyId: string): CompanyUser[] {
   const rows = db.all<UserRow>(
     `SELECT user.id, user.name, user.username, user.email, user.phone, user.avatar, user.status,

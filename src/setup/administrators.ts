@@ -4,7 +4,9 @@ import { assertPassword, type PasswordHolder, WRONG_CREDENTIALS } from '../acces
 import { type Db, db } from '../db/connections.ts'
 import { Refusal } from '../http/refusal.ts'
 
-/** Who may set up an installation: an active administrator of its company, or of the platform. */
+/**
+ * An active administrator of the installation's company or of the platform. Both may set up the installation.
+ */
 export interface Administrator extends PasswordHolder {
   company_id: string | null
   name: string
@@ -13,14 +15,17 @@ export interface Administrator extends PasswordHolder {
   is_super_admin: number
 }
 
-/** Who somebody says he is. Without a name the first administrator is meant. */
+/** The name and password that a user has entered. Without a name, the oldest administrator is meant. */
 export interface Claim {
   username?: unknown
   email?: unknown
   password?: unknown
 }
 
-/** The administrator that somebody has shown to be, by the same password and under the same lock as at sign-in. */
+/**
+ * Finds the administrator to whom the name and the password belong. Wrong passwords lock the account as they
+ * do at the sign-in.
+ */
 export function provenAdministrator(
   administrators: readonly Account<Administrator>[],
   claim: Claim,
@@ -33,21 +38,22 @@ export function provenAdministrator(
 }
 
 function named(administrators: readonly Account<Administrator>[], { username, email }: Claim) {
-  const [name, address] = [normalizeLogin(username), normalizeLogin(email)]
+  const name = normalizeLogin(username)
+  const address = normalizeLogin(email)
   if (!name && !address) return administrators[0]
   const has = (column: 'username' | 'email', value: string) =>
     value ? administrators.find(({ row }) => normalizeLogin(row[column]) === value) : undefined
   return has('username', name) ?? has('email', address)
 }
 
-/** The company's own administrators, the oldest first. */
+/** The oldest one comes first. */
 export function companyAdministrators(companyId: string): Account<Administrator>[] {
   const holders = `SELECT held.user_id FROM user_roles held JOIN roles ON roles.id = held.role_id
     WHERE roles.code = 'COMPANY_ADMIN'`
   return administratorsIn(db, `company_id = ? AND is_super_admin IS NOT 1 AND id IN (${holders})`, companyId)
 }
 
-/** The platform's administrators. Its own file decides on them, where there is one. */
+/** They are read from the platform file, if that is a separate file. */
 export function platformAdministrators(): Account<Administrator>[] {
   const look = (file: Db) => administratorsIn(file, 'is_super_admin = 1')
   return inPlatformFile(look) ?? look(db)

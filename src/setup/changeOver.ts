@@ -4,8 +4,9 @@ import { Refusal } from '../http/refusal.ts'
 import { inArabic } from './trouble.ts'
 
 /**
- * Runs what lets the server work for another company. None of it may wait: no other request gets a turn before the
- * answer. If anything fails, the server goes on with the database and the configuration that it had.
+ * Runs the steps that make the server work for another company. `work` must not wait for anything, so that no
+ * other request is handled before it ends. If it fails, the server returns to its previous database and
+ * configuration.
  */
 export function changeOver<T>(work: () => T): T {
   const before = { file: db.getActivePath(), config: dataConfigService.config }
@@ -15,7 +16,8 @@ export function changeOver<T>(work: () => T): T {
     returnTo(before)
     if (error instanceof Refusal) throw error
     console.error('[Setup] The server could not change over:', error)
-    // A full disk or a file that is no database: whoever chose the folder has to know.
+    // The user needs to know the reason, such as a full disk or a file that is no database, because he has
+    // chosen the folder.
     throw new Refusal(inArabic(error))
   }
 }

@@ -24,7 +24,7 @@ export interface NewAdmin {
   password: string
 }
 
-/** What every company starts with, however it has come into being. */
+/** The settings of every new company, whether it was set up or has signed up. */
 export const USUAL_SETTINGS: readonly Setting[] = [
   ['default_tax_rate', '14.0', 'fiscal'],
   ['invoice_prefix', 'INV-', 'invoicing'],
@@ -35,8 +35,8 @@ export const USUAL_SETTINGS: readonly Setting[] = [
 const HEAD_OFFICE = { code: 'HQ-01', name: 'المقر الرئيسي' }
 
 /**
- * Writes a company that somebody can start to work in: with its administrator, head office, settings and accounts. There
- * may be a record of it already.
+ * Creates a company that is ready for work, with its administrator, head office, settings and accounts. If
+ * there is already a record of it, that is overwritten.
  */
 export function writeCompany({ company, admin, settings }: NewCompany): void {
   const at = nowUtc()
@@ -53,13 +53,14 @@ export function writeCompany({ company, admin, settings }: NewCompany): void {
   })
 }
 
-/** Gives a company that nobody has worked at yet what it needs from its first day. */
+/** Adds the data that a company needs before its first day of work. */
 export function furnishCompany(
   company: Pick<Company, 'id' | 'address' | 'phone'>,
   settings: readonly Setting[] = USUAL_SETTINGS,
 ): void {
   db.transaction(() => {
-    // Only from the start: the ledger of a company at work lacks all that it has made so far.
+    // Only for a new company, because the ledger of an existing one lacks everything that it has produced so
+    // far.
     addSettings(company.id, [['manufacturing_gl_posting_enabled', 'true', 'manufacturing'], ...settings])
     addHeadOffice(company)
     ensureChart(company.id)
@@ -88,7 +89,7 @@ export function writeAdmin(
   insertRow('user_roles', { id: generateId(), user_id: admin.id, role_id: role.id, assigned_at: at })
 }
 
-/** Adds the main branch, unless the company has one. */
+/** Does nothing if the company already has a main branch. */
 export function addHeadOffice({ id, address, phone }: Pick<Company, 'id' | 'address' | 'phone'>): void {
   const known = 'SELECT 1 FROM branches WHERE company_id = ? AND (code = ? OR is_main = 1)'
   if (db.get(known, id, HEAD_OFFICE.code)) return
@@ -103,7 +104,7 @@ export function addHeadOffice({ id, address, phone }: Pick<Company, 'id' | 'addr
   })
 }
 
-/** Adds settings that a company lacks; what it has set itself stays. */
+/** Adds missing settings. Existing ones are not changed. */
 export function addSettings(companyId: string, wanted: readonly Setting[]): void {
   const known = settings.read(companyId)
   for (const [key, value, group] of wanted) if (!(key in known)) settings.write(companyId, key, value, group)

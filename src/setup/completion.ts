@@ -9,8 +9,8 @@ import type { Caller } from './requests.ts'
 type Administrator = Pick<SessionUser, 'id' | 'company_id' | 'name' | 'username' | 'email'>
 
 /**
- * Signs the administrator in who has set a company up, and lets the next start open its folder. The platform learns
- * of the company last: until then, its file may be the one that the server goes back to.
+ * Signs in the administrator who has set up a company, and makes the next start open its folder. The company
+ * is copied into the platform file last, because until then the server may have to return to that file.
  */
 export function completeSetup(
   { company, administrator, dataPath }: { company: Company; administrator: Administrator; dataPath: string },

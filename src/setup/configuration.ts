@@ -16,8 +16,8 @@ const ownedBy = ({ id, name, email }: Owner): DataConfig => ({
 })
 
 /**
- * Notes whom this installation was set up for, where config.json has got lost. The next start opens the folder that it
- * names, so a mere proposal must not become that.
+ * Restores a lost config.json with the company for which this installation was set up. The next start opens
+ * the folder named there, so nothing is saved while that folder is only a proposal.
  */
 export function noteConfigured(company: Owner): void {
   const { isConfigured, dataPath } = dataConfigService.config
@@ -25,8 +25,8 @@ export function noteConfigured(company: Owner): void {
 }
 
 /**
- * Marks the setup of a company as complete. The next start opens the folder that config.json names, so a file that
- * does not name this one would lose all work until then.
+ * Marks the setup of a company as complete. Throws if config.json does not name the company afterwards,
+ * because the next start would then open another folder and lose all work until then.
  */
 export function markConfigured(company: Owner, dataPath: string): void {
   settings.write(company.id, 'setup_completed', 'true', 'system')

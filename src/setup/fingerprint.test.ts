@@ -5,7 +5,7 @@ import { notOnWindows, pretendWindows } from '../../tests/platform.ts'
 import { sha256 } from '../access/passwords.ts'
 import { HardwareFingerprintService, hardwareFingerprintService } from './fingerprint.ts'
 
-it('is made once, of what a system without the registry of Windows can tell', notOnWindows, () => {
+it('is computed once, with defaults for values that only Windows has', notOnWindows, () => {
   const { fingerprint, rawComponents, ...facts } = hardwareFingerprintService.getDeviceFingerprint()
   const cpuInfo = hardwareFingerprintService.getCpuInfo()
   assert.match(cpuInfo, /_\w+_\d+cores$/)
@@ -19,7 +19,7 @@ it('is made once, of what a system without the registry of Windows can tell', no
   assert.equal(again, hardwareFingerprintService.getDeviceFingerprint())
 })
 
-it('reads what the commands of Windows print, whatever their letters', notOnWindows, (test) => {
+it('reads the output of Windows commands, in upper and lower case', notOnWindows, (test) => {
   const command = pretendWindows(test)
   command('reg', 'printf "\\r\\n    MachineGuid    REG_SZ    5C0FFEE0-12AB-4CDE-9F00-ABCDEF012345\\r\\n"')
   command('cmd', 'echo " Volume Serial Number is 1a2b-3c4d"')

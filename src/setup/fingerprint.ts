@@ -2,7 +2,10 @@ import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { arch, cpus, hostname, release } from 'node:os'
 
-/** What tells the computer that this runs on from others. Old backups can be opened only where it is the same. */
+/**
+ * Identifies the computer on which the server runs. Old backups can be opened only on the computer that has
+ * created them.
+ */
 export interface DeviceFingerprint {
   /** The SHA-256 of `rawComponents`. */
   fingerprint: string
@@ -20,7 +23,7 @@ const LONGEST_ANSWER_MS = 2000
 export class HardwareFingerprintService {
   #known: DeviceFingerprint | undefined
 
-  /** Worked out once, since the commands behind it hold up the process: it lasts until the next start. */
+  /** Computed only once, because the commands behind it block the process. */
   getDeviceFingerprint(): DeviceFingerprint {
     this.#known ??= this.#workOut()
     return this.#known
@@ -70,7 +73,9 @@ export class HardwareFingerprintService {
 
 export const hardwareFingerprintService = new HardwareFingerprintService()
 
-/** What a command of Windows prints; nothing elsewhere, or when it fails or takes too long. */
+/**
+ * The output of a Windows command. It is empty on other systems, or if the command fails or takes too long.
+ */
 function askWindows(command: string, args: string[]): string {
   if (process.platform !== 'win32') return ''
   try {

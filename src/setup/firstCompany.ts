@@ -13,7 +13,7 @@ import { companyAdministrators, provenAdministrator } from './administrators.ts'
 import { addHeadOffice, addSettings, type Setting, USUAL_SETTINGS, writeCompany } from './company.ts'
 import type { CompanyForm, FirstRunForm } from './requests.ts'
 
-/** Whose setup has been written, and who has become or stayed its administrator. */
+/** The company that a setup has written, and its administrator. */
 interface Written {
   companyId: string
   userId: string
@@ -40,7 +40,7 @@ const FIRST_SETTINGS: readonly Setting[] = [
   ['support_website', CONTACT.website, 'general'],
 ]
 
-/** Writes the company that a form describes, ready to keep books in. */
+/** Creates the company that a form describes, ready for work. */
 export function createCompany({ company: form, admin }: FirstRunForm): Written {
   const id = newRowId('comp_', 'companies', 16)
   const userId = newRowId('usr_', 'users', 16)
@@ -69,9 +69,9 @@ export function createCompany({ company: form, admin }: FirstRunForm): Written {
 }
 
 /**
- * Completes the setup of a company that its folder holds already, for one of its administrators. It may have been at
- * work for years: its profile follows the form as far as that is filled in, and of the rest only what is missing is
- * added.
+ * Completes the setup of a company that the folder already contains, for one of its administrators. The
+ * company may have data of many years: its profile takes the values that the form contains, and everything
+ * else is added only if it is missing.
  */
 export function recoverCompany(company: Company, { company: form, admin }: FirstRunForm): Written {
   const { id } = company

@@ -37,7 +37,7 @@ const PRISTINE = folder('pristine.db')
 closeDatabase()
 copyFileSync(DEFAULT_DB_PATH, PRISTINE)
 
-/** Puts a copy of the prepared company into a folder, changed as a test needs it. */
+/** Puts a copy of the prepared company into a folder, with the changes that a test needs. */
 function prepareFolder(place: string, ...changes: string[]): void {
   const file = join(folder(place), 'qorvelium.db')
   mkdirSync(dirname(file))
@@ -47,7 +47,7 @@ function prepareFolder(place: string, ...changes: string[]): void {
   db.switchPath(DEFAULT_DB_PATH)
 }
 
-/** Takes the server back to where it was before anything had been set up. */
+/** Returns the server to its state before any setup. */
 function startAfresh(): void {
   closeDatabase()
   copyFileSync(PRISTINE, DEFAULT_DB_PATH)
@@ -59,7 +59,7 @@ function startAfresh(): void {
 beforeEach(startAfresh)
 
 describe('a first run', () => {
-  it('makes a company that its administrator can work in at once and after the next start', () => {
+  it('creates a company in which its administrator can work at once and after the next start', () => {
     const { token, company, user, recovered, dataPath } = run('ofoq')
     assert.deepEqual(
       [recovered, dataPath, user.username, user.name],
@@ -73,7 +73,7 @@ describe('a first run', () => {
 
     const session = getSession(token) as SessionDetails
     assert.deepEqual([session.user.id, session.roles[0]?.code], [user.id, 'COMPANY_ADMIN'])
-    assert.ok(session.user.last_login_at, 'He has signed in with it.')
+    assert.ok(session.user.last_login_at, 'The setup must count as a sign-in.')
     assert.deepEqual([session.company?.slug, session.company?.legal_name], ['tenant', 'شركة الأفق'])
     assert.ok(Number(count('accounts', company.id)) > 100)
     assert.equal(count('company_settings', company.id), 19)
@@ -98,7 +98,7 @@ describe('a first run', () => {
 
   const refusals: [string, object, RegExp][] = [
     ['a company without a name', { company: { nameAr: ' ' } }, /^\[خطوة 1: بيانات الشركة\] اسم الشركة/],
-    ['half an address', { company: { email: 'info@ofoq' } }, /صيغة البريد الإلكتروني/],
+    ['an incomplete mail address', { company: { email: 'info@ofoq' } }, /صيغة البريد الإلكتروني/],
     ['a short user name', { admin: { username: ' ab ' } }, /3 أحرف على الأقل/],
     ['a short password', { admin: { password: 'abcdef ' } }, /8 أحرف أو أكثر/],
   ]
@@ -109,7 +109,7 @@ describe('a first run', () => {
     })
 })
 
-/** The company that a prepared folder holds, as its administrator types it into the wizard. */
+/** The company in a prepared folder, as its administrator enters it. */
 const NILE = {
   company: {
     nameAr: 'شركة النيل',
@@ -121,7 +121,7 @@ const NILE = {
   admin: { fullName: 'سلمى', username: 'admin', password: PASSWORD },
 }
 
-describe('a first run that fails leaves the server with what it had', () => {
+describe('a failed first run leaves the server as it was', () => {
   const unlessAdded = (table: string) =>
     `CREATE TRIGGER stop BEFORE INSERT ON ${table} BEGIN SELECT RAISE(ABORT, 'disk is full'); END`
   const setStatus = (table: string, id: string, status: string) =>
@@ -186,7 +186,7 @@ describe('a first run that fails leaves the server with what it had', () => {
       assertUntouched(config)
     })
 
-  it('when the folder holds no database', () => {
+  it('when the file in the folder is no database', () => {
     mkdirSync(folder('broken'))
     writeFileSync(
       join(folder('broken'), 'qorvelium.db'),
@@ -197,7 +197,7 @@ describe('a first run that fails leaves the server with what it had', () => {
     assertUntouched(config)
   })
 
-  it('when config.json cannot be written, or does not say what was written', (t) => {
+  it('when config.json cannot be written or does not contain what was written', (t) => {
     mkdirSync(`${configFile}.new`)
     const { config } = dataConfigService
     assert.throws(() => run('unwritten'), /تعذر حفظ ملف إعدادات النظام/)
@@ -209,12 +209,12 @@ describe('a first run that fails leaves the server with what it had', () => {
     reading.mock.restore()
     assertUntouched(config)
 
-    assert.equal(run('unwritten').recovered, true, 'the next attempt completes what was begun')
+    assert.equal(run('unwritten').recovered, true, 'The next attempt must complete the setup.')
   })
 })
 
-describe('a first run in a folder that holds the company', () => {
-  it('adds what is missing and leaves alone what the company has made of it', () => {
+describe('a first run in a folder that already contains the company', () => {
+  it('adds missing data and keeps what the company has set itself', () => {
     prepareFolder(
       'nile',
       `INSERT INTO company_settings (id, company_id, setting_key, setting_value) VALUES ('s', '${COMPANY}', 'default_tax_rate', '5')`,
@@ -237,7 +237,7 @@ describe('a first run in a folder that holds the company', () => {
     assert.deepEqual([count('accounts', COMPANY), count('branches', COMPANY)], [accounts, 1])
   })
 
-  it('finds each of several companies, and takes nobody away from another', () => {
+  it('finds the right one of several companies, and takes no user from another', () => {
     prepareFolder('several')
     const admin = { ...NILE.admin, email: `admin@${COMPANY}.example.com` }
     const second = run('several', { admin, force: true })
@@ -249,7 +249,7 @@ describe('a first run in a folder that holds the company', () => {
     assert.deepEqual([again.recovered, again.company.id], [true, second.company.id])
   })
 
-  it('brings a file up to date that an earlier version or a broken run has left', () => {
+  it('updates the file of an earlier version or of an interrupted setup', () => {
     prepareFolder(
       'old',
       'DROP TABLE company_deletion_tombstones',

@@ -27,11 +27,11 @@ import type { FirstRunResult } from './types.ts'
 
 interface Place {
   dataPath: string
-  /** Whether the folder may hold other companies. */
+  /** Whether the folder may contain other companies. */
   force: boolean
 }
 
-/** Sets up a company in a folder, which this server works for from then on. */
+/** Sets up a company in a folder, and makes the server work for it from then on. */
 export function completeFirstRun(sent: Sent, caller: Caller): FirstRunResult {
   const folder = meantFolder(recordOf(sent.storage).dataPath)
   assertNotInUse(folder)
@@ -75,7 +75,10 @@ function setUp(form: FirstRunForm, { dataPath, force }: Place, caller: Caller): 
   }
 }
 
-/** Once a company has a file of its own, the program's file only knows who belongs to it, and nothing of its books. */
+/**
+ * Refuses the program's own folder if the platform has a separate file, because that file only lists
+ * companies and users, and has no books.
+ */
 function openFile(dataPath: string): void {
   const hadOwnFile = hasOwnPlatformFile()
   db.switchPath(companyDbPath(dataPath))
@@ -83,7 +86,10 @@ function openFile(dataPath: string): void {
     throw folderRefusal(`هذا المجلد خاص بالبرنامج نفسه. يرجى اختيار مجلد مستقل لبيانات المنشأة: ${dataPath}`)
 }
 
-/** The company of a folder's database that a form means. A folder that holds only others is left alone. */
+/**
+ * Finds the company of the form in the folder's database. Throws if the folder contains only other companies,
+ * unless `force` is set.
+ */
 function findCompany({ name, email }: CompanyForm, dataPath: string, force: boolean): Company | undefined {
   const known = db.get<Company>(
     `SELECT * FROM companies c WHERE ${REGISTERED_COMPANY} AND (email = ? COLLATE NOCASE OR TRIM(name) = ?)

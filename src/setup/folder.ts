@@ -18,13 +18,13 @@ import { appPaths } from '../db/paths.ts'
 import { Refusal } from '../http/refusal.ts'
 import { fieldCode } from './requests.ts'
 
-/** The folder that the server's environment names. It wins at every start, so no other one can be chosen. */
+/** The folder that the environment names. It is used at every start, so no other folder can be chosen. */
 const fixedFolder = (): string | undefined =>
   process.env.QORVELIUM_DATA_DIR ? dataConfigService.getDataPath() : undefined
 
 /**
- * The folder to propose for a new company: the first that is free, and never the program's own, which an update may
- * replace.
+ * The folder to propose for a new company: the first free one, but never the program's own, which an update
+ * may replace.
  */
 export function proposedFolder(): string {
   const { dataDir, fallbackDataDir } = appPaths()
@@ -33,11 +33,11 @@ export function proposedFolder(): string {
   return fixedFolder() ?? getSuggestedNewDataDir(isTaken, usual === dataDir ? fallbackDataDir : usual)
 }
 
-/** The folder that a setup means: the one that it names, or the usual one. */
+/** The folder that a request names, or else the default one. */
 export const meantFolder = (named: unknown): unknown =>
   named || (fixedFolder() ?? dataConfigService.getDefaultDataDir())
 
-/** Whether the database that people work with is the one of a folder. */
+/** Whether a folder contains the database that is open. */
 export const isInUse = (folder: string): boolean =>
   isSamePath(companyDbPath(followMoves(resolve(meantPath(folder)))), db.getActivePath())
 
@@ -48,7 +48,10 @@ function isSamePath(one: string, other: string): boolean {
   return first === second
 }
 
-/** The folder that a setup may work with, or why it may not. Whoever names an old place of the data means the new one. */
+/**
+ * Checks whether a setup may use a folder, and throws if it may not. If the data in the folder was moved, the
+ * result is its new folder.
+ */
 export function usableFolder(folder: unknown): string {
   const fixed = fixedFolder()
   if (fixed && !(typeof folder === 'string' && isSamePath(folder, fixed)))
@@ -65,7 +68,10 @@ export function usableFolder(folder: unknown): string {
   return place
 }
 
-/** The same for whoever opens a company. A mistyped folder is not made: it would lie there, empty. */
+/**
+ * Like `usableFolder`, for opening an existing company. It refuses a missing folder, because a mistyped one
+ * would otherwise be created.
+ */
 export function existingFolder(folder: unknown): string {
   const path = typeof folder === 'string' ? meantPath(folder) : ''
   if (isAbsolute(path) && !statOf(path)?.isDirectory())
@@ -73,7 +79,7 @@ export function existingFolder(folder: unknown): string {
   return usableFolder(folder)
 }
 
-/** Makes a folder ready for a company's data, or says why it cannot be. */
+/** Creates the subfolders for a company's data. */
 export function prepareFolder(folder: unknown): string {
   const place = usableFolder(folder)
   try {

@@ -1,4 +1,4 @@
-/** Whose books a folder holds, before the server opens it for work. */
+/** Finds out whose books a folder contains, before the server opens it. */
 import { resolve } from 'node:path'
 import { isolated } from '../../core/text.ts'
 import { REGISTERED_COMPANY } from '../access/signIn.ts'
@@ -15,15 +15,15 @@ import { inArabic } from './trouble.ts'
 import type { ValidDirectory } from './types.ts'
 
 /**
- * Tells a company from the mere record of one. The program's own file also knows companies whose books lie
- * elsewhere, and nothing of what every company starts with.
+ * An SQL condition that tells a company from a mere record of one. The program's own file also has records of
+ * companies whose books are elsewhere, but not their accounts and branches.
  */
 const HAS_BOOKS = `(EXISTS (SELECT 1 FROM accounts WHERE company_id = c.id)
   OR EXISTS (SELECT 1 FROM branches WHERE company_id = c.id))`
 
 type Occupant = Pick<Company, 'id' | 'name'>
 
-/** The company that a folder's database belongs to, which is the oldest where several live together. */
+/** The company in a folder's database. If there are several, the oldest one. */
 export function companyIn(folder: string): Occupant | undefined {
   const path = companyDbFile(folder)
   if (!path) return undefined
@@ -43,7 +43,7 @@ export function companyIn(folder: string): Occupant | undefined {
   }
 }
 
-/** What a setup finds in a folder: room for a new company, or one that can be opened again. */
+/** Checks a folder for a setup. It has room for a new company, or contains one that can be opened again. */
 export function examineFolder(named: unknown): ValidDirectory {
   assertNotInUse(named)
   const normalizedPath = usableFolder(named)
@@ -51,7 +51,7 @@ export function examineFolder(named: unknown): ValidDirectory {
   return { valid: true, normalizedPath, ...(company && { company: { name: company.name } }) }
 }
 
-/** The company that somebody wants to open again, and its folder. */
+/** Finds the company that a user wants to open again, and its folder. */
 export function companyToOpen(named: unknown): { place: string; company: Occupant } {
   assertNotInUse(named)
   const place = existingFolder(named)
@@ -62,7 +62,7 @@ export function companyToOpen(named: unknown): { place: string; company: Occupan
   )
 }
 
-/** The company that people are at work in is not set up once more. */
+/** Refuses the folder of the company that is already open and set up. */
 export function assertNotInUse(named: unknown): void {
   if (typeof named !== 'string' || !isInUse(named) || !getSetupStatus().isConfigured) return
   const folder = resolve(named)
@@ -72,7 +72,7 @@ export function assertNotInUse(named: unknown): void {
   )
 }
 
-/** The records in the open file of companies that have their books elsewhere. */
+/** The companies in the open file that only have a record there, because their books are elsewhere. */
 export const WITHOUT_BOOKS = `SELECT id FROM companies c WHERE id <> 'system' AND NOT ${HAS_BOOKS}`
 
 export const isProgramsOwn = (folder: string): boolean => companyDbFile(folder) === DEFAULT_DB_PATH

@@ -9,7 +9,7 @@ export interface WrittenSetup {
   dbPath: string
   companyId: string
   userId: string
-  /** Without it, nobody tries whether it opens the account. */
+  /** If it is missing, the password is not tested. */
   plainPassword?: string
 }
 
@@ -23,7 +23,7 @@ export interface PersistenceReport {
 const TABLES = 'companies users roles permissions user_roles accounts branches company_settings'.split(' ')
 const FEWEST_ACCOUNTS = 100
 
-/** Reads back from the disk what a setup must have written. It opens the file anew, as the next start will. */
+/** Reads from the disk what a setup must have written. It opens the file again, as the next start will do. */
 export function verifySetupPersistence(written: WrittenSetup): PersistenceReport {
   const { dbPath, companyId } = written
   if (!existsSync(dbPath))

@@ -30,7 +30,7 @@ const signIn = (companyEmail: string, admin: object) =>
 const signInAtNile = () => signIn('info@nile.example.com', SALMA)
 const signInAtOfoq = () => signIn('info@ofoq.example', MONA)
 
-it('the server goes back and forth between companies, each with its books and its people', () => {
+it('the server switches between companies, each with its own books and users', () => {
   db.run("UPDATE companies SET created_at = '2020-01-01' WHERE id = ?", COMPANY)
   db.run("INSERT INTO accounts (id, company_id, code, name_ar) VALUES ('kept', ?, '1', 'الصندوق')", COMPANY)
   renumberDatabase()
@@ -48,13 +48,13 @@ it('the server goes back and forth between companies, each with its books and it
   for (const place of [ofoq, `${ofoq}/`])
     assert.throws(() => examineFolder(place), { code: 'COMPANY_EXISTS_IN_PATH', message: /ofoq 2\)/ })
 
-  // Only its own administrator opens a company again, and a failure leaves everybody where he is.
+  // Only an administrator of that company can open it, and a failed attempt changes nothing.
   for (const admin of [MONA, { ...SALMA, password: 'wrong' }, { username: 'clerk', password: PASSWORD }])
     assert.throws(() => reopen(dataDir, admin), { code: 'INVALID_CREDENTIALS' })
   assert.equal(dataConfigService.loadConfig().dataPath, ofoq)
   signInAtOfoq()
 
-  // The books leave the program's own file, which also remembers the other company.
+  // The books move out of the program's own file, which also has a record of the other company.
   const nile = reopen(dataDir, SALMA)
   assert.equal((getSession(nile.token) as SessionDetails).user.id, ADMIN)
   assert.notEqual(db.getActivePath(), DEFAULT_DB_PATH)
@@ -65,12 +65,12 @@ it('the server goes back and forth between companies, each with its books and it
 
   assert.equal(reopen(`${ofoq}/`, MONA).company.name, 'شركة الأفق')
   signInAtOfoq()
-  assert.equal(reopen(dataDir, SALMA).dataPath, nile.dataPath, 'the old folder leads to the new one')
+  assert.equal(reopen(dataDir, SALMA).dataPath, nile.dataPath, 'The old folder must lead to the new one.')
   assert.ok(db.get("SELECT 1 FROM accounts WHERE id = 'kept'"))
-  assert.equal(databaseNumber(), number, 'pages that were open before go on')
+  assert.equal(databaseNumber(), number, 'Pages that were open before must remain valid.')
 })
 
-it('a password that support has set while the folder was closed opens it', () => {
+it('a company opens with the password that support has set while its folder was closed', () => {
   const { dataPath = '' } = dataConfigService.loadConfig()
   reopen(ofoq, MONA)
   const newPassword = 'Support-2026'
@@ -79,13 +79,13 @@ it('a password that support has set while the folder was closed opens it', () =>
   assert.throws(() => reopen(dataPath, SALMA), { code: 'INVALID_CREDENTIALS' })
   assert.equal(reopen(dataPath, admin).company.id, COMPANY)
 
-  // What he chooses himself later stays.
+  // A password that he sets himself later is kept.
   updateCompanyUser(ctxOf(ADMIN), ADMIN, { password: PASSWORD })
   reopen(ofoq, MONA)
   assert.equal(reopen(dataPath, SALMA).company.id, COMPANY)
 })
 
-it('whom support lets in again while the folder is closed works on, unless his company has shut him out itself', () => {
+it('a user whom support has unblocked while the folder was closed can sign in, unless his company has blocked him', () => {
   const { dataPath = '' } = dataConfigService.loadConfig()
   const clerk = { username: 'clerk', password: PASSWORD }
   const signInAsClerk = () => signIn('info@nile.example.com', clerk)
@@ -108,7 +108,7 @@ it('whom support lets in again while the folder is closed works on, unless his c
   assert.throws(signInAsClerk, /تم إيقاف حساب هذا المستخدم/)
 })
 
-it('whom support adds while the folder is closed is one of the company once it is open', () => {
+it('a user whom support has added while the folder was closed belongs to the company when it is opened', () => {
   const { dataPath = '' } = dataConfigService.loadConfig()
   reopen(ofoq, MONA)
   const person = { name: 'هدى', username: 'hoda', email: 'hoda@example.com', password: PASSWORD }
@@ -118,7 +118,7 @@ it('whom support adds while the folder is closed is one of the company once it i
   assert.equal(user.role, 'role_sales')
 })
 
-it('a folder without a company has nothing to open', () => {
+it('refuses to open a folder without a company', () => {
   mkdirSync(join(home, 'empty'))
   assert.throws(() => reopen(join(home, 'empty'), SALMA), { code: 'FIELD:storage.dataPath' })
 })

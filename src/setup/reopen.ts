@@ -15,14 +15,15 @@ import { provenFor, resumed } from './resume.ts'
 import type { ResumeResult } from './types.ts'
 
 /**
- * Lets the server work again for a company that it worked for before, or that comes from another machine: whose books
- * lie in the folder that is named. One of its administrators has to show who he is.
+ * Makes the server work for a company whose books are in the given folder. The server may have worked for it
+ * before, or the books may come from another machine. An administrator of the company has to enter his
+ * password.
  */
 export function reopenCompany(sent: Sent, caller: Caller): ResumeResult {
   const { place, company: known } = companyToOpen(recordOf(sent.storage).dataPath)
   return changeOver(() => {
     const isMovedOut = isProgramsOwn(place) && hasOwnPlatformFile()
-    // The program's own file also holds the sessions of the platform's administrators.
+    // The program's own file also contains the sessions of platform administrators.
     exchangeDatabase(() => db.switchPath(companyDbPath(place)), { keepsSessions: isMovedOut })
     runSeed()
     const company = db.get<Company>('SELECT * FROM companies WHERE id = ?', known.id) as Company
@@ -36,8 +37,9 @@ export function reopenCompany(sent: Sent, caller: Caller): ResumeResult {
 }
 
 /**
- * Gives the books that lie in the program's own file a folder of their own. That file also keeps a record of every
- * other company that the server has worked for; if people worked in it, those would find empty books.
+ * Moves the books from the program's own file into a folder of their own. That file also has a record of
+ * every other company for which the server has worked. Their users would find empty books if the company
+ * stayed there.
  */
 function moveOut(place: string): string {
   dataConfigService.config = { ...dataConfigService.config, dataPath: place }

@@ -1,13 +1,13 @@
 import { isMailAddress, normalizeLogin, textOf } from '../../core/text.ts'
 import { Refusal } from '../http/refusal.ts'
 
-/** Where a request came from. Neither is taken from what it says. */
+/** The client of a request. Neither value is taken from the request body. */
 export interface Caller {
   ipAddress: string
   userAgent: string
 }
 
-/** What somebody has typed into the wizard, as it is stored. What was left out is empty. */
+/** The company as entered in the setup form. Missing values are empty. */
 export interface CompanyForm {
   name: string
   englishName: string
@@ -35,10 +35,13 @@ export interface FirstRunForm {
 
 export type Sent = Readonly<Record<string, unknown>>
 
-/** A member of a request that should be a record. */
+/** Reads a member of a request that should be an object. */
 export const recordOf = (value: unknown): Sent => (value && typeof value === 'object' ? { ...value } : {})
 
-/** The code of a refusal that speaks of one field of the wizard, by its place in the request: it leads back there. */
+/**
+ * The error code for a field of the setup form, by its path in the request. The page shows the message at
+ * that field.
+ */
 export const fieldCode = (field: string): string => `FIELD:${field}`
 
 const SUBJECTS = { company: 'بيانات الشركة', admin: 'بيانات المسؤول' }

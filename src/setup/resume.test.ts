@@ -17,19 +17,19 @@ const setStatus = (table: string, id: string, status: string) =>
 
 db.run("UPDATE companies SET created_at = '2020-01-01' WHERE id = ?", COMPANY)
 
-describe('the state of the setup', () => {
+describe('the setup status', () => {
   beforeEach(() => {
     dataConfigService.config = {}
   })
 
-  it('is complete as soon as somebody can work here, and config.json learns of it', () => {
+  it('is complete as soon as users can work, and then restores config.json', () => {
     const { isConfigured, needsSetup, checks, company, companyCount } = getSetupStatus()
     assert.deepEqual([isConfigured, needsSetup, company?.id, companyCount], [true, false, COMPANY, 2])
     assert.ok(Object.values(checks).every(Boolean))
     assert.equal(dataConfigService.loadConfig().activeCompanyId, COMPANY)
   })
 
-  it('is open without people, or with a company that only holds a place', () => {
+  it('is incomplete without users, or with only a placeholder for a company', () => {
     const undo = new Error('undo')
     const statusAfter = (change: string) => {
       let status: ReturnType<typeof getSetupStatus> | undefined
@@ -56,8 +56,8 @@ describe('the state of the setup', () => {
   })
 })
 
-describe('going on with the company that is there', () => {
-  it('signs its administrator in and marks the setup as complete', () => {
+describe('resuming the setup of an existing company', () => {
+  it('signs in its administrator and marks the setup as complete', () => {
     for (const claim of [{ username: ' ADMIN' }, { email: `admin@${COMPANY}.example.com` }, {}]) {
       const { token, user, company } = resume({ ...claim, password: PASSWORD })
       assert.deepEqual([user.id, company.id], [ADMIN, COMPANY])
@@ -67,7 +67,7 @@ describe('going on with the company that is there', () => {
     assert.equal(resume({ username: 'superadmin', password: PASSWORD }).user.id, PLATFORM_ADMIN)
   })
 
-  it('is for nobody else', () => {
+  it('is refused to all other users', () => {
     const sessions = () => db.get<{ n: number }>('SELECT COUNT(*) AS n FROM sessions')?.n
     const before = sessions()
     for (const claim of [
@@ -83,13 +83,13 @@ describe('going on with the company that is there', () => {
     assert.equal(sessions(), before)
   })
 
-  it('locks the account after five wrong passwords, as signing in does', () => {
+  it('locks the account after five wrong passwords, like the sign-in', () => {
     for (let i = 0; i < 4; i++) assert.throws(() => resume({ username: 'admin', password: 'wrong' }), WRONG)
     for (const password of ['wrong', PASSWORD])
       assert.throws(() => resume({ username: 'admin', password }), { code: 'ACCOUNT_LOCKED' })
   })
 
-  it('gives a company a new administrator only when nobody can sign in any more', () => {
+  it('creates a new administrator only if no user can sign in any more', () => {
     const admin = { fullName: 'منى', password: 'Ofoq-2026' }
     assert.throws(() => resume({ ...admin, username: 'mona' }), WRONG)
     db.run("UPDATE users SET status = 'DISABLED'")

@@ -17,7 +17,7 @@ import { type Caller, recordOf, type Sent } from './requests.ts'
 import { getSetupStatus } from './status.ts'
 import type { ResumeResult } from './types.ts'
 
-/** Lets an administrator go on with the company that this installation has, and marks its setup as complete. */
+/** Lets an administrator continue with the company of this installation, and marks its setup as complete. */
 export function resumeExistingSetup(sent: Sent, caller: Caller, missingStatus = 404): ResumeResult {
   const { company: known } = getSetupStatus()
   const company = known && db.get<Company>('SELECT * FROM companies WHERE id = ?', known.id)
@@ -30,14 +30,14 @@ export function resumeExistingSetup(sent: Sent, caller: Caller, missingStatus = 
   return resumed({ company, administrator, dataPath: dataConfigService.getDataPath() }, caller)
 }
 
-/** The administrator that somebody shows to be, of a company or of the whole platform. */
+/** Finds the administrator of the company or the platform to whom the entered name and password belong. */
 export function provenFor(company: Company, claim: Sent): Administrator {
   if (!db.get("SELECT 1 FROM users WHERE status = 'ACTIVE'")) createAdministrator(company, claim)
   const administrators = [...companyAdministrators(company.id), ...platformAdministrators()]
   return provenAdministrator(administrators, claim).row
 }
 
-/** Signs him in, and lets the next start open the company's folder. */
+/** Signs in the administrator, and makes the next start open the company's folder. */
 export function resumed(place: Parameters<typeof completeSetup>[0], caller: Caller): ResumeResult {
   const { company } = place
   const completed = completeSetup(place, caller)
@@ -50,7 +50,10 @@ export function resumed(place: Parameters<typeof completeSetup>[0], caller: Call
   }
 }
 
-/** A company in whose database nobody can sign in any more gets a new administrator, as far as one is described. */
+/**
+ * Creates an administrator for a company in whose database no user can sign in any more. Does nothing if his
+ * name or password is missing.
+ */
 function createAdministrator(company: Company, { fullName, username, email, password }: Sent): void {
   const name = textOf(fullName)
   if (!name || typeof password !== 'string' || !password) return

@@ -27,15 +27,15 @@ const post = async (server: TestServer, path: string, body: object, headers: Rec
   }
 }
 
-describe('a machine on which nothing has been set up', () => {
-  /** Where the company's data is to lie, and what the server is told of that at its start. */
+describe('a machine without a company', () => {
+  /** The folder for the company's data, and the environment with which the server starts. */
   const machines: [string, string | undefined, Record<string, string>][] = [
     ['in the usual folder', undefined, {}],
     ['in a folder of its own', join(home, 'own'), {}],
     ['in the folder that its environment names', undefined, { QORVELIUM_DATA_DIR: join(home, 'named') }],
   ]
   for (const [index, [name, dataPath, env]] of machines.entries())
-    it(`has its company ${name}, also after a restart`, async () => {
+    it(`keeps its company ${name} after a restart`, async () => {
       const own = { QORVELIUM_HOME: join(home, `machine${index}`), ...env }
       mkdirSync(own.QORVELIUM_HOME)
       const server = await startServer(own)
@@ -73,8 +73,8 @@ describe('a machine on which nothing has been set up', () => {
 
 const server = await startServer()
 
-describe('a server that people work with', () => {
-  it('is set up again from the machine itself or by its own administrator only', async () => {
+describe('a server with a company', () => {
+  it('can be set up again only from the machine itself or by its own administrator', async () => {
     const body = { path: join(home, 'new') }
     const far = { 'X-Forwarded-For': '10.0.0.9' }
     assert.equal((await post(server, 'setup/validate-directory', body, far)).status, 403)
@@ -82,22 +82,20 @@ describe('a server that people work with', () => {
     assert.deepEqual([status, data], [200, { valid: true, normalizedPath: body.path }])
   })
 
-  it("proposes a folder for a further company that lies outside the program's own", async () => {
+  it("proposes a folder for another company outside the program's own", async () => {
     const { data } = await server.api<{ suggestedNewDataDir: string }>('GET', 'setup/status', undefined, null)
     assert.equal(data.suggestedNewDataDir, join(home, 'QorveliumERP_Data'))
   })
 
-  it('goes on with its company, with a cookie or without', async () => {
+  it('continues with its company, with or without a cookie', async () => {
     const admin = { username: 'admin', password: 'Nile-2026' }
-    const [resumed, byWizard] = [
-      await post(server, 'setup/resume', { admin }),
-      await post(server, 'setup/first-run', { admin, resumeExisting: true }),
-    ]
+    const resumed = await post(server, 'setup/resume', { admin })
+    const byWizard = await post(server, 'setup/first-run', { admin, resumeExisting: true })
     assert.deepEqual([resumed.status, byWizard.status], [200, 200])
     assert.deepEqual([Boolean(resumed.cookie), Boolean(byWizard.cookie)], [true, false])
   })
 
-  it('shows where its data lies to its own administrator only', async () => {
+  it('shows the location of its data only to its own administrator', async () => {
     const report = (userId: string | null) =>
       server.api<{ database: { integrityStatus: string } }>('GET', 'storage/config', undefined, userId)
     assert.deepEqual([(await report(null)).status, (await report(OTHER_ADMIN)).status], [401, 403])
@@ -106,7 +104,7 @@ describe('a server that people work with', () => {
     assert.deepEqual([atOnce.data.database.integrityStatus, atOnce.data.database.exists], ['', true])
   })
 
-  it('takes new companies in', async () => {
+  it('accepts new companies', async () => {
     const form = { fullName: 'سارة', email: 'sara@example.com', password: 'Sara-2026', companyName: 'النور' }
     const { status, cookie, data } = await post(server, 'auth/register', form, {
       'X-Client-Timezone': 'Asia/Dubai',

@@ -30,7 +30,7 @@ export const setupRows = [
     'storage/config',
     [requireAuth, requireInstallationAdmin],
     endpoint(async ({ query }) => {
-      // To read through the file of a large company takes half a minute, and pages have more to show than that.
+      // Checking the file of a large company takes half a minute, so pages first ask for everything else.
       const integrityStatus = query.integrity === 'later' ? '' : await checkIntegrity()
       return getStorageDetails({ path: db.getActivePath(), integrityStatus })
     }),

@@ -24,7 +24,7 @@ const signUp = (given: object = {}) =>
   )
 
 describe('a sign-up', () => {
-  it('makes a company and signs its administrator in for a day', () => {
+  it('creates a company and signs in its administrator for a day', () => {
     const { token, expiresAt, company, user } = signUp({
       email: ' Sara.M+x@Example.com ',
       timezone: 'Arab Standard Time',
@@ -52,7 +52,7 @@ describe('a sign-up', () => {
     )
   })
 
-  it('is refused where the same address has made many companies just now', async (t) => {
+  it('is refused if the same address has created many companies recently', async (t) => {
     process.env.INQUIRY_RATE_LIMIT_DEV_MAX = '2'
     t.after(() => delete process.env.INQUIRY_RATE_LIMIT_DEV_MAX)
     const from = (ipAddress: string, name: string, password = 'Sara-2026') =>
@@ -66,7 +66,7 @@ describe('a sign-up', () => {
     assert.ok((await from('10.0.0.9', 'c')).token)
   })
 
-  it('gives each company an address of its own', () => {
+  it('gives each company a unique slug', () => {
     const slug = (companyName: string, n: number) =>
       signUp({ companyName, email: `n${n}@example.com` }).company.slug
     assert.deepEqual(
@@ -90,7 +90,7 @@ describe('a sign-up', () => {
   for (const [name, given, message] of refusals)
     it(`needs ${name}`, () => assert.throws(() => signUp(given), { name: 'Refusal', message }))
 
-  it('takes no name under which the people of another company sign in', () => {
+  it('refuses a name with which users of another company sign in', () => {
     const email = 'office@nile.example.com'
     db.run('UPDATE companies SET email = ? WHERE id = ?', email, COMPANY)
     assert.throws(() => signUp({ email: email.toUpperCase() }), /مستخدم لمنشأة أخرى/)
@@ -100,12 +100,12 @@ describe('a sign-up', () => {
     const { slug } = db.get<{ slug: string }>('SELECT slug FROM companies WHERE id = ?', COMPANY) ?? {}
     for (const name of [email, slug])
       assert.throws(() => updateCompanyProfile(later, { email: name }), /مستخدم لمنشأة أخرى/)
-    // Files of earlier versions may hold two of one name.
+    // Files of earlier versions may contain two companies with the same name.
     db.run('UPDATE companies SET email = ? WHERE id = ?', email, company.id)
     assert.equal(openCompanyNamed(email).id, COMPANY)
   })
 
-  it('takes over the record that the platform has entered, and never a company that has worked', () => {
+  it('takes over a record that the platform has entered, but never a company with data', () => {
     const enter = (id: string) =>
       insertRow('companies', { id, name: `قديم ${id}`, email: `${id}@example.com`, status: 'ACTIVE' })
     for (const id of ['entered', 'with-branch', 'with-books']) enter(id)
@@ -122,7 +122,7 @@ describe('a sign-up', () => {
     assert.deepEqual(taken, [{ entity_id: 'entered', old_values: JSON.stringify({ name: 'قديم entered' }) }])
   })
 
-  it('that fails leaves nothing behind', () => {
+  it('that fails leaves no data behind', () => {
     const companies = () => db.get<{ n: number }>('SELECT COUNT(*) AS n FROM companies')?.n
     const before = companies()
     db.exec("CREATE TRIGGER stop BEFORE INSERT ON notifications BEGIN SELECT RAISE(ABORT, 'full'); END")
@@ -131,7 +131,7 @@ describe('a sign-up', () => {
     db.exec('DROP TRIGGER stop')
   })
 
-  it('is known to the platform at once, also where that has a file of its own', () => {
+  it('is copied to the platform file at once', () => {
     separateFiles()
     const { token, company } = signUp({ email: 'new@example.com' })
     const known =

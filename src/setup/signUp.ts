@@ -29,7 +29,10 @@ const SETTINGS: readonly Setting[] = [
   ...USUAL_SETTINGS,
 ]
 
-/** The same without holding up the others while the key is derived. Each address may do so a few times in a while. */
+/**
+ * Like `registerTenant`, but derives the key for the password in the background, so that other requests are
+ * answered meanwhile. Each client address can create only a few companies within a certain time.
+ */
 export async function registerTenantBeside(sent: Sent, caller: Caller): Promise<SignUpResult> {
   const from = caller.ipAddress
   const assertAllowed = () => {
@@ -41,7 +44,7 @@ export async function registerTenantBeside(sent: Sent, caller: Caller): Promise<
   return result
 }
 
-/** Adds the company of somebody who has never been here, and signs him in as its administrator. */
+/** Creates the company of a new customer, and signs him in as its administrator. */
 export function registerTenant(sent: Sent, caller: Caller): SignUpResult {
   const { company, admin, entered } = readSignUp(sent)
   ensureRolesAndPermissions(db)
@@ -84,7 +87,10 @@ export function registerTenant(sent: Sent, caller: Caller): SignUpResult {
   }
 }
 
-/** What is typed, and the record that the platform has entered for that company before, if there is one. */
+/**
+ * Checks the input. `entered` is the record that a platform administrator has already created for the
+ * company, if there is one.
+ */
 function readSignUp(sent: Sent): Pick<NewCompany, 'company' | 'admin'> & { entered?: Company } {
   const fullName = textOf(sent.fullName)
   const email = normalizeLogin(sent.email)
@@ -130,7 +136,10 @@ function readSignUp(sent: Sent): Pick<NewCompany, 'company' | 'admin'> & { enter
   }
 }
 
-/** The owner of a deleted company may start anew under the same address, though its books still lie in this file. */
+/**
+ * Frees the mail address of a company that the platform has deleted, so that its owner can sign up again,
+ * although its books are still in this file.
+ */
 function releaseAddress(email: string): void {
   const holders = db.all<{ id: string }>(
     `SELECT id FROM companies WHERE status <> 'DELETED'
@@ -146,7 +155,7 @@ const hasAccount = (email: string): boolean =>
     .all<{ company_id: string | null }>('SELECT company_id FROM users WHERE email = ? COLLATE NOCASE', email)
     .some(({ company_id }) => !isGone(company_id))
 
-/** The name that was given, or else the beginning of the mail address. */
+/** The user name that was entered, or else the beginning of the mail address. */
 function userNameOf(given: unknown, email: string): string {
   const derived = given ? normalizeLogin(given) : email.replace(/@.*/, '').replace(/[^a-z0-9_.-]/g, '')
   return derived || 'admin'

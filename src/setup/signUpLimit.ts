@@ -1,9 +1,11 @@
-/** Keeps one address from filling the server with companies. Only those that were made count. */
+/** Limits how many companies one client address can create. Failed attempts do not count. */
 import { isRecent } from '../access/lockout.ts'
 import { Refusal } from '../http/refusal.ts'
 import { RATE_LIMIT_POLICY } from '../platform/inquiries/limits.ts'
 
-/** When each address has last made companies, the longest silent one first. */
+/**
+ * The times of recent sign-ups by address. The address without a sign-up for the longest time comes first.
+ */
 const signUps = new Map<string, number[]>()
 
 const recentFrom = (address: string): number[] => {

@@ -10,7 +10,7 @@ import { noteConfigured } from './configuration.ts'
 import { proposedFolder } from './folder.ts'
 import type { SetupStatus } from './types.ts'
 
-/** How far this installation is set up. Where somebody can work, nobody has to set anything up, whatever config.json says. */
+/** The state of the setup. If users can work here, no setup is needed, whatever config.json says. */
 export function getSetupStatus(): SetupStatus {
   const found = readDatabase()
   const { isConfigured, company, owner } = found
@@ -38,11 +38,11 @@ export function getSetupStatus(): SetupStatus {
 interface Found extends Installation {
   hasTables: boolean
   companyCount: number
-  /** The company that somebody has set up, and not only signed up. */
+  /** The company that went through the setup, and did not only sign up. */
   owner?: Pick<Company, 'id' | 'name' | 'email'>
 }
 
-/** What a database says that cannot be read, or that nothing has been written to. */
+/** For a database that is empty or cannot be read. */
 const NOTHING: Found = {
   isConfigured: false,
   hasCompany: false,

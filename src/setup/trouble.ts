@@ -4,7 +4,10 @@ const NOT_WRITABLE = 'لا يمكن الكتابة في هذا المجلد. ي�
 const DAMAGED = 'ملف قاعدة البيانات في هذا المجلد تالف أو ليس قاعدة بيانات. يرجى اختيار مجلد آخر.'
 const FULL = 'امتلأ القرص. يرجى إخلاء مساحة عليه أو اختيار مجلد على قرص آخر.'
 
-/** What somebody who has chosen a folder can do something about, by the code of the system or of the database. */
+/**
+ * Errors that the user can solve by choosing another folder or changing something, by the code of the system
+ * or the database.
+ */
 const KNOWN: Readonly<Record<string, string>> = {
   EACCES: NOT_WRITABLE,
   EPERM: NOT_WRITABLE,
@@ -18,7 +21,7 @@ const KNOWN: Readonly<Record<string, string>> = {
   SQLITE_BUSY: 'قاعدة البيانات في هذا المجلد مفتوحة في برنامج آخر. يرجى إغلاقه ثم إعادة المحاولة.',
 }
 
-/** Why a setup has failed, for the person who has to find another way. */
+/** The reason why a setup has failed, for the user. */
 export function inArabic(error: unknown): string {
   if (error instanceof Refusal) return error.message
   const { code = '', message } = error as Error & { code?: string }

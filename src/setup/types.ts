@@ -1,21 +1,23 @@
-/** What the pages of setup and sign-up send, and what they get back. */
+/** The requests of the setup and sign-up pages, and the answers to them. */
 import type { Installation } from '../access/installation.ts'
 import type { Company } from '../access/types.ts'
 import type { StorageDetails } from '../db/storageReport.ts'
 
 type Folders = 'defaultDataDir' | 'suggestedNewDataDir' | 'currentDataDir' | 'storageDetails'
 
-/** The answer of GET setup/status, with what the page may offer to whoever asks. Folders are told to who may choose them. */
+/** The answer of GET setup/status. It contains folders only for users who may choose them. */
 export interface SetupOffer extends Omit<SetupStatus, Folders>, Partial<Pick<SetupStatus, Folders>> {
-  /** Whether a setup would be taken from him. Once there is a company, that is so on the machine itself only. */
+  /**
+   * Whether this user may run a setup. Once there is a company, only its administrator and users at the
+   * machine itself may do so.
+   */
   maySetUp: boolean
-  /** Whether a forgotten password can be replaced by letter. */
+  /** Whether the server can mail a link for a forgotten password. */
   sendsMail: boolean
 }
 
-/** How far this installation has been set up. */
 export interface SetupStatus {
-  /** Whether somebody can work here. It is true exactly when all checks are. */
+  /** Whether users can work here. True exactly if all checks are true. */
   isConfigured: boolean
   needsSetup: boolean
   checks: {
@@ -35,11 +37,17 @@ export interface SetupStatus {
   appVersion: string
 }
 
-/** The answer of POST setup/validate-directory to `{ path }`; with `toOpen` it has to hold a company. */
+/**
+ * The answer of POST setup/validate-directory to `{ path }`. With `toOpen`, the folder has to contain a
+ * company.
+ */
 export interface ValidDirectory {
   valid: true
   normalizedPath: string
-  /** The company whose books lie there already. The setup can open it again, and puts no other one beside it. */
+  /**
+   * The company whose books are already in the folder. The setup can open it again, but adds no other company
+   * next to it.
+   */
   company?: { name: string }
 }
 
@@ -59,11 +67,11 @@ export interface FirstRunRequest {
   }
   storage?: { dataPath?: string }
   admin: { fullName: string; username: string; password: string; email?: string }
-  /** Adds the company to a folder that holds another one. */
+  /** Adds the company even if the folder contains another one. */
   force?: boolean
 }
 
-/** A new session and whose it is. The answer also sets the cookie, for as long as the session lives. */
+/** A new session and its user. The answer also sets the cookie, for the lifetime of the session. */
 interface SetupSession {
   success: true
   message: string
@@ -76,13 +84,13 @@ interface SetupSession {
 
 export interface FirstRunResult extends SetupSession {
   verified: true
-  /** Whether the folder held this company already, so that an earlier run has been completed. */
+  /** Whether the folder already contained this company, so that an earlier setup was completed. */
   recovered: boolean
 }
 
 /**
- * The body of POST setup/resume. `fullName` counts only where nobody can sign in any more. With a folder it means the
- * company there, which the server works for from then on.
+ * The body of POST setup/resume. With a folder, the server opens the company there, and works for it from
+ * then on. `fullName` is used only if no user can sign in any more.
  */
 export interface ResumeRequest {
   storage?: { dataPath: string }
@@ -103,7 +111,7 @@ export interface SignUpRequest {
   companyType?: string
   country?: string
   currency?: string
-  /** By its IANA or its Windows name. */
+  /** An IANA or Windows name. */
   timezone?: string
   phone?: string
   address?: string

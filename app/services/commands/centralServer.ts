@@ -1,7 +1,6 @@
 import { originOf } from '../../addresses.ts'
 import { type HostRequest, hostFetch, isAnswering } from '../hostFetch.ts'
 
-/** What the central server says, in the envelope of all its answers. */
 export interface Reply {
   ok: boolean
   success?: boolean
@@ -13,7 +12,10 @@ export interface Reply {
 
 const LONGEST_CHECK_MS = 3000
 
-/** Asks the maker's central server, whose address may change while the program runs. */
+/**
+ * Sends requests to the vendor's central server. Its address is read again for each request, because it can
+ * change while the program runs.
+ */
 export class CentralServer {
   readonly #configured: () => string
 
@@ -25,7 +27,7 @@ export class CentralServer {
     return this.#configured().replace(/\/+$/, '')
   }
 
-  /** Raises an error if there is no answer, or one that cannot be read. */
+  /** Rejects if there is no answer, or one that is no JSON. */
   async ask(path: string, request?: HostRequest): Promise<Reply> {
     const response = await hostFetch(this.#address + path, request)
     const answer: unknown = await response.json()

@@ -39,7 +39,7 @@ import { DesktopCentralClient, type OrderResult } from './client.ts'
 const server = await startServer()
 const home = appPaths().home
 
-/** A workstation of its own folder and fingerprint; all of them reach the company's database. */
+/** A workstation with its own folder and fingerprint. All workstations use the company's database. */
 function workstation(name: string, { isClient = false } = {}) {
   process.env.QORVELIUM_LOCAL_DB_DIR = join(home, name)
   const machine = {
@@ -75,7 +75,7 @@ const report = (commandId: string) => {
   return [status, errorMessage]
 }
 
-/** An order that was changed on its way, and signed with whatever key its sender had. */
+/** Replaces an order by a changed one that is signed with the given key. */
 function smuggle(commandId: string, changes: object, key: KeyObject = commandKeys.signingKey()): void {
   const order = centralDb.get<{ token: string }>(
     'SELECT signed_command_token AS token FROM company_remote_commands WHERE id = ?',
@@ -89,15 +89,15 @@ function smuggle(commandId: string, changes: object, key: KeyObject = commandKey
   )
 }
 
-describe('an order to give a user a new password', () => {
+describe('a remote password reset', () => {
   const { client, fingerprint } = workstation('host')
   const isOnline = () => queue('Nile-2027').hasActiveDevice
 
-  it('finds a workstation that an administrator has signed in at', async () => {
+  it('needs a workstation at which an administrator has signed in', async () => {
     assert.deepEqual(await client.pollRemoteCommands(), [])
     await client.companySignedIn(COMPANY, tokenOf(CLERK), server.url)
     await client.pollRemoteCommands()
-    assert.equal(isOnline(), false, 'Without the keys it could carry nothing out.')
+    assert.equal(isOnline(), false, 'A workstation without the keys cannot carry out orders.')
 
     await client.companySignedIn(COMPANY, tokenOf(ADMIN), server.url)
     await client.pollRemoteCommands()
@@ -109,10 +109,11 @@ describe('an order to give a user a new password', () => {
     assertPrivate(join(home, 'host', 'workstation-company.json'))
   })
 
-  it('is carried out once, by a workstation that has been started anew', async () => {
+  it('is carried out only once, even after a restart of the workstation', async () => {
     const token = signIn(CLERK)
     db.run("UPDATE users SET failed_login_attempts = 5, locked_until = '2099-01-01' WHERE id = ?", CLERK)
-    const [first, order] = [queue('نيل-٢٠٢٧-x1'), queue('Nile "2028"')]
+    const first = queue('نيل-٢٠٢٧-x1')
+    const order = queue('Nile "2028"')
     const { client: restarted } = workstation('host')
 
     const [done, ...others] = await restarted.pollRemoteCommands()
@@ -127,7 +128,7 @@ describe('an order to give a user a new password', () => {
 
     const hash = hashOf(CLERK)
     centralDb.run("UPDATE company_remote_commands SET status = 'DELIVERED' WHERE id = ?", order.commandId)
-    // Another workstation of the company meets what the first one has noted beside the users.
+    // Another workstation finds the first one's record in the company's database.
     for (const { client: any } of [workstation('host'), workstation('second')]) {
       await any.companySignedIn(COMPANY, signIn(ADMIN), server.url)
       const [again] = await any.processPendingRemoteCommands([
@@ -142,7 +143,7 @@ describe('an order to give a user a new password', () => {
     assert.deepEqual(report(order.commandId), ['APPLIED', null])
   })
 
-  it('changes nothing if it is forged, too old, for others or not to be followed', async () => {
+  it('changes nothing if it is forged, expired, meant for others or invalid', async () => {
     const { privateKey } = generateKeyPairSync('ed25519')
     const sealedFor = (commandId: string, password: string, targetUserId = CLERK) => {
       const purpose = { commandId, companyId: COMPANY, targetUserId, keyDerivationSalt: 'ab'.repeat(16) }
@@ -183,14 +184,14 @@ describe('an order to give a user a new password', () => {
     }
     assert.deepEqual([CLERK, ADMIN, OTHER_ADMIN].map(hashOf), before)
 
-    // A user who was entered anew in the company's own file is known there by his name.
+    // A user who was created again in the company's own file has another id there and is found by name.
     const { commandId } = queue('Wrong-2029')
     smuggle(commandId, sealedFor(commandId, 'Nile-2029', 'user_before'))
     await client.pollRemoteCommands()
     assert.ok(hasPassword('Nile-2029'))
   })
 
-  it('is left alone by a workstation that works with the database of another', async () => {
+  it('is ignored by a workstation that uses the database of another one', async () => {
     const { client: reader } = workstation('reader', { isClient: true })
     await reader.companySignedIn(COMPANY, tokenOf(ADMIN), server.url)
     const { commandId } = queue('Nile-2030')
@@ -198,7 +199,7 @@ describe('an order to give a user a new password', () => {
     assert.deepEqual(report(commandId), ['PENDING', null])
   })
 
-  it("follows the company's data to another folder", async () => {
+  it("is applied in the folder to which the company's data was moved", async () => {
     const moved = join(home, 'moved', 'qorvelium.db')
     mkdirSync(join(home, 'moved'))
     db.run('VACUUM INTO ?', moved)
@@ -216,7 +217,7 @@ describe('an order to give a user a new password', () => {
     assert.deepEqual([verifyPassword('Moved-2030', hash), hashOf(CLERK)], [true, before])
   })
 
-  it('is reported on only by workstations of the company', async () => {
+  it('accepts reports only from workstations of the company', async () => {
     const { commandId } = queue('Nile-2031')
     const told = (facts: object) =>
       server.api<OrderResult>(
@@ -246,7 +247,7 @@ describe('an order to give a user a new password', () => {
   })
 })
 
-it('the data of a deleted company goes from each workstation, and counts as gone only there', async () => {
+it('wipes a deleted company from each workstation, and counts only the workstations that confirm it', async () => {
   const stations = [workstation('first'), workstation('other')]
   const tombstone = { id: 'dtomb_1', company_id: COMPANY, company_name: 'النيل', affected_devices_count: 2 }
   const order = (deviceFingerprint?: string) =>
@@ -287,7 +288,7 @@ it('the data of a deleted company goes from each workstation, and counts as gone
     )
   assert.ok(other.localDatabase.getCompanyMeta(COMPANY))
 
-  // As long as the company is there, its deletion may have failed.
+  // While the company still exists on the server, its deletion may have failed.
   await first.client.pollRemoteCommands()
   assert.ok(first.localDatabase.getCompanyMeta(COMPANY))
   deleteCompanies(centralDb, [COMPANY])

@@ -13,18 +13,18 @@ import { WorkstationCompany } from './company.ts'
 import { describeCompany, type LocalCompanyInfo, type SyncResult, syncMetadata } from './metadata.ts'
 import { isProcessed, noteProcessed, resetPassword } from './passwordReset.ts'
 
-/** What the central server's client needs of the program around it. */
+/** The parts of the program that the client of the central server uses. */
 export interface Host {
   localDatabase: LocalDatabaseManager
   workstation: () => Workstation
   getCentralApiUrl: () => string
-  /** Whether this workstation works with the database of another one. */
+  /** Whether this workstation uses the database of another one. */
   isClientMode: () => boolean
-  /** The folder of the program's own settings. */
+  /** The folder for the program's settings. */
   folder: string
 }
 
-/** An order as the central server lists it. */
+/** An order in the list of the central server. */
 export interface PendingRecord {
   id?: string
   commandId?: string
@@ -33,12 +33,11 @@ export interface PendingRecord {
   signed_command_token?: string
 }
 
-/** What has become of one order. */
 export interface OrderResult {
   commandId: string
   success: boolean
   error?: string
-  /** It had been carried out before. */
+  /** The order had already been carried out. */
   replayed?: true
   updated?: true
   status?: 'APPLIED' | 'FAILED'
@@ -54,21 +53,24 @@ export interface Report {
   errorMessage?: string | null
 }
 
-/** What the central server says of a company that has been deleted. */
+/** The central server's answer for a deleted company. */
 export interface DeletionNotice {
   wipeLocalData?: unknown
   wipeCommand?: unknown
 }
 
-/** A fingerprint that stands for any workstation. */
+/** A fingerprint that matches every workstation. */
 const ANY_WORKSTATION = 'win_default_fingerprint'
 
-/** Speaks with the maker's central server for the company that works here. None of its operations ever rejects. */
+/**
+ * Connects the workstation's company with the vendor's central server: fetches remote orders, carries them
+ * out and reports on them. No method ever rejects.
+ */
 export class DesktopCentralClient {
   readonly #host: Host
   readonly #central: CentralServer
   readonly #company: WorkstationCompany
-  /** The order to wipe that this run has reported on: the server goes on repeating it. */
+  /** The last wipe order that this run has reported on. The server keeps repeating it. */
   #dealtWith: unknown
 
   constructor(host: Host) {
@@ -78,15 +80,18 @@ export class DesktopCentralClient {
   }
 
   /**
-   * Keeps the company whose people work here. The session opens the central server only where that is the server which
-   * has given it, and is shown to no other.
+   * Remembers the company that works here. The session token is sent to the central server only if that
+   * server has issued it.
    */
   async companySignedIn(companyId: string, token: string, serverUrl: string): Promise<void> {
     this.#company.remember(companyId)
     if (this.#central.isAt(serverUrl)) await this.#fetchKeys(token)
   }
 
-  /** Carries out what the central server has ordered. A workstation without a database of its own leaves that to others. */
+  /**
+   * Carries out the pending orders of the central server. A workstation that uses another one's database
+   * leaves them to that workstation.
+   */
   async pollRemoteCommands(): Promise<OrderResult[]> {
     const companyId = this.#company.id
     if (!companyId || this.#host.isClientMode()) return []
@@ -101,7 +106,7 @@ export class DesktopCentralClient {
         data?.commands ?? (reply as { commands?: unknown }).commands,
       )
     } catch {
-      // Offline; the next question follows in a few seconds.
+      // Offline. The next poll follows in a few seconds.
       return []
     }
   }
@@ -148,7 +153,10 @@ export class DesktopCentralClient {
     return { commandId, success: false, error }
   }
 
-  /** Nothing waits between the look for an earlier run and the record of this one, so no order is carried out twice. */
+  /**
+   * Nothing is awaited between the check for an earlier run and the record of this one, so that no order is
+   * carried out twice.
+   */
   async #carryOut(
     order: PasswordResetClaims,
     record: PendingRecord & { commandId: string },
@@ -184,7 +192,7 @@ export class DesktopCentralClient {
     }
   }
 
-  /** The company's file decides; the workstation's own only knows as much as it can. */
+  /** An error is only logged, because the record in the company's database is the decisive one. */
   #tryLocally<T>(work: (file: Connection) => T): T | undefined {
     try {
       return work(this.#host.localDatabase.init())
@@ -198,7 +206,7 @@ export class DesktopCentralClient {
     return this.acknowledgeCommand({ ...report, companyId: this.#company.id ?? '' })
   }
 
-  /** Tells the central server how an order has fared, with the proof that this workstation is one of the company's. */
+  /** Reports the outcome of an order, with a proof that this workstation belongs to the company. */
   async acknowledgeCommand(report: Report): Promise<void> {
     const { fingerprint, hostname } = this.#host.workstation()
     const { commandId, companyId, status, deviceFingerprint = fingerprint } = report
@@ -217,12 +225,12 @@ export class DesktopCentralClient {
     try {
       await this.#central.ask('/api/license/commands/ack', { method: 'POST', body })
     } catch (error) {
-      // The order is listed again, and then reported on again.
+      // The server lists the order again, and the report is then repeated.
       console.warn(`[RemoteCommands] No report on ${commandId}:`, (error as Error).message)
     }
   }
 
-  /** Wipes what this workstation keeps of a deleted company, if the order to do so is genuine. */
+  /** Deletes this workstation's copy of a deleted company, if the order to do so is genuine. */
   async processCompanyWipeOrder({ wipeLocalData, wipeCommand }: DeletionNotice): Promise<boolean> {
     const companyId = this.#company.id ?? ''
     const wipeToken = textOf(wipeCommand) || null
@@ -250,7 +258,10 @@ export class DesktopCentralClient {
     return false
   }
 
-  /** The claims of an order that the central server has signed for this workstation, or for all of them. */
+  /**
+   * Checks that the central server has signed an order, and that it is meant for this workstation or for all.
+   * Returns its claims.
+   */
   verifySignedToken(text: unknown): Verified {
     const key = readVerificationKey(this.#company.keys.verificationKey)
     if (!key) return { valid: false, error: 'No verification key' }
@@ -262,14 +273,14 @@ export class DesktopCentralClient {
     return order
   }
 
-  /** Brings the company's record and its people into the local database. */
+  /** Copies the company's record and its users into the local database. */
   async syncMetadata(token?: string | null): Promise<SyncResult> {
     const result = await syncMetadata(this.#central, this.#host.localDatabase, this.#company.id, token)
     if (result.success && token) await this.#fetchKeys(token)
     return result
   }
 
-  /** The company's administrators alone are given its keys; with anybody else those that are known stay. */
+  /** Only administrators of the company receive its keys. For other users, the known keys stay. */
   async #fetchKeys(token: string): Promise<void> {
     if (this.#host.isClientMode()) return
     try {

@@ -1,12 +1,12 @@
 import type { WorkstationKeys } from '../../../src/platform/orders/keys.ts'
 import { JsonFile } from '../jsonFile.ts'
 
-/** The company whose people work here, and what its orders are read with. */
+/** The company that works here, and the keys for its orders. */
 interface Kept extends Partial<WorkstationKeys> {
   companyId?: string
 }
 
-/** Remembers the workstation's company between runs, so that orders arrive before anybody has signed in. */
+/** Remembers the workstation's company between runs, so that orders are fetched before a user signs in. */
 export class WorkstationCompany {
   readonly #file: JsonFile<Kept>
   #kept: Kept
@@ -20,7 +20,7 @@ export class WorkstationCompany {
     return this.#kept.companyId
   }
 
-  /** The settings of the installation count before what the central server has sent. */
+  /** Environment variables take precedence over the keys that the central server has sent. */
   get keys(): Partial<WorkstationKeys> {
     const { QORVELIUM_RESET_SECRET, QORVELIUM_VERIFICATION_KEY } = process.env
     return {
@@ -29,7 +29,7 @@ export class WorkstationCompany {
     }
   }
 
-  /** The keys of one company are of no use to another. */
+  /** Another company needs other keys, so the old ones are dropped. */
   remember(companyId: string): void {
     if (companyId !== this.id) this.#keep({ companyId })
   }

@@ -15,7 +15,6 @@ export interface SyncResult {
   serverTime?: unknown
 }
 
-/** The company as pages are told of it. */
 export interface LocalCompanyInfo {
   companyId: string
   companyName?: string
@@ -30,7 +29,7 @@ const SUSPENDED: Readonly<Record<string, string>> = {
   USER_SUSPENDED: 'تم إيقاف حساب هذا المستخدم.',
 }
 
-/** Brings a company's record and its people from the central server into the local database. */
+/** Copies a company's record and its users from the central server into the local database. */
 export async function syncMetadata(
   central: CentralServer,
   localDatabase: LocalDatabaseManager,
@@ -66,7 +65,7 @@ function refusalOf({ code, message, error }: Reply): SyncResult {
     : { success: false, code: found, message: message || 'فشلت المزامنة مع الخادم المركزي.' }
 }
 
-/** What pages are told of a company, whether or not its record has been fetched yet. */
+/** Works without a cached record too, and then gives the default currency and time zone. */
 export const describeCompany = (companyId: string, known: CompanyMeta | undefined): LocalCompanyInfo => ({
   companyId,
   ...(known && { companyName: known.name, companyEmail: known.email, phone: known.phone }),

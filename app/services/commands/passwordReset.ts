@@ -11,7 +11,10 @@ const FAULTS = {
   ONE_KIND: 'POLICY_VIOLATION: يجب أن تحتوي كلمة المرور على أحرف وأرقام معاً.',
 }
 
-/** Gives the user of an order the password that it carries, and tells who that was. What fails changes nothing. */
+/**
+ * Gives the user of an order the password in it, and returns the user's id. If it throws, nothing has
+ * changed.
+ */
 export function resetPassword(order: PasswordResetClaims, secret: string | undefined): string {
   if (!secret) throw new Error('The installation has no reset secret.')
   const password = openPassword(order.encryptedPayload, secret, order)
@@ -28,7 +31,10 @@ export function resetPassword(order: PasswordResetClaims, secret: string | undef
   })
 }
 
-/** The user by id, else by name or mail address. Whoever is of no company, or of another one, is never meant. */
+/**
+ * Finds the user by id, then by name, then by mail address. Platform administrators and users of other
+ * companies are never found.
+ */
 function requireUser(file: Connection, order: PasswordResetClaims): string {
   const { companyId, targetUserId, targetUsername, targetUserEmail } = order
   const names = { id: targetUserId, username: targetUsername, email: targetUserEmail }
@@ -47,7 +53,7 @@ function requireUser(file: Connection, order: PasswordResetClaims): string {
   )
 }
 
-/** Whoever was locked out can sign in at once, and whoever was signed in has to do so again. */
+/** Also unlocks the account and ends the sessions of its user. */
 function setPassword(file: Connection, userId: string, hash: string): void {
   const { changes } = file.run(
     `UPDATE users SET password_hash = ?, failed_login_attempts = 0, locked_until = NULL, updated_at = datetime('now')

@@ -10,7 +10,7 @@ const machine = { fingerprint: 'f1', hostname: 'PC', machineGuid: 'guid', volume
 const open = (facts = {}) => new LocalDatabaseManager(() => ({ ...machine, ...facts }))
 const database = open()
 
-it('pages can read the local database, and do nothing else with it', () => {
+it('lets pages read the local database and nothing else', () => {
   const cases: [string, string, RegExp | undefined, RegExp | undefined][] = [
     ['get', ' select code, is_active from accounts where id = ?', undefined, undefined],
     ['all', 'SELECT 1;', /^Only single/, /^Multiple statement/],
@@ -34,7 +34,7 @@ it('pages can read the local database, and do nothing else with it', () => {
   })
 })
 
-it('a company and its people are exchanged as a whole', () => {
+it('replaces a company and its users as a whole', () => {
   const company = { id: 'c1', name: 'مؤسسة "النيل"', status: 'ACTIVE', phone: '1' }
   database.saveCompanyMeta(company)
   database.saveCompanyMeta({ ...company, phone: undefined, currency: 'EGP' })
@@ -59,7 +59,7 @@ it('a company and its people are exchanged as a whole', () => {
   ])
 })
 
-it('a wipe leaves only the orders that were carried out, or everything', () => {
+it('a wipe deletes everything except the record of processed orders, or nothing at all', () => {
   database.exec(`CREATE TABLE local_processed_commands (id TEXT); INSERT INTO local_processed_commands VALUES ('o');
     CREATE TRIGGER held BEFORE DELETE ON accounts BEGIN SELECT RAISE(ABORT, 'held'); END`)
   assert.equal(database.wipeCompanyAccountingData('c1'), false)
@@ -73,7 +73,7 @@ it('a wipe leaves only the orders that were carried out, or everything', () => {
   assert.equal(open().all('SELECT 1 FROM accounts').length, 12)
 })
 
-it('local entries move the balances when they are posted, and back when they are cancelled', () => {
+it('posting a local entry changes the balances, and cancelling it restores them', () => {
   const books = open()
   const balances = () =>
     books.all('SELECT balance FROM accounts WHERE id < ? ORDER BY id', 'acc_103').map((row) => row.balance)
@@ -92,7 +92,7 @@ it('local entries move the balances when they are posted, and back when they are
   assert.equal(books.get('SELECT 1 FROM journal_lines'), undefined)
 })
 
-it('a sealed value opens on its own machine only', () => {
+it('decrypts a value only on the machine that has encrypted it', () => {
   const sealed = database.encryptData('سر')
   assert.equal(open().decryptData(sealed).toString(), 'سر')
   assert.throws(() => open({ volumeSerial: 'OTHER' }).decryptData(sealed))

@@ -10,7 +10,6 @@ import { type Sealed, seal, unseal } from '../../../src/platform/orders/sealing.
 import { cancelJournalEntry, deleteJournalEntry, postJournalEntry } from './ledger.ts'
 import { SEED_ACCOUNTS, TABLES } from './schema.ts'
 
-/** What tells this machine from others. */
 export interface Workstation {
   fingerprint: string
   hostname: string
@@ -18,7 +17,7 @@ export interface Workstation {
   volumeSerial: string
 }
 
-/** A company as its last synchronisation left it. */
+/** A company as of its last synchronization. */
 export interface CompanyMeta {
   company_id: string
   name: string
@@ -49,12 +48,14 @@ export interface CachedUser {
   last_synced_at: string
 }
 
-/** A sealed value as text, each part in Base64. */
+/** An encrypted value, with each part in Base64. */
 export type SealedText = Record<keyof Sealed, string>
 
 const PRAGMAS = ['journal_mode = WAL', 'foreign_keys = ON', 'synchronous = NORMAL']
 
-/** What a key is made of begins with it, so that no other use of the same facts gives the same key. */
+/**
+ * A prefix for the input of the key derivation, so that no other use of the same facts gives the same key.
+ */
 const KEY_LABEL = 'WORKSTATION_CACHE_KEY:'
 
 const COMPANY_FIELDS = 'name email phone company_type currency timezone address tax_number'
@@ -62,12 +63,14 @@ const COMPANY_FIELDS = 'name email phone company_type currency timezone address 
   .concat('commercial_register', 'status', 'updated_at')
 const USER_FIELDS = 'id name username email phone status role_name role_code updated_at'.split(' ')
 
-/** Each table stands before those that it refers to. */
+/** The tables to empty, each before the tables that it references. */
 const WIPED = `local_company_meta local_users_cache sales_return_lines sales_returns purchase_return_lines
   purchase_returns payroll_records bom_items production_orders boms stock_moves products warehouses journal_lines
   journal_entries accounts suppliers expenses projects customers employees local_audit_trail`.split(/\s+/)
 
-/** The workstation's own small database. The desktop host alone opens it, when it is first needed. */
+/**
+ * The workstation's small local database. Only the desktop program uses it, and it is opened on first use.
+ */
 export class LocalDatabaseManager {
   dbPath = ''
   saltPath = ''
@@ -126,7 +129,7 @@ export class LocalDatabaseManager {
     return this.all('SELECT * FROM local_users_cache WHERE company_id = ? ORDER BY name', companyId)
   }
 
-  /** Who has several roles comes several times; the first one counts. */
+  /** A user with several roles appears several times. The first role is kept. */
   saveUsersCache(companyId: string | null | undefined, users: readonly Row[] | null | undefined): void {
     if (!companyId || !Array.isArray(users)) return
     const people = new Map<Value, Row>()
@@ -135,7 +138,7 @@ export class LocalDatabaseManager {
     this.#replace('local_users_cache', companyId, [...people.values()])
   }
 
-  /** All of a company's rows are exchanged, or none. */
+  /** Replaces all rows of a company in one transaction. */
   #replace(table: string, companyId: string, rows: readonly Row[]): void {
     this.init().transaction((file) => {
       file.run(`DELETE FROM ${identifier(table)} WHERE company_id = ?`, companyId)
@@ -150,7 +153,7 @@ export class LocalDatabaseManager {
     })
   }
 
-  /** Empties everything but the record of orders that were carried out. True only if nothing is left. */
+  /** Empties all tables except the record of processed orders. Returns true only if everything is deleted. */
   wipeCompanyAccountingData(companyId: string): boolean {
     try {
       const file = this.init()
@@ -169,7 +172,7 @@ export class LocalDatabaseManager {
   postJournalEntry = (id: string, userId = 'local_user') => postJournalEntry(this.init(), id, userId)
   cancelJournalEntry = (id: string, userId = 'local_user') => cancelJournalEntry(this.init(), id, userId)
 
-  /** A key that only this machine can make again; it is never written anywhere. */
+  /** The key is derived from the machine and a salt. It is never stored. */
   getOrCreateDerivedKey(): Buffer {
     if (!this.#key) {
       const { fingerprint, machineGuid, volumeSerial } = this.#workstation()
@@ -212,7 +215,7 @@ export class LocalDatabaseManager {
     return new Connection(this.dbPath, PRAGMAS)
   }
 
-  /** What was deleted would still stand in the log. */
+  /** Deleted rows would remain in the write-ahead log. */
   #forgetLog(file: Connection): void {
     try {
       file.checkpoint()
@@ -245,6 +248,6 @@ function saltIn(file: string): Buffer {
   return readFileSync(file)
 }
 
-/** Members that a record lacks are stored as nothing, not as the column's default. */
+/** Missing fields are stored as null, not as the default of their column. */
 const pick = (record: Row, fields: readonly string[]): Row =>
   Object.fromEntries(fields.map((field) => [field, record[field] ?? null]))

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Connection } from '../../../src/db/connection.ts'
 
-/** What is told of an entry of the workstation's own books once it has been changed. */
 export interface EntryAnswer {
   success: true
   message: string
@@ -19,7 +18,7 @@ interface Line {
   credit: number | null
 }
 
-/** How far the two sides may be apart. */
+/** Debit and credit may differ by this much. */
 const TOLERANCE = 0.001
 
 export function deleteJournalEntry(file: Connection, id: string): EntryAnswer {
@@ -37,7 +36,8 @@ export function postJournalEntry(file: Connection, id: string, userId: string): 
   if (entry.status === 'POSTED') throw new Error('هذا القيد مرحل بالفعل.')
   const lines = linesOf(file, id)
   if (lines.length < 2) throw new Error('القيد يجب أن يحتوي على طرفين على الأقل (مدين ودائن).')
-  const [debit, credit] = [total(lines, 'debit'), total(lines, 'credit')]
+  const debit = total(lines, 'debit')
+  const credit = total(lines, 'credit')
   if (Math.abs(debit - credit) > TOLERANCE)
     throw new Error(`القيد المحاسبي غير متوازن! إجمالي المدين: ${debit}، إجمالي الدائن: ${credit}`)
 

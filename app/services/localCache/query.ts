@@ -4,7 +4,7 @@ import type { LocalDatabaseManager } from './database.ts'
 const WRITING =
   /\b(INSERT|UPDATE|DELETE|DROP|ALTER|CREATE|REPLACE|TRUNCATE|ATTACH|DETACH|PRAGMA|VACUUM|REINDEX)\b/i
 
-/** What a page is refused before anything is sent. It runs inside pages, so it knows nothing of this module. */
+/** The first check of a page's query. `localDbQuery` checks it again, in more detail. */
 export function checkLocalDbQuery(method: unknown, sql: unknown): void {
   if (typeof sql !== 'string' || !/^\s*SELECT\b/i.test(sql) || sql.includes(';'))
     throw new Error('Only single-statement SELECT queries are permitted over localDbQuery.')
@@ -12,7 +12,7 @@ export function checkLocalDbQuery(method: unknown, sql: unknown): void {
     throw new Error("Only 'get' and 'all' query methods are permitted.")
 }
 
-/** Lets a page read the workstation's own database. The page's own check may have been left out. */
+/** Runs a page's query on the local database. Everything but a single SELECT is refused. */
 export function localDbQuery(
   database: LocalDatabaseManager,
   method: unknown,

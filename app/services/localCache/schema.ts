@@ -23,7 +23,7 @@ const returns = (side: 'sales' | 'purchase', party: 'customer' | 'supplier'): Ta
     cancellation_reason TEXT, ${CREATED}, ${UPDATED}`,
 })
 
-/** What is returned has a price where it was sold, and a cost alone where it was bought. */
+/** Lines of sales returns have a price and a cost, lines of purchase returns only a cost. */
 const returnLines = (side: 'sales' | 'purchase', worth: string, cost = ''): Table => ({
   name: `${side}_return_lines`,
   columns: `${ID}, return_id TEXT NOT NULL, original_line_id TEXT, product_id TEXT, description TEXT,
@@ -32,7 +32,7 @@ const returnLines = (side: 'sales' | 'purchase', worth: string, cost = ''): Tabl
     tax_rate REAL DEFAULT 0, tax_amount REAL DEFAULT 0, total_amount ${AMOUNT}, warehouse_id TEXT${cost}`,
 })
 
-/** The workstation's own tables, each after those that it refers to. */
+/** The local tables, each after the tables that it references. */
 export const TABLES: readonly Table[] = [
   {
     name: 'accounts',
