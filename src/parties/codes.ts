@@ -3,16 +3,18 @@ import type { PartyKind } from './kinds.ts'
 
 type Numbered = Pick<PartyKind, 'table' | 'codePrefix'>
 
-/** Codes differ by more than case and blanks. */
+/** Compares codes without regard to case and surrounding spaces. */
 export function isCodeTaken(companyId: string, { table }: Numbered, code: string): boolean {
   const same = `SELECT 1 FROM ${table} WHERE company_id = ? AND LOWER(TRIM(code)) = LOWER(?)`
   return db.get(same, companyId, code) !== undefined
 }
 
-/** The code after the highest running one. Where there is none yet, parties with codes of their own are counted. */
+/**
+ * The code after the highest existing one. If no code has the usual form, numbering starts after the number of parties.
+ */
 export function nextPartyCode(companyId: string, kind: Numbered): string {
   const { table, codePrefix } = kind
-  // Longer numbers are not exact, and nothing could be added to them.
+  // Numbers with more than 15 digits are not exact, so they are ignored.
   const given = db.get<{ count: number; highest: number | null }>(
     `SELECT COUNT(*) AS count, MAX(CASE WHEN code LIKE ? AND number NOT GLOB '*[^0-9]*' AND LENGTH(number) <= 15
        THEN CAST(number AS INTEGER) END) AS highest

@@ -4,7 +4,6 @@ import type { Row } from '../db/sql.ts'
 import { isForeignSupplierType } from '../ledger/chart/guaranteed.ts'
 import type { PartnerBalances } from '../ledger/fiscal/maps.ts'
 
-/** A customer or a supplier, as lists and forms show them. */
 export interface Party {
   id: string
   company_id: string
@@ -14,33 +13,32 @@ export interface Party {
   email: string
   tax_number: string
   address: string
-  /** What is open from the year that the company works in or, without any year, altogether. */
+  /** The balance in the viewed fiscal year, or over all years if the company has none. */
   balance: number
-  /** What is open altogether: owed by a customer, owed to a supplier. */
+  /** The balance over all years: owed by a customer, or to a supplier. */
   raw_balance: number
-  /** What there is to pay now: also what earlier years have left, until somebody has brought it into this one. */
+  /** The amount to pay now. Includes balances of earlier years until they are brought into the viewed one. */
   owed: number
   is_active: number
-  /** The account in the ledger. */
   account_id: string
   account_code: string
   account_name: string
   created_at: string
   updated_at: string
 
-  /** Of suppliers only. */
+  /** Suppliers only. */
   supplier_type?: 'LOCAL' | 'FOREIGN'
 
-  /** Of customers only, like all that follows. */
+  /** This field and the following ones exist for customers only. */
   sector?: 'LOCAL' | 'PRIVATE' | 'EXTERNAL' | 'GOVERNMENT'
   credit_limit?: number
-  /** Where payments in advance are kept, if there are any. */
+  /** The account for advance payments, if there is one. */
   advance_account_id?: string | null
   advance_account_code?: string | null
   advance_account_name?: string | null
 }
 
-/** All that customers and suppliers differ in. */
+/** How customers and suppliers differ. */
 export interface PartyKind {
   table: 'customers' | 'suppliers'
   holder: 'customer' | 'supplier'
@@ -49,20 +47,20 @@ export interface PartyKind {
   permission: 'sales.customer' | 'purchasing.supplier'
   idPrefix: string
   codePrefix: string
-  /** The accounts that a row names, as its columns begin. */
+  /** Prefixes of the columns that refer to ledger accounts. */
   accounts: readonly string[]
-  /** The column by which the chart parts them, and the value that is kept for what has been said. */
+  /** The column that decides the party's group in the chart of accounts. `groupOf` converts input to a stored value. */
   group: 'sector' | 'supplier_type'
   groupOf(said: unknown): string
-  /** What only this kind is asked. */
+  /** Columns that only this kind has. */
   ownValues?(data: Readonly<Record<string, unknown>>): Row
   yearBalances: keyof PartnerBalances
-  /** Whether an edit without a name leaves the name as it is. Otherwise the name is missed. */
+  /** Whether an edit with an empty name keeps the old one. Otherwise it is refused. */
   keepsNameWhenEmpty: boolean
   invoices: 'sales_invoices' | 'purchase_invoices'
-  /** The balances that must be nothing before a party can be deleted. */
+  /** The balances that must be zero before a party can be deleted. */
   settled: readonly ('raw_balance' | 'balance')[]
-  /** Tables whose rows go on without their party. */
+  /** Tables whose rows stay, without their party, when it is deleted. */
   losing: readonly string[]
   texts: {
     missing: string

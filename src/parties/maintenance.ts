@@ -19,7 +19,7 @@ import { isCodeTaken, nextPartyCode } from './codes.ts'
 import type { Party, PartyKind } from './kinds.ts'
 import { getParty } from './parties.ts'
 
-/** A party as a form sends it. What is missing was not on the form. */
+/** A party as sent by a form. Fields missing from the form are undefined. */
 export type PartyData = Readonly<Record<string, unknown>>
 
 const CONTACT = ['phone', 'email', 'tax_number', 'address'] as const
@@ -49,7 +49,7 @@ export function createParty(ctx: Ctx, kind: PartyKind, data: PartyData): Party {
   })
 }
 
-/** Changes what the form says. The code stays as it is. */
+/** Fields missing from the form keep their value. The code cannot be changed. */
 export function updateParty(ctx: Ctx, kind: PartyKind, id: string, data: PartyData): Party {
   const { companyId } = ctx
   const stored = approvedParty(ctx, kind, 'UPDATE', id)
@@ -59,14 +59,13 @@ export function updateParty(ctx: Ctx, kind: PartyKind, id: string, data: PartyDa
 
   return auditChange(ctx, actOn(kind, 'UPDATE', id), () => {
     updateRow(kind.table, id, { name, ...valuesOf(kind, data, stored) })
-    // The accounts take over the name, and their place in the chart follows the group.
+    // Renames the accounts, and moves them in the chart if the group has changed.
     ensureLinkedAccount(companyId, kind.holder, id)
     if (stored.advance_account_id) ensureCustomerAdvanceAccount(companyId, id)
     return getParty(companyId, kind, id) as Party
   })
 }
 
-/** What a form says, and what is stored where it says nothing. */
 function valuesOf(kind: PartyKind, data: PartyData, stored?: Party): Row {
   const { group, groupOf, ownValues } = kind
   return {
@@ -76,12 +75,12 @@ function valuesOf(kind: PartyKind, data: PartyData, stored?: Party): Row {
   }
 }
 
-/** Deletes a party without history. Its accounts go with it, unless there are entries on them. */
+/** Deletes a party without history, and its accounts if they have no entries. */
 export function deleteParty(ctx: Ctx, kind: PartyKind, id: string): { success: true } {
   const party = approvedParty(ctx, kind, 'DELETE', id)
   assertSettled(kind, party)
   db.transaction(() => {
-    // Recorded first, while there is still a name to record.
+    // Write the audit record first, while the name can still be read.
     record(ctx, kind, 'DELETE', id)
     db.run(`DELETE FROM ${kind.table} WHERE id = ?`, id)
     dropLinkedAccount(ctx.companyId, party.account_id)
@@ -90,11 +89,13 @@ export function deleteParty(ctx: Ctx, kind: PartyKind, id: string): { success: t
   return { success: true }
 }
 
-function assertSettled({ table, holder, invoices, settled, losing, texts }: PartyKind, party: Party): void {
+function assertSettled(kind: PartyKind, party: Party): void {
+  const { table, holder, invoices, texts } = kind
   if (db.get(`SELECT 1 FROM ${invoices} WHERE ${holder}_id = ?`, party.id)) throw new Refusal(texts.invoiced)
-  // What stays comes before what can be settled, or nobody could delete him after settling it.
-  if (isReferenced(db, table, party.id, losing)) throw new Refusal(texts.recorded)
-  const open = settled.map((balance) => party[balance]).find((balance) => Math.abs(balance) > 0.001)
+  // Check records before balances: otherwise a user would settle the balance first and only then learn that the party
+  // cannot be deleted at all.
+  if (isReferenced(db, table, party.id, kind.losing)) throw new Refusal(texts.recorded)
+  const open = kind.settled.map((balance) => party[balance]).find((balance) => Math.abs(balance) > 0.001)
   if (open) throw new Refusal(texts.unsettled(round(party.balance || open, 4)))
 }
 

@@ -35,7 +35,7 @@ const create = (kind: PartyKind, data: PartyData = {}) =>
 const parentCode = ({ account_id }: Party) =>
   getAccount(COMPANY, getAccount(COMPANY, account_id)?.parent_id)?.code
 
-/** Books an amount on the account of a party, as debit or as a negative credit. */
+/** Books an amount to the account of a party. A negative amount is a credit. */
 function move({ account_id }: Party, debit: number, date = '2026-03-01'): void {
   const other = ensureAllowedDiscountAccount(COMPANY).id
   const lines = [
@@ -45,19 +45,19 @@ function move({ account_id }: Party, debit: number, date = '2026-03-01'): void {
   createJournalEntry(ctx, { date, description: 'تسوية', status: 'POSTED', lines })
 }
 
-describe('codes', () => {
+describe('party codes', () => {
   const numberings: [existing: string[], next: string][] = [
     [[], '0001'],
     [['0007', '0012'], '0013'],
     [['9999'], '10000'],
     [['أ-1', 'أ-2', 'أ-3'], '0004'],
-    // Nothing can be added to a number of twenty digits.
+    // Numbers with twenty digits are ignored, because they cannot be incremented exactly.
     [['0003', '9'.repeat(20)], '0004'],
-    // Whoever types codes does not mind their case, and may leave a blank behind.
+    // Typed codes may be in lower case or end in a space.
     [['x12', '12 '], '0013'],
   ]
   for (const kind of KINDS) {
-    it(`of ${kind.table} go on from the highest running one`, () => {
+    it(`continue after the highest existing code of ${kind.table}`, () => {
       for (const [existing, next] of numberings) {
         db.run(`DELETE FROM ${kind.table}`)
         for (const code of existing) {
@@ -73,7 +73,7 @@ describe('codes', () => {
       }
     })
 
-    it(`of ${kind.table} are given once, whatever their case`, () => {
+    it(`are unique among ${kind.table}, regardless of case`, () => {
       const { code } = create(kind, { code: ' Vip-3 ' })
       assert.equal(code, 'Vip-3')
       assert.throws(() => create(kind, { code: 'VIP-3 ' }), { message: kind.texts.codeTaken('VIP-3') })
@@ -96,13 +96,13 @@ describe('the group of a party', () => {
     [SUPPLIERS, 'مورد خارجي', 'FOREIGN', '231001'],
   ]
   for (const [kind, said, stored, parent] of groups) {
-    it(`${said} is ${stored}, with the account below ${parent}`, () => {
+    it(`stores ${said} as ${stored} and places the account below ${parent}`, () => {
       const party = create(kind, { [kind.group]: said })
       assert.deepEqual([party[kind.group], parentCode(party)], [stored, parent])
     })
   }
 
-  it('takes the account along when it changes, and its code stays', () => {
+  it('moves the account when the group changes, but keeps its code', () => {
     for (const kind of KINDS) {
       const party = create(kind)
       const moved = updateParty(ctx, kind, party.id, { [kind.group]: 'EXTERNAL' })
@@ -113,8 +113,8 @@ describe('the group of a party', () => {
   })
 })
 
-describe('a form', () => {
-  it('changes what it says and leaves the rest', () => {
+describe('the form of a party', () => {
+  it('changes the submitted fields and keeps the others', () => {
     for (const kind of KINDS) {
       const { id } = create(kind, { phone: '0100', email: 'a@b.example', credit_limit: '500' })
       const changed = updateParty(ctx, kind, id, { phone: '', email: null, code: 'X', address: ' القاهرة ' })
@@ -125,7 +125,7 @@ describe('a form', () => {
     }
   })
 
-  it('names a supplier; a customer keeps his name', () => {
+  it('requires a name for suppliers, and keeps the old name of a customer if the new one is empty', () => {
     for (const kind of KINDS)
       assert.throws(() => create(kind, { name: ' ' }), { message: kind.texts.nameless })
     const [customer, supplier] = [create(CUSTOMERS), create(SUPPLIERS)]
@@ -136,14 +136,14 @@ describe('a form', () => {
     assert.equal(updateParty(ctx, SUPPLIERS, supplier.id, { name: 'النور' }).account_name, 'النور')
   })
 
-  it('gives a customer who pays in advance a second account, which follows his name', () => {
+  it('creates an advance account for a customer on request and renames it with the customer', () => {
     const customer = create(CUSTOMERS, { create_advance_account: true })
     assert.equal(customer.advance_account_code, '233001001')
     const { advance_account_name, account_name } = updateParty(ctx, CUSTOMERS, customer.id, { name: 'النور' })
     assert.deepEqual([account_name, advance_account_name], ['النور', 'دفعات مقدمة - النور'])
   })
 
-  it('reaches nobody of another company', () => {
+  it('cannot read or change parties of another company', () => {
     for (const kind of KINDS) {
       const { id } = createParty(ctxOf('user_delta_admin'), kind, { name: 'الدلتا' })
       assert.equal(getParty(COMPANY, kind, id), undefined)
@@ -154,8 +154,8 @@ describe('a form', () => {
   })
 })
 
-describe('lists', () => {
-  it('show what is open from the year in effect beside what is open altogether', () => {
+describe('the list of parties', () => {
+  it('shows the balance of the viewed fiscal year and the balance over all years', () => {
     const [customer, supplier] = [create(CUSTOMERS), create(SUPPLIERS)]
     const balances = () =>
       KINDS.flatMap((kind) => getParties(COMPANY, kind)).flatMap(({ balance, raw_balance }) => [
@@ -176,7 +176,7 @@ describe('lists', () => {
     assert.deepEqual(balances(), [500, 500, 800, 800])
   })
 
-  it('give an account to whoever has none', () => {
+  it('creates missing accounts', () => {
     for (const kind of KINDS) {
       insertRow(kind.table, { id: 'old', company_id: COMPANY, code: 'A', name: 'قديم' })
       const [listed] = getParties(COMPANY, kind)
@@ -185,7 +185,7 @@ describe('lists', () => {
     }
   })
 
-  it('find a part of the name, the codes, the phone number or the group', () => {
+  it('searches in name, codes, phone number and group', () => {
     const found = (search: string) => getParties(COMPANY, CUSTOMERS, search).map(({ name }) => name)
     create(CUSTOMERS, { name: 'Delta', phone: '0123' })
     create(CUSTOMERS, { name: 'النيل', sector: 'GOVERNMENT', create_advance_account: true })
@@ -202,8 +202,8 @@ describe('lists', () => {
   })
 })
 
-describe('deletion', () => {
-  it('takes the accounts along, and their codes are not given again', () => {
+describe('deleting a party', () => {
+  it('deletes its accounts and does not reuse their codes', () => {
     const customer = create(CUSTOMERS, { sector: 'GOVERNMENT', create_advance_account: true })
     const supplier = create(SUPPLIERS)
     deleteParty(ctx, CUSTOMERS, customer.id)
@@ -220,7 +220,7 @@ describe('deletion', () => {
     ])
   })
 
-  it('leaves an account that has entries in the chart', () => {
+  it('keeps accounts that have entries', () => {
     openYear()
     for (const kind of KINDS) {
       const party = create(kind)
@@ -232,7 +232,7 @@ describe('deletion', () => {
     assertBooksAgree()
   })
 
-  it('is refused as long as anything speaks of the party', () => {
+  it('is refused while invoices, vouchers or a balance exist', () => {
     openYear()
     for (const kind of KINDS) {
       const { texts, holder } = kind
@@ -267,7 +267,7 @@ describe('deletion', () => {
     }
   })
 
-  it('of a supplier is refused for what is open from this year, even if it is settled altogether', () => {
+  it('is refused for a supplier with a balance in the current year, even if the total balance is zero', () => {
     openYear()
     const supplier = create(SUPPLIERS)
     move(supplier, -800)
@@ -276,7 +276,7 @@ describe('deletion', () => {
   })
 })
 
-it('suppliers and their accounts find each other again', () => {
+it('repairs suppliers without a valid account and creates suppliers for unused accounts', () => {
   const [kept, moved, lost] = ['أ', 'ب', 'ج'].map((name) => create(SUPPLIERS, { name }))
   const parent = ensureAccount(COMPANY, '231001')
   updateRow('accounts', moved?.account_id ?? '', { parent_id: parent.id })

@@ -8,7 +8,7 @@ import { getEffectiveFiscalYear } from '../ledger/fiscal/context.ts'
 import { computePartnerBalancesForFy } from '../ledger/fiscal/maps.ts'
 import type { Party, PartyKind } from './kinds.ts'
 
-/** All customers or all suppliers, the latest first, or those in whose row a text is found. */
+/** All customers or suppliers, the latest first, optionally only those that contain a text. */
 export function getParties(companyId: string, kind: PartyKind, search?: string): Party[] {
   const columns = ['party.name', 'party.code', 'party.phone', `party.${kind.group}`]
   const codes = kind.accounts.map((account) => `${account}.code`)
@@ -21,7 +21,7 @@ export function getParty(companyId: string, kind: PartyKind, id: string): Party 
   return withBalances(companyId, kind, found, found[0]?.account_id)[0]
 }
 
-/** What `balance` of a party says, for those who ask for nothing else. */
+/** The `balance` of a single party, without computing its other figures. */
 export function balanceOf(companyId: string, kind: PartyKind, id: string): number | undefined {
   const [party] = findParties(companyId, kind, { sql: 'party.id = ?', params: [id] })
   const year = party && getEffectiveFiscalYear(companyId)
@@ -30,7 +30,7 @@ export function balanceOf(companyId: string, kind: PartyKind, id: string): numbe
     : party?.balance
 }
 
-/** A party that has no account yet gets it when it is first looked at. */
+/** Creates the ledger account of a party that has none yet. */
 function findParties(companyId: string, kind: PartyKind, condition?: SqlClause): Party[] {
   const found = readParties(companyId, kind, condition)
   const unlinked = found.filter(({ account_id }) => !account_id)

@@ -10,8 +10,8 @@ import { nextPartyCode } from './codes.ts'
 import { SUPPLIERS } from './kinds.ts'
 
 /**
- * Gives suppliers whose account is missing or in the wrong place their own, and makes suppliers of the accounts among
- * theirs that are nobody's; in one company or in all.
+ * Gives each supplier without an account, or with one in the wrong group, its own account. Also creates suppliers for
+ * accounts in the supplier groups that belong to none. Works on one company or on all.
  */
 export function repairSupplierAccountingLinks(companyId?: string) {
   const companies = companyId ? [{ id: companyId }] : db.all<{ id: string }>('SELECT id FROM companies')

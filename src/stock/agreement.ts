@@ -7,7 +7,9 @@ import { isWorthAnEntry } from './fractions.ts'
 import type { Warehouse } from './warehouses/warehouses.ts'
 import { COST_IN_YEAR } from './yearCosts.ts'
 
-/** Whose goods are meant: without a year those of all, without a warehouse those in every one. */
+/* Checks for reports that the stock is worth what its inventory accounts say. `settlement.ts` keeps both equal. */
+
+/** Without `yearId` the stock of all years, without `warehouse` that of all warehouses. */
 export interface Shelves {
   companyId: string
   yearId?: string
@@ -20,9 +22,9 @@ export interface Agreement {
 }
 
 /**
- * Whether the goods on some shelves are worth what their inventory accounts say. Each shelf is rounded by itself, as it has
- * been booked, and what still waits to be worth an entry is no difference. Nor is what else has been rounded meanwhile, so
- * many times to the smallest unit.
+ * Compares the value of the stock with the balance of its inventory accounts (`booked`), for reports. The value is
+ * rounded for each product and warehouse, as when it was booked. Small differences that still wait for an entry
+ * (`fractions.ts`) don't count. `roundings` allows for as many further roundings of one smallest currency unit.
  */
 export function agreementOf(shelves: Shelves, booked: number, roundings = 0): Agreement {
   const decimals = bookDecimals(shelves.companyId)

@@ -22,7 +22,7 @@ import { getProductWarehouseStock } from './warehouses/stock.ts'
 import { transferStock } from './warehouses/transfers.ts'
 
 const STEPS = 500
-/** The company counts in dinars of a thousand fils. */
+/** The currency of the company has three decimals, like the dinar. */
 const DECIMALS = 3
 const ctx = ctxOf()
 
@@ -43,7 +43,7 @@ const inAnyOrder = () => (random(2) ? warehouses : warehouses.toReversed()) as [
 const anyDay = (): string => `2026-0${1 + random(9)}-${10 + random(19)}`
 const anyQuantity = (): number => (1 + random(4000)) / 8
 
-/** Moves one product in one warehouse on any day, also before days that have been counted already. */
+/** Moves a random product on a random day, which may lie before an existing count. */
 const move = (type: string) => () =>
   createStockMove(ctx, {
     type,
@@ -53,7 +53,7 @@ const move = (type: string) => () =>
     date: anyDay(),
   })
 
-/** Moves a part of everything that a warehouse has to the other one. */
+/** Transfers half of all products in one warehouse to the other. */
 function transfer(): void {
   const [from, to] = inAnyOrder()
   const items = products
@@ -66,7 +66,7 @@ function transfer(): void {
     transferStock(ctx, { fromWarehouseId: from, toWarehouseId: to, items, date: anyDay() })
 }
 
-/** What each kind of document does to the stock of its source and of its destination. */
+/** The direction in which each document type changes the stock of its source and destination. */
 const DOCUMENTS = {
   RECEIPT: [0, 1],
   FG_RECEIPT: [0, 1],
@@ -79,7 +79,7 @@ const DOCUMENTS = {
 } as const satisfies Record<DocumentType, readonly [source: number, destination: number]>
 const KINDS = Object.keys(DOCUMENTS) as (keyof typeof DOCUMENTS)[]
 
-/** What documents have put into each warehouse in money, less what they have taken out. */
+/** The value that documents have added to each warehouse. */
 const worth = new Map(warehouses.map((id) => [id, 0]))
 const posted: { id: string; values: [warehouseId: string, value: number][] }[] = []
 
@@ -87,7 +87,7 @@ function enter(values: [warehouseId: string, value: number][]): void {
   for (const [id, value] of values) worth.set(id, round((worth.get(id) ?? 0) + value, DECIMALS))
 }
 
-/** Posts a document of any kind over one product. What it takes must be there. */
+/** Posts a document of a random type for one product, within the available quantity. */
 function writeDocument(documentDate: string): void {
   const [docType, productId, [from, to]] = [pick(KINDS), pick(products), inAnyOrder()]
   const [atSource, atDestination] = DOCUMENTS[docType]
@@ -120,8 +120,7 @@ function reverseAny(): void {
 }
 
 /**
- * What counts have found anew, since something was dated before them, until they were taken back, and what goods have gained
- * by other costs.
+ * Amounts that were booked in addition to the documents: corrected count results and differences from changed costs.
  */
 const bookedBeside = (accountId: string | null | undefined): number =>
   db.get<{ value: number }>(
@@ -142,7 +141,7 @@ function assertWorth(after: string): void {
   }
 }
 
-it('keeps in the inventory accounts what the goods are worth', () => {
+it('keeps the inventory accounts equal to the value of the stock after random documents', () => {
   for (let step = 0; step < STEPS; step++) {
     writeDocument(`2026-01-${10 + Math.floor((step * 20) / STEPS)}`)
     const goods = db.get<{ value: number }>('SELECT SUM(stock_quantity * cost_price) AS value FROM products')
@@ -168,8 +167,8 @@ const daysKept = () =>
      ORDER BY product_id, warehouse_id, day`,
   )
 
-it('keeps in products and warehouses what all moves have left of them', () => {
-  // Goods may leave before they have come, so that every act finds something to do.
+it('keeps products, warehouses and daily balances equal to the sum of all moves after random actions', () => {
+  // Allow negative stock, so that every random action can be carried out.
   settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
   for (let step = 1; step <= STEPS; step++) {
     const [name, act] = pick(ACTS)

@@ -19,12 +19,18 @@ import { shelfInYear, stockOfYear } from './reading.ts'
 import { type CostAuthor, causeOf, watchGoods } from './settlement.ts'
 
 /*
- * The only way to another cost of a product; its creation sets the first one. Each year has costs of its own, and goods
- * change that of the year of their day. All of it belongs into the transaction of what changes the cost, at whose end
- * `settlement.ts` brings the ledger to what the goods are worth then.
+ * The only module that changes the cost of a product after its creation. The cost is a weighted average, kept for each
+ * fiscal year in `product_costs`; `products.cost_price` repeats that of the active year.
+ *
+ * Documents don't compute costs: they write stock moves, and at the end of the transaction `reckonMovedGoods` derives
+ * the new cost from these moves (`costByMoves.ts`). `settlement.ts` calls it and then books what the new cost changes
+ * in the value of the stock. Call the functions of this module inside the transaction that causes the change.
  */
 
-/** Whoever turns to another year finds its products at what they cost in it, and leaves those of the old one as they are. */
+/**
+ * When a company switches its active fiscal year, show the products at the costs of the new year. The costs of the old
+ * year stay as they are.
+ */
 onYearTurn(({ from, to }) => {
   for (const year of [from, to]) if (year) keepCosts(year)
   if (!to) return
@@ -41,14 +47,16 @@ onYearTurn(({ from, to }) => {
 
 export interface GoodsPlace {
   productId: string
-  /** A day of the year that is meant. */
+  /** Any day of the fiscal year whose stock is meant. */
   date: string
 }
 
 /**
- * Gives a product the cost that it has by its moves: what was taken back counts as never written, and what has been sold since
- * takes its share of the difference. What production has taken carries its own along, to the goods that are made of it and on
- * to whatever is made of those.
+ * Sets the cost of a product to what follows from all its moves of the year. Documents that were reversed count as
+ * never written.
+ *
+ * If production has taken goods at a cost that turns out to be wrong, its orders are repriced. That can change the cost
+ * of what they have made, which is then recomputed in the same way.
  */
 export function reckonCost(ctx: Ctx, goods: GoodsPlace): void {
   const { companyId } = ctx
@@ -66,21 +74,24 @@ export function reckonCost(ctx: Ctx, goods: GoodsPlace): void {
   }
 }
 
-/** Goods that a workshop makes of themselves, on days that go in a circle, would never come to an end. */
+/** Stops the loop if products are made of each other in a circle, whose costs would never settle. */
 const MOST_VISITS = 50
 
 type PriceIssues = (ctx: Ctx, issues: readonly MispricedIssue[]) => Iterable<GoodsPlace>
 
 let priceIssues: PriceIssues = () => []
 
-/** Production stands above the stock. It lets its orders pay what their materials cost, and says whose cost follows from that. */
+/**
+ * Manufacturing depends on stock, not the other way round, so it registers here how its orders are repriced. The
+ * callback returns the products whose cost may change because of that.
+ */
 export function registerProduction(pricing: PriceIssues): void {
   priceIssues = pricing
 }
 
 const MOVERS = {}
 
-/** The request that moves the goods of each company in the open transaction. */
+/** The latest request that has moved goods in the open transaction, by company. */
 const movers = () =>
   db.throughout(
     MOVERS,
@@ -88,12 +99,12 @@ const movers = () =>
     () => {},
   )
 
-/** Called for every move, so that `reckonMovedGoods` knows in whose name costs change. */
+/** Called for every move, so that `reckonMovedGoods` can record cost changes under the right user. */
 export const noteMover = (ctx: Ctx): unknown => movers().set(ctx.companyId, ctx)
 
 /**
- * At the end of a transaction, gives each product that it has moved the cost that follows from its moves. `row` is the latest
- * row of `stock_moves` from before.
+ * Recomputes the cost of every product that the transaction has moved. Called once at its end; `row` is the latest row
+ * of `stock_moves` from before the transaction.
  */
 export function reckonMovedGoods(row: number): void {
   for (const ctx of movers().values()) {
@@ -105,24 +116,27 @@ export function reckonMovedGoods(row: number): void {
       if (now !== undefined) takeCost(ctx, { productId, yearId }, { before: shelf.cost, now })
       return now === undefined
     })
-    // Last, because they may change the cost of the others, which can be made of them.
+    // These go last: repricing production can change the cost of the products above, if they are made of these.
     for (const { productId, day: date } of others) reckonCost(ctx, { productId, date })
   }
 }
 
-/** Bills go by what their materials cost in the active year. */
+/**
+ * Applies a recomputed cost. Bills of materials use the costs of the active year, so they follow only if that one
+ * changes.
+ */
 function takeCost(ctx: Ctx, place: CostPlace, { before, now }: { before: number; now: number }): void {
   if (now !== before && changeCost(ctx, place, now) && isOther(now, before))
     passCostOn(ctx, place.productId, 'postPurchaseInvoice')
 }
 
-/** Gives a product the cost that a user says, in the year that the company works in. */
+/** Sets the cost that a user has entered, in the active fiscal year. */
 export function setProductCost(ctx: Ctx, productId: string, unitCost: number): void {
   const { cost_price } = findOwned<Product>('products', ctx.companyId, productId) as Product
   if (cost_price === unitCost) return
   const yearId = activeYearId(ctx)
   changeCost(ctx, { productId, yearId }, unitCost)
-  // Whatever comes to light of earlier goods changes nothing of what somebody has said since.
+  // Later corrections of moves written before now no longer change the cost: the user's figure replaces it.
   db.run(
     `UPDATE product_costs SET said_cost = cost_price, said_since = (SELECT IFNULL(MAX(rowid), 0) FROM stock_moves)
      WHERE product_id = ? AND fiscal_year_id = ?`,
@@ -133,8 +147,8 @@ export function setProductCost(ctx: Ctx, productId: string, unitCost: number): v
 }
 
 /**
- * Gives a product the cost that its bill of materials says, if there is nothing of it: what lies on a shelf keeps what it has
- * cost. What is made of it keeps its own.
+ * Sets the cost of a manufactured product to that of its bill of materials, if none is in stock. Goods in stock keep
+ * their cost. Returns the changed fields, or undefined if nothing was changed.
  */
 export function setMadeCost(
   author: CostAuthor,
@@ -147,7 +161,7 @@ export function setMadeCost(
   return costsOf(product, unitCost)
 }
 
-/** What a piece of a product costs, and with it a pack. */
+/** The cost fields of a product: per piece and per pack. */
 const costsOf = ({ company_id, pieces_per_pack }: Product, cost_price: number): Partial<Product> => ({
   cost_price,
   ...(pieces_per_pack > 1 && {
@@ -156,8 +170,8 @@ const costsOf = ({ company_id, pieces_per_pack }: Product, cost_price: number): 
 })
 
 /**
- * Whether any year has left some of a product: the next one opens with it, at what it has cost. Years and warehouses that
- * make up for each other leave nothing in all, and yet their shelves are not empty.
+ * Whether any fiscal year has a balance of a product, since the next year opens with these goods at their cost.
+ * Balances of several years or warehouses can add up to zero, so the total alone does not tell.
  */
 export const isOnShelf = ({ company_id, id, stock_quantity }: Product): boolean =>
   !isNothing(stock_quantity) ||
@@ -165,7 +179,7 @@ export const isOnShelf = ({ company_id, id, stock_quantity }: Product): boolean 
     ({ quantity }) => !isNothing(quantity),
   )
 
-/** What products cost now, they go on to cost in a year that has had nothing to do with them yet. */
+/** Copies the current costs to a year that has none yet, so that later changes in another year don't affect it. */
 const keepCosts = ({ id, company_id }: FiscalYear) =>
   db.run(
     `INSERT INTO product_costs (company_id, fiscal_year_id, product_id, cost_price)
@@ -174,7 +188,7 @@ const keepCosts = ({ id, company_id }: FiscalYear) =>
     company_id,
   )
 
-/** The same for a product whose first goods come to a year or leave it. */
+/** The same for a single product, when its first move is written into a year. */
 export const keepCost = (yearId: string, productId: string) =>
   db.run(
     `INSERT INTO product_costs (company_id, fiscal_year_id, product_id, cost_price)
@@ -183,7 +197,7 @@ export const keepCost = (yearId: string, productId: string) =>
     productId,
   )
 
-/** Gives a product the cost that it has in a year by its moves, once some have gone to another one or come from there. */
+/** Recomputes a product's cost after moves have been assigned to another fiscal year, without repricing production. */
 export function reckonCostIn(author: CostAuthor, place: CostPlace): void {
   const { companyId } = author
   const { productId, yearId } = place
@@ -202,7 +216,10 @@ interface CostPlace {
   yearId: string | undefined
 }
 
-/** For a late move that changes the difference of a later count: that difference is valued at the cost which the count says. */
+/**
+ * A back-dated move changes the difference that a later count has found. That difference is valued at the cost of the
+ * count, so `saved_on_unsold` takes up the gap to the current cost.
+ */
 export const addSavedOnUnsold = (yearId: string | undefined, productId: string, amount: number): unknown =>
   db.run(
     `UPDATE product_costs SET saved_on_unsold = IFNULL(saved_on_unsold, 0) + ?
@@ -212,7 +229,7 @@ export const addSavedOnUnsold = (yearId: string | undefined, productId: string, 
     yearId,
   )
 
-/** Keeps how much less the goods that left without a sale have cost than their moves say. */
+/** Stores by how much the cost of goods that left without a sale is lower than their moves say. */
 function setSavedOnUnsold(author: CostAuthor, { productId, yearId }: CostPlace, amount: number): void {
   watchGoods({ ...causeOf(author), yearId }, productId)
   db.run(
@@ -223,7 +240,7 @@ function setSavedOnUnsold(author: CostAuthor, { productId, yearId }: CostPlace, 
   )
 }
 
-/** Tells whether the product is shown at that cost from now on. */
+/** Returns whether `products.cost_price`, the cost shown to users, has changed along with it. */
 function changeCost(author: CostAuthor, { productId, yearId }: CostPlace, cost_price: number): boolean {
   watchGoods({ ...causeOf(author), yearId }, productId)
   if (yearId)
@@ -241,7 +258,10 @@ function changeCost(author: CostAuthor, { productId, yearId }: CostPlace, cost_p
   return isShown
 }
 
-/** A product of which nobody knows yet what it costs in the active year is shown at the first cost that there is. */
+/**
+ * Besides the active year's cost, `products.cost_price` shows that of any other year as long as the active year has
+ * none.
+ */
 const showsCost = (activeId: string | undefined, { productId, yearId }: CostPlace): boolean =>
   yearId === activeId ||
   db.get(

@@ -9,61 +9,74 @@ import { isMadeHere } from './products/madeCosts.ts'
 import { isNothing } from './products/places.ts'
 import { quantityOn, type Shelf, shelfInYear } from './reading.ts'
 
+/*
+ * Computes what one unit of a product costs in a fiscal year: the weighted average that follows from the year's stock
+ * moves, replayed in the order of their dates.
+ *
+ * - Purchases, opening stock, receipts and finished goods come at a cost of their own and change the average
+ *   (`bringsCost`). All other moves use the average of their day.
+ * - Reversed or returned goods count as never moved (`sharesLeft`).
+ * - A cost that a user has entered starts a new average (`saidCost`).
+ *
+ * `costsByMoves` replays the whole year. `costWith` avoids that in the usual case, where the latest moves only add to
+ * what is there. Nothing is written here; `cost.ts` stores the results.
+ */
+
 const SALE = 'SALES_INVOICE'
 const CORRECTION = `${SALE}_EDIT`
 
-/** A cost is as exact as it has to be for a thousand cheap pieces in a pack. */
+/** Costs keep more decimals than amounts, so that a pack of a thousand cheap pieces is still valued exactly. */
 export const COST_DECIMALS = 8
 
 /**
- * Marks an issue for production that an earlier version has priced by other rules. What is left on the shelf has borne the
- * difference since then.
+ * Value of `stock_moves.is_cost_said` for issues to production that an earlier version has priced by other rules. They
+ * keep their recorded cost, and the goods left in stock bear the difference.
  */
 export const PRICED_BEFORE = 2
 
 interface StoredMove {
   id: string
   day: string
-  /** Its place in the day, and its own row. */
+  /** `place` sorts the moves of a day. It differs from `row` if the move takes the position of an earlier one. */
   place: number
   row: number
   kind: string
   document: string | null
   change: number
   unitCost: number | null
-  /** The move that it takes back. */
+  /** The id of the move that this one reverses. */
   undoes: string | null
-  /** Whether a user has said what its goods cost, or `PRICED_BEFORE`. Only earlier versions have left it out. */
+  /** 1 if a user has entered the cost, or `PRICED_BEFORE`. Null in moves of earlier versions. */
   isSaid: number | null
 }
 
 interface CostedMove extends Pick<StoredMove, 'id' | 'day' | 'row' | 'document' | 'change'> {
   unitCost: number
-  /** The production order that has taken its goods, at what they cost on their day. */
+  /** The production order that has taken the goods at the average cost of the day. */
   takenBy: string | null
-  /** Whether its goods come at a cost of their own. All others come or go at what there is costs. */
+  /** Arrives at a cost of its own, such as a purchase price, and changes the average. */
   bringsCost: boolean
-  /** Whether it takes goods away at a cost of their own, such as that at which they had come. */
+  /** Leaves at a cost of its own, such as the one at which it had arrived, and changes the average. */
   takesCost: boolean
-  /** The document whose goods it takes back. */
+  /** The document, or the production move, that this move reverses. */
   undone: string | null | undefined
-  /** Whether a warehouse document, a count or a manual move has moved its goods at the cost of then. */
+  /** Moved by a warehouse document, a count or a manual move, valued at the average of that time. */
   isUnsold: boolean
 }
 
 interface ReckonedCost {
   cost: number
   mispriced: MispricedIssue[]
-  /** As `product_costs` keeps it. */
+  /** As in `product_costs`. */
   savedOnUnsold: number
 }
 
-/** What a piece of a product costs by its moves, or what it had cost when a document moved it first. */
+/** The unit cost by all moves of the year or, given `before`, the cost at the first move of that document. */
 export const costByMoves = (...asked: Parameters<typeof costsByMoves>): number => costsByMoves(...asked).cost
 
 /**
- * What a piece of a product costs by all that has happened to it in a year, in the order of its days: as if nothing that was
- * taken back had ever been written. Nothing where no goods tell.
+ * Replays the moves of a product in a fiscal year. A cost of 0 means that no move says what the product costs. Besides
+ * the cost, the result lists issues to production that were recorded at another cost than they have now.
  */
 export function costsByMoves(
   companyId: string,
@@ -87,14 +100,13 @@ export function costsByMoves(
     if (change > 0 && move.isUnsold) savedOnUnsold += change * (cost - move.unitCost)
     held += change
   }
-  const [earlier, later] = [true, false].map((isSaid) =>
-    moves.filter(({ row }) => row <= said.since === isSaid),
-  ) as [CostedMove[], CostedMove[]]
+  const earlier = moves.filter(({ row }) => row <= said.since)
+  const later = moves.filter(({ row }) => row > said.since)
   const costOnly = (cost: number): ReckonedCost => ({ cost, mispriced: [], savedOnUnsold: 0 })
   if (before && earlier.some(({ document }) => document === before)) return costOnly(0)
   earlier.forEach(follow)
   savedOnUnsold += issues.savedOnUnsold(cost)
-  // A cost that a user has said holds from here on, and production keeps the prices of what it took before.
+  // The user's cost applies to later moves only. Issues from before it are not repriced.
   issues = new IssuePrices()
   cost = said.cost
   for (const move of later) {
@@ -109,7 +121,7 @@ export function costsByMoves(
   }
 }
 
-/** What a piece costs after a move. */
+/** The average unit cost after a move. */
 function costAfter(
   { unitCost, bringsCost, takesCost }: CostedMove,
   change: number,
@@ -119,27 +131,27 @@ function costAfter(
   const isAveraged = change > 0 ? bringsCost || isFirst : takesCost && round(held + change, 4) > 0
   if (!isAveraged) return cost
   const average = round(averageCost(round(held, 4), cost, change, unitCost), COST_DECIMALS)
-  // A part of the goods cannot take along more than all of them are worth.
+  // Rounding or corrections can make the goods that leave worth more than the whole stock. Keep the cost then.
   return average < 0 ? cost : average
 }
 
-/** What a transaction has moved of a product in a year. */
+/** The moves of one product in one fiscal year that a transaction has written. */
 interface MovedGoods {
   productId: string
   yearId: string | undefined
-  /** The earliest day, and the move in whose place others stand there, if there is one. */
+  /** The earliest date of the moves. `inPlaceOf` is the earlier move whose position in its day one of them takes. */
   day: string
   inPlaceOf: string | undefined
-  /** In the order of their days. */
+  /** Sorted by date. */
   moves: readonly CostedMove[]
 }
 
-/** A transfer changes no cost by itself, but it changes what a later count has found. */
+/** Transfers don't change the cost. They matter only if a later count exists, because they change its difference. */
 const IS_BEFORE_COUNT = `EXISTS (SELECT 1 FROM stock_moves counted
   WHERE counted.product_id = sm.product_id AND counted.fiscal_year_id IS sm.fiscal_year_id
     AND counted.move_date >= sm.move_date AND ${IS_COUNT('counted')})`
 
-/** What a company has moved behind a row of `stock_moves`, by product and year. */
+/** The moves that a company has written after a row of `stock_moves`, grouped by product and fiscal year. */
 export function movedSince(companyId: string, row: number): MovedGoods[] {
   const stored = db.all<StoredMove & { productId: string; yearId: string | null; inPlaceOf: string | null }>(
     `SELECT product_id AS productId, fiscal_year_id AS yearId, in_place_of AS inPlaceOf, ${STORED_MOVE}
@@ -158,8 +170,8 @@ export function movedSince(companyId: string, row: number): MovedGoods[] {
 }
 
 /**
- * What a product costs after its latest moves, if they only add goods to what there was or take some away. Undefined if they
- * change what earlier or later goods have cost: then `costsByMoves` has to go through the whole year.
+ * The cost of a product after new moves, computed from the previous cost alone. Returns undefined if the moves affect
+ * the cost of earlier or later ones; the caller then needs `costsByMoves`.
  */
 export function costWith(
   companyId: string,
@@ -169,7 +181,8 @@ export function costWith(
   let { cost } = before
   let held = quantityOn(before)
   const comesIn = moves.some(({ change }) => change > 0)
-  // More had left than there was, or the cost of an empty shelf is that of a bill.
+  // With negative stock, the goods that arrive also price those that left too early. An empty stock of a manufactured
+  // product has the cost of its bill, not of its moves.
   const isRefill = () => held < 0 || (isNothing(held) && isMadeHere(companyId, productId))
   if (moves.some(({ undone, takesCost }) => undone || takesCost) || (comesIn && isRefill())) return undefined
   if (inPlaceOf || hasMovedAfter(companyId, yearId, productId, day)) {
@@ -201,8 +214,8 @@ const hasMovedAfter = (
   ) !== undefined
 
 /**
- * What a product costs in a year, if it has cost as much ever since the place of a move on a day, or since that day: nothing
- * has come in after it. Then whatever else leaves there changes no cost, and nobody has to follow the whole year.
+ * The current cost of a product, if no move since the given day (or since the position of `moveId` in it) can have
+ * changed it. Goods that leave after that point don't change the cost either, so the year need not be replayed.
  */
 export function costSince(
   companyId: string,
@@ -210,7 +223,7 @@ export function costSince(
   productId: string,
   { day, moveId }: { day: string; moveId?: string },
 ): number | undefined {
-  // What is made here takes the cost of its bill whenever there is nothing of it.
+  // A manufactured product takes the cost of its bill each time it runs out.
   const isOnShelf = () => quantityOn(shelfInYear(companyId, yearId, productId)) > 0
   if (isMadeHere(companyId, productId) && !isOnShelf()) return undefined
   return db.get<{ cost: number }>(
@@ -228,7 +241,7 @@ export function costSince(
   )?.cost
 }
 
-/** What somebody has said last that a product costs, and the row of the latest move by then. */
+/** The cost that a user has entered last, and the latest row of `stock_moves` at that time. */
 const saidCost = (yearId: string | undefined, productId: string): { cost: number; since: number } =>
   db.get<{ cost: number; since: number }>(
     `SELECT said_cost AS cost, said_since AS since FROM product_costs
@@ -241,7 +254,7 @@ const STORED_MOVE = `id, ${MOVE_DATE('sm')} AS day, ${ROW_OF_DAY('sm')} AS place
   reference_type AS kind, reference_id AS document, IIF(type = 'TRANSFER', 0, stock_change) AS change,
   unit_cost AS unitCost, undoes, is_cost_said AS isSaid`
 
-/** The moves of a product in their order. They come by an index that has them nearly so. */
+/** Sorting here is cheap: the index returns the moves almost in order. */
 function movesOf(companyId: string, yearId: string | undefined, productId: string): StoredMove[] {
   const moves = db.all<StoredMove>(
     `SELECT ${STORED_MOVE} FROM stock_moves sm
@@ -259,7 +272,10 @@ const inOrder = <Move extends StoredMove>(moves: Move[]): Move[] =>
     return one.place - other.place || one.row - other.row
   })
 
-/** What a corrected sale has given back had never left: on each of its days it has moved once. */
+/**
+ * A corrected sale gives goods back and issues others. Merge these moves into one for each day, as if the sale had been
+ * written correctly.
+ */
 function asCorrected(moves: StoredMove[]): StoredMove[] {
   const corrected = new Set(moves.filter(({ kind }) => kind === CORRECTION).map(({ document }) => document))
   if (corrected.size === 0) return moves
@@ -274,22 +290,25 @@ function asCorrected(moves: StoredMove[]): StoredMove[] {
   })
 }
 
-/** The kinds of moves and of warehouse documents whose goods come at a cost of their own. So does all that production moves. */
+/**
+ * Kinds of stock moves, and types of warehouse documents, whose goods arrive at a cost of their own. All moves of
+ * production do too.
+ */
 const BRINGS_COST = new Set<string>(['PURCHASE_INVOICE', 'OPENING', 'RECEIPT', 'FG_RECEIPT'])
 const TAKES_COST = 'FINISHED_GOODS_REVERSAL'
 
 interface DocumentOfMoves {
   id: string
-  /** Of a warehouse document. */
+  /** The type of a warehouse document; null for others. */
   type: string | null
-  /** The document that it takes back. */
+  /** The document that this one reverses. */
   undone: string | null
 }
 
-/** The kinds of moves that don't say by themselves what their document is. */
+/** For these kinds of moves, the document has to be read to know what they do. */
 const IS_DESCRIBED = /^(WAREHOUSE_DOCUMENT|PURCHASE_RETURN|PRODUCTION)/
 
-/** Warehouse documents, returns to suppliers, and the production orders that were given up. */
+/** Reads the warehouse documents, purchase returns and cancelled production orders behind some moves. */
 function documentsOf(moves: readonly StoredMove[]): ReadonlyMap<string | null, DocumentOfMoves> {
   const ids = moves.flatMap(({ kind, document }) => (document && IS_DESCRIBED.test(kind) ? document : []))
   if (ids.length === 0) return new Map()
@@ -306,7 +325,7 @@ function documentsOf(moves: readonly StoredMove[]): ReadonlyMap<string | null, D
   return new Map(documents.map((one) => [one.id, one]))
 }
 
-/** Says of each move what its document makes of its goods. */
+/** Determines for each move whether it changes the average cost and what it reverses. */
 function costed(moves: readonly StoredMove[], documents = documentsOf(moves)): CostedMove[] {
   return moves.map((move) => {
     const { id, day, row, kind, document, change } = move
@@ -322,7 +341,10 @@ function costed(moves: readonly StoredMove[], documents = documentsOf(moves)): C
   })
 }
 
-/** An order moves goods many times, and each move is taken back by itself; but with an order that is given up all that it had taken. */
+/**
+ * An order moves goods many times, so each of its moves counts as a document of its own and is reversed by itself. If
+ * the order was cancelled, all moves of material count as one document that was reversed.
+ */
 function ofOrder(
   { id, kind, document, change, undoes, isSaid }: StoredMove,
   isGivenUp: boolean,
@@ -335,7 +357,10 @@ function ofOrder(
   return { document: id, undone: undoes, takenBy: isIssue && !isSaid ? document : null, takesCost }
 }
 
-/** How much is left of what a document has moved, if any of it was taken back. Of another year's nobody knows here. */
+/**
+ * For each document that was reversed or returned at least in part, the share of its goods that remains. Documents of
+ * another fiscal year are missing here, so what reverses them counts as an ordinary move.
+ */
 function sharesLeft(moves: readonly CostedMove[]): ReadonlyMap<string | null, number> {
   const add = (to: Map<string | null, number>, id: string | null, change: number) =>
     to.set(id, (to.get(id) ?? 0) + change)

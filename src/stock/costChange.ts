@@ -12,31 +12,40 @@ import './documentKinds.ts'
 import { isMadeHere } from './products/madeCosts.ts'
 import { knownUser } from './writer.ts'
 
+/*
+ * Writes the journal entry for differences that `settlement.ts` has found between the stock and its inventory accounts.
+ */
+
 export type EntryPlace = Pick<JournalEntry, 'date' | 'fiscal_year_id' | 'period_id'>
 
 export interface CostChange {
   companyId: string
   userId?: string | null
-  /** The day of whatever has changed the cost, and the year whose goods are meant, if the company has any. */
+  /** The day of the change, and the fiscal year whose stock it concerns. */
   day: string
   yearId: string | undefined
-  /** What the goods in stock are worth more than their accounts say. */
+  /** How much more the stock is worth than each inventory account says. */
   accounts: readonly { accountId: string; amount: number }[]
-  /** What else they are worth, and against which accounts, as their document has said. */
+  /** Complete lines for differences that a document has explained. */
   differences: readonly NewLine[]
-  /** The products behind that, and how much each of them has gained without having moved. */
+  /** The products concerned, and how much the value of each has changed beyond its moves. */
   goods: readonly { productId: string; gain: number }[]
-  /** Where the entry of the document stands, if there is one. */
+  /** Date and period of the document's own entry, if there is one. */
   place: EntryPlace | undefined
-  /** Whether goods have moved. Their document has been asked already whether its day is open. */
+  /** Whether goods have moved. Then their document has already checked that its day is open. */
   isMoved: boolean
   decimals: number
 }
 
-/** Against which account goods gain and lose: those that are bought, and those that are made here. */
+/**
+ * The other side of the entry: cost of goods sold for purchased goods, manufacturing variances for manufactured ones.
+ */
 const AGAINST = { bought: '311006', made: '5030' } as const satisfies Record<string, GuaranteedCode>
 
-/** Brings inventory accounts to what their goods are worth. */
+/**
+ * Books the difference between the value of the stock and its inventory accounts in one entry. `settlement.ts` computes
+ * the amounts.
+ */
 export function bookCostChange(change: CostChange): void {
   const { companyId, userId, accounts, differences, goods, decimals } = change
   const gaining = goods.filter(({ gain }) => round(gain, decimals))
@@ -69,7 +78,10 @@ export function bookCostChange(change: CostChange): void {
   )
 }
 
-/** As much of the gain as what is made here has brought. Fractions go with whatever there is. */
+/**
+ * The share of manufactured products in the gain. Rounding differences stay with the purchased ones unless all are
+ * manufactured.
+ */
 function gainOfMade({ companyId, goods, decimals }: CostChange, total: number): number {
   const made = goods.filter(({ productId }) => isMadeHere(companyId, productId))
   return made.length === goods.length ? total : sum(made, 'gain', decimals)
@@ -83,8 +95,8 @@ export const lineOf = (account_id: string, amount: number, memo: string): NewLin
   amount > 0 ? { account_id, debit: amount, memo } : { account_id, credit: -amount, memo }
 
 /**
- * Notes how much more the sold goods of a product have cost than their moves say, on the day on which the ledger books it. A
- * closed month keeps the profit that was reported.
+ * Records how much more the sold goods of a product have cost than their moves say, on the day of the ledger entry. So
+ * profit reports of closed months don't change.
  */
 export const addSaleCost = (companyId: string, productId: string, day: string, amount: number): unknown =>
   db.run(
@@ -96,7 +108,7 @@ export const addSaleCost = (companyId: string, productId: string, day: string, a
     amount,
   )
 
-/** The day, or the nearest one of a year: January may still work on the old one. */
+/** Moves a day into the fiscal year if it lies outside: in January, users may still work on the old year. */
 export function dayInYear(companyId: string, yearId: string | undefined, day: string): string {
   const year = yearId ? getFiscalYear(companyId, yearId) : undefined
   if (!year) return day
@@ -110,7 +122,9 @@ function placeToday({ companyId, day, yearId, isMoved }: CostChange): EntryPlace
   return { date, fiscal_year_id: fiscalYear?.id ?? null, period_id: period?.id ?? null }
 }
 
-/** The latest day of a year that is still open, not after another one if there is any; a closed month has been reported. */
+/**
+ * The latest open day of a fiscal year up to `day`, or its first open day after that. Undefined if no month is open.
+ */
 export function openPlaceIn(companyId: string, yearId: string, day: string): EntryPlace | undefined {
   const year = getFiscalYear(companyId, yearId)
   const open = periodsOfYear(yearId).filter(({ status }) => status === 'OPEN')

@@ -12,7 +12,16 @@ import { FOUND, getPostingAcc, LOST, resolveWarehouseAccount } from './documents
 import { causeOf, expectDifference, isUnbookedKind, keepPlace } from './settlement.ts'
 import { isByHand, knownUser, type NewStockMove, type StockChange } from './writer.ts'
 
-/** Goods that have moved before a count, and the count as it was by then. */
+/*
+ * Corrects the ledger after a move that is dated before a stock count.
+ *
+ * A count keeps the quantity that was found. A move dated before it therefore changes the difference between the books
+ * and the count, and with it the gain or loss that was booked. Example: the books said 10 and the count found 8, so a
+ * loss of 2 was booked. Now a sale of 1 is entered, dated before the count. The loss was really 1, so the value of one
+ * piece is taken back from the losses on the day of the count.
+ */
+
+/** A stock change dated before a count, and the count as it was before that change. */
 interface CountedGoods extends StockChange {
   ctx: Ctx
   productId: string
@@ -22,7 +31,7 @@ interface CountedGoods extends StockChange {
 
 const EXCHANGED = {}
 
-/** What a transaction changes of each count, if its goods take the place of others. */
+/** Changes to each count while one document replaces another, by the id of the count. */
 const exchange = () =>
   db.throughout(
     EXCHANGED,
@@ -30,7 +39,9 @@ const exchange = () =>
     () => {},
   )
 
-/** At the end of a transaction, brings the ledger to what counts find after such an exchange. */
+/**
+ * Books the differences collected by `bookCountedGoods` after `exchangeGoods`. Called at the end of the transaction.
+ */
 export function bookExchangedGoods(): void {
   const goods = [...exchange().goods.values()]
   for (const { ctx, count } of goods) keepPlace(causeOf(ctx, count.move_date))
@@ -38,18 +49,18 @@ export function bookExchangedGoods(): void {
 }
 
 /**
- * Called before goods are put into the place of others: a count that has known both finds no more and no less than their
- * numbers differ by, and what they cost more or less is no matter of counting.
+ * Call this before replacing a document, such as a corrected purchase. A later count has then found only the net
+ * difference between the old and the new goods, so both are collected and booked together. A mere difference in price
+ * is no counting difference.
  */
 export function exchangeGoods(): void {
   exchange().isMeant = true
 }
 
 /**
- * A document that is dated before a count changes what the books expected of it, and not what was found. The ledger
- * follows on the day of the count, as it does with any other difference: what the count has lost is taken back before
- * anything is gained, and the other way round. A count by hand has no entry: what it has found stays unexplained, also where a
- * count document had found and booked it before.
+ * Books how a back-dated move changes the result of the next count, on the day of the count. Gains reduce an earlier
+ * loss first, and losses an earlier gain. Manual counts have no entry, so nothing is booked for them; the difference
+ * stays unexplained.
  */
 export function bookCountedGoods(
   ctx: Ctx,
@@ -60,14 +71,14 @@ export function bookCountedGoods(
   const goods = { ctx, productId, unitCost, place, change, count }
   const isCountedByHand = isByHand(count.reference_type)
   if (isByHand(referenceType) || isUnbookedKind(ctx.companyId, referenceType)) {
-    // A document takes back what it had found, and no other entry explains it.
+    // The move has no entry of its own, so the difference corrected here remains unexplained.
     if (!isCountedByHand) expectUnbooked(ctx, date, place, -bookDifference(goods))
   } else if (isCountedByHand) expectUnbooked(ctx, date, place, -change * (count.unit_cost ?? unitCost))
   else if (exchange().isMeant) exchange().goods.set(count.id, netOf(exchange().goods.get(count.id), goods))
   else bookDifference(goods)
 }
 
-/** Tells the settlement that no document books what the goods in a place are worth more. */
+/** Tells `settlement.ts` that a difference in the value of a warehouse's goods is not booked by any document. */
 export function expectUnbooked(ctx: Ctx, day: string, place: string | null, worth: number): void {
   if (!worth) return
   const { companyId } = ctx
@@ -75,7 +86,7 @@ export function expectUnbooked(ctx: Ctx, day: string, place: string | null, wort
   expectDifference(causeOf(ctx, day), { worth: round(worth, bookDecimals(companyId)), inStock: id })
 }
 
-/** By how much goods differ from the others whose place they take, at the cost of those that are more. */
+/** The net difference between goods and those that they replace, at the unit cost of the larger side. */
 function netOf(others: CountedGoods | undefined, goods: CountedGoods): CountedGoods {
   if (!others) return goods
   const change = round(others.change + goods.change, 4)
@@ -83,7 +94,7 @@ function netOf(others: CountedGoods | undefined, goods: CountedGoods): CountedGo
   return { ...others, change, unitCost }
 }
 
-/** Brings the ledger to what a count finds now, and gives how much more that is worth. */
+/** Books the changed result of a count and returns by how much its value has grown. */
 function bookDifference({ ctx, productId, unitCost, place, change, count }: CountedGoods): number {
   const { companyId, user } = ctx
   const author = knownUser(user.id) ?? null
@@ -122,16 +133,14 @@ function bookDifference({ ctx, productId, unitCost, place, change, count }: Coun
 }
 
 /**
- * How much more a count has found and lost for a move before it. What it had found or lost itself counts at the cost of then,
- * and all else at that of the goods that have moved.
+ * By how much the count's gain (`found`) and loss (`lost`) change in value. The quantity that the count itself had
+ * found or lost is valued at the cost of that time, everything beyond it at the cost of the moved goods.
  */
 function worthOfDifference({ stock_change: before, found, unit_cost }: Count, change: number, cost: number) {
   const worth = (sign: 1 | -1) => {
-    const [from, to, own] = [before, before - change, found].map((one) => Math.max(0, sign * one)) as [
-      number,
-      number,
-      number,
-    ]
+    const from = Math.max(0, sign * before)
+    const to = Math.max(0, sign * (before - change))
+    const own = Math.max(0, sign * found)
     const known = Math.min(to, own) - Math.min(from, own)
     return known * (unit_cost ?? cost) + (to - from - known) * cost
   }

@@ -10,11 +10,14 @@ import { availableStock, IS_COUNT, MOVE_POSITION } from './reading.ts'
 import { worthOf } from './worth.ts'
 
 /*
- * What there is of a product is the sum of what its moves have changed. A count is a difference like any other: whatever is
- * dated before it lowers that by as much, and changes nothing of what was found.
+ * Keeps the daily stock balances in `stock_days`, and the results of stock counts.
+ *
+ * Stock is the sum of `stock_change` of all moves. A count is stored as the difference between what was found and what
+ * the books said. If a move is entered that is dated before a count, the difference of that count changes by the same
+ * quantity, so that the counted result and all later balances stay the same.
  */
 
-/** What a move changes in one place. */
+/** The change that a move makes to one product in one warehouse. */
 export interface PlaceChange {
   companyId: string
   productId: string
@@ -24,18 +27,18 @@ export interface PlaceChange {
   change: number
   unitCost: number
   moveId: string
-  /** The move in whose place of the day it stands, if a count of that day comes behind. */
+  /** The earlier move whose position within the day this one takes, so that a count later that day includes it. */
   inPlaceOf: string | null
 }
 
-/** The first count behind a move. */
+/** A stock count: the first one after a given move. */
 export interface Count {
   id: string
   move_date: string
   quantity: number
-  /** How much more it has found than the books say, by all that is written now. */
+  /** Difference between what was found and what the books say, by all moves written so far. */
   stock_change: number
-  /** The same when it was written. */
+  /** The same difference when the count was written. */
   found: number
   unit_cost: number | null
   reference_type: string
@@ -47,7 +50,10 @@ interface GoodsPlace {
   warehouseId: string | null
 }
 
-/** The first count of a place behind a day, or behind a move of that day. Each year stands alone. */
+/**
+ * The first count of a product in a warehouse after a day, or after the move `inPlaceOf` on that day. Only counts of
+ * the same fiscal year apply.
+ */
 export const countBehind = (
   companyId: string,
   { productId, warehouseId }: GoodsPlace,
@@ -88,7 +94,10 @@ const daysOf = (productId: string, place: string | null, yearId: string | null):
   params: [productId, place, yearId],
 })
 
-/** Enters a move into what is kept of a place by day. Gives the count that has known it already, as that was before. */
+/**
+ * Adds a move to the daily balances. If a later count exists, its difference is adjusted; that count is returned as it
+ * was before.
+ */
 export function enterIntoDays(moved: PlaceChange): Count | undefined {
   const { companyId, productId, place, yearId, day, change, unitCost, moveId, inPlaceOf } = moved
   const days = daysOf(productId, place, yearId)
@@ -121,7 +130,7 @@ const lastMoveOn = ({ companyId, productId, place, yearId, day }: PlaceChange): 
     place,
   )?.id
 
-/** A day on which a place moves for the first time begins with what the one before has left. */
+/** Creates the row for the first move of a day, starting from the previous day's balance. */
 function beginDay(
   { companyId, productId, place, yearId, day, change, unitCost }: PlaceChange,
   days: SqlClause,
@@ -153,11 +162,11 @@ interface Difference {
   day: string
   change: number
   unitCost: number | null
-  /** What has moved last on that day. */
+  /** The id of the last move of the day. */
   lastMove?: string
 }
 
-/** Adds a difference to a day and all that follow, or takes one out that is no more. */
+/** Adds a change to the balances of a day and all later ones. With `sign` -1, removes it. */
 function add(
   { sql, params }: SqlClause,
   companyId: string,
@@ -179,7 +188,7 @@ function add(
   )
 }
 
-/** Lets the goods of a move have cost something else: production takes and makes them at what has come to light since. */
+/** Changes the unit cost of a move and the values in the daily balances. Production uses this when it is repriced. */
 export function changeCostOfMove(id: string, unitCost: number): void {
   const move = db.get<StoredMove>(
     `SELECT *, ${MOVE_DATE('sm')} AS day, stock_change AS change FROM stock_moves sm WHERE id = ?`,
@@ -189,7 +198,8 @@ export function changeCostOfMove(id: string, unitCost: number): void {
   const { company_id, product_id, warehouse_id, fiscal_year_id, day, change, unit_cost } = move
   const days = daysOf(product_id, warehouse_id, fiscal_year_id)
   const decimals = bookDecimals(company_id)
-  const [before, now] = [worthOf(change, unit_cost, decimals), worthOf(change, unitCost, decimals)]
+  const before = worthOf(change, unit_cost, decimals)
+  const now = worthOf(change, unitCost, decimals)
   db.run(
     `UPDATE stock_days SET worth_in_year = worth_in_year + ?, uncosted_in_year = uncosted_in_year + ?
      WHERE ${days.sql} AND day >= ?`,
@@ -211,14 +221,14 @@ interface StoredMove {
   unit_cost: number | null
 }
 
-/** What the year of a day had of a product in a place when the day had ended. */
+/** Stock of a product in a warehouse at the end of a day, within the fiscal year of that day. */
 export const heldOn = (companyId: string, productId: string, place: string | null, day: string): number =>
   latestDay(daysOf(productId, place, resolveFiscalYearIdForDate(companyId, day) ?? null), day)
     ?.held_in_year ?? 0
 
 /**
- * What the first count behind a day has expected of some goods, by all that is written now. They can leave on that day even
- * if nothing of them is there any more: the count goes on saying what it has found.
+ * The quantity that the books said before the first count after a day. That much can still leave on that day, even if
+ * nothing is in stock now, because the count keeps its result.
  */
 export function expectedByCount(
   companyId: string,
@@ -230,7 +240,7 @@ export function expectedByCount(
   return count && round(count.quantity - count.stock_change, 4)
 }
 
-/** The same of all products of a warehouse that were counted behind a day. */
+/** The same for all products of a warehouse that were counted after a day. */
 export function expectedByCounts(
   companyId: string,
   warehouseId: string,
@@ -248,13 +258,16 @@ export function expectedByCounts(
   return new Map(counts.map(({ product_id, expected }) => [product_id, expected]))
 }
 
-/** What can leave a place on a day: what its year has left there, or what was there for the first count behind that day. */
+/**
+ * The quantity that can leave a warehouse on a day: the current stock of its fiscal year, or what the books said before
+ * the next count.
+ */
 export const availableOn = (companyId: string, goods: GoodsPlace, date: string): number =>
   Math.max(availableStock(companyId, { ...goods, date }), expectedByCount(companyId, goods, date) ?? 0)
 
 /**
- * Whether the goods of a move `sm` had been counted behind it before it was written: it has changed nothing of what is there
- * today. A correction lets goods leave anew that have been out since an earlier move.
+ * SQL condition: a count dated after the move `sm` existed before the move was written, so the move has not changed the
+ * current stock. For a correction that issues goods again, the first issue (`out_since`) decides.
  */
 export const WAS_COUNTED = (sm: string): string =>
   `EXISTS (SELECT 1 FROM stock_moves counted
@@ -264,8 +277,8 @@ export const WAS_COUNTED = (sm: string): string =>
        AND +counted.rowid < IFNULL((SELECT rowid FROM stock_moves since WHERE since.id = ${sm}.out_since), ${sm}.rowid))`
 
 /**
- * Where a move stands that takes back another one: what a count had known of that, it knows of this, too. A count itself is
- * taken back in its own place, and so is what had been counted before it was written.
+ * Where to put a move that reverses another one. If that one was a count, or was already covered by a count when
+ * written, the reversal takes its date and position, so that the count covers both. Otherwise undefined.
  */
 export function placeOfUndoing(
   companyId: string,
@@ -282,7 +295,7 @@ export function placeOfUndoing(
   return undone && isSameYear(companyId, undone.date, day) ? undone : undefined
 }
 
-/** The move by which a document has moved some goods last, wherever that was unless a warehouse is named. */
+/** The last move by which a document has moved a product, in one warehouse or in any. */
 export const moveOf = (
   companyId: string,
   documentId: string,
@@ -297,6 +310,6 @@ export const moveOf = (
     warehouseId,
   )?.id
 
-/** In another year, whose counts know nothing of them, goods and entry are undone on one day like those of any document. */
+/** A reversal takes the place of a move only within the same fiscal year, because counts cover only their own year. */
 export const isSameYear = (companyId: string, one: string, other: string): boolean =>
   resolveFiscalYearIdForDate(companyId, one) === resolveFiscalYearIdForDate(companyId, other)

@@ -15,7 +15,7 @@ interface WarehouseDocumentRow {
 
 type Labels = Readonly<Record<string, string>>
 
-/** Takes opening goods back whose quantity or cost is being corrected. */
+/** Kind of the moves that reverse opening stock while it is being corrected. */
 export const OPENING_CANCEL = 'OPENING_CANCEL'
 
 const DOCUMENT_TYPES: Labels = {
@@ -30,11 +30,17 @@ const DOCUMENT_STATES: Labels = {
   CANCELLED: 'معكوس/ملغي',
 }
 
-/** What entries say of a receipt that has brought both, each of them in an entry of its own. */
+/**
+ * Notes on the two entries of a receipt that brings both goods left from the previous year and new ones. Queries
+ * compare these texts.
+ */
 export const LEFT_GOODS = 'بضاعة باقية من السنة السابقة'
 export const NEW_GOODS = 'بضاعة لم تكن باقية من السنة السابقة'
 
-/** A receipt that stands against capital alone, and has nothing but goods that there were in an earlier year. */
+/**
+ * Whether a receipt repeats stock of an earlier year. Entries without one of the notes count as such if they are booked
+ * against equity alone and an earlier year has left each of their products.
+ */
 const BRINGS_LEFT_GOODS = `CASE je.notes WHEN '${LEFT_GOODS}' THEN TRUE WHEN '${NEW_GOODS}' THEN FALSE ELSE NOT EXISTS (
     SELECT 1 FROM journal_lines line JOIN accounts account ON account.id = line.account_id
     WHERE line.entry_id = je.id AND line.credit > 0 AND account.type <> 'EQUITY')

@@ -1,10 +1,15 @@
 import { round } from '../../core/numbers.ts'
 import { db } from '../db/connections.ts'
 
-/** How many of the smallest unit of money are worth an entry. */
+/*
+ * Keeps differences between stock and inventory accounts that are too small for an entry, until they add up. They come
+ * from rounding.
+ */
+
+/** The smallest difference to book, in the smallest unit of the currency. */
 const WORTH_AN_ENTRY = 5
 
-/** The inventory account of some goods, in their year if the company has any. */
+/** yearId is undefined if the company has no fiscal year. */
 interface GoodsAccount {
   companyId: string
   accountId: string
@@ -12,8 +17,8 @@ interface GoodsAccount {
 }
 
 /**
- * What is to be booked to an account. Fractions that come from rounding wait until there are more of them, or until the
- * last piece has left.
+ * Adds a difference to what is waiting for an inventory account, and returns the amount to book now. Differences from
+ * rounding wait until they add up to `WORTH_AN_ENTRY`, or until a product has run out.
  */
 export function dueOf(
   place: GoodsAccount,

@@ -7,10 +7,13 @@ import { knownUser } from './writer.ts'
 export type AuditedEntity =
   'product_lot' | 'product_serial' | 'warehouse_document' | 'production_order' | 'bom' | 'product'
 
-/** Manufacturing tells of its own records itself. */
+/** Records of these types are announced to open pages here. Manufacturing announces its own. */
 const TOLD_HERE: readonly AuditedEntity[] = ['product_lot', 'product_serial', 'warehouse_document']
 
-/** Notes what has happened to a record of the stock, and tells open pages. A note that fails must not undo the act. */
+/**
+ * Writes to the inventory audit log and notifies open pages. A failed write is only logged, so that the action itself
+ * still succeeds.
+ */
 export function logInventoryAudit(
   ctx: Ctx,
   event: string,

@@ -1,6 +1,11 @@
 import { sum } from '../../core/aggregates.ts'
 
-/** Goods that production has taken at another cost than they have by all that is written now. */
+/*
+ * Part of the replay in `costByMoves.ts`: finds out what goods have cost when they left, and which issues to production
+ * were recorded at another cost.
+ */
+
+/** An issue to production whose recorded cost differs from what its moves now say. `unitCost` is the correct one. */
 export interface MispricedIssue {
   moveId: string
   orderId: string
@@ -13,30 +18,30 @@ interface LeavingMove {
   id: string
   day: string
   unitCost: number
-  /** The production order that has taken the goods at what they cost. */
+  /** The production order, if it has taken the goods at the average cost of the day. */
   takenBy: string | null
-  /** Whether the goods have left without a sale, by a warehouse document, a count or a manual move. */
+  /** Left by a warehouse document, a count or a manual move. */
   isUnsold: boolean
 }
 
 interface Taken {
   move: LeavingMove
   quantity: number
-  /** What of it was there has cost so much. */
+  /** Value of the part that was in stock when the goods left, plus what has arrived for the rest so far. */
   worth: number
-  /** How much of it has come only later. */
+  /** Quantity that was not in stock yet: negative stock, still to be priced by goods that arrive later. */
   lacking: number
 }
 
 /**
- * What production pays for the goods of a product, while somebody follows its moves: what they cost when they leave. Those that
- * are taken before they are there cost what the next ones do that come.
+ * Collects the goods that leave without a sale. They cost the average of that moment; goods that left before they were
+ * in stock cost what the next arrivals do.
  */
 export class IssuePrices {
   readonly #issues: Taken[] = []
   readonly #short: Taken[] = []
 
-  /** Goods that leave a shelf on which there are so many at that cost. */
+  /** Records goods that leave while `held` pieces at `cost` are in stock. */
   leave(move: LeavingMove, quantity: number, held: number, cost: number): void {
     const lacking = quantity - Math.min(quantity, Math.max(0, held))
     const isPriced = move.takenBy || move.isUnsold
@@ -58,7 +63,10 @@ export class IssuePrices {
     }
   }
 
-  /** Those that have been written at another price, at what a piece costs in the end. */
+  /**
+   * Issues to production recorded at a wrong cost. `cost` is the final one, for goods that never arrived. `isWorth`
+   * returns 0 for differences too small to correct.
+   */
   mispriced(productId: string, cost: number, isWorth: (amount: number) => unknown): MispricedIssue[] {
     return this.#issues.flatMap(({ move, quantity, worth, lacking }) => {
       const { id: moveId, day, takenBy: orderId, unitCost } = move
@@ -69,7 +77,7 @@ export class IssuePrices {
     })
   }
 
-  /** How much less the goods that left without a sale have cost than their moves say. */
+  /** By how much the cost of goods that left without a sale is lower than their moves say. */
   savedOnUnsold(cost: number): number {
     const unsold = this.#issues.filter(({ move }) => move.isUnsold)
     const savedOn = ({ move: { unitCost }, quantity, worth, lacking }: Taken) =>

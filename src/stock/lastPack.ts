@@ -3,19 +3,20 @@ import { HALF_THOUSANDTH, isUneven } from '../../core/units.ts'
 import { db } from '../db/connections.ts'
 import { availableOn } from './days.ts'
 
-/** Goods that are to leave a place, in the base unit of their product. */
+/** Quantities are in the product's base unit. */
 interface LeavingGoods {
   productId: string
   warehouseId: string | null
   quantity: number
 }
 
-/** Less than this stays behind of no board. */
+/** A remainder below this comes from rounding alone, in base units. */
 const CRUMB = 0.005
 
 /**
- * How much leaves where so much is asked for. Three boards of 2.9768 m² are bought as 8.93 m², and each is sold as 2.977: the
- * last one takes what is there, as long as rounding alone can have made the difference.
+ * The quantity to issue when a document asks for `quantity`. Invoices round to thousandths: three boards of 2.9768 m²
+ * are bought as 8.93 m², and each is sold as 2.977 m². The last board therefore takes exactly what is left, if the
+ * difference can come from rounding alone.
  */
 export function quantityLeaving(companyId: string, goods: LeavingGoods, date: string): number {
   const { productId, quantity } = goods
@@ -31,7 +32,9 @@ export function quantityLeaving(companyId: string, goods: LeavingGoods, date: st
   return isLast && available > 0 ? available : quantity
 }
 
-/** How much of a product a place may lack because each of its moves was rounded, and the next one is. */
+/**
+ * The largest rounding error that the moves of a product in a warehouse can have added up to, including the next one.
+ */
 function mostRounded({ productId, warehouseId }: LeavingGoods): number {
   const moved = db.get<{ moves: number }>(
     `SELECT COUNT(*) AS moves FROM stock_moves

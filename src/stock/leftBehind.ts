@@ -14,35 +14,38 @@ import { IS_COUNT, type StockQuestion } from './reading.ts'
 import { COST_IN_YEAR } from './yearCosts.ts'
 
 /*
- * Each year begins without goods, and receipts bring in what the one before has left. Until then these are missing in the
- * new year, and lie in their warehouse all the same.
+ * Each fiscal year starts without stock: a receipt has to bring in what the previous year has left. Until that is
+ * written, the goods are missing in the new year although they lie in the warehouse. This module finds them, so that
+ * refusals and reorder proposals can take them into account.
  */
 
-/** What the year before has left of a product in a warehouse, and no receipt has brought into the new one yet. */
+/** Goods that the previous year has left in a warehouse and no receipt has brought into the new year yet. */
 export interface LeftGoods {
   product_id: string
   warehouse_id: string | null
   quantity: number
-  /** What a piece has cost in the end. */
+  /** Unit cost at the end of the previous year. */
   cost: number
 }
 
-/** Above the row of every stock move. */
+/** Greater than the row of any stock move. */
 const END_OF_MOVES = Number.MAX_SAFE_INTEGER
 
-/** What receipts have brought, by the moves `sm` of their goods. One that only takes back an issue has brought nothing. */
+/**
+ * Quantities brought in by posted receipts. Receipts that reverse an issue, or were reversed themselves, don't count.
+ */
 const brought = (from: string): string => `SELECT sm.product_id, sm.warehouse_id, SUM(sm.quantity) AS quantity
   FROM ${from} AND document.doc_type = 'RECEIPT' AND document.status = 'POSTED' AND document.reversal_document_id IS NULL
     AND NOT EXISTS (SELECT 1 FROM warehouse_documents undone WHERE undone.reversal_document_id = document.id)
     AND ${ROW_OF_DAY('sm')} < ?
   GROUP BY sm.product_id, sm.warehouse_id`
 
-/** Of all products, the receipts of the year are gone through. */
+/** For all products: reads the receipts of the year. */
 const BY_RECEIPTS = brought(`warehouse_documents document
   CROSS JOIN stock_moves sm ON sm.company_id = document.company_id AND sm.reference_id = document.id
   WHERE document.company_id = ? AND document.document_date BETWEEN ? AND ?`)
 
-/** Of few products, what has come in by their own moves of the year is less. */
+/** For a few products: reads their own moves of the year, which is faster. */
 const byProducts = (areMeant: string): string =>
   brought(`stock_moves sm CROSS JOIN warehouse_documents document ON document.id = sm.reference_id
   WHERE sm.company_id = ? AND sm.fiscal_year_id = ? AND ${areMeant}
@@ -50,12 +53,12 @@ const byProducts = (areMeant: string): string =>
 
 const FEW = 500
 
-/** A count has said what there is from its day on in the new year, whatever was left in the old one. */
+/** A count in the new year replaces what the previous year has left. */
 const COUNTED = `SELECT 1 FROM stock_moves sm
   WHERE sm.product_id = old.product_id AND sm.warehouse_id IS old.warehouse_id
     AND sm.fiscal_year_id = ? AND sm.move_date <= ? AND +sm.rowid < ? AND ${IS_COUNT('sm')}`
 
-/** One by hand books nothing, and so it does not say either whose the goods are. */
+/** A manual count books nothing, so in the ledger the goods are still to be brought in. */
 const COUNTED_IN_BOOKS = `${COUNTED} AND sm.reference_type IS NOT 'MANUAL'`
 
 interface LeftQuestion {
@@ -63,11 +66,11 @@ interface LeftQuestion {
   warehouseId?: string | null
   date?: string
   isForBooks?: true
-  /** The row of a stock move: receipts and counts of the new year that were written later are ignored. */
+  /** Ignores receipts and counts written at or after this row of `stock_moves`. */
   writtenBefore?: number
 }
 
-/** What is still to be brought into a year, on its last day or an earlier one, of some products or of all. */
+/** Goods still to be brought into a fiscal year, up to `date` or its last day. */
 export function goodsLeftBehind(
   companyId: string,
   yearId: string | undefined,
@@ -107,7 +110,9 @@ export function goodsLeftBehind(
     .filter(({ quantity }) => quantity > 0)
 }
 
-/** How much of each product is still to be brought into the year that the company works in: that is no reason to buy it anew. */
+/**
+ * Quantity of each product still to be brought into the active fiscal year. Purchase proposals take it into account.
+ */
 export function leftOfProducts(
   companyId: string,
   productIds?: readonly string[],
@@ -118,10 +123,10 @@ export function leftOfProducts(
   return new Map([...byProduct].map(([id, places]) => [id, sum(places, 'quantity', 4)]))
 }
 
-/** Tells a want of goods from other refusals. */
+/** Code of refusals for lack of stock. */
 export const SHORTAGE = 'SHORTAGE'
 
-/** Adds to a refusal for want of goods what its user can do instead. */
+/** Adds to a refusal for lack of stock what the user can do instead. */
 export function withWayOut<T>(way: string, work: () => T): T {
   try {
     return work()
@@ -131,7 +136,10 @@ export function withWayOut<T>(way: string, work: () => T): T {
   }
 }
 
-/** Refuses for want of goods. Some are only missing because nobody has brought them into the year yet, and then it says so. */
+/**
+ * The refusal for lack of stock. If the previous year has left some of the product, the text says so and how to bring
+ * it in.
+ */
 export function shortage(
   companyId: string,
   { productId, date, fiscalYearId, warehouseId }: StockQuestion & { warehouseId?: string | null },

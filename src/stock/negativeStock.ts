@@ -1,11 +1,11 @@
 import { settings } from '../company/settings.ts'
 
-/** What stands in the setting comes from several versions of the program, and each operation takes it its own way. */
+/** Versions of the program have stored the setting as 'true' or '1', and warehouse documents accept only the first. */
 const ALLOWED_BY = {
   stockMove: (value: string) => value === 'true' || value === '1',
   warehouseDocument: (value: string) => value === 'true',
 }
 
-/** Whether an operation may give out more than there is. */
+/** Whether an operation may issue more than is in stock. */
 export const allowsNegativeStock = (companyId: string, operation: keyof typeof ALLOWED_BY): boolean =>
   ALLOWED_BY[operation](settings.read(companyId, 'allow_negative_stock') ?? '')

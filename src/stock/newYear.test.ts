@@ -1,4 +1,4 @@
-/** Each year stands alone: what is written into one leaves the shelf and the accounts of the other as they are. */
+/** Each fiscal year has its own stock and accounts: moves in one year don't change the other. */
 import assert from 'node:assert/strict'
 import { beforeEach, it } from 'node:test'
 import { sum } from '../../core/aggregates.ts'
@@ -53,7 +53,7 @@ function write(docType: string, documentDate: string, quantity: number, warehous
   return postDocument(ctx, id).document
 }
 
-/** What each year has of the product, and what it has moved on an account since the test began. */
+/** The quantity in each fiscal year. */
 const held = () => years.map((fiscalYearId) => availableStock(COMPANY, { productId, fiscalYearId }))
 function moved(code: string): number[] {
   const account = db.get<{ id: string }>('SELECT id FROM accounts WHERE code = ?', code)?.id ?? ''
@@ -67,7 +67,7 @@ function changesOf(code: string): () => number[] {
   return () => moved(code).map((amount, year) => amount - (before[year] ?? 0))
 }
 
-it('a count speaks for its own year, whatever is dated into the one before', () => {
+it('a count covers only its own fiscal year, even if moves are dated into the previous one', () => {
   const [goods, lost] = [changesOf('123000'), changesOf('311005')]
   write('RECEIPT', '2026-06-01', 8)
   write('RECEIPT', '2027-01-02', 8)
@@ -94,8 +94,8 @@ it('a count speaks for its own year, whatever is dated into the one before', () 
   )
 })
 
-it('an opening is what the company never had, or what the year before has left until receipts have brought it', () => {
-  /** What a receipt of so many pieces books to capital, and what to a debt. */
+it('a receipt is opening stock for new products, and for goods left from the previous year up to their quantity', () => {
+  /** Posts a receipt. `booked` contains the pieces credited to capital and to suppliers. */
   const receive = (date: string, quantity = 5, warehouse = main) => {
     const accounts = ['211000', '2310000'].map(changesOf)
     const { id } = write('RECEIPT', date, quantity, warehouse)
@@ -122,18 +122,18 @@ it('an opening is what the company never had, or what the year before has left u
   for (const type of ['ADJUSTMENT', 'OUT'])
     createManualMove(ctx, { productId, type, quantity: 5, warehouseId: main, date: '2027-01-01' })
   assert.equal(getWarehouseVoucherProducts(COMPANY, main).find(({ id }) => id === productId)?.left_stock, 0)
-  assert.deepEqual(receive('2027-01-02').booked, opening, 'counted by hand, which books nothing')
+  assert.deepEqual(receive('2027-01-02').booked, opening, 'a manual count books nothing')
 
   another()
   receive('2026-12-01')
   write('COUNT', '2027-01-10', 5)
-  assert.deepEqual(receive('2027-01-01').booked, opening, 'brought in on a day before the count')
+  assert.deepEqual(receive('2027-01-01').booked, opening, 'received before the count')
 
   another()
   for (const warehouse of [main, shop]) receive('2026-12-01', 5, warehouse)
   write('COUNT', '2027-01-02', 5)
-  assert.deepEqual(receive('2027-01-03').booked, owed, 'left behind, and counted since')
-  assert.deepEqual(receive('2027-01-03', 5, shop).booked, opening, 'left behind in another warehouse')
+  assert.deepEqual(receive('2027-01-03').booked, owed, 'left in the previous year, but counted since')
+  assert.deepEqual(receive('2027-01-03', 5, shop).booked, opening, 'left in another warehouse')
 
   another()
   for (const warehouse of [main, shop]) receive('2026-12-01', 5, warehouse)
@@ -146,14 +146,21 @@ it('an opening is what the company never had, or what the year before has left u
     reverseDocument(ctx, id, '')
   const goods = { fromWarehouseId: main, toWarehouseId: shop, productId, quantity: 5, date: '2027-01-04' }
   transferStock(ctx, goods)
-  assert.deepEqual(receive('2027-01-05', 5, shop).booked, opening, 'brought from another warehouse before')
+  assert.deepEqual(
+    receive('2027-01-05', 5, shop).booked,
+    opening,
+    'transferred from another warehouse before',
+  )
   assert.deepEqual(receive('2027-01-05', 2).booked, [2, 0])
-  assert.deepEqual(receive('2027-01-06', 4).booked, [3, 1], 'more than was left behind')
-  assert.deepEqual(receive('2027-01-07').booked, owed, 'all of it has been brought')
+  assert.deepEqual(receive('2027-01-06', 4).booked, [3, 1], 'more than the previous year has left')
+  assert.deepEqual(receive('2027-01-07').booked, owed, 'everything was already received')
 })
 
-it('a receipt follows what comes to light later of the goods that the year before has left', () => {
-  /** What receipts of the later year have booked to capital, and what to a debt, in pieces. */
+it('a receipt is split again when later documents change what the previous year has left', () => {
+  /**
+   * Returns a function for the pieces that receipts of the second year have credited to capital and to suppliers since
+   * now.
+   */
   const watch = () => {
     const accounts = ['211000', '2310000'].map(changesOf)
     return () => accounts.map((changes) => 0 - (changes()[1] ?? 0) / 10)
@@ -170,12 +177,12 @@ it('a receipt follows what comes to light later of the goods that the year befor
   write('RECEIPT', '2027-01-01', 100)
   assert.deepEqual(booked(), [80, 20])
   const delivered = late('FG_RECEIPT', 20)
-  assert.deepEqual(booked(), [100, 0], 'delivered in December, and counted in January')
-  assert.equal(worthInAllYears() - before, 1000, 'Reports on both years count the goods once.')
+  assert.deepEqual(booked(), [100, 0], 'a late delivery in December')
+  assert.equal(worthInAllYears() - before, 1000, 'reports on both years count the goods once')
   ctx.clientLocalDate = '2026-12-31'
   reverseDocument(ctx, delivered, '')
   ctx.clientLocalDate = '2027-01-20'
-  assert.deepEqual(booked(), [80, 20], 'not delivered after all')
+  assert.deepEqual(booked(), [80, 20], 'the delivery was reversed')
   late('FG_RECEIPT', 50)
   assert.deepEqual(booked(), [100, 0])
   late('ISSUE', 40)
@@ -189,7 +196,7 @@ it('a receipt follows what comes to light later of the goods that the year befor
   write('RECEIPT', '2027-01-15', 20)
   assert.deepEqual(booked(), [100, 0])
   late('ISSUE', 20)
-  assert.deepEqual(booked(), [80, 20], 'issued in December, and new in January')
+  assert.deepEqual(booked(), [80, 20], 'a late issue in December')
 
   productId = `prd_${++products}`
   insertRow('products', { id: productId, company_id: COMPANY, name: productId, cost_price: 10 })
@@ -199,12 +206,12 @@ it('a receipt follows what comes to light later of the goods that the year befor
   write('RECEIPT', '2027-01-01', 100)
   assert.deepEqual(booked(), [100, 1000])
   reverseDocument(ctx, mistyped.id, '')
-  assert.deepEqual(booked(), [100, 0], 'typed wrongly first')
+  assert.deepEqual(booked(), [100, 0], 'the receipt with the wrong quantity was reversed')
   assertBooksAgree()
   assertStockAgrees()
 })
 
-it('leaves a closed month as it was reported when a receipt follows late papers', (t) => {
+it('a receipt that is split again leaves closed months unchanged', (t) => {
   t.after(() => db.run('DELETE FROM accounting_periods'))
   const [, yearId = ''] = years
   generateFiscalYearPeriods(ctx, yearId)
@@ -219,7 +226,7 @@ it('leaves a closed month as it was reported when a receipt follows late papers'
   assert.deepEqual([january(), owners()[1]], [reported, -1000])
 })
 
-it('goods that lie in last year say so where they are missing, and come at what they had cost', () => {
+it('a refusal mentions goods left in the previous year, and a receipt offers them at their old cost', () => {
   write('RECEIPT', '2026-12-01', 7)
   const issue = () => write('ISSUE', '2027-01-05', 9)
   assert.throws(
@@ -242,7 +249,7 @@ it('goods that lie in last year say so where they are missing, and come at what 
   assert.partialDeepStrictEqual(offered(), { cost_price: 10, left_stock: 0 })
 })
 
-it('what is missing is said of the year that the company works in, with what the one before has left', (t) => {
+it('low stock is reported for the active year, including goods left from the previous one', (t) => {
   const look = () => settings.write(COMPANY, VIEWED_YEAR, years[0] as string, 'general')
   const lookAway = () => settings.remove(COMPANY, VIEWED_YEAR)
   t.after(lookAway)
@@ -270,13 +277,13 @@ it('what is missing is said of the year that the company works in, with what the
   assert.deepEqual([bell(), said()], [[], undefined])
 })
 
-it('what the year before has left in a warehouse holds up nobody', () => {
+it('goods left in the previous year are not ordered again and do not prevent changing the warehouses of a product', () => {
   write('RECEIPT', '2026-12-01', 100)
   const { plans } = generateReplenishmentPlan(ctx)
   assert.equal(
     plans.some(({ product_id }) => product_id === productId),
     false,
-    'Nobody buys anew what still lies there.',
+    'goods left in the previous year are not ordered again',
   )
   updateProduct(ctx, productId, { warehouse_ids: [main, shop] })
   write('RECEIPT', '2027-01-05', 30, shop)
@@ -293,7 +300,7 @@ it('what the year before has left in a warehouse holds up nobody', () => {
   assert.throws(() => deleteWarehouse(ctx, old), /لوجود حركات وسجلات تاريخية/)
 })
 
-it('a year that is only looked at is worth what its own accounts say', async (t) => {
+it('reports of a viewed year use its own costs and accounts', async (t) => {
   const worth = () => years.map((id) => shelfInYear(COMPANY, id, productId).cost)
   write('RECEIPT', '2027-01-05', 10)
   const items = [{ productId, quantity: 10, unitCost: 30 }]
@@ -323,13 +330,13 @@ it('a year that is only looked at is worth what its own accounts say', async (t)
     ]
     assert.equal(sum(inWarehouses, 'stock_valuation'), reconciliation.gl_account_balance)
     updateProduct(ctx, productId, { name: `${place}`, cost_price: cost })
-    assert.deepEqual(worth(), [30, 10], 'The form is sent back as it was.')
+    assert.deepEqual(worth(), [30, 10], 'sending back the displayed cost changes nothing')
   }
   settings.write(COMPANY, VIEWED_YEAR, years[0] as string, 'general')
   assert.throws(() => updateProduct(ctx, productId, { cost_price: 7 }), /وضع العرض/)
 })
 
-it('a file of an earlier version gives each year the costs that it was left with, or else those of today', () => {
+it('the migration keeps the costs stored for each year, and uses the current ones for the others', () => {
   const worth = () => years.map((id) => shelfInYear(COMPANY, id, productId).cost)
   const entries = () => db.get('SELECT COUNT(*) FROM journal_entries')
   const before = entries()

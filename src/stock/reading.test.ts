@@ -14,7 +14,7 @@ const SHOP = 'wh_shop'
 
 type Move = [type: string, quantity: number, more?: Row]
 
-/** What a move says of the document that it belongs to. */
+/** The columns that refer to the document of a move. */
 const by = (reference_type: string, reference_id?: string): Row => ({ reference_type, reference_id })
 
 insertRow('fiscal_years', {
@@ -37,7 +37,7 @@ for (const doc_type of ['ADJUSTMENT', 'COUNT', 'RECEIPT', 'A_LATER_KIND'])
     status: doc_type === 'RECEIPT' ? 'DRAFT' : 'POSTED',
   })
 
-/** Stores moves as their writers do: by hand and of tea in the main warehouse, unless something else is said. */
+/** Stores moves. By default, they are manual moves of tea in the main warehouse. */
 function store(moves: readonly Move[]): void {
   moves.forEach(([type, quantity, more], index) => {
     insertRow('stock_moves', {
@@ -57,7 +57,7 @@ function store(moves: readonly Move[]): void {
 
 const readMoves = () => db.all<StockMove>(`SELECT * FROM stock_moves sm ORDER BY ${MOVE_POSITION('sm')}`)
 
-/** What the program makes of the moves one by one; the database must make the same of them all at once. */
+/** Sums up the moves one by one, and checks that the stored balances are the same. */
 function leftIn(warehouseId?: string): Map<string, number> {
   const folded = foldStock(readMoves(), { warehouseId })
   const summed = computeProductStockMapForFy(COMPANY, requireFiscalYear(COMPANY, 'fy_2026'), warehouseId)
@@ -68,7 +68,7 @@ function leftIn(warehouseId?: string): Map<string, number> {
 }
 
 const CASES: Readonly<Record<string, { moves: Move[]; main: number; shop?: number }>> = {
-  'what comes and goes': {
+  'add and subtract quantities': {
     moves: [
       ['IN', 10],
       ['RECEIPT', 5],
@@ -77,7 +77,7 @@ const CASES: Readonly<Record<string, { moves: Move[]; main: number; shop?: numbe
     ],
     main: 10,
   },
-  'a count says what there is': {
+  'set the quantity by a count': {
     moves: [
       ['IN', 10],
       ['ADJUSTMENT', 7],
@@ -85,7 +85,7 @@ const CASES: Readonly<Record<string, { moves: Move[]; main: number; shop?: numbe
     ],
     main: 5,
   },
-  'a correction by a document of any kind is added, its count is not': {
+  'add the quantity of adjustment documents, and set that of counts': {
     moves: [
       ['IN', 10],
       ['ADJUSTMENT', 1, by('WAREHOUSE_DOCUMENT', 'wdoc_A_LATER_KIND')],
@@ -96,7 +96,7 @@ const CASES: Readonly<Record<string, { moves: Move[]; main: number; shop?: numbe
     ],
     main: 8,
   },
-  'a count of one warehouse leaves the other alone': {
+  'count each warehouse separately': {
     moves: [
       ['IN', 10],
       ['TRANSFER', 4, { destination_warehouse_id: SHOP }],
@@ -106,7 +106,7 @@ const CASES: Readonly<Record<string, { moves: Move[]; main: number; shop?: numbe
     main: 6,
     shop: 3,
   },
-  'a move dated before a count is part of it, however late it was written': {
+  'keep the result of a count if an earlier date is entered later': {
     moves: [
       ['ADJUSTMENT', 7],
       ['OUT', 3, { move_date: '2026-03-09' }],
@@ -114,7 +114,7 @@ const CASES: Readonly<Record<string, { moves: Move[]; main: number; shop?: numbe
     ],
     main: 8,
   },
-  'every move counts, whatever has become of its document': {
+  'all count, regardless of the status of their document': {
     moves: [
       ['IN', 20],
       ['OUT', 1, by('SALES_INVOICE', 'inv_POSTED')],
@@ -127,7 +127,7 @@ const CASES: Readonly<Record<string, { moves: Move[]; main: number; shop?: numbe
     ],
     main: 25,
   },
-  'a void brings back what has been missing in a count': {
+  'add goods of a sale voided after a count': {
     moves: [
       ['IN', 10],
       ['OUT', 3, by('SALES_INVOICE', 'inv_VOID')],
@@ -138,7 +138,7 @@ const CASES: Readonly<Record<string, { moves: Move[]; main: number; shop?: numbe
     ],
     main: 10,
   },
-  'a void of what was sold after a count changes nothing': {
+  'cancel out if a sale after a count is voided': {
     moves: [
       ['ADJUSTMENT', 7],
       ['OUT', 3, by('SALES_INVOICE', 'inv_VOID')],
@@ -160,7 +160,7 @@ describe('stock moves', () => {
     })
   }
 
-  it('mean the same to the program and to the database, whatever they are', () => {
+  it('give the same balances in TypeScript and SQL for random moves', () => {
     let seed = 7
     const below = (limit: number) => {
       seed = (seed * 48271) % 2147483647
@@ -184,7 +184,7 @@ describe('stock moves', () => {
     assert.ok(main.size === 2 && shop.size === 2)
   })
 
-  it('can be followed one by one', () => {
+  it('can be followed one by one with change and balance', () => {
     store([
       ['IN', 10],
       ['TRANSFER', 4, { destination_warehouse_id: SHOP }],
@@ -205,7 +205,7 @@ describe('stock moves', () => {
     ])
   })
 
-  it('of another year do not count, and a company without years goes by what it has kept', () => {
+  it('of another fiscal year are ignored, and companies without fiscal years use stored totals', () => {
     store([
       ['IN', 10, { move_date: '2025-12-31' }],
       ['IN', 3],

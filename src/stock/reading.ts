@@ -15,9 +15,11 @@ import { valueAt, type Worth } from './worth.ts'
 export { IS_COUNT, MOVE_POSITION }
 
 /*
- * What stock moves mean to the program; `db/stockDays.ts` says it to the database. Every move counts: a document that
- * is voided stays in the book, beside the moves that void it. Moves are read in the order of `MOVE_POSITION`, and a
- * quantity of the company is the sum of what its warehouses hold.
+ * Reads quantities in stock. They come from `stock_days`, which keeps the balance of each product and warehouse after
+ * every day with moves; `db/stockDays.ts` defines the table.
+ *
+ * All moves count: a voided document stays, next to the moves that void it. Moves are ordered by `MOVE_POSITION`. Each
+ * fiscal year has its own balances.
  */
 
 export interface StockMove {
@@ -26,30 +28,26 @@ export interface StockMove {
   destination_warehouse_id: string | null
   type: string
   quantity: number
-  /** What it has changed in the warehouse that it names, by all that is written now. */
+  /** The change in `warehouse_id`. For a count, it is updated when moves are entered that are dated before it. */
   stock_change: number | null
 }
 
-/** What one product has in one warehouse, or where no warehouse has been named. */
+/** `warehouse_id` is null if no warehouse was named. */
 export interface StockQuantity {
   product_id: string
   warehouse_id: string | null
   quantity: number
-  /** The id of the move that came last. */
   last_move_id: string | null
 }
 
-/** What one move has changed, and what there was of its product after it. */
+/** `balance` is the quantity after the move. */
 export interface StockStep<Move> {
   move: Move
   change: number
   balance: number
 }
 
-/**
- * Follows moves in their order, from what there was before: those of one warehouse, or of all, whose quantities are then
- * added up.
- */
+/** Yields each move with its change and the balance after it, for one warehouse or for all together. */
 export function* followStock<Move extends StockMove>(
   moves: Iterable<Move>,
   { warehouseId, opening = [] }: { warehouseId?: string; opening?: readonly StockQuantity[] } = {},
@@ -70,14 +68,14 @@ export function* followStock<Move extends StockMove>(
   }
 }
 
-/** What a move has changed in each of its warehouses. */
+/** A transfer changes two warehouses, every other move one. */
 function changesOf(move: StockMove): { place: string | null; change: number }[] {
   const { type, quantity, stock_change, warehouse_id, destination_warehouse_id: destination } = move
   const own = { place: warehouse_id, change: stock_change ?? 0 }
   return type === 'TRANSFER' && destination ? [own, { place: destination, change: quantity }] : [own]
 }
 
-/** What is left of each product after a series of moves, in one warehouse or in all. */
+/** The balance of each product after a series of moves. */
 export function foldStock(
   moves: Iterable<StockMove>,
   options: { warehouseId?: string } = {},
@@ -87,7 +85,7 @@ export function foldStock(
   return left
 }
 
-/** What the moves of a year have left of each product in each warehouse, or of some products or one warehouse. */
+/** The balances of a fiscal year by product and warehouse, optionally for some products or one warehouse. */
 export function stockOfYear(
   companyId: string,
   year: Pick<FiscalYear, 'id'> | undefined,
@@ -109,15 +107,15 @@ export function stockOfYear(
   )
 }
 
-/** How a query calls the product that it asks about and, if it means one alone, the warehouse. */
+/** SQL expressions of the surrounding query for the product and, optionally, the warehouse. */
 interface Asked {
   product: string
   warehouse?: string
-  /** What is kept over the years, by which a company without fiscal years goes. */
+  /** The stored total over all years, used if the company has no fiscal years. */
   kept: string
 }
 
-/** For queries of many products: what there is of each in the year that the company works in, whatever it looks at. */
+/** SQL for the stock of many products in the active fiscal year, even if the user looks at another one. */
 export function heldNow(companyId: string, { product, warehouse, kept }: Asked): SqlClause {
   const year = getActiveFiscalYearRecord(companyId)
   if (!year) return { sql: `COALESCE(${kept}, 0)`, params: [] }
@@ -129,14 +127,14 @@ export function heldNow(companyId: string, { product, warehouse, kept }: Asked):
   }
 }
 
-/** What a year has of a product in each warehouse, and what a unit of it costs. */
+/** Quantities of a product by warehouse, and its unit cost, in one fiscal year. */
 export interface Shelf {
   cost: number
-  /** Whether the year has a cost of its own, or goes by that of today. */
+  /** False if the year has no cost of its own yet and uses the current one. */
   isKept: boolean
   /**
-   * How much less the sold goods of the year have cost than their moves say: the value of the shelf minus the sum of all moves,
-   * minus the same difference for goods that left without a sale.
+   * By how much the goods sold in the year have cost less than their moves say. This is the value of the stock minus
+   * the value of all moves, minus the same difference for goods that left without a sale.
    */
   savedOnSales: number
   held: ReadonlyMap<string | null, number>
@@ -179,7 +177,7 @@ export function shelfInYear(companyId: string, yearId: string | undefined, produ
 
 export const quantityOn = ({ held }: Pick<Shelf, 'held'>): number => sum([...held.values()], undefined, 4)
 
-/** What a year has had of each product in each place before a day, and what it was worth. */
+/** Balances and values of a fiscal year before a day, by product and warehouse. */
 export function goodsBefore(
   companyId: string,
   day: string,
@@ -206,7 +204,9 @@ export function goodsBefore(
   )
 }
 
-/** What each year, or the one that is meant, had left of a product in each warehouse before a day. */
+/**
+ * Balances of a product before a day, by warehouse. Without a year, those of each fiscal year are listed separately.
+ */
 export function stockBefore(day: string, productId: string, year: FiscalYear | undefined): StockQuantity[] {
   const { sql, params } = and(
     { sql: 'product_id = ? AND day < ?', params: [productId, day] },
@@ -221,14 +221,14 @@ export function stockBefore(day: string, productId: string, year: FiscalYear | u
 
 export interface StockQuestion {
   productId: string
-  /** The day whose fiscal year is meant. All of that year counts, also what comes after the day. */
+  /** Selects the fiscal year. Moves after this day count too. */
   date?: string | null
   fiscalYearId?: string | null
 }
 
 type Holding = Pick<StockQuantity, 'warehouse_id' | 'quantity'>
 
-/** What a year has left of one product. A company without fiscal years goes by the quantities that it keeps. */
+/** The balances of a product by warehouse. A company without fiscal years uses the stored totals. */
 export function stockHoldings(companyId: string, question: StockQuestion): Holding[] {
   const { productId, date, fiscalYearId } = question
   const named = fiscalYearId || date ? resolveFiscalYearIdForDate(companyId, date, fiscalYearId) : undefined
@@ -236,7 +236,7 @@ export function stockHoldings(companyId: string, question: StockQuestion): Holdi
   return year ? stockOfYear(companyId, year, { productId }) : keptHoldings(productId)
 }
 
-/** The same as one number: in a warehouse or, if none is named, in all together. */
+/** The total of `stockHoldings` in one warehouse, or in all. */
 export const availableStock = (
   companyId: string,
   { warehouseId, ...question }: StockQuestion & { warehouseId?: string | null },
@@ -245,7 +245,7 @@ export const availableStock = (
 export const heldIn = (holdings: readonly Holding[], warehouseId?: string | null): number =>
   sumIf(holdings, ({ warehouse_id }) => !warehouseId || warehouse_id === warehouseId, 'quantity', 4)
 
-/** What is kept of a product over the years; whatever is in none of its warehouses stands under null. */
+/** The stored totals over all years by warehouse. A null warehouse stands for stock outside any of them. */
 export function keptHoldings(productId: string): Holding[] {
   return db.all<Holding>(
     `SELECT warehouse_id, quantity FROM warehouse_stock WHERE product_id = ?
@@ -258,7 +258,7 @@ export function keptHoldings(productId: string): Holding[] {
   )
 }
 
-/** The moves `sm` of a company that meet all conditions, in their order. */
+/** The moves `sm` that meet all conditions, in their order. */
 export function readMoves<Move extends StockMove>(
   companyId: string,
   ...conditions: (SqlClause | undefined)[]

@@ -21,20 +21,38 @@ import { type Shelf, shelfInYear } from './reading.ts'
 import { valueAt } from './worth.ts'
 
 /*
- * What lies on the shelves of a year is what its inventory accounts say. A document books its own amounts, while goods are
- * worth the average cost of their product: whatever takes or brings them at another one would part the two. So what a
- * transaction has changed on the shelves of each year is held against what it has booked in it, and the difference is
- * booked there as well.
+ * Keeps the inventory accounts of each fiscal year equal to the value of its stock, even where a document books another
+ * amount.
+ *
+ * A purchase books its invoice amount and a sale the cost of its day, while the stock is valued at the weighted average
+ * cost. A back-dated purchase, for example, raises the average: goods sold since then have cost more than was booked.
+ * The difference is found and booked once, at the end of each transaction (see `transaction` below):
+ *
+ * 1. While the transaction runs, `watchGoods` remembers quantity and cost of each product before its first change.
+ *    `writer.ts` calls it for every stock move, `cost.ts` for every new cost.
+ * 2. `reckonMovedGoods` (`cost.ts`) sets the cost that follows from the moves (`costByMoves.ts`).
+ * 3. `bookExchangedGoods` (`countedGoods.ts`) corrects what later stock counts have found.
+ * 4. `settle` compares, for each inventory account, by how much the value of its stock has changed with what the
+ *    transaction's entries have booked there.
+ * 5. `bookCostChange` (`costChange.ts`) books the difference against the cost of goods sold. Differences of a few cents
+ *    wait in `stock_fractions` until they are worth an entry (`fractions.ts`).
+ *
+ * Example: 10 pieces were bought at 5.00, and 5 of them sold. Then a purchase of 10 pieces at 7.00 is entered, dated
+ * before the sale. The average is now 6.00 and the 15 pieces in stock are worth 90.00. The accounts say 25.00 + 70.00 =
+ * 95.00, so 5.00 more go to the cost of goods sold.
+ *
+ * Documents have to call nothing for this. A document that knows the reason of a difference announces it by
+ * `expectDifference`, and a kind of document whose goods are not in the ledger sets `isUnbooked`.
  */
 
-/** Nobody does where a product is only looked at. */
+/** The user is missing when a cost is only read. */
 export type CostAuthor = Pick<Ctx, 'companyId' | 'clientLocalDate'> & { user?: { id: string } }
 
-/** Who lets goods move or cost something else, and on which day. */
+/** Whose goods change, on which day and by which user. */
 export interface Cause {
   companyId: string
   day: string
-  /** The year whose goods are meant, unless it is that of the day. */
+  /** The fiscal year of the goods, if it is not that of `day`. */
   yearId?: string | null
   userId?: string | null
 }
@@ -45,61 +63,67 @@ export const causeOf = ({ companyId, clientLocalDate, user }: CostAuthor, day = 
   userId: user?.id,
 })
 
-/** All that a transaction does to the goods of one year of a company. */
+/** All changes of one transaction to the stock of one company and fiscal year. */
 interface Act {
   cause: Cause
-  /** Missing as long as the company has no year. */
+  /** Undefined until the company has a fiscal year. */
   yearId: string | undefined
-  /** The products that it touches, as it has found them. */
+  /** Quantity and cost of each product before its first change, by product id. */
   shelves: Map<string, Shelf>
-  /** Those that nobody has touched since they were last read. */
+  /** Current quantity and cost, by product id. A product is removed here when it changes. */
   latest: Map<string, Shelf>
   known: KnownDifference[]
   carried: CarriedGoods[]
-  /** Where differences are booked, if that is known before the end. */
+  /** Date and period for the entry, if set before the end by `keepPlace`. */
   place?: EntryPlace
   decimals: number
 }
 
-/** Goods that come from another year or go to one, and what their documents have taken from each inventory account. */
+/**
+ * Goods whose moves were assigned to another fiscal year, and what their documents have credited to each inventory
+ * account.
+ */
 export interface CarriedGoods {
   moves: readonly Moved[]
   taken: ReadonlyMap<string, number>
 }
 
-/** A document says something else of its goods than they are worth, and knows what becomes of that. */
+/** A difference between the value of goods and what their document books, whose reason the document knows. */
 export interface KnownDifference {
-  /** How much more than the document has booked to this inventory account. */
+  /** How much more the goods are worth than the document has booked to the account `inStock`. */
   worth: number
   inStock: string
-  /** What stands against it, and what the entry says of that. Without it, the difference stays as it is. */
+  /** The other side of the difference and the text of its entry. Without it, the difference is not booked at all. */
   against?: { accountId: string; memo: string }
-  /** The product that has not gained it by itself. */
+  /** The product that the difference belongs to, so that it is not taken for a gain of its own. */
   productId?: string
 }
 
 interface Transaction {
-  /** The latest rows of those that were there before. */
+  /** The latest rows of both tables before the transaction. */
   lastEntry: number
   lastMove: number
   acts: Act[]
 }
 
-/** What has become of the goods of a product. */
+/** The changes of one product in the transaction. */
 interface Change {
   productId: string
-  /** How much more they are worth in each warehouse, and whether they have left it. */
+  /** By how much its value has changed in each warehouse, and whether it has run out there. */
   places: { warehouseId: string | null; worth: number; isEmptied: boolean }[]
-  /** What their moves say of that, if there are any. */
+  /** The value that its moves add up to. */
   moved: number
   isMoved: boolean
-  /** How much less its sold goods have cost than the books said before this transaction. */
+  /** By how much the goods sold so far have cost less than was booked before this transaction. */
   savedOnSales: number
 }
 
 const ACTS = {}
 
-/** Belongs before whatever moves goods of a product or changes its cost, into the transaction of that. Gives what was there. */
+/**
+ * Call this before moving goods of a product or changing its cost, in the same transaction. Returns quantity and cost
+ * from before the transaction's first change.
+ */
 export function watchGoods(cause: Cause, productId: string): Shelf {
   const act = actOf(cause)
   const shelf = act.shelves.get(productId) ?? shelfOf(act, productId)
@@ -108,18 +132,21 @@ export function watchGoods(cause: Cause, productId: string): Shelf {
   return shelf
 }
 
-/** Says beforehand what becomes of a difference that a document makes between its goods and their account. */
+/** Announces a difference that a document makes between its goods and their account, and what to book for it. */
 export function expectDifference(cause: Cause, difference: KnownDifference): void {
   actOf(cause).known.push(difference)
 }
 
-/** Lets differences stand beside the latest entry of now, whatever is written on other days after it. */
+/**
+ * Fixes date and period of the differences to those of the latest entry so far, even if the transaction writes entries
+ * on other days later.
+ */
 export function keepPlace(cause: Cause): void {
   const act = actOf(cause)
   act.place = placeOf(act)
 }
 
-/** Goods that stand in another year from now on have left or reached this one with the entries of their documents. */
+/** Announces goods that move from one fiscal year to another together with the entries of their documents. */
 export function carryGoods(cause: Cause, carried: CarriedGoods): void {
   actOf(cause).carried.push(carried)
 }
@@ -141,7 +168,7 @@ function actOf(cause: Cause): Act {
   return known
 }
 
-/** A company's first document may set up its first year, which takes in what was there before. */
+/** A company's first document may create its first fiscal year, which then takes in everything from before. */
 function enterYear(act: Act, yearId: string | undefined): void {
   act.yearId = yearId
   act.latest.clear()
@@ -150,7 +177,7 @@ function enterYear(act: Act, yearId: string | undefined): void {
 const transaction = (): Transaction =>
   db.throughout(
     ACTS,
-    () => {
+    (): Transaction => {
       const latest = db.get<{ entry: number | null; move: number | null }>(
         'SELECT (SELECT MAX(rowid) FROM journal_entries) AS entry, (SELECT MAX(rowid) FROM stock_moves) AS move',
       )
@@ -172,8 +199,9 @@ interface MovedGoods {
 }
 
 /**
- * Lets goods come or go, and gives what their shelf is worth more or less for it: whatever goes piece by piece has then
- * taken as much with it as all of it together. Where the shelf has not changed, the goods alone count.
+ * Moves goods and returns the change in the rounded value of their stock. So goods that leave piece by piece are worth
+ * the same in all as if they had left at once. If the stock has changed by another quantity, as before a count, the
+ * value of the goods themselves is returned.
  */
 export function worthMoved(cause: Cause, goods: MovedGoods, move: () => unknown): number {
   const { productId, warehouseId, quantity, unitCost } = goods
@@ -182,10 +210,8 @@ export function worthMoved(cause: Cause, goods: MovedGoods, move: () => unknown)
   const shelf = shelfOf(act, productId)
   if (!act.shelves.has(productId)) act.shelves.set(productId, shelf)
   move()
-  const [before, after] = [shelf, shelfOf(act, productId)].map(({ held }) => heldAt(held, warehouseId)) as [
-    number,
-    number,
-  ]
+  const before = heldAt(shelf.held, warehouseId)
+  const after = heldAt(shelfOf(act, productId).held, warehouseId)
   return round(Math.abs(after - before) - quantity, 4) === 0
     ? round(Math.abs(valueAt(after, unitCost, decimals) - valueAt(before, unitCost, decimals)), decimals)
     : valueAt(quantity, unitCost, decimals)
@@ -215,7 +241,8 @@ function settle(act: Act): void {
     const amount = dueOf({ companyId, accountId, yearId }, { gap, isEmptied, decimals })
     return amount ? [{ accountId, amount }] : []
   })
-  // Goods that have only changed their warehouse take along what they are worth, and no fraction of it is a gain.
+  // After a transfer between warehouses, rounding alone can leave a few cents. Move them along instead of booking a
+  // gain.
   const fraction = sum(accounts, 'amount', decimals)
   const other = accounts.length > 1 && accounts.find(({ accountId }) => !emptied.has(accountId))
   if (other && fraction && !isWorthAnEntry(fraction, decimals)) {
@@ -224,7 +251,8 @@ function settle(act: Act): void {
   }
   const differences = linesOf(known, decimals)
   const isBooked = accounts.length + differences.length > 0
-  // The changes of several products can cancel each other out, so that there is nothing to book.
+  // The changes of several products can cancel each other out. Then nothing is booked, but the cost of their sales
+  // still changes.
   const repriced = changes.filter(({ savedOnSales }) => isWorthAnEntry(savedOnSales, decimals))
   if (!isBooked && repriced.length === 0) return
   const isCarried = act.carried.length > 0
@@ -248,7 +276,10 @@ function settle(act: Act): void {
     })
 }
 
-/** What the shelves behind each inventory account have gained more than was booked to it, and which of them are empty. */
+/**
+ * For each inventory account, how much more its stock has gained than was booked there (`gaps`), and the accounts in
+ * which a product has run out (`emptied`).
+ */
 function compare(act: Act, changes: readonly Change[], known: readonly KnownDifference[]) {
   const { cause, decimals } = act
   const { companyId } = cause
@@ -268,7 +299,10 @@ function compare(act: Act, changes: readonly Change[], known: readonly KnownDiff
   return { gaps, emptied }
 }
 
-/** What the differences come to whose other side their documents have named. One may have taken back another. */
+/**
+ * Entry lines for the announced differences. Those of one account and text are added up, because one document may
+ * cancel another's.
+ */
 function linesOf(known: readonly KnownDifference[], decimals: number): NewLine[] {
   const lines = known.flatMap(({ inStock, worth, against }) =>
     against ? [lineOf(inStock, worth, against.memo), lineOf(against.accountId, -worth, against.memo)] : [],
@@ -281,13 +315,13 @@ function linesOf(known: readonly KnownDifference[], decimals: number): NewLine[]
   )
 }
 
-/** What a product is worth more than its moves say, and than is known of it. */
+/** How much a product has gained beyond its moves and the announced differences, such as by a new cost. */
 const gainOf = ({ productId, places, moved }: Change, known: readonly KnownDifference[]) => ({
   productId,
   gain: sum(places, 'worth', 4) - moved - sumIf(known, (one) => one.productId === productId, 'worth', 4),
 })
 
-/** What has become of the products whose goods stand in the ledger. */
+/** The changes of all products whose stock is in the ledger. */
 function changesOf(act: Act): Change[] {
   const { decimals } = act
   const moves = [...movesOf(act), ...act.carried.flatMap((carried) => carried.moves)]
@@ -299,7 +333,8 @@ function changesOf(act: Act): Change[] {
     if (booked.length === 0 && (unbooked.length > 0 || !isInLedger(act, productId))) return []
     const after = shelfOf(act, productId)
     const places = [...new Set([...before.held.keys(), ...after.held.keys()])].map((warehouseId) => {
-      const [then, now] = [before, after].map(({ held }) => held.get(warehouseId) ?? 0) as [number, number]
+      const then = before.held.get(warehouseId) ?? 0
+      const now = after.held.get(warehouseId) ?? 0
       const gained = valueAt(now, after.cost, decimals) - valueAt(then, before.cost, decimals)
       const unbookedHere = unbooked.filter((moved) => moved.warehouse_id === warehouseId)
       const worth = round(gained - sum(unbookedHere, 'worth', decimals), decimals)
@@ -311,13 +346,13 @@ function changesOf(act: Act): Change[] {
   })
 }
 
-/** The moves of a product in a warehouse, by the kind of their documents. */
+/** Total value of the moves of a product in a warehouse, for one kind of document. */
 export interface Moved {
   product_id: string
   warehouse_id: string | null
   reference_type: string
   worth: number
-  /** Of those that come from another year: what was entered by hand is in no entry that could come along. */
+  /** Set for goods from another fiscal year: manual moves have no entry that could be taken over. */
   isByHand?: number
 }
 
@@ -336,13 +371,13 @@ const isBooked = (
   { reference_type, isByHand }: Pick<Moved, 'reference_type' | 'isByHand'>,
 ): boolean => !isByHand && !isUnbookedKind(companyId, reference_type)
 
-/** Whether the ledger of a company knows nothing of what moves of a kind are worth. */
+/** Whether the company does not book the stock moves of this kind. */
 export const isUnbookedKind = (companyId: string, referenceType: string): boolean =>
   kindOfMove(referenceType)?.isUnbooked?.(companyId) ?? false
 
 /**
- * Some companies keep what they make out of their ledger, and then also what that costs later on. What has a bill and is
- * bought all the same stands in it like any other goods.
+ * A company can keep its production out of the ledger; then later cost changes of manufactured products are not booked
+ * either. A product that has a bill but was only bought counts as ordinary stock.
  */
 function isInLedger(act: Act, productId: string): boolean {
   const { cause, yearId } = act
@@ -355,11 +390,14 @@ function isInLedger(act: Act, productId: string): boolean {
   )
 }
 
-/** The entries of an act, in the year in which its moves stand: that of their day, or the active one where it has none yet. */
+/**
+ * The journal entries of the transaction for this fiscal year. Entries without a year count for that of their date,
+ * else for the active one.
+ */
 const ofAct = ({ cause: { companyId }, yearId }: Act): SqlClause =>
   and(
     {
-      // Else the engine takes them for many, and reads all accounts to be prepared.
+      // Without this hint, SQLite expects many entries and starts with the accounts.
       sql: `LIKELIHOOD(je.rowid > ?, 0.0001) AND je.company_id = ? AND ${COUNTED_ENTRY('je')}`,
       params: [transaction().lastEntry, companyId],
     },
@@ -372,7 +410,7 @@ const ofAct = ({ cause: { companyId }, yearId }: Act): SqlClause =>
       : undefined,
   )
 
-/** Where its latest entry stands, if it has any in its year. */
+/** Date and period of the latest entry in this year, if there is one. */
 function placeOf(act: Act): EntryPlace | undefined {
   const { sql, params } = ofAct(act)
   return db.get<EntryPlace>(
@@ -381,7 +419,7 @@ function placeOf(act: Act): EntryPlace | undefined {
   )
 }
 
-/** What entries `je` have taken from each inventory account. */
+/** Total credits minus debits of each inventory account in the entries `je` that meet the condition. */
 export function bookedBy({ sql, params }: SqlClause): Map<string, number> {
   const rows = db.all<{ id: string; taken: number }>(
     `SELECT account.id, SUM(line.credit) - SUM(line.debit) AS taken

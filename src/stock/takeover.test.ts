@@ -31,7 +31,7 @@ const trade = (side: typeof SIDES.sales, quantity: number, price: number, invoic
     items: [{ product_id: 'oil', quantity, [side.rate]: price, tax_rate: 0 }],
   })
 
-/** What lies on the shelf of each year, what its account says, and what has been sold at cost there. */
+/** For each fiscal year: value of the stock, balance of the inventory account, and cost of goods sold. */
 const outcome = () =>
   fiscalYears(COMPANY).map((year) => {
     const { cost, held } = shelfInYear(COMPANY, year.id, 'oil')
@@ -43,11 +43,11 @@ const outcome = () =>
     return [(held.get(warehouse_id) ?? 0) * cost, ...booked]
   })
 
-it('December gets back the cost that earlier versions had mixed with that of January', () => {
+it('separates the costs of two fiscal years that earlier versions had mixed', () => {
   trade(SIDES.purchases, 10, 50, '2026-12-20')
   beforeItsYear(2026, () => trade(SIDES.purchases, 10, 150, '2027-01-05'))
   trade(SIDES.sales, 5, 200, '2026-12-28')
-  // They have sold it at the average of both, and left the others at that.
+  // Earlier versions used the average of both years, and left the products at that cost.
   for (const table of ['products WHERE id', 'product_costs WHERE product_id'])
     db.run(table.replace(/(\w+)(.*)/, "UPDATE $1 SET cost_price = 100$2 = 'oil'"))
   const line = (code: string, amounts: object) => ({

@@ -8,16 +8,17 @@ import { WAS_COUNTED } from './days.ts'
 import { bookedBy, type CarriedGoods, carryGoods, causeOf, type Moved, watchGoods } from './settlement.ts'
 
 interface GoingMoves extends Moved {
-  /** Missing where the company had closed all of its years. */
+  /** Null if the company had closed all its fiscal years. */
   yearId: string | null
-  /** The days of their documents, as a list in JSON. */
+  /** The dates of the moves, as a JSON array. */
   days: string
 }
 
 /**
- * Goods that were dated into a year before anybody had set it up have counted in another one, and in its average costs. They
- * go over together with the entries of their documents, and in each year a product then costs what its own moves come to. All
- * that a company has moved before its first year has its costs already.
+ * Stock moves can be dated into a period for which no fiscal year exists yet; they then count in another year and in
+ * its average costs. When the missing year is created, these moves and the entries of their documents go over to it,
+ * and the costs of both years are recomputed. A company's first year needs none of this, because its costs already
+ * follow from these moves.
  */
 onTakeover(({ id, company_id: companyId, start_date, end_date }) => {
   const going = db.all<GoingMoves>(
@@ -56,7 +57,7 @@ const negated = ({ moves, taken }: CarriedGoods): CarriedGoods => ({
   taken: new Map([...taken].map(([account, amount]) => [account, -amount])),
 })
 
-/** What the entries of goods have taken from each inventory account: those that have counted in one year, or all. */
+/** Credits minus debits of the inventory accounts in the entries of the moves' days, in one fiscal year or in all. */
 function takenWith(companyId: string, moves: readonly GoingMoves[], yearId?: string): Map<string, number> {
   const days = moves.flatMap((moved): string[] => JSON.parse(moved.days))
   return bookedBy(

@@ -1,12 +1,12 @@
 import { round } from '../../core/numbers.ts'
 
-/** What a change of stock is worth at the cost of its move, or how much of it has no cost of its own. */
+/** The value of a stock change at the cost of its move. If the move has no cost, `uncosted` is its quantity instead. */
 export interface Worth {
   worth: number
   uncosted: number
 }
 
-/** What leaves is rounded like what arrives, so that the moves make up the difference between the balances. */
+/** Rounds negative quantities like positive ones, so that goods leave at the value at which they came. */
 export const valueAt = (quantity: number, unitCost: number, decimals: number): number =>
   Math.sign(quantity) * round(Math.abs(quantity) * unitCost, decimals)
 

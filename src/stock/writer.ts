@@ -16,52 +16,56 @@ import { shelfInYear } from './reading.ts'
 import './takeover.ts'
 import { causeOf, watchGoods } from './settlement.ts'
 
+/*
+ * The only module that writes stock moves. `writeStockMove` also updates everything derived from them: daily balances,
+ * stored totals, later counts, and what `settlement.ts` needs to book the value.
+ */
+
 export type MoveType = 'IN' | 'OUT' | 'TRANSFER' | 'ADJUSTMENT'
 
-/** A change of stock as it is recorded. Quantity and cost are those of the product's base unit. */
+/** Quantity and cost are per base unit of the product. */
 export interface NewStockMove {
   productId: string
   type: MoveType
-  /** Of a count, what its warehouse holds; any other adjustment is added to that. */
+  /** For a count, the quantity found; for other adjustments, the difference. */
   quantity: number
   isCount?: boolean
   unitCost: number
-  /** Of a transfer the source. Only a company without warehouses moves stock that lies in none. */
+  /** For a transfer, the source. Null only if the company has no warehouses. */
   warehouseId: string | null | undefined
   destinationWarehouseId?: string | null
   /** The business date, `YYYY-MM-DD`. */
   date: string
-  /** That of the date, unless it is known already. */
+  /** Defaults to the fiscal year of `date`. */
   fiscalYearId?: string | null
   referenceType: string
   referenceId?: string | null
   notes?: string | null
-  /** The lot that the goods belong to, as far as it is known. */
   lotId?: string | null
-  /** The move in whose place of the day it stands, where it puts right what that one's document has said. */
+  /** The earlier move whose position within the day this one takes, if it corrects that move's document. */
   inPlaceOf?: string | null
-  /** The move that it takes back. What a count had known of that one stays as it was found. */
+  /** The move that this one reverses. Counts that covered that move keep their result. */
   undoes?: string | null
-  /** Whether somebody has said what the goods cost, so that no other day's price changes it. */
+  /** A user has entered the cost, so later cost changes don't reprice the move. */
   isCostSaid?: boolean
-  /** The move by which its goods had left first, where a correction has let them leave anew. */
+  /** For goods that a correction issues again: the move by which they first left. */
   outSince?: string | null
-  /** The next "SM-" number, unless it is given. */
+  /** Defaults to the next "SM-" number. */
   number?: string
-  /** The present moment in UTC, unless it is given. */
+  /** In UTC. Defaults to the current time. */
   createdAt?: string
 }
 
 export interface WrittenStockMove {
   id: string
   moveNumber: string
-  /** What the company holds of the product now, in all warehouses together. */
+  /** The product's total in all warehouses. */
   newStock: number
 }
 
 /**
- * The only way into the stock: writes a move and brings along what is kept of its product. It hardly checks
- * anything and belongs into the transaction of what it records.
+ * Writes a stock move and updates the balances of its product. Callers check quantities, periods and rights beforehand,
+ * and call this in the transaction of the document.
  */
 export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove {
   const { companyId, user } = ctx
@@ -90,7 +94,7 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
       lot_id: move.lotId,
       stock_change: changes[0].change,
       found: move.isCount ? changes[0].change : null,
-      // A transfer stands in two places, of which either may have been counted.
+      // A transfer changes two warehouses, and each may have counts of its own.
       in_place_of: type === 'TRANSFER' ? null : (move.inPlaceOf ?? null),
       out_since: move.outSince,
       undoes: move.undoes,
@@ -112,7 +116,7 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
         bookCountedGoods(ctx, move, change, count)
         addSavedOnUnsold(yearId, move.productId, change.change * ((count.unit_cost ?? 0) - shelf.cost))
       } else if (isByHand(move.referenceType)) {
-        // Not that of `shelf`: a bill may have given the product another one in the same transaction.
+        // `shelf` is from the start of the transaction. A bill of materials may have changed the cost since.
         const { cost } = shelfInYear(companyId, yearId, move.productId)
         expectUnbooked(ctx, date, change.place, change.change * cost)
       }
@@ -121,7 +125,7 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
     return {
       id: row.id,
       moveNumber: row.move_number,
-      // Hardly anybody asks.
+      // A getter, because few callers need the query.
       get newStock() {
         return heldOf(move.productId)
       },
@@ -129,16 +133,17 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
   })
 }
 
-/** How much more there is of a product in one place. */
+/** The change of a product's quantity in one warehouse. */
 export interface StockChange {
   place: string | null
   change: number
 }
 
-/** What a move changes: first the warehouse that it names, and then the destination of a transfer. */
+/** The changes that a move makes: first in its own warehouse, then in the destination of a transfer. */
 function changesOf(companyId: string, move: NewStockMove): [StockChange, ...StockChange[]] {
   const { productId, type, quantity, date, isCount } = move
-  const [place, destination] = [move.warehouseId ?? null, move.destinationWarehouseId ?? null]
+  const place = move.warehouseId ?? null
+  const destination = move.destinationWarehouseId ?? null
   switch (type) {
     case 'ADJUSTMENT': {
       const held = isCount ? heldOn(companyId, productId, place, date) : 0
@@ -154,7 +159,7 @@ function changesOf(companyId: string, move: NewStockMove): [StockChange, ...Stoc
   }
 }
 
-/** Lets the counts of a document say nothing more of what is dated before them: it has been taken back. */
+/** Deactivates the counts of a reversed document, so that moves dated before them no longer change their result. */
 export const endCounts = (companyId: string, documentId: string): unknown =>
   db.run(
     'UPDATE stock_moves SET found = NULL WHERE company_id = ? AND reference_id = ?',
@@ -162,22 +167,22 @@ export const endCounts = (companyId: string, documentId: string): unknown =>
     documentId,
   )
 
-/** A barcode that is scanned into the field of a quantity would spoil all that is reckoned from it. */
+/** Refuses numbers too large to be stored exactly, such as a barcode scanned into the quantity field. */
 export function assertExact(quantity: number, unitCost: number): void {
   if (isExact(quantity, 4) && isExact(quantity * unitCost)) return
   throw new Refusal('الكمية أو قيمتها أكبر من أن يحفظها المخزون بدقة. يرجى مراجعة الكمية والتكلفة.')
 }
 
-/** What has been entered by hand never stood in the ledger. */
+/** Manual moves have no journal entry. */
 export const isByHand = (referenceType: string): boolean => referenceType === 'MANUAL'
 
-/** Brings what is kept over the years along. */
+/** Updates the stored totals over all fiscal years. */
 function keep(
   companyId: string,
   productId: string,
   changes: readonly (StockChange & { count: Count | undefined })[],
 ): void {
-  // What a count has known already has changed nothing of what there is.
+  // A change dated before a later count leaves the current stock as it is.
   const lasting = changes.filter(({ count }) => !count)
   for (const { place, change } of lasting) if (place) keepInWarehouse(companyId, productId, place, change)
   db.run(
@@ -204,7 +209,7 @@ function keepInWarehouse(companyId: string, productId: string, place: string, ch
   )
 }
 
-/** Moves are numbered as they are counted, transfers among them; a number that is in use is passed over. */
+/** The next free "SM-" number. Transfers are counted too. */
 function nextMoveNumber(companyId: string): string {
   const isTaken = 'SELECT 1 FROM stock_moves WHERE company_id = ? AND move_number = ?'
   let count = nextMoveCount(companyId)
@@ -215,8 +220,8 @@ function nextMoveNumber(companyId: string): string {
 }
 
 /**
- * The place that the next move takes among all moves of the company. The number of the latest tells it: counting them
- * would take longer with every move.
+ * The sequence number of the next move in the company. It is derived from the latest move's number, because counting
+ * all moves gets slower with each one.
  */
 export function nextMoveCount(companyId: string): number {
   const latest = db.get<{ move_number: string | null }>(
@@ -231,7 +236,7 @@ const countMoves = (companyId: string): number =>
   db.get<{ moves: number }>('SELECT COUNT(*) AS moves FROM stock_moves WHERE company_id = ?', companyId)
     ?.moves ?? 0
 
-/** Users of the platform may be unknown to the company's file. */
+/** The id, if the user exists in the company's database. Platform users may be missing there. */
 export function knownUser(id: string | null | undefined): string | undefined {
   return db.steadily(`user ${id}`, () => db.get<{ id: string }>('SELECT id FROM users WHERE id = ?', id))?.id
 }

@@ -2,7 +2,15 @@ import { db } from '../db/connections.ts'
 import { inList } from '../db/sql.ts'
 import { type FiscalYear, resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 
-/** What a product costs in a year, which is a parameter unless it is named. Only `cost.ts` changes it. */
+/*
+ * Reads product costs. Each fiscal year has its own in `product_costs`, and `products.cost_price` repeats those of the
+ * active year. Only `cost.ts` changes them.
+ */
+
+/**
+ * SQL for the cost of a product in a fiscal year, which is a query parameter unless named. Products without a cost in
+ * that year have their current one.
+ */
 export const COST_IN_YEAR = (product: string, year = '?'): string =>
   `COALESCE((SELECT cost_price FROM product_costs
      WHERE product_id = ${product}.id AND fiscal_year_id = ${year}), ${product}.cost_price, 0)`
@@ -12,10 +20,10 @@ interface Priced {
   cost_price: unknown
 }
 
-/** The year whose costs are meant; without one, or without its id, the active one. */
+/** Defaults to the active year. */
 export type CostYear = Partial<Pick<FiscalYear, 'id' | 'is_active'>> | null | undefined
 
-/** Products at what they cost in a year. As they are stored, they have the cost of the active one. */
+/** Returns the products with `cost_price` of the given year. Stored rows have that of the active one. */
 export function atCostOf<Product extends Priced>(
   year: CostYear,
   products: readonly Product[],
@@ -34,7 +42,7 @@ export function atCostOf<Product extends Priced>(
   return products.map((product) => ({ ...product, cost_price: byId.get(product.id) }))
 }
 
-/** A product at what it costs in the year of a day. */
+/** Returns the product with `cost_price` of the fiscal year in which `day` lies. */
 export function atCostOn<Product extends Priced>(companyId: string, day: string, product: Product): Product {
   const id = resolveFiscalYearIdForDate(companyId, day)
   return atCostOf({ id }, [product])[0] as Product

@@ -6,14 +6,13 @@ import { stockOfYear } from './reading.ts'
 import { atCostOf } from './yearCosts.ts'
 
 export interface WarehouseStats {
-  /** How many products it has anything of. */
   products_count: number
   total_stock_quantity: number
-  /** At what the products cost in that year. */
+  /** At the costs of the same fiscal year. */
   stock_valuation: number
 }
 
-/** What a year has left of each product that moved in it, in one warehouse or in all together. */
+/** The balance of each product that has moved in a fiscal year, in one warehouse or in all. */
 export function computeProductStockMapForFy(
   companyId: string,
   year: FiscalYear,
@@ -25,7 +24,7 @@ export function computeProductStockMapForFy(
   return new Map([...left].map(([productId, quantity]) => [productId, round(quantity, 4)]))
 }
 
-/** What a year has left in each warehouse. */
+/** Figures for each warehouse in a fiscal year, by warehouse id. */
 export function computeWarehouseStatsMapForFy(
   companyId: string,
   year: FiscalYear,

@@ -1,4 +1,4 @@
-/** Whatever is traded, in whatever order: party, account and ledger agree, and so does the stock with its moves. */
+/** Runs random trading actions and checks after each that parties, accounts, ledger and stock agree. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { sum } from '../../core/aggregates.ts'
@@ -81,7 +81,7 @@ function randomInvoice({ parties, partyId, rate }: TradeSide): Record<string, un
   }
 }
 
-/** Some of what is left of an invoice, priced as it was. */
+/** Returns a random part of what is left of an invoice, at its prices. */
 function randomReturn(side: TradeSide, invoiceId: string): Record<string, unknown> {
   const { lines } = getInvoiceReturnableItems(COMPANY, side, invoiceId)
   return {
@@ -104,7 +104,7 @@ const accountsOfParties = () =>
     )
     .map(({ account_id }) => account_id)
 
-/** Money for an invoice, for whatever is open with a party, or from nobody in particular. */
+/** A payment for an invoice, for a party in general, or without a party. */
 function randomPayment({ voucher, parties, invoices }: TradeSide): Record<string, unknown> {
   const open = documents(invoices.table, 'POSTED')
   return {
@@ -115,13 +115,13 @@ function randomPayment({ voucher, parties, invoices }: TradeSide): Record<string
       open.length > 0 ? { invoice_id: pick(open) } : { party_name: 'طرف' },
       { party_id: `${parties}_1` },
       { party_name: 'طرف غير مسجل' },
-      // Somebody's account, also that of a supplier who pays.
+      // The account of any party, which may even be a supplier who pays.
       { counterAccountId: pick(accountsOfParties()) },
     ]),
   }
 }
 
-/** Documents of a table in one of these states. */
+/** The documents of a table with one of these statuses. */
 function documents(table: string, ...states: string[]): string[] {
   const rows = db.all<{ id: string }>(
     `SELECT id FROM ${table} WHERE status IN (SELECT value FROM json_each(?)) ORDER BY rowid DESC`,
@@ -130,7 +130,7 @@ function documents(table: string, ...states: string[]): string[] {
   return rows.map(({ id }) => id)
 }
 
-/** Does something with any such document, if there is one. */
+/** Runs an action on a random document, if there is one. */
 function onAny(table: string, states: string[], act: (id: string) => unknown): void {
   const found = documents(table, ...states)
   if (found.length > 0) act(pick(found))
@@ -174,7 +174,7 @@ const ACTS: readonly Act[] = [
   ['an expense taken back, or that taken back again', () => takeBack(pick(expenseList(COMPANY).all())?.id)],
 ]
 
-/** The entry of an expense, or the reversal of its reversal. */
+/** Reverses the latest posted entry of an expense: its own, or a reversal of it. */
 function takeBack(expenseId: string): void {
   const entry = db.get<{ id: string }>(
     `WITH RECURSIVE own (id, status) AS (
@@ -186,7 +186,7 @@ function takeBack(expenseId: string): void {
   reverseJournalEntry(ctx, entry?.id ?? '')
 }
 
-/** How everything is undone, in an order in which nothing stands in the way. */
+/** How to undo all documents, in an order in which none blocks another. */
 const UNDOING: readonly [table: string, states: string[], undo: (id: string) => unknown][] = [
   ['erp_payments', ['POSTED'], (id) => voidPayment(ctx, id, '')],
   ['sales_returns', ['DRAFT', 'POSTED'], (id) => cancelReturn(ctx, SIDES.sales, id, '')],
@@ -205,7 +205,7 @@ function assertStockAgrees(after: string): void {
   }
 }
 
-/** Whatever has been corrected in a sale, its entry says what its goods had cost when they left; each move is rounded. */
+/** The entry of each sale contains the cost of its goods when they left. Each move may differ by rounding. */
 function assertCostsAgree(after: string): void {
   const { decimals } = getCompanyLocalizationConfig(COMPANY)
   const wrong = db.all(
@@ -223,8 +223,8 @@ function assertCostsAgree(after: string): void {
 }
 
 /**
- * What is left to be paid of all invoices of a party, less the money that waits on his account, is what the ledger says of
- * him. What returns have credited beyond an invoice waits there as well.
+ * For each party, the remaining amounts of its invoices minus its unallocated credit equal the balance of its account.
+ * Credits from returns that exceed their invoice are part of the unallocated credit.
  */
 function assertDemandsAgree(after: string): void {
   for (const { name, parties, partyId, invoices, returns } of Object.values(SIDES)) {
@@ -252,7 +252,7 @@ function assertDemandsAgree(after: string): void {
   }
 }
 
-/** What has been spent is the same in the register, in the figures of the start screen and in the ledger. */
+/** The expense list, the dashboard, the cash flow statement and the ledger show the same total. */
 function assertExpensesAgree(after: string): void {
   const spent = expenseList(COMPANY)
     .all()
@@ -284,7 +284,7 @@ function assertShelvesAgree(after: string): void {
   assert.ok(agrees, `After ${after} goods for ${worth} are booked as ${booked}`)
 }
 
-/** Whoever looks for differences finds none, also where fractions wait to be booked. */
+/** The reconciliation reports find no differences, even while small amounts wait to be booked. */
 async function assertReportsAgree(): Promise<void> {
   const { inventoryReconciliation, customerReconciliation, supplierReconciliation } =
     await reconciliationAudit(COMPANY, getCompanyLocalizationConfig(COMPANY).decimals)
@@ -296,10 +296,7 @@ async function assertReportsAgree(): Promise<void> {
   assert.equal((await getWarehouseMovementReport(COMPANY, {})).reconciliation.is_reconciled, true)
 }
 
-/**
- * Sales of products and of all else are what the ledger has of them, without the tax and what came back; and so is what they
- * have cost.
- */
+/** The sales report shows the same revenue (without tax and returns) and the same cost as the ledger. */
 async function assertEarningsAgree(): Promise<void> {
   const net = 'TOTAL(line.total_amount - line.tax_amount)'
   const { others = 0, booked = 0 } =
@@ -321,12 +318,12 @@ async function assertEarningsAgree(): Promise<void> {
        WHERE code = '311006' AND reference_type IN ('SALES', 'SALES_RETURN', 'COST_CHANGE') AND status = 'POSTED'`,
     ) ?? {}
   const gone = sum(earned, 'costOfGoodsSold', 4)
-  // A correction rounds the parts of what had left as a whole.
+  // A correction rounds the total once, not each part.
   const cent = 10 ** -bookDecimals(COMPANY)
   assert.ok(Math.abs(gone - cost) < cent * (entries + 1), `${gone} is not ${cost}`)
 }
 
-/** Does many of these acts, and looks at the books after each. */
+/** Runs random actions and checks the books after each. */
 function trade(acts: readonly Act[]): void {
   const done = new Map<string, number>()
   for (let step = 1; step <= STEPS; step++) {
@@ -337,7 +334,7 @@ function trade(acts: readonly Act[]): void {
       act(side)
       done.set(name, (done.get(name) ?? 0) + 1)
     } catch (error) {
-      // Goods that are not there cannot be sold, and not be sent back.
+      // Refusals are expected, for example if goods are not in stock.
       if (!(error instanceof Refusal)) throw error
     }
     assertBooksAgree(what)
@@ -345,20 +342,20 @@ function trade(acts: readonly Act[]): void {
     assertCostsAgree(what)
     assertDemandsAgree(what)
     assertExpensesAgree(what)
-    // What is only counted is not booked.
+    // Manual counts change the stock without an entry.
     if (acts === ACTS) assertShelvesAgree(what)
   }
   for (const [name] of acts) assert.ok((done.get(name) ?? 0) > STEPS / 40, `Hardly ever ${name}`)
 }
 
 for (const decimals of ['2', '3', '1', '0']) {
-  it(`keeps books and stock in agreement with ${decimals} decimals, and ends at nothing`, async () => {
+  it(`keeps ledger and stock equal with ${decimals} decimals, and leaves zero after everything is undone`, async () => {
     settings.write(COMPANY, 'number_decimal_places', decimals, 'general')
     trade(ACTS)
     await assertEarningsAgree()
     await assertReportsAgree()
 
-    // Goods that were returned may have been sold again, and come back only later.
+    // Some returned goods were sold again, so undoing the returns needs stock that only comes back later.
     settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
     for (const [table, states, undo] of UNDOING) for (const id of documents(table, ...states)) undo(id)
     for (const { status, id } of expenseList(COMPANY).all()) if (status === 'POSTED') takeBack(id)
@@ -370,7 +367,7 @@ for (const decimals of ['2', '3', '1', '0']) {
   })
 }
 
-it('keeps them in agreement while goods are counted in between', () => {
+it('keeps parties, ledger and stock equal while goods are counted', () => {
   const count = () =>
     createStockMove(ctx, {
       type: 'ADJUSTMENT',

@@ -1,4 +1,4 @@
-/** What trading leaves on the shelf, in its account and in the cost of what was sold. */
+/** How trading changes the value of the stock, its inventory account and the cost of goods sold. */
 import assert from 'node:assert/strict'
 import { beforeEach, it } from 'node:test'
 import { round } from '../../core/numbers.ts'
@@ -62,7 +62,7 @@ function balances(): Record<string, number> {
   return Object.fromEntries(rows.map(({ code, balance }) => [code, balance]))
 }
 
-/** What a year has of the product at its cost of today, and what it has moved on the account of the warehouse. */
+/** For a fiscal year: the value of the product's stock, and the balance of the warehouse's account. */
 function worthIn(name: string): number[] {
   const year = fiscalYears(COMPANY).find((one) => one.name === name)
   const { cost, held } = shelfInYear(COMPANY, year?.id, product)
@@ -71,7 +71,10 @@ function worthIn(name: string): number[] {
   return [(held.get(store) ?? 0) * cost, round(debit - credit)]
 }
 
-/** The cost of the product, and what the goods of both warehouses and the cost of sales have moved since the test began. */
+/**
+ * The product's cost, and what the test has moved on the inventory accounts of both warehouses and on cost of goods
+ * sold.
+ */
 function outcome(): number[] {
   const { cost } = db.get<{ cost: number }>(
     'SELECT cost_price AS cost FROM products WHERE id = ?',
@@ -84,7 +87,7 @@ function outcome(): number[] {
   return [cost, ...moved]
 }
 
-it('a purchase that is voided after a sale leaves the others at their own cost', () => {
+it('voiding a purchase after a sale restores the cost of the other goods', () => {
   trade(purchases, 10, 10)
   const mistake = trade(purchases, 10, 100)
   trade(sales, 3, 20)
@@ -93,7 +96,7 @@ it('a purchase that is voided after a sale leaves the others at their own cost',
   assert.deepEqual(outcome(), [10, 70, 0, 30])
 })
 
-it('what is undone leaves the others at the cost that they would have had without it', () => {
+it('undoing a document leaves the cost that the product would have without it', () => {
   trade(purchases, 10, 10)
   const place = { sourceWarehouseId: store, destinationWarehouseId: store, documentDate: '2026-03-01' }
   const receipt = createDocument(ctx, {
@@ -113,9 +116,9 @@ it('what is undone leaves the others at the cost that they would have had withou
     warehouse_id: store,
     lines: [{ original_line_id: lines[0]?.id, loose_quantity: 10 }],
   })
-  assert.deepEqual(outcome(), [10, 100, 0, 0], 'a purchase that went back')
+  assert.deepEqual(outcome(), [10, 100, 0, 0], 'a returned purchase')
   cancelReturn(ctx, purchases, sentBack.id, '')
-  assert.deepEqual(outcome(), [55, 1100, 0, 0], 'and has stayed after all')
+  assert.deepEqual(outcome(), [55, 1100, 0, 0], 'the return was cancelled')
   voidInvoice(ctx, purchases, id, '')
 
   const sold = trade(sales, 5, 30)
@@ -125,13 +128,13 @@ it('what is undone leaves the others at the cost that they would have had withou
   assert.deepEqual(outcome(), [20, 300, 0, 0], 'a sale')
 })
 
-it('a purchase of last year leaves the cost of this one alone', () => {
+it('a purchase in the previous year does not change the cost of the current one', () => {
   trade(purchases, 8, 10)
   trade(purchases, 8, 20, { invoice_date: '2025-12-30' })
   assert.equal(outcome()[0], 10)
 })
 
-it('whatever leaves piece by piece takes all of its cost along, and brings it back', () => {
+it('goods that leave piece by piece take exactly their whole value with them, and bring it back', () => {
   trade(purchases, 300, 1 / 300, {
     items: [{ product_id: product, quantity: 300, unit_cost: 0.0333, tax_rate: 0 }],
   })
@@ -149,7 +152,7 @@ it('whatever leaves piece by piece takes all of its cost along, and brings it ba
   assert.deepEqual(outcome().slice(1), [worth, 0, 0])
 })
 
-it('a thousand cheap pieces in a pack are worth what the pack has cost', () => {
+it('a pack of a thousand cheap pieces is valued exactly', () => {
   const bags = {
     product_id: product,
     quantity: 100,
@@ -162,7 +165,7 @@ it('a thousand cheap pieces in a pack are worth what the pack has cost', () => {
   assert.deepEqual(outcome(), [0.01235, 1235, 0, 0])
 })
 
-it('goods that were sold from another warehouse have left nothing in the account of either', () => {
+it('transferring and selling all goods leaves both inventory accounts at zero', () => {
   trade(purchases, 10, 5)
   transferStock(ctx, { fromWarehouseId: store, toWarehouseId: shop, productId: product, quantity: 10 })
   assert.deepEqual(outcome(), [5, 0, 50, 0])
@@ -170,7 +173,7 @@ it('goods that were sold from another warehouse have left nothing in the account
   assert.deepEqual(outcome(), [5, 0, 0, 50])
 })
 
-/** What the test has moved on accounts so far. */
+/** The changes of these account balances since the test began. */
 const moved = (...codes: string[]) => {
   const now = balances()
   return codes.map((code) => round((now[code] ?? 0) - (before[code] ?? 0)))
@@ -178,20 +181,20 @@ const moved = (...codes: string[]) => {
 
 const [GOODS, DISCOUNTS, COST, LOST, FOUND] = ['123000', '422001', '311006', '311005', '421000'] as const
 
-it('a discount makes goods cheaper, and costs or brings nothing by itself', () => {
+it('a discount reduces the cost of the goods and leaves its own account at zero', () => {
   const { id } = trade(purchases, 10, 10, { discount_amount: 10 })
   assert.deepEqual([outcome()[0], ...moved(GOODS, DISCOUNTS, COST)], [9, 90, 0, 0])
   voidInvoice(ctx, purchases, id, '')
   assert.deepEqual(moved(GOODS, DISCOUNTS, COST), [0, 0, 0])
 })
 
-it('goods that go back to their supplier leave the report of moves worth what is on the shelf', async () => {
+it('the movement report agrees with the stock after goods were returned to the supplier', async () => {
   const left = async () => {
     const { summary } = await getWarehouseMovementReport(COMPANY, { productId: product })
     return [summary.closing_quantity, summary.closing_value, summary.current_total_valuation]
   }
   trade(purchases, 10, 10)
-  // A piece has cost 14.
+  // Unit cost 14: 10, less 2 of the discount, plus 6 of the freight.
   const { id, lines } = trade(purchases, 10, 10, { discount_amount: 20, freight_amount: 60 })
   const back = createReturn(ctx, purchases, {
     original_invoice_id: id,
@@ -207,13 +210,13 @@ it('goods that go back to their supplier leave the report of moves worth what is
   assert.deepEqual(await left(), [10, 100, 100])
 })
 
-it('what is no goods costs at once, whether it is bought alone or beside some', () => {
+it('purchased services are booked as cost at once, alone or together with goods', () => {
   const repair = { description: 'صيانة', quantity: 1, unit_cost: 50, tax_rate: 0 }
   const alone = trade(purchases, 0, 0, { items: [repair] })
   assert.deepEqual(moved(GOODS, COST), [0, 50])
   const goods = { product_id: product, quantity: 10, unit_cost: 10, tax_rate: 0 }
   const both = trade(purchases, 0, 0, { items: [goods, repair], discount_amount: 15 })
-  // The repair has its share of the discount, which stays where it is.
+  // The repair's share of the discount stays on the discount account.
   assert.deepEqual(moved(GOODS, COST, DISCOUNTS), [90, 100, 5])
   const back = createReturn(ctx, purchases, {
     original_invoice_id: both.id,
@@ -228,7 +231,7 @@ it('what is no goods costs at once, whether it is bought alone or beside some', 
   assert.deepEqual(moved(GOODS, COST, DISCOUNTS), [0, 0, 0])
 })
 
-it('what was bought as a service stays out of the goods and their discount, also when it is called goods later', () => {
+it('voiding a purchase reverses its services as services, even if the product is goods by now', () => {
   const fitting = `${product}_fitting`
   insertRow('products', { id: fitting, company_id: COMPANY, name: fitting, item_type: 'SERVICE' })
   const items = [product, fitting].map((product_id) => ({
@@ -244,14 +247,14 @@ it('what was bought as a service stays out of the goods and their discount, also
   assert.deepEqual(moved(GOODS, COST, DISCOUNTS), [0, 0, 0])
 })
 
-it('the discount of an old purchase goes back to where its version has left it', () => {
+it('voiding an old purchase takes its discount back from the account that its version used', () => {
   const buy = () => trade(purchases, 10, 10, { discount_amount: 20 }).id
   const updated = (version: number, at: string) =>
     db.run('UPDATE schema_migrations SET applied_at = ? WHERE version = ?', at, version)
   const first = buy()
   const difference = db.get<JournalEntry>('SELECT * FROM journal_entries ORDER BY rowid DESC LIMIT 1')
   mirrorEntry(difference as JournalEntry, { date: '2026-03-01', reason: '', authorizedBy: '' })
-  assert.deepEqual(moved(GOODS, DISCOUNTS, COST), [100, 20, 0], 'in the account of the goods')
+  assert.deepEqual(moved(GOODS, DISCOUNTS, COST), [100, 20, 0], 'on the inventory account')
   updated(76, '2999-01-01')
   voidInvoice(ctx, purchases, first, '')
   updated(76, '2000-01-01')
@@ -261,10 +264,10 @@ it('the discount of an old purchase goes back to where its version has left it',
   updated(88, '2999-01-01')
   voidInvoice(ctx, purchases, second, '')
   updated(88, '2000-01-01')
-  assert.deepEqual(moved(GOODS, DISCOUNTS, COST), [0, -20, -20], 'in the cost of sales')
+  assert.deepEqual(moved(GOODS, DISCOUNTS, COST), [0, -20, -20], 'on cost of goods sold')
 })
 
-it('goods that were sold for nothing come back for nothing', () => {
+it('goods received for free and then sold come back at no cost', () => {
   trade(purchases, 10, 0)
   const sold = trade(sales, 5, 8)
   trade(purchases, 5, 20)
@@ -273,7 +276,7 @@ it('goods that were sold for nothing come back for nothing', () => {
   assert.deepEqual(outcome(), [6.66666667, 100, 0, 0])
 })
 
-it('a corrected sale moves its goods on its own day, so that a count stays as it was found', () => {
+it('correcting a sale moves its goods on its own day, so that a later count keeps its result', () => {
   const years = fiscalYears(COMPANY)
   const held = () => quantityOn(shelfInYear(COMPANY, years.find(({ is_active }) => is_active)?.id, product))
   const count = () => {
@@ -286,19 +289,19 @@ it('a corrected sale moves its goods on its own day, so that a count stays as it
   const { id } = trade(sales, 20, 30)
   count()
   updateInvoice(ctx, sales, id, { items: sell(10) })
-  // Ten more are missing than anybody has sold.
+  // The count found 80 pieces. With only 10 sold instead of 20, another 10 are missing.
   assert.deepEqual([held(), ...moved(GOODS, COST, LOST)], [80, 800, 100, 100])
   updateInvoice(ctx, sales, id, { items: sell(30), invoice_date: '2026-03-01' })
-  // Now ten more are there than should be, and none is lost.
+  // With 30 sold, 70 pieces are expected. The count found 10 more, which offsets the loss.
   assert.deepEqual([held(), ...moved(GOODS, COST, LOST)], [80, 800, 300, 0])
   const days = db.all('SELECT DISTINCT move_date FROM stock_moves WHERE reference_id = ?', id)
   assert.deepEqual(days, [{ move_date: '2026-03-01' }])
-  // What had left before the count comes back today, and what was only written later has never changed it.
+  // The 20 pieces that had left before the count come back. The 10 added by the corrections were covered by the count.
   voidInvoice(ctx, sales, id, '')
   assert.deepEqual([held(), ...moved(GOODS, COST)], [90, 900, 0])
 })
 
-it('goods that are dated before a count cost what they would have before it, and leave nothing behind when they are undone', () => {
+it('goods dated before a count are valued as of their day, and undoing them restores all accounts', () => {
   const count = (quantity: number, warehouseId = store) => {
     const head = { docType: 'COUNT', documentDate: '2026-03-05', sourceWarehouseId: warehouseId }
     postDocument(ctx, createDocument(ctx, { ...head, items: [{ productId: product, quantity }] }).id)
@@ -311,7 +314,7 @@ it('goods that are dated before a count cost what they would have before it, and
   voidInvoice(ctx, purchases, late.id, '')
   assert.deepEqual([...outcome(), ...moved(FOUND)], [10, 1000, 0, 0, 500])
 
-  // More than anybody has counted, and yet it can be undone.
+  // The quantity is far greater than what was counted, but it can still be undone.
   const mistake = trade(purchases, 5000, 2)
   assert.deepEqual([...outcome(), ...moved(FOUND, LOST)], [2.07920792, 207.92, 0, 392.08, 0, 9900])
   voidInvoice(ctx, purchases, mistake.id, '')
@@ -334,11 +337,11 @@ it('goods that are dated before a count cost what they would have before it, and
   assert.deepEqual([...outcome(), ...moved(FOUND)], [14.76190476, 2952.38, 147.62, 50, 650])
 })
 
-it('each year has costs of its own, also when the company goes back to the old one', () => {
+it('each fiscal year keeps its own costs, even if the company returns to the previous one', () => {
   const december = { invoice_date: '2026-12-30' }
   const years = () => Object.fromEntries(fiscalYears(COMPANY).map(({ name, id }) => [name, id]))
   const old = fiscalYears(COMPANY).find(({ is_active }) => is_active)?.name as string
-  // All that January has bought of something else has left again at the average of both years.
+  // The other product was bought in both years, and everything bought in January has left again at the average of both.
   const other = `${product}_other`
   insertRow('products', { id: other, company_id: COMPANY, name: other, unit: 'piece' })
   const items = (unit_cost: number) => [{ product_id: other, quantity: 5, unit_cost, tax_rate: 0 }]
@@ -356,7 +359,7 @@ it('each year has costs of its own, also when the company goes back to the old o
   const before = worthIn(old)[1] as number
   trade(purchases, 8, 10)
   beforeItsYear(2026, () => trade(purchases, 8, 20, { invoice_date: '2027-01-05' }))
-  assert.deepEqual(outcome(), [15, 315, 0, 75], 'before the new year is set up')
+  assert.deepEqual(outcome(), [15, 315, 0, 75], 'before the new year is created')
   createFiscalYear(ctx, { name: '2027', start_date: '2027-01-01', end_date: '2027-12-31', is_active: true })
   assert.deepEqual(worthIn('2027'), [160, 160])
 
@@ -371,10 +374,10 @@ it('each year has costs of its own, also when the company goes back to the old o
     "SELECT 1 FROM journal_entries WHERE reference_type = 'COST_CHANGE' AND reference_id = ?",
     product,
   )
-  assert.deepEqual(changed, [], 'Nothing has gained or lost.')
+  assert.deepEqual(changed, [], 'no valuation difference is booked')
 })
 
-it('a sale that was counted in its year, and is undone in another one, comes back where its counter-entry stands', () => {
+it("voiding a sale in another year than the count's returns its goods where the reversing entry is", () => {
   const gaps = () =>
     fiscalYears(COMPANY).map(({ name }) => {
       const [shelf = 0, account = 0] = worthIn(name)
@@ -393,7 +396,7 @@ it('a sale that was counted in its year, and is undone in another one, comes bac
   assert.deepEqual(gaps(), before)
 })
 
-it('goods that an earlier version has moved in no year at all come to theirs at their own cost', () => {
+it('goods moved by an earlier version without a fiscal year get their own cost when their year is created', () => {
   trade(purchases, 8, 10, { invoice_date: '2027-12-30' })
   db.run("UPDATE fiscal_years SET end_date = '2028-12-31' WHERE start_date = '2027-01-01'")
   trade(purchases, 8, 20, { invoice_date: '2028-01-05' })

@@ -1,4 +1,4 @@
-/** Whatever is written before a count that there is already, and whatever is undone: stock and ledger say the same. */
+/** Writes and undoes documents dated before existing counts, and checks that stock and ledger agree. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { sum } from '../../core/aggregates.ts'
@@ -34,7 +34,7 @@ import { getInvoiceReturnableItems } from './returns/returnable.ts'
 import { SIDES, type TradeSide } from './sides.ts'
 
 const STEPS = 330
-/** Everything is bought at its cost, so that the goods are worth their number. */
+/** All goods are bought at this cost, so that their value follows from their quantity. */
 const COST = 10
 const PRODUCTS = ['prd_tea', 'prd_salt']
 const { sales, purchases } = SIDES
@@ -48,7 +48,7 @@ settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
 for (const id of PRODUCTS) insertRow('products', { id, company_id: COMPANY, name: id, cost_price: COST })
 const warehouses = ['المخزن', 'المعرض'].map((name) => createWarehouse(ctx, { name }).id) as [string, string]
 
-/** What was done in the first year is undone in the second, too. */
+/** The year of new documents. Documents of the first year may be undone during the second. */
 let year = 2025
 const anyDay = (): string => `${year}-0${1 + random(3)}-1${random(9)}`
 const line = () => ({
@@ -83,7 +83,9 @@ function writeDocument(
   postDocument(ctx, id)
 }
 
-/** Whatever is corrected there later stands before the count or behind it, as it did. */
+/**
+ * Counts goods on a day with other moves, so that later corrections of these have to stay before or after the count.
+ */
 function countOnBusyDay(): void {
   const productId = pick(PRODUCTS)
   const days = db.all<{ day: string }>(
@@ -157,7 +159,7 @@ const daysKept = (): Row[] =>
        ROUND(worth_in_year, 2) AS worth_in_year, ROUND(uncosted_in_year, 4) AS uncosted_in_year, is_latest, last_move_id FROM stock_days ORDER BY product_id, warehouse_id, day`,
   )
 
-/** What the entries of a year, or of both, have left in the inventory accounts. */
+/** The balance of the inventory accounts in one fiscal year, or in both. */
 function goodsInLedger(year?: FiscalYear): number {
   const moved = computeAccountMovementsMapForFy(COMPANY, year)
   const accounts = db.all<{ id: string }>("SELECT id FROM accounts WHERE code LIKE '123%' AND is_posting = 1")
@@ -175,7 +177,7 @@ function assertQuantitiesAgree(after: string): void {
   }
 }
 
-it('what is dated before a count leaves the shelf and its worth as they were found, and so does its void', () => {
+it('a sale dated before a count leaves the counted stock and its value unchanged, and so does its void', () => {
   year = 2026
   makeActive(COMPANY, years[1]?.id as string)
   const [productId, warehouse_id] = ['prd_oil', warehouses[0]]
@@ -206,7 +208,7 @@ it('what is dated before a count leaves the shelf and its worth as they were fou
   assertQuantitiesAgree('a transfer')
 })
 
-it('after any history the kept quantities are the sum of the moves, and the ledger is worth the goods', () => {
+it('after random actions, balances equal the sum of the moves and the ledger the value of the stock', () => {
   const done = new Map<string, number>()
   for (let step = 1; step <= STEPS; step++) {
     year = step < STEPS / 3 ? 2025 : 2026
@@ -228,7 +230,7 @@ it('after any history the kept quantities are the sum of the moves, and the ledg
   }
   assert.ok(
     db.get('SELECT 1 FROM stock_moves WHERE in_place_of IS NOT NULL'),
-    'Nothing was put right before a count',
+    'no correction took the position of an earlier move',
   )
   for (const [name] of ACTS) assert.ok((done.get(name) ?? 0) > 2, `Hardly ever ${name}`)
   const kept = daysKept()
@@ -236,7 +238,7 @@ it('after any history the kept quantities are the sum of the moves, and the ledg
   assert.deepEqual(kept, daysKept())
 })
 
-it('a count loses and finds only what nothing else explains in the end', () => {
+it('the gain or loss of a count is reduced by what later documents explain', () => {
   year = 2026
   makeActive(COMPANY, years[1]?.id as string)
   const warehouse_id = warehouses[0]
@@ -262,7 +264,7 @@ it('a count loses and finds only what nothing else explains in the end', () => {
       }).id,
     )
   const histories: Record<string, { earned: object; happens(productId: string): void }> = {
-    'a count by hand before it, and the sale before both': {
+    'a manual count before it, and a sale before both': {
       earned: { 411000: 300, 311006: 200 },
       happens(productId) {
         count(productId, 80, day(20))
@@ -270,19 +272,19 @@ it('a count loses and finds only what nothing else explains in the end', () => {
         createInvoice(ctx, sales, trade(productId, 20, day(12), 15))
       },
     },
-    'a purchase before it that was typed too large': {
+    'a corrected purchase before it': {
       earned: { 311005: 200 },
       happens(productId) {
         count(productId, 100, day(20))
         const { id } = createInvoice(ctx, purchases, trade(productId, 200, day(12)))
         db.transaction(() => {
-          // Other goods have moved before in the same request.
+          // Other goods were moved earlier in the same transaction.
           createManualMove(ctx, { productId: PRODUCTS[0], type: 'IN', quantity: 1 })
           updateInvoice(ctx, purchases, id, trade(productId, 20, day(12)))
         })
       },
     },
-    'a transfer before a count by hand, written after a dearer purchase': {
+    'a transfer before a manual count, written after a more expensive purchase': {
       earned: {},
       happens(productId) {
         const [fromWarehouseId, toWarehouseId] = warehouses

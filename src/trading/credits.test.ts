@@ -1,4 +1,4 @@
-/** Whoever has paid is not asked again, and money never stands to the credit of nobody. */
+/** Credits reduce what a party is asked to pay, and documents without a party leave no credit behind. */
 import assert from 'node:assert/strict'
 import { beforeEach, describe, it } from 'node:test'
 import { assertBooksAgree } from '../../tests/books.ts'
@@ -50,7 +50,7 @@ beforeEach(() => {
     insertRow(parties, { id: partyId, company_id: COMPANY, code: partyId, name: 'شركة الأمل' })
 })
 
-/** What is in the cash box. */
+/** The balance of the cash box. */
 const cash = () =>
   db.get<{ cash: number }>(
     "SELECT TOTAL(balance) AS cash FROM accounts WHERE company_id = ? AND code LIKE '121%'",
@@ -76,7 +76,7 @@ for (const side of Object.values(SIDES)) {
       ...data,
     })
   const owed = () => getParty(COMPANY, side.name === 'sales' ? CUSTOMERS : SUPPLIERS, partyId)?.owed
-  /** The amounts that are said to be overdue. */
+  /** The amounts in the notifications about overdue invoices. */
   const overdue = () => {
     reconcileAll(COMPANY, true)
     return db
@@ -86,7 +86,7 @@ for (const side of Object.values(SIDES)) {
   const inflow = side.name === 'sales' ? 1 : -1
 
   describe(`in ${side.name}`, () => {
-    it('a credit lowers what is asked for, though it settles no invoice', () => {
+    it('a credit reduces the amount owed, but pays no invoice', () => {
       giveBack(invoice(300, { paid_amount: 300 }))
       const { id } = invoice(500, { due_date: '2026-02-10' })
       assert.deepEqual([owed(), overdue()], [200, ['200']])
@@ -94,10 +94,10 @@ for (const side of Object.values(SIDES)) {
       assert.equal(getInvoice(COMPANY, side, id)?.remaining_amount, 300)
       assert.deepEqual([owed(), overdue()], [0, []])
       invoice(400, { due_date: '2026-02-11' })
-      assert.deepEqual([owed(), overdue()], [400, ['300', '100']], 'not more than that altogether')
+      assert.deepEqual([owed(), overdue()], [400, ['300', '100']], 'not more than the total owed')
     })
 
-    it('an invoice says what stands to the credit of its party, and older ones use that first', () => {
+    it('an invoice shows the credit of its party that older invoices do not need', () => {
       createPayment(ctx, { type: side.voucher, party_id: partyId, amount: 600, date: '2026-01-10' })
       const invoices = [
         invoice(500),
@@ -109,10 +109,10 @@ for (const side of Object.values(SIDES)) {
       createPayment(ctx, { type: side.voucher, party_id: partyId, invoice_id: invoices[1]?.id, amount: 200 })
       assert.deepEqual(credits(), [600, 100, 0])
       addYear(2027)
-      assert.deepEqual(credits(), [600, 100, 0], 'the credit has not been brought into the new year yet')
+      assert.deepEqual(credits(), [600, 100, 0], 'the balance is not brought forward yet')
     })
 
-    it('an unpaid invoice of a later year is no credit while the company works in an earlier one', () => {
+    it('an unpaid invoice of a later year does not count as a credit while an earlier year is active', () => {
       const { id: earlier } = fiscalYears(COMPANY)[0] as FiscalYear
       addYear(2027)
       const { id } = invoice(300, { invoice_date: '2027-01-05' })
@@ -120,7 +120,7 @@ for (const side of Object.values(SIDES)) {
       assert.equal(getInvoice(COMPANY, side, id)?.party_credit, 0)
     })
 
-    it('what last year has left is owed in this one, before and after somebody has brought it in', () => {
+    it('an amount from the previous year is owed once, before and after its balance is brought forward', () => {
       invoice(500, { due_date: '2026-02-10' })
       addYear(2027)
       assert.deepEqual([owed(), overdue()], [500, ['500']])
@@ -144,10 +144,14 @@ for (const side of Object.values(SIDES)) {
       for (const amount of [500, 200])
         createPayment(ctx, { type: side.voucher, party_id: partyId, amount, date: '2027-01-06' })
       assert.deepEqual([owed(), overdue()], [0, []])
-      assert.equal(getInvoice(COMPANY, side, id)?.status, 'PAID', 'the opening entry is no debt of its own')
+      assert.equal(
+        getInvoice(COMPANY, side, id)?.status,
+        'PAID',
+        'the opening entry only repeats the old invoice',
+      )
     })
 
-    it('what nobody in particular has paid goes back in money, and no more than that', () => {
+    it('a return for an invoice without a party refunds exactly what was paid, in cash', () => {
       const paid = toNobody(57, 57)
       assert.throws(() => giveBack(paid), /يلزم رده نقداً/)
       const refunded = giveBack(paid, { refund_method: 'CASH' })
@@ -164,13 +168,13 @@ for (const side of Object.values(SIDES)) {
       assertBooksAgree()
     })
 
-    it('the money that was written with an invoice goes with it when it is void, if that is wanted or it is nobody’s', () => {
+    it('voiding an invoice also voids the payment made with it if requested, or if there is no party', () => {
       const [kept, undone] = [invoice(100, { paid_amount: 60 }), invoice(100, { paid_amount: 100 })]
       createPayment(ctx, { type: side.voucher, party_id: partyId, invoice_id: kept.id, amount: 40 })
       voidInvoice(ctx, side, undone.id, '', true)
       assert.deepEqual([cash(), owed()], [100 * inflow, 0])
       voidInvoice(ctx, side, kept.id, '', true)
-      assert.deepEqual([cash(), owed()], [40 * inflow, -40], 'what was paid later stays to his credit')
+      assert.deepEqual([cash(), owed()], [40 * inflow, -40], 'the later payment stays as a credit')
       voidInvoice(ctx, side, invoice(7, { paid_amount: 7 }).id, '')
       assert.deepEqual([cash(), owed()], [47 * inflow, -47])
 

@@ -68,7 +68,7 @@ registerDocumentKinds(
     number: 'expense_number',
     entries: ['EXPENSE'],
     list: 'automated',
-    // It knows an account only, which may be that of a party.
+    // The account of an expense may be that of a customer or supplier.
     movesParties: true,
     undoneBy: 'JOURNAL',
   },

@@ -1,4 +1,4 @@
-/** What a document has written into the journal is undone through the document, and only there. */
+/** Entries of documents can only be undone by undoing the document. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { assertBooksAgree } from '../../tests/books.ts'
@@ -21,7 +21,7 @@ insertRow('customers', { id: 'cust', company_id: COMPANY, code: 'C1', name: 'م�
 const receive = () =>
   createPayment(ctx, { type: 'CUSTOMER_RECEIPT', party_id: 'cust', amount: 5, date: '2026-03-01' })
 
-it('The journal undoes no entry of a document, nor the reversal of one that is void', () => {
+it('the journal refuses to reverse entries of documents, and reversals of voided documents', () => {
   createProduct(ctx, { name: 'دفتر', sku: 'P1', cost_price: 6, stock_quantity: 10 })
   const sale = createInvoice(ctx, SIDES.sales, {
     customer_id: 'cust',
@@ -54,7 +54,7 @@ it('The journal undoes no entry of a document, nor the reversal of one that is v
   assertBooksAgree()
 })
 
-it('A voucher is void only together with the record of who has voided it', () => {
+it('voiding a voucher fails completely if its audit record cannot be written', () => {
   const { id } = receive()
   db.exec(`CREATE TRIGGER lost BEFORE INSERT ON audit_logs WHEN NEW.action = 'VOID_PAYMENT_VOUCHER'
     BEGIN SELECT RAISE(ROLLBACK, 'disk is full'); END`)

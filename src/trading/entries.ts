@@ -14,7 +14,7 @@ import { reverseJournalEntry } from '../ledger/journal/posting.ts'
 import { insertEntry } from '../ledger/journal/writer.ts'
 import './documentKinds.ts'
 
-/** How the numbers of the entries of trading documents begin, by their reference type. */
+/** Prefixes of entry numbers, by type of document. */
 const PREFIXES = {
   SALES: 'JE-SALES-',
   PURCHASE: 'JE-PURCH-',
@@ -28,34 +28,37 @@ const PREFIXES = {
 export type DocumentEntryType = keyof typeof PREFIXES
 
 export interface DocumentLine {
-  /** Looked up, or made, only if the line is written. */
+  /** A function is called only if the line is written, so that it can create the account. */
   account: Pick<Account, 'id'> | (() => Pick<Account, 'id'>)
   debit?: number
   credit?: number
   memo: string
-  /** Makes up for what rounding leaves between the sides; of several such lines the first that has an amount. */
+  /**
+   * Rounding differences between debit and credit may be added to this line. If several lines allow it, the first one
+   * written takes the difference.
+   */
   absorbs?: boolean
-  /** Written also without an amount. */
+  /** Write the line even if its amount is zero. */
   always?: boolean
 }
 
 export interface DocumentEntry {
   type: DocumentEntryType
-  /** That of the document, which the entry's repeats. */
+  /** The document's number, which is also used in the entry's number. */
   number: string
   documentId: string
   date: string
   description: string
   lines: readonly DocumentLine[]
-  /** The year and period that the entry is stamped with; without them it is placed by its date. */
+  /** Fiscal year and period of the entry. By default, they follow from its date. */
   place?: PostingPlace
-  /** Whether it says when, and by whom, it was posted. */
+  /** Whether to record who posted the entry, and when. */
   keepsPosting?: boolean
 }
 
 /**
- * Writes the journal entry of a document, posted at once, and moves the balances of its accounts. It belongs into the
- * document's transaction. The balance of the party is the document's own affair.
+ * Writes and posts the journal entry of a document and updates the account balances. Call it in the transaction of the
+ * document. It does not update the balance of the customer or supplier.
  */
 export function writeDocumentEntry(ctx: Ctx, entry: DocumentEntry): { entryId: string; entryNumber: string } {
   const { companyId } = ctx
@@ -85,9 +88,9 @@ export function writeDocumentEntry(ctx: Ctx, entry: DocumentEntry): { entryId: s
   return { entryId: insertEntry(header, written), entryNumber }
 }
 
-/** The lines that are written. What rounding has left between the sides is put on one of them; more is refused. */
+/** The lines to write, with any rounding difference added to one of them. A larger difference is refused. */
 function balancedLines(companyId: string, entry: DocumentEntry): DocumentLine[] {
-  // Costs have more decimals than a company may count in.
+  // Costs can have more decimals than the company's currency.
   const decimals = bookDecimals(companyId)
   const { rounding, balance } = tolerances(decimals)
   const written = entry.lines.filter(({ debit, credit, always }) => debit || credit || always)
@@ -105,7 +108,8 @@ function balancedLines(companyId: string, entry: DocumentEntry): DocumentLine[] 
       ? { ...line, debit: round(line.debit - difference, decimals) }
       : { ...line, credit: round((line.credit ?? 0) + difference, decimals) }
   }
-  const [debit, credit] = [total('debit'), total('credit')]
+  const debit = total('debit')
+  const credit = total('credit')
   if (Math.abs(debit - credit) > balance) throw new Refusal(unbalanced(entry, debit, credit))
   return written
 }
@@ -117,7 +121,10 @@ function unbalanced({ type, number }: DocumentEntry, debit: number, credit: numb
     : `القيد المحاسبي ل${document} ${number} غير متزن (المدين: ${debit}، الدائن: ${credit}).`
 }
 
-/** A document that is posted anew, such as an invoice that has been changed, leaves its earlier entry in the journal. */
+/**
+ * A corrected document is posted again under the same number. Its earlier entry stays in the journal, so the new one
+ * gets a suffix.
+ */
 function freeNumber(companyId: string, number: string): string {
   const taken = 'SELECT 1 FROM journal_entries WHERE company_id = ? AND entry_number = ?'
   let free = number
@@ -125,12 +132,12 @@ function freeNumber(companyId: string, number: string): string {
   return free
 }
 
-/** The entries to undo: one by its id, or those of a document by their type. */
+/** Selects the entries to reverse: a single one by its id, or those of a document by type. */
 export type WrittenEntries = { entryId: string | null } | { type: DocumentEntryType; documentId: string }
 
 /**
- * Reverses the entries of a document that is undone. One that somebody has reversed already is passed over; any other
- * refusal, such as that of a closed year, must undo the whole operation.
+ * Reverses the entries of a document. Entries that were already reversed are skipped. Any other refusal, such as a
+ * closed year, has to cancel the whole operation.
  */
 export function reverseDocumentEntries(
   ctx: Ctx,
@@ -148,7 +155,7 @@ export function reverseDocumentEntries(
     ctx.companyId,
     ...params,
   )
-  // The operation around this has been approved already.
+  // The calling operation already has the manager's approval.
   for (const { id } of posted)
     reverseJournalEntry(ctx, id, reason, { date, internal: new InternalApproval() })
 }

@@ -17,7 +17,6 @@ import { writeDocumentEntry } from './entries.ts'
 import { chooseCashAccount, firstAccount } from './parties.ts'
 import type { Data } from './requests.ts'
 
-/** A cost that is paid as it arises. */
 export interface Expense {
   id: string
   company_id: string
@@ -29,16 +28,16 @@ export interface Expense {
   description: string
   project_id: string | null
   created_at: string
-  /** Cancelled once its entry has been reversed in the journal, which is the only way to take it back. */
+  /** An expense can only be cancelled by reversing its journal entry. */
   status: 'POSTED' | 'CANCELLED'
 }
 
 export interface ListedExpense extends Expense {
-  /** Its entry, as long as that can be reversed. */
+  /** The journal entry, if it can still be reversed. */
   entry_id: string | null
 }
 
-/** Where expenses are booked: the first row of which a word is found in the category counts. */
+/** The account of an expense: the first row with a word that occurs in the category. */
 const ACCOUNTS: readonly (readonly [words: readonly string[], code: string, name: string])[] = [
   [['إيجار'], '322000', 'إيجار المقرات والمكاتب'],
   [['مرافق', 'كهرباء', 'مياه'], '323000', 'مرافق ومياه وكهرباء وإنترنت'],
@@ -49,7 +48,10 @@ const ACCOUNTS: readonly (readonly [words: readonly string[], code: string, name
   [[''], '320000', 'مصروفات عمومية وإدارية متنوعة'],
 ]
 
-/** Those that have been taken back. Whoever has reversed the reversal as well has left an expense as it was. */
+/**
+ * The ids of expenses whose entry was reversed. If the reversal was reversed too, the expense counts again, so an odd
+ * number of reversals is required.
+ */
 const TAKEN_BACK = `WITH RECURSIVE reversed (id, entry_id, times) AS (
     SELECT reference_id, reversal_entry_id, 1 FROM journal_entries
     WHERE reversal_entry_id > '' AND +company_id = ? AND reference_type = 'EXPENSE' AND reference_id > ''
@@ -58,13 +60,13 @@ const TAKEN_BACK = `WITH RECURSIVE reversed (id, entry_id, times) AS (
     FROM reversed JOIN journal_entries je ON je.id = entry_id WHERE reversal_entry_id > '')
   SELECT id FROM reversed GROUP BY id HAVING MAX(times) % 2`
 
-/** The condition on \`expenses\` for what has been spent. */
+/** The condition on `expenses` for those that were not cancelled. */
 export const spentIn = (companyId: string): SqlClause => ({
   sql: `expenses.id NOT IN (${TAKEN_BACK})`,
   params: [companyId],
 })
 
-/** The expenses of the year that the company works in, the latest first. */
+/** The expenses of the viewed fiscal year, the latest first. */
 export const expenseList = (companyId: string): LongList<ListedExpense> =>
   new LongList({
     table: 'expenses',
@@ -85,10 +87,10 @@ export const expenseList = (companyId: string): LongList<ListedExpense> =>
       ),
   })
 
-/** Records an expense and books it at once, whatever year it falls in, if there is one. */
+/** Records an expense and books it at once. */
 export function createExpense(ctx: Ctx, data: Data): Expense {
   const { companyId } = ctx
-  // Entries keep four decimals, whatever the company shows.
+  // Journal entries keep four decimals, even if the company shows fewer.
   const amount = round(numberOrZero(data.amount), 4)
   if (amount <= 0) throw new Refusal('مبلغ المصروف يجب أن يكون أكبر من الصفر.')
   const date = businessDate(data.date) ?? ctx.clientLocalDate

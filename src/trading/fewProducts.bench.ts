@@ -1,4 +1,4 @@
-/** A company that moves the same 40 products again and again: what it does every day must not take longer for that. */
+/** Checks that everyday work stays fast in a company with many moves of only 40 products. */
 import { report } from '../../tests/bench.ts'
 import { COMPANY } from '../../tests/company.ts'
 import { ctxOf } from '../../tests/users.ts'
@@ -78,6 +78,6 @@ db.transaction(() => {
   )
   reckonStockDays(db)
 })
-// Twice the time is left to the larger file.
+// The limit is twice the time in the small database, plus 0.2 ms.
 for (const [index, [name, act]] of Object.entries(DAILY).entries())
   report(`${name} after 250,000 moves`, await timesOf(act), 2 * (before[index] as number) + 0.2)

@@ -1,4 +1,4 @@
-/** A count says what there is as long as nobody takes it back, and what was forgotten before it can still be written. */
+/** Documents that are entered late, dated before an existing count, and counts that are reversed. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { sum } from '../../core/aggregates.ts'
@@ -41,7 +41,7 @@ interface Written {
   lines?: readonly { id: string }[]
 }
 
-/** The latest document of each kind of act. */
+/** The latest document written by each action. */
 const latest = new Map<string, Written>()
 const latestId = (act: string) => latest.get(act)?.id ?? ''
 
@@ -83,7 +83,7 @@ const ACTS: Readonly<Record<string, (date: string, quantity: number) => Written 
   'void the sale': () => void voidInvoice(ctx, sales, latestId('sell'), ''),
 }
 
-/** What the accounts have of all that happened: goods, what was used up or sold, and what counts have lost. */
+/** The balances of the inventory accounts, cost of goods sold and count losses. */
 function booked(): number[] {
   const balances = ['123%', '311006', '311005'].map((code) =>
     db.get<{ worth: number }>(
@@ -94,7 +94,7 @@ function booked(): number[] {
   return balances.map((found) => found?.worth ?? 0)
 }
 
-/** A hundred are bought on 10 March. Each act says how many, and on which day of March. */
+/** Each history starts with a purchase of 100 on 10 March. An action names its quantity and its day in March. */
 const HISTORIES: readonly [acts: string, left: number, used: number, lost: number][] = [
   ['count 90 on 13, undo the count', 100, 0, 0],
   ['count 90 on 13, sell 10 on 12, undo the count', 90, 10, 0],
@@ -104,12 +104,12 @@ const HISTORIES: readonly [acts: string, left: number, used: number, lost: numbe
   ['first count 90 on 12, count 88 on 14, undo the first count', 88, 0, 12],
   ['first count 90 on 12, count 88 on 12, undo the first count', 88, 0, 12],
   ['count 90 on 12, undo the count, count 95 on 12', 95, 0, 5],
-  // What a count by hand has found is booked by whoever explains it.
+  // A manual count books nothing. Later documents explain its result.
   ['count by hand 90 on 13, sell 10 on 12', 90, 10, 0],
   ['count by hand 120 on 13, buy 20 on 12', 120, 0, 0],
   ['count by hand 90 on 13, count 85 on 14, sell 10 on 12', 85, 10, 5],
   ['sell 10 on 12, count by hand 90 on 13, void the sale', 100, 0, 0],
-  // Nothing is left today, and yet it was there by then.
+  // Nothing is in stock today, but enough was there on that day.
   ['count 95 on 13, sell 95 on 14, issue 5 on 12', 0, 100, 0],
   ['count 95 on 13, sell 95 on 14, move 5 on 12', 5, 95, 0],
   ['count 95 on 13, sell 95 on 14, transfer 5 on 12', 5, 95, 0],
@@ -136,7 +136,7 @@ for (const [acts, left, used, lost] of HISTORIES)
     assertStockAgrees()
   })
 
-it('what nobody explains of a count by hand stays out of the books, and the movement report names it', async () => {
+it('the unexplained part of a manual count is not booked, and the movement report shows it', async () => {
   productId = 'prd_unexplained'
   insertRow('products', { id: productId, company_id: COMPANY, name: productId, cost_price: COST })
   const before = booked()
@@ -155,7 +155,7 @@ it('what nobody explains of a count by hand stays out of the books, and the move
   assert.equal(await unexplained(), all)
 })
 
-it('a count adds up the cartons and the pieces of a product', () => {
+it('a count adds up packs and pieces of the same product', () => {
   productId = 'prd_cartons'
   const packs = { unit: 'piece', pack_unit: 'carton', pieces_per_pack: 12 }
   insertRow('products', { id: productId, company_id: COMPANY, name: productId, cost_price: COST, ...packs })
@@ -186,7 +186,7 @@ it('a count adds up the cartons and the pieces of a product', () => {
   assert.deepEqual(outcome(), [96, -40, 40, 0])
 })
 
-it('keeps by day what all moves say together', () => {
+it('stored daily balances equal the sum of the moves', () => {
   const days = () =>
     db.all(`SELECT product_id, warehouse_id, day, held_in_year, worth_in_year FROM stock_days
       ORDER BY product_id, warehouse_id, day`)

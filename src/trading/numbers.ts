@@ -1,16 +1,16 @@
 import { countRows, nextFreeCode } from '../db/codes.ts'
 import type { SqlClause } from '../db/sql.ts'
 
-/** Documents that are counted over all years; their number only names the year: SR-2026-0107. */
+/** Documents numbered continuously over all years. The year in the number only shows their date: SR-2026-0107. */
 export interface CountedDocuments {
   table: string
   column: string
   prefix: string
-  /** Which rows of the table are counted, where not all of them are. */
+  /** Restricts which rows of the table are counted. */
   among?: SqlClause
 }
 
-/** The number of a document of this date. It counts on in a new year, and passes over numbers that are in use. */
+/** The next free number for a document of this date. */
 export function nextByCount(
   companyId: string,
   { table, column, prefix, among }: CountedDocuments,

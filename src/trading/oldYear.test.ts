@@ -28,9 +28,9 @@ import { createPayment, voidPayment } from './vouchers/vouchers.ts'
 
 const { sales, purchases } = SIDES
 
-it('a company that still works on its old year undoes the documents of that year in it', () => {
+it('documents of the previous year are undone in that year while it is active', () => {
   const ctx = ctxOf()
-  // The first one is worked in.
+  // The first fiscal year created becomes the active one.
   for (const year of ['2025', '2026'])
     createFiscalYear(ctx, { name: year, start_date: `${year}-01-01`, end_date: `${year}-12-31` })
   insertRow('warehouses', { id: 'wh', company_id: COMPANY, code: 'W1', name: 'المخزن', is_default: 1 })
@@ -63,7 +63,7 @@ it('a company that still works on its old year undoes the documents of that year
   voidInvoice(ctx, sales, id, '')
   voidInvoice(ctx, purchases, bought.id, '')
   assertBooksAgree()
-  // Two more than the books had were counted.
+  // The count found 2 more than the books said.
   assert.equal(getProductWarehouseStock(COMPANY, 'wh', 'prd'), 2)
   assert.equal(getProduct(COMPANY, 'prd')?.stock_quantity, 2)
   for (const kind of [CUSTOMERS, SUPPLIERS])
@@ -78,7 +78,7 @@ it('a company that still works on its old year undoes the documents of that year
     assert.equal(db.get(`SELECT 1 FROM ${table} WHERE ${date} > '2025-12-31'`), undefined)
 })
 
-it('what was written into last year after this one had been opened is undone there, and all else in this one', () => {
+it('documents written into the previous year after the new one was opened are undone there, others in the new year', () => {
   const ctx = ctxOf()
   const years = fiscalYears(COMPANY).toReversed() as [FiscalYear, FiscalYear]
   makeActive(COMPANY, years[1].id)
@@ -95,7 +95,7 @@ it('what was written into last year after this one had been opened is undone the
     }).id
   const pay = () =>
     createPayment(ctx, { type: 'SUPPLIER_PAYMENT', party_id: 'mill', amount: 5, date: '2025-12-21' }).id
-  /** What each year has of the boards, and what it owes for them. */
+  /** For each fiscal year: the quantity of the product, and the amount owed to the supplier. */
   const found = () =>
     years.map((year) => [
       availableStock(COMPANY, { productId: 'board', fiscalYearId: year.id }),
@@ -129,7 +129,7 @@ it('what was written into last year after this one had been opened is undone the
   assert.deepEqual(found(), right)
 
   const corrected = updateInvoice(ctx, purchases, known, { items: itemsOf(70) })
-  assert.deepEqual(found(), [[90, 900], right[1]], 'both halves of a correction belong into one year')
+  assert.deepEqual(found(), [[90, 900], right[1]], 'reversal and new invoice are in the same year')
   updateInvoice(ctx, purchases, corrected.id, { items: itemsOf(80) })
   assert.deepEqual(found(), right)
 
@@ -158,7 +158,7 @@ it('what was written into last year after this one had been opened is undone the
   assertBooksAgree()
 })
 
-it('while the new year is missing, documents are undone in the last day of a year that there is', () => {
+it('while the current year is missing, documents are undone on the last day of their own year', () => {
   const ctx = ctxOf()
   const [year] = fiscalYears(COMPANY)
   makeActive(COMPANY, year?.id as string)

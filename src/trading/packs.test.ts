@@ -1,4 +1,4 @@
-/** Goods that are bought and sold by the pack, whatever it holds, and whatever that was at another time. */
+/** Goods traded in packs, including packs with an uneven content and packs whose size has changed. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { assertBooksAgree, assertStockAgrees } from '../../tests/books.ts'
@@ -55,7 +55,7 @@ const giveBack = (side: TradeSide, { id }: InvoiceAnswer, packs: number) =>
 const leftOf = (side: TradeSide, { id }: InvoiceAnswer) =>
   getInvoiceReturnableItems(COMPANY, side, id).lines[0]?.remaining_base_quantity
 
-it('the last board leaves, and comes back whole, though no invoice keeps what it holds', () => {
+it('the last board can be sold and returned, although invoices round its content', () => {
   for (const pack of [2.9768, 2.9762]) {
     const board = packed('لوح', pack)
     const bought = trade(purchases, board, 3, 100)
@@ -69,7 +69,7 @@ it('the last board leaves, and comes back whole, though no invoice keeps what it
       { id: line?.id, product_id: board, quantity: 1, unit: 'لوح', unit_price: 160, tax_rate: 0 },
     ]
     updateInvoice(ctx, sales, last.id, { items })
-    assert.equal(held(board), 0, 'Another price moves no goods.')
+    assert.equal(held(board), 0, 'changing the price moves no goods')
     giveBack(sales, last, 1)
     assert.equal(leftOf(sales, last), 0)
     for (const { id } of sold.slice(0, 2)) voidInvoice(ctx, sales, id, '')
@@ -91,7 +91,7 @@ it('the last board leaves, and comes back whole, though no invoice keeps what it
   }
 })
 
-it('as many boards leave as there are, whatever was sold, returned, voided and corrected before', () => {
+it('exactly as many boards can be sold as there are, after any sales, returns, voids and corrections', () => {
   for (const pack of [2.9768, 1.3325, 3.6688]) {
     const board = packed('لوح', pack)
     const sold: InvoiceAnswer[] = []
@@ -124,7 +124,7 @@ it('as many boards leave as there are, whatever was sold, returned, voided and c
   }
 })
 
-it('a hundred boards leave one by one, by invoice or by document, but no piece of a board as a whole one', () => {
+it('a hundred boards can be issued one by one, but a partial board does not count as a whole one', () => {
   const board = packed('لوح', 2.9768)
   trade(purchases, board, 100, 100)
   for (let i = 0; i < 99; i++) trade(sales, board, 1, 150)
@@ -146,7 +146,7 @@ it('a hundred boards leave one by one, by invoice or by document, but no piece o
   assertStockAgrees('a hundred boards')
 })
 
-it('a carton comes back as what it was on its invoice', () => {
+it('a returned pack has the size that it had on its invoice', () => {
   const tea = packed('كرتونة', 12)
   trade(purchases, tea, 10, 60, 'كرتونة')
   const sold = trade(sales, tea, 2, 90, 'كرتونة')
@@ -161,7 +161,7 @@ it('a carton comes back as what it was on its invoice', () => {
   assert.equal(held(tea), 108)
 })
 
-it('a carton costs what its pieces do, until somebody says otherwise', () => {
+it('the cost of a pack follows from that of its pieces unless a user sets it', () => {
   const oil = packed('كرتونة', 12, { cost_price: 5 })
   const cost = () => getProduct(COMPANY, oil)?.pack_cost_price
   assert.equal(cost(), 60)

@@ -18,16 +18,16 @@ import { CUSTOMERS, type Party, SUPPLIERS } from '../parties/kinds.ts'
 import { balanceOf, getParty } from '../parties/parties.ts'
 import type { TradeSide } from './sides.ts'
 
-/** The customer or supplier of a document, as it is stored. */
+/** The stored customer or supplier of a document. */
 export interface TradingParty {
   id: string
   name: string
   account_id: string | null
-  /** What a customer owes, or what a supplier is owed, over all years. */
+  /** Owed by a customer, or to a supplier, over all years. */
   balance: number
 }
 
-/** The party that a request names; nothing where it names none. One that the company does not have is refused. */
+/** The party named in a request, if any. Refuses unknown ids. */
 export function namedParty(
   companyId: string,
   { parties, missingParty }: TradeSide,
@@ -38,18 +38,18 @@ export function namedParty(
 
 const PARTIES = { customer: CUSTOMERS, supplier: SUPPLIERS }
 
-/** A customer or supplier with what is open with him, the same as in their lists. */
+/** The customer or supplier with the same balances as in their list. */
 export const listedParty = (companyId: string, { party }: TradeSide, partyId: string): Party | undefined =>
   getParty(companyId, PARTIES[party], partyId)
 
-/** What a customer owes, or a supplier is owed, in the year that the company works in. */
+/** Owed by a customer, or to a supplier, in the viewed fiscal year. */
 export const openBalance = (
   companyId: string,
   side: TradeSide,
   partyId: string | null | undefined,
 ): number | null => (partyId ? balanceOf(companyId, PARTIES[side.party], partyId) : undefined) ?? null
 
-/** Adds to what is open with a party: invoices and refunds do, payments and returns take from it. */
+/** Adds to the open balance of a party. Invoices and refunds increase it; payments and returns reduce it. */
 export function movePartyBalance(
   companyId: string,
   side: Pick<TradeSide, 'parties'>,
@@ -67,8 +67,8 @@ export function movePartyBalance(
 }
 
 /**
- * The account of a party in the ledger, or the one for everybody without his own. Ask for it before the party's
- * balance moves: an account that is made here starts with what its holder already owes or is owed.
+ * The ledger account of a party, or the shared account for documents without one. Call this before changing the party's
+ * balance, because a newly created account starts with that balance.
  */
 export function partyAccount(
   companyId: string,
@@ -82,8 +82,8 @@ export function partyAccount(
 }
 
 /**
- * What stands on the accounts for everybody without his own: what nobody in particular owes, or is owed. Goods that are
- * received without an invoice are owed to sundry suppliers.
+ * The balance of the shared accounts for documents without a party, including sundry suppliers, to whom goods received
+ * without an invoice are owed.
  */
 export function owedWithoutParty(
   companyId: string,
@@ -93,7 +93,7 @@ export function owedWithoutParty(
   const sundry = KINDS[party].excluded.map((code) => getKnownAccount(companyId, code))
   const accountIds = [shared, ...sundry]
     .flatMap((account) => account?.id ?? [])
-    // In old files it may be that of a party.
+    // In old databases, the shared account can belong to a party.
     .filter((id) => !db.get(`SELECT 1 FROM ${parties} WHERE account_id = ?`, id))
   if (accountIds.length === 0) return 0
   const moved = [...accountMovements(companyId, { accountIds }).values()]
@@ -101,7 +101,7 @@ export function owedWithoutParty(
   return name === 'sales' ? owed : 0 - owed
 }
 
-/** The account with the first of these codes that the chart has, else the one that is made. */
+/** The first of these accounts that exists, or a new one. */
 export function firstAccount(companyId: string, codes: readonly string[], make: () => Account): Account {
   for (const code of codes) {
     const account = getKnownAccount(companyId, code)
@@ -110,7 +110,7 @@ export function firstAccount(companyId: string, codes: readonly string[], make: 
   return make()
 }
 
-/** The account for the tax on what is sold, or on what is bought. */
+/** The account for tax on sales or on purchases. */
 export const taxAccount = (companyId: string, { taxAccounts: { codes, made } }: TradeSide): Account =>
   firstAccount(companyId, codes, () => getOrCreateAccount(companyId, made))
 
@@ -130,10 +130,12 @@ const CASH = {
   made: { code: '1010', name_ar: 'الصندوق والخزينة', type: 'ASSET', category: 'CASH' },
 } as const
 
-/** Where money comes in and goes out when nobody has chosen: the bank for transfers and cheques, else the cash box. */
+/**
+ * The account for a payment if the user has chosen none: the bank for transfers and cheques, otherwise the cash box.
+ */
 export function chooseCashAccount(companyId: string, method: unknown): Account {
   const { isOne, made } = ['BANK', 'TRANSFER', 'CHEQUE'].includes(String(method)) ? BANK : CASH
   const candidates = paymentAccounts(companyId)
-  // Without any, an account of the category is taken wherever it hangs, and made only as a last resort.
+  // If there are no payment accounts, use any account of the category, and create one only as a last resort.
   return candidates.find(isOne) ?? candidates[0] ?? getOrCreateAccount(companyId, made)
 }

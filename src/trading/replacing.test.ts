@@ -1,6 +1,6 @@
 /**
- * A purchase or a return that was typed wrongly is put right after its goods have been sold, and leaves behind what a twin does
- * that was right at once.
+ * Corrects purchases and returns after their goods were sold, and checks that the result is the same as if they had
+ * been entered correctly at once.
  */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
@@ -46,7 +46,7 @@ const balances = () =>
 const trade = { warehouse_id, invoice_date: '2026-02-10', auto_post: true }
 let products = 0
 
-/** Lets something happen to a product of its own, and gives what that has left of it and on all accounts. */
+/** Carries out a history with a new product. Returns its quantity and cost, and the changes of all account balances. */
 function leftBy(history: (product_id: string) => void) {
   const productId = `prd_${++products}`
   insertRow('products', { id: productId, company_id: COMPANY, name: productId, cost_price: 10 })
@@ -59,7 +59,7 @@ function leftBy(history: (product_id: string) => void) {
   return { stock_quantity, cost_price, moved: moved.filter(([, amount]) => amount !== 0) }
 }
 
-it('a purchase that was typed wrongly is corrected although its goods have been sold', () => {
+it('a wrong purchase can be corrected after its goods were sold', () => {
   const purchase = (product_id: string, { quantity = 10, unit_cost = 10, ...more }: Data): Data => ({
     ...trade,
     supplier_id: 'sup',
@@ -87,11 +87,11 @@ it('a purchase that was typed wrongly is corrected although its goods have been 
     sell(id)
     const correct = (more: Data) => updateInvoice(ctx, purchases, typed.id, purchase(id, more))
     assert.throws(() => correct({ quantity: 8 }), /غير كافٍ/)
-    assert.equal(correct({ notes: 'تسلمها أحمد' }).id, typed.id, 'Its books say the same.')
+    assert.equal(correct({ notes: 'تسلمها أحمد' }).id, typed.id, 'unchanged amounts keep the invoice')
   })
 })
 
-it('a correction shows no balance on the stock card that never was, whichever line it changes', async () => {
+it('the stock card shows no balance that never existed after corrections', async () => {
   const ids = ['line_1', 'line_2', 'line_3']
   for (const id of [...ids, 'added']) insertRow('products', { id, company_id: COMPANY, name: id })
   const form = (quantity: number, productIds = ids) => ({
@@ -109,7 +109,7 @@ it('a correction shows no balance on the stock card that never was, whichever li
   assert.deepEqual(await cardOf('added'), [20, 0, 12])
 })
 
-it('what has been paid of a purchase stays with the one that takes its place', () => {
+it('payments of a purchase move to the invoice that replaces it', () => {
   const items = (unit_cost: number) => [{ description: 'نقل', quantity: 1, unit_cost, tax_rate: 0 }]
   const buy = (unit_cost: number) =>
     createInvoice(ctx, purchases, { ...trade, supplier_id: 'carrier', items: items(unit_cost) })
@@ -135,7 +135,7 @@ it('what has been paid of a purchase stays with the one that takes its place', (
   assertBooksAgree()
 })
 
-it('a return that was typed too large is corrected although a piece has been sold again', () => {
+it('too large a return of a sale can be corrected after one piece was sold again', () => {
   const sell = (product_id: string, quantity: number) =>
     createInvoice(ctx, sales, {
       ...trade,
@@ -171,7 +171,7 @@ it('a return that was typed too large is corrected although a piece has been sol
   assert.deepEqual(corrected, twin)
 })
 
-it('a return to a supplier that was typed too large is corrected on an empty shelf', () => {
+it('too large a return to a supplier can be corrected while nothing is in stock', () => {
   const begin = (product_id: string) =>
     createInvoice(ctx, purchases, { ...trade, items: [{ product_id, quantity: 10, unit_cost: 10 }] })
   const back = ({ id, lines }: ReturnType<typeof begin>, quantity: number): Data => ({
@@ -190,7 +190,7 @@ it('a return to a supplier that was typed too large is corrected on an empty she
   assert.deepEqual(corrected, twin)
 })
 
-it('a document that was typed on a wrong day is in the books of no month between', () => {
+it('a document with a wrong date disappears from the months in between, unless they were closed or counted', () => {
   const [wrongDay, rightDay, between] = ['2026-01-20', '2026-03-10', '2026-02-28']
   const ledgerOn = (date: string) =>
     db.all(
@@ -215,7 +215,7 @@ it('a document that was typed on a wrong day is in the books of no month between
     const bought = createInvoice(ctx, purchases, buy(product_id, '2026-01-10'))
     return side === purchases ? bought : createInvoice(ctx, sales, buy(product_id, '2026-01-12'))
   }
-  /** What writes a document on a day, and what puts it right on another one. */
+  /** For each kind of document, a function that writes it on the wrong day and one that corrects the day. */
   const documents = {
     purchase(product_id: string) {
       begin(product_id)
@@ -254,7 +254,7 @@ it('a document that was typed on a wrong day is in the books of no month between
       })
 })
 
-it('a purchase that was typed into a wrong year stays in no month of it, unless it was counted there', () => {
+it('a purchase entered in the wrong year disappears from it, unless it was counted there', () => {
   addYear(2025)
   const days = [
     { wrong: '2025-02-10', right: '2026-02-10', later: '2025-06-30' },

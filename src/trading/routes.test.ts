@@ -11,7 +11,7 @@ import type { InvoiceAnswer } from './invoices/reading.ts'
 let server: TestServer
 
 before(async () => {
-  // Somebody who writes invoices that others put into the books.
+  // The clerk may create invoices but not post them.
   db.run('DELETE FROM user_roles WHERE user_id = ?', CLERK)
   for (const key of ['sales.invoice.view', 'sales.invoice.create'])
     insertRow('user_permissions', { id: key, company_id: COMPANY, user_id: CLERK, permission_id: key })
@@ -23,7 +23,7 @@ const items = [{ description: 'توصيل', quantity: 1, unit_price: 100 }]
 const create = (more: object = {}, userId?: string) =>
   server.api<InvoiceAnswer>('POST', 'tenant/sales-invoices', { items, ...more }, userId)
 
-it('only those who may post an invoice can have it posted, also as it is created', async () => {
+it('posting an invoice requires its own right, even when it is created', async () => {
   const draft = await create({}, CLERK)
   assert.deepEqual([draft.status, draft.message], [201, 'تم إنشاء فاتورة المبيعات بنجاح.'])
   const path = `tenant/sales-invoices/${draft.data.id}`
@@ -44,7 +44,7 @@ it('only those who may post an invoice can have it posted, also as it is created
   )
 })
 
-it('an invoice answers to its number, whatever signs that has', async () => {
+it('an invoice can be addressed by its number, even with special characters', async () => {
   const { data } = await create()
   assert.match(data.invoice_number, /^فا\/\d{4}-0002$/)
   const path = `tenant/sales-invoices/${encodeURIComponent(data.invoice_number)}`
@@ -58,7 +58,7 @@ it('an invoice answers to its number, whatever signs that has', async () => {
   )
 })
 
-it('an order may say more than is asked of it, in the way of the shop that sends it', async () => {
+it('a request may contain unknown fields, even if their names look like dates or numbers', async () => {
   const more = { delivery_date: 'غداً', worked_hours: '08:00' }
   const order = { ...more, items: items.map((line) => ({ ...line, ...more })) }
   const { data, status } = await create(order)
@@ -66,7 +66,7 @@ it('an order may say more than is asked of it, in the way of the shop that sends
   assert.deepEqual([status, changed.status], [201, 200])
 })
 
-it('a protected invoice is voided with the password only', async () => {
+it('a protected invoice can be voided only with the password', async () => {
   const { data } = await create({ auto_post: true })
   settings.write(COMPANY, 'tx_protection_enabled', 'true', 'security')
   settings.write(COMPANY, 'tx_protection_password_hash', hashPassword('Safe-2026'), 'security')
@@ -81,7 +81,7 @@ it('a protected invoice is voided with the password only', async () => {
   assert.equal((await undo('Safe-2026')).data.status, 'VOID')
 })
 
-it('open pages are told of a new invoice', async () => {
+it('open pages are notified of a new invoice', async () => {
   const headers = { Authorization: `Bearer ${tokenOf()}` }
   const stream = await fetch(`${server.url}/api/events/subscribe`, { headers })
   const { data } = await create({ customer_name: 'عابر' })
@@ -90,12 +90,13 @@ it('open pages are told of a new invoice', async () => {
     told += chunk
     if (told.includes('SALES_INVOICE_CREATED') && told.endsWith('\n\n')) break
   }
-  // What it holds is for those alone who may see it. Three digits alone may also be those of a time.
+  // The event contains no data of the invoice. The total is searched with its punctuation, because "114" could be part
+  // of a time.
   for (const secret of [data.id, data.invoice_number, 'عابر', ':114', '"114'])
     assert.ok(!told.includes(secret))
 })
 
-it('who collects from customers pays no suppliers', async () => {
+it('the right to collect from customers does not include paying suppliers', async () => {
   seedDefaultAccounts(COMPANY)
   for (const key of ['sales.collection.create', 'sales.collection.delete'])
     insertRow('user_permissions', { id: key, company_id: COMPANY, user_id: CLERK, permission_id: key })

@@ -22,13 +22,13 @@ import { createPayment, getPayment, paymentList, voidPayment } from './vouchers/
 
 const ANY_METHOD = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE']
 
-/** Whoever may write documents but not post them is refused when he asks for both at once. */
+/** Creating and posting in one request needs both rights. */
 function canCreate({ permission }: TradeSide): Guard[] {
   const post = can(`${permission}.post`)
   return [can(`${permission}.create`), (ctx) => !postsAtOnce(ctx.body) || post(ctx)]
 }
 
-/** "purchase-invoices" and the like. */
+/** The path of a document: "purchase-invoices". */
 const pathOf = ({ table }: DocumentKind): string => table.replaceAll('_', '-')
 
 function invoiceRows(side: TradeSide): Row[] {

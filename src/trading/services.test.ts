@@ -1,4 +1,4 @@
-/** A service is no goods: whatever is done with it, it counts like a line that only describes something. */
+/** A line with a service is booked like a line that has only a description, and moves no stock. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { assertBooksAgree, assertStockAgrees } from '../../tests/books.ts'
@@ -45,7 +45,7 @@ const balances = () =>
     'SELECT code, ROUND(balance, 2) AS balance FROM accounts WHERE ROUND(balance, 2) <> 0 ORDER BY code',
   )
 
-/** Trades a line in all ways, and gives the balances after each step. */
+/** Posts, corrects, returns and voids a line. Returns the account balances after each step. */
 function tradeInAllWays(side: TradeSide, named: object) {
   const steps: [string, ReturnType<typeof balances>][] = []
   const after = (step: string) => {
@@ -79,13 +79,13 @@ function tradeInAllWays(side: TradeSide, named: object) {
 }
 
 for (const side of Object.values(SIDES))
-  it(`is traded like words, in ${side.name}`, () => {
+  it(`a service is booked like a line without a product, in ${side.name}`, () => {
     const service = tradeInAllWays(side, { product_id: fitting.id })
     assert.deepEqual(service, tradeInAllWays(side, { description: 'تركيب' }))
     assert.deepEqual(db.all('SELECT * FROM stock_moves'), [])
   })
 
-it('lies in no warehouse, and nobody can bring it there', () => {
+it('a service cannot be stored in a warehouse', () => {
   const place = { destinationWarehouseId: store, documentDate: '2026-03-01' }
   const [productId, quantity] = [fitting.id, 1]
   const attempts = {
@@ -103,7 +103,7 @@ it('lies in no warehouse, and nobody can bring it there', () => {
   assert.deepEqual(getLowStockProducts(COMPANY), [])
 })
 
-it('that has been traded as goods comes back as such, and can be taken out of the stock', () => {
+it('a product that becomes a service keeps its stock until it is issued', () => {
   const { id: product_id } = createProduct(ctx, { name: 'صيانة دورية' })
   const trade = (side: TradeSide, quantity: number) =>
     createInvoice(ctx, side, {
@@ -121,7 +121,7 @@ it('that has been traded as goods comes back as such, and can be taken out of th
   voidInvoice(ctx, SIDES.sales, sold.id, '')
   voidInvoice(ctx, SIDES.sales, later.id, '')
   assert.equal(held(), 5)
-  // Called goods since then, it has still never come.
+  // Goods sold or bought while the product was a service have moved no stock, even if it is goods by now.
   const [bought, serviced] = [trade(SIDES.purchases, 9), trade(SIDES.sales, 3)]
   updateRow('products', product_id, { item_type: 'FINISHED_GOODS' })
   const returned = createReturn(ctx, SIDES.purchases, {
@@ -150,7 +150,7 @@ it('that has been traded as goods comes back as such, and can be taken out of th
 })
 
 for (const side of Object.values(SIDES))
-  it(`stays one where it was traded as such, though it is called goods since then, in ${side.name}`, () => {
+  it(`a line traded as a service moves no stock even if the product is goods by now, in ${side.name}`, () => {
     const { id: product_id } = createProduct(ctx, {
       name: `معايرة ${side.word}`,
       item_type: 'SERVICE',

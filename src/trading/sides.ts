@@ -3,45 +3,45 @@ import type { GuaranteedCode } from '../ledger/chart/guaranteedChart.ts'
 
 export type SideName = 'sales' | 'purchases'
 
-/** A kind of document, with its lines in a table of their own. */
+/** The tables and names of a kind of document. */
 export interface DocumentKind<Type extends string = string> {
   table: string
   lines: string
   idPrefix: string
   lineIdPrefix: string
-  /** How stock moves name it, and the events and acts on it: POST_SALES_INVOICE. */
+  /** Used in stock moves, events and audit actions such as POST_SALES_INVOICE. */
   type: Type
-  /** How the audit trail names it. */
+  /** The entity type in the audit trail. */
   entity: string
 }
 
-/** All that sales and purchases differ in, as far as more than one kind of document asks. */
+/** Everything in which sales and purchases differ and which more than one kind of document needs. */
 export interface TradeSide {
   name: SideName
   module: 'SALES' | 'PURCHASING'
-  /** Returns are made by whoever makes invoices. */
+  /** Also used for returns. */
   permission: 'sales.invoice' | 'purchasing.invoice'
   party: 'customer' | 'supplier'
   parties: 'customers' | 'suppliers'
-  /** The columns of a document that name the party. */
+  /** Columns of a document for its party, like `partyName`. */
   partyId: 'customer_id' | 'supplier_id'
   partyName: 'customer_name' | 'supplier_name'
-  /** Who stands on an invoice that names nobody. */
+  /** The name on invoices without a party. */
   unknownParty: string
   missingParty: string
-  /** Where it is booked what is owed by, or to, a party without an account; the first is made if need be. */
+  /** Accounts for amounts owed by, or to, a party without an account. The first one is created if neither exists. */
   partyAccounts: readonly [GuaranteedCode, GuaranteedCode]
-  /** Where the tax is booked, by the codes of several charts, and the account that is made where there is none. */
+  /** Codes of the tax account in different charts, and the account to create if none exists. */
   taxAccounts: { codes: readonly string[]; made: NewAccount }
-  /** What a line calls the price of its unit. */
+  /** The column of a line with the unit price. */
   rate: 'unit_price' | 'unit_cost'
   invoices: DocumentKind<'SALES_INVOICE' | 'PURCHASE_INVOICE'>
-  /** The type of an invoice's entry, which is not that of its stock moves. */
+  /** The reference type of an invoice's journal entry. Its stock moves have another one. */
   invoiceEntry: 'SALES' | 'PURCHASE'
   returns: DocumentKind<'SALES_RETURN' | 'PURCHASE_RETURN'>
-  /** The voucher with which an invoice is paid. */
+  /** The type of voucher that pays an invoice. */
   voucher: 'CUSTOMER_RECEIPT' | 'SUPPLIER_PAYMENT'
-  /** Stands in texts: "فاتورة مبيعات", "فاتورة المبيعات". */
+  /** Used in texts: "فاتورة مبيعات", "فاتورة المبيعات". */
   word: 'مبيعات' | 'مشتريات'
 }
 

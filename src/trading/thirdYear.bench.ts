@@ -1,4 +1,4 @@
-/** A company in its third year: what people do there every day must not take longer for all that came before. */
+/** Checks that everyday work does not get slower in a company with three years of data. */
 import { sum } from '../../core/aggregates.ts'
 import { report } from '../../tests/bench.ts'
 import { startServer } from '../../tests/harness.ts'
@@ -54,7 +54,7 @@ function posted(...asked: Parameters<typeof draft>): string {
   return id
 }
 
-/** What an act needs is there before its time is taken. */
+/** Runs `prepare` first, without measuring it. */
 const act =
   <Needed>(prepare: () => Needed, carryOut: (needed: Needed) => unknown) =>
   () => {
@@ -62,7 +62,7 @@ const act =
     return timeOf(() => carryOut(needed))
   }
 
-/** In milliseconds of the processor, of which others on the same machine take none. */
+/** CPU time in milliseconds, so that other programs on the machine don't affect it. */
 function timeOf(work: () => unknown): number {
   const before = process.threadCpuUsage()
   work()
@@ -77,7 +77,7 @@ const account = (code: string) => getAccountByCode(ctx.companyId, code)?.id ?? '
 
 const ACTS: Readonly<Record<string, () => number>> = {
   'A sale': act(nothing, sell),
-  'A sale that is put right': act(sell, ({ id }) => updateInvoice(ctx, SIDES.sales, id, sale())),
+  'A corrected sale': act(sell, ({ id }) => updateInvoice(ctx, SIDES.sales, id, sale())),
   'A purchase': act(nothing, () => {
     const items = goods(3, done++, { quantity: 10, unit_cost: 30 })
     const purchase = { supplier_id: 'suppliers_77', warehouse_id: shops[0], invoice_date: today }
@@ -113,25 +113,25 @@ const ACTS: Readonly<Record<string, () => number>> = {
     () => draft('COUNT', 40, today, 700),
     (id) => postDocument(ctx, id),
   ),
-  'A receipt of months back that is taken back': act(
+  'The reversal of a receipt from months ago': act(
     () => posted('RECEIPT', 10, LONG_AGO),
     (id) => reverseDocument(ctx, id, 'خطأ'),
   ),
 }
 
-/** The clock of the processor ticks slowly: only many rounds together tell how long one takes. */
+/** The average of several runs, because the CPU clock has a low resolution. */
 function mean(one: () => number): number {
-  // A server has a thread of its own that does so every second.
+  // The server does this every second in a thread of its own.
   checkpointWal()
   return sum(Array.from({ length: ROUNDS }, one)) / ROUNDS
 }
 const meansOf = (one: () => number): number[] => Array.from({ length: 3 }, () => mean(one))
 
-// The first rounds are for whoever compiles what is called often.
+// Warm up the JIT compiler.
 for (const one of Object.values(ACTS)) mean(one)
 const inNewCompany = Object.values(ACTS).map((one) => Math.min(...meansOf(one)))
 addPast()
-// Nobody has written three years in the last minute, and each start of the server learns from them.
+// Merge the log and update the query planner's statistics, as would have happened over the years.
 checkpointWal()
 learnFromTables({ isAtRest: true })
 for (const [i, [name, one]] of Object.entries(ACTS).entries()) {

@@ -1,6 +1,7 @@
 /**
- * Whatever is written late, taken back or counted by hand in a shop: its goods, accounts and profit are those of a twin that
- * has written what remains of it at once, in the order of its days.
+ * Compares random histories with a twin. The history contains late documents, reversals and manual counts; the twin has
+ * the remaining documents written in order of date. Stock, costs, account balances and reported profit must be the
+ * same.
  */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
@@ -85,7 +86,7 @@ const COST_OF_SALE = `SELECT TOTAL(debit - credit) AS cost FROM journal_lines
   JOIN journal_entries entry ON entry.id = entry_id JOIN accounts account ON account.id = account_id
   WHERE reference_id = ? AND status = 'POSTED' AND code = '311006'`
 
-/** Some pieces go back to the supplier today. */
+/** Returns some pieces to the supplier today. */
 function sendBack(id: string, loose_quantity = 1): void {
   const [line] = getInvoiceReturnableItems(COMPANY, purchases, id).lines
   const lines = [{ original_line_id: line?.id, loose_quantity }]
@@ -109,7 +110,10 @@ const balances = () =>
     profit: number
   }
 
-/** Lets something happen to a product of its own, and gives what that has left on its shelf, on the accounts and in its report. */
+/**
+ * Carries out a history with a new product. Returns its stock, the changes of the accounts, and the profit in the sales
+ * report.
+ */
 async function outcomeOf(happens: (productId: string) => void) {
   const productId = newProduct()
   const before = balances()
@@ -128,13 +132,19 @@ async function outcomeOf(happens: (productId: string) => void) {
 
 interface Written extends Act {
   id: string
-  /** How it was taken back: in its own place, where somebody had counted before it was written, or today. */
+  /**
+   * How the document was undone: 'there' if a count already covered it when it was written, so that the reversal takes
+   * its place; otherwise 'today'.
+   */
   end?: 'there' | 'today'
-  /** A piece of it has gone back to the supplier. */
+  /** One piece was returned to the supplier. */
   isReturned?: boolean
 }
 
-/** What remains of a history, at once and in the order of its days. What was counted without its goods has really gone. */
+/**
+ * Writes the remaining documents in order of date. Documents undone today are included if a later count did not contain
+ * their goods.
+ */
 function writeInOrder(productId: string, acts: readonly Written[]): void {
   const isCounted = (act: Written) =>
     acts.some((one, row) => isCount(one) && !one.end && one.day >= act.day && row > acts.indexOf(act))
@@ -157,7 +167,7 @@ async function assertTwins(
 ): Promise<void> {
   const outcome = await outcomeOf(shop)
   const twin = await outcomeOf((productId) => writeInOrder(productId, acts))
-  // A few cents always wait to be booked.
+  // Up to a few cents may still wait to be booked.
   const isAlike = Object.entries(outcome).every(([figure, amount]) => {
     return Math.abs(Number(amount) - Number(twin[figure as keyof typeof twin])) < 0.1
   })
@@ -183,7 +193,7 @@ function endOf(act: Written, acts: readonly Written[]): Written['end'] {
   return isCount(act) || isKnown ? 'there' : 'today'
 }
 
-/** What somebody does to an act that was written before. Goods that were counted since are only taken back as a whole. */
+/** Corrects, returns or undoes an earlier document. After a count, documents are only undone completely. */
 function change(productId: string, act: Written, acts: readonly Written[]): void {
   const how = acts.some(isCount) ? 0 : random(3)
   if (how === 1 && act.kind === 'sell') {
@@ -198,7 +208,7 @@ function change(productId: string, act: Written, acts: readonly Written[]): void
   }
 }
 
-it('after late documents, counts, corrections, returns to the supplier, voids and reversals', async () => {
+it('late, corrected, returned and reversed documents lead to the same result as writing the rest in order', async () => {
   for (let history = 1; history <= HISTORIES; history++) {
     const acts: Written[] = []
     const told: object[] = []
@@ -219,7 +229,7 @@ it('after late documents, counts, corrections, returns to the supplier, voids an
 
 const FIRST: Written = { kind: 'buy', day: 1, quantity: 100, price: 10, id: '' }
 
-/** Acts after the first purchase, one a day. Each count finds what there is. */
+/** Random documents after the first purchase, one a day. Each count finds the expected quantity. */
 function actsWithRightCounts(kinds: readonly Kind[]): Written[] {
   let held = FIRST.quantity
   return Array.from({ length: STEPS }, (_, step): Written => {
@@ -229,7 +239,7 @@ function actsWithRightCounts(kinds: readonly Kind[]): Written[] {
   })
 }
 
-it('after counts by hand that late documents explain', async () => {
+it('manual counts explained by late documents lead to the same result as writing all in order', async () => {
   for (let history = 1; history <= HISTORIES; history++) {
     const acts = actsWithRightCounts(['buy', 'sell', 'sell', 'receipt', 'issue', 'count by hand'])
     const mixed = [FIRST, ...acts.toSorted(() => random(3) - 1)]
@@ -240,7 +250,7 @@ it('after counts by hand that late documents explain', async () => {
   }
 })
 
-it('a purchase that was typed at a wrong price leaves nothing behind, whatever takes it back', async () => {
+it('a purchase with a wrong price leaves no difference after it is undone', async () => {
   const at = (kind: Kind, day: number, quantity: number, price: number): Act => ({
     kind,
     day,
@@ -268,7 +278,7 @@ it('a purchase that was typed at a wrong price leaves nothing behind, whatever t
     }
 })
 
-it('a carton of 24 that was meant as 12 is put right in product, purchase and sale', async () => {
+it('a wrong pack size can be corrected in product, purchase and sale', async () => {
   for (const cartons of [1, 3]) {
     const outcome = await outcomeOf((productId) => {
       updateRow('products', productId, { unit: 'piece', pack_unit: 'carton', pieces_per_pack: 24 })
@@ -296,7 +306,7 @@ it('a carton of 24 that was meant as 12 is put right in product, purchase and sa
   }
 })
 
-it('what somebody has said that a product costs stays, whatever is taken back of the goods before', async () => {
+it('a cost entered by a user stays when earlier purchases are undone', async () => {
   const outcome = await outcomeOf((productId) => {
     WRITE.buy(productId, { kind: 'buy', day: 1, quantity: 10, price: 100 })
     const mistake = WRITE.buy(productId, { kind: 'buy', day: 2, quantity: 10, price: 1 })
@@ -306,7 +316,7 @@ it('what somebody has said that a product costs stays, whatever is taken back of
   assert.deepEqual(outcome, { held: 10, cost: 120, goods: 1200, profit: 200, earned: 200 })
 })
 
-it('a product has earned what the ledger says, also if a user changes its cost among late documents and counts', async () => {
+it('the reported profit of a product equals the ledger, even if a user changes its cost in between', async () => {
   for (let history = 1; history <= HISTORIES; history++) {
     const mixed = actsWithRightCounts(['buy', 'sell', 'sell', 'count']).toSorted(() => random(3) - 1)
     const changedAfter = random(STEPS)

@@ -10,14 +10,14 @@ import { MISSING_PRODUCT, requireProduct } from '../stock/products/products.ts'
 import { availableStock, IS_COUNT } from '../stock/reading.ts'
 import type { Warehouse } from '../stock/warehouses/warehouses.ts'
 
-/** The warehouse that a request names; nothing where it names none. One that the company does not have is refused. */
+/** The warehouse named in a request, if any. Refuses unknown ids. */
 export function namedWarehouse(companyId: string, id: unknown): Warehouse | undefined {
   return textOf(id)
     ? requireOwned<Warehouse>('warehouses', companyId, id, 'المستودع المحدد غير موجود.')
     : undefined
 }
 
-/** Where the goods of a document come from or go to: the named warehouse, else the default one, else the oldest. */
+/** The warehouse of a document: the named one, else the default one, else the oldest active one. */
 export function resolveWarehouse(companyId: string, wanted?: unknown): Warehouse | undefined {
   return (
     namedWarehouse(companyId, wanted) ??
@@ -30,8 +30,8 @@ export function resolveWarehouse(companyId: string, wanted?: unknown): Warehouse
 }
 
 /**
- * Refuses to take back what a document had brought in, if it has left since. Stock holds each line against what is
- * there by itself; once the document counts no more, it shows what all its lines together leave.
+ * Refuses to undo a document if its goods have already left. Each line was checked on its own before; this checks the
+ * result of all of them.
  */
 export function assertNothingMissing(
   companyId: string,
@@ -49,8 +49,8 @@ export function assertNothingMissing(
 }
 
 /**
- * Takes back what a document has done. Where its goods have left since, that is refused, and yet a document that was only
- * written wrongly can be put right.
+ * Runs `work`, which undoes a document. If that is refused because the goods have left, the refusal also explains how
+ * to correct the document instead.
  */
 export const takeBack = <T>(work: () => T): T =>
   withWayOut(
@@ -58,7 +58,7 @@ export const takeBack = <T>(work: () => T): T =>
     work,
   )
 
-/** Whether a count that was written after a document has found its goods on one of the days up to another one. */
+/** Whether a count written after a document includes its goods, on a day from the document's own up to `day`. */
 export const isCountedUntil = (companyId: string, documentId: string, day: string): boolean =>
   db.get(
     `SELECT 1 FROM stock_moves moved JOIN stock_moves counted ON counted.company_id = moved.company_id
@@ -70,7 +70,7 @@ export const isCountedUntil = (companyId: string, documentId: string, day: strin
     day,
   ) !== undefined
 
-/** Where the ledger keeps the goods of a warehouse, or those of which nobody says where they are. */
+/** The inventory account of a warehouse, or the general one if no warehouse is given. */
 export function inventoryAccount(companyId: string, warehouseId: string | null | undefined): Account {
   const own = warehouseId ? ensureWarehouseSubaccount(companyId, warehouseId) : undefined
   return own ?? ensureInventoryPostingAccount(companyId)

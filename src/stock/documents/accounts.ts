@@ -22,14 +22,14 @@ const OFFSET_SETTINGS = [
   'inventory_offset_account_id',
 ]
 
-/** The account that all inventory is kept below in the ledger. */
+/** Code of the group account for all inventory accounts. */
 export const INVENTORY = '123'
 
-/** What stands against goods that a count has missed or found, by codes; the first account that there is is taken. */
+/** Codes of the accounts for count losses and gains. The first one that exists is used. */
 export const LOST = ['311005', '341000', '5030', '524001', '311']
 export const FOUND = ['421000', '421', '4200', '311005']
 
-/** Accounts in use that take entries. */
+/** Active accounts that accept entries. */
 export function postingAccounts(companyId: string, where: string, value: string): Account[] {
   return db.all<Account>(
     `SELECT account.* FROM accounts account LEFT JOIN accounts parent ON parent.id = account.parent_id
@@ -40,13 +40,13 @@ export function postingAccounts(companyId: string, where: string, value: string)
   )
 }
 
-/** The account that the first of these settings names by its id or code, as far as it is filled. */
+/** The account set in the first of these settings that is not empty, by its id or code. */
 export function chosenAccount(companyId: string, keys: readonly string[]): Account | undefined {
   const named = Object.values(settings.read(companyId, keys)).map(textOf).find(Boolean)
   return named ? postingAccounts(companyId, '? IN (account.id, account.code)', named)[0] : undefined
 }
 
-/** The first of these accounts that takes entries, or else the first that has taken over from an old code. */
+/** The first of these accounts that accepts entries, else the first successor of an account with an old code. */
 export function getPostingAcc(companyId: string, codes: readonly string[]): Account | undefined {
   const successors = codes.flatMap((code) => LEGACY_ACCOUNT_CODE_MAP.get(code) ?? [])
   return db.get<Account>(
@@ -57,7 +57,10 @@ export function getPostingAcc(companyId: string, codes: readonly string[]): Acco
   )
 }
 
-/** What stands against the goods of a later receipt. An account that the system guarantees is made if need be. */
+/**
+ * The account credited for later receipts. If none is set up and `guaranteed` names an account of the standard chart,
+ * that one is created.
+ */
 export function requireOffsetAccount(
   companyId: string,
   codes: readonly string[],
@@ -70,8 +73,8 @@ export function requireOffsetAccount(
 }
 
 /**
- * The inventory account of a warehouse: its own, or one of its name, which it keeps from then on. Where there is
- * neither, its goods stand in the first inventory account of the company.
+ * The inventory account of a warehouse: the linked one, or an account with the warehouse's name, which is then linked.
+ * Otherwise the company's first inventory account.
  */
 export function resolveWarehouseAccount(companyId: string, warehouseId: string | null): Account | undefined {
   const warehouse = findOwned<Warehouse>('warehouses', companyId, warehouseId)

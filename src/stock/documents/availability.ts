@@ -8,25 +8,27 @@ import type { Warehouse } from '../warehouses/warehouses.ts'
 import { type DocumentHead, type DocumentItem, placeOf, type WarehouseDocument } from './documents.ts'
 import { takesFromSource } from './kinds.ts'
 
-/** Goods that are to leave a warehouse. */
+/** A quantity that is to leave a warehouse. */
 type Demand = Pick<DocumentItem, 'product_id' | 'product_name' | 'base_quantity'>
 
-/** How a shortage is worded: from where, and what cannot be done. */
+/** Words for the refusal: "from" and the action that is impossible. */
 const ISSUED = ['في', 'صرفه'] as const
 const TRANSFERRED = ['للتحويل من', 'تحويله'] as const
 
-/** Refuses a line of a draft that asks for more than there is. Other lines of the draft do not count here. */
+/** Checks one line of a draft on its own. The total of several lines is checked when the document is posted. */
 export function assertLineAvailable(head: DocumentHead, line: Demand): void {
   if (!takesFromSource(head.doc_type) || allowsNegativeStock(head.company_id, 'warehouseDocument')) return
   assertAvailable(head, line, head.doc_type === 'TRANSFER' ? TRANSFERRED : ISSUED)
 }
 
-/** Refuses a document whose lines ask together for more of a product than there is, as far as they take any of it. */
+/**
+ * Refuses a document whose lines need more of a product in total than is available. `takes` selects the lines to check.
+ */
 export function assertDocumentAvailable(
   document: WarehouseDocument,
   takes: (line: DocumentItem) => boolean = () => true,
 ): void {
-  // An adjustment takes goods away where its quantity is negative.
+  // Negative quantities of an adjustment reduce the stock.
   const sign = takesFromSource(document.doc_type) ? 1 : -1
   for (const line of addedUp(document.items.filter(takes), ({ product_id }) => product_id)) {
     const base_quantity = sign * line.base_quantity
@@ -34,7 +36,7 @@ export function assertDocumentAvailable(
   }
 }
 
-/** One line for all that have the same key, with their quantities together. */
+/** Merges lines with the same key into one with their total quantity. */
 const addedUp = (items: readonly DocumentItem[], keyOf: (item: DocumentItem) => string): DocumentItem[] =>
   [...Map.groupBy(items, keyOf).values()].map((lines) => ({
     ...(lines[0] as DocumentItem),

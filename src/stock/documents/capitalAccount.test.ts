@@ -15,7 +15,7 @@ beforeEach(() => {
 const equity = { type: 'EQUITY', category: 'EQUITY' } as const
 const group = { is_parent: 1, is_posting: 0 } as const
 
-/** Accounts by their codes; each hangs below the longest code that its own begins with. */
+/** Creates accounts by code. The parent of each is the one with the longest code that its own code starts with. */
 function chart(accounts: Record<string, Partial<NewAccount>>): void {
   const ids = new Map<string, string>()
   for (const [code, more] of Object.entries(accounts)) {
@@ -27,14 +27,14 @@ function chart(accounts: Record<string, Partial<NewAccount>>): void {
 
 const found = () => resolveCapitalAccount(COMPANY)?.code
 
-describe('the capital account', () => {
+describe('finding the capital account', () => {
   const charts: [what: string, Parameters<typeof chart>[0], code: string | undefined][] = [
-    ['has a code of its own', { 211000: {}, 3010: {} }, '211000'],
-    ['is the only one below that code', { 211000: group, 2110001: {}, 3010: {} }, '2110001'],
-    ['is known by its name', { 21: group, 215: { name_ar: 'رأس المال' }, 3010: {} }, '215'],
-    ['has the code of earlier versions', { 21: group, 3010: {}, 215: {} }, '3010'],
-    ['is the only one among equity', { 21: group, 215: {} }, '215'],
-    ['is not guessed', { 21: group, 215: {}, 216: {} }, undefined],
+    ['prefers the standard code', { 211000: {}, 3010: {} }, '211000'],
+    ['accepts the only account below the standard code', { 211000: group, 2110001: {}, 3010: {} }, '2110001'],
+    ['finds an account by its name', { 21: group, 215: { name_ar: 'رأس المال' }, 3010: {} }, '215'],
+    ['finds the code of earlier versions', { 21: group, 3010: {}, 215: {} }, '3010'],
+    ['accepts the only account below equity', { 21: group, 215: {} }, '215'],
+    ['returns none if several accounts are possible', { 21: group, 215: {}, 216: {} }, undefined],
   ]
   for (const [what, accounts, code] of charts) {
     it(what, () => {
@@ -43,7 +43,7 @@ describe('the capital account', () => {
     })
   }
 
-  it('is the one that the settings name, as long as it takes entries', () => {
+  it('prefers the account from the settings, if it accepts entries', () => {
     chart({ 211000: {}, 3010: {}, 3: group })
     settings.write(COMPANY, 'capital_account_code', ' 3010 ', 'general')
     assert.equal(found(), '3010')
@@ -51,9 +51,9 @@ describe('the capital account', () => {
     assert.equal(found(), '211000')
   })
 
-  it('must be chosen where several could be meant', () => {
+  it('refuses to choose between several matching accounts', () => {
     chart({ 211000: group, 2110001: {}, 2110002: {} })
-    // The form that is refused offers them, and what is chosen there counts.
+    // The refusal contains the accounts that the form offers. The chosen one is then used.
     assert.throws(found, (refusal: Refusal) => {
       const { accounts } = refusal.remedy as { accounts: { id: string; name: string }[] }
       assert.match(refusal.message, /عدة حسابات فرعية لرأس المال/)
@@ -71,7 +71,7 @@ describe('the capital account', () => {
     assert.throws(found, /عدة حسابات باسم رأس المال/)
   })
 
-  it('is made only where there is no equity at all', () => {
+  it('creates an account only if the company has no equity account', () => {
     chart({ 2: { ...group, type: 'LIABILITY' } })
     assert.equal(getAccount(COMPANY, resolveCapitalAccount(COMPANY)?.parent_id)?.code, '2')
     db.run('DELETE FROM accounts')

@@ -14,14 +14,14 @@ const SETTINGS = [
 const CAPITAL = '211000'
 
 interface Search {
-  /** The condition for accounts, with one place for a value. */
+  /** SQL condition with one parameter. */
   where: string
   value: string
-  /** What is said if several accounts fit; without it the search goes on. */
+  /** The refusal if several accounts match. Without it, the next search is tried. */
   ambiguous?: string
 }
 
-/** Where the capital account is looked for, the surest place first. */
+/** Tried in this order, the most reliable search first. */
 const SEARCHES: readonly Search[] = [
   { where: `${KNOWN_CODE('account')} = ?`, value: CAPITAL },
   {
@@ -36,12 +36,15 @@ const SEARCHES: readonly Search[] = [
     ambiguous:
       'توجد عدة حسابات باسم رأس المال بدليل الحسابات دون تحديد الحساب المعتمد. يرجى تحديد حساب رأس المال في إعدادات الشركة أولاً.',
   },
-  // What it was called in charts of earlier versions.
+  // Charts of earlier versions.
   { where: `${KNOWN_CODE('account')} = ?`, value: '3010' },
   { where: `account.type = 'EQUITY' AND ${KNOWN_CODE('parent')} IN ('21', ?)`, value: '211' },
 ]
 
-/** The account of what the owners have put in. Where there is any doubt about it, none is made up. */
+/**
+ * The capital account. It is created only if the company has no equity account at all; if the right one is in doubt,
+ * the user has to choose.
+ */
 export function resolveCapitalAccount(companyId: string): Account | undefined {
   const chosen = chosenAccount(companyId, SETTINGS)
   if (chosen) return chosen
@@ -66,7 +69,7 @@ export function requireCapitalAccount(companyId: string): Account {
 const equityAccounts = (companyId: string): Account[] =>
   postingAccounts(companyId, 'account.type = ?', 'EQUITY')
 
-/** An account as a form offers it. */
+/** An account to choose from in a form. */
 export interface OfferedAccount {
   id: string
   name: string
@@ -75,10 +78,10 @@ export interface OfferedAccount {
 const offered = (accounts: readonly Account[]): OfferedAccount[] =>
   accounts.map(({ id, code, name_ar }) => ({ id, name: `${code} - ${name_ar}` }))
 
-/** All that somebody may choose from. */
+/** All accounts that can be chosen as capital account. */
 export const capitalAccounts = (companyId: string): OfferedAccount[] => offered(equityAccounts(companyId))
 
-/** The form that is refused offers the accounts to choose from. */
+/** A refusal with the accounts that the form then offers to choose from. */
 const unchosen = (message: string, accounts: readonly Account[]): Refusal =>
   new Refusal(message, {
     code: 'NO_CAPITAL_ACCOUNT',

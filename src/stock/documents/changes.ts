@@ -10,13 +10,13 @@ import { moveHistory } from '../moves/history.ts'
 import { followStock } from '../reading.ts'
 import { type DocumentHead, placeOf, type WarehouseDocument } from './documents.ts'
 
-/** What the warehouse of a document had of a product when the document's day ended. */
+/** The quantity in the document's warehouse at the end of the document's day. */
 export const quantityBefore = (head: DocumentHead, productId: string): number =>
   heldOn(head.company_id, productId, placeOf(head), head.document_date)
 
 /**
- * How much each line of a posted document has added to its warehouse; a count adds what was missing in the books. What
- * has been dated before it since then has changed nothing of that.
+ * The change that each line of a posted document made to its warehouse. For a count, that is the difference between the
+ * counted quantity and the books. Moves dated before the document but written later don't affect it.
  */
 export function changesBy(document: WarehouseDocument): number[] {
   const noted = db.all<{ stock_change: number | null }>(
@@ -28,7 +28,10 @@ export function changesBy(document: WarehouseDocument): number[] {
   return changes.length === noted.length ? changes : changesRead(document)
 }
 
-/** The same for documents of earlier versions, whose moves don't say it, by those of their year. */
+/**
+ * The same for documents of earlier versions, whose moves have no stored change. It is computed from the moves of the
+ * fiscal year.
+ */
 function changesRead(document: WarehouseDocument): number[] {
   const { company_id, document_date, items } = document
   const year = getEffectiveFiscalYear(company_id, resolveFiscalYearIdForDate(company_id, document_date))

@@ -37,7 +37,7 @@ insertRow('product_lots', {
 })
 
 let products = 0
-/** Tea by the piece and by cartons of 12. Each test has its own, of which there is none yet. */
+/** Creates a product sold in pieces and cartons of 12. Each test uses its own, without stock. */
 function tea(more: Row = {}): string {
   const id = `prd_${++products}`
   const packs = { unit: 'قطعة', pack_unit: 'كرتونة', pieces_per_pack: 12 }
@@ -45,7 +45,7 @@ function tea(more: Row = {}): string {
   return id
 }
 
-/** Goods go from the main warehouse to the shop, as far as the kind of document moves them. */
+/** Creates a draft from the main warehouse to the shop. */
 const draft = (docType: string, item: Sent | Sent[], more: Sent = {}) =>
   createDocument(ctx, {
     docType,
@@ -75,7 +75,7 @@ const stockOf = (id: string) =>
   [main, shop].map((warehouse) => getProductWarehouseStock(COMPANY, warehouse, id))
 const costOf = (id: string) => db.get('SELECT cost_price FROM products WHERE id = ?', id)?.cost_price
 
-/** An entry in short: what each account gets, and what it gives. */
+/** The lines of an entry as text: account code and debit minus credit. */
 const entryOf = ({ journal_entry_id }: { journal_entry_id: string | null }) =>
   db
     .all<{ code: string; amount: number }>(
@@ -93,7 +93,7 @@ const balances = () =>
   )
 
 describe('a draft', () => {
-  it('is numbered among those of its kind', () => {
+  it('is numbered separately for each document type', () => {
     const productId = tea()
     const numberOf = (type: string) => draft(type, { productId, quantity: 1 }).document_number
     assert.deepEqual(['receipt', 'COUNT', 'RECEIPT'].map(numberOf), [
@@ -107,15 +107,21 @@ describe('a draft', () => {
   const archived = tea({ is_active: 0 })
   const refused: [what: string, type: string, item: Sent, more: Sent, message: RegExp][] = [
     [
-      'of no known kind',
+      'with an unknown type',
       'constructor',
       item,
       {},
       /^نوع السند غير صالح \(CONSTRUCTOR\)\. الأنواع المقبولة: RECEIPT, ISSUE, /,
     ],
-    ['without the source', 'ISSUE', item, { sourceWarehouseId: '' }, /^مستودع المصدر \(الصرف\) مطلوب/],
     [
-      'without the destination',
+      'without a source warehouse',
+      'ISSUE',
+      item,
+      { sourceWarehouseId: '' },
+      /^مستودع المصدر \(الصرف\) مطلوب/,
+    ],
+    [
+      'without a destination warehouse',
       'FG_RECEIPT',
       item,
       { destinationWarehouseId: null },
@@ -129,7 +135,7 @@ describe('a draft', () => {
       /^لا يمكن التحويل إلى نفس/,
     ],
     [
-      'that counts nowhere',
+      'for a count without a warehouse',
       'COUNT',
       item,
       { sourceWarehouseId: 0, destinationWarehouseId: 0 },
@@ -150,7 +156,7 @@ describe('a draft', () => {
       /^مستودع الوجهة غير موجود/,
     ],
     ['in a closed year', 'RECEIPT', item, { documentDate: '2025-05-05' }, /السنة المالية المغلقة/],
-    ['on no day of the calendar', 'RECEIPT', item, { documentDate: '10/05/2026' }, /غير صحيح/],
+    ['with an invalid date', 'RECEIPT', item, { documentDate: '10/05/2026' }, /غير صحيح/],
     ['without lines', 'RECEIPT', item, { items: [] }, /^يجب إضافة بند واحد على الأقل/],
     [
       "of another company's product",
@@ -168,14 +174,14 @@ describe('a draft', () => {
     ],
     ['of an archived product', 'RECEIPT', { ...item, productId: archived }, {}, /^المنتج \(شاي\) غير نشط/],
     [
-      'of nothing',
+      'with an invalid quantity',
       'RECEIPT',
       { ...item, quantity: 'abc' },
       {},
       /^الكمية المحددة للمنتج \(شاي\) يجب أن تكون أكبر/,
     ],
     [
-      'of as many as a barcode says',
+      'with a barcode as quantity',
       'RECEIPT',
       { ...item, quantity: 6_221_234_567_890 },
       {},
@@ -185,7 +191,7 @@ describe('a draft', () => {
   for (const [what, type, line, more, message] of refused)
     it(`is refused ${what}`, () => assert.throws(() => draft(type, line, more), { name: 'Refusal', message }))
 
-  it('says in which unit its lines count and what that unit costs', () => {
+  it('computes unit, base quantity and cost of its lines', () => {
     const productId = tea()
     receive(productId, 30)
     const measures: [sent: Sent, unit: string, base: number, unitCost: number, difference: number][] = [
@@ -205,7 +211,7 @@ describe('a draft', () => {
     }
   })
 
-  it('compares a count with what its warehouse has had on that day', () => {
+  it('compares a count with the quantity in the warehouse on the day of the count', () => {
     const productId = tea()
     receive(productId, 30)
     post('ISSUE', { productId, quantity: 6 }, { documentDate: '2026-03-05' })
@@ -220,7 +226,7 @@ describe('a draft', () => {
     assert.deepEqual(differences({ quantity: 20, differenceQuantity: 0 }, '2026-03-05'), [[0, 0]])
   })
 
-  it('asks in each line for no more than there is, unless stock may fall below zero', () => {
+  it('refuses a line that exceeds the available stock, unless negative stock is allowed', () => {
     const productId = tea()
     receive(productId, 10)
     const six = { productId, quantity: 6 }
@@ -252,7 +258,7 @@ describe('a draft', () => {
   })
 })
 
-it('lists the documents of the year, or of the days that are asked for', () => {
+it('lists the documents of the fiscal year, or those of a date range', () => {
   const productId = tea()
   const old = draft('RECEIPT', { productId, quantity: 1 }).id
   updateRow('warehouse_documents', old, { document_date: '2025-02-02' })
@@ -276,7 +282,7 @@ it('lists the documents of the year, or of the days that are asked for', () => {
 })
 
 describe('posting', () => {
-  // There are 20 in the main warehouse, at 4 each.
+  // Before each of these, the main warehouse has 20 pieces at 4 each.
   const kinds: [type: string, item: Sent, stock: number[], entry: string][] = [
     ['RECEIPT', { quantity: 5, unitCost: 8 }, [20, 5], '123001 40, 2310000 -40'],
     ['FG_RECEIPT', { quantity: 5, unitCost: 8 }, [20, 5], '123001 40, 124000 -40'],
@@ -292,7 +298,7 @@ describe('posting', () => {
     ['COUNT', { quantity: 12.3456 }, [12.3456, 0], '311005 30.62, 123000 -30.62'],
   ]
   for (const [type, item, stock, entry] of kinds) {
-    it(`moves the goods and their value by ${type} (${entry}) and back by its reversal`, () => {
+    it(`${type} moves goods and value (${entry}), and its reversal undoes both`, () => {
       const productId = tea()
       receive(productId, 20)
       const before = balances()
@@ -316,7 +322,7 @@ describe('posting', () => {
     })
   }
 
-  it('lets receipts enter the average cost and says on the move what a pack holds', () => {
+  it('updates the average cost by receipts and notes the size of packs on the move', () => {
     const productId = tea()
     receive(productId, 30)
     receive(productId, 10, 6)
@@ -328,7 +334,7 @@ describe('posting', () => {
     assert.deepEqual(move, { quantity: 24, unit_cost: 10, notes })
   })
 
-  it('happens once', () => {
+  it('has no effect the second time', () => {
     const productId = tea()
     const { id, posted_at } = receive(productId, 5)
     const again = postDocument(ctx, id)
@@ -336,7 +342,7 @@ describe('posting', () => {
     assert.deepEqual(stockOf(productId), [5, 0])
   })
 
-  it('returns materials to the default warehouse where none is named, and takes them back from there', () => {
+  it('returns materials to the default warehouse if none is given, and reverses that from the same warehouse', () => {
     const productId = tea()
     const nowhere = { sourceWarehouseId: null, destinationWarehouseId: null }
     const { id } = post('PROD_RETURN', { productId, quantity: 5 }, nowhere)
@@ -349,7 +355,7 @@ describe('posting', () => {
 })
 
 describe('the entry of a document', () => {
-  it('sets what the owners have brought against their capital, and only that', () => {
+  it('credits capital for products that are new to the company, and suppliers for others', () => {
     const [known, fresh] = [tea(), tea()]
     assert.equal(entryOf(receive(known, 5)), '123000 20, 211000 -20')
     const item = { quantity: 5, unitCost: 10 }
@@ -361,7 +367,7 @@ describe('the entry of a document', () => {
     assert.equal(entryOf(post('RECEIPT', items)), '123001 150, 211000 -100, 2310000 -50')
   })
 
-  it('takes what a new year brings over for that of the owners, in each warehouse that had some', () => {
+  it('credits capital for goods left from the previous year, separately for each warehouse', () => {
     const productId = tea()
     const goods = { productId, type: 'IN', quantity: 5, unitCost: 4 } as const
     for (const warehouseId of [main, shop])
@@ -373,7 +379,7 @@ describe('the entry of a document', () => {
     assert.equal(bringOver(shop), '123001 20, 2310000 -20')
   })
 
-  it('depends on what the document says of its reason', () => {
+  it('chooses the account by words in the reason or notes', () => {
     const productId = tea()
     receive(productId, 50)
     const item = { productId, quantity: 1, unitCost: 4 }
@@ -381,7 +387,7 @@ describe('the entry of a document', () => {
       ['RECEIPT', {}, '123001 4, 2310000 -4'],
       ['RECEIPT', { reason: 'بونص المورد' }, '123001 4, 421000 -4'],
       ['ISSUE', { notes: 'Scrap' }, '311005 4, 123000 -4'],
-      // Whoever writes what reversals say has reversed nothing.
+      // Texts like those of a real reversal do not make the document one.
       ['ISSUE', { reason: 'عكس السند', notes: 'سند تسوية وعكس تلقائي' }, '311006 4, 123000 -4'],
     ]
     for (const [type, more, entry] of entries) assert.equal(entryOf(post(type, item, more)), entry)
@@ -390,7 +396,7 @@ describe('the entry of a document', () => {
     settings.remove(COMPANY, 'inventory_offset_account_id')
   })
 
-  it('of a count says what was missing in the end, not when the draft was made', () => {
+  it('books the difference of a count at the time of posting, not that of the draft', () => {
     const productId = tea()
     receive(productId, 10)
     const { id } = draft('COUNT', { productId, quantity: 6 })
@@ -399,7 +405,7 @@ describe('the entry of a document', () => {
     assert.deepEqual(stockOf(productId), [6, 0])
   })
 
-  it('is missing where there is nothing to say', () => {
+  it('is missing if the document has no value or both accounts are the same', () => {
     const productId = tea()
     const gift = draft('RECEIPT', { productId, quantity: 5, unitCost: 0 }, { destinationWarehouseId: main })
     const { journalEntryId, message } = postDocument(ctx, gift.id)
@@ -414,7 +420,7 @@ describe('the entry of a document', () => {
     assert.equal(post('TRANSFER', within, { destinationWarehouseId: closed }).journal_entry_id, null)
   })
 
-  it('takes the whole posting back if it cannot be written', () => {
+  it('cancels the posting if it cannot be written', () => {
     const productId = tea()
     receive(productId, 5)
     const { id } = draft('RECEIPT', { productId, quantity: 5 }, { reason: 'هدية المورد' })
@@ -446,7 +452,7 @@ describe('lots and serial numbers', () => {
     return [lot?.quantity_available, lot?.warehouse_id]
   }
 
-  it('lots follow their goods', () => {
+  it('updates lots when their goods move', () => {
     const productId = tea()
     receive(productId, 30)
     const item = { productId, quantity: 4, lotId: lotOf(productId, 10) }
@@ -469,7 +475,7 @@ describe('lots and serial numbers', () => {
     })
   })
 
-  it('units are where their documents have taken them', () => {
+  it('updates the status and warehouse of serial numbers when they move', () => {
     const productId = tea()
     receive(productId, 30)
     const item = { productId, quantity: 1, serialNumber: 'SN-1' }
@@ -506,19 +512,19 @@ describe('lots and serial numbers', () => {
 })
 
 describe('a reversal', () => {
-  it('is refused for what has not been posted', () => {
+  it('is refused for a draft', () => {
     const { id } = draft('RECEIPT', { productId: tea(), quantity: 1 })
     assert.throws(() => reverseDocument(ctx, id, ''), { message: 'لا يمكن إلغاء أو عكس سند غير مرحل.' })
   })
 
-  it('of goods that are gone tells how to put right a document that was only written wrongly', () => {
+  it('explains how to correct the document if its goods have already left', () => {
     const productId = tea()
     const made = post('FG_RECEIPT', { productId, quantity: 10 }, { destinationWarehouseId: main })
     post('ISSUE', { productId, quantity: 1 })
     assert.throws(() => reverseDocument(ctx, made.id, ''), /فسجّل السند الصحيح بتاريخه أولاً/)
   })
 
-  it('leaves nothing behind if the goods are gone', () => {
+  it('writes nothing if it is refused because goods have left', () => {
     const productId = tea()
     const { id } = receive(productId, 10)
     post('ISSUE', { productId, quantity: 1 })
@@ -540,7 +546,7 @@ describe('a reversal', () => {
     assert.deepEqual(stockOf(productId), [-1, 0])
   })
 
-  it('is possible once the right document stands, whatever has left since', () => {
+  it('is accepted after the correct document was posted, even if goods have left since', () => {
     const productId = tea()
     const wrong = receive(productId, 100)
     post('ISSUE', { productId, quantity: 8 })
@@ -550,7 +556,7 @@ describe('a reversal', () => {
     assertBooksAgree()
   })
 
-  it('comes after what has been counted, and stays in the year that is worked in', () => {
+  it('is dated today or after the count, but within the fiscal year of the document', () => {
     const days: [today: string, ofDocument: string, ofReversal: string][] = [
       ['2026-03-15', '2026-03-01', '2026-03-15'],
       ['2026-03-15', '2026-03-16', '2026-03-16'],
@@ -568,7 +574,7 @@ describe('a reversal', () => {
     }
   })
 
-  it('needs the consent of a manager while operations are protected', () => {
+  it("requires a manager's password while transactions are protected", () => {
     const { id } = receive(tea(), 1)
     settings.write(COMPANY, 'tx_protection_enabled', 'true', 'security')
     assert.throws(() => reverseDocument(ctx, id, ''), { message: /كلمة مرور/ })
@@ -577,7 +583,7 @@ describe('a reversal', () => {
   })
 })
 
-it('is served to those who may', async () => {
+it('checks the rights of each document route', async () => {
   insertRow('user_permissions', {
     id: 'up',
     company_id: COMPANY,

@@ -9,7 +9,7 @@ import { type DocumentType, kindOf } from './kinds.ts'
 
 export type DocumentStatus = 'DRAFT' | 'APPROVED' | 'POSTED' | 'CANCELLED'
 
-/** The storekeeper's voucher as it is stored. */
+/** A stored warehouse document. */
 interface StoredDocument {
   id: string
   company_id: string
@@ -26,15 +26,15 @@ interface StoredDocument {
   approved_by: string | null
   posted_by: string | null
   posted_at: string | null
-  /** The entry of its posting; of a reversal the one that reverses that entry. */
+  /** The entry booked for the document. For a reversal, the entry that reverses the original one. */
   journal_entry_id: string | null
-  /** Of a reversed document the one that has undone it. */
+  /** The document that reverses this one. */
   reversal_document_id: string | null
   created_at: string
   updated_at: string
 }
 
-/** What a document says above its lines, apart from what becomes of it. */
+/** The fields of a document apart from lines, number and status. */
 export type DocumentHead = Pick<
   StoredDocument,
   | 'company_id'
@@ -66,13 +66,13 @@ export interface DocumentItem {
   id: string
   document_id: string
   product_id: string
-  /** In the line's unit, whose cost `unit_cost` is. */
+  /** In the line's unit, like `unit_cost`. */
   quantity: number
   unit: string | null
-  /** How many base units of the product are in one of the line. */
+  /** Base units of the product in one unit of the line. */
   conversion_factor: number
   base_quantity: number
-  /** What the books have said before a count, in the line's unit like the difference. */
+  /** For counts: the quantity that the books said, in the line's unit like `difference_quantity`. */
   system_quantity: number
   difference_quantity: number
   unit_cost: number
@@ -88,15 +88,15 @@ export interface DocumentItem {
   lot_exp_date: string | null
 }
 
-/** Days are `YYYY-MM-DD`, and both belong to the range. */
+/** Days are `YYYY-MM-DD`, and both ends of the range are included. */
 export interface DocumentFilter {
   docType?: string
   status?: string
-  /** The source or the destination. */
+  /** Matches the source or the destination. */
   warehouseId?: string
   fromDate?: string
   toDate?: string
-  /** "ALL" stands for all years, as any date does. */
+  /** "ALL" selects all years. A date range does so too. */
   fiscalYearId?: string
 }
 
@@ -111,7 +111,7 @@ const documentsWith = (column: string, { sql }: SqlClause): string =>
    LEFT JOIN users poster ON poster.id = document.posted_by
    WHERE ${sql} ORDER BY document.document_date DESC, document.created_at DESC, document.rowid DESC`
 
-/** The documents of the year that the company works in or, if any date is given, of all years. The latest first. */
+/** Documents of the viewed fiscal year or, if a date is given, of all years. The latest first. */
 export function documentList(companyId: string, filter: DocumentFilter = {}): LongList<ListedDocument> {
   const { docType, status, warehouseId, fromDate, toDate, fiscalYearId } = filter
   const year = fromDate || toDate ? undefined : getEffectiveFiscalYear(companyId, fiscalYearId)
@@ -154,18 +154,21 @@ export function requireDocument(companyId: string, id: string): WarehouseDocumen
   return document
 }
 
-/** What a base unit of a line costs, also where a count has found none. */
+/** The cost per base unit, also for a line that has counted zero. */
 export const baseUnitCost = (item: DocumentItem): number =>
   safeDivide(item.total_cost, item.base_quantity, item.unit_cost / (item.conversion_factor || 1))
 
-/** The warehouse whose stock a document changes; of a transfer the source. */
+/** The warehouse whose stock the document changes. For a transfer, the source. */
 export function placeOf(head: DocumentHead): string | null {
   const { source_warehouse_id: source, destination_warehouse_id: destination } = head
   if (kindOf(head.doc_type).move !== 'IN') return source ?? destination
   return destination ?? source ?? defaultWarehouse(head.company_id)?.id ?? null
 }
 
-/** Pages read some columns under a second name. Lines of earlier versions lack the quantity in base units. */
+/**
+ * Some columns are returned under a second name, which pages read. Lines of earlier versions have no `base_quantity`,
+ * so it is computed.
+ */
 const itemsOf = (documentId: string): DocumentItem[] =>
   db.all<DocumentItem>(
     `SELECT item.*, COALESCE(NULLIF(item.base_quantity, 0), item.quantity * item.conversion_factor) AS base_quantity,

@@ -13,7 +13,7 @@ import { type DocumentHead, requireDocument, type WarehouseDocument } from './do
 import { type DocumentType, type Kind, kindOf } from './kinds.ts'
 import { given, type NewItem, readLines, type Sent } from './lines.ts'
 
-/** Makes a draft, which moves nothing yet. */
+/** Creates a draft. Goods move only when it is posted. */
 export function createDocument(ctx: Ctx, data: Sent): WarehouseDocument {
   const { companyId } = ctx
   const document_date = businessDate(given(data, 'documentDate')) ?? ctx.clientLocalDate
@@ -33,7 +33,7 @@ export function createDocument(ctx: Ctx, data: Sent): WarehouseDocument {
   return insertDocument(ctx, head, readLines(head, items))
 }
 
-/** Writes a draft that has passed all checks. */
+/** Stores a draft whose contents were checked by the caller. */
 export function insertDocument(ctx: Ctx, head: DocumentHead, lines: readonly NewItem[]): WarehouseDocument {
   const { company_id, doc_type } = head
   return db.transaction(() => {
@@ -66,7 +66,7 @@ export function insertDocument(ctx: Ctx, head: DocumentHead, lines: readonly New
   })
 }
 
-/** Notes who agrees with a draft. Posting does not ask for it. */
+/** Records who approves a draft. Approval is optional: posting does not require it. */
 export function approveDocument(ctx: Ctx, id: string): WarehouseDocument {
   const { status, document_number: documentNumber } = requireDocument(ctx.companyId, id)
   if (status === 'POSTED') throw new Refusal('السند مرحل بالفعل ولا يحتاج لموافقة إضافية.')

@@ -15,7 +15,7 @@ import { baseUnitCost, placeOf, type WarehouseDocument } from './documents.ts'
 import { evaluateVoucherItemsEligibility } from './firstReceipts.ts'
 import { isAdjusting } from './kinds.ts'
 
-/** What stands against the stock, by codes; the first account that a company has is taken. */
+/** Codes of the accounts on the other side of the stock. The first one that the company has is used. */
 const ACCOUNTS = {
   owed: ['2310000', '231000', '231001', '231', '2110', '2100'],
   gifts: ['421000', '311005', '421', '4200'],
@@ -25,11 +25,11 @@ const ACCOUNTS = {
   found: FOUND,
 }
 
-/** What a document says about its reason, also within longer words. */
+/** Words in the reason or notes of a document that select another account. They also match within longer words. */
 const GIFT_WORDS = ['فائض', 'أرباح', 'هدية', 'بونص', 'تسوية', 'gain', 'bonus']
 const LOSS_WORDS = ['تلف', 'عجز', 'فاقد', 'إتلاف', 'خسائر', 'scrap', 'loss', 'shrinkage']
 
-/** An account and what its line says before the number of the document. */
+/** An account, and the text of its line. The document's number is appended to the text. */
 type Side = readonly [account: 'stock' | 'destination' | keyof typeof ACCOUNTS, memo: string]
 type Sides = readonly [debit: Side, credit: Side]
 
@@ -64,8 +64,8 @@ const ENTRIES = {
 } satisfies Record<string, Sides>
 
 /**
- * Brings what a posted document has changed into the ledger and gives the entry's id. What is worth nothing, or has
- * no account to stand against, stays out of it. So does a reversal: it reverses the entry that there is.
+ * Books a posted document and returns the id of its first entry. Returns null if the document has no value, if an
+ * account is missing, or if it reverses another document, whose own entry is then reversed instead.
  */
 export function generateDocumentJournalEntry(
   document: WarehouseDocument,
@@ -78,7 +78,7 @@ export function generateDocumentJournalEntry(
   return insertParts(document, parts, poster)
 }
 
-/** Writes the entries of a document, on its own day unless another one is named, and gives the id of the first. */
+/** Writes the entries of a document, by default on its own day. Returns the id of the first one. */
 export function insertParts(
   { company_id, id, document_number, document_date }: WarehouseDocument,
   parts: readonly Part[],
@@ -107,13 +107,13 @@ export function insertParts(
   return entries[0] ?? null
 }
 
-/** What has an entry of its own. */
+/** One of the entries of a document. */
 interface Part {
   lines: NewLine[]
   notes?: string
 }
 
-/** A part of a receipt, with the amounts that are credited to capital and to another account. */
+/** An entry of a receipt, with the amounts that it credits to capital and to another account. */
 export interface ReceiptPart extends Part {
   capital: number
   standard: number
@@ -127,17 +127,19 @@ function linesOf(document: WarehouseDocument): NewLine[] {
   const decimals = bookDecimals(company_id)
   if (doc_type === 'RECEIPT') return []
   if (!isAdjusting(doc_type)) return pairOf(document, ENTRIES[doc_type], round(total_amount, decimals))
-  // Since the draft was made, the stock may have moved. What counts is the difference that there was in the end.
+  // The stock may have changed since the draft was created, so the actual differences are booked, not those in the
+  // draft.
   const changes = changesBy(document)
   const worth = items.map((item, line) => baseUnitCost(item) * (changes[line] ?? 0))
   const difference = sum(worth, undefined, decimals)
   return pairOf(document, difference > 0 ? ENTRIES.SURPLUS : ENTRIES.SHORTAGE, Math.abs(difference))
 }
 
-/** Two lines of the same amount; none where an account is missing or would only stand against itself. */
+/** Two lines with the same amount. None if an account is missing or both are the same. */
 function pairOf(document: WarehouseDocument, [debit, credit]: Sides, amount: number): NewLine[] {
   if (amount <= 0) return []
-  const [taking, giving] = [accountOf(document, debit[0]), accountOf(document, credit[0])]
+  const taking = accountOf(document, debit[0])
+  const giving = accountOf(document, credit[0])
   if (!taking || !giving || taking.id === giving.id) return []
   return [
     { account_id: taking.id, debit: amount, memo: debit[1] },
@@ -154,8 +156,8 @@ function accountOf(document: WarehouseDocument, name: Side[0]): Account | undefi
 }
 
 /**
- * Reports over several years leave out what only repeats the one before. So goods that this one has left have an entry of their
- * own, where a receipt brings others as well.
+ * Goods that the previous fiscal year has left get an entry of their own if the receipt also brings others. Reports
+ * over several years leave that entry out, because it repeats the previous year.
  */
 export function receiptParts(document: WarehouseDocument): ReceiptPart[] {
   const { company_id, id, items, document_date } = document
@@ -176,8 +178,8 @@ export function receiptParts(document: WarehouseDocument): ReceiptPart[] {
 }
 
 /**
- * Whether the goods of a receipt were posted before, and the row of their first move. A correction takes both from the receipt
- * that it replaces.
+ * Whether the goods of a receipt were posted before, and the row of their first move. A correction takes both from the
+ * receipt that it replaces.
  */
 function firstPostingOf({ company_id, id, status }: WarehouseDocument) {
   const first = db.get<{ row: number; isCorrection: number }>(
@@ -189,7 +191,7 @@ function firstPostingOf({ company_id, id, status }: WarehouseDocument) {
   return { row: first?.row ?? 0, wasPosted: status === 'POSTED' || Boolean(first?.isCorrection) }
 }
 
-/** What the owners have brought stands against their capital, all else against what is owed for it. */
+/** Goods contributed by the owners are credited to capital, all others to a liability or gain account. */
 function receiptLines(document: WarehouseDocument, capital: number, standard: number): NewLine[] {
   const { company_id } = document
   const debit = round(capital + standard, bookDecimals(company_id))

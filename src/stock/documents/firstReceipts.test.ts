@@ -20,7 +20,7 @@ const move = (more: Row) =>
     ...more,
   })
 
-/** A document with a line of the product, and the move by which the goods have come in. */
+/** Stores a document with one line for the product, and its stock move. */
 function source(reference_type: string, table: string, row: Row, lines?: string, owner = 'invoice_id'): void {
   insertRow(table, { id: 'source', company_id: COMPANY, ...row })
   if (lines) insertRow(lines, { id: 'line', [owner]: 'source', product_id: PRODUCT, quantity: 5 })
@@ -50,21 +50,25 @@ function opening(entry: Row): void {
   })
 }
 
-describe('a product has been there before', () => {
+describe('an earlier stock movement is found', () => {
   const cases: [what: string, record: () => void, expected: boolean][] = [
-    ['by a move of its own', () => move({}), true],
-    ['not by an issue', () => move({ type: 'OUT' }), false],
-    ['by a count', () => move({ type: 'ADJUSTMENT' }), true],
-    ['by its opening stock', () => opening({ status: 'POSTED' }), true],
-    ['not by an opening whose entry is reversed', () => opening({ status: 'CANCELLED' }), false],
-    ['by a posted receipt', () => receipt({ status: 'POSTED' }), true],
-    ['not by a draft', () => receipt({ status: 'DRAFT' }), false],
-    ['not by a reversed receipt', () => receipt({ status: 'POSTED', reversal_document_id: 'source' }), false],
-    ['by a purchase', () => purchase('POSTED'), true],
-    ['not by a voided purchase', () => purchase('VOID'), false],
-    ['not by a cancelled purchase', () => purchase('CANCELLED'), false],
-    ['by its production', () => production('COMPLETED', 5), true],
-    ['not by a cancelled production', () => production('CANCELLED', 5), false],
+    ['for an incoming move without a document', () => move({}), true],
+    ['not for an issue', () => move({ type: 'OUT' }), false],
+    ['for a count', () => move({ type: 'ADJUSTMENT' }), true],
+    ['for opening stock', () => opening({ status: 'POSTED' }), true],
+    ['not for opening stock whose entry was reversed', () => opening({ status: 'CANCELLED' }), false],
+    ['for a posted receipt', () => receipt({ status: 'POSTED' }), true],
+    ['not for a draft', () => receipt({ status: 'DRAFT' }), false],
+    [
+      'not for a reversed receipt',
+      () => receipt({ status: 'POSTED', reversal_document_id: 'source' }),
+      false,
+    ],
+    ['for a purchase', () => purchase('POSTED'), true],
+    ['not for a voided purchase', () => purchase('VOID'), false],
+    ['not for a cancelled purchase', () => purchase('CANCELLED'), false],
+    ['for finished goods', () => production('COMPLETED', 5), true],
+    ['not for a cancelled production order', () => production('CANCELLED', 5), false],
   ]
   for (const [what, record, expected] of cases) {
     it(what, () => {

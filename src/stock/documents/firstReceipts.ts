@@ -16,12 +16,18 @@ const listed = (types: readonly string[] = []): string => `('${types.join("', '"
 const openings = kindOfMove('OPENING')?.moves ?? []
 const OPENING = listed(openings)
 
-/** What is received on the first day is opening stock, whatever else happens on it, and what came later has nothing to say. */
+/**
+ * All other moves of the product before the day of the receipt. Goods received on the first day are opening stock, even
+ * if others arrive on the same day.
+ */
 const MOVES = `stock_moves sm WHERE sm.company_id = asked.company_id AND sm.product_id = asked.product_id
   AND NOT COALESCE(asked.document_id IN (sm.id, sm.reference_id), FALSE)
   AND (asked.day IS NULL OR ${MOVE_DATE('sm')} < asked.day)`
 
-/** Whether the document counts that has brought goods in, as each kind of them says. */
+/**
+ * SQL cases that tell whether the document behind a move is valid, as each kind of document defines it in
+ * `bringsGoods`.
+ */
 const itsDocumentCounts = (): string =>
   documentKinds()
     .map(({ table, bringsGoods }) =>
@@ -32,9 +38,9 @@ const itsDocumentCounts = (): string =>
     )
     .join(' ')
 
-/** What shows that there has been some of a product, unless it has been taken back since. */
+/** SQL queries for moves which prove that the company has had a product, unless they were reversed since. */
 const history = (): string[] => [
-  // Found at once where goods have come in for years, and so the other is not looked for.
+  // First, because it finds a move at once if goods have come in for years. The second query is then skipped.
   `SELECT 1 FROM ${MOVES} AND sm.quantity > 0
      AND sm.type IN ('IN', 'RECEIPT', 'ADJUSTMENT')
      AND COALESCE(sm.reference_type, '') NOT IN ${OPENING} AND COALESCE(sm.reference_type, '') NOT LIKE '%CANCEL'
@@ -49,8 +55,8 @@ const history = (): string[] => [
 ]
 
 /**
- * Whether a company has had some of a product, apart from what a document brings in, or had it before what is received on a
- * day. What has been counted was there.
+ * Whether the company has ever had a product in stock, apart from the goods of one document and optionally only before
+ * a day. A count proves it too.
  */
 export function hasPriorQualifyingStockMovement(
   companyId: string,
@@ -72,8 +78,8 @@ export function hasPriorQualifyingStockMovement(
 }
 
 /**
- * The same by the records of the time when a posted receipt was written. Moves that were written later don't count, and those
- * that have been taken back since do: the first receipt of a product stays the first.
+ * The same, as it was when a posted receipt was written. Moves written later are ignored, and moves reversed later
+ * still count. So the first receipt of a product remains its first.
  */
 const hadComeBefore = (companyId: string, productId: string, { date, row }: Receipt): boolean =>
   db.get(
@@ -90,23 +96,26 @@ const hadComeBefore = (companyId: string, productId: string, { date, row }: Rece
     row,
   ) !== undefined
 
-/** The receipt that asks which of its goods are openings. */
 interface Receipt {
   companyId: string
   date: string
   documentId: string
-  /** The row of its first stock move. Receipts and counts of its year that were written later don't change its parts. */
+  /**
+   * The row of its first stock move. Receipts and counts of the year that were written later don't change how it is
+   * split.
+   */
   row: number
   /** Whether it was posted before, or corrects a receipt that was. */
   wasPosted: boolean
-  /** The warehouse that the goods come to. */
+  /** The warehouse of the receipt. */
   place?: string | null
 }
 
 /**
- * Splits the goods of a receipt between capital and suppliers. Capital gets goods that the company never had before, and those
- * that the year before has left in the warehouse, until receipts have brought in as many. The rest is owed to suppliers. Late
- * documents may change what the year before has left: `receiptOwners.ts` then splits the receipt again.
+ * Splits the goods of a receipt between capital and suppliers. Capital gets goods that the company never had before,
+ * and those that the previous year has left in the warehouse, until receipts have brought in that quantity. The rest is
+ * owed to suppliers. Later documents may change what the previous year has left; `receiptOwners.ts` then splits the
+ * receipt again.
  */
 export function evaluateVoucherItemsEligibility(items: readonly ReceivedLine[], receipt: Receipt) {
   const { companyId, date, documentId, row, wasPosted, place } = receipt
@@ -158,7 +167,7 @@ export function evaluateVoucherItemsEligibility(items: readonly ReceivedLine[], 
     standardItems,
     capitalTotalAmount: sum(capitalItems, 'itemCost', decimals),
     standardTotalAmount: sum(standardItems, 'itemCost', decimals),
-    /** How much of the capital is what the year before has left. */
+    /** The part of the capital amount that the previous year has left. */
     leftTotalAmount: sum(parts, 'leftCost', decimals),
   }
 }

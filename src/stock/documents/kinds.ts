@@ -1,15 +1,15 @@
 import { Refusal } from '../../http/refusal.ts'
 import type { MoveType } from '../writer.ts'
 
-/** What sets the documents of one kind apart. */
+/** How the types of warehouse documents differ. */
 export interface Kind {
-  /** Stands in their numbers. */
+  /** The prefix of their numbers. */
   prefix: string
-  /** What posting does with the goods. An adjustment is added to what there is. */
+  /** The type of stock move that posting writes. The quantity of an adjustment is a difference. */
   move: MoveType
-  /** Its adjustment says what there is instead, which `SETS_STOCK` tells the database. */
+  /** The quantity is what was found, not a difference. */
   isCount?: true
-  /** The warehouses that must be named. Counts and adjustments are content with either. */
+  /** The warehouses that must be given. For counts and adjustments, either one will do. */
   needs: readonly ('source' | 'destination')[]
 }
 
@@ -26,7 +26,7 @@ const KINDS = {
 
 export type DocumentType = keyof typeof KINDS
 
-/** The kind of document that takes back what a move has done. */
+/** The type of document that reverses a type of move. */
 export const REVERSED_BY: Readonly<Record<MoveType, DocumentType>> = {
   IN: 'ISSUE',
   OUT: 'RECEIPT',
@@ -45,5 +45,5 @@ type Adjusting = {
 
 export const isAdjusting = (type: DocumentType): type is Adjusting => kindOf(type).move === 'ADJUSTMENT'
 
-/** Whether goods leave the source, where they must then be. */
+/** Whether goods leave the source warehouse, so that they have to be available there. */
 export const takesFromSource = (type: DocumentType): boolean => kindOf(type).needs.includes('source')

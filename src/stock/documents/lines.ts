@@ -14,10 +14,10 @@ import { quantityBefore } from './changes.ts'
 import type { DocumentHead, DocumentItem } from './documents.ts'
 import { kindOf } from './kinds.ts'
 
-/** A record as a request sends it, its names in either spelling: `docType` or `doc_type`. */
+/** A record as sent by a request. Names may be in camel case or snake case: `docType` or `doc_type`. */
 export type Sent = Readonly<Record<string, unknown>>
 
-/** A line before it is written. What it costs altogether follows from it. */
+/** A line before it is stored. */
 export type NewItem = Pick<
   DocumentItem,
   | 'product_id'
@@ -33,13 +33,15 @@ export type NewItem = Pick<
   | 'notes'
 >
 
-/** What a record says under a name, if it says anything. */
+/** The value of a field under either spelling, or undefined if it is missing or empty. */
 export function given(sent: Sent, name: string): unknown {
   const stored = name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)
   return [sent[name], sent[stored]].find((value) => value !== undefined && value !== null && value !== '')
 }
 
-/** Reads the lines of a document. A count may have cartons of a product on one, and single pieces on another. */
+/**
+ * Reads the lines of a document. A count may list the same product several times, for example in packs and in pieces.
+ */
 export function readLines(head: DocumentHead, sent: readonly unknown[]): NewItem[] {
   const above = new Set<string>()
   return sent.map((one) => {
@@ -49,7 +51,10 @@ export function readLines(head: DocumentHead, sent: readonly unknown[]): NewItem
   })
 }
 
-/** Reads a line, or refuses it: goods that are to leave a warehouse must be there. */
+/**
+ * Reads and checks one line. Goods that leave a warehouse must be available there. `above` contains the products of
+ * earlier lines.
+ */
 function readLine(head: DocumentHead, sent: Sent, above: ReadonlySet<string>): NewItem {
   const { product, quantity } = readGoods(head, sent)
   const { id: product_id, name: product_name } = product
@@ -100,13 +105,13 @@ function readGoods(head: DocumentHead, sent: Sent): { product: Product; quantity
   throw new Refusal(`الكمية المحددة للمنتج (${product.name}) يجب أن تكون أكبر من الصفر.`)
 }
 
-/** What has been counted is as exact as the stock that it sets. */
+/** Counts are stored with four decimals, like the stock that they set. */
 const baseOfCount = (line: MeasuredLine, product: Product): number =>
   line.quantity && baseQuantityOf(line, product, 4)
 
 /**
- * What the books say of the goods, in the unit of the line. Where a count does not tell, its warehouse does, once for all
- * lines of a product.
+ * The quantity that the books said, in the unit of the line. If a count does not state it, it is read from the
+ * warehouse, and entered only in the first line of each product.
  */
 function readSystemQuantity(
   head: DocumentHead,
@@ -119,7 +124,7 @@ function readSystemQuantity(
   return isAbove ? 0 : safeDivide(quantityBefore(head, id), unitSize)
 }
 
-/** Whether the lot is one of this product is asked when the document is posted. */
+/** Only checks that the lot exists. Whether it belongs to the product is checked when the document is posted. */
 function readLot({ company_id, name }: Product, id: unknown): string | null {
   return id ? requireOwned<{ id: string }>('product_lots', company_id, id, missingLot(name)).id : null
 }

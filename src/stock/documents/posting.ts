@@ -23,11 +23,11 @@ import { kindOf, takesFromSource } from './kinds.ts'
 
 export interface PostingOptions {
   allowNegativeStock?: boolean
-  /** For corrections: gives the earlier move of a product whose place in the day the new one takes. */
+  /** For corrections: returns the earlier move of a product whose position within the day the new one takes. */
   inPlaceOf?: (productId: string) => string | undefined
 }
 
-/** Moves the goods of a document, brings their value into the ledger, and closes the document, all at once. */
+/** Posts a draft in one transaction: moves its goods, books their value and sets its status. */
 export function postDocument(
   ctx: Ctx,
   id: string,
@@ -108,7 +108,10 @@ function moveGoods(
   })
 }
 
-/** What lines of a count have found of a product up to this one: cartons and single pieces are added up. */
+/**
+ * The total quantity of the line's product up to and including this line of a count, because a product may be counted
+ * in several lines. Each move sets the stock to the total so far.
+ */
 function countedTogether({ items }: WarehouseDocument, line: DocumentItem): number {
   const counted = items.slice(0, items.indexOf(line) + 1)
   return sum(

@@ -14,12 +14,14 @@ import { requireDocument, type WarehouseDocument } from './documents.ts'
 import { insertParts, type ReceiptPart, receiptParts } from './entries.ts'
 
 /*
- * A receipt credits capital for goods that the year before has left, and a supplier account for the others. A document of
- * December that is posted after the receipt changes what was left, and so does the reversal of an earlier receipt. The
- * entries of the receipt are then reversed and written again.
+ * Keeps the entries of receipts correct when earlier stock changes.
+ *
+ * A receipt credits capital for goods that the previous year has left, and a supplier account for the others. Two
+ * things can change that split afterwards: a document of the previous year that is posted later, and the reversal of an
+ * earlier receipt. The entries of the receipt are then reversed and written again.
  */
 
-/** A product that a transaction has moved in a year. */
+/** The moves of a product in one fiscal year that a transaction has written. */
 interface MovedGoods {
   company_id: string
   product_id: string
@@ -30,7 +32,10 @@ interface MovedGoods {
   author: string | null
 }
 
-/** Corrects the entries of receipts whose parts have changed by the stock moves behind a row. */
+/**
+ * Corrects the entries of receipts whose split is changed by the stock moves after row `lastMove`. Called at the end of
+ * the transaction.
+ */
 export function updateReceiptOwners(lastMove: number): void {
   const moved = db.all<MovedGoods>(
     `SELECT company_id, product_id, fiscal_year_id, SUM(ABS(stock_change)) AS quantity, MAX(created_by) AS author,
@@ -47,7 +52,10 @@ export function updateReceiptOwners(lastMove: number): void {
   for (const [id, { company_id, author }] of receipts) correctEntries(requireDocument(company_id, id), author)
 }
 
-/** The next year, and after a reversal the same year: later receipts may bring in what the reversed one had brought. */
+/**
+ * The next fiscal year and, after a reversal, the same one, because later receipts may now bring in what the reversed
+ * one had brought.
+ */
 const yearsAffected = ({ company_id, fiscal_year_id: own, reversedRow }: MovedGoods): FiscalYear[] =>
   fiscalYears(company_id).filter((year) => {
     const before = yearBefore(year)
@@ -55,8 +63,9 @@ const yearsAffected = ({ company_id, fiscal_year_id: own, reversedRow }: MovedGo
   })
 
 /**
- * The receipts of a product that may have brought in what the year before has left: the first ones of the year, up to that
- * quantity before or after the transaction. A reversal in the same year changes only those that were written later.
+ * The receipts of a product that may have brought in what the previous year has left. Those are the first ones of the
+ * year, up to that quantity before or after the transaction. A reversal in the same year affects only receipts written
+ * after the reversed one.
  */
 const receiptsIn = (
   year: FiscalYear,
@@ -82,7 +91,6 @@ const receiptsIn = (
 
 type BookedPart = JournalEntry & Pick<ReceiptPart, 'capital' | 'standard'> & { stockAccount: string }
 
-/** The posted entries of a receipt. */
 const bookedParts = ({ company_id, id }: WarehouseDocument): BookedPart[] =>
   db.all<BookedPart>(
     `SELECT je.*, TOTAL(IIF(account.type = 'EQUITY', line.credit, 0)) AS capital,
@@ -100,7 +108,8 @@ function correctEntries(document: WarehouseDocument, author: string | null): voi
   const booked = bookedParts(document)
   const date = openDayFrom(document)
   if (booked.length === 0 || !date) return
-  // The warehouse may have got another account since, and another entry has moved the value of its goods there.
+  // Keep the booked inventory account. If the warehouse has another one by now, a separate entry has moved the value
+  // there.
   const inStock = (line: NewLine) =>
     line.debit ? { ...line, account_id: booked[0]?.stockAccount ?? '' } : line
   const parts = receiptParts(document).map((part) => ({ ...part, lines: part.lines.map(inStock) }))
@@ -115,7 +124,8 @@ function correctEntries(document: WarehouseDocument, author: string | null): voi
 }
 
 /**
- * The day of a receipt, or the first later day in an open month, since closed months were reported. Undefined in a closed year.
+ * The day of a receipt, or the first later day in an open month, because closed months were already reported. Undefined
+ * if the fiscal year is closed.
  */
 function openDayFrom({ company_id, document_date: day }: WarehouseDocument): string | undefined {
   const yearId = resolveFiscalYearIdForDate(company_id, day) ?? ''

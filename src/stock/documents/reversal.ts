@@ -29,15 +29,18 @@ import { isAdjusting, kindOf, REVERSED_BY } from './kinds.ts'
 import type { NewItem } from './lines.ts'
 import { type PostingOptions, postDocument } from './posting.ts'
 
-/** What to do with a document that was only written wrongly, and whose goods have left since. */
+/**
+ * Added to the refusal if the goods of the document have already left: how to correct a document that only contains a
+ * mistake.
+ */
 const wayOutOf = ({ company_id, id }: WarehouseDocument): string =>
   openingGoods(company_id, { documentId: id }).length > 0
     ? 'إن كان السند خاطئاً فقط، فلا تعكسه: صحّح كميته وتكلفته بزر «تصحيح الرصيد الافتتاحي» في تفاصيله.'
     : 'إن كان السند خاطئاً فقط، فسجّل السند الصحيح بتاريخه أولاً، ثم ألغِ هذا.'
 
 /**
- * Undoes a posted document by another one, which takes the goods back, and reverses its entry. One that is replaced is undone
- * on its own day, and only what comes of both can be missing.
+ * Reverses a posted document by posting a counter-document, and reverses its entry. If `inPlaceOf` is given, the
+ * document is being replaced: it is reversed on its own day, without checking the stock in between.
  */
 export function reverseDocument(
   ctx: Ctx,
@@ -57,7 +60,7 @@ export function reverseDocument(
   const head = reversalOf(document, isReplaced ? date : undoingDayOf(ctx, { id, date }), reason)
   assertOpenFor(ctx, 'STOCK', head.document_date)
   const wayOut = wayOutOf(document)
-  // What has been counted since then takes nothing of what is there today.
+  // Goods covered by a later count don't reduce the current stock, so they need no check.
   for (const item of document.items)
     if (!isReplaced && !wasCounted(document, item.product_id, head))
       withWayOut(wayOut, () => assertLineAvailable(head, item))
@@ -65,7 +68,7 @@ export function reverseDocument(
   return db.transaction(() => {
     const reversalDocument = insertDocument(ctx, head, reversedLines(document))
     const { id: reversalDocId } = reversalDocument
-    // Named before it is posted: that is how posting knows that it needs no entry of its own.
+    // Link the documents before posting, because posting recognises a reversal by this link and books nothing.
     updateRow('warehouse_documents', id, { reversal_document_id: reversalDocId })
     const allowNegativeStock = isReplaced || allowsNegativeStock(companyId, 'warehouseDocument')
     const postResult = withWayOut(wayOut, () =>
@@ -87,7 +90,7 @@ export function reverseDocument(
   })
 }
 
-/** Whether a count has known of some goods of a document already before it was written. */
+/** Whether a count already covered these goods when the document was written. */
 function wasCounted(
   { company_id, id }: WarehouseDocument,
   productId: string,
@@ -108,7 +111,7 @@ function reversalOf(document: WarehouseDocument, document_date: string, reason: 
   }
 }
 
-/** Goods go back to where they have come from. What has been counted is put right where it lies. */
+/** Goods return to the warehouse that they came from. Counts and adjustments are reversed in their own warehouse. */
 function wayBack(document: WarehouseDocument) {
   const { source_warehouse_id: source, destination_warehouse_id: destination } = document
   switch (kindOf(document.doc_type).move) {
@@ -121,7 +124,10 @@ function wayBack(document: WarehouseDocument) {
   }
 }
 
-/** Materials that came back from production may have gone to the default warehouse, which can be another one today. */
+/**
+ * Goods returned from production may have gone to the default warehouse of that time, so the warehouse is read from the
+ * move.
+ */
 function enteredWarehouse({ company_id, id }: WarehouseDocument): string | null {
   const move = db.get<{ warehouse_id: string | null }>(
     'SELECT warehouse_id FROM stock_moves WHERE company_id = ? AND reference_id = ?',
@@ -152,14 +158,16 @@ function reversedLines(document: WarehouseDocument): NewItem[] {
   })
 }
 
-/** A line that has put the stock right, as one that takes its change back. Any other stays as it is. */
+/** A line of a count or an adjustment becomes the opposite of its actual change. Other lines stay as they are. */
 function corrected(item: DocumentItem, change?: number): DocumentItem {
   if (change === undefined) return item
   const inBaseUnits = { unit: item.product_unit, conversion_factor: 1, unit_cost: baseUnitCost(item) }
   return { ...item, ...inBaseUnits, quantity: -change, base_quantity: -change }
 }
 
-/** Whatever was dated before a count has changed what that had found, each time by an entry of its own. */
+/**
+ * Further entries of the document. Moves dated before a count have changed its result, each with an entry of its own.
+ */
 const laterEntriesOf = ({ company_id, id }: WarehouseDocument): { id: string }[] =>
   db.all(
     `SELECT id FROM journal_entries WHERE company_id = ? AND reference_type = 'WAREHOUSE_DOCUMENT' AND reference_id = ?
@@ -168,7 +176,7 @@ const laterEntriesOf = ({ company_id, id }: WarehouseDocument): { id: string }[]
     id,
   )
 
-/** Reverses the entry of a document and gives the reversal, also one that there is already. */
+/** Reverses an entry and returns the id of the reversal, or that of an existing reversal. */
 export function reverseDocumentJournalEntry(
   { company_id, journal_entry_id }: WarehouseDocument,
   date: string,

@@ -10,7 +10,6 @@ import { reverseDocument } from './reversal.ts'
 
 const view = can('inventory.warehouse.view', 'inventory.receipt.view')
 
-/** One family of keys guards documents of every kind. */
 export const documentRows: Row[] = [
   row(
     'GET',

@@ -2,16 +2,15 @@ import { round } from '../../../core/numbers.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { getLots } from './lots.ts'
 
-/** Goods that are to leave the stock. */
 export interface LotDemand {
   productId: string
-  /** Without one, lots count wherever they are. */
+  /** Without a warehouse, lots of all warehouses are used. */
   warehouseId?: string | null
   quantity: number
   allowExpired?: boolean
 }
 
-/** What to take from one lot. */
+/** The quantity to take from one lot. */
 export interface LotAllocation {
   lotId: string
   lotNumber: string
@@ -21,7 +20,7 @@ export interface LotAllocation {
   isExpired: boolean
 }
 
-/** Advises from which lots to take goods: what expires first goes out first. Nothing is reserved by it. */
+/** Proposes the lots to take goods from, the earliest expiry date first. Reserves nothing. */
 export function getFefoAllocations(companyId: string, demand: LotDemand) {
   const { productId, warehouseId = null, allowExpired = false } = demand
   const requestedQuantity = round(demand.quantity, 4)

@@ -32,7 +32,7 @@ const MAIN = 'wh_main'
 const SHOP = 'wh_shop'
 for (const id of [MAIN, SHOP]) insertRow('warehouses', { id, company_id: COMPANY, code: id, name: id })
 
-/** What the other company has. */
+/** Records of another company, all with the id "strange". */
 const STRANGE = { company_id: OTHER_COMPANY, code: 'x', name: 'x' }
 for (const table of ['warehouses', 'suppliers', 'customers']) insertRow(table, { id: 'strange', ...STRANGE })
 insertRow('products', { id: 'strange', company_id: OTHER_COMPANY, name: 'x' })
@@ -40,7 +40,7 @@ const ordered = { company_id: OTHER_COMPANY, order_number: 'x', product_id: 'str
 insertRow('production_orders', { id: 'strange', ...ordered })
 
 let products = 0
-/** Each test has a product of its own. */
+/** Creates a product. Each test uses its own. */
 function milk(more: Row = {}): string {
   const id = `prd_${++products}`
   insertRow('products', { id, company_id: COMPANY, sku: id, name: 'حليب', unit: 'علبة', ...more })
@@ -63,7 +63,7 @@ const auditsOf = (id: string) =>
     .map(({ event_type, action_details, user_id }) => [event_type, JSON.parse(action_details), user_id])
 
 describe('a lot', () => {
-  it('is known by the number of its product, however it is typed', () => {
+  it('has a number that is unique for its product, regardless of case and spaces', () => {
     const [productId, other] = [milk(), milk()]
     const made = lot(productId, ' b-17 ', 40, 12, { warehouseId: MAIN, mfgDate: '2026-01-05T00:00:00Z' })
     assert.deepEqual(
@@ -85,7 +85,7 @@ describe('a lot', () => {
   const refused: [what: string, data: NewLot, message: RegExp][] = [
     ['without a product', { productId: '' }, /^معرف المنتج مطلوب/],
     ['without a number', { lotNumber: '  ' }, /^رقم التشغيلة\/الدفعة مطلوب/],
-    ['that expires on no day', { expDate: '10/05/2026' }, /غير صحيح/],
+    ['with an invalid expiry date', { expDate: '10/05/2026' }, /غير صحيح/],
     ["of another company's product", { productId: 'strange' }, /^المنتج غير موجود/],
     ["in another company's warehouse", { warehouseId: 'strange' }, /^المستودع المحدد غير موجود/],
     ["from another company's supplier", { supplierId: 'strange' }, /^المورد المحدد غير موجود/],
@@ -99,7 +99,7 @@ describe('a lot', () => {
       }))
   }
 
-  it('expires after its last day, and is announced as early as its product demands', () => {
+  it('expires after its last day and is announced as early as its product says', () => {
     const flags = (id: string, days: number) => {
       const { is_expired, is_expiring_soon } = lot(id, `L${days}`, days)
       return [is_expired, is_expiring_soon]
@@ -127,7 +127,7 @@ describe('a lot', () => {
     assert.deepEqual([unreadable?.is_expired, unreadable?.is_expiring_soon], [0, 0])
   })
 
-  it('expires at midnight of its company, not of the world', () => {
+  it('expires at midnight in the time zone of the company', () => {
     const productId = milk()
     const made = createLot(ctx, { productId, lotNumber: 'L', expDate: '2026-01-14', initialQuantity: 1 })
     const expiredAt = (now: string) => {
@@ -143,7 +143,7 @@ describe('a lot', () => {
     }
   })
 
-  it('is found by what is asked, the first to expire before the others', () => {
+  it('is found by each filter, the earliest expiry date first', () => {
     const id = milk()
     lot(id, 'endless', null, 5, { warehouseId: SHOP })
     lot(id, 'later', 50)
@@ -162,14 +162,14 @@ describe('a lot', () => {
   })
 })
 
-describe('what to take first', () => {
+describe('the proposed lots', () => {
   const advised = (demand: LotDemand) => {
     const { allocations, ...totals } = getFefoAllocations(COMPANY, demand)
     const taken = allocations.map(({ lotNumber, allocatedQuantity }) => `${lotNumber} ${allocatedQuantity}`)
     return { ...totals, taken: taken.join(', ') }
   }
 
-  it('is what expires first, as far as it may be used', () => {
+  it('are those that expire first, without expired or blocked ones', () => {
     const productId = milk()
     lot(productId, 'C', null, 100, { warehouseId: SHOP })
     lot(productId, 'A', 10, 20)
@@ -195,7 +195,7 @@ describe('what to take first', () => {
     assert.equal(advised({ productId, quantity: 51, allowExpired: true }).taken, 'OLD 50, B 1')
   })
 
-  it('is the older of two lots that expire together, and fractions add up', () => {
+  it('start with the older of two lots with the same expiry date, and add up fractions exactly', () => {
     const productId = milk()
     lot(productId, 'Z', 9, 0.1)
     lot(productId, 'A', 9, 0.2)
@@ -203,7 +203,7 @@ describe('what to take first', () => {
     assert.deepEqual([taken, isFullyAllocated], ['Z 0.1, A 0.2', true])
   })
 
-  it('lies where the goods have been taken, as long as none of the lot was left behind', () => {
+  it('move to the other warehouse with a transfer only if the whole lot is transferred', () => {
     const productId = milk()
     const [first, second] = [1, 2].map(
       (days) => lot(productId, `${days}`, days, 10, { warehouseId: MAIN }).id,
@@ -217,7 +217,7 @@ describe('what to take first', () => {
     assert.deepEqual([found(SHOP), found(MAIN)], [[first], [second]])
   })
 
-  it('follows the findings of quality control', () => {
+  it('leave out lots rejected by quality control', () => {
     const productId = milk()
     const { id } = lot(productId, 'A', 9)
     const taken = () => advised({ productId, quantity: 1 }).taken
@@ -242,7 +242,7 @@ describe('a serial number', () => {
   const unit = (productId: string, serialNumber: string, more: NewSerial = {}) =>
     registerSerial(ctx, { productId, serialNumber, warehouseId: MAIN, ...more })
 
-  it('begins with its registration', () => {
+  it('has its registration as first event', () => {
     const productId = milk()
     const lotId = lot(productId, 'A', 9).id
     const made = unit(productId, ' sn-1 ', { lotId })
@@ -288,7 +288,7 @@ describe('a serial number', () => {
       assert.throws(() => unit(productId, 'X', data), { name: 'Refusal', message }))
   }
 
-  it('tells where its unit is after each event', () => {
+  it('has the right status and warehouse after each event', () => {
     insertRow('customers', { id: 'cust', company_id: COMPANY, code: 'c', name: 'منى' })
     const { id } = unit(milk(), 'X')
     const steps: [type: string, to: string | undefined, status: string, place: string | null][] = [
@@ -323,7 +323,7 @@ describe('a serial number', () => {
     ])
   })
 
-  it('is found by what is asked, the latest first', () => {
+  it('is found by each filter, the latest first', () => {
     const id = milk()
     for (const number of ['AB-1', 'AB-2', 'CD-1']) unit(id, number)
     trackSerialEvent(ctx, getSerials(COMPANY, { search: 'AB-1' })[0]?.id ?? '', 'SALE')
@@ -336,7 +336,7 @@ describe('a serial number', () => {
   })
 })
 
-it('is served to those who may', async () => {
+it('checks the rights of each lot route', async () => {
   const productId = milk()
   const { api } = await startServer()
   const body = { productId, lotNumber: 'A', initialQuantity: '2.5', expDate: inDays(3) }

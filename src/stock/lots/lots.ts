@@ -13,26 +13,26 @@ import { logInventoryAudit } from '../inventoryAudit.ts'
 import { MISSING_PRODUCT, type Product } from '../products/products.ts'
 import { namedId } from './references.ts'
 
-/** Only released goods may leave a warehouse. */
+/** Only released lots may be issued. */
 const QC_STATUSES = ['RELEASED', 'QUARANTINE', 'REJECTED'] as const
 
-/** Goods of one product that were made together and expire together. Quantities are those of its base unit. */
+/** Goods of one product with the same production and expiry date. Quantities are in base units. */
 export interface ProductLot {
   id: string
   company_id: string
   product_id: string
   lot_number: string
   warehouse_id: string | null
-  /** `YYYY-MM-DD`, like the other date. */
+  /** `YYYY-MM-DD`, like `exp_date`. */
   mfg_date: string | null
   /** The last day on which the goods may be used. */
   exp_date: string | null
-  /** With how many it began. */
+  /** The initial quantity. */
   quantity_received: number
-  /** How many are left, as documents and production have used them. */
+  /** The remaining quantity. Documents and production reduce it. */
   quantity_available: number
   quantity_reserved: number
-  /** One of `QC_STATUSES`, unless whoever made the lot has called it something else. */
+  /** Usually one of `QC_STATUSES`, but creation accepts other values. */
   qc_status: string
   supplier_id: string | null
   production_order_id: string | null
@@ -59,7 +59,7 @@ export interface LotFilter {
   onlyExpiringSoon?: boolean
 }
 
-/** A lot as a request or production describes it. */
+/** A lot as sent by a request or by production. */
 export interface NewLot {
   productId?: unknown
   lotNumber?: unknown
@@ -73,12 +73,12 @@ export interface NewLot {
   notes?: unknown
 }
 
-// A date that cannot be read never comes, so neither holds.
+// An expiry date that cannot be read counts as neither expired nor expiring.
 const IS_EXPIRED = 'COALESCE(DATE(lot.exp_date) < today.day, 0)'
 const IS_EXPIRING_SOON = `COALESCE(DATE(lot.exp_date) BETWEEN today.day
   AND DATE(today.day, COALESCE(product.expiry_warning_days, 30) || ' days'), 0)`
 
-/** The lots of a company: first what expires first, and of that the oldest. */
+/** The lots of a company, the earliest expiry date first. */
 export function getLots(companyId: string, filter: LotFilter = {}): LotAnswer[] {
   const { productId, warehouseId, qcStatus, onlyAvailable, onlyExpired, onlyExpiringSoon } = filter
   const only = (wanted: boolean | undefined, sql: string) => (wanted ? { sql, params: [] } : undefined)
@@ -117,7 +117,7 @@ function readLots(companyId: string, ...conditions: (SqlClause | undefined)[]): 
   )
 }
 
-/** Names goods as a lot. They are not moved by it: what comes in or goes out is said by documents. */
+/** Registers a lot. This does not move any goods; documents do. */
 export function createLot(ctx: Ctx, data: NewLot): LotAnswer {
   const { companyId } = ctx
   if (!data.productId) throw new Refusal('معرف المنتج مطلوب لإنشاء تشغيلة/دفعة.')
@@ -159,7 +159,7 @@ const isTaken = (companyId: string, productId: string, lotNumber: string): boole
     lotNumber,
   ) !== undefined
 
-/** Notes what quality control has found. Any state may follow any other. */
+/** Sets the result of quality control. Every status can follow any other. */
 export function updateLotQcStatus(ctx: Ctx, id: string, status: unknown, reason?: unknown): LotAnswer {
   const newStatus = QC_STATUSES.find((known) => known === status)
   if (!newStatus) throw new Refusal(`حالة الجودة غير صالحة. الحالات المقبولة: ${QC_STATUSES.join(', ')}`)

@@ -1,6 +1,6 @@
 import { requireOwned } from '../../db/owned.ts'
 
-/** The records that goods may name, and what is said where the company has none with that id. */
+/** Refusals by table, for an id that the company does not have. */
 const MISSING = {
   warehouses: 'المستودع المحدد غير موجود.',
   suppliers: 'المورد المحدد غير موجود.',
@@ -8,6 +8,6 @@ const MISSING = {
   production_orders: 'أمر الإنتاج المحدد غير موجود.',
 } as const
 
-/** The id of a record of the company that a request may name, or null where it names none. */
+/** Checks an optional id from a request. Returns null if none is given. */
 export const namedId = (companyId: string, table: keyof typeof MISSING, id: unknown): string | null =>
   id ? requireOwned<{ id: string }>(table, companyId, id, MISSING[table]).id : null

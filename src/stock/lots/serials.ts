@@ -12,13 +12,13 @@ import { knownUser } from '../writer.ts'
 import type { ProductLot } from './lots.ts'
 import { namedId } from './references.ts'
 
-/** One unit of a product. */
+/** One unit of a product with its own serial number. */
 export interface Serial {
   id: string
   company_id: string
   product_id: string
   serial_number: string
-  /** Where it lies, as long as it is in stock. */
+  /** Null if the unit is not in stock. */
   warehouse_id: string | null
   status: 'IN_STOCK' | 'ISSUED' | 'SOLD' | 'SCRAPPED'
   lot_id: string | null
@@ -41,11 +41,11 @@ export interface SerialFilter {
   productId?: string
   warehouseId?: string
   status?: string
-  /** A part of the number. */
+  /** Part of the serial number. */
   search?: string
 }
 
-/** A unit as a request or production describes it. */
+/** A unit as sent by a request or by production. */
 export interface NewSerial {
   productId?: unknown
   serialNumber?: unknown
@@ -64,7 +64,7 @@ export interface SerialEvent {
   customerId?: string | null
 }
 
-/** An event as it is stored and shown. */
+/** A stored event with the names that pages show. */
 export interface PastEvent {
   id: string
   serial_id: string
@@ -81,7 +81,7 @@ export interface PastEvent {
   to_warehouse_name: string | null
 }
 
-/** What becomes of a unit by an event; any other event leaves it as it is. */
+/** The status after each type of event. Other events leave it unchanged. */
 const STATES = new Map<string, Serial['status']>([
   ['RECEIPT', 'IN_STOCK'],
   ['TRANSFER', 'IN_STOCK'],
@@ -91,7 +91,7 @@ const STATES = new Map<string, Serial['status']>([
   ['SCRAP', 'SCRAPPED'],
 ])
 
-/** The units of a company, the latest first. */
+/** The serial numbers of a company, the latest first. */
 export function getSerials(companyId: string, filter: SerialFilter = {}): SerialAnswer[] {
   return readSerials(
     companyId,
@@ -125,7 +125,7 @@ function readSerials(companyId: string, ...conditions: (SqlClause | undefined)[]
   )
 }
 
-/** A unit and all that has happened to it, in that order. */
+/** A unit with all its events, the earliest first. */
 export function getSerialLifecycleHistory(companyId: string, serialId: string) {
   const serial = requireSerial(companyId, serialId)
   const events = db.all<PastEvent>(
@@ -141,7 +141,7 @@ export function getSerialLifecycleHistory(companyId: string, serialId: string) {
   return { serial, events }
 }
 
-/** Takes a unit into the books. Its goods are not moved by it. */
+/** Registers a serial number. This does not move any goods. */
 export function registerSerial(ctx: Ctx, data: NewSerial): SerialAnswer {
   const { companyId } = ctx
   if (!data.productId) throw new Refusal('معرف المنتج مطلوب لتسجيل الرقم التسلسلي.')
@@ -195,7 +195,7 @@ function lotOf(companyId: string, productId: string, id: unknown): string | null
   return lot.id
 }
 
-/** Notes what has happened to a unit, and where it is now. */
+/** Records an event and updates status and warehouse of the unit. */
 export function trackSerialEvent(
   ctx: Ctx,
   serialId: string,
@@ -233,7 +233,10 @@ export function trackSerialEvent(
   })
 }
 
-/** A unit that comes in without a word of where stays where it was; one that goes out is in no warehouse. */
+/**
+ * The warehouse after an event. A unit that comes in without a warehouse keeps its last one; a unit that leaves has
+ * none.
+ */
 function placeAfter(type: string, { warehouse_id }: Serial, target: string | null): string | null {
   const state = STATES.get(type)
   if (!state) return warehouse_id

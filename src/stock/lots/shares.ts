@@ -5,13 +5,13 @@ import type { Ctx } from '../../http/context.ts'
 import { createStockMove, type StockMoveData } from '../moves/recording.ts'
 import { getLots } from './lots.ts'
 
-/** How much of some goods belongs to a lot, or to none. */
+/** A quantity of goods from one lot, or from none. */
 export interface LotShare {
   lot_id: string | null
   quantity: number
 }
 
-/** Goods that come in or go out, without a word of their lots. */
+/** Goods to move whose lots are not known yet. */
 export interface TrackedGoods extends StockMoveData {
   productId: string
   type: 'IN' | 'OUT'
@@ -19,8 +19,8 @@ export interface TrackedGoods extends StockMoveData {
 }
 
 /**
- * Moves goods together with their lots. What leaves is taken from the lots that expire first; what undoes other
- * documents goes the way that those have gone.
+ * Moves goods and updates their lots. Outgoing goods are taken from the lots that expire first. If the move undoes
+ * other documents (`undone`), it uses the lots of those documents.
  */
 export function moveWithLots(ctx: Ctx, goods: TrackedGoods, undone: readonly string[] = []): void {
   const { companyId } = ctx
@@ -40,7 +40,7 @@ export const changeLot = (lotId: string, quantity: number): unknown =>
     lotId,
   )
 
-/** Fills a quantity from one lot after the other; the rest belongs to none. */
+/** Splits a quantity over lots in the given order. The rest has no lot. */
 export function shareOut(held: readonly LotShare[], quantity: number): LotShare[] {
   const shares: LotShare[] = []
   let left = quantity
@@ -53,11 +53,11 @@ export function shareOut(held: readonly LotShare[], quantity: number): LotShare[
   return left > 0 || shares.length === 0 ? [...shares, { lot_id: null, quantity: left }] : shares
 }
 
-/** What comes in is of no known lot. */
+/** Incoming goods have no lot unless they are returned. */
 const lotsOf = (companyId: string, goods: TrackedGoods): LotShare[] =>
   goods.type === 'IN' ? [] : lotsToTake(companyId, goods)
 
-/** The lots that goods leave from: those that have expired come last. */
+/** The lots to take goods from, the earliest expiry date first and expired lots last. */
 export function lotsToTake(
   companyId: string,
   { productId, warehouseId }: { productId: string; warehouseId?: unknown },
@@ -69,8 +69,8 @@ export function lotsToTake(
 }
 
 /**
- * What documents have moved of each lot and not yet moved back, the latest first. One that takes back its own goods, as a
- * corrected sale does, also knows what had left without a lot.
+ * The quantities of each lot that documents have moved and not yet moved back, the latest first. If a document takes
+ * back its own goods, as a corrected sale does, quantities without a lot are included.
  */
 function lotsMovedBy(
   companyId: string,
@@ -80,7 +80,7 @@ function lotsMovedBy(
   const { sql, params } = inList('reference_id', documentIds)
   const isItself = documentIds.every((id) => id === referenceId)
   return db.all<LotShare>(
-    // Behind a plus, the product is sought among the moves of the documents, and not the other way round.
+    // The unary plus makes SQLite search the moves of the documents instead of those of the product.
     `SELECT lot_id, ROUND(SUM(IIF(type = ?, -quantity, quantity)), 4) AS quantity FROM stock_moves
      WHERE company_id = ? AND ${sql} AND +product_id = ? AND (lot_id IS NOT NULL OR ?)
      GROUP BY lot_id HAVING ROUND(SUM(IIF(type = ?, -quantity, quantity)), 4) > 0 ORDER BY MAX(rowid) DESC`,

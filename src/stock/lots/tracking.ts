@@ -9,20 +9,20 @@ import type { ProductLot } from './lots.ts'
 import { findSerial, type Serial, trackSerialEvent } from './serials.ts'
 import { changeLot, lotsToTake, shareOut } from './shares.ts'
 
-/** A document's way of moving goods that may name their lot and their serial number. */
+/** The movement of a document whose lines may name lots and serial numbers. */
 export interface TrackedMovement {
   companyId: string
   type: MoveType
-  /** Where goods are taken from, if they have to be there. */
+  /** The source warehouse, if the goods must be available there. */
   takenFrom: string | null
-  /** Where they lie afterwards, if they stay in the company. */
+  /** The destination warehouse, if the goods stay in the company. */
   broughtTo: string | null
   referenceType: string
   referenceId: string
   number: string
 }
 
-/** Quantities are those of the product's base unit. */
+/** Quantities are in base units. */
 export interface TrackedLine {
   product_id: string
   product_name: string
@@ -31,7 +31,10 @@ export interface TrackedLine {
   serial_number: string | null
 }
 
-/** What movements do to a lot and note of a single unit. Counts and adjustments leave both alone. */
+/**
+ * How each type of move changes the quantity of a lot, and the event that it records for a serial number. Counts and
+ * adjustments do neither.
+ */
 const EFFECTS: Readonly<Partial<Record<MoveType, { lot: -1 | 0 | 1; event: string; notes: string }>>> = {
   IN: { lot: 1, event: 'RECEIPT', notes: 'استلام مخزني بموجب السند' },
   OUT: { lot: -1, event: 'ISSUE', notes: 'صرف مخزني بموجب السند' },
@@ -41,7 +44,7 @@ const EFFECTS: Readonly<Partial<Record<MoveType, { lot: -1 | 0 | 1; event: strin
 export const missingLot = (productName: string): string =>
   `التشغيلة المحددة للمنتج (${productName}) غير موجودة.`
 
-/** Refuses a movement whose lines name lots or units that it cannot move. */
+/** Refuses lines whose lots or serial numbers are unknown, not available or listed twice. */
 export function assertTrackable(movement: TrackedMovement, lines: readonly TrackedLine[]): void {
   if (!EFFECTS[movement.type]) return
   const inLots = lines.filter(({ lot_id }) => lot_id)
@@ -82,7 +85,7 @@ function assertUnit(movement: TrackedMovement, line: TrackedLine): void {
   }
 }
 
-/** Takes the lot and the unit of a line along with its goods. */
+/** Updates the lot and the serial number of a line when its goods move. */
 export function trackLine(ctx: Ctx, movement: TrackedMovement, line: TrackedLine): void {
   const { type, broughtTo, referenceType, referenceId, number } = movement
   const effect = EFFECTS[type]
@@ -103,8 +106,8 @@ export function trackLine(ctx: Ctx, movement: TrackedMovement, line: TrackedLine
 }
 
 /**
- * Brings along the lots of goods that change their warehouse without a word of lots. A lot lies in one warehouse, so one
- * of which something is left behind stays there.
+ * Moves lots to another warehouse along with their goods. A lot has only one warehouse, so it moves only if all of it
+ * does.
  */
 export function bringLots(
   companyId: string,

@@ -16,7 +16,7 @@ import type { Warehouse } from '../warehouses/warehouses.ts'
 import { type HistoricMove, moveHistory } from './history.ts'
 import { sourceDocument } from './sourceDocument.ts'
 
-/** What a warehouse document does, by its kind. */
+/** Labels of warehouse documents, by document type. */
 const DOCUMENTS: Readonly<Record<string, string>> = {
   RECEIPT: 'إذن استلام وارد (سند مخزني)',
   ISSUE: 'إذن صرف صادر (سند مخزني)',
@@ -27,7 +27,7 @@ const DOCUMENTS: Readonly<Record<string, string>> = {
 const PURCHASE = 'استلام بضاعة مشتريات (فاتورة مشتريات)'
 const OPENING = 'رصيد مخزني افتتاحي'
 
-/** What a move is called by its reference; the others by their type. */
+/** Labels of moves by `reference_type`. Types that are missing here are labelled by the type of the move. */
 const REFERENCES: Readonly<Record<string, string>> = {
   SALES_INVOICE: 'صرف بضاعة لمبيعات (فاتورة مبيعات)',
   SALES_INVOICE_CANCEL: 'إرجاع بضاعة مبيعات ملغاة إلى المستودع',
@@ -42,7 +42,7 @@ const REFERENCES: Readonly<Record<string, string>> = {
   PRODUCT_OPENING: OPENING,
 }
 
-/** References under which production both takes material and delivers what it has made. */
+/** These references cover both material issued to production and goods received from it. */
 const PRODUCTION = [
   'PRODUCTION_ORDER',
   'PRODUCTION',
@@ -58,7 +58,7 @@ const TYPES: Readonly<Record<string, string>> = {
   ADJUSTMENT: 'تسوية جردية',
 }
 
-/** One move, found by its id or its number, with its document and what its warehouse held before and after it. */
+/** A single move, found by its id or number, with its document and the balance of its warehouse before and after it. */
 export function getStockMove(companyId: string, idOrNumber: string) {
   const byNumber = 'SELECT id FROM stock_moves WHERE company_id = ? AND move_number = ?'
   const [move] = moveHistory(companyId, {
@@ -75,7 +75,7 @@ export function getStockMove(companyId: string, idOrNumber: string) {
   const destination = findOwned<Warehouse>('warehouses', companyId, move.destination_warehouse_id)
   const { change, balance } = stepOf(move)
   const unit_cost = numberOrZero(move.unit_cost) || numberOrZero(move.cost_price)
-  // What a count has found is no change: that is how much it was more or less than expected.
+  // The quantity of a count is what was found. The move itself is the difference from the expected quantity.
   const quantity = move.type === 'ADJUSTMENT' ? Math.abs(change) : numberOrZero(move.quantity)
   return {
     id: move.id,
@@ -113,7 +113,7 @@ export function getStockMove(companyId: string, idOrNumber: string) {
   }
 }
 
-/** What the move has done to the warehouse that it names, in its own fiscal year. */
+/** The change that a move makes to its own warehouse, and the balance after it in the move's fiscal year. */
 function stepOf(move: HistoricMove): StockStep<StockMove> {
   const { company_id, product_id, warehouse_id, fiscal_year_id } = move
   const year = fiscal_year_id ? getFiscalYear(company_id, fiscal_year_id) : getEffectiveFiscalYear(company_id)

@@ -13,7 +13,6 @@ import {
 import { MOVE_POSITION, type StockMove } from '../reading.ts'
 import { COST_IN_YEAR } from '../yearCosts.ts'
 
-/** A move as it is stored. */
 export interface StoredMove extends StockMove {
   id: string
   company_id: string
@@ -28,30 +27,29 @@ export interface StoredMove extends StockMove {
   fiscal_year_id: string | null
 }
 
-/** A move as the list shows it. */
 export interface ListedMove extends StoredMove {
   product_name: string
   product_sku: string | null
   warehouse_name: string | null
 }
 
-/** A move with what readers want to know of its document and of everybody and everything that it names. */
+/** A move with the names and numbers of everything that it refers to. */
 export interface HistoricMove extends ListedMove {
-  /** Its business date. */
+  /** The business date. */
   day: string
   unit: string | null
-  /** What the product costs in the year of the move. */
+  /** The product's cost in the fiscal year of the move. */
   cost_price: number
   destination_warehouse_name: string | null
-  /** Of a warehouse document. */
+  /** Only for moves of a warehouse document. */
   document_type: string | null
   document_number: string | null
-  /** Who has bought the goods, or sold them. */
+  /** The customer or supplier of the invoice. */
   party_name: string | null
   creator_name: string | null
 }
 
-/** The documents that show their number beside a move, each with the references under which it is named. */
+/** Joins for the documents whose number is shown next to a move. */
 const NUMBERED = {
   sale: `LEFT JOIN sales_invoices sale ON sm.reference_type = 'SALES_INVOICE'
     AND sale.id = sm.reference_id AND sale.company_id = sm.company_id`,
@@ -64,7 +62,7 @@ const NUMBERED = {
     AND production.id = sm.reference_id AND production.company_id = sm.company_id`,
 }
 
-/** The moves `sm` that meet a condition, in the order in which they count. */
+/** The moves `sm` that meet all conditions, in their order. */
 export function moveHistory(companyId: string, ...conditions: (SqlClause | undefined)[]): HistoricMove[] {
   const { sql, params } = and({ sql: 'sm.company_id = ?', params: [companyId] }, ...conditions)
   return db.all<HistoricMove>(
@@ -90,7 +88,7 @@ export function moveHistory(companyId: string, ...conditions: (SqlClause | undef
   )
 }
 
-/** Where a move stands in the order of all of them. */
+/** Identifies the position of a move in the order of all moves. */
 export interface MovePlace {
   day: string
   row: number
@@ -99,7 +97,10 @@ export interface MovePlace {
 const FOUND_AT_ONCE = 3000
 const READ_AT_ONCE = 300
 
-/** The same for whoever takes them one by one: however many there are, few are looked for and read at once. */
+/**
+ * Yields the same moves as `moveHistory`, but reads them in small batches, so that memory use does not grow with their
+ * number.
+ */
 export function* followedMoves(
   companyId: string,
   ...conditions: (SqlClause | undefined)[]
@@ -108,7 +109,10 @@ export function* followedMoves(
     yield* moveHistory(companyId, at(places))
 }
 
-/** Where they stand behind a place, or from the first on, a few at a time. An index has them by their day, so that no more than the moves of one have to be sorted. */
+/**
+ * Yields the positions of moves in small batches, starting after a given move or at the first. The index sorts moves by
+ * day, so the database only has to sort within one day.
+ */
 export function* followedPlaces(
   companyId: string,
   after: MovePlace | undefined,
@@ -136,14 +140,14 @@ export function* followedPlaces(
   } while (found.length === FOUND_AT_ONCE)
 }
 
-/** The condition for the moves that stand in some places. */
+/** The condition for the moves at some positions. */
 export const at = (places: readonly MovePlace[]): SqlClause =>
   inList(
     'sm.rowid',
     places.map(({ row }) => row),
   )
 
-/** A move with what sums are made of; the rest of it may be missing. */
+/** A move with the fields that totals need. The other fields may be missing. */
 export type CountedMove = StockMove &
   Pick<HistoricMove, 'day' | 'unit_cost' | 'cost_price'> &
   Partial<HistoricMove>
@@ -151,8 +155,8 @@ export type CountedMove = StockMove &
 const COUNTED_AT_ONCE = 2000
 
 /**
- * The moves from a day on for whoever only adds them up: nothing is looked for that they name, and those of a day come as they
- * were written, so that an index has them in their order.
+ * The moves since a day, for callers that only add them up. It reads no names and sorts the moves of one day by row,
+ * not by `MOVE_POSITION`, so that an index returns them in order.
  */
 export function* countedMoves(
   companyId: string,
@@ -179,34 +183,34 @@ export function* countedMoves(
   }
 }
 
-/** The condition for moves up to a day, that day included. */
+/** The condition for moves up to and including a day. */
 export const upTo = (day: string | undefined): SqlClause | undefined =>
   day ? { sql: `${MOVE_DATE('sm')} <= ?`, params: [day] } : undefined
 
 /** The condition for moves before a day. */
 export const before = (day: string): SqlClause => ({ sql: `${MOVE_DATE('sm')} < ?`, params: [day] })
 
-/** The condition for moves from a day on. */
+/** The condition for moves on or after a day. */
 export const from = (day: string | undefined): SqlClause | undefined =>
   day ? { sql: `${MOVE_DATE('sm')} >= ?`, params: [day] } : undefined
 
-/** Where a move has taken place. */
+/** The warehouse of a move as text, or both warehouses of a transfer. */
 export function placeOf(move: HistoricMove): string {
   const source = move.warehouse_name || 'المستودع الرئيسي'
   return move.type === 'TRANSFER' ? `${source} ➔ ${move.destination_warehouse_name ?? ''}` : source
 }
 
-/** What a move stems from: its kind of document, as the reader calls it, and the number. */
+/** The kind and number of a move's document. `kind` is the caller's label for it. */
 export function referenceText(move: HistoricMove, kind: string | undefined): string {
   const { reference_type, move_number, document_number } = move
   const number = reference_type === 'TRANSFER' ? move_number : document_number
   if (kind) return number ? `${kind} (${number})` : kind
-  // What is entered by hand has a name of its own on each page.
+  // Pages have their own label for manual moves.
   if (reference_type === 'MANUAL') return reference_type
   return reference_type ? formatReferenceType(reference_type) : 'يدوي'
 }
 
-/** Which moves a reader wants: those of a span of days, or so many rows. Without any of it he gets all. */
+/** Selects a range of days, or a page of rows. By default, all moves are returned. */
 export interface MovePage {
   startDate?: string
   endDate?: string
@@ -214,10 +218,11 @@ export interface MovePage {
   offset?: string
 }
 
-/** The moves of the year that the company works in, the latest first. */
+/** The moves of the viewed fiscal year, the latest first. */
 export function moveList(companyId: string, asked: MovePage = {}): LongList<ListedMove> {
   const year = getEffectiveFiscalYear(companyId)
-  const [limit, offset] = [asked.limit, asked.offset].map((rows) => Math.floor(positiveOrZero(rows)))
+  const limit = Math.floor(positiveOrZero(asked.limit))
+  const offset = Math.floor(positiveOrZero(asked.offset))
   return new LongList({
     table: 'stock_moves sm',
     by: MOVE_DATE('sm'),
@@ -242,7 +247,10 @@ export function moveList(companyId: string, asked: MovePage = {}): LongList<List
   })
 }
 
-/** The days on which moves of a year lie, if all have one. Some are stamped with it and dated into another year. */
+/**
+ * The range of dates that moves of a fiscal year have. It can exceed the year, because a move may be assigned to a year
+ * in which its date does not lie. Undefined if some moves have no date.
+ */
 function daysOf({ id, company_id, start_date, end_date }: FiscalYear): readonly [string, string] | undefined {
   const stamped = 'FROM stock_moves WHERE company_id = ? AND fiscal_year_id = ?'
   const days = db.get<{ first: string | null; last: string | null }>(

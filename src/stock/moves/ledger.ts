@@ -17,13 +17,13 @@ import type { Warehouse } from '../warehouses/warehouses.ts'
 import { atCostOf } from '../yearCosts.ts'
 import { followedMoves, from, type HistoricMove, placeOf, referenceText, upTo } from './history.ts'
 
-/** What the ledger is asked for. Days are `YYYY-MM-DD`, and both ends of the range belong to it. */
+/** Days are `YYYY-MM-DD`, and both ends of the range are included. */
 export interface LedgerOptions {
-  /** All warehouses together, unless one is named. */
+  /** Defaults to all warehouses together. */
   warehouseId?: string
   startDate?: string
   endDate?: string
-  /** "ALL" stands for all years. */
+  /** "ALL" selects all years. */
   fiscalYearId?: string
   /** A calendar year, such as "2025". */
   year?: string
@@ -51,7 +51,7 @@ const TYPES: Readonly<Record<string, string>> = {
   ADJUSTMENT: 'تسوية جردية',
 }
 
-/** All that has come and gone of one product, with what was left of it after each move. */
+/** The moves of one product with the balance after each of them, and their totals. */
 export async function getProductLedger(companyId: string, productId: string, options: LedgerOptions = {}) {
   const stored = requireProduct(companyId, productId, 'الصنف أو المنتج المحدد غير موجود.')
   const { year, startDate, endDate } = scopeOf(companyId, options)
@@ -125,12 +125,14 @@ export async function getProductLedger(companyId: string, productId: string, opt
   }
 }
 
-/** The days that are asked for, and the fiscal year beyond whose moves nothing counts. */
+/**
+ * The range of days and the fiscal year to read. Moves of other fiscal years are left out even if their date is in the
+ * range.
+ */
 function scopeOf(companyId: string, options: LedgerOptions): Scope {
   const { fiscalYearId, year: named } = options
-  const [startDate, endDate] = [options.startDate, options.endDate].map(
-    (day) => day?.slice(0, 10) || undefined,
-  )
+  const startDate = options.startDate?.slice(0, 10) || undefined
+  const endDate = options.endDate?.slice(0, 10) || undefined
   const isWhole = Boolean(startDate && endDate)
   const year =
     (named && !fiscalYearId && !isWhole && yearNamed(companyId, named)) ||

@@ -36,20 +36,20 @@ import {
 } from './history.ts'
 import { reconcile, type Scope, valuationOf } from './reconciliation.ts'
 
-/** What the report is asked for. Days are `YYYY-MM-DD`, and both ends of the range belong to it. */
+/** Days are `YYYY-MM-DD`, and both ends of the range are included. */
 export interface MovementFilters {
-  /** All warehouses, unless one is named; "ALL" names none. */
+  /** Defaults to all warehouses, like "ALL". */
   warehouseId?: string
   productId?: string
-  /** "ALL" stands for all years. */
+  /** "ALL" selects all years. */
   fiscalYearId?: string
   dateFrom?: string
   dateTo?: string
-  /** Whether the sums are enough, for a page that loads the moves as a long list. */
+  /** Leaves out the single moves. Pages load these separately as a long list (`reportedMoves`). */
   sumsOnly?: boolean
 }
 
-/** The filters of a request, under all names by which pages send them. */
+/** Reads the filters of a request, which different pages send under different names. */
 export const sentFilters = (query: Readonly<Record<string, string | undefined>>): MovementFilters => ({
   warehouseId: named(query, 'warehouseId'),
   productId: named(query, 'productId'),
@@ -58,7 +58,7 @@ export const sentFilters = (query: Readonly<Record<string, string | undefined>>)
   sumsOnly: query.sumsOnly === 'true',
 })
 
-/** What the summary adds up. */
+/** The quantities that the summary adds up. */
 const COLUMNS = ['inbound', 'outbound', 'transfers_in', 'transfers_out', 'adjustments', 'returns'] as const
 
 type Column = (typeof COLUMNS)[number]
@@ -66,17 +66,17 @@ type Column = (typeof COLUMNS)[number]
 interface Category {
   type_category: string
   type_label: string
-  /** How much the move adds to the columns that it belongs to. */
+  /** The quantities that the move adds to these columns. */
   quantities: Partial<Record<Column, number>>
 }
 
-/** What there is at some time. */
+/** Quantity and value in stock at one point of the report. */
 interface Balance {
   running_quantity: number
   running_value: number
 }
 
-/** A move with its part in the report, and what there was after it. */
+/** A move as the report shows it, with the balance after it. */
 interface Entry<Move = CountedMove> extends Category, Balance {
   move: Move
   change: number
@@ -100,7 +100,7 @@ const DOCUMENTS: Readonly<Record<string, string>> = {
   ADJUSTMENT: 'تسوية جردية',
 }
 
-/** What the filters mean: the records that they name, and which moves meet them. */
+/** Looks up the records that the filters name and builds the conditions for the moves. */
 function readFilters(companyId: string, filters: MovementFilters) {
   const year = getEffectiveFiscalYear(companyId, filters.fiscalYearId)
   const dateFrom = (filters.dateFrom || year?.start_date)?.slice(0, 10)
@@ -130,11 +130,15 @@ function readFilters(companyId: string, filters: MovementFilters) {
   return { year, dateFrom, dateTo, warehouse, product, scope, conditions }
 }
 
-/** What came, went and was left in warehouses, in quantities and at cost, and whether the ledger agrees. */
+/**
+ * Incoming and outgoing quantities and values of the warehouses, the balances before and after, and whether they agree
+ * with the ledger.
+ */
 export async function getWarehouseMovementReport(companyId: string, filters: MovementFilters = {}) {
   const { year, dateFrom, dateTo, warehouse, product, scope, conditions } = readFilters(companyId, filters)
   const { decimals } = scope
-  // Only over all years at once the moves before the first day are followed as well.
+  // A single fiscal year has stored balances to start from. Over all years, moves before the first day have to be read
+  // too.
   const kept = year && dateFrom ? openingOf(scope, year, dateFrom) : undefined
   const current = valuationOf(scope)
   const start = (kept && dateFrom) ?? ''
@@ -142,7 +146,8 @@ export async function getWarehouseMovementReport(companyId: string, filters: Mov
     ? countedMoves(companyId, start, ...conditions)
     : followedMoves(companyId, ...conditions, from(start))
   const totals = new Map<string, Total>()
-  let [opening, closing]: (Balance | undefined)[] = [kept, kept]
+  let opening: Balance | undefined = kept
+  let closing: Balance | undefined = kept
   const movements = await findOneByOne(entriesOf(moves, scope, kept), (entry) => {
     closing = entry
     if (dateFrom && entry.move.day < dateFrom) {
@@ -185,8 +190,8 @@ export async function getWarehouseMovementReport(companyId: string, filters: Mov
 export type Movement = ReturnType<typeof reportRow>
 
 /**
- * The moves of the report, the first of them first. The place behind a part also says what there was then, so that no earlier
- * moves have to be read again.
+ * The moves of the report as a long list, the earliest first. The position after each part also contains the balance
+ * there, so that the next part need not read earlier moves.
  */
 class ReportedMoves extends LongList<Movement> {
   readonly #filters: ReturnType<typeof readFilters>
@@ -241,7 +246,7 @@ export const reportedMoves = (companyId: string, filters: MovementFilters = {}):
 
 const isListed = (entry: Entry): entry is Entry<HistoricMove> => entry.move.id !== undefined
 
-/** What there is before the first entry. */
+/** The balance before the first entry. */
 interface Opening extends Balance {
   goods: readonly StockQuantity[]
 }
@@ -266,7 +271,7 @@ function openingOf(scope: Scope, year: FiscalYear, day: string): Opening {
   }
 }
 
-/** What products cost in a year: goods that came without a cost are worth that. */
+/** The cost of each product in a fiscal year, which values moves without a cost of their own. */
 function costsOf(year: FiscalYear, goods: readonly StockQuantity[]): Map<string, number> {
   const { sql, params } = inList(
     'id',
@@ -303,7 +308,7 @@ function categoryOf(move: CountedMove, change: number, warehouseId: string | und
         transfers_in: quantity,
         transfers_out: quantity,
       })
-    const [source, destination] = [move.warehouse_name, move.destination_warehouse_name]
+    const { warehouse_name: source, destination_warehouse_name: destination } = move
     return change < 0
       ? category('TRANSFER_OUT', `تحويل صادر إلى ${destination || 'مستودع الوجهة'}`, {
           transfers_out: -change,
@@ -328,17 +333,16 @@ const category = (
   quantities: Category['quantities'],
 ): Category => ({ type_category, type_label, quantities })
 
-/** Goods that come back are often entered by hand, with a word about it. */
+/** Returns are often entered as manual moves, which only their notes tell apart. */
 const isReturn = ({ reference_type, notes }: CountedMove): boolean =>
   Boolean(reference_type?.includes('RETURN') || notes?.includes('مرتجع'))
 
-/** What a column comes to. */
 interface Total {
   quantity: number
   value: number
 }
 
-/** Adds an entry to the one or two columns that it belongs to. */
+/** Adds a move to the totals of its columns. An internal transfer counts both as incoming and as outgoing. */
 function addTo(totals: Map<string, Total>, { quantities, unit_cost }: Entry, decimals: number): void {
   for (const [column, quantity = 0] of Object.entries(quantities)) {
     const total = totals.get(column) ?? { quantity: 0, value: 0 }

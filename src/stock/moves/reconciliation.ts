@@ -12,17 +12,18 @@ import type { Warehouse } from '../warehouses/warehouses.ts'
 import { valueAt } from '../worth.ts'
 import { atCostOf } from '../yearCosts.ts'
 
-/** What a report looks at: without a year all of them, without a warehouse or a product every one. */
+/** What a report covers. Undefined fields don't restrict it. */
 export interface Scope {
   companyId: string
   year: FiscalYear | undefined
   warehouse: Warehouse | undefined
   productId: string | undefined
-  /** How many decimals amounts have. */
   decimals: number
 }
 
-/** What there is, and what it is worth at what the products cost in the year. What lies in each place is rounded by itself. */
+/**
+ * Total quantity and its value at the costs of the fiscal year. The value is rounded for each product and warehouse.
+ */
 export function valuationOf(scope: Scope): { quantity: number; valuation: number } {
   const { companyId, year, productId, decimals } = scope
   const products = db.all<{ id: string; cost_price: number | null }>(
@@ -34,7 +35,7 @@ export function valuationOf(scope: Scope): { quantity: number; valuation: number
   const held = atCostOf(year, products).map(({ id, cost_price }) => {
     const places = quantities.get(id) ?? []
     const quantity = sum(places, undefined, 4)
-    // Of a year only what is there has a value; what is kept over all years counts as it stands.
+    // Within a fiscal year, negative stock has no value. Stored totals over all years are valued as they are.
     if (year && quantity <= 0) return { quantity: 0, value: 0 }
     const value = sum(places, (place) => valueAt(place, numberOrZero(cost_price), decimals), decimals)
     return { quantity, value }
@@ -42,7 +43,7 @@ export function valuationOf(scope: Scope): { quantity: number; valuation: number
   return { quantity: sum(held, 'quantity', 4), valuation: sum(held, 'value', decimals) }
 }
 
-/** How much there is of each product in each of its places. */
+/** The quantities of each product, one for each warehouse that holds it. */
 function currentQuantities({ companyId, year, warehouse, productId }: Scope): Map<string, number[]> {
   const held = year
     ? stockOfYear(companyId, year, { productId, warehouseId: warehouse?.id })
@@ -57,8 +58,8 @@ function currentQuantities({ companyId, year, warehouse, productId }: Scope): Ma
 }
 
 /**
- * Compares what lies in the warehouses with what the ledger says of it. Both speak of all products and of today, whatever
- * else the report looks at: no account knows a single product.
+ * Compares the value of the stock with the inventory accounts. Always covers all products, because accounts don't
+ * distinguish them.
  */
 export function reconcile(scope: Scope) {
   const { companyId, year, warehouse, decimals } = scope
@@ -87,7 +88,7 @@ export function reconcile(scope: Scope) {
   }
 }
 
-/** What moves without a document have added to the shelves, which no entry says, and how many there are. */
+/** Total value and number of the manual moves, which have no journal entry. */
 function worthByHand({ companyId, year, warehouse, decimals }: Scope): { worth: number; moves: number } {
   const { sql, params } = and(
     { sql: "reference_type = 'MANUAL' AND company_id = ?", params: [companyId] },
@@ -121,7 +122,9 @@ const inventoryAccounts = (companyId: string): Account[] =>
     getKnownAccount(companyId, INVENTORY)?.id,
   )
 
-/** The account that speaks for what is looked at, and what it and the whole inventory are worth. */
+/**
+ * The inventory account of the warehouse, or the group account for all, with its balance and that of the whole group.
+ */
 function ledgerSide({ companyId, year, warehouse, decimals }: Scope) {
   const accounts = inventoryAccounts(companyId)
   const movements = year && computeAccountMovementsMapForFy(companyId, year)

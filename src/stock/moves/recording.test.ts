@@ -35,7 +35,7 @@ const kept = () =>
   ].map(({ quantity }) => quantity)
 
 describe('a stock move', () => {
-  it('changes its warehouse, the product and nothing else', () => {
+  it('updates its warehouses and the total of the product', () => {
     const { id, ...answer } = move({ type: 'IN', quantity: '10' })
     assert.deepEqual(answer, { moveNumber: 'SM-00001', newStock: 10 })
     const [stored] = getStockMoves(COMPANY)
@@ -52,7 +52,7 @@ describe('a stock move', () => {
     assertStockAgrees()
   })
 
-  it('never changes what has been counted after it', () => {
+  it('does not change the result of a later count', () => {
     move({ type: 'ADJUSTMENT', quantity: 7, date: '2026-03-10' })
     move({ type: 'IN', quantity: 3, date: '2026-03-05' })
     assert.deepEqual(kept(), [7, 7])
@@ -62,7 +62,7 @@ describe('a stock move', () => {
     assertStockAgrees()
   })
 
-  it('that counts an earlier day leaves what has gone out since', () => {
+  it('is refused if a back-dated count would make the current stock negative', () => {
     move({ type: 'IN', quantity: 10 })
     move({ type: 'OUT', quantity: 8, date: '2026-03-10' })
     const count = (quantity: number) => move({ type: 'ADJUSTMENT', quantity, date: '2026-03-05' })
@@ -74,7 +74,7 @@ describe('a stock move', () => {
     assertStockAgrees()
   })
 
-  it('that counts may find nothing, and as little as stock can say, but has to say so', () => {
+  it('accepts a counted quantity of zero and rounds to four decimals, but refuses a missing one', () => {
     move({ type: 'IN', quantity: 20.5 })
     assert.equal(move({ type: 'ADJUSTMENT', quantity: '12.34567' }).newStock, 12.3457)
     for (const quantity of [undefined, null, '', ' ', 'x', -1])
@@ -86,7 +86,7 @@ describe('a stock move', () => {
     assertStockAgrees()
   })
 
-  it('by hand belongs to no document', () => {
+  it('entered by hand cannot refer to a document', () => {
     const enter = (referenceType?: string) =>
       createManualMove(ctx, { productId: TEA, type: 'IN', quantity: 1, referenceType })
     for (const reference of ['FOO', 'SALES_INVOICE', 'OPENING'])
@@ -97,7 +97,7 @@ describe('a stock move', () => {
     assert.deepEqual(kept(), [2, 2])
   })
 
-  it('by hand neither brings goods into a warehouse that is switched off nor takes any there, while documents are undone', () => {
+  it('entered by hand is refused for a deactivated warehouse, while moves of documents are not', () => {
     move({ type: 'IN', quantity: 5, warehouseId: SHOP })
     move({ type: 'IN', quantity: 5 })
     db.run('UPDATE warehouses SET is_active = 0 WHERE id = ?', SHOP)
@@ -109,7 +109,7 @@ describe('a stock move', () => {
     assert.deepEqual(kept(), [5, 0, 5])
   })
 
-  it('is read alone, with those of its days, or with all', () => {
+  it('is listed for all days, for a range of days, or by pages', () => {
     for (const day of ['01', '02', '03', '04']) move({ type: 'IN', quantity: 1, date: `2026-03-${day}` })
     const days = (page?: MovePage) =>
       getStockMoves(COMPANY, page).map(({ move_date }) => move_date?.slice(-2))
@@ -117,19 +117,19 @@ describe('a stock move', () => {
     assert.deepEqual(days({ startDate: '2026-03-02', endDate: '2026-03-03' }), ['03', '02'])
     assert.deepEqual(days({ limit: '2', offset: '1' }), ['03', '02'])
     assert.deepEqual(days({ offset: '3' }), ['01'])
-    // Old files have some that are dated into another year than the one that they count in.
+    // Old databases contain moves whose date lies outside their fiscal year.
     db.run("UPDATE stock_moves SET move_date = '2025-12-30' WHERE move_date = '2026-03-01'")
     const inParts = [...moveList(COMPANY).parts()].flatMap(({ rows }) => rows)
     assert.deepEqual(inParts, getStockMoves(COMPANY))
     assert.equal(inParts.length, 4)
   })
 
-  it('without a date is one of today, as the user has it', () => {
+  it("gets today's date in the user's time zone if none is given", () => {
     const { id } = move({ type: 'IN', quantity: 1, date: undefined })
     assert.equal(getStockMoves(COMPANY).find((stored) => stored.id === id)?.move_date, ctx.clientLocalDate)
   })
 
-  it('puts right what there is, or says it as a count', () => {
+  it('adds the quantity of an adjustment, and sets the stock to that of a count', () => {
     const facts = { productId: TEA, warehouseId: MAIN, unitCost: 3, date: '2026-03-01' }
     const write = (quantity: number, isCount: boolean) =>
       writeStockMove(ctx, { ...facts, type: 'ADJUSTMENT', quantity, isCount, referenceType: 'MANUAL' })
@@ -139,14 +139,14 @@ describe('a stock move', () => {
     assertStockAgrees()
   })
 
-  it('has a number that nobody else has', () => {
+  it('gets the next unused number', () => {
     move({ type: 'IN', quantity: 1 })
     db.run("UPDATE stock_moves SET move_number = 'old'")
     insertRow('stock_moves', { id: 'sm_x', company_id: COMPANY, product_id: TEA, move_number: 'SM-00003' })
     assert.equal(move({ type: 'IN', quantity: 1 }).moveNumber, 'SM-00004')
   })
 
-  it('without any warehouse changes the product alone', () => {
+  it('changes only the total of the product if the company has no warehouses', () => {
     db.run('DELETE FROM warehouses')
     move({ type: 'IN', quantity: 5 })
     assert.equal(move({ type: 'ADJUSTMENT', quantity: 3 }).newStock, 3)
@@ -154,7 +154,7 @@ describe('a stock move', () => {
     assert.deepEqual(kept(), [0])
   })
 
-  it('takes no more than there is in the year of its date, unless the company allows it', () => {
+  it('is refused if it exceeds the stock of its fiscal year, unless negative stock is allowed', () => {
     move({ type: 'IN', quantity: 10 })
     assert.throws(() => move({ type: 'OUT', quantity: 10.5 }), {
       message:
@@ -177,7 +177,7 @@ describe('a stock move', () => {
     }
     assert.equal(availableStock(COMPANY, { productId: TEA, warehouseId: MAIN }), -12)
 
-    // What another warehouse owes is missing in the company as a whole.
+    // Negative stock in one warehouse reduces the total of the company.
     settings.remove(COMPANY, 'allow_negative_stock')
     move({ type: 'IN', quantity: 5, warehouseId: SHOP })
     assert.throws(() => move({ type: 'OUT', quantity: 5, warehouseId: SHOP }), {
@@ -185,7 +185,7 @@ describe('a stock move', () => {
     })
   })
 
-  it('of an earlier version that is older than its year counts in the active one, and in its own from then on', () => {
+  it('counts in the active year until the fiscal year of its date is created', () => {
     beforeItsYear(2026, () => move({ type: 'IN', quantity: 5, date: '2027-01-02' }))
     const heldIn = (fiscalYearId: string) => availableStock(COMPANY, { productId: TEA, fiscalYearId })
     assert.equal(heldIn('fy_2026'), 5)
@@ -193,7 +193,7 @@ describe('a stock move', () => {
     assert.deepEqual([heldIn('fy_2026'), heldIn(id)], [0, 5])
   })
 
-  it('is refused before anything is written', () => {
+  it('is refused for invalid data before anything is written', () => {
     addYear(2025, { is_closed: 1 })
     const quantity = 'كمية الحركة المخزنية يجب أن تكون أكبر من الصفر.'
     for (const [data, message] of [

@@ -22,30 +22,32 @@ import { assertInUse, type Warehouse } from '../warehouses/warehouses.ts'
 import { type MoveType, type NewStockMove, type WrittenStockMove, writeStockMove } from '../writer.ts'
 import { atCostOn } from '../yearCosts.ts'
 
-/** A move as a page or a trading document describes it; quantity and cost are those of the product's base unit. */
+/** A move as sent by a page or a trading document. Quantity and cost are per base unit of the product. */
 export interface StockMoveData {
   productId?: unknown
   /** "IN", "OUT", "ADJUSTMENT" or "TRANSFER". */
   type?: unknown
   quantity?: unknown
-  /** The product's own cost, unless it is given. */
+  /** Defaults to the product's cost. */
   unitCost?: unknown
-  /** The company's default one, unless it is given. */
+  /** Defaults to the company's default warehouse. */
   warehouseId?: unknown
   destinationWarehouseId?: unknown
   referenceType?: unknown
   referenceId?: unknown
   notes?: unknown
-  /** The unit that the quantity is said to be in. It is not converted, only compared with the product's. */
+  /** The unit of the quantity. It must be convertible to the product's unit, but the quantity is not converted. */
   unit?: unknown
   conversionRules?: unknown
-  /** The lot that the goods belong to, for documents that know it. */
   lotId?: string | null
-  /** As the writer knows them: for documents that put right what they have moved. */
+  /** As in `NewStockMove`. Documents that correct earlier moves set them. */
   inPlaceOf?: string | null
   outSince?: string | null
   undoes?: string | null
-  /** Whoever moves more of the goods in the same transaction judges himself, after that, whether there are enough. */
+  /**
+   * Skips the check for sufficient stock. The caller writes further moves of the same goods and checks the result
+   * itself.
+   */
   isJudgedLater?: boolean
   date?: unknown
   createdAt?: unknown
@@ -53,7 +55,7 @@ export interface StockMoveData {
 
 const MOVE_TYPES: readonly MoveType[] = ['IN', 'OUT', 'ADJUSTMENT', 'TRANSFER']
 
-/** Records a move that somebody enters by hand. Those of documents come from their documents alone. */
+/** Records a move entered by a user. Moves of documents can only be created by their documents. */
 export function createManualMove(ctx: Ctx, data: StockMoveData): WrittenStockMove {
   const reference = textOf(data.referenceType) || 'MANUAL'
   if (reference !== 'MANUAL')
@@ -68,19 +70,20 @@ export function createManualMove(ctx: Ctx, data: StockMoveData): WrittenStockMov
   return createStockMove(ctx, { ...data, ...unknown })
 }
 
-/** Records one move after all checks that stock needs. Trading documents move their goods through it. */
+/** Records one move after all checks. Trading documents move their goods through this function too. */
 export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove {
   const { companyId } = ctx
   const day = businessDate(data.date) ?? businessDate(data.createdAt) ?? ctx.clientLocalDate
   assertOpenFor(ctx, 'STOCK', day)
-  // As it is stored: goods that come at a cost of their own have set it already, and no bill may put its own back.
+  // Read the stored row: `requireProduct` could reset the cost to that of the bill of materials, although the document
+  // has just set another one.
   const product = requireOwned<Product>('products', companyId, data.productId, 'Product not found.')
   assertSameMeasure(product, data)
   const type = readType(data.type)
   const said = type === 'ADJUSTMENT' ? readCounted(data.quantity) : readMoved(data.quantity)
   const warehouse = warehouseOf(companyId, data.warehouseId)
   const goods = { productId: product.id, warehouseId: warehouse?.id ?? null, quantity: said }
-  // Nothing of what is there today goes with what a count has known already.
+  // If a count covers the reversed move, the reversal does not change the current stock either.
   const isKnown = placeOfUndoing(companyId, data.undoes, day) !== undefined
   const leaves = (type === 'OUT' || type === 'TRANSFER') && !isKnown
   const move: NewStockMove = {
@@ -150,7 +153,7 @@ function destinationOf(data: StockMoveData, source: Warehouse | undefined): Ware
   )
 }
 
-/** Writes a count or a correction. One that is dated back must leave what has gone out since in its year. */
+/** Writes a count or an adjustment. A back-dated one is refused if it makes the current stock negative. */
 export function writeAdjustment(ctx: Ctx, move: NewStockMove): WrittenStockMove {
   const { companyId } = ctx
   const { productId, warehouseId, date, fiscalYearId } = move
@@ -168,8 +171,8 @@ export function writeAdjustment(ctx: Ctx, move: NewStockMove): WrittenStockMove 
 }
 
 /**
- * Goods can only leave as long as they are there: in their warehouse and, if they leave the company, in all together. What
- * leaves on a day before a count needs to have been there by then.
+ * Refuses to issue more than the warehouse has and, if the goods leave the company, more than all warehouses have
+ * together. For a move dated before a count, the quantity that the books said before the count is enough.
  */
 function assertInStock(
   companyId: string,

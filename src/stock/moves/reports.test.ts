@@ -46,13 +46,13 @@ const move = (type: string, quantity: number, data: StockMoveData = {}) =>
   createStockMove(ctx, { type, quantity, productId: TEA, date: '2026-03-01', ...data }).id
 const by = (referenceType: string, referenceId?: string) => ({ referenceType, referenceId })
 
-describe('the detail of a move', () => {
+describe('the details of a stock move', () => {
   const shown = (id: string) => {
     const detail = getStockMove(COMPANY, id)
     return [detail?.type_label, detail?.direction, detail?.balance_before, detail?.balance_after]
   }
 
-  it('says what the warehouse held before and after it', () => {
+  it('show the balance of the warehouse before and after it', () => {
     const [received, counted] = [move('IN', 10), move('ADJUSTMENT', 4)]
     const moved = move('TRANSFER', 1, { destinationWarehouseId: SHOP })
     const backdated = move('IN', 2, { date: '2026-02-01' })
@@ -65,7 +65,7 @@ describe('the detail of a move', () => {
     assert.equal(getStockMove(COMPANY, 'SM-9'), undefined)
   })
 
-  it('names its document, if there is one that can be shown', () => {
+  it('name its document if pages can open it', () => {
     move('IN', 100)
     insertRow('warehouse_documents', {
       ...company,
@@ -125,7 +125,7 @@ describe('the ledger of a product', () => {
       row.reference_doc,
     ])
 
-  it('follows what comes and goes, in all warehouses or in one', async () => {
+  it('lists moves with their balances, for all warehouses or for one', async () => {
     move('IN', 10, by('OPENING'))
     move('OUT', 2, by('SALES_INVOICE', 'sinv_1'))
     move('TRANSFER', 3, { destinationWarehouseId: SHOP, ...by('TRANSFER') })
@@ -146,11 +146,11 @@ describe('the ledger of a product', () => {
       netChange: 7,
       closingBalance: 7,
     })
-    // The voided sale has not been taken back yet, and no longer counts towards what there is.
+    // Although its invoice is void, the issue still counts, because no move has reversed it yet.
     assert.equal((await ledger({ warehouseId: MAIN })).product.current_stock, 4)
   })
 
-  it('shows the year that the company works in, other years or days', async () => {
+  it('covers the viewed fiscal year by default, or other years and days on request', async () => {
     addYear(2025)
     move('IN', 5, { date: '2025-06-01' })
     move('IN', 1, { date: '2026-01-15' })
@@ -186,7 +186,7 @@ describe('the ledger of a product', () => {
 describe('the movement report', () => {
   const report = (filters?: MovementFilters) => getWarehouseMovementReport(COMPANY, filters)
 
-  /** What was there before, what each column adds, and what is left, for quantities or values. */
+  /** Checks that opening balance and all columns add up to the closing balance, in quantity or value. */
   function assertAddsUp({ summary }: Awaited<ReturnType<typeof report>>, what: 'quantity' | 'value'): void {
     const expected =
       summary[`opening_${what}`] +
@@ -210,7 +210,7 @@ describe('the movement report', () => {
     move('ADJUSTMENT', 18, { productId: SALT, warehouseId: SHOP, unitCost: 0, date: '2026-04-01' })
   }
 
-  it('puts every move where it belongs', async () => {
+  it('assigns every move to a category', async () => {
     fill()
     const rows = async (filters: MovementFilters) =>
       (await report(filters)).movements.map((row) => [
@@ -272,7 +272,7 @@ describe('the movement report', () => {
     reckonStockDays(db)
   }
 
-  it('gives the sums alone, and the same moves as a long list', async () => {
+  it('returns totals without moves on request, and the same moves as a long list', async () => {
     fill()
     receive(2000)
     const march = { dateFrom: '2026-02-01', dateTo: '2026-03-31' }
@@ -281,7 +281,7 @@ describe('the movement report', () => {
       assert.deepEqual(await report({ ...filters, sumsOnly: true }), { ...sums, movements: [] })
       const list = reportedMoves(COMPANY, filters)
       assert.deepEqual(list.all(), movements)
-      // A page asks for each part by itself.
+      // Read the parts one by one, as a page does.
       const parts: object[] = []
       for (let next: Place | undefined, isFirst = true; isFirst || next; isFirst = false) {
         const [part] = list.parts(next)
@@ -292,7 +292,7 @@ describe('the movement report', () => {
     }
   })
 
-  it('follows each of thousands of moves once, in the order of their days', async () => {
+  it('lists each of thousands of moves once, in order of date', async () => {
     receive(6500)
     const { movements, summary } = await report()
     const days = movements.map((row) => row.move_date)
@@ -301,7 +301,7 @@ describe('the movement report', () => {
     assert.equal(movements.at(-1)?.running_quantity, 6500)
   })
 
-  it('compares the stock with the inventory accounts', async () => {
+  it('compares the value of the stock with the inventory accounts', async () => {
     const account = { type: 'ASSET', category: 'CURRENT_ASSET' } as const
     const group = insertAccount(COMPANY, { ...account, code: '123', name_ar: 'المخزون', is_parent: 1 })
     const [main, shop] = ['123000', '123001'].map((code) =>
@@ -310,7 +310,7 @@ describe('the movement report', () => {
     const equity = { code: '211', name_ar: 'رأس المال', type: 'EQUITY', category: null } as const
     const capital = insertAccount(COMPANY, equity)
     db.run('UPDATE warehouses SET account_id = IIF(id = ?, ?, ?)', MAIN, main?.id, shop?.id)
-    // What was moved by hand is named with its worth, and nothing else is blamed for it.
+    // The value of manual moves, and which causes the note names: manual moves, manual journal entries.
     const byHand = async (filters: MovementFilters) => {
       const { manual_moves_value, notes } = (await report(filters)).reconciliation
       return [manual_moves_value, notes.includes('حركات يدوية'), notes.includes('قيود يدوية')]
@@ -351,7 +351,7 @@ describe('the movement report', () => {
     assert.deepEqual(await facts({ warehouseId: MAIN }), ['123000', 30.04, -0.04, true])
   })
 
-  it('blames nobody for what a day of counting by hand has rounded', async () => {
+  it('does not attribute rounding differences of many manual counts to manual journal entries', async () => {
     for (let i = 1; i <= 40; i++) {
       insertRow('products', { ...company, id: `prd_${i}`, name: 'توابل', cost_price: 0.333 })
       move('ADJUSTMENT', 1, { productId: `prd_${i}` })

@@ -2,11 +2,11 @@ import { documentKinds, kindOfMove, type SourceDocument } from '../../ledger/doc
 import '../documentKinds.ts'
 import type { StoredMove } from './history.ts'
 
-/** The document that has caused a move. Returns and transfers have none that could be opened. */
+/** The document behind a move, or null. Returns and transfers have none that pages can open. */
 export function sourceDocument(move: StoredMove): SourceDocument | null {
   const named = kindOfMove(move.reference_type)
   if (named?.source) return named.source(move) ?? null
-  // A move may name its document by the id alone.
+  // Without a known reference type, the document can still be found by its id.
   for (const { table, source } of documentKinds()) {
     const document = table && source?.(move)
     if (document) return document

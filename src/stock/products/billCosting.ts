@@ -1,11 +1,16 @@
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 
-/** What manufacturing knows of costs. It stands above the stock and registers itself here when it is loaded. */
+/*
+ * Lets stock ask manufacturing for the cost of bills of materials. Stock must not import manufacturing, so
+ * manufacturing registers its functions here when it is loaded.
+ */
+
+/** The functions that manufacturing registers. */
 export interface BillCosting {
-  /** What a bill of materials says that one unit of its product costs. */
+  /** The cost of one unit of the bill's product. */
   unitCostOf(companyId: string, billId: string): number
-  /** Brings along what is made of a product that costs something else now. */
+  /** Updates the bills of materials that contain a product whose cost has changed. */
   componentCostChanged(ctx: Ctx, productId: string): void
 }
 
@@ -17,7 +22,9 @@ export function registerBillCosting(billCosting: BillCosting | undefined): void 
 
 export const billCosting = (): BillCosting | undefined => costing
 
-/** Tells manufacturing of a new cost. The change itself stands, whatever comes of that; the log names its `cause`. */
+/**
+ * Notifies manufacturing that a product has a new cost. Errors there are logged with `cause` and don't undo the change.
+ */
 export function passCostOn(ctx: Ctx, productId: string, cause = 'updateProduct'): void {
   try {
     db.savepoint(() => costing?.componentCostChanged(ctx, productId))

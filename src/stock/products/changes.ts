@@ -10,7 +10,7 @@ import { hasMoved } from './history.ts'
 import type { ProductAnswer } from './products.ts'
 import { changedAmount, commonValues, isTaken, type ProductData } from './values.ts'
 
-/** What an edit makes of a product, or the refusal. A field that was not on the form stays as it is. */
+/** The columns that an edit of a product changes. Fields missing from the form keep their value. */
 export function changesOf(stored: ProductAnswer, data: ProductData) {
   const { company_id, id } = stored
   const name = textOf(data.name)
@@ -36,8 +36,8 @@ export function changesOf(stored: ProductAnswer, data: ProductData) {
 }
 
 /**
- * The unit that a product is counted in from now on, if it is another one. Quantities keep their numbers, so the units
- * must be convertible, or there must never have been any quantity.
+ * The new unit of the product, or undefined if it stays. Stored quantities are not converted, so the units must be
+ * convertible, unless the product has never been in stock.
  */
 function newUnit(stored: ProductAnswer, data: ProductData): string | undefined {
   if (data.unit == null) return undefined

@@ -14,7 +14,7 @@ import { assignTo } from './places.ts'
 import { getProduct, type ProductAnswer } from './products.ts'
 import { amountIn, commonValues, isTaken, type ProductData } from './values.ts'
 
-/** Adds a product with its warehouses and, if there is some of it already, its opening stock. */
+/** Creates a product, assigns it to its warehouses and enters its opening stock, if any. */
 export function createProduct(ctx: Ctx, data: ProductData): ProductAnswer {
   const { companyId } = ctx
   const product = readProduct(companyId, data)
@@ -76,7 +76,7 @@ function nextSku(companyId: string): string {
   return sku
 }
 
-/** The warehouses that a form names; whatever is none of the company's is passed over. */
+/** The warehouses named in the form. Unknown ids are ignored. */
 function warehousesOf(companyId: string, { warehouse_ids, warehouse_id }: ProductData): string[] {
   const named = Array.isArray(warehouse_ids) ? warehouse_ids.filter(Boolean) : []
   return (named.length > 0 ? named : [warehouse_id]).filter((id) => findOwned('warehouses', companyId, id))

@@ -6,8 +6,9 @@ import { KEEPS_STOCK } from './lowStock.ts'
 import type { Product } from './products.ts'
 
 /**
- * Which of the products on the lines of a document are goods: those that are kept in stock, and what it has moved before
- * they were called services. The plus sign keeps the database from going through all moves of a product.
+ * The ids of those products on a document that are goods. A product counts as goods if it is kept in stock, or if the
+ * document has moved it before it became a service. The unary plus makes SQLite search the moves of the document
+ * instead of those of the product.
  */
 export function goodsAmong(
   productIds: readonly (string | null)[],
@@ -24,7 +25,7 @@ export function goodsAmong(
   return new Set(goods.map(({ id }) => id))
 }
 
-/** The products that a document has moved. Whatever undoes it moves them back, and no others. */
+/** The products that a document has moved. Undoing the document moves exactly these back. */
 export function movedBy(companyId: string, documentId: string): ReadonlySet<unknown> {
   const moves = db.all<{ product_id: string }>(
     'SELECT product_id FROM stock_moves WHERE company_id = ? AND reference_id = ?',
@@ -34,7 +35,7 @@ export function movedBy(companyId: string, documentId: string): ReadonlySet<unkn
   return new Set(moves.map(({ product_id }) => product_id))
 }
 
-/** Refuses to bring a service into the stock. */
+/** Services have no stock. */
 export function assertMovable(product: Pick<Product, 'name' | 'item_type' | 'stock_quantity'>): void {
   if (!isMovable(product))
     throw new Refusal(`(${product.name}) خدمة، والخدمات لا تُخزَّن ولا تُسجَّل عليها حركات مخزنية.`)

@@ -4,7 +4,7 @@ import { isReferenced } from '../../db/schema.ts'
 import { identifier } from '../../db/sql.ts'
 import type { ProductAnswer } from './products.ts'
 
-/** What belongs to a product and goes with it. Anything else that names it is history. */
+/** Tables whose rows are deleted with the product. Rows of other tables that refer to it prevent its deletion. */
 const ITS_OWN = [
   'warehouse_stock',
   'product_warehouses',
@@ -15,7 +15,7 @@ const ITS_OWN = [
 
 export const hasMoved = (productId: string): boolean => rowsOf(productId, 'stock_moves') > 0
 
-/** All that speaks of a product, as the reader calls it, and how much of it there is. */
+/** What prevents the deletion of a product, as texts for the user. */
 export function historyOf({ id, stock_quantity }: ProductAnswer): string[] {
   const bills = rowsOf(id, 'boms', 'finished_product_id') + rowsOf(id, 'bom_items', 'raw_material_id')
   const facts: [amount: number, text: string][] = [

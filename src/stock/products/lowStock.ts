@@ -24,12 +24,12 @@ interface Measured extends Pick<Product, Shown> {
 }
 
 interface Scarce extends Measured {
-  /** How much of that last year has left, and no receipt has brought into this one yet. */
+  /** Quantity that the previous year has left and no receipt has brought into this one yet. */
   left_quantity: number
 }
 
 export interface LowStockProduct extends Scarce {
-  /** The warehouses that keep it, each with what it has of it. */
+  /** The warehouses of the product, with their quantities. */
   warehouse_names: string
   status: keyof typeof STATES
   status_label: string
@@ -39,16 +39,15 @@ const STATES = { OUT_OF_STOCK: 'نفد المخزون', LOW_STOCK: 'منخفض (
 
 const byName = new Intl.Collator('ar')
 
-/** How much there should be of a product at least. */
+/** SQL for the minimum quantity of a product. */
 export const LEAST_QUANTITY = 'COALESCE(min_quantity, reorder_point, 0)'
 
-/** For the database what `keepsStock` says: services are never in stock, so they are never short either. */
+/** The SQL counterpart of `keepsStock`: services have no stock. */
 export const KEEPS_STOCK = "COALESCE(item_type, '') <> 'SERVICE'"
 
-/** Whether nothing is left of a product, or no more than there should be at least. */
 export const isLow = (left: number, least: number): boolean => left <= Math.max(0, least)
 
-/** The active products that are low, also with what last year has left of them. */
+/** Active products at or below their minimum, counting also what the previous year has left of them. */
 export function scarceProducts(companyId: string): Scarce[] {
   const low = measuredProducts(companyId).filter(({ current_quantity, min_quantity }) =>
     isLow(current_quantity, min_quantity),
@@ -69,7 +68,7 @@ export function scarceProducts(companyId: string): Scarce[] {
     .filter(({ current_quantity, min_quantity }) => isLow(current_quantity, min_quantity))
 }
 
-/** The same with the places that keep them, the scarcest first. */
+/** The same products with their warehouses, the lowest quantity first. */
 export function getLowStockProducts(companyId: string): LowStockProduct[] {
   const scarce = scarceProducts(companyId).sort(
     (a, b) => a.current_quantity - b.current_quantity || byName.compare(a.name, b.name),

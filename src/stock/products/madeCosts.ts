@@ -7,8 +7,9 @@ import { isNothing } from './places.ts'
 import type { Product } from './products.ts'
 
 /**
- * Gives products that are made here the cost of their bill of materials, as long as their shelf is empty: looking at a
- * product changes nothing that the ledger knows of. A bill that cannot be costed keeps nobody from seeing the products.
+ * Sets the cost of manufactured products that are out of stock to that of their bill of materials. Products in stock
+ * keep their cost, because merely reading them must not change the ledger. Errors in a bill are only logged, so that
+ * the products can still be shown.
  */
 export function refreshMadeCosts(companyId: string, products: readonly Product[]): void {
   const costing = billCosting()
@@ -25,7 +26,7 @@ export function refreshMadeCosts(companyId: string, products: readonly Product[]
   }
 }
 
-/** The bill that each product is made by: of several the newest. */
+/** The active bill of each product, the newest if there are several. */
 function activeBills(companyId: string, products: readonly Product[]): Map<string, string> {
   const { sql, params } = and(
     { sql: 'company_id = ? AND is_active = 1', params: [companyId] },
@@ -51,7 +52,7 @@ function takeCost(product: Product, unitCost: number): void {
   )
 }
 
-/** Whether a product is made by one of the company's own bills. */
+/** Whether the product has an active bill of materials. */
 export const isMadeHere = (companyId: string, productId: string): boolean =>
   db.get(
     'SELECT 1 FROM boms WHERE company_id = ? AND finished_product_id = ? AND is_active = 1',

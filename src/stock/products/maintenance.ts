@@ -14,19 +14,19 @@ import { reassign } from './places.ts'
 import { getProduct, MISSING_PRODUCT, type ProductAnswer } from './products.ts'
 import type { ProductData } from './values.ts'
 
-/** Changes what the form says and leaves the rest. */
+/** Fields missing from the form keep their value. */
 export function updateProduct(ctx: Ctx, id: string, data: ProductData): ProductAnswer {
   const stored = approvedProduct(ctx, 'UPDATE_PRODUCT', id)
   const { cost_price, ...changes } = changesOf(stored, data)
   const isOtherCost = cost_price !== stored.cost_price
-  // The form shows the cost of the year that is looked at, and whoever only looks at it changes none.
+  // The cost in the form is that of the viewed fiscal year. Only a changed cost needs an open period.
   if (isOtherCost) assertOpenFor(ctx, 'STOCK')
   const change = {
     action: 'UPDATE_PRODUCT',
     module: 'INVENTORY',
     entityType: 'Product',
     entityId: id,
-    // Each year has its own cost.
+    // The cost and the warehouses are not columns of the product's own row.
     beside: () => {
       const { cost_price, assigned_warehouses } = answer(ctx, id)
       return { cost_price, warehouses: assigned_warehouses.map(({ name }) => name) }
@@ -35,13 +35,16 @@ export function updateProduct(ctx: Ctx, id: string, data: ProductData): ProductA
   auditChange(ctx, change, () => {
     if (Array.isArray(data.warehouse_ids)) reassign(ctx.companyId, id, data.warehouse_ids)
     if (isOtherCost) setProductCost(ctx, id, cost_price)
-    // The form may say another cost of the pack than that of its pieces.
+    // After `setProductCost`, because the form may contain its own cost for a pack.
     updateRow('products', id, changes)
   })
   return answer(ctx, id)
 }
 
-/** Counts a product in another unit, as far as the rules lead there. A manager cannot be asked here. */
+/**
+ * Converts a product to another unit, if the rules allow it. No manager's password can be entered here, so the change
+ * is refused if it needs one.
+ */
 export function convertProductUnit(
   ctx: Ctx,
   id: string,
@@ -58,7 +61,7 @@ export function convertProductUnit(
   return updateProduct(ctx, id, { unit, conversionRules })
 }
 
-/** An archived product keeps its stock and its history, but takes no part in new work. */
+/** An archived product keeps its stock and history but is not offered in new documents. */
 export function toggleProductActive(ctx: Ctx, id: string, isActive: boolean): ProductAnswer {
   const action = isActive ? 'ACTIVATE_PRODUCT' : 'ARCHIVE_PRODUCT'
   approvedProduct(ctx, action, id)
@@ -76,7 +79,7 @@ export function deleteProduct(ctx: Ctx, id: string): { success: true; message: s
     )
   }
   db.transaction(() => {
-    // Recorded first, while there is still a name to record. What is the product's own goes with it.
+    // Write the audit record first, while the name can still be read.
     record(ctx, 'DELETE_PRODUCT', id)
     db.run('DELETE FROM products WHERE id = ?', id)
   })

@@ -60,9 +60,9 @@ const document = (
     }).id,
   )
 
-/** The two ways in which a company brings its goods into the books. */
+/** The two ways to enter opening stock. */
 const WAYS: Record<string, (quantity: number, cost_price: number) => string> = {
-  'with their product': (stock_quantity, cost_price) =>
+  'with the product': (stock_quantity, cost_price) =>
     createProduct(ctx, { name: 'شاي', cost_price, stock_quantity, warehouse_id: main, opening_date: DAY }).id,
   'by a receipt': (quantity, unitCost) => {
     const { id } = createProduct(ctx, { name: 'بن', cost_price: 0, warehouse_id: main })
@@ -72,16 +72,16 @@ const WAYS: Record<string, (quantity: number, cost_price: number) => string> = {
 }
 
 for (const [way, open] of Object.entries(WAYS))
-  describe(`goods that were opened ${way}`, () => {
+  describe(`opening stock entered ${way}`, () => {
     const cases = [
-      ['too many', [1000, 10], [100, 10]],
-      ['too few', [10, 10], [100, 10]],
-      ['at no cost', [100, 0], [100, 10]],
-      ['at another cost', [100, 25], [100, 10]],
-      ['in everything', [50, 3], [100, 10]],
+      ['by too large a quantity', [1000, 10], [100, 10]],
+      ['by too small a quantity', [10, 10], [100, 10]],
+      ['without a cost', [100, 0], [100, 10]],
+      ['by another cost', [100, 25], [100, 10]],
+      ['in quantity and cost', [50, 3], [100, 10]],
     ] as const satisfies [string, [number, number], [number, number]][]
     for (const [what, wrong, [quantity, unit_cost]] of cases)
-      it(`are put right where they were wrong ${what}, and what has been sold takes its share`, () => {
+      it(`is corrected if it was wrong ${what}, including the cost of goods sold since`, () => {
         const id = open(wrong[0], wrong[1])
         document('ISSUE', id, main, { quantity: 8 }, '2026-03-01')
         const [goods] = openingGoods(COMPANY, { productId: id })
@@ -98,7 +98,7 @@ for (const [way, open] of Object.entries(WAYS))
         assertStockAgrees()
       })
 
-    it('leave alone what has been counted on their day', () => {
+    it('is corrected without changing a count on the same day', () => {
       const id = open(100, 10)
       document('COUNT', id, main, { quantity: 98 })
       correctOpeningGoods(ctx, { productId: id }, [
@@ -110,7 +110,7 @@ for (const [way, open] of Object.entries(WAYS))
       assertStockAgrees()
     })
 
-    it('cannot have been fewer than have gone out since, and can have been none', () => {
+    it('cannot be reduced below the quantity issued since, but can be removed completely', () => {
       const id = open(100, 10)
       const correct = (quantity: number) =>
         correctOpeningGoods(ctx, { productId: id }, [
@@ -126,7 +126,7 @@ for (const [way, open] of Object.entries(WAYS))
     })
   })
 
-it('goods that were received as opening stock stay the owners’, whatever has come on their day or before it since', () => {
+it('a corrected receipt of opening stock is still credited to capital, whatever was received before it', () => {
   const { id } = createProduct(ctx, { name: 'ملح', cost_price: 0, warehouse_id: main })
   document('RECEIPT', id, main, { quantity: 100, unitCost: 0 })
   createManualMove(ctx, { productId: id, type: 'IN', quantity: 5, warehouseId: main, date: DAY })
@@ -141,7 +141,7 @@ it('goods that were received as opening stock stay the owners’, whatever has c
   assert.deepEqual(correct(12), [1200, 0])
 })
 
-it('what comes to another warehouse on the first day, or was dated before everything else, is opening stock too', () => {
+it('receipts on the first day or dated before all others are opening stock too, in every warehouse', () => {
   const { id } = createProduct(ctx, { name: 'سكر', cost_price: 0, warehouse_id: main })
   document('RECEIPT', id, main, { quantity: 10, unitCost: 5 })
   document('RECEIPT', id, shop, { quantity: 20, unitCost: 5 })

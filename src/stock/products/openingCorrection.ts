@@ -1,4 +1,3 @@
-/** Puts right what somebody has typed wrongly when he brought his goods into the books. */
 import { positiveOrZero, round } from '../../../core/numbers.ts'
 import { requireApproval } from '../../access/approval.ts'
 import { assertHasAnyKey } from '../../access/rights.ts'
@@ -25,7 +24,12 @@ import { writeStockMove } from '../writer.ts'
 import { enterOpeningStock } from './openingStock.ts'
 import { MISSING_PRODUCT, type Product } from './products.ts'
 
-/** Goods of a product with which the books have begun, as they lie in one warehouse. */
+/*
+ * Corrects opening stock that was entered with a wrong quantity or cost. The wrong goods are reversed and the right
+ * ones entered, both on their original day.
+ */
+
+/** Opening stock of a product in one warehouse. */
 export interface OpeningGoods {
   id: string
   product_id: string
@@ -36,7 +40,7 @@ export interface OpeningGoods {
   quantity: number
   unit_cost: number
   reference_id: string | null
-  /** The receipt that has brought them, if it was one. */
+  /** The receipt that has brought the goods; null if they were entered with the product. */
   document_id: string | null
 }
 
@@ -46,15 +50,15 @@ interface Corrected {
   unit_cost: number
 }
 
-/** A receipt is one of opening goods if its entry stands against what the owners have. One that was worth nothing has none. */
+/** A receipt contains opening stock if its entry credits equity. Receipts without value have no entry. */
 const STANDS_AGAINST_CAPITAL = `(document.journal_entry_id IS NULL OR EXISTS (SELECT 1 FROM journal_lines line JOIN accounts account ON account.id = line.account_id
   WHERE line.entry_id = document.journal_entry_id AND line.credit > 0 AND account.type = 'EQUITY'))`
 
-/** The opening goods of a product, or those of a receipt, that nobody has taken back, in the year that the company works in. */
+/** The opening stock of a product or of a receipt in the viewed fiscal year, unless it was reversed. */
 export function openingGoods(companyId: string, { productId, documentId }: OpeningQuestion): OpeningGoods[] {
   const yearId = getEffectiveFiscalYear(companyId)?.id
   return db.all<OpeningGoods>(
-    // Behind a plus, the day is no reason to go through all moves of the company in the order of an index.
+    // The unary plus in ORDER BY keeps SQLite from scanning the index of all moves by date.
     `SELECT sm.id, product_id, product.name AS product_name, warehouse_id, warehouse.name AS warehouse_name,
        ${MOVE_DATE('sm')} AS date, sm.quantity, ROUND(sm.unit_cost, ${COST_DECIMALS}) AS unit_cost, sm.reference_id, document.id AS document_id
      FROM stock_moves sm JOIN products product ON product.id = product_id
@@ -79,8 +83,8 @@ interface OpeningQuestion {
 }
 
 /**
- * Takes opening goods back and writes them anew, both on their own day: the difference stands against capital, and what has
- * been sold since takes its share of it.
+ * Reverses opening stock and enters it with the corrected quantity and cost, on its original day. The difference is
+ * booked against capital, and goods sold since then get the corrected cost.
  */
 export function correctOpeningGoods(ctx: Ctx, asked: OpeningQuestion, sent: unknown): OpeningGoods[] {
   const { companyId } = ctx
@@ -98,7 +102,7 @@ export function correctOpeningGoods(ctx: Ctx, asked: OpeningQuestion, sent: unkn
   })
 }
 
-/** What is to be another quantity or cost than it was. */
+/** The rows of the request whose quantity or cost differs from the stored one, by move id. */
 function readCorrections(goods: readonly OpeningGoods[], sent: unknown): Map<string, Corrected> {
   const corrected = new Map<string, Corrected>()
   for (const line of Array.isArray(sent) ? sent : []) {
@@ -117,14 +121,14 @@ function readCorrections(goods: readonly OpeningGoods[], sent: unknown): Map<str
   return corrected
 }
 
-/** What was entered with the product itself. */
+/** Corrects stock that was entered together with its product. */
 function correctMove(ctx: Ctx, goods: OpeningGoods, { quantity, unit_cost }: Corrected): void {
   const { companyId } = ctx
   const { id, product_id, product_name, warehouse_id, date } = goods
   assertOpenFor(ctx, 'STOCK', date)
   const act = { action: 'CORRECT_OPENING_STOCK', entityType: 'Product', entityId: product_id }
   requireApproval(ctx, act)
-  // What was worth nothing has no entry to be known by.
+  // Goods without value have no entry, so their own id becomes the reference.
   const reference = goods.reference_id ?? id
   updateRow('stock_moves', id, { reference_id: reference })
   const inPlaceOf = firstMoveOf(id)
@@ -154,14 +158,12 @@ function correctMove(ctx: Ctx, goods: OpeningGoods, { quantity, unit_cost }: Cor
       inPlaceOf,
     })
   }
-  const [oldValues, newValues] = [goods, { quantity, unit_cost }].map((one) => ({
-    quantity: one.quantity,
-    unit_cost: one.unit_cost,
-  }))
+  const oldValues = { quantity: goods.quantity, unit_cost: goods.unit_cost }
+  const newValues = { quantity, unit_cost }
   auditBy(ctx, { ...act, module: 'INVENTORY', entityName: product_name, oldValues, newValues })
 }
 
-/** A receipt is replaced by another one, as it should have been. */
+/** Reverses a receipt and posts the corrected one in its place. */
 function correctReceipt(
   ctx: Ctx,
   id: string,
@@ -183,11 +185,11 @@ function correctReceipt(
   postDocument(ctx, replacing.id, { allowNegativeStock: true, inPlaceOf })
 }
 
-/** The move whose place in the day a correction takes: a later count of the same day keeps what it has found. */
+/** The move whose position within the day the correction takes, so that a count later that day keeps its result. */
 const firstMoveOf = (moveId: string | undefined): string | undefined =>
   db.get<{ id: string }>('SELECT COALESCE(in_place_of, id) AS id FROM stock_moves WHERE id = ?', moveId)?.id
 
-/** The lines of a receipt with what has been corrected in them, in the units in which they were written. */
+/** The lines of the new receipt with the corrected values, in the units of the old one. */
 function linesOf(
   document: WarehouseDocument,
   moves: readonly OpeningGoods[],
@@ -196,7 +198,7 @@ function linesOf(
   const left = [...moves]
   return document.items.flatMap((item) => {
     const { product_id, unit, conversion_factor, system_quantity, lot_id, serial_number, notes } = item
-    // Each line has moved its goods by itself, in their order.
+    // Each line has one move, in the order of the lines.
     const place = left.findIndex((move) => move.product_id === product_id)
     const [move] = place < 0 ? [] : left.splice(place, 1)
     const { quantity: base_quantity, unit_cost } = (move && corrected.get(move.id)) ?? {
@@ -212,14 +214,14 @@ function linesOf(
           quantity,
           base_quantity,
           difference_quantity: quantity,
-          // Pieces that fill no pack are worth what they cost all the same.
+          // Unit cost times quantity must give the exact value, even if the pieces don't fill a whole pack.
           unit_cost: (unit_cost * base_quantity) / quantity,
         }
       : []
   })
 }
 
-/** Refuses what leaves less than has gone out since. */
+/** Refuses a correction after which more has left the warehouse than was ever in it. */
 function assertEnough(
   companyId: string,
   { product_id: productId, product_name, warehouse_id, date }: OpeningGoods,

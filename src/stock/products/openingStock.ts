@@ -17,14 +17,14 @@ import type { ProductData } from './values.ts'
 interface OpeningStock {
   product: Pick<Product, 'id' | 'name' | 'sku' | 'cost_price'>
   quantity: number
-  /** Where it lies, unless the form says so itself. */
+  /** Used if the form names no warehouse. */
   warehouseId: string | undefined
   data: ProductData
-  /** The move whose place in the day the new one takes, if it corrects an earlier opening. */
+  /** For a correction: the move whose position within the day the new one takes. */
   inPlaceOf?: string | undefined
 }
 
-/** Puts what there is of a new product into its warehouse and, if it is worth something, into the ledger. */
+/** Enters the opening stock of a new product. If it has a value, that is booked against capital. */
 export function enterOpeningStock(
   ctx: Ctx,
   { product, quantity, warehouseId, data, inPlaceOf }: OpeningStock,
@@ -73,7 +73,7 @@ export function enterOpeningStock(
     ],
   }
   const entry = createJournalEntry(ctx, opening, { withApproval: true })
-  // Each names the other, so that a reversed entry tells that the move has been taken back.
+  // Move and entry refer to each other. Reversing the entry therefore also marks the move as reversed.
   updateRow('stock_moves', move.id, { reference_id: entry.id })
 }
 

@@ -7,7 +7,7 @@ import { and, inList, type SqlClause } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 
-/** A warehouse that a product is assigned to or lies in. */
+/** A warehouse that a product is assigned to or in stock at. */
 export interface Place {
   product_id: string
   id: string
@@ -15,16 +15,16 @@ export interface Place {
   name: string
   is_default: number
   is_assigned: number
-  /** What the warehouse has of it in the year that the company works in or looks at. */
+  /** Quantity in the viewed fiscal year. */
   quantity: number
 }
 
-/** Less than this is what is left over when fractions are added up. */
+/** Quantities up to this are rounding errors and count as zero. */
 export const NOTHING = 0.0001
 
 export const isNothing = (amount: number): boolean => Math.abs(amount) <= NOTHING
 
-/** The places of one product, the default warehouse first, or those of several, the assigned ones first. */
+/** The warehouses of one product, the default one first; or those of several products, the assigned ones first. */
 export function placesOf(companyId: string, asked: string | readonly string[]): Place[] {
   const isOne = typeof asked === 'string'
   const products = inList('product_id', isOne ? [asked] : asked)
@@ -45,7 +45,7 @@ export function placesOf(companyId: string, asked: string | readonly string[]): 
   )
 }
 
-/** A company without fiscal years goes by the quantities that it keeps. */
+/** SQL for the quantities by warehouse. Companies without fiscal years use the stored totals. */
 function heldInPlaces(companyId: string, products: SqlClause): SqlClause {
   const year = getEffectiveFiscalYear(companyId)
   const { sql, params } = and(
@@ -59,14 +59,14 @@ function heldInPlaces(companyId: string, products: SqlClause): SqlClause {
   }
 }
 
-/** Lets a warehouse keep a product. It then stands in the stock report of that warehouse, also while there is none. */
+/** Assigns a product to a warehouse, so that the warehouse's stock report lists it even at a quantity of zero. */
 export function assignTo(warehouseId: string, companyId: string, productId: string): void {
   const place = { company_id: companyId, product_id: productId, warehouse_id: warehouseId }
   insertIfMissing(db, 'product_warehouses', { id: randomUUID(), ...place })
   insertIfMissing(db, 'warehouse_stock', { id: randomUUID(), ...place, quantity: 0 })
 }
 
-/** Lets exactly these warehouses keep a product. One that still has some of it cannot be left out. */
+/** Replaces the assigned warehouses of a product. A warehouse that still has some of it cannot be removed. */
 export function reassign(companyId: string, productId: string, warehouseIds: readonly unknown[]): void {
   const selected = new Set(warehouseIds.filter(Boolean).map((id) => ownWarehouse(companyId, id)))
   const left = placesOf(companyId, productId).filter(({ id }) => !selected.has(id))
@@ -80,7 +80,7 @@ export function reassign(companyId: string, productId: string, warehouseIds: rea
   for (const { id } of left) {
     const place = 'product_id = ? AND warehouse_id = ?'
     db.run(`DELETE FROM product_warehouses WHERE ${place}`, productId, id)
-    // What other years have left there is kept as well.
+    // The stored total may contain quantities of other fiscal years. Keep the row in that case.
     db.run(`DELETE FROM warehouse_stock WHERE ${place} AND ABS(quantity) <= ${NOTHING}`, productId, id)
   }
 }

@@ -39,7 +39,7 @@ const move = (productId: string, quantity: number, warehouseId = MAIN, date = '2
   createStockMove(ctx, { productId, quantity, warehouseId, date, type: 'IN' })
 
 describe('a new product', () => {
-  it('is read from the form, and what makes no sense counts as nothing', () => {
+  it('is read from the form, with defaults for unreadable values', () => {
     const created = create({
       name: ' مسمار ',
       barcode: ' 622 ',
@@ -68,7 +68,7 @@ describe('a new product', () => {
     assert.deepEqual([create({ item_type: 'x' }).item_type, created.is_active], ['FINISHED_GOODS', 1])
   })
 
-  it('costs and counts nothing or more, and a pack of it holds a piece or more', () => {
+  it('is refused with negative prices or quantities, or with less than one piece in a pack', () => {
     const stored = create({ pack_unit: 'كرتونة', pieces_per_pack: 12 })
     const pack = { pack_unit: 'كرتونة', pieces_per_pack: 12 }
     const amounts = ['cost_price', 'sale_price', 'min_quantity', 'pack_sale_price', 'pack_cost_price']
@@ -82,7 +82,7 @@ describe('a new product', () => {
       assert.throws(() => updateProduct(ctx, stored.id, data), /سالب|موجب|أقل من واحد/, JSON.stringify(data))
   })
 
-  it('has codes of its own; one that nobody has typed is raised until it is free', () => {
+  it('needs unique codes; a generated code is raised until it is free', () => {
     const [first] = [create(), create(), create({ sku: 'PRD-0004', barcode: '622' })]
     deleteProduct(ctx, first?.id ?? '')
     assert.equal(create().sku, 'PRD-0003')
@@ -112,7 +112,7 @@ describe('a new product', () => {
 })
 
 describe('opening stock', () => {
-  it('lies in its warehouse and stands in the ledger, and the two name each other', () => {
+  it('is stored and booked, and its move and entry refer to each other', () => {
     const data = {
       cost_price: 2.5,
       stock_quantity: '10',
@@ -146,12 +146,12 @@ describe('opening stock', () => {
     assertBooksAgree()
   })
 
-  it('is worth what the form says, or nothing', () => {
+  it('is booked at the value in the form, and not at all without a value', () => {
     const entries = () => db.all('SELECT total_debit FROM journal_entries').map((entry) => entry.total_debit)
     create({ stock_quantity: 10 })
     assert.deepEqual(entries(), [])
     create({ stock_quantity: 10, cost_price: 2.5, opening_stock_value: 30 })
-    // The goods themselves are worth what a piece costs.
+    // The additional 5 of `opening_stock_value` are booked as a valuation difference.
     assert.deepEqual(entries(), [30, 5])
     assert.deepEqual(
       getProducts(COMPANY).map(({ warehouse_ids }) => warehouse_ids),
@@ -159,7 +159,7 @@ describe('opening stock', () => {
     )
   })
 
-  it('goes into a closed month only if a manager agrees', () => {
+  it("is accepted in a closed month only with a manager's approval", () => {
     const stock = { stock_quantity: 1, cost_price: 5, opening_date: '2026-01-05' }
     db.run("UPDATE accounting_periods SET status = 'CLOSED' WHERE start_date = '2026-01-01'")
     assert.throws(() => create(stock), /إلا بعد إعادة فتح الفترة\./)
@@ -171,7 +171,7 @@ describe('opening stock', () => {
     switchProtection(COMPANY, false)
   })
 
-  it('that cannot be entered leaves no product behind', () => {
+  it('creates no product if it is refused', () => {
     const refusals: [ProductData, RegExp][] = [
       [{ opening_warehouse_id: THEIRS }, /المستودع المحدد غير موجود/],
       [{ opening_date: '05/01/2026' }, /غير صحيح/],
@@ -186,8 +186,8 @@ describe('opening stock', () => {
   })
 })
 
-describe('lists', () => {
-  it('show the year in effect, by warehouse', () => {
+describe('lists of products', () => {
+  it('show quantities of the viewed fiscal year by warehouse', () => {
     addYear(2025)
     const { id } = create({ warehouse_ids: [SHOP] })
     move(id, 7)
@@ -202,7 +202,7 @@ describe('lists', () => {
         assigned_warehouses.map(({ name, quantity }) => [name, quantity]),
       ]
     }
-    // Whoever has some of it without being meant to comes last.
+    // Warehouses that the product is not assigned to come last.
     assert.deepEqual(shown(), [
       7,
       7,
@@ -225,7 +225,7 @@ describe('lists', () => {
     ])
   })
 
-  it('are narrowed by text, category and types', () => {
+  it('can be filtered by text, category and types', () => {
     create({ name: 'Bolt', barcode: '999', category: 'معادن', item_type: 'RAW_MATERIAL' })
     create({ name: 'تركيب', sku: 'SRV-1', item_type: 'SERVICE' })
     const found = (filter: object) => getProducts(COMPANY, filter).map(({ name }) => name)
@@ -243,7 +243,7 @@ describe('lists', () => {
     assert.deepEqual(getProducts(OTHER_COMPANY), [])
   })
 
-  it('of what runs low name the scarcest first', () => {
+  it('with low stock begin with the lowest quantity', () => {
     const add = (name: string, quantity: number, min_quantity: number) => {
       const { id } = create({ name, min_quantity })
       if (quantity > 0) move(id, quantity)
@@ -271,7 +271,7 @@ describe('lists', () => {
   })
 })
 
-describe('the cost of what is made here', () => {
+describe('the cost of a manufactured product', () => {
   const costing = {
     unitCostOf: () => 2.3456,
     componentCostChanged: mock.fn(),
@@ -287,7 +287,7 @@ describe('the cost of what is made here', () => {
     return [cost_price, pack_cost_price]
   }
 
-  it('is that of its bill as long as its shelf is empty', () => {
+  it('is that of its bill of materials while none is in stock', () => {
     settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
     const pack = { pack_unit: 'كرتونة', pieces_per_pack: 12 }
     const [free, empty, kept, owed, elsewhere] = [
@@ -314,7 +314,7 @@ describe('the cost of what is made here', () => {
     ])
   })
 
-  it('stays what was paid, where goods are bought that are also made here', () => {
+  it('is the purchase price if the product was bought', () => {
     const productId = made({ cost_price: 2 })
     registerBillCosting({ ...costing, componentCostChanged: () => {} })
     const goods = { productId, quantity: 10, unitCost: 3, date: '2026-02-01' }
@@ -322,7 +322,7 @@ describe('the cost of what is made here', () => {
     assert.deepEqual(costs(productId), [3, null])
   })
 
-  it('keeps nobody from seeing a product when it cannot be told', () => {
+  it('does not prevent reading the product if its bill cannot be costed', () => {
     const id = made({})
     const unitCostOf = () => {
       throw new Error('no such bill')
@@ -337,7 +337,7 @@ describe('the cost of what is made here', () => {
     warn.mock.restore()
   })
 
-  it('follows that of its components', () => {
+  it('changes when that of a component does', () => {
     const { id } = create({ cost_price: 5 })
     registerBillCosting(costing)
     updateProduct(ctx, id, { cost_price: 5, sale_price: 9 })
@@ -355,8 +355,8 @@ describe('the cost of what is made here', () => {
   })
 })
 
-describe('an edit', () => {
-  it('changes what the form says and leaves the rest', () => {
+describe('editing a product', () => {
+  it('changes the submitted fields and keeps the others', () => {
     const stored = create({
       sku: 'A',
       barcode: '1',
@@ -376,7 +376,7 @@ describe('an edit', () => {
     assert.deepEqual([name, barcode, category, manufacturing_notes], ['ب', null, null, null])
   })
 
-  it('is refused for what cannot be', () => {
+  it('is refused for invalid values', () => {
     create({ sku: 'TAKEN', barcode: '7' })
     const { id } = create()
     const refusals: [ProductData, RegExp][] = [
@@ -392,7 +392,7 @@ describe('an edit', () => {
     assert.throws(() => updateProduct(ctxOf(OTHER_ADMIN), id, {}), { message: 'المنتج غير موجود.' })
   })
 
-  it('works the prices of a pack out anew unless it sets them', () => {
+  it('recomputes the prices of a pack unless the form sets or keeps them', () => {
     const { id } = create({ sale_price: 3, pack_unit: 'دستة', pieces_per_pack: 12, pack_sale_price: 30 })
     assert.equal(updateProduct(ctx, id, { pack_sale_price: 31 }).pack_sale_price, 31)
     assert.equal(updateProduct(ctx, id, { sale_price: 4, keepsPackPrices: true }).pack_sale_price, 31)
@@ -403,7 +403,7 @@ describe('an edit', () => {
     assert.deepEqual([pack_unit, pieces_per_pack, pack_sale_price], [null, 1, null])
   })
 
-  it('changes the unit only along a rule, or while nothing was ever counted', () => {
+  it('changes the unit only if a rule converts it or nothing was ever moved', () => {
     const { id } = create({ unit: 'piece' })
     const rule = { from: 'kg', to: 'piece', factor: 20 }
     const refused = { message: /\(من قطعة إلى كيلو جرام\) لعدم وجود قاعدة تحويل\.$/ }
@@ -421,7 +421,7 @@ describe('an edit', () => {
     assert.throws(() => convertProductUnit(ctx, id, 'kg', { ...rule, bidirectional: false }), refused)
   })
 
-  it('takes a product only from warehouses that have none of it', () => {
+  it('removes a product only from warehouses without stock of it', () => {
     const { id } = create({ warehouse_ids: [MAIN, SHOP] })
     move(id, 4)
     assert.deepEqual(updateProduct(ctx, id, { name: 'ب' }).warehouse_ids, [MAIN, SHOP])
@@ -435,8 +435,8 @@ describe('an edit', () => {
   })
 })
 
-describe('deletion', () => {
-  it('is refused for a product with a history, and says what there is', () => {
+describe('deleting a product', () => {
+  it('is refused if it has a history, which the refusal lists', () => {
     const { id } = create({ stock_quantity: 10, cost_price: 1 })
     move(id, 2)
     insertRow('sales_invoices', { id: 'i', company_id: COMPANY, status: 'VOID' })
@@ -450,7 +450,7 @@ describe('deletion', () => {
     assert.equal(toggleProductActive(ctx, id, true).is_active, 1)
   })
 
-  it('takes along what is the product’s own, and nothing that names it', () => {
+  it('deletes its own records, and is refused if documents refer to it', () => {
     const [named, free] = [create(), create({ warehouse_ids: [MAIN] })]
     insertRow('warehouse_documents', {
       id: 'd',
@@ -471,7 +471,7 @@ describe('deletion', () => {
   })
 })
 
-it('a manager’s consent is asked before anything is told of the product', () => {
+it("asks for the manager's password before revealing whether a product exists", () => {
   settings.write(COMPANY, 'tx_protection_enabled', 'true', 'security')
   const asked = { message: /محمي بكلمة مرور المدير/ }
   assert.throws(() => updateProduct(ctx, 'none', {}), asked)

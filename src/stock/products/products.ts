@@ -15,7 +15,7 @@ export const ITEM_TYPES = ['FINISHED_GOODS', 'RAW_MATERIAL', 'SEMI_FINISHED', 'P
 
 export type ItemType = (typeof ITEM_TYPES)[number]
 
-/** A product as it is stored. Quantities and prices are those of its base unit. */
+/** A stored product. Quantities and prices are per base unit. */
 export interface Product {
   id: string
   company_id: string
@@ -27,10 +27,10 @@ export interface Product {
   unit: string
   cost_price: number
   sale_price: number
-  /** All that has come in over the years, less what has gone out. */
+  /** The total over all fiscal years. */
   stock_quantity: number
   min_quantity: number
-  /** A pack is a second unit for trade; without one its name and prices are missing. */
+  /** A pack is a second unit for trading. Products without one have null here and in the pack prices. */
   pack_unit: string | null
   pieces_per_pack: number
   pack_sale_price: number | null
@@ -48,17 +48,17 @@ export interface Product {
   updated_at: string
 }
 
-/** A product as pages show it: with what there is of it, and what it costs, in the year that the company works in or looks at. */
+/** A product as shown to users, with quantity and cost of the viewed fiscal year. */
 export interface ProductAnswer extends Product {
-  /** The quantity over all years, which `stock_quantity` is of a stored product. */
+  /** The stored `stock_quantity`, over all fiscal years. */
   raw_stock_quantity: number
   assigned_warehouses: ProductWarehouse[]
   warehouse_ids: string[]
-  /** Whether its unit is final. Lists do not say. */
+  /** Once a product has moved, its unit can only be converted, not corrected. Missing in lists. */
   has_moved?: boolean
 }
 
-/** A warehouse that is meant to keep a product, or has some of it. */
+/** A warehouse that a product is assigned to or in stock at. */
 export interface ProductWarehouse {
   id: string
   code: string
@@ -68,23 +68,23 @@ export interface ProductWarehouse {
 }
 
 export interface ProductFilter {
-  /** A part of the name, the code or the barcode. */
+  /** Part of the name, code or barcode. */
   search?: string
   category?: string
-  /** One or more, with commas between them. */
+  /** Item types, separated by commas. */
   itemTypes?: string
 }
 
 export const MISSING_PRODUCT = 'المنتج غير موجود.'
 
-/** So many are looked at in one turn. */
+/** Products read at a time. */
 const PORTION = 500
 
 /** The products of a company, the latest first. */
 export const getProducts = (companyId: string, filter?: ProductFilter): ProductAnswer[] =>
   [...productPortions(companyId, filter)].flat()
 
-/** The same for whoever lets others be served in between. */
+/** Yields the same products in portions, so that the server can handle other requests in between. */
 export function* productPortions(companyId: string, filter: ProductFilter = {}): Generator<ProductAnswer[]> {
   const types = textOf(filter.itemTypes).toUpperCase().split(',').map(textOf).filter(Boolean)
   const { sql, params } = and(
@@ -110,7 +110,10 @@ export function getProduct(companyId: string, id: string): ProductAnswer | undef
   return answer && { ...answer, has_moved: hasMoved(id) }
 }
 
-/** The stored product at the cost that holds for it, without counting what there is; or the refusal. */
+/**
+ * Returns the stored product, without computing its quantities. If it is manufactured, its cost is updated from the
+ * bill of materials first. `missing` is the text of the refusal.
+ */
 export function requireProduct(companyId: string, id: unknown, missing: string): Product {
   const product = requireOwned<Product>('products', companyId, id, missing)
   refreshMadeCosts(companyId, [product])

@@ -5,12 +5,12 @@ import { db } from '../../db/connections.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { ITEM_TYPES, type ItemType, type Product } from './products.ts'
 
-/** A product as a form sends it. What is missing was not on the form. */
+/** A product as sent by a form. Fields missing from the form are undefined. */
 export type ProductData = Readonly<Record<string, unknown>>
 
 type Prices = Pick<Product, 'cost_price' | 'sale_price'>
 
-/** What a product counts and costs is never less than nothing. Whoever sends a minus hears of it. */
+/** Refusals for negative values. */
 const BELOW_NOTHING = {
   cost_price: 'سعر التكلفة يجب أن يكون رقماً صحيحاً أو عشرياً موجباً.',
   sale_price: 'سعر البيع يجب أن يكون رقماً صحيحاً أو عشرياً موجباً.',
@@ -20,14 +20,14 @@ const BELOW_NOTHING = {
   pack_cost_price: 'تكلفة الكرتونة يجب أن تكون رقماً غير سالب.',
 } as const
 
-/** An amount of a form, 0 where it holds none. */
+/** A number from a form, 0 if the field is empty. */
 export function amountIn(data: ProductData, field: keyof typeof BELOW_NOTHING): number {
   const amount = numberOrZero(data[field])
   if (amount < 0) throw new Refusal(BELOW_NOTHING[field])
   return amount
 }
 
-/** The same for a form that shows what is stored: emptied, the field is no answer. */
+/** The same for an edit: a missing field keeps its value, and an emptied one is refused. */
 export function changedAmount(
   data: ProductData,
   field: 'cost_price' | 'sale_price' | 'min_quantity',
@@ -38,7 +38,7 @@ export function changedAmount(
   return amountIn(data, field)
 }
 
-/** What creation and editing read alike. Where the form says nothing, that is what is stored. */
+/** The columns that creation and editing read in the same way. Missing fields keep the stored value. */
 export function commonValues(companyId: string, data: ProductData, prices: Prices, stored?: Product) {
   const notes = [data.manufacturing_notes, data.manufacturingNotes].find((value) => value !== undefined)
   return {
@@ -59,7 +59,7 @@ function readItemType(value: unknown): ItemType | undefined {
   return ITEM_TYPES.find((known) => known === type)
 }
 
-/** A pack has a name and a number of pieces, or there is none. Prices that nobody sets follow from those of a piece. */
+/** A pack needs both a name and a number of pieces. Its prices default to those of the pieces. */
 function packValues(companyId: string, data: ProductData, prices: Prices, stored?: Product) {
   const sent = numberOrZero(data.pieces_per_pack)
   if (sent !== 0 && sent < 1) throw new Refusal('عدد القطع بالكرتونة لا يمكن أن يكون أقل من واحد.')
@@ -85,7 +85,7 @@ function packValues(companyId: string, data: ProductData, prices: Prices, stored
   }
 }
 
-/** Whether another product of the company has a code. */
+/** Whether another product of the company already has this code. */
 export function isTaken(companyId: string, column: 'sku' | 'barcode', code: string, exceptId = ''): boolean {
   const others = `SELECT 1 FROM products WHERE company_id = ? AND ${column} = ? AND id <> ?`
   return db.get(others, companyId, code, exceptId) !== undefined

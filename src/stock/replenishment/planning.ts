@@ -14,11 +14,11 @@ import { type PlanAnswer, type ReplenishmentPlan, readPlans } from './plans.ts'
 const PLANS = 'purchasing_replenishment_plans'
 
 interface StockedProduct extends Product {
-  /** What there is of it. */
+  /** Quantity in stock. */
   held: number
-  /** What open production orders still need of it. */
+  /** Quantity that open production orders still need. */
   demand: number
-  /** Its plan that nobody has taken up yet. */
+  /** The existing draft plan of the product. */
   draft_id: string | null
 }
 
@@ -33,7 +33,7 @@ export interface Replenishment {
   plans: PlanAnswer[]
 }
 
-/** Proposes what to buy: one plan for each active product that is short. Earlier proposals are brought up to date. */
+/** Creates a purchase proposal for each active product that is running short. Existing drafts are updated. */
 export function generateReplenishmentPlan({ companyId }: Ctx): Replenishment {
   return db.transaction(() => {
     const left = leftOfProducts(companyId)
@@ -68,7 +68,10 @@ function activeProducts(companyId: string): StockedProduct[] {
   )
 }
 
-/** What to buy of a product and why; nothing as long as there is enough, also with what last year has left of it. */
+/**
+ * The proposal for one product, or undefined if there is enough of it. `left` is the quantity that the previous year
+ * has left.
+ */
 function proposalFor(product: StockedProduct, left = 0): Figures | undefined {
   const unit = unitName(product.unit)
   const current_stock = Math.max(0, round(product.held, 4))
@@ -95,7 +98,7 @@ function proposalFor(product: StockedProduct, left = 0): Figures | undefined {
   }
 }
 
-/** A figure that has been left at zero has not been set. The last one is the usual. */
+/** The first figure above zero, because zero means not set. Pass the default last. */
 const firstSet = (...figures: number[]): number => figures.find((figure) => figure > 0) ?? 0
 
 function writePlan({ id, company_id, draft_id }: StockedProduct, figures: Figures): string {

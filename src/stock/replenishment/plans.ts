@@ -7,13 +7,13 @@ import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { namedId } from '../lots/references.ts'
 import { COST_IN_YEAR } from '../yearCosts.ts'
 
-/** The proposal to buy some more of a product, with what it was worked out from. */
+/** A proposal to buy a product, with the figures that it was computed from. */
 export interface ReplenishmentPlan {
   id: string
   company_id: string
   product_id: string
   current_stock: number
-  /** What open production orders still need, like the two demands. */
+  /** Quantity that open production orders still need, like `open_orders_demand` and `bom_demand`. */
   reserved_stock: number
   available_stock: number
   open_orders_demand: number
@@ -23,7 +23,7 @@ export interface ReplenishmentPlan {
   suggested_quantity: number
   lead_time_days: number
   calculation_rationale: string
-  /** A product has one draft at most. */
+  /** A product has at most one draft. */
   status: 'DRAFT' | 'ORDER_CREATED'
   created_at: string
   updated_at: string
@@ -37,7 +37,7 @@ export interface PlanAnswer extends ReplenishmentPlan {
   estimated_cost: number
 }
 
-/** The plans of a company that are in one state, the largest quantity first. */
+/** The plans with one status, by default the drafts. The largest quantity first. */
 export const getReplenishmentPlans = (
   companyId: string,
   { status }: { status?: string } = {},
@@ -60,7 +60,7 @@ export function readPlans(companyId: string, condition: SqlClause): PlanAnswer[]
   )
 }
 
-/** Takes a proposal up and gives what a purchase needs to know of it. The purchase itself is written elsewhere. */
+/** Marks a plan as ordered and returns the data for a purchase. The purchase itself is not created here. */
 export function convertPlanToPurchaseDraft(
   { companyId }: Ctx,
   planId: unknown,

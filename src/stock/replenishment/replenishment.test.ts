@@ -15,7 +15,7 @@ const SHOP = 'wh_shop'
 for (const id of [MAIN, SHOP]) insertRow('warehouses', { id, company_id: COMPANY, code: id, name: id })
 
 let products = 0
-/** A product and what its warehouses keep of it. */
+/** Creates a product with the quantities of its warehouses. */
 function wood(kept: number[] = [], more: Row = {}): string {
   const id = `prd_${++products}`
   insertRow('products', { id, company_id: COMPANY, name: 'خشب', unit: 'متر', cost_price: 2, ...more })
@@ -29,7 +29,7 @@ function keep(product_id: string, warehouse_id: string, quantity: number) {
 }
 
 let orders = 0
-/** A production order that needs so much of a product and has got some of it. */
+/** Creates a production order that needs a quantity of a product, some of which was already issued. */
 function need(productId: string, planned: number, issued: number, status = 'RELEASED') {
   const id = `po_${++orders}`
   insertRow('production_orders', { id, company_id: COMPANY, order_number: id, product_id: productId, status })
@@ -49,22 +49,22 @@ const plan = (productId: string): PlanAnswer => {
   return planOf(productId) as PlanAnswer
 }
 
-describe('the planning', () => {
+describe('the purchase plan', () => {
   const set = { reorder_point: 10, safety_stock: 5 }
   const cases: [what: string, kept: number[], more: Row, suggested: number | undefined][] = [
-    ['goes by the usual figures where none are set', [3], {}, 12],
-    ['takes the least quantity for the reorder point', [3, 4], { min_quantity: 20 }, 18],
+    ['uses default figures if none are set', [3], {}, 12],
+    ['uses the minimum quantity as reorder point', [3, 4], { min_quantity: 20 }, 18],
     ['rounds up to whole units', [7.5], set, 8],
-    ['is not misled by fractions', [9.9], { reorder_point: 10, safety_stock: 4.9 }, 5],
-    ['finds enough at the reorder point', [4, 6], set, undefined],
-    ['goes by the company where warehouses keep nothing', [0], { ...set, stock_quantity: 4 }, 11],
-    ['takes less than nothing for nothing', [-5], { ...set, stock_quantity: -5 }, 15],
-    ['leaves archived products alone', [0], { is_active: 0 }, undefined],
+    ['is not affected by rounding errors', [9.9], { reorder_point: 10, safety_stock: 4.9 }, 5],
+    ['proposes nothing at the reorder point', [4, 6], set, undefined],
+    ['uses the total of the product if warehouses have no stock', [0], { ...set, stock_quantity: 4 }, 11],
+    ['treats negative stock as zero', [-5], { ...set, stock_quantity: -5 }, 15],
+    ['ignores archived products', [0], { is_active: 0 }, undefined],
   ]
   for (const [what, kept, more, suggested] of cases)
     it(what, () => assert.equal(plan(wood(kept, more))?.suggested_quantity, suggested))
 
-  it('keeps back what open production orders still need, and says why', () => {
+  it('reserves what open production orders still need, and explains it', () => {
     const productId = wood([100], { ...set, lead_time_days: 3 })
     need(productId, 80, 15)
     need(productId, 5, 10, 'IN_PROGRESS')
@@ -83,7 +83,7 @@ describe('the planning', () => {
     )
   })
 
-  it('brings an open proposal up to date until the product is no longer short', () => {
+  it('updates an open proposal until the product is no longer short', () => {
     const productId = wood([3])
     const first = generateReplenishmentPlan(ctx)
     const { id } = planOf(productId) as PlanAnswer
@@ -100,7 +100,7 @@ describe('the planning', () => {
 })
 
 describe('a proposal', () => {
-  it('is taken up once, and the next one is new', () => {
+  it('can be converted once; later a new one is created', () => {
     const { id, product_id } = plan(wood([3], { name: 'لوح' }))
     assert.throws(() => convertPlanToPurchaseDraft(ctxOf(OTHER_ADMIN), id), {
       message: 'خطة التوريد غير موجودة.',
@@ -126,7 +126,7 @@ describe('a proposal', () => {
     assert.notEqual(plan(product_id).id, id)
   })
 
-  it('names a supplier and a warehouse of the company', () => {
+  it('accepts only a supplier and warehouse of the company', () => {
     const { id } = plan(wood([3]))
     for (const table of ['suppliers', 'warehouses'])
       insertRow(table, { id: 'strange', company_id: OTHER_COMPANY, code: 'x', name: 'x' })
@@ -138,8 +138,8 @@ describe('a proposal', () => {
   })
 })
 
-describe('the valuation', () => {
-  it('says what cannot be relied on', () => {
+describe('the inventory valuation', () => {
+  it('warns about unreliable figures', () => {
     const itemsOf = (productId: string) => getInventoryValuationReport(COMPANY, { productId })
     const { items, ...report } = itemsOf(wood([5, -2], { cost_price: 0 }))
     assert.deepEqual(
@@ -157,7 +157,7 @@ describe('the valuation', () => {
     assert.deepEqual([empty.hasUnreliableValuations, empty.items.length], [false, 2])
   })
 
-  it('compares with all inventory accounts, whatever it looks at', () => {
+  it('compares with the balance of all inventory accounts, regardless of its filters', () => {
     const productId = wood([4, 3], { cost_price: 2.5 })
     const account = (code: string, more: Row = { is_posting: 1 }) =>
       insertRow('accounts', { id: code, company_id: COMPANY, code, name_ar: code, type: 'ASSET', ...more })
@@ -174,7 +174,7 @@ describe('the valuation', () => {
     account('1250')
     enter('123900', 17)
     enter('9', 0.46)
-    // Whoever has looked at another year has left its balances behind.
+    // The stored balances may belong to another fiscal year, so the report must not use them.
     db.run('UPDATE accounts SET balance = 99')
     const report = (warehouseId?: string) => getInventoryValuationReport(COMPANY, { productId, warehouseId })
     const { totalInventoryValuation, glAccount123Balance, reconciliationDiscrepancy, isReconciled } = report()
@@ -188,7 +188,7 @@ describe('the valuation', () => {
   })
 })
 
-it('is served to those who may', async () => {
+it('checks the rights of each replenishment route', async () => {
   wood([3])
   const { api } = await startServer()
   const generated = await api<{ generatedCount: number; plans: PlanAnswer[] }>(

@@ -10,7 +10,7 @@ import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { KEEPS_STOCK } from '../products/lowStock.ts'
 import { COST_IN_YEAR } from '../yearCosts.ts'
 
-/** A product in a warehouse, also one that there is none of. */
+/** A product in a warehouse, including those with a quantity of zero. */
 interface Holding {
   productId: string
   productName: string
@@ -19,14 +19,17 @@ interface Holding {
   warehouseId: string
   warehouseName: string
   quantityOnHand: number
-  /** What one costs on average. */
+  /** The weighted average cost. */
   wacUnitCost: number
 }
 
-/** From this on, stock and ledger say something else. */
+/** The smallest difference between stock and ledger that is reported. */
 export const DIFFERENT = 0.05
 
-/** What the stock is worth, how far that can be relied on, and whether the ledger says the same. */
+/**
+ * The value of the stock by product and warehouse, with warnings about unreliable figures and a comparison with the
+ * ledger.
+ */
 export function getInventoryValuationReport(
   companyId: string,
   filter: { warehouseId?: string; productId?: string } = {},
@@ -60,7 +63,7 @@ export function getInventoryValuationReport(
 
 function holdingsOf(companyId: string, filter: { warehouseId?: string; productId?: string }): Holding[] {
   const year = getEffectiveFiscalYear(companyId)
-  // Each year stands alone, in the ledger as well.
+  // Each fiscal year has its own balances, in the ledger too.
   const quantity = `COALESCE(stock.${year ? 'held_in_year' : 'quantity'}, 0)`
   const held = year ? and({ sql: 'stock.is_latest AND stock.fiscal_year_id = ?', params: [year.id] }) : and()
   const { sql, params } = and(
@@ -92,8 +95,8 @@ function warningOf({ quantityOnHand, wacUnitCost }: Holding): string | null {
 }
 
 /**
- * What the ledger says of all inventory, whichever part of it is looked at. What is being made is none yet, although some
- * charts keep its account below that of the inventory.
+ * The balance of all inventory accounts, regardless of the report's filters. Work in progress is left out, although
+ * some charts of accounts place it below inventory.
  */
 export const inventoryBalance = (companyId: string): number =>
   ledgerBalance(
@@ -101,7 +104,10 @@ export const inventoryBalance = (companyId: string): number =>
     `${KNOWN_CODE('account')} <> '1250' AND (${KNOWN_CODE('account')} LIKE '123%' OR ${KNOWN_CODE('parent')} = '123')`,
   )
 
-/** What has been debited to accounts that take entries, less what has been credited. Kept balances may be another year's. */
+/**
+ * Debits minus credits of the posting accounts that meet the condition. It is computed from the entries, because the
+ * stored balances may belong to another fiscal year.
+ */
 export function ledgerBalance(companyId: string, condition: string): number {
   const { movements } = readBooks(companyId)
   const accounts = db.all<{ id: string }>(

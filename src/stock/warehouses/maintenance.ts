@@ -15,7 +15,7 @@ import { dropLinkedAccount, ensureWarehouseSubaccount } from '../../ledger/chart
 import { NOTHING } from '../products/places.ts'
 import { getWarehouse, type Warehouse, type WarehouseAnswer } from './warehouses.ts'
 
-/** A warehouse as a form sends it. What is missing was not on the form. */
+/** A warehouse as sent by a form. Fields missing from the form are undefined. */
 export type WarehouseData = Partial<
   Record<
     | 'code'
@@ -34,7 +34,7 @@ export type WarehouseData = Partial<
 const DEFAULT_STAYS_ACTIVE = 'لا يمكن تعطيل المستودع الافتراضي للنظام.'
 const INACTIVE_IS_NO_DEFAULT = 'المستودع المعطل لا يكون المستودع الافتراضي. أعد تفعيله أولاً.'
 
-/** What belongs to a warehouse and goes with it. Anything else that names it is history. */
+/** Tables whose rows are deleted with the warehouse. Rows of other tables that refer to it prevent its deletion. */
 const ITS_OWN = ['warehouse_stock', 'product_warehouses']
 
 export function createWarehouse(ctx: Ctx, data: WarehouseData): WarehouseAnswer {
@@ -87,7 +87,8 @@ export function updateWarehouse(ctx: Ctx, id: string, data: WarehouseData): Ware
     if (flags.is_default) clearDefault(companyId)
     const location = data.location === undefined ? undefined : textOf(data.location)
     updateRow('warehouses', id, { code, name, location, branch_id, ...flags })
-    // It takes over the names, or is made where the warehouse has none. The English name may change by itself.
+    // Renames the linked account, or creates it if missing. The English name belongs only to the account, so it is
+    // updated separately.
     const name_en = textOf(data.name_en)
     const account = ensureWarehouseSubaccount(companyId, { id, name_en })
     if (account && name_en) correctAccount(account, { name_en })
@@ -131,7 +132,7 @@ function assertUnused(companyId: string, id: string): void {
       `لا يمكن حذف المستودع لوجود أرصدة مخزنية قائمة فيه (إجمالي الكميات: ${held}). يرجى نقل البضائع أو تصفير الرصيد أولاً. المستودع الذي سُجلت عليه حركات لا يُحذف بعد ذلك، بل يمكن تعطيله فقط.`,
     )
   }
-  // Goods can be moved away, but what has moved them stays.
+  // Without stock, the warehouse may still have past moves.
   if (isReferenced(db, 'warehouses', id, ITS_OWN)) {
     throw new Refusal(
       'لا يمكن حذف المستودع نهائياً لوجود حركات وسجلات تاريخية مسجلة عليه حفاظاً على سلامة السجلات المالية والمخزنية. يمكنك تعطيل/أرشفة المستودع بدلاً من حذفه.',
@@ -143,7 +144,7 @@ const countWarehouses = (companyId: string): number =>
   db.get<{ count: number }>('SELECT COUNT(*) AS count FROM warehouses WHERE company_id = ?', companyId)
     ?.count ?? 0
 
-/** Codes differ by more than case and blanks. */
+/** Compares codes without regard to case and surrounding spaces. */
 function isCodeTaken(companyId: string, code: string, exceptId = ''): boolean {
   const others = 'SELECT 1 FROM warehouses WHERE company_id = ? AND LOWER(TRIM(code)) = LOWER(?) AND id <> ?'
   return db.get(others, companyId, code, exceptId) !== undefined
@@ -163,7 +164,10 @@ function editedCode({ company_id, id }: Warehouse, code: string): string {
   return code
 }
 
-/** The branch that is named by its id or its name; null where it is cleared, undefined where none is given. */
+/**
+ * The id of the branch given by id or name; null if it was cleared, undefined if the form has no branch. An unknown
+ * name creates a branch.
+ */
 function branchOf(companyId: string, data: WarehouseData): string | null | undefined {
   const sentId = data.branch_id ?? data.branchId
   const name = textOf(data.branch_name)
@@ -172,7 +176,7 @@ function branchOf(companyId: string, data: WarehouseData): string | null | undef
   return data.branch_id === undefined ? undefined : null
 }
 
-/** What the form of a warehouse calls the main branch, whatever that is called. */
+/** The name that the form uses for the main branch, even if the branch has another name. */
 const MAIN_BRANCH = 'المركز الرئيسي'
 
 function findBranch(companyId: string, name: string): string | undefined {

@@ -7,7 +7,7 @@ import { transferStock } from './transfers.ts'
 import { getWarehouse, getWarehouses } from './warehouses.ts'
 
 const view = can('inventory.warehouse.view')
-/** Whoever sells, buys or produces chooses a warehouse on his forms. */
+/** Forms for sales, purchases and production need the warehouses to choose from. */
 const choose = can('inventory.warehouse.view', 'inventory.product.view')
 const edit = can('inventory.warehouse.edit')
 

@@ -1,4 +1,3 @@
-/** The stock report of the busier warehouse of a company with 20,000 products and 200,000 moves in its year. */
 import { compare } from '../../../tests/bench.ts'
 import { fillStock, MAIN } from '../../../tests/busyStock.ts'
 import { COMPANY } from '../../../tests/company.ts'
@@ -7,7 +6,7 @@ import { getWarehouseStock } from './stock.ts'
 
 fillStock()
 
-/** The bare sums add up the quantities that count, without asking what a move does. */
+/** The baseline: plain queries that read the same rows and sum up the quantities. */
 compare(
   'The stock report among 20,000 products and 200,000 moves',
   () => getWarehouseStock(COMPANY, MAIN),

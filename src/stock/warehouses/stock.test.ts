@@ -36,7 +36,7 @@ beforeEach(() => {
 const move = (type: string, quantity: number, more: object = {}) =>
   createStockMove(ctx, { type, quantity, productId: TEA, warehouseId: MAIN, date: '2026-03-01', ...more })
 
-describe('the stock report', () => {
+describe('the stock report of a warehouse', () => {
   const linesOf = (warehouseId: string) =>
     getWarehouseStock(COMPANY, warehouseId).items.map((item) => [
       item.product_id,
@@ -46,7 +46,7 @@ describe('the stock report', () => {
       item.last_movement_type,
     ])
 
-  it('shows what a warehouse holds, has held or is meant to hold, with the value of what is there', () => {
+  it('lists all products that are, were or should be there, with their value', () => {
     settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
     move('IN', 5.0001)
     move('OUT', 3, { productId: SALT })
@@ -71,7 +71,7 @@ describe('the stock report', () => {
     assert.throws(() => getWarehouseStock(COMPANY, 'wh_theirs'), { message: 'المستودع غير موجود.' })
   })
 
-  it('goes by the year that the company works in, or without any by what has been kept', () => {
+  it('covers the active fiscal year, or the stored totals if the company has none', () => {
     move('IN', 10)
     move('ADJUSTMENT', 7)
     assert.deepEqual(linesOf(MAIN), [[TEA, 7, 'IN_STOCK', 21, 'ADJUSTMENT']])
@@ -84,7 +84,7 @@ describe('the stock report', () => {
     assert.equal(getProductWarehouseStock(COMPANY, MAIN, TEA), 7)
   })
 
-  it('says what there was at the end of a day, beside what its year has left', () => {
+  it('shows the quantity at the end of a given day next to that of its fiscal year', () => {
     move('IN', 10)
     move('OUT', 2, { date: '2026-03-05' })
     const on = (day: string) => getWarehouseStock(COMPANY, MAIN, day).items[0]
@@ -98,7 +98,7 @@ describe('the stock report', () => {
     )
   })
 
-  it('forgets a sale that has been voided', () => {
+  it('does not count a voided sale', () => {
     insertRow('sales_invoices', { id: 'sinv_1', company_id: COMPANY, status: 'POSTED' })
     move('IN', 10)
     move('OUT', 4, { referenceType: 'SALES_INVOICE', referenceId: 'sinv_1' })
@@ -110,7 +110,7 @@ describe('the stock report', () => {
   })
 })
 
-it('offers on receipts every active product, on issues those that are there', () => {
+it('offers all active products for receipts, and only available ones for issues', () => {
   move('IN', 10)
   const offered = (options: { type?: string; search?: string }, warehouseId = MAIN) =>
     getWarehouseVoucherProducts(COMPANY, warehouseId, options).map((product) => [
@@ -131,7 +131,7 @@ describe('a transfer', () => {
   const transfer = (data: object) =>
     transferStock(ctx, { fromWarehouseId: MAIN, toWarehouseId: SHOP, date: '2026-03-02', ...data })
 
-  it('moves products under one number, which moves by hand go on from', () => {
+  it('moves several products under one number and continues the numbering of moves', () => {
     move('IN', 10)
     move('IN', 10, { productId: SALT })
     const items = [
@@ -164,7 +164,7 @@ describe('a transfer', () => {
     assertStockAgrees()
   })
 
-  it('is refused as a whole, and says which line is wrong', () => {
+  it('is refused completely if one line is wrong, and names that line', () => {
     move('IN', 5)
     const line = { productId: TEA, quantity: 1 }
     for (const [data, message] of [

@@ -29,9 +29,9 @@ interface Product {
   cost_price: number
   sale_price: number
   min_quantity: number
-  /** Whether it is meant to be kept in the warehouse. */
+  /** Whether the product is assigned to the warehouse. */
   is_assigned: number
-  /** What the warehouse keeps of it over the years; null where it has never had to do with it. */
+  /** The stored total over all fiscal years; null if the product was never in the warehouse. */
   kept: number | null
   keeps_stock: number
 }
@@ -54,12 +54,12 @@ const STATES = {
   IN_STOCK: 'متوفر',
 } as const
 
-/** How exactly the units of all its products together are said, whatever they are measured in. */
+/** Decimals of the total quantity, in which products of different units are added up. */
 const UNITS_DECIMALS = 2
 
 /**
- * All that a warehouse holds, has held or is meant to hold in the year that the company works in or looks at, or in that of
- * a day. `held_on_day` is what there was at the end of that day, with which a count of that day is compared.
+ * All products that are, were or should be in a warehouse, in the viewed fiscal year or in that of `date`.
+ * `held_on_day` is the quantity at the end of `date`, with which a count of that day is compared.
  */
 export function getWarehouseStock(companyId: string, warehouseId: string, date?: string) {
   const warehouse = namedWarehouses(companyId).find(({ id }) => id === warehouseId)
@@ -95,7 +95,7 @@ export function getWarehouseStock(companyId: string, warehouseId: string, date?:
   }
 }
 
-/** A service does as long as something is there that came as goods. */
+/** Whether the list shows a product. Services appear only if some stock is left from before they became services. */
 const belongsTo = ({ is_assigned, kept, keeps_stock }: Product, { quantity, last_move }: Held): boolean =>
   keeps_stock ? Boolean(is_assigned || kept !== null || last_move) : quantity !== 0
 
@@ -123,7 +123,7 @@ function stockLine(product: Product, { quantity, last_move }: Held, decimals: nu
   }
 }
 
-/** The products that can be put on a receipt of a warehouse or, if there is anything of them on its day, on an issue. */
+/** The products to choose from for a receipt or an issue. An issue offers only those available on its day. */
 export function getWarehouseVoucherProducts(
   companyId: string,
   warehouseId: string,
@@ -149,7 +149,7 @@ export function getWarehouseVoucherProducts(
     barcode: product.barcode,
     category: product.category,
     unit: product.unit,
-    // A receipt brings these in first, at what they have cost.
+    // Receipts bring in goods left from the previous year first, at their cost of then.
     cost_price: (isIssue ? undefined : leftOf(product)?.cost) ?? product.cost_price,
     sale_price: product.sale_price,
     available_stock: Math.max(heldOf(product).quantity, expected?.get(product.id) ?? -Infinity),
@@ -158,7 +158,7 @@ export function getWarehouseVoucherProducts(
   return isIssue ? products.filter(({ available_stock }) => available_stock > NOTHING) : products
 }
 
-/** What a warehouse has of a product in the year of a day; without one in the year that the company works in. */
+/** The quantity of a product in a warehouse, in the fiscal year of `date` or in the viewed one. */
 export const getProductWarehouseStock = (
   companyId: string,
   warehouseId: string,
@@ -190,21 +190,21 @@ function productsOf(
   return atCostOf(year, products)
 }
 
-/** Tells of any product what the year before has left in a warehouse, and no receipt has brought in yet. */
+/** Returns a lookup by product for what the previous year has left in a warehouse and no receipt has brought in yet. */
 function leftIn(companyId: string, warehouseId: string, year: FiscalYear | undefined) {
   const left = goodsLeftBehind(companyId, year?.id, { warehouseId })
   const byProduct = new Map(left.map((goods) => [goods.product_id, goods]))
   return ({ id }: Product) => byProduct.get(id)
 }
 
-/** Tells of any product what a warehouse had in a year at the end of a day. */
+/** Returns a lookup by product for the quantity in a warehouse at the end of a day. */
 function heldOnDayOf(companyId: string, warehouseId: string, year: FiscalYear, day: string) {
   const goods = goodsBefore(companyId, addDays(day, 1), year, { warehouseId })
   const quantities = new Map(goods.map(({ product_id, quantity }) => [product_id, quantity]))
   return ({ id }: Product): number => quantities.get(id) ?? 0
 }
 
-/** Tells of any product what a warehouse has in a year, and what moved it last. */
+/** Returns a lookup by product for the quantity in a warehouse and the last move. */
 function stockOf(
   companyId: string,
   warehouseId: string,

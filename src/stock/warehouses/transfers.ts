@@ -32,7 +32,10 @@ const SIDES = {
   destination: { missing: 'مستودع الوجهة غير موجود.', inactive: 'مستودع الوجهة غير مفعّل.' },
 }
 
-/** Moves products from one warehouse to another at once. Their cost does not change; what they are worth goes along. */
+/**
+ * Moves products from one warehouse to another. Their cost stays the same, and their value moves to the other inventory
+ * account.
+ */
 export function transferStock(ctx: Ctx, data: Sent) {
   const { companyId } = ctx
   const date = businessDate(data.date) ?? businessDate(data.createdAt) ?? ctx.clientLocalDate
@@ -78,7 +81,7 @@ export function transferStock(ctx: Ctx, data: Sent) {
       },
     })
     return {
-      // The facts of the first line stand beside those of the whole, for callers that move one product.
+      // Repeat the fields of the first line for callers that transfer a single product.
       ...(items[0] as (typeof items)[number]),
       success: true,
       id: move.referenceId,
@@ -103,7 +106,6 @@ function warehousesOf(companyId: string, data: Sent) {
   }
 }
 
-/** Warehouses that have been switched off keep what they hold. */
 export function activeWarehouse(companyId: string, id: unknown, side: keyof typeof SIDES): Warehouse {
   const warehouse = requireOwned<Warehouse>('warehouses', companyId, id, SIDES[side].missing)
   if (!warehouse.is_active) throw new Refusal(SIDES[side].inactive)

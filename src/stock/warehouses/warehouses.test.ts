@@ -34,7 +34,7 @@ const receive = (warehouseId: string, quantity: number, type = 'IN') =>
 const defaults = () => getWarehouses(COMPANY).flatMap(({ is_default, name }) => (is_default ? [name] : []))
 
 describe('a new warehouse', () => {
-  it('gets a code, an account of its own and, if it is the first, the default flag', () => {
+  it('gets a code and an account, and becomes the default if it is the first', () => {
     const first = create({ name: ' القاهرة ', location: ' مدينة نصر ', name_en: 'Cairo' })
     assert.deepEqual(
       [first.code, first.name, first.location, first.is_default, first.is_active, first.account_code],
@@ -51,7 +51,7 @@ describe('a new warehouse', () => {
     )
   })
 
-  it('has a code that nobody else has, however it is written', () => {
+  it('needs a unique code, regardless of case and spaces', () => {
     const [, second] = [create(), create(), create()]
     deleteWarehouse(ctx, second?.id ?? '')
     assert.equal(create().code, 'WH-004')
@@ -60,14 +60,14 @@ describe('a new warehouse', () => {
     assert.throws(() => create({ name: ' ' }), { message: 'اسم المستودع مطلوب.' })
   })
 
-  it('belongs to a branch, which is made if there is none of that name', () => {
+  it('belongs to a branch, which is created if the name is new', () => {
     const [first, second] = [create({ branch_name: ' Giza ' }), create({ branch_name: 'giza' })]
     assert.equal(first.branch_name, 'Giza')
     assert.equal(second.branch_id, first.branch_id)
     insertRow('branches', { id: 'br_theirs', company_id: OTHER_COMPANY, name: 'Delta' })
     assert.throws(() => create({ branch_id: 'br_theirs' }), { message: 'الفرع المحدد غير موجود.' })
     assert.equal(getWarehouses(COMPANY).length, 2)
-    // As the form proposes it, which does not know its name.
+    // The form proposes this name for the main branch, even if the branch has another one.
     const main = create({ branch_name: 'المركز الرئيسي' }).branch_id
     assert.deepEqual(db.all('SELECT id FROM branches WHERE is_main = 1 AND company_id = ?', COMPANY), [
       { id: main },
@@ -75,8 +75,8 @@ describe('a new warehouse', () => {
   })
 })
 
-describe('a warehouse', () => {
-  it('is edited together with its account; what is not on the form stays', () => {
+describe('an existing warehouse', () => {
+  it('is edited together with its account, keeping fields that are missing from the form', () => {
     const { id, account_id, branch_id } = create({ code: 'wh-1', location: 'طنطا', branch_name: 'الدلتا' })
     const edited = update(id, { name: 'الجديد', code: 'WH-1' })
     assert.deepEqual(
@@ -97,7 +97,7 @@ describe('a warehouse', () => {
     assert.throws(() => update('wh_none', {}), { message: 'المستودع غير موجود.' })
   })
 
-  it('can be switched off unless it is the default one, on whichever way', () => {
+  it('can be deactivated unless it is the default one', () => {
     const [main, shop] = [create(), create()]
     const message = 'لا يمكن تعطيل المستودع الافتراضي للنظام.'
     assert.throws(() => toggleWarehouseActive(ctx, main.id, false), { message })
@@ -108,7 +108,7 @@ describe('a warehouse', () => {
     assert.equal(toggleWarehouseActive(ctx, shop.id, true).is_active, 1)
   })
 
-  it('is changed only with the consent of a manager, if the company asks for it', () => {
+  it("can be changed only with a manager's password if the company requires it", () => {
     const { id } = create()
     settings.write(COMPANY, 'tx_protection_enabled', 'true', 'security')
     const acts = [
@@ -120,7 +120,7 @@ describe('a warehouse', () => {
     settings.remove(COMPANY, 'tx_protection_enabled')
   })
 
-  it('can be deleted until it has a history; its account goes with it and its code is not given again', () => {
+  it('can be deleted until it has a history; its account is deleted too, and the code is not reused', () => {
     const [main, shop, store] = [create({ name: 'أ' }), create({ name: 'ب' }), create({ name: 'ج' })]
     receive(store.id, 5)
     assert.throws(() => deleteWarehouse(ctx, store.id), /إجمالي الكميات: 5\).*بل يمكن تعطيله فقط/)
@@ -135,7 +135,7 @@ describe('a warehouse', () => {
     assert.equal(create().account_code, '123003')
   })
 
-  it('tells what it holds in the year that the company works in', () => {
+  it('shows its quantities in the active fiscal year', () => {
     const { id } = create()
     receive(id, 8)
     const held = () =>

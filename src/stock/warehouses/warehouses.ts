@@ -13,13 +13,12 @@ export interface Warehouse {
   location: string
   is_default: number
   is_active: number
-  /** The inventory account that it is kept under in the ledger. */
+  /** The inventory account for its goods. */
   account_id: string | null
   created_at: string
   updated_at: string
 }
 
-/** A warehouse with the names of what it belongs to. */
 export interface NamedWarehouse extends Warehouse {
   branch_name: string | null
   account_code: string | null
@@ -27,15 +26,14 @@ export interface NamedWarehouse extends Warehouse {
 }
 
 interface Statistics {
-  /** How many products it has anything of. */
+  /** The number of products with a quantity above zero. */
   products_count: number
   total_stock_quantity: number
 }
 
-/** A warehouse as pages show it. */
 export type WarehouseAnswer = NamedWarehouse & Statistics
 
-/** What has been switched off takes part in nothing new. */
+/** Refuses a deactivated warehouse. */
 export function assertInUse(warehouse: Warehouse | undefined): void {
   if (warehouse && !warehouse.is_active)
     throw new Refusal(`المستودع (${warehouse.name}) غير مفعّل. اختر مستودعاً آخر، أو أعد تفعيله أولاً.`)
@@ -50,7 +48,7 @@ export function getWarehouses(companyId: string): WarehouseAnswer[] {
   })
 }
 
-/** For pages: `findOwned` gives the row alone, without counting what is in the warehouse. */
+/** Includes statistics. Use `findOwned` if the row alone is enough. */
 export const getWarehouse = (companyId: string, id: string): WarehouseAnswer | undefined =>
   getWarehouses(companyId).find((warehouse) => warehouse.id === id)
 
@@ -65,7 +63,7 @@ export function namedWarehouses(companyId: string): NamedWarehouse[] {
   )
 }
 
-/** What each warehouse holds in the year that the company works in or, without any year, altogether. */
+/** Figures of each warehouse in the viewed fiscal year; over all years if the company has none. */
 function statisticsOf(companyId: string): Map<string, Statistics> {
   const year = getEffectiveFiscalYear(companyId)
   if (year) return computeWarehouseStatsMapForFy(companyId, year)

@@ -14,11 +14,11 @@ import type { TradeSide } from '../sides.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
 import { INVOICES } from './sides.ts'
 
-/** A line as it is stored; only one that was there before has an id already, or a warehouse of its own. */
+/** A line to store. Only lines that existed before have an id and can have their own warehouse. */
 export type ComputedLine = Omit<InvoiceLine, 'id' | 'invoice_id' | 'warehouse_id'> &
   Partial<Pick<InvoiceLine, 'id' | 'warehouse_id'>>
 
-/** All that an invoice says of goods and money, as it is stored. */
+/** The lines and amounts of an invoice, ready to store. */
 export interface Contents {
   amounts: Pick<
     Invoice,
@@ -27,13 +27,13 @@ export interface Contents {
   lines: ComputedLine[]
 }
 
-/** The lines that a request sends; anything but a list of records has none. */
+/** The lines of a request. Entries that are not objects are ignored. */
 export function sentLines(data: Data): Data[] {
   const lines = data.items ?? data.lines
   return Array.isArray(lines) ? lines.filter((line) => line && typeof line === 'object') : []
 }
 
-/** Computes an invoice from its request. Only what the company has among its products can be named by a line. */
+/** Computes lines and totals of an invoice from a request. Refuses products that the company does not have. */
 export function readContents(companyId: string, side: TradeSide, data: Data): Contents {
   const { decimals, defaultTaxRate } = getCompanyLocalizationConfig(companyId)
   const sent = sentLines(data)
@@ -45,7 +45,7 @@ export function readContents(companyId: string, side: TradeSide, data: Data): Co
     invoiceDiscountType: data.discount_type || undefined,
     invoiceDiscountRate: data.discount_rate,
     invoiceDiscount: data.discount_amount,
-    // Only a price can contain the tax, and only what is bought has to be brought home.
+    // Only sales prices can include tax. Freight and customs exist only for purchases.
     taxInclusive: isSale && data.tax_inclusive,
     freightAmount: isSale ? 0 : data.freight_amount,
     customsAmount: isSale ? 0 : data.customs_amount,
@@ -93,7 +93,7 @@ function lineRow(
   }
 }
 
-/** Nobody bills nothing: a quantity that is 0, or was left out, means one. */
+/** A missing quantity, or one of zero, means one. */
 export const quantityOf = ({ quantity }: Data): number => numberOrZero(quantity) || 1
 
 function amountsSent({ name }: TradeSide, line: Data): LineInput {
@@ -107,7 +107,7 @@ function amountsSent({ name }: TradeSide, line: Data): LineInput {
   }
 }
 
-/** Nobody gives money to whoever takes his goods: such a line would be booked at nothing, in an invoice as in a return. */
+/** Refuses negative quantities and prices and impossible discounts, for invoices and returns. */
 export function assertMeant(
   { quantity, unitRate, discountType, discountRate }: LineInput,
   position: number,
@@ -133,7 +133,7 @@ function productsOf(companyId: string, lines: readonly Data[]): Map<string, Prod
   throw new Refusal(`الصنف ${name && `(${name}) `}في البند رقم ${position + 1} غير موجود.`)
 }
 
-/** An archived product is neither bought nor sold any more; an invoice keeps those that it has had `before`. */
+/** Refuses archived products, except those that the invoice already contained (`before`). */
 export function assertTraded(
   lines: readonly Pick<InvoiceLine, 'product_id'>[],
   before: readonly InvoiceLine[] = [],

@@ -1,4 +1,7 @@
-/** A corrected sale leaves behind what a twin does that was written in its last form at once, whatever has been counted. */
+/**
+ * Checks that a corrected sale leaves the same stock and balances as a sale entered correctly at once, with any counts
+ * in between.
+ */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { round } from '../../../core/numbers.ts'
@@ -33,19 +36,19 @@ const [STORE, SHOP] = ['المخزن', 'المعرض'].map((name) => createWareh
   string,
 ]
 
-/** What a document says, and on which day of February. */
+/** Quantity, day in February and warehouse of a document. */
 interface Form {
   quantity: number
   day: number
   place: string
 }
 
-/** Sales and their corrections name each other by a number. */
+/** `sale` links a correction to its sale. */
 type Step = Form & ({ what: 'purchase' | 'count' } | { what: 'sale' | 'correction' | 'void'; sale: number })
 
 const dayOf = (day: number): string => `2026-02-${String(day).padStart(2, '0')}`
 
-/** Goods, cost of sales, losses and gains. */
+/** Inventory, cost of goods sold, count losses and count gains. */
 const ACCOUNTS = ['123%', '311006', '311005', '421000']
 
 const balances = () =>
@@ -57,7 +60,9 @@ const balances = () =>
 
 let products = 0
 
-/** Lets a history happen to a product of its own, and gives what it has left there and on the accounts. */
+/**
+ * Carries out the steps with a new product. Returns its quantity on each day, and the changes of the account balances.
+ */
 function play(steps: readonly Step[], { byHand = false } = {}) {
   const productId = `prd_${++products}`
   insertRow('products', { id: productId, company_id: COMPANY, name: productId, cost_price: 10 })
@@ -89,7 +94,7 @@ function play(steps: readonly Step[], { byHand = false } = {}) {
   return { held, moved: balances().map((balance, i) => round(balance - (before[i] as number))) }
 }
 
-/** The same history without a correction: each sale says at once what it says in the end. */
+/** The same history in which each sale is entered at once as last corrected. */
 const withoutCorrections = (steps: readonly Step[]): Step[] =>
   steps
     .filter(({ what }) => what !== 'correction')
@@ -107,7 +112,7 @@ const corrected = (quantity: number, day: number, place = STORE) =>
 const counted = (quantity: number, day: number) => ({ what: 'count', quantity, day, place: STORE }) as const
 const voided = { ...sale(0, 0), what: 'void' } as const
 
-/** What lies in the store at the end, and what accounts have moved. */
+/** The quantity in the warehouse at the end, and the changes of the `ACCOUNTS`. */
 const CASES: readonly [name: string, steps: Step[], left: number, moved: number[]][] = [
   ['to the day before a count', [sale(10, 20), counted(90, 20), corrected(10, 19)], 90, [900, 100, 0, 0]],
   [
@@ -126,10 +131,10 @@ const CASES: readonly [name: string, steps: Step[], left: number, moved: number[
     [780, 120, 100, 0],
   ],
   ['twice', [sale(20, 19), counted(80, 20), corrected(10, 19), corrected(30, 19)], 80, [800, 300, 0, 100]],
-  // What is voided comes back today, unless it had never left what was counted.
+  // Goods of a voided sale come back today, unless a count covered them.
   ['and voided', [sale(10, 10), counted(90, 20), corrected(10, 11), voided], 100, [1000, 0, 0, 0]],
   [
-    'there and back, and voided',
+    'to another day and back, and voided',
     [sale(10, 10), counted(90, 20), corrected(10, 25), corrected(10, 10), voided],
     100,
     [1000, 0, 0, 0],
@@ -141,13 +146,13 @@ const CASES: readonly [name: string, steps: Step[], left: number, moved: number[
     [1000, 0, 0, 0],
   ],
   [
-    'to before what was counted, and voided',
+    'to a day before a count, and voided',
     [counted(100, 20), sale(10, 25), corrected(10, 11), voided],
     100,
     [1000, 0, 0, 0],
   ],
   [
-    'to before two counts, of which only the first knew of it, and voided',
+    'to a day before two counts written at different times, and voided',
     [counted(80, 20), sale(10, 25), counted(95, 15), corrected(10, 10), voided],
     80,
     [800, 0, 200, 0],
@@ -155,14 +160,14 @@ const CASES: readonly [name: string, steps: Step[], left: number, moved: number[
 ]
 
 for (const [name, steps, left, moved] of CASES)
-  it(`a sale that is corrected ${name}`, () => {
+  it(`a sale corrected ${name}`, () => {
     const outcome = play([bought, ...steps])
     assert.deepEqual([outcome.held[0]?.at(-1), ...outcome.moved], [left, ...moved])
     assert.deepEqual(play([bought, ...steps], { byHand: true }).held, outcome.held)
     if (!steps.includes(voided)) assert.deepEqual(outcome, play(withoutCorrections([bought, ...steps])))
   })
 
-it('what was there on its day can be sold on it, whatever a count has left of it', () => {
+it('goods in stock on the day of a sale can be sold on that day, even if a later count found none', () => {
   settings.write(COMPANY, 'allow_negative_stock', 'false', 'inventory')
   for (const last of [corrected(90, 19), corrected(95, 20), corrected(100, 18)]) {
     const steps = [bought, sale(90, 20), counted(0, 20), last]
@@ -175,7 +180,7 @@ it('what was there on its day can be sold on it, whatever a count has left of it
   settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
 })
 
-it('goods that are added to a sale cost what they did on its day, and so do those that come later', () => {
+it('goods added to a sale get the cost of its day, and later purchases do not change it', () => {
   const [sold, added] = ['sold', 'added'].map((id) => {
     insertRow('products', { id, company_id: COMPANY, name: id })
     return id
@@ -210,7 +215,7 @@ it('goods that are added to a sale cost what they did on its day, and so do thos
   assertBooksAgree()
 })
 
-/** Few days, so that goods are counted before and after others have moved on them. */
+/** Uses only a few days, so that counts fall before and after other moves of the same day. */
 const anyForm = (): Form => ({ quantity: 1 + random(30), day: 2 + random(5), place: pick([STORE, SHOP]) })
 
 function anyHistory(): Step[] {
@@ -225,7 +230,7 @@ function anyHistory(): Step[] {
   return steps
 }
 
-it('any sale that is corrected in any history', () => {
+it('random corrections give the same result as correct sales', () => {
   for (let history = 1; history <= HISTORIES; history++) {
     const steps = anyHistory()
     assert.deepEqual(play(steps), play(withoutCorrections(steps)), JSON.stringify(steps, null, 1))

@@ -21,24 +21,23 @@ import {
   takeFrom,
 } from './portions.ts'
 
-/** A posted sale before and after its correction. */
 interface Correction {
   stored: Invoice
   edited: Invoice
-  /** The lines before it. */
+  /** The lines before the correction. */
   before: readonly InvoiceLine[]
 }
 
 /**
- * Brings the books from what a sale has said to what it says now. What stays as it was is not touched: neither goods that
- * have left the same warehouse on the same day, with their cost and their lots, nor an entry that would say the same
- * again. The lines have been written already.
+ * Updates stock and ledger after a posted sale was edited. Only differences are written: goods that left the same
+ * warehouse on the same day keep their moves, costs and lots, and an unchanged entry is kept. The new lines must
+ * already be stored.
  */
 export function correctBooks(ctx: Ctx, side: TradeSide, correction: Correction): void {
   const { stored, edited, before } = correction
   const goods = compareGoods(stored, edited, { before, now: linesOf(side, edited.id) })
   if (goods.comesBack.length + goods.leaves.length === 0 && isBookedAlike(side, correction)) return
-  // The earlier entry is taken back on its own day, so that no month shows the invoice twice. Both have to be open.
+  // The old entry is reversed on its own day, so that no month contains the sale twice. Both days must be open.
   assertOpenFor(ctx, side.invoices.type, stored.invoice_date)
   const place = assertOpenFor(ctx, side.invoices.type, edited.invoice_date)
   const cost = moveChangedGoods(ctx, side, correction, goods)
@@ -53,9 +52,9 @@ function isBookedAlike({ partyId }: TradeSide, { stored, edited }: Correction): 
 }
 
 /**
- * Moves what has changed, and gives what all goods of the sale have cost. Goods come back on the day on which they had left,
- * and leave on that which the sale says now, like its entries. On both days they move as early as the sale was written: what
- * has been counted since stays as it was found. They cost what they did by then, without what was a mistake.
+ * Moves the changed goods and returns the total cost of the sale's goods. Returned goods come back on the day they
+ * left; new ones leave on the day of the edited sale. All take the position of the original moves within their day, so
+ * that later counts keep their result. Their cost is that at the time of the sale, by all moves known now.
  */
 function moveChangedGoods(
   ctx: Ctx,
@@ -79,7 +78,9 @@ function moveChangedGoods(
 
   for (const portion of comesBack) {
     const move = {
-      ...({ type: 'IN', referenceType: `${invoices.type}_EDIT`, referenceId: id } as const),
+      type: 'IN' as const,
+      referenceType: `${invoices.type}_EDIT`,
+      referenceId: id,
       notes: `تسوية مخزنية لإعادة الكميات السابقة لتعديل فاتورة ${word} رقم ${number}`,
       date: invoice_date,
       inPlaceOf: placeInDay(portion.productId),
@@ -104,7 +105,9 @@ function moveChangedGoods(
     const isWhole = portions.length === 1 && quantity === quantityOf(line)
     for (const portion of portions) {
       const move = {
-        ...({ type: 'OUT', referenceType: invoices.type, referenceId: id } as const),
+        type: 'OUT' as const,
+        referenceType: invoices.type,
+        referenceId: id,
         notes: `صرف مخزني لتعديل فاتورة ${word} رقم ${number}${isWhole ? packsIn(line) : ''}`,
         date: edited.invoice_date,
         inPlaceOf: placeInDay(productId),
@@ -121,7 +124,9 @@ function moveChangedGoods(
   return Math.max(0, round(booked - before + worthOf([...left, ...stays]), decimals))
 }
 
-/** What those products cost that have cost the same ever since a sale: its goods change nothing of it. */
+/**
+ * Costs of products that have not changed since the sale. For these, the sale itself cannot have influenced the cost.
+ */
 function costsSince(
   { company_id, invoice_date: day }: Invoice,
   productIds: Iterable<string>,
@@ -134,7 +139,7 @@ function costsSince(
   return new Map(costs.filter((one): one is [string, number] => one[1] !== undefined))
 }
 
-/** What products had cost when a sale took them, by all that is known now. */
+/** The unit cost of each product when the sale took it, by all moves known now. */
 function costsThen(
   { company_id, id, invoice_date }: Invoice,
   productIds: Iterable<string>,
@@ -145,7 +150,7 @@ function costsThen(
   return new Map([...productIds].map((one) => [one, costThen(one)]))
 }
 
-/** What the entry of a sale says that its goods have cost. */
+/** The cost of goods that the sale's entry has booked. */
 function costOfSales({ id, company_id }: Invoice): number {
   const booked = db.get<{ cost: number }>(
     `SELECT TOTAL(debit - credit) AS cost FROM journal_lines JOIN journal_entries entry ON entry.id = entry_id

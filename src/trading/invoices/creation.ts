@@ -28,7 +28,7 @@ import { postDraft } from './posting.ts'
 import { getInvoice, type InvoiceAnswer } from './reading.ts'
 import { INVOICES } from './sides.ts'
 
-/** Writes a new invoice, as a draft or into the books at once; what is paid right away is recorded with it. */
+/** Creates an invoice as a draft or posts it at once, including a payment. */
 export function createInvoice(ctx: Ctx, side: TradeSide, data: Data): InvoiceAnswer & PaidInvoice {
   const created = db.transaction(() => writeInvoice(ctx, side, data))
   broadcast(ctx.companyId, { type: `${side.invoices.type}_CREATED` })
@@ -52,7 +52,7 @@ function writeInvoice(ctx: Ctx, side: TradeSide, data: Data): InvoiceAnswer & Pa
   return { ...(getInvoice(companyId, side, id) as InvoiceAnswer), ...payment }
 }
 
-/** What a request says of a new invoice, with all that the company adds where it says nothing. */
+/** Reads a new invoice from a request and fills in defaults. */
 function readInvoice(ctx: Ctx, side: TradeSide, data: Data) {
   const { companyId } = ctx
   const { party: kind, partyId, partyName } = side
@@ -95,7 +95,10 @@ function postAtOnce(ctx: Ctx, side: TradeSide, invoice: Invoice, data: Data): Pa
   })
 }
 
-/** The number that is sent, or the next one of the year. People and entries find an invoice by it, so it is unique. */
+/**
+ * The number in the request, or the next free one of the year. Numbers must be unique, because pages and entries refer
+ * to invoices by number.
+ */
 export function numberFor(companyId: string, side: TradeSide, data: Data, date: string): string {
   const { table } = side.invoices
   const sent = textOf(data.invoice_number)

@@ -38,8 +38,8 @@ import { getInvoice, type InvoiceAnswer } from './reading.ts'
 import { isBookedAlike, replacePurchase } from './replacement.ts'
 
 /**
- * Changes an invoice, and the books as far as it stands in them. In the place of a posted purchase that the books would know
- * otherwise stands another one from then on, which is given.
+ * Changes an invoice and updates stock and ledger if it is posted. A posted purchase whose booked values change is
+ * replaced by a new invoice, which is then returned.
  */
 export const updateInvoice = (...asked: Parameters<typeof changeInvoice>): InvoiceAnswer =>
   db.transaction(() => changeInvoice(...asked))
@@ -60,7 +60,7 @@ function changeInvoice(ctx: Ctx, side: TradeSide, name: string, data: Data): Inv
   const before = linesOf(side, id)
   const isSale = side.name === 'sales'
   if (!isSale && isPosted(stored) && !isBookedAlike({ stored, edited, before, lines })) {
-    // The correction cancels the posted purchase and posts another one.
+    // Replacing a posted purchase cancels it and posts another one, so it needs both rights.
     for (const act of ['cancel', 'post'] as const) assertHasAnyKey(ctx, [`${side.permission}.${act}`])
     const replacing = replacePurchase(ctx, side, { stored, edited, lines })
     ctx.writtenDays = new Set([edited.invoice_date])
@@ -98,7 +98,7 @@ function assertEditable(side: TradeSide, invoice: Invoice): void {
     throw new Refusal(`لا يمكن تعديل الفاتورة لوجود مردود ${side.word} عليها. يرجى إلغاء المردود أولاً.`)
 }
 
-/** The invoice as the request wants it. What it leaves out stays as it is, except the due date. */
+/** The edited invoice. Fields missing from the request keep their value, except the due date. */
 function readChanges(ctx: Ctx, side: TradeSide, stored: Invoice, data: Data) {
   const { companyId } = ctx
   const { partyId, partyName } = side
@@ -117,7 +117,7 @@ function readChanges(ctx: Ctx, side: TradeSide, stored: Invoice, data: Data) {
   const { amounts, lines } = readContents(companyId, side, contents)
   assertTraded(lines, storedLines)
   const warehouse_id = warehouseOf(stored, data)
-  // Whoever chooses a warehouse means all lines.
+  // Choosing a warehouse for the invoice applies to all its lines.
   const known = warehouse_id === stored.warehouse_id ? storedLines : storedLines.map(withoutWarehouse)
   return {
     invoice_date: date,
@@ -136,7 +136,10 @@ function readChanges(ctx: Ctx, side: TradeSide, stored: Invoice, data: Data) {
   }
 }
 
-/** How the invoice calls nobody in particular. A party that has left it takes its name along, also where that is sent back. */
+/**
+ * The name on an invoice without a party. If the party was removed and its name is sent back unchanged, the default
+ * name is used instead.
+ */
 function nameWithoutParty(side: TradeSide, stored: Invoice, said: string): string | null | undefined {
   const { parties, partyId, partyName, unknownParty } = side
   if (!stored[partyId]) return said || stored[partyName]
@@ -144,7 +147,7 @@ function nameWithoutParty(side: TradeSide, stored: Invoice, said: string): strin
   return [stored[partyName], left?.name].includes(said) ? unknownParty : said || unknownParty
 }
 
-/** A draft may leave open where its goods come from. Those of a posted invoice have to find their way back. */
+/** A draft may have no warehouse. A posted invoice needs one, so that its goods can be returned there. */
 function warehouseOf(stored: Invoice, data: Data): string | null {
   const named = sent(data, 'warehouseId')
   if (named === undefined) return stored.warehouse_id
@@ -154,10 +157,11 @@ function warehouseOf(stored: Invoice, data: Data): string | null {
   return warehouse?.id ?? null
 }
 
-/** Freight, customs, the invoice's own discount and the meaning of its prices stay if none are sent. */
+/** Keeps freight, customs, the invoice's own discount and the tax setting if the request does not contain them. */
 function withStoredAmounts(data: Data, stored: Invoice, lines: readonly InvoiceLine[]): Data {
   const { freight_amount, customs_amount } = stored
-  // What is stored as its discount has those of the lines in it. Whoever sends that figure back changes nothing.
+  // The stored `discount_amount` includes the discounts of the lines. If the same figure is sent back, the invoice's
+  // own discount stays as it was.
   const discount_amount = stored.discount_amount - sum(lines, 'discount_amount', 4)
   const isSentBack = !data.discount_type && readNumber(data.discount_amount) === stored.discount_amount
   const kept = {
@@ -172,7 +176,10 @@ function withStoredAmounts(data: Data, stored: Invoice, lines: readonly InvoiceL
   return { ...Object.fromEntries(amounts), ...(isSentBack ? { discount_amount } : {}) }
 }
 
-/** What is left to be paid of the new total. Money that has come in stays with this invoice and its party. */
+/**
+ * The amounts paid and remaining for the new total. An invoice with payments cannot change its party, nor fall below
+ * the amount paid.
+ */
 function paymentOf(side: TradeSide, stored: Invoice, partyId: string | undefined, total: number) {
   const { paid_amount: paid, company_id } = stored
   const { decimals, currency } = getCompanyLocalizationConfig(company_id)
@@ -192,14 +199,17 @@ function paymentOf(side: TradeSide, stored: Invoice, partyId: string | undefined
 
 const withoutWarehouse = (line: InvoiceLine): InvoiceLine => ({ ...line, warehouse_id: null })
 
-/** A line that is known by its id keeps its goods, unless the request says something of them. */
+/** Keeps product and unit of a stored line if the request does not contain them. */
 function withStoredGoods(known: InvoiceLine, line: Data): Data {
   const { product_id, unit, conversion_factor } = known
   const said = measuredAnew(known, line)
   return sent(line, 'productId') === undefined ? { product_id, unit, conversion_factor, ...said } : said
 }
 
-/** What a line has moved stays as long as it says the same, and says nothing of other goods, though it is sent back. */
+/**
+ * Keeps the stored base quantity if product, quantity and unit are unchanged. If they have changed but the old base
+ * quantity is sent back, it is computed again.
+ */
 function measuredAnew(known: InvoiceLine, line: Data): Data {
   const { product_id, quantity, conversion_factor, base_quantity } = known
   const { conversion_factor: factor = conversion_factor } = line
@@ -211,7 +221,7 @@ function measuredAnew(known: InvoiceLine, line: Data): Data {
   return readNumber(line.base_quantity) === base_quantity ? { ...line, base_quantity: undefined } : line
 }
 
-/** A line that is known by its id keeps the discount that it had, if it says the same of it. */
+/** Keeps the stored discount of a line if it is sent back unchanged. */
 function withStoredDiscount({ rate }: TradeSide, known: InvoiceLine, line: Data, decimals: number): Data {
   const { discount_type: type, discount_amount: amount = known.discount_amount } = line
   if (type || amount !== known.discount_amount) return line
@@ -223,8 +233,8 @@ function withStoredDiscount({ rate }: TradeSide, known: InvoiceLine, line: Data,
 }
 
 /**
- * The lines with the ids, and the warehouses of their own, that they had before. One that names no id is the one that
- * says the same. Nothing but a line of this invoice can be meant by an id, and only once.
+ * Gives the new lines the ids and warehouses of the stored ones. Lines without an id are matched by their contents. Ids
+ * of other invoices, and repeated ones, are ignored.
  */
 function asBefore(
   { rate }: TradeSide,

@@ -11,11 +11,11 @@ import { placesInDay } from './portions.ts'
 import { INVOICES } from './sides.ts'
 
 /*
- * What an invoice does to the stock, the ledger and the balance of its party: all of it or nothing, in the transaction
- * of whoever posts, edits or voids it.
+ * What posting an invoice does to stock, ledger and party balance, and how it is undone. Call these functions in the
+ * transaction that posts, edits or voids the invoice.
  */
 
-/** Puts an invoice into the books. Gives what the goods that leave have cost. */
+/** Moves the goods of an invoice and books it. Returns the cost of the goods that leave. */
 export function applyInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, place: PostingPlace): number {
   const lines = linesOf(side, invoice.id)
   const cost = INVOICES[side.name].moveGoods(ctx, invoice, lines)
@@ -23,7 +23,7 @@ export function applyInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, place:
   return cost
 }
 
-/** Writes the entry of an invoice as it stands now, and moves the balance of its party. */
+/** Writes the journal entry of an invoice and updates the balance of its party. */
 export function bookInvoice(
   ctx: Ctx,
   side: TradeSide,
@@ -44,7 +44,7 @@ export function bookInvoice(
   movePartyBalance(companyId, side, invoice[side.partyId], invoice.total_amount)
 }
 
-/** Takes back what `bookInvoice` has done. */
+/** Reverses `bookInvoice`. */
 export function unbookInvoice(
   ctx: Ctx,
   side: TradeSide,
@@ -55,28 +55,28 @@ export function unbookInvoice(
   movePartyBalance(ctx.companyId, side, invoice[side.partyId], -invoice.total_amount)
 }
 
-/** How the moves that bring the goods back refer to their invoice, and what they and the reversal say. */
+/** Texts and reference type for the moves and the entry that undo an invoice. */
 export interface Undoing {
   reference: string
   notes: string
   reason: string
-  /** Whether other goods take the place of these, and it is seen after that whether there are enough. */
+  /** Skips the check for sufficient stock, because a replacing invoice follows. The caller checks the result. */
   isJudgedLater?: boolean
-  /** The day of the invoice that takes its place. */
+  /** The day of the invoice that replaces this one. */
   replacedOn?: string
 }
 
-/** Takes a posted invoice out of the books again. It must still count as posted, since its goods are still moved. */
+/** Reverses the goods moves and the entry of a posted invoice. The caller changes its status. */
 export function undoInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, undoing: Undoing): void {
   const { reference: referenceType, reason, replacedOn, ...said } = undoing
   const isCounted = (until: string) => isCountedUntil(ctx.companyId, invoice.id, until)
   const undone = { id: invoice.id, date: invoice.invoice_date, replacedOn, isCounted }
   const day = undoingDayOf(ctx, undone, side.invoices.type)
   const type = side.name === 'sales' ? 'IN' : 'OUT'
-  // As early in its day as they had moved: what was counted on it has known them.
+  // Take the position of the original moves within their day, so that counts of that day cover both.
   const placeInDay = replacedOn && day === invoice.invoice_date ? placesInDay(invoice) : undefined
   const move = { ...said, type, referenceType, referenceId: invoice.id } as const
-  // Nobody says which lots a purchase has brought: taken back, it leaves like any other goods.
+  // Purchases don't record lots, so the goods leave from any lot.
   const lotsOf = type === 'IN' ? [invoice.id] : []
   takeBack(() => {
     for (const goods of INVOICES[side.name].goodsBack(ctx, invoice, day))

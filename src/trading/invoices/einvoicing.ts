@@ -4,7 +4,7 @@ import { Refusal } from '../../http/refusal.ts'
 import type { TradeSide } from '../sides.ts'
 import type { Invoice } from './invoices.ts'
 
-/** What has been sent of an invoice to the tax authority, and what became of it. */
+/** An invoice's submission to the tax authority and its result. */
 export interface Submission {
   status: string
   [fact: string]: unknown
@@ -14,7 +14,10 @@ type Submissions = (companyId: string, invoiceId: string) => Submission[]
 
 let submissions: Submissions = () => []
 
-/** Electronic invoicing stands above trade and registers itself here when it is loaded. The newest comes first. */
+/**
+ * Electronic invoicing depends on trading, not the other way round, so it registers here how to read submissions, the
+ * latest first.
+ */
 export function registerSubmissions(read: Submissions): void {
   submissions = read
 }
@@ -23,15 +26,15 @@ export const submissionsOf: Submissions = (companyId, invoiceId) => submissions(
 
 const ACCEPTED = ['VALID', 'ACCEPTED', 'SUBMITTED']
 
-/** Whether the authority has the invoice as it is. A later attempt that failed changes nothing of that. */
+/** Whether the authority has accepted the invoice. A later failed submission does not change that. */
 export const isWithAuthority = (companyId: string, invoiceId: string): boolean =>
   submissions(companyId, invoiceId).some(({ status }) => ACCEPTED.includes(status))
 
-/** What is known of invoices that nobody can look up here. */
+/** Questions about invoices whose submission is uncertain since a backup was restored. */
 interface Doubts {
-  /** Whether the authority may have an invoice of which nothing says so. */
+  /** Whether the authority may have the invoice although no submission is recorded. */
   mayBeFiled(invoice: Invoice): boolean
-  /** The last numbers that were filed for invoices which a restore has taken away. */
+  /** The latest invoice numbers submitted for invoices that are missing since the restore. */
   forgottenNumbers(companyId: string): string[]
 }
 
@@ -43,7 +46,7 @@ export function registerDoubts(known: Doubts): void {
 
 export const forgottenNumbers: Doubts['forgottenNumbers'] = (companyId) => doubts.forgottenNumbers(companyId)
 
-/** What the authority may have is changed only after somebody has looked there. */
+/** Refuses to change an invoice that may have been submitted, until a user has checked with the authority. */
 export function assertSurelyNotFiled({ name }: TradeSide, invoice: Invoice): void {
   if (name !== 'sales' || !isPosted(invoice) || !doubts.mayBeFiled(invoice)) return
   throw new Refusal(

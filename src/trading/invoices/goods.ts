@@ -10,7 +10,7 @@ import { causeOf, worthMoved } from '../../stock/settlement.ts'
 import { SIDES } from '../sides.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
 
-/** A line with goods. All other lines, services among them, move no stock. */
+/** A line whose product is kept in stock. Other lines, such as services, move nothing. */
 export type GoodsLine = InvoiceLine & { product_id: string }
 
 export function goodsOf(lines: readonly InvoiceLine[]): GoodsLine[] {
@@ -22,22 +22,24 @@ export function goodsOf(lines: readonly InvoiceLine[]): GoodsLine[] {
 export const productOf = ({ companyId }: Ctx, line: GoodsLine): Product =>
   requireProduct(companyId, line.product_id, 'Product not found.')
 
-/** What is to become of the goods of a line. */
 export interface GoodsMove {
   type: 'IN' | 'OUT'
-  /** Under which name the move refers to its invoice. */
+  /** The reference type of the stock move. */
   reference: string
   unitCost: number
   notes: string
   date: string
-  /** The year of that day. */
+  /** The fiscal year of `date`. */
   yearId: string | undefined
 }
 
-/** How much a line is in the base unit of its product. */
+/** The quantity of a line in base units. */
 export const quantityOf = (line: InvoiceLine): number => baseQuantityOf(line, null, 3)
 
-/** A line that sells the last of its product says how much that was. */
+/**
+ * If the line sells the last of a product, adjusts its base quantity to what is actually left (`quantityLeaving`). Also
+ * updates the stored line.
+ */
 export function asMuchAsLeaves(invoice: Invoice, line: GoodsLine, quantity = quantityOf(line)): GoodsLine {
   const { company_id, invoice_date: date } = invoice
   const goods = {
@@ -52,7 +54,7 @@ export function asMuchAsLeaves(invoice: Invoice, line: GoodsLine, quantity = qua
   return { ...line, base_quantity }
 }
 
-/** Gives what the goods are worth. */
+/** Moves the goods of a line and returns their value. */
 export function moveLine(ctx: Ctx, invoice: Invoice, line: GoodsLine, move: GoodsMove): number {
   const { reference, yearId, ...data } = move
   const goods = {
@@ -67,7 +69,7 @@ export function moveLine(ctx: Ctx, invoice: Invoice, line: GoodsLine, move: Good
   return worthMoved({ ...causeOf(ctx, move.date), yearId }, goods, () => moveWithLots(ctx, goods))
 }
 
-/** Tells, where a line counts in packs, how much that is: " (2 كرتونة = 24 قطعة)". */
+/** For a line counted in packs, the quantity as text: " (2 كرتونة = 24 قطعة)". */
 export function packsIn(line: InvoiceLine): string {
   if (!(line.conversion_factor > 1)) return ''
   return ` (${line.quantity} ${unitName(line.unit || 'عبوة')} = ${quantityOf(line)} قطعة)`

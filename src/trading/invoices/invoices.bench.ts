@@ -1,4 +1,4 @@
-/** Sales of a company with 5,000 products: its first ones, and those after 100,000 invoices in five years. */
+/** Measures sales in a company with 5,000 products, at first and after 100,000 invoices in five years. */
 import { compare, report } from '../../../tests/bench.ts'
 import { COMPANY, TODAY } from '../../../tests/company.ts'
 import { keepStock } from '../../../tests/keptStock.ts'
@@ -22,11 +22,11 @@ const ctx = ctxOf()
 const numbers = (count: number) =>
   `WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n WHERE i < ${count - 1})`
 const YEARS = [2026, 2025, 2024, 2023, 2022]
-/** The day of the i-th of so many rows that are written in the course of the years, until yesterday. */
+/** SQL for the date of row `i` of `count`, spread evenly from 2022 until yesterday. */
 const day = (count: number) =>
   `DATE('2022-01-01', CAST(i * (JULIANDAY('${TODAY}') - JULIANDAY('2022-01-01')) / ${count} AS INTEGER) || ' days')`
 
-// Whoever opens a page with stock has this done before he sells.
+// In real use, opening a page with stock has already done this.
 ensureFiscalStockColumns()
 for (const year of YEARS)
   createFiscalYear(ctx, { name: `${year}`, start_date: `${year}-01-01`, end_date: `${year}-12-31` })
@@ -60,7 +60,7 @@ const sell = () =>
     })),
   })
 
-/** All that one sale writes, to be written again as it is. */
+/** The rows that one sale writes. The baseline inserts copies of them. */
 const { id, journal_entry_id: entryId } = sell()
 const written = (table: string, column: string, value: unknown) =>
   db.all<Row>(`SELECT * FROM ${table} WHERE ${column} = ?`, value as string)
@@ -87,7 +87,7 @@ function bare(): void {
   })
 }
 
-/** Gives the company years full of sales, each with its goods and its entry. */
+/** Adds the invoices of several years, with their stock moves and entries. */
 function grow(): void {
   const copy = (table: string, count: number, changes: Record<string, string>) => {
     const [row] = rows[table as keyof typeof rows]
@@ -131,7 +131,7 @@ function grow(): void {
 compare('Creating and posting a sale of five products', sell, bare, 4)
 grow()
 keepStock()
-// Nobody has sold all that in the last minute.
+// Merge the log first, as would have happened over the years.
 checkpointWal()
 learnFromTables({ isAtRest: true })
 compare('The same after 100,000 invoices', sell, bare, 4)

@@ -48,7 +48,7 @@ beforeEach(() => {
   }
 })
 
-/** An open year of one period. */
+/** Adds an open fiscal year with a single period. */
 function addCalendar(): void {
   const id = addYear(2026, { is_active: 1 })
   insertPeriods({ id, company_id: COMPANY }, [
@@ -70,7 +70,7 @@ const stock = (quantity: number, unit_cost = 6) =>
 const valueIn = (sql: string, ...params: Value[]) =>
   Object.values(db.get<Record<string, unknown>>(sql, ...params) ?? {})[0]
 
-/** The lines of an invoice's entry, without the text: account, debit, credit. */
+/** The lines of an invoice's entry: account, debit, credit. */
 const entryOf = ({ journal_entry_id }: InvoiceAnswer) =>
   db
     .all<{ code: string; debit: number; credit: number }>(
@@ -80,7 +80,7 @@ const entryOf = ({ journal_entry_id }: InvoiceAnswer) =>
     )
     .map(({ code, debit, credit }) => [code, debit, credit])
 
-describe('what is switched off', () => {
+describe('archived products and deactivated warehouses', () => {
   const archive = (is_active: number) => db.run('UPDATE products SET is_active = ?', is_active)
   const close = (is_active: number) =>
     db.run("UPDATE warehouses SET is_active = ? WHERE id = 'shop'", is_active)
@@ -88,7 +88,7 @@ describe('what is switched off', () => {
     insertRow('warehouses', { id: 'shop', company_id: COMPANY, code: 'W2', name: 'المعرض' })
   })
 
-  it('is neither sold nor bought, nor are goods moved there', () => {
+  it('cannot be used in new or posted invoices', () => {
     const drafts = [sell({ warehouse_id: 'shop' }), sell()].map(({ id }) => id)
     close(0)
     for (const trade of [sell, buy]) assert.throws(() => trade({ warehouse_id: 'shop' }), /المعرض\) غير مفعّل/)
@@ -98,7 +98,7 @@ describe('what is switched off', () => {
     assert.throws(() => postInvoice(ctx, sales, drafts[1] as string), /دفتر\) مؤرشف/)
   })
 
-  it('stays in an invoice that has it already, and takes back what came from there', () => {
+  it('can stay in an invoice that already has them, and accept its returns', () => {
     buy({ auto_post: true, warehouse_id: 'shop', items: [{ product_id: 'prd', quantity: 9, unit_cost: 6 }] })
     const { id, lines } = sell({ auto_post: true, warehouse_id: 'shop' })
     close(0)
@@ -112,7 +112,7 @@ describe('what is switched off', () => {
 })
 
 describe('a sale', () => {
-  it('moves goods, books and the balance of the customer on posting, and back when it is void', () => {
+  it('moves goods and books amounts when posted, and reverses both when voided', () => {
     stock(10)
     const { id, status } = sell({ discount_amount: 1 })
     assert.equal(status, 'DRAFT')
@@ -154,7 +154,7 @@ describe('a sale', () => {
     assert.throws(() => postInvoice(ctx, sales, id), /ملغاة/)
   })
 
-  it('of which the prices contain the tax earns the rest', () => {
+  it('with prices that include tax books only the rest as revenue', () => {
     const posted = sell({ auto_post: true, tax_inclusive: true, items: [{ ...SERVICE, unit_price: 114 }] })
     assert.deepEqual([posted.total_amount, posted.tax_amount], [114, 14])
     assert.deepEqual(entryOf(posted), [
@@ -162,7 +162,7 @@ describe('a sale', () => {
       ['411000', 0, 100],
       ['233002', 0, 14],
     ])
-    // An edit that does not speak of it changes nothing about it.
+    // An edit without `tax_inclusive` keeps the setting.
     const items = [{ ...SERVICE, unit_price: 228 }]
     const edited = updateInvoice(ctx, sales, posted.id, { items })
     assert.deepEqual([edited.tax_inclusive, edited.total_amount, edited.tax_amount], [true, 228, 28])
@@ -170,14 +170,14 @@ describe('a sale', () => {
     assert.deepEqual([onTop.tax_inclusive, onTop.total_amount], [false, 259.92])
   })
 
-  it('to nobody in particular is owed by all local customers', () => {
+  it('without a customer is booked on the shared customer account', () => {
     const posted = sell({ auto_post: true, customer_id: '', items: [SERVICE] })
     assert.equal(posted.customer_name, 'عميل نقدي')
     assert.equal(entryOf(posted)[0]?.[0], '122000')
     assertBooksAgree()
   })
 
-  it('takes no more than there is, unless the company allows it', () => {
+  it('is refused if it exceeds the stock, unless negative stock is allowed', () => {
     stock(5)
     const pack = { product_id: 'prd', quantity: 2, unit: 'كرتونة', conversion_factor: 3, unit_price: 30 }
     const before = valueIn('SELECT COUNT(*) FROM sales_invoices')
@@ -195,7 +195,7 @@ describe('a sale', () => {
   })
 })
 
-it('a sale takes what expires first out of its lot, and its void, edit and return give it back', () => {
+it('a sale takes goods from the lot that expires first, and undoing it returns them to that lot', () => {
   stock(30)
   const lot = (lotNumber: string, expDate: string) =>
     createLot(ctx, { productId: 'prd', lotNumber, expDate, warehouseId: 'wh', initialQuantity: 10 })
@@ -220,7 +220,7 @@ it('a sale takes what expires first out of its lot, and its void, edit and retur
   assert.deepEqual(offered(), ['A 10', 'B 10'])
   for (const { id } of returned) cancelReturn(ctx, sales, id, '')
   assert.deepEqual(offered(), [])
-  // What had left last belonged to no lot, and neither does what comes back first.
+  // The goods that left last had no lot. They are the first to come back.
   updateInvoice(ctx, sales, sold.id, { items: items(21) })
   assert.deepEqual(offered(), [])
   updateInvoice(ctx, sales, sold.id, { items: items(18) })
@@ -230,7 +230,7 @@ it('a sale takes what expires first out of its lot, and its void, edit and retur
 })
 
 describe('a purchase', () => {
-  it('brings goods in at what they cost with discount, freight and customs', () => {
+  it('values goods including discount, freight and customs', () => {
     stock(10, 100)
     const line = { product_id: 'prd', quantity: 1, unit_cost: 100 }
     const charges = { freight_amount: 25, customs_amount: 10, discount_amount: 10 }
@@ -244,18 +244,18 @@ describe('a purchase', () => {
     ])
     const costs = db.all('SELECT DISTINCT unit_cost FROM stock_moves WHERE reference_id = ?', posted.id)
     assert.deepEqual(costs, [{ unit_cost: 108.34 }])
-    // 10 at 100, then one after the other at 108.34.
+    // 10 at 100, then 3 at 108.34.
     assert.equal(valueIn("SELECT cost_price FROM products WHERE id = 'prd'"), 101.92461538)
     assertBooksAgree()
   })
 
-  it('averages the second line of a product from the first', () => {
+  it('averages several lines of the same product', () => {
     const items = [10, 20].map((unit_cost) => ({ product_id: 'prd', quantity: 10, unit_cost }))
     buy({ items, auto_post: true })
     assert.equal(valueIn("SELECT cost_price FROM products WHERE id = 'prd'"), 15)
   })
 
-  it('leaves the average cost when it is void, as far as goods are left', () => {
+  it('restores the average cost when voided', () => {
     const cost = () => valueIn("SELECT cost_price FROM products WHERE id = 'prd'")
     stock(100, 10)
     const mistyped = stock(100, 100)
@@ -268,7 +268,7 @@ describe('a purchase', () => {
     assertBooksAgree()
   })
 
-  it('averages with what its own year holds, goods brought over from the last one among them', () => {
+  it('averages with the stock of its own fiscal year, including goods received from the previous one', () => {
     addYear(2025)
     const cost = () => valueIn("SELECT cost_price FROM products WHERE id = 'prd'")
     const item = { product_id: 'prd', quantity: 8, tax_rate: 0 }
@@ -293,13 +293,13 @@ describe('a purchase', () => {
     assert.equal(cost(), 10)
   })
 
-  it('can be voided only as long as its goods are there', () => {
+  it('can be voided only while its goods are in stock', () => {
     const bought = buy({
       auto_post: true,
       items: [6, 6].map((unit_cost) => ({ product_id: 'prd', quantity: 5, unit_cost })),
     })
     const sale = sell({ auto_post: true })
-    // Each line could go back by itself, but not both.
+    // Each line could be returned on its own, but not both.
     assert.throws(() => voidInvoice(ctx, purchases, bought.id, ''), /غير كافٍ/)
     assert.equal(getInvoice(COMPANY, purchases, bought.id)?.status, 'POSTED')
     assertBooksAgree('a refused void')
@@ -308,7 +308,7 @@ describe('a purchase', () => {
     assert.equal(valueIn("SELECT balance FROM suppliers WHERE id = 'sup'"), 0)
   })
 
-  it('with a line of nothing cannot be posted', () => {
+  it('is refused with a negative quantity', () => {
     assert.throws(
       () => buy({ auto_post: true, items: [{ product_id: 'prd', quantity: -2 }] }),
       /أكبر من الصفر/,
@@ -316,8 +316,8 @@ describe('a purchase', () => {
   })
 })
 
-describe('an edit', () => {
-  it('of a posted sale replaces all that it has done', () => {
+describe('editing an invoice', () => {
+  it('updates stock, entry and balance of a posted sale', () => {
     stock(10)
     const { id, lines } = sell({
       auto_post: true,
@@ -331,7 +331,7 @@ describe('an edit', () => {
       edited.lines.map((kept) => kept.id === line?.id),
       [true, false, false],
     )
-    // 100 and 5, less the invoice's own discount of 1: that of the line has gone with it.
+    // 100 and 5, less the invoice's own discount of 1. The discount of the line was removed.
     assert.deepEqual([edited.subtotal, edited.discount_amount], [104, 1])
     assert.deepEqual([edited.customer_balance, edited.warehouse_id], [edited.total_amount, 'wh'])
     assert.equal(edited.journal_entry_number, `JE-SALES-${edited.invoice_number}-1`)
@@ -339,7 +339,7 @@ describe('an edit', () => {
     assertBooksAgree()
   })
 
-  it('leaves the books alone that it does not change, and moves no more goods than it has to', () => {
+  it('writes no entries for unchanged amounts, and moves only changed quantities', () => {
     insertRow('warehouses', { id: 'shop', company_id: COMPANY, code: 'W2', name: 'المعرض' })
     const goods = () =>
       db
@@ -361,7 +361,7 @@ describe('an edit', () => {
     stock(50, 15)
     const before = written()
     const edit = (data: Data) => updateInvoice(ctx, sales, id, { items, ...data })
-    // As the page sends it, without the ids of its lines; and with an id, but without a word of its goods.
+    // First without the ids of the lines, as the page sends them, then with an id but without the product.
     const described = { ...items[0], description: 'دفتر مسطر' }
     const noted = edit({ notes: 'عاجل', due_date: '2026-05-01', items: [described] })
     assert.deepEqual([noted.notes, noted.due_date, noted.total_amount], ['عاجل', '2026-05-01', 566.58])
@@ -370,10 +370,10 @@ describe('an edit', () => {
     assert.deepEqual([line?.id, line?.product_id, line?.description], [lines[0]?.id, product_id, 'دفتر مسطر'])
     assert.deepEqual(written(), before)
 
-    // A price changes what is owed, and not what the goods have cost.
+    // Changing the price does not change the cost.
     const repriced = edit({ items: [{ ...NOTEBOOK, quantity: 50, unit_price: 11 }] })
     assert.deepEqual([cost(repriced), goods()], [250, [[5, -50]]])
-    // Ten more cost what they do today, and are the first to come back.
+    // The 10 additional pieces get today's cost, and are the first to come back.
     assert.equal(cost(edit({ items: [{ ...NOTEBOOK, quantity: 60 }] })), 350)
     assert.deepEqual(goods(), [
       [5, -50],
@@ -391,7 +391,7 @@ describe('an edit', () => {
       200,
     )
     assert.deepEqual(goods(), [[5, -40]])
-    // From another warehouse they leave at the cost at which they had left.
+    // Goods that leave another warehouse instead keep their cost.
     const moved = createDocument(ctx, {
       docType: 'TRANSFER',
       sourceWarehouseId: 'wh',
@@ -406,7 +406,7 @@ describe('an edit', () => {
     assertBooksAgree()
   })
 
-  it('leaves a discount as it was given, though its rate is rounded', () => {
+  it('keeps a discount amount although its rate is rounded', () => {
     const line = { description: 'توريد', quantity: 7, unit_price: 1999.99, tax_rate: 14 }
     const sold = sell({ auto_post: true, items: [{ ...line, discount_amount: 333.33 }] })
     assert.equal(sold.total_amount, 15579.92)
@@ -419,7 +419,7 @@ describe('an edit', () => {
     assert.equal(edit(8).lines[0]?.discount_amount, 380.8)
   })
 
-  it('changes nothing of an invoice that is sent back as it was read, and else only what is said', () => {
+  it('changes nothing if the invoice is sent back as read, and otherwise only the changed fields', () => {
     stock(100)
     const discounted = { ...NOTEBOOK, quantity: 10, discount_amount: 10 }
     const sold = sell({
@@ -436,7 +436,7 @@ describe('an edit', () => {
       const sentBack = edit({})
       for (const column of ['subtotal', 'discount_amount', 'tax_amount', 'total_amount'] as const)
         assert.equal(sentBack[column], invoice[column], `${side.name}: ${column}`)
-      // What was moved for ten pieces is sent back with twenty.
+      // The old `base_quantity` for 10 pieces is sent back with a quantity of 20.
       const [first, ...others] = invoice.lines
       const doubled = edit({ items: [{ ...first, quantity: 20 }, ...others] })
       assert.deepEqual([doubled.lines[0]?.quantity, doubled.lines[0]?.base_quantity], [20, 20])
@@ -445,7 +445,7 @@ describe('an edit', () => {
     assertBooksAgree()
   })
 
-  it('shows the invoice once in the month of its date, and is refused when that is closed', () => {
+  it('corrects the month of its date, and is refused if that is closed', () => {
     const { id } = sell({ auto_post: true, invoice_date: '2026-01-10', items: [SERVICE] })
     updateInvoice(ctx, sales, id, { items: [{ ...SERVICE, unit_price: 4 }] })
     const earned = `SELECT SUM(credit - debit) FROM journal_lines JOIN journal_entries entry ON entry.id = entry_id
@@ -462,7 +462,7 @@ describe('an edit', () => {
     assert.equal(noted.notes, 'سُلّمت')
   })
 
-  it('keeps what it does not name, except the due date', () => {
+  it('keeps fields that are missing from the request, except the due date', () => {
     const { id, warehouse_id } = sell({ notes: 'عاجل', due_date: '2026-04-01' })
     const edited = updateInvoice(ctx, sales, id, { items: [SERVICE] })
     assert.deepEqual(
@@ -474,12 +474,12 @@ describe('an edit', () => {
     assert.equal(emptied.customer_name, 'عميل نقدي')
     const named = updateInvoice(ctx, sales, id, { items: [SERVICE], customer_name: 'الحاج سالم' })
     assert.equal(named.customer_name, 'الحاج سالم')
-    // As it was read, but for its customer.
+    // The invoice as read, only without its customer.
     const read = updateInvoice(ctx, sales, id, { items: [SERVICE], customer_id: 'cust' })
     assert.equal(updateInvoice(ctx, sales, id, { ...read, customer_id: null }).customer_name, 'عميل نقدي')
   })
 
-  it('is refused where others rely on the invoice as it is', () => {
+  it('is refused if it conflicts with payments, returns or the tax authority', () => {
     const { id, invoice_number } = sell({ auto_post: true, items: [SERVICE] })
     const edit = (data: Data = {}) => updateInvoice(ctx, sales, id, { items: [SERVICE], ...data })
     assert.throws(() => edit({ items: [] }), { message: 'يجب أن تحتوي الفاتورة على بند واحد على الأقل.' })
@@ -497,12 +497,12 @@ describe('an edit', () => {
     const found = { company_id: COMPANY, return_date: '2026-03-01', original_invoice_number: invoice_number }
     insertRow('sales_returns', { id: 'sret', return_number: 'SR-1', original_invoice_id: id, ...found })
     assert.throws(() => edit(), /مردود/)
-    // A draft holds back nothing but its quantities.
+    // A draft return does not prevent voiding, but a posted one does.
     db.run("UPDATE sales_returns SET status = 'POSTED'")
     assert.throws(() => voidInvoice(ctx, sales, id, ''), /مردود/)
   })
 
-  it('changes purchases where they stand, but for what the books know of a posted one', () => {
+  it('updates a purchase in place unless booked values of a posted one change', () => {
     const { id } = buy({ freight_amount: 25, customs_amount: 10 })
     const edit = (data: Data) => updateInvoice(ctx, purchases, id, { items: [{ unit_cost: 50 }], ...data })
     assert.equal(edit({}).total_amount, 92)
@@ -518,7 +518,7 @@ describe('an edit', () => {
 describe('closed books', () => {
   const close = () => db.run("UPDATE fiscal_years SET is_closed = 1 WHERE id = 'fy_2025'")
 
-  it('take no invoice, and let none be changed or moved into them', () => {
+  it('refuse new invoices and changes in a closed fiscal year', () => {
     addYear(2025)
     const old = sell({ invoice_date: '2025-12-01', items: [SERVICE] })
     const { id } = sell({ items: [SERVICE] })
@@ -532,7 +532,7 @@ describe('closed books', () => {
       assert.throws(write, /السنة المالية المغلقة/)
   })
 
-  it('of a period stop sales, but not purchases', () => {
+  it('refuse posting sales in a closed period, but not purchases', () => {
     db.run("UPDATE accounting_periods SET status = 'CLOSED'")
     const { id } = sell({ items: [SERVICE] })
     assert.throws(() => postInvoice(ctx, sales, id), /الفترة المحاسبية/)
@@ -548,7 +548,7 @@ describe('an invoice of either side', () => {
     [purchases, buy, 'PO', 'purchase_prefix'],
   ]
   for (const [side, create, prefix, setting] of sides) {
-    it(`of ${side.name} is numbered by the year of its date, and no number is given twice`, () => {
+    it(`of ${side.name} gets a unique number in the series of its year`, () => {
       const number = (data?: Data) => create(data).invoice_number
       addYear(2025)
       assert.equal(number(), `${prefix}-2026-0001`)
@@ -560,7 +560,7 @@ describe('an invoice of either side', () => {
       assert.equal(number(), 'X/2026-0001')
     })
 
-    it(`of ${side.name} names nobody and nothing of another company`, () => {
+    it(`of ${side.name} cannot refer to records of another company`, () => {
       const strange: Data[] = [
         { [side.partyId]: `${side.party === 'customer' ? 'cust' : 'sup'}_delta` },
         { warehouse_id: 'wh_delta' },
@@ -572,7 +572,7 @@ describe('an invoice of either side', () => {
       assert.equal(getInvoice(OTHER_COMPANY, side, id), undefined)
     })
 
-    it(`of ${side.name} is refused where a line means something else than it would be booked with`, () => {
+    it(`of ${side.name} is refused with invalid quantities, prices, discounts or products`, () => {
       const line = { description: 'سلك محذوف', quantity: 1, [side.rate]: 9 }
       const refused: [Data, RegExp][] = [
         [{ ...line, quantity: -1 }, /الكمية في البند رقم 2/],
@@ -585,7 +585,7 @@ describe('an invoice of either side', () => {
       assert.equal(lines[0]?.total_amount, 0)
     })
 
-    it(`of ${side.name} needs lines, and a warehouse for its goods`, () => {
+    it(`of ${side.name} needs lines, and a warehouse if it has goods`, () => {
       assert.throws(() => create({ items: [] }), {
         message: `يجب إضافة بند واحد على الأقل في فاتورة ال${side.word}.`,
       })
@@ -596,7 +596,7 @@ describe('an invoice of either side', () => {
     })
   }
 
-  it('is found in lists by year, text, state and party', () => {
+  it('is found in lists by year, text, status and party', () => {
     addYear(2025)
     const old = sell({ invoice_date: '2025-06-01', notes: 'طلب قديم' })
     const first = sell({ invoice_date: '2026-01-05' })

@@ -3,7 +3,7 @@ import { findOwned } from '../../db/owned.ts'
 import type { TradeSide } from '../sides.ts'
 import type { PlaceInDay } from './portions.ts'
 
-/** An invoice as it is stored. It has the columns of its own side's party only. */
+/** A stored invoice. It has only the party columns of its own side. */
 export interface Invoice {
   id: string
   company_id: string
@@ -15,34 +15,34 @@ export interface Invoice {
   supplier_id?: string | null
   supplier_name?: string | null
   warehouse_id: string | null
-  /** What is taxed, after all discounts. It contains the tax if the prices do. */
+  /** The taxable amount after all discounts. Includes tax if the prices do. */
   subtotal: number
-  /** The discounts of the lines and that of the invoice. */
+  /** The discounts of the lines plus that of the invoice. */
   discount_amount: number
   tax_amount: number
-  /** What is spent on bringing home what has been bought. */
+  /** Purchases only, like `customs_amount`. */
   freight_amount?: number
   customs_amount?: number
   total_amount: number
   paid_amount: number
   remaining_amount: number
-  /** A few old ones are PARTIAL, PARTIALLY_PAID or CANCELLED. */
+  /** DRAFT, POSTED, PAID or VOID. Some old invoices are PARTIAL, PARTIALLY_PAID or CANCELLED. */
   status: string
-  /** What has been paid of a draft, as a `DraftPayment`: its voucher is written once the invoice is in the books. */
+  /** A payment for a draft, as JSON of `DraftPayment`. Its voucher is created when the invoice is posted. */
   draft_payment: string | null
   notes: string | null
   created_by: string | null
   posted_at: string | null
   created_at: string
   updated_at: string
-  /** The places of a purchase that this one replaces. They are not stored. */
+  /** Set while this purchase replaces another one: the positions of that one's moves. Not stored. */
   placeInDay?: PlaceInDay
 }
 
 export interface InvoiceLine {
   id: string
   invoice_id: string
-  /** Lines that only describe something have none. */
+  /** Null if the line only contains a description. */
   product_id: string | null
   description: string
   quantity: number
@@ -50,21 +50,21 @@ export interface InvoiceLine {
   /** Base units in one unit of the line. */
   conversion_factor: number
   base_quantity: number
-  /** Of what is sold. */
+  /** Sales only. */
   unit_price?: number
-  /** Of what is bought. */
+  /** Purchases only. */
   unit_cost?: number
   discount_rate: number
-  /** Without the line's share of the invoice's discount. */
+  /** Excludes the line's share of the invoice's discount. */
   discount_amount: number
   tax_rate: number
   tax_amount: number
   total_amount: number
-  /** Where it is not that of the invoice. */
+  /** Null if the line uses the warehouse of the invoice. */
   warehouse_id: string | null
 }
 
-/** Finds an invoice by its id or its number, under both of which pages and people know it. */
+/** Finds an invoice by id or number; pages use both. */
 export function findInvoice(companyId: string, side: TradeSide, name: string): Invoice | undefined {
   const { table } = side.invoices
   return (
@@ -73,7 +73,7 @@ export function findInvoice(companyId: string, side: TradeSide, name: string): I
   )
 }
 
-/** The lines of an invoice in the order in which they were written. */
+/** The lines of an invoice in the order in which they were entered. */
 export function linesOf(side: TradeSide, invoiceId: string): InvoiceLine[] {
   return db.all<InvoiceLine>(
     `SELECT * FROM ${side.invoices.lines} WHERE invoice_id = ? ORDER BY rowid`,
@@ -81,13 +81,13 @@ export function linesOf(side: TradeSide, invoiceId: string): InvoiceLine[] {
   )
 }
 
-/** Whether goods of an invoice have been returned, or are about to be. */
+/** Whether an invoice has returns with one of these statuses. */
 export function hasReturns(
   side: TradeSide,
   { id, company_id }: Invoice,
   ...states: ('DRAFT' | 'POSTED')[]
 ): boolean {
-  // The plus signs lead to the few returns of the invoice instead of all that the company has.
+  // The unary plus makes SQLite use the index on the invoice, which has few returns, not that on the company.
   const returned = db.get(
     `SELECT 1 FROM ${side.returns.table} WHERE original_invoice_id = ? AND +company_id = ?
        AND +status IN (SELECT value FROM json_each(?))`,

@@ -5,15 +5,20 @@ import { COST_DECIMALS } from '../../stock/costByMoves.ts'
 import { goodsOf, quantityOf } from './goods.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
 
+/* Computes what purchased goods have cost on arrival: their price less discounts, plus freight and customs. */
+
 interface LandedLine {
   line: InvoiceLine
-  /** Its price before all discounts, with its share of freight and customs. */
+  /** The price before all discounts, plus the share of freight and customs. */
   gross: number
-  /** The same after them. */
+  /** The same after all discounts. */
   net: number
 }
 
-/** What each line costs once it has arrived. The tax is no cost. Every share is rounded by itself. */
+/**
+ * The cost of each line including its share of freight, customs and the invoice's discount, without tax. Each share is
+ * rounded by itself.
+ */
 function landedLines(invoice: Invoice, lines: readonly InvoiceLine[]): LandedLine[] {
   const { decimals } = getCompanyLocalizationConfig(invoice.company_id)
   const charges = (invoice.freight_amount ?? 0) + (invoice.customs_amount ?? 0)
@@ -27,7 +32,7 @@ function landedLines(invoice: Invoice, lines: readonly InvoiceLine[]): LandedLin
   return lines.map((line, position) => {
     const net = nets[position] as number
     const discount = worth > 0 ? round((invoiceDiscount * net) / worth, decimals) : 0
-    // Where nothing costs anything, all lines bear the same.
+    // If all lines are free, the charges are split evenly.
     const share = round(charges * (worth > 0 ? net / worth : 1 / lines.length), decimals)
     const taxable = Math.max(0, round(net - discount, decimals))
     const gross = round((prices[position] as number) + share, decimals)
@@ -35,7 +40,7 @@ function landedLines(invoice: Invoice, lines: readonly InvoiceLine[]): LandedLin
   })
 }
 
-/** What the base unit of each line costs once it has arrived. */
+/** The landed cost of one base unit, for each line. */
 export function landedUnitCosts(
   invoice: Invoice,
   lines: readonly InvoiceLine[],
@@ -45,8 +50,8 @@ export function landedUnitCosts(
 }
 
 /**
- * What the entry of a purchase says before all discounts, which have an account of their own: how much its goods have cost,
- * and how much all else, which is no stock.
+ * The amounts that the entry of a purchase debits, before discounts, which have their own account: `goods` for stock,
+ * `beside` for services and other lines.
  */
 export function purchasedFor(
   invoice: Invoice,

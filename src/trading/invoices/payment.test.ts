@@ -24,8 +24,8 @@ for (const side of Object.values(SIDES)) {
   const create = (data: Data = {}) =>
     createInvoice(ctx, side, { [side.partyId]: partyId, items: [{ [side.rate]: 100 }], ...data })
 
-  describe(`what is paid of an invoice of ${side.name} at once`, () => {
-    it('settles it with a voucher, as it is created or posted', () => {
+  describe(`a payment made together with an invoice of ${side.name}`, () => {
+    it('pays it by a voucher when it is created or posted', () => {
       const paid = create({ auto_post: true, paid_amount: 114 })
       const posted = postInvoice(ctx, side, create().id, { paid_amount: '50', notes: 'دفعة أولى' })
       assert.deepEqual(
@@ -43,13 +43,13 @@ for (const side of Object.values(SIDES)) {
       assert.match(String(paid.payments[0]?.notes), new RegExp(`${paid.invoice_number}$`))
       assertBooksAgree()
 
-      // The money has been paid all the same, and stays with the party.
+      // The payment is not voided with the invoice. It stays as a credit.
       assert.equal(voidInvoice(ctx, side, paid.id, '').paid_amount, 114)
       assert.equal(getInvoice(COMPANY, side, paid.id)?.payments[0]?.status, 'POSTED')
       assertBooksAgree('voiding')
     })
 
-    it('is kept by a draft, and recorded when that is posted', () => {
+    it('is stored with a draft and recorded when the draft is posted', () => {
       const { id: account_id } = getEligiblePaymentAccounts(COMPANY)[0] as { id: string }
       const payment = { amount: 60, payment_method: 'BANK', account_id, reference: 'TR-7' }
       const draft = create({ draft_payment: payment })
@@ -67,14 +67,14 @@ for (const side of Object.values(SIDES)) {
       assertBooksAgree()
     })
 
-    it('is not more than is owed, and nothing on a draft', () => {
+    it('is refused if it exceeds the total, and ignored for a draft', () => {
       const before = [count(table), count('erp_payments')]
       assert.throws(() => create({ auto_post: true, paid_amount: 114.02 }), {
         message: 'مبلغ السداد المدخل (114.02) أكبر من إجمالي الفاتورة (114).',
       })
       assert.throws(() => create({ paid_amount: 5, account_id: 'none' }), /حساب الخزينة أو البنك/)
       assert.deepEqual([count(table), count('erp_payments')], before)
-      // With three decimals a hundredth is money.
+      // With three decimals, 0.01 is not a rounding difference.
       settings.write(COMPANY, 'number_decimal_places', '3', 'general')
       assert.throws(() => postInvoice(ctx, side, create().id, { paid_amount: 114.01 }), /أكبر من إجمالي/)
       settings.write(COMPANY, 'number_decimal_places', '2', 'general')

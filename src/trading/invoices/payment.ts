@@ -12,7 +12,7 @@ import { paymentsOf } from '../vouchers/allocations.ts'
 import { createPayment, type Voucher, voidPayment } from '../vouchers/vouchers.ts'
 import type { Invoice } from './invoices.ts'
 
-/** What is paid of an invoice in the same act that posts it. */
+/** A payment made together with posting an invoice. */
 export interface PaymentAtOnce {
   amount: number
   method: unknown
@@ -22,7 +22,7 @@ export interface PaymentAtOnce {
   notes: unknown
 }
 
-/** What the answer says of the voucher; nothing where nothing has been paid. */
+/** The voucher of that payment. Empty if nothing was paid. */
 export interface PaidInvoice {
   payment_voucher?: Voucher
   payment_voucher_id?: string
@@ -30,8 +30,9 @@ export interface PaidInvoice {
 }
 
 /**
- * Takes back what has been paid of an invoice that is void: what was written together with it, if that is wanted, and all
- * money of nobody in particular, who could never have it to his credit.
+ * Voids the payments of an invoice that is being voided. With `isWanted`, those made together with the invoice are
+ * voided. Payments without a party are always voided, because there is no account on which the money could remain as a
+ * credit.
  */
 export function voidPayments(
   ctx: Ctx,
@@ -45,7 +46,7 @@ export function voidPayments(
       voidPayment(ctx, id, reason, new InternalApproval())
 }
 
-/** Money that somebody has taken or given for an invoice which is still a draft. */
+/** A payment received or made for an invoice that is still a draft. */
 export interface DraftPayment {
   amount: number
   payment_method: string
@@ -53,7 +54,7 @@ export interface DraftPayment {
   reference: string
 }
 
-/** What a request says to have been paid of a draft, as the draft keeps it. */
+/** Reads the payment for a draft from a request, as JSON to store. */
 export function keepPayment(companyId: string, sent: unknown, total: number): string | null {
   const { amount: typed, payment_method, account_id, reference } = Object(sent) as Data
   const amount = numberOrZero(typed)
@@ -97,7 +98,7 @@ export function payAtOnce(ctx: Ctx, side: TradeSide, invoice: Invoice, payment: 
       reference: payment.reference,
       notes: payment.notes,
     },
-    // The invoice itself has been allowed, and this follows from it.
+    // The approval of the invoice covers its payment.
     new InternalApproval(),
     { isAtOnce: true },
   )

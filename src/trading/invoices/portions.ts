@@ -5,21 +5,23 @@ import { movedBy } from '../../stock/products/goods.ts'
 import { type GoodsLine, goodsOf, quantityOf } from './goods.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
 
-/** Some of a product that has left a warehouse, and what a unit of it had cost by then. */
+/* Finds out which goods of a sale have to move when it is corrected, and where in their day. */
+
+/** A quantity of a product that has left a warehouse, with its unit cost at that time. */
 export interface Portion {
   productId: string
   warehouseId: string | null
   quantity: number
   unitCost: number
-  /** The move by which it had left first; later corrections may have let it leave anew. */
+  /** The id of the move by which the goods first left. A correction can have returned and issued them again. */
   outSince: string
-  /** The move by which it has left in the end. */
+  /** The id of the latest move by which they left. */
   moveId: string
 }
 
 type Place = Pick<Portion, 'productId' | 'warehouseId'>
 
-/** What a correction does to the goods of a sale. */
+/** How a correction changes the goods of a sale. */
 export interface GoodsChange {
   staysOut: readonly Portion[]
   comesBack: readonly Portion[]
@@ -27,8 +29,8 @@ export interface GoodsChange {
 }
 
 /**
- * Holds what has left for a sale against its lines as they are now. Of another day, nothing has left yet. What has been sold
- * as a service stays one on it, also when it is called goods since then.
+ * Compares the goods that have left for a sale with its edited lines. If the date has changed, all goods come back and
+ * leave again. A product that was sold as a service is not moved, even if it is kept in stock by now.
  */
 export function compareGoods(
   stored: Invoice,
@@ -72,7 +74,7 @@ const quantityAt = (goods: readonly (Place & { quantity: number })[], place: Pla
     4,
   )
 
-/** What an invoice has out of stock. Earlier corrections have brought back what had left last. */
+/** The goods that an invoice still has out of stock, after earlier corrections. */
 export function portionsOut({ id, company_id }: Invoice): Portion[] {
   const out: Portion[] = []
   const moves = db.all<Portion & { type: string }>(
@@ -88,12 +90,13 @@ export function portionsOut({ id, company_id }: Invoice): Portion[] {
   return out.filter(({ quantity }) => quantity > 0)
 }
 
-/** Names the move behind which a correction moves a product in the day of an invoice. */
+/** Returns the move whose position within the day the corrected move of a product takes. */
 export type PlaceInDay = (productId: string) => string | undefined
 
 /**
- * What puts an invoice right moves each product directly behind the moves that it already has there, or the stock card would
- * show a balance that never was. New products stand behind all others.
+ * The positions for moves that correct an invoice: directly after the invoice's last move of the same product, so that
+ * the stock card shows no balance that never existed. Products that the invoice did not contain follow after its last
+ * move.
  */
 export function placesInDay({ id, company_id }: Invoice): PlaceInDay {
   const moves = db.all<{ productId: string; place: string }>(
@@ -106,7 +109,10 @@ export function placesInDay({ id, company_id }: Invoice): PlaceInDay {
   return (productId) => places.get(productId) ?? moves.at(-1)?.place
 }
 
-/** Takes some of a product out of portions, the latest first, and gives what it has found; without a warehouse, of all. */
+/**
+ * Removes a quantity of a product from `portions`, the latest first, and returns what was removed. Without a warehouse,
+ * takes from all.
+ */
 export function takeFrom(
   portions: readonly Portion[],
   { productId, warehouseId }: Partial<Place>,

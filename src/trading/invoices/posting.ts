@@ -18,7 +18,7 @@ import { keptPayment, type PaidInvoice, payAtOnce } from './payment.ts'
 import { getInvoice, type InvoiceAnswer } from './reading.ts'
 import { INVOICES } from './sides.ts'
 
-/** Puts a draft into the books, and records what is paid of it at the same time. */
+/** Posts a draft and records its payment, if there is one. */
 export function postInvoice(
   ctx: Ctx,
   side: TradeSide,
@@ -52,7 +52,7 @@ export function postInvoice(
   return { ...(getInvoice(companyId, side, invoice.id) as InvoiceAnswer), ...paid }
 }
 
-/** The posting itself. It belongs into a transaction, with the creation of the invoice or with its payment. */
+/** Posts a draft. Call it in a transaction together with creating or paying the invoice. */
 export function postDraft(ctx: Ctx, side: TradeSide, draft: Invoice): void {
   const { companyId } = ctx
   const { texts } = INVOICES[side.name]

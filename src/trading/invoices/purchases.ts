@@ -77,13 +77,16 @@ function sendBackGoods(ctx: Ctx, invoice: Invoice, day: string): GoodsBack[] {
     })
 }
 
-/** The lines whose goods an invoice has brought in, whatever has been called a service or goods since then. */
+/** The lines that have actually moved goods, whether or not the product is a service by now. */
 function broughtLines({ company_id, id }: Invoice, lines: readonly InvoiceLine[]): GoodsLine[] {
   const moved = movedBy(company_id, id)
   return lines.filter((line): line is GoodsLine => moved.has(line.product_id))
 }
 
-/** How much less the goods of an invoice have cost than was booked for them: discounts have an account of their own. */
+/**
+ * How much less the goods of an invoice have cost than the amount booked for them. Discounts are the reason: they have
+ * their own account.
+ */
 const lessThan = (booked: number, { company_id, id }: Invoice): number =>
   round(booked - sum(broughtBy(company_id, id), 'value', 4), bookDecimals(company_id))
 
@@ -100,8 +103,9 @@ function againstDiscounts(invoice: Invoice, worth: number): KnownDifference {
 }
 
 /**
- * What a discount has made between goods and their account goes back to where it stands. The first versions have left it in
- * the account, and later ones have taken it for cost of sales, like any other difference.
+ * The difference that discounts made between the goods and their inventory account, to be taken back when the purchase
+ * is undone. The first versions left it in the inventory account; later ones booked it as cost of sales, which needs
+ * nothing here.
  */
 function discountBack(invoice: Invoice): KnownDifference | undefined {
   const { id, company_id, warehouse_id, discount_amount } = invoice
@@ -126,8 +130,8 @@ function discountBack(invoice: Invoice): KnownDifference | undefined {
 }
 
 /**
- * How much of each product a purchase has brought, and what all of that had cost when it arrived. Grouped by the index of
- * products, all moves of the company would be read for it.
+ * The quantity and value that a purchase has brought in, by product. The unary plus keeps SQLite from reading all moves
+ * of the company in the order of the product index.
  */
 export const broughtBy = (companyId: string, invoiceId: string) =>
   db.all<{ productId: string; quantity: number; value: number }>(
@@ -139,8 +143,8 @@ export const broughtBy = (companyId: string, invoiceId: string) =>
   )
 
 /**
- * What a piece of each product had cost when a purchase has brought it, with its share of freight, customs and discounts. As
- * much leaves the shelf with it when it goes back, whatever the supplier gives for it.
+ * The unit cost at which a purchase has brought in each product, including freight, customs and discounts. Returned
+ * goods leave at this cost, even if the supplier refunds another amount.
  */
 export const costsOfBrought = (companyId: string, invoiceId: string): Map<string, number> =>
   new Map(
@@ -156,7 +160,7 @@ function entryLines(companyId: string, invoice: Invoice): DocumentLine[] {
   return [
     {
       account: () => inventoryAccount(companyId, invoice.warehouse_id),
-      // With freight and customs, and before all discounts, which have an account of their own.
+      // Includes freight and customs. Discounts are credited separately below.
       debit: goods,
       memo: `إضافة مخزنية بموجب فاتورة مشتريات رقم ${number}`,
       always: !beside,

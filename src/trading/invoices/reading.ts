@@ -13,7 +13,6 @@ import { type Submission, submissionsOf } from './einvoicing.ts'
 import { findInvoice, type Invoice, type InvoiceLine } from './invoices.ts'
 import { type DraftPayment, keptPayment } from './payment.ts'
 
-/** An invoice in a list, with the names of those who have to do with it. */
 export interface ListedInvoice extends Invoice {
   customer_code?: string | null
   supplier_code?: string | null
@@ -38,24 +37,24 @@ interface InvoiceEntry {
   description: string
 }
 
-/** What an invoice tells of its party. It has the facts of its own side's party only. */
+/** Facts about the party of an invoice, under names with the prefix of its side. */
 type PartyFacts<Party extends TradeSide['party']> = {
   [fact in `${Party}_${'phone' | 'tax' | 'address'}`]?: string | null
 } & { [fact in `${Party}_balance`]?: number | null }
 
-/** An invoice with all that its pages show. */
+/** An invoice with everything that its page shows. */
 export interface InvoiceAnswer extends ListedInvoice, PartyFacts<'customer'>, PartyFacts<'supplier'> {
   lines: InvoiceLineAnswer[]
   items: InvoiceLineAnswer[]
   payments: InvoicePayment[]
-  /** What has been paid of a draft. */
+  /** The payment stored with a draft. */
   kept_payment: DraftPayment | null
-  /** What stands to the credit of its party and could pay what remains. */
+  /** Credit of the party that could pay the remaining amount. */
   party_credit: number
   journal_entry: InvoiceEntry | null
   journal_entry_id: string | null
   journal_entry_number: string | null
-  /** Whether its prices contain the tax. */
+  /** Whether the prices include tax. */
   tax_inclusive: boolean
   eta_submission: Submission | null
   eta_status: string
@@ -67,7 +66,7 @@ const joined = ({ invoices, parties, partyId }: TradeSide): string =>
    LEFT JOIN warehouses warehouse
      ON warehouse.id = invoice.warehouse_id AND warehouse.company_id = invoice.company_id`
 
-/** The invoices of a company, the latest first; all of a year, unless the filters say something else. */
+/** The invoices of a company, the latest first. By default, those of the viewed fiscal year. */
 export function invoiceList(
   companyId: string,
   side: TradeSide,
@@ -103,7 +102,7 @@ export function invoiceList(
 export const getInvoices = (...asked: Parameters<typeof invoiceList>): ListedInvoice[] =>
   invoiceList(...asked).all()
 
-/** One invoice by its id or its number. */
+/** Finds an invoice by id or number. */
 export function getInvoice(companyId: string, side: TradeSide, name: string): InvoiceAnswer | undefined {
   const { party, partyId, partyName, unknownParty } = side
   const invoice = db.get<ListedInvoice>(
@@ -148,8 +147,8 @@ function namedLines(side: TradeSide, invoiceId: string): InvoiceLineAnswer[] {
 }
 
 /**
- * The entry that stands in the books; of an invoice that is void, the latest that did. Very old entries do not name
- * their invoice but in their description.
+ * The posted entry of an invoice or, if it is void, its latest one. Very old entries mention their invoice only in the
+ * description.
  */
 function entryOf(companyId: string, side: TradeSide, invoice: Invoice): InvoiceEntry | undefined {
   const { id, invoice_number } = invoice

@@ -1,4 +1,4 @@
-/** A posted purchase, or a return, that is corrected after its goods were counted leaves as much as the count has found. */
+/** Corrects posted purchases and returns whose goods were counted since, and checks that the counted quantity stays. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
@@ -56,7 +56,7 @@ const profit = () =>
   )?.profit ?? 0
 
 for (const [how, count] of Object.entries(COUNTS))
-  it(`counted ${how}`, () => {
+  it(`a purchase corrected after a count (${how})`, () => {
     for (const day of ['05', '09', '15'])
       for (const right of [
         ['05', 20, 100],
@@ -72,14 +72,14 @@ for (const [how, count] of Object.entries(COUNTS))
         updateInvoice(ctx, purchases, better.id, purchase(id, right))
         const { stock_quantity, cost_price } = getProduct(COMPANY, id) ?? {}
         assert.deepEqual([stock_quantity, cost_price], [18, 100], `${day} ${right}`)
-        // Eighteen have been found where so many were bought.
+        // The count found 18 pieces, so the difference to the purchased quantity is the loss.
         if (how === 'document') assert.equal(profit() - before, (18 - right[1]) * 100, `${day} ${right}`)
         assertBooksAgree()
         assertStockAgrees()
       }
   })
 
-it('a return that is put right after a count', () => {
+it('a return corrected after a count', () => {
   const id = newProduct()
   const { id: original_invoice_id, lines } = createInvoice(ctx, purchases, purchase(id, ['01', 20, 100]))
   const returned = (loose_quantity: number) => ({

@@ -17,17 +17,28 @@ import { placesInDay } from './portions.ts'
 import { postDraft } from './posting.ts'
 import { INVOICES } from './sides.ts'
 
-/** What the books know of a purchase. All else can be written anew where it stands. */
+/** Columns that affect stock or ledger. If only others have changed, the purchase is updated in place. */
 const BOOKED = [
-  ...(['invoice_date', 'warehouse_id', 'supplier_id', 'total_amount', 'discount_amount'] as const),
-  ...(['tax_amount', 'freight_amount', 'customs_amount'] as const),
+  'invoice_date',
+  'warehouse_id',
+  'supplier_id',
+  'total_amount',
+  'discount_amount',
+  'tax_amount',
+  'freight_amount',
+  'customs_amount',
 ] as const
 const BOOKED_OF_LINE = [
-  ...(['product_id', 'base_quantity', 'unit', 'unit_cost'] as const),
-  ...(['discount_amount', 'tax_amount', 'warehouse_id'] as const),
+  'product_id',
+  'base_quantity',
+  'unit',
+  'unit_cost',
+  'discount_amount',
+  'tax_amount',
+  'warehouse_id',
 ] as const
 
-/** A posted purchase as it stands, and as somebody wants it. */
+/** A posted purchase before and after its edit. */
 interface Replacement {
   stored: Invoice
   edited: Invoice
@@ -42,8 +53,8 @@ export function isBookedAlike({ stored, edited, before, lines }: Replacement): b
 }
 
 /**
- * Puts another purchase into the place of a posted one, with what has been paid of it, and gives its id. Goods of the old one
- * may have been sold: there only has to be enough of them once the right ones have come.
+ * Replaces a posted purchase by a new invoice, which takes over its payments, and returns the new id. Goods of the old
+ * purchase may already be sold, so the stock is checked only after both are written.
  */
 export function replacePurchase(
   ctx: Ctx,

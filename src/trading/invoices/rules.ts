@@ -3,26 +3,26 @@ import type { Ctx } from '../../http/context.ts'
 import type { DocumentLine } from '../entries.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
 
-/** Goods that go back to where they have come from. */
+/** Goods that return to the warehouse, or to the supplier, when an invoice is undone. */
 export interface GoodsBack {
   productId: string
   warehouseId: string | null
   quantity: number
   unitCost: number
   date: string
-  /** The move by which they had come or gone. */
+  /** The move to reverse. */
   undoes: string | undefined
 }
 
-/** What sales and purchase invoices do differently: texts, and the few steps that are not the same. */
+/** The texts and steps in which sales and purchase invoices differ. */
 export interface InvoiceRules {
-  /** The names under which requests give the price of a unit. */
+  /** Names under which requests send the unit price. */
   rates: readonly string[]
   unnamedLine: string
-  /** The setting with which numbers begin. */
+  /** The setting with the prefix of invoice numbers. */
   numberPrefix: keyof CompanyLocalization & `${string}Prefix`
   texts: {
-    /** The warehouse, by what it does. */
+    /** What the form calls the warehouse. */
     warehouse: string
     missing: string
     posted: string
@@ -31,9 +31,9 @@ export interface InvoiceRules {
     goodsVoided(number: string): string
     entryVoided(number: string): string
   }
-  /** Moves the goods of an invoice that goes into the books. Gives what those that leave have cost. */
+  /** Moves the goods of an invoice that is being posted. Returns the cost of the goods that leave. */
   moveGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[]): number
-  /** The goods of an invoice that move back when it is undone on a day. Their average cost follows. */
+  /** The goods to move back when an invoice is undone on `day`. */
   goodsBack(ctx: Ctx, invoice: Invoice, day: string): GoodsBack[]
   entryLines(companyId: string, invoice: Invoice, cost: number): DocumentLine[]
 }

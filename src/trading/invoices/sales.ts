@@ -50,7 +50,7 @@ function issueGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[]): 
   return sum(costs, undefined, bookDecimals(ctx.companyId))
 }
 
-/** What comes back does at the cost at which it had left. */
+/** Returned goods keep the cost at which they left. */
 function bringBackGoods(_ctx: Ctx, invoice: Invoice, date: string): GoodsBack[] {
   return portionsOut(invoice).map(({ productId, warehouseId, quantity, unitCost, moveId }) => {
     return { productId, warehouseId, quantity, unitCost, date, undoes: moveId }
@@ -73,7 +73,7 @@ function entryLines(companyId: string, invoice: Invoice, cost: number): Document
     },
     {
       account: () => revenueAccount(companyId),
-      // The prices before all discounts, without the tax, whether or not they contained it.
+      // Before discounts and without tax, whether or not the prices include it.
       credit: safeAdd(total, discount, -tax),
       memo: `إيرادات مبيعات فاتورة رقم ${number}`,
       always: true,

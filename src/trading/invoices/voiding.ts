@@ -17,8 +17,8 @@ import { getInvoice, type InvoiceAnswer } from './reading.ts'
 import { INVOICES } from './sides.ts'
 
 /**
- * Undoes all that an invoice has done, and keeps it as a void one. What has been paid of it stays with the party, unless the
- * voucher that was written with it is to be void too.
+ * Voids an invoice and reverses everything it has booked. Payments stay as a credit of the party, unless
+ * `isPaymentVoid` also voids the one made together with the invoice.
  */
 export function voidInvoice(
   ctx: Ctx,

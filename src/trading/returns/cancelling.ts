@@ -16,8 +16,8 @@ import { getReturn, type ReturnAnswer, requireReturn } from './reading.ts'
 import { RETURNS } from './rules.ts'
 
 /**
- * Undoes all that a return has done, and keeps it as a cancelled one. Its goods can be returned again. Where another return
- * takes its place, whether there are enough of them is judged after that.
+ * Cancels a return and reverses everything it has booked. If another return replaces it (`replacedOn` is that one's
+ * date), the caller checks the stock after both are written.
  */
 export function cancelReturn(
   ctx: Ctx,
@@ -36,7 +36,6 @@ export function cancelReturn(
   const reason = textOf(given) || `إلغاء مردود ${word} معتمد`
   const wasPosted = returned.status === 'POSTED'
   db.transaction(() => {
-    // While it still counts as posted, since its goods are still moved.
     if (wasPosted) takeBack(() => undoReturn(ctx, side, returned, { reason, replacedOn }))
     db.run(
       `UPDATE ${returns.table} SET status = 'CANCELLED', cancelled_at = datetime('now'), cancellation_reason = ?,
@@ -80,7 +79,7 @@ function undoReturn(
   movePartyBalance(ctx.companyId, side, returned[partyId], returned.total_amount)
 }
 
-/** What a customer has brought back may have been sold again. */
+/** Goods that a customer has returned may already be sold again. */
 export function assertGoodsLeft(side: TradeSide, returned: ReturnAnswer): void {
   if (RETURNS[side.name].goods === 'OUT') return
   for (const { product_id, warehouse_id } of goodsOf(returned))

@@ -27,7 +27,7 @@ import { requireInvoice } from './returnable.ts'
 import { RETURNS } from './rules.ts'
 import { resolveReturnSettlementConfig } from './settlement.ts'
 
-/** Writes a return of what one invoice has sold or bought, as a draft or into the books at once. */
+/** Creates a return for one invoice, as a draft or posted at once. */
 export function createReturn(ctx: Ctx, side: TradeSide, data: Data): ReturnAnswer {
   const { companyId } = ctx
   const { module, returns } = side
@@ -46,7 +46,7 @@ export function createReturn(ctx: Ctx, side: TradeSide, data: Data): ReturnAnswe
   return getReturn(companyId, side, id) as ReturnAnswer
 }
 
-/** What a request says of a new return, with all that its invoice adds. */
+/** Reads a new return from a request and completes it from its invoice. */
 function readReturn(ctx: Ctx, side: TradeSide, data: Data) {
   const { companyId } = ctx
   const { word, partyId, partyName } = side
@@ -59,7 +59,7 @@ function readReturn(ctx: Ctx, side: TradeSide, data: Data) {
   const asked = sentLines(data)
   if (asked.length === 0) throw new Refusal(texts.noLines)
   const warehouse = namedWarehouse(companyId, sent(data, 'warehouseId'))
-  // Goods may always go back to where they were.
+  // Goods may always return to the warehouse of their invoice, even if it is deactivated.
   if (warehouse?.id !== invoice.warehouse_id) assertInUse(warehouse)
   const warehouseId = warehouse?.id ?? invoice.warehouse_id
   const lines = readLines(companyId, side, asked, invoice, warehouseId)

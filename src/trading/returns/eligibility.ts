@@ -8,7 +8,7 @@ import type { ListedInvoice } from '../invoices/reading.ts'
 import { type Filters, paging } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 
-/** How much of an invoice can still come back, in the base units of its products. */
+/** How much of an invoice can still be returned, in base units. */
 export interface ReturnEligibilitySummary {
   original_total_qty: number
   returned_total_qty: number
@@ -18,7 +18,7 @@ export interface ReturnEligibilitySummary {
   eligibility_label: string
 }
 
-/** An invoice as it is offered to whoever returns something. It names the party of its own side only. */
+/** An invoice as offered for a return. It has only the party fields of its own side. */
 export interface ReturnedInvoice
   extends ReturnEligibilitySummary,
     Pick<
@@ -71,8 +71,8 @@ function stateOf(
 }
 
 /**
- * The lines of all returns `returned` of an invoice that count against it: a draft holds its goods, and what has been
- * cancelled is free again. The plus signs keep the database from going through all returns of the company instead.
+ * Joins the return lines that count against an invoice. Drafts count too, cancelled returns don't. The unary plus makes
+ * SQLite use the index on the invoice instead of reading all returns of the company.
  */
 const returnedLines = ({ returns }: TradeSide): string =>
   `${returns.table} returned JOIN ${returns.lines} line ON line.return_id = returned.id
@@ -81,25 +81,25 @@ const returnedLines = ({ returns }: TradeSide): string =>
      AND +returned.status IN ('POSTED', 'DRAFT')
    LEFT JOIN products product ON product.id = line.product_id`
 
-/** For the database what `baseQuantityOf` says of a `line` and its `product`. */
+/** SQL counterpart of `baseQuantityOf` for `line` and its `product`. */
 const BASE_QUANTITY = `CASE WHEN line.base_quantity > 0 THEN line.base_quantity ELSE line.quantity * CASE
   WHEN line.conversion_factor > 0 THEN line.conversion_factor
   WHEN line.unit = product.pack_unit AND product.pieces_per_pack > 1 THEN product.pieces_per_pack
   ELSE 1 END END`
 
-/** What has come back of an invoiced line, and what was credited for it. */
+/** Totals of what was returned of an invoice line. */
 export interface ReturnedSoFar {
   quantity: number
   discount: number
   tax: number
   total: number
-  /** In how many lines of returns. */
+  /** The number of return lines. */
   parts: number
 }
 
 /**
- * What has been returned of each line of an invoice, but for a return that is about to be replaced. Returned goods that name
- * no line take from none.
+ * What was returned of each invoice line, except by the return `replacedId`, which is about to be replaced. Return
+ * lines that refer to no invoice line are ignored.
  */
 export function returnedByLine(
   side: TradeSide,
@@ -119,8 +119,8 @@ export function returnedByLine(
 }
 
 /**
- * The invoices against which something can be returned, also those that came back whole: the one whose number is looked
- * for, then the latest.
+ * Invoices to choose from for a return, including those returned completely. An exact match of the number comes first,
+ * then the latest invoices.
  */
 export function searchInvoicesForReturn(
   companyId: string,

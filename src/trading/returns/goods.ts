@@ -20,8 +20,8 @@ type GoodsLine = ReturnLineAnswer & { product_id: string; product_name: string }
 export const quantityOf = (line: ReturnLineAnswer): number => baseQuantityOf(line, null, 4)
 
 /**
- * The lines that move stock, or have moved it. What the invoice has not moved does not come back, and neither does a
- * product that is gone.
+ * The lines that move stock: their invoice has moved the product, and the product still exists. For a posted return,
+ * the lines that have moved it.
  */
 export function goodsOf({ id, company_id, status, original_invoice_id, lines }: ReturnAnswer): GoodsLine[] {
   const goods = movedBy(company_id, status === 'POSTED' ? id : original_invoice_id)
@@ -31,7 +31,7 @@ export function goodsOf({ id, company_id, status, original_invoice_id, lines }: 
   )
 }
 
-/** Refuses to send back what is not there. Each line is held against the stock of its warehouse by itself. */
+/** Refuses to return goods to a supplier that are not in stock. Each line is checked on its own. */
 export function assertInStock(
   companyId: string,
   returned: ReturnAnswer,
@@ -56,22 +56,22 @@ export function assertInStock(
   }
 }
 
-/** How the moves of a return refer to it, what they say and when they happen. */
+/** How the moves of a return are recorded. */
 interface GoodsMove {
   type: 'IN' | 'OUT'
   reference: string
-  /** What a base unit of a line is worth. */
+  /** The value of one base unit of a line. */
   unitCost(line: ReturnLineAnswer): number
   notes: string
   date: string
-  /** The documents whose lots the goods go back to, or come from again. */
+  /** The documents whose lots the moved goods belong to. */
   undone?: readonly string[]
   isJudgedLater?: boolean
-  /** For lines that name none. */
+  /** Used for lines without a warehouse of their own. */
   warehouseId: string | null | undefined
 }
 
-/** Gives what the goods are worth. */
+/** Moves the goods of a return and returns their value. */
 export function moveGoods(ctx: Ctx, returned: ReturnAnswer, move: GoodsMove): number {
   const { reference, warehouseId, unitCost, undone, ...data } = move
   const decimals = bookDecimals(ctx.companyId)
@@ -87,7 +87,8 @@ export function moveGoods(ctx: Ctx, returned: ReturnAnswer, move: GoodsMove): nu
       referenceId: returned.id,
     }
     const worth = worthMoved(causeOf(ctx, data.date), goods, () => moveWithLots(ctx, goods, undone))
-    // A supplier may refund less than the goods have cost, such as no freight. The ledger adds the rest to the cost of sales.
+    // A supplier may refund less than the goods have cost, for example no freight. `settlement.ts` books the rest as
+    // cost of sales, so record it for the product too.
     const loss = round(worth - line.total_amount + line.tax_amount, decimals)
     if (loss && reference.startsWith('PURCHASE'))
       addSaleCost(ctx.companyId, line.product_id, data.date, data.type === 'OUT' ? loss : -loss)

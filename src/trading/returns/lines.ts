@@ -20,13 +20,13 @@ import type { ReturnLine } from './reading.ts'
 import { type ReturnableLine, returnableLines } from './returnable.ts'
 import { RETURNS } from './rules.ts'
 
-/** A line as it is stored, with its amount before the discount. */
+/** A line to store, with its amount before the discount. */
 export interface ComputedLine {
   row: Omit<ReturnLine, 'id' | 'return_id'>
   gross: number
 }
 
-/** Computes the lines that a request wants to return. Those without a quantity are left out. */
+/** Computes the return lines of a request. Lines without a quantity are left out. */
 export function readLines(
   companyId: string,
   side: TradeSide,
@@ -59,7 +59,8 @@ export function readLines(
       unit: returned.unit,
       conversion_factor: returned.factor,
       base_quantity: returned.baseQuantity,
-      // What a sale had cost stands beside its price; what a purchase had cost is its price.
+      // For sales, the cost is stored in addition to the price. For purchases, `unit_cost` is the price and is
+      // overwritten below.
       unit_cost: product ? costBack(invoice, product) : 0,
       [side.rate]: amounts.recordedUnitRate,
       discount_rate: amounts.discountRate,
@@ -74,8 +75,8 @@ export function readLines(
 }
 
 /**
- * What a piece costs that a customer sends back: as much as the others. Where there are none, the cost of what is made here
- * is that of its next ones, and the piece costs what it had cost when it left.
+ * The cost of a product that a customer returns: its current cost. For a manufactured product that is out of stock,
+ * that would be the cost of the next ones made, so the cost at the time of the sale is used.
  */
 function costBack(invoice: InvoiceAnswer, product: Product): number {
   const { id, company_id, cost_price } = product
@@ -85,7 +86,7 @@ function costBack(invoice: InvoiceAnswer, product: Product): number {
   return safeDivide(value, sum(left, 'quantity', 4), cost_price)
 }
 
-/** The invoiced line that a line takes back, if it names one. */
+/** The invoice line that a return line refers to, if any. */
 function originalOf(invoiced: ReadonlyMap<string, ReturnableLine>, line: Data): ReturnableLine | undefined {
   const named = textOf(line.original_line_id || line.line_id)
   if (!named) return undefined
@@ -95,13 +96,13 @@ function originalOf(invoiced: ReadonlyMap<string, ReturnableLine>, line: Data): 
 }
 
 function productOf(companyId: string, line: Data, original?: ReturnableLine): Product | undefined {
-  // A product that has been deleted since it was invoiced has no name any more.
+  // If the product was deleted after the sale, its name is missing.
   const named = original ? original.product_name && original.product_id : textOf(line.product_id)
   const name = original?.description || textOf(line.description) || textOf(named)
   return named ? requireProduct(companyId, named, `الصنف (${name}) في المردود غير موجود.`) : undefined
 }
 
-/** Packs and single pieces, a quantity in base units, or one in the unit that is named. */
+/** Reads the quantity of a line, which can be given in packs and pieces, in base units, or in a named unit. */
 function quantityOf(line: Data, packing: Packing, original?: ReturnableLine): ReturnedQuantity {
   const { base_unit, pack_unit, pieces_per_pack } = packing
   const pieces = (quantity: number) => ({ quantity, unit: base_unit, factor: 1, baseQuantity: quantity })
@@ -123,14 +124,17 @@ function quantityOf(line: Data, packing: Packing, original?: ReturnableLine): Re
   return { quantity, unit, factor, baseQuantity: round(quantity * factor, 4) }
 }
 
-/** The same, as far as only rounding keeps it from being all that is left. */
+/** Rounds the quantity up or down to what is left of the invoice line, if they differ only by rounding. */
 function leftOf(original: ReturnableLine, wanted: ReturnedQuantity): ReturnedQuantity {
   const baseQuantity = quantityBack(wanted.baseQuantity, original)
   const quantity = wanted.factor === 1 ? baseQuantity : wanted.quantity
   return { ...wanted, quantity, baseQuantity }
 }
 
-/** Several lines may take back goods of the same invoiced one, but together no more than is left of it. */
+/**
+ * Subtracts a quantity from what is left of an invoice line, because several return lines may refer to it. Refuses more
+ * than is left.
+ */
 function takeFrom(original: ReturnableLine, quantity: number): void {
   const { description, remaining_base_quantity: remaining, base_unit } = original
   if (quantity > remaining + 0.0001) {

@@ -1,24 +1,24 @@
 import { positiveOrZero } from '../../../core/numbers.ts'
 import { inPacks, type PackedProduct, unitName } from '../../../core/units.ts'
 
-/** In which units a product is counted. */
+/** The units of a product. */
 export interface Packing {
   base_unit: string
   pack_unit: string | null
-  /** Above 1 only where the product comes in packs. */
+  /** Greater than 1 only if the product is sold in packs. */
   pieces_per_pack: number
 }
 
 /** A unit in which goods can be returned. */
 export interface ReturnUnit {
   unit: string
-  /** Base units in one of it. */
+  /** Base units in one `unit`. */
   conversion_factor: number
   is_base: boolean
   label: string
 }
 
-/** A line without a product is counted in its own unit. */
+/** Lines without a product use their own unit as base unit. */
 export const packingOf = (product: PackedProduct | undefined, ownUnit?: string | null): Packing => ({
   base_unit: product?.unit || ownUnit || 'قطعة',
   pack_unit: product?.pack_unit || null,
@@ -28,7 +28,7 @@ export const packingOf = (product: PackedProduct | undefined, ownUnit?: string |
 export const comesInPacks = ({ pack_unit, pieces_per_pack }: Packing): boolean =>
   Boolean(pack_unit) && pieces_per_pack > 1
 
-/** The units of the product, and that of the line where it is another one. */
+/** The units of the product, plus that of the line if it is another one. */
 export function availableUnits(packing: Packing, lineUnit: string, lineFactor: number): ReturnUnit[] {
   const { base_unit, pack_unit, pieces_per_pack } = packing
   const base = unitName(base_unit)
@@ -44,7 +44,7 @@ export function availableUnits(packing: Packing, lineUnit: string, lineFactor: n
   return units
 }
 
-/** A quantity in packs and single pieces: "8 كرتونة و 8 قطعة (104 قطعة)". */
+/** A quantity in packs and pieces: "8 كرتونة و 8 قطعة (104 قطعة)". */
 export function breakdown(quantity: number, packing: Packing, rounding: number): string {
   const { base_unit, pack_unit, pieces_per_pack } = packing
   const inPieces = (pieces: number) => `${pieces} ${unitName(base_unit)}`

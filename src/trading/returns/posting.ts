@@ -17,18 +17,18 @@ import { requireInvoice } from './returnable.ts'
 import { RETURNS } from './rules.ts'
 import { creditOn, issueReturnCashVoucher } from './settlement.ts'
 
-/** Puts a draft into the books. One that is there already is left as it is. */
+/** Posts a draft. A return that is already posted stays as it is. */
 export const postReturn = (ctx: Ctx, side: TradeSide, id: string): ReturnAnswer =>
   db.transaction(() => executePostReturn(ctx, side, id))
 
-/** The posting itself. It belongs into a transaction, which a new return that is posted at once shares. */
+/** Posts a return within the transaction of the caller. */
 export function executePostReturn(ctx: Ctx, side: TradeSide, id: string): ReturnAnswer {
   const { companyId } = ctx
   const { module, returns } = side
   const returned = requireReturn(companyId, side, id)
   if (returned.status === 'POSTED') return returned
   if (returned.status === 'CANCELLED') throw new Refusal('لا يمكن ترحيل مردود ملغي.')
-  // It may have been voided since the return was written.
+  // The invoice may have been voided after the draft was written.
   const invoice = findOwned<Invoice>(side.invoices.table, companyId, returned.original_invoice_id)
   assertNotLeftToNobody(side, requireInvoice(side, invoice), creditOn(returned))
   assertOpenFor(ctx, returns.type, returned.return_date)
@@ -45,7 +45,7 @@ export function executePostReturn(ctx: Ctx, side: TradeSide, id: string): Return
   return getReturn(companyId, side, id) as ReturnAnswer
 }
 
-/** The invoice of a return, and all that has come back of it. */
+/** The ids of a return's invoice and of all returns for it. */
 const soldAndReturned = (
   companyId: string,
   { returns }: TradeSide,
@@ -61,7 +61,10 @@ const soldAndReturned = (
     .map(({ id }) => id),
 ]
 
-/** Moves the goods, writes the entry, and lowers what is open with the party and of the invoice, or refunds it. */
+/**
+ * Moves the goods, writes the entry, updates the balances of the party and the invoice, and refunds the amount if it is
+ * not credited.
+ */
 function applyReturn(
   ctx: Ctx,
   side: TradeSide,

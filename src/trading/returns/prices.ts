@@ -9,7 +9,11 @@ import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import type { ReturnableLine } from './returnable.ts'
 
-/** What a line costs that comes back, before its discount and without the tax. It has the prices of its side only. */
+/* Determines the prices at which returned goods are credited. */
+
+/**
+ * Unit prices of a returned line, before its discount and without tax. It has the price fields of its own side only.
+ */
 export interface ReturnPrices {
   unit_price?: number
   base_unit_price?: number
@@ -20,9 +24,9 @@ export interface ReturnPrices {
 }
 
 /**
- * How the lines of an invoice are priced when they come back. Their own rates say it all, unless with them a whole line
- * would be worth something else than was owed for it: the invoice had a discount of its own, prices contained the tax,
- * or a discount by amount has a rate that is rounded.
+ * Returns a function that gives the return prices of an invoice line. These are the invoiced ones, unless a complete
+ * return at these prices would credit another amount than was invoiced. That happens if the invoice has a discount of
+ * its own, if prices include tax, or if a discount amount has a rounded rate.
  */
 export function pricesOf({ rate }: TradeSide, invoice: InvoiceAnswer) {
   const { decimals } = getCompanyLocalizationConfig(invoice.company_id)
@@ -52,7 +56,7 @@ export function pricesOf({ rate }: TradeSide, invoice: InvoiceAnswer) {
   }
 }
 
-/** How much of something comes back: in a unit of its line, and in the base unit of the product. */
+/** A quantity to return, in the unit of the line and in base units. */
 export interface ReturnedQuantity {
   quantity: number
   unit: string
@@ -67,7 +71,7 @@ export const termsOf = ({ rate }: TradeSide, prices: ReturnPrices, factor: numbe
   taxRate: prices.tax_rate,
 })
 
-/** The amounts of a returned line, by what is sent and otherwise by what was invoiced. */
+/** The amounts of a returned line. Prices missing from the request are taken from the invoice. */
 export function resolveReturnLineFinancials(
   side: TradeSide,
   sent: Data,
@@ -93,13 +97,13 @@ export function resolveReturnLineFinancials(
   }
 }
 
-/** An invoiced line, from which the goods that now come back have been taken already. */
+/** An invoice line from which the returned quantity was already subtracted. */
 type InvoicedPrices = ReturnPrices &
   Pick<ReturnableLine, 'conversion_factor' | 'remaining_base_quantity' | 'rest'>
 
 const isGiven = (value: unknown): boolean => textOf(value) !== ''
 
-/** All that a line may say of its price. */
+/** The fields of a line that can contain a price. The first one is per base unit. */
 export const ratesSent = ({ rate }: TradeSide, sent: Data): unknown[] => [
   sent[`base_${rate}`],
   sent[rate],
@@ -117,7 +121,8 @@ function baseRateIn(
   const [baseRate, ...unitRates] = ratesSent(side, sent)
   if (isGiven(baseRate)) {
     const given = positiveOrZero(baseRate)
-    // Whoever sends back the price that he was shown means the exact one: the twelfth part of a pack's price is rounded.
+    // The displayed price is rounded, for example a twelfth of the price of a pack. If it is sent back unchanged, use
+    // the exact one.
     return given === invoiced?.[`base_${side.rate}`] ? invoicedRate : given
   }
   const unitRate = unitRates.find(isGiven)

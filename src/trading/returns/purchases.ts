@@ -58,7 +58,7 @@ function entryLines(
         warehouseId
           ? inventoryAccount(companyId, warehouseId)
           : ensurePurchaseReturnsPostingAccount(companyId),
-      // What the supplier takes back the goods for, and not what they have cost on average.
+      // The amount credited by the supplier, not the average cost of the goods. `settlement.ts` books the difference.
       credit: safeAdd(subtotal, -discount_amount, -beside),
       memo: `تخفيض مخزون لمردود مشتريات رقم ${number}`,
       always: !beside,

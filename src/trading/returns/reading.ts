@@ -11,7 +11,7 @@ import { COST_IN_YEAR } from '../../stock/yearCosts.ts'
 import { type Filters, fiscalScope } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 
-/** A return as lists show it. It has the columns of its own side's party only. */
+/** A return as shown in lists. It has the party columns of its own side only. */
 export interface ListedReturn {
   id: string
   company_id: string
@@ -68,7 +68,7 @@ export interface ReturnLine {
   id: string
   return_id: string
   original_line_id: string | null
-  /** Lines without one move no stock. */
+  /** Lines without a product move no stock. */
   product_id: string | null
   description: string
   original_quantity: number
@@ -77,9 +77,9 @@ export interface ReturnLine {
   /** Base units in one unit of the line. */
   conversion_factor: number
   base_quantity: number
-  /** What the customer is credited for a unit. */
+  /** Sales only: the amount credited to the customer per unit. */
   unit_price?: number
-  /** Of a sale what a base unit had cost; of a purchase what the supplier gives back for a unit. */
+  /** For sales, the cost of one base unit. For purchases, the amount credited by the supplier per unit. */
   unit_cost: number
   discount_rate: number
   discount_amount: number
@@ -91,8 +91,8 @@ export interface ReturnLine {
 
 export interface ReturnLineAnswer extends ReturnLine {
   /**
-   * The price of a unit as it was agreed. The recorded one is an amount divided by a quantity, so that 2.85 units at 21.50 may
-   * have come back at 21.4982.
+   * The unit price as agreed on the invoice. The stored price is the amount divided by the quantity: 2.85 units at
+   * 21.50 are stored as 21.4982.
    */
   agreed_rate: number
   product_name: string | null
@@ -110,7 +110,10 @@ export interface ReturnAnswer extends ListedReturn {
   journal_entry?: EntryWithLines
 }
 
-/** The returns of a company, the latest first; those of a year, unless the filters name dates. */
+/**
+ * The returns of a company, the latest first. By default, those of the viewed fiscal year; a date filter searches all
+ * years.
+ */
 export function returnList(
   companyId: string,
   side: TradeSide,
@@ -138,7 +141,7 @@ export function returnList(
 export const getReturns = (...asked: Parameters<typeof returnList>): ListedReturn[] =>
   returnList(...asked).all()
 
-/** One return with its lines and what the ledger says of it. */
+/** A return with its lines and its journal entry. */
 export function getReturn(companyId: string, side: TradeSide, id: string): ReturnAnswer | undefined {
   const [found] = readReturns(companyId, side, { sql: 'returned.id = ?', params: [id] })
   if (!found) return undefined
@@ -181,7 +184,7 @@ function readReturns(
   )
 }
 
-/** The lines in the order in which they were written. */
+/** The lines in the order in which they were entered. */
 function linesOf(
   companyId: string,
   { returns, invoices, rate }: TradeSide,

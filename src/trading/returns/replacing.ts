@@ -8,8 +8,8 @@ import { createReturn } from './creation.ts'
 import { type ReturnAnswer, requireReturn } from './reading.ts'
 
 /**
- * Puts a return into the place of one that was written wrongly. Some of its goods may have been sold again, and others can
- * only come back once it is gone: so both are judged when the right one stands.
+ * Replaces a wrong return by a new one. Goods of the old return may be sold already, and the new one may need goods
+ * that the old one still holds, so the stock is checked only after both are written.
  */
 export function replaceReturn(ctx: Ctx, side: TradeSide, id: string, data: Data): ReturnAnswer {
   const replaced = requireReturn(ctx.companyId, side, id)

@@ -3,7 +3,10 @@ import { round } from '../../../core/numbers.ts'
 import { lessPart, type ReturnAmounts, type ReturnTerms, returnLine } from '../../../core/returns.ts'
 import type { ReturnedSoFar } from './eligibility.ts'
 
-/** What is left of a line in money. Nothing is made up for where earlier parts had other prices than the invoice. */
+/**
+ * The amount left to credit for an invoice line, or null if earlier returns used other prices than the invoice.
+ * Crediting exactly the rest avoids rounding differences in the last return.
+ */
 export function restOf(
   quantity: number,
   terms: ReturnTerms,

@@ -22,7 +22,7 @@ import {
 import { pricesOf, type ReturnPrices, termsOf } from './prices.ts'
 import { restOf } from './rest.ts'
 
-/** A line of an invoice, and what is left of it to return. */
+/** A line of an invoice with what is left of it to return. */
 export interface ReturnableLine extends Packing, ReturnPrices, QuantityLeft {
   id: string
   original_line_id: string
@@ -41,18 +41,21 @@ export interface ReturnableLine extends Packing, ReturnPrices, QuantityLeft {
   has_pack_unit: boolean
   available_units: ReturnUnit[]
   remaining_breakdown: string
-  /** What is credited when all that is left comes back at the invoice's prices; null where those have been left. */
+  /**
+   * The amounts credited if everything left is returned at the prices of the invoice. Null if earlier returns used
+   * other prices.
+   */
   rest: ReturnAmounts | null
   warehouse_id: string | null
 }
 
 export interface ReturnableItems {
-  /** With whether the tax authority has it. */
+  /** `is_filed`: the tax authority has the invoice. */
   invoice: ReturnedInvoice & Pick<Invoice, 'paid_amount'> & { is_filed: boolean }
   lines: ReturnableLine[]
 }
 
-/** The invoice of which something can come back, or the refusal, in the words of whoever asks. */
+/** Returns the invoice if goods of it can be returned. Callers can replace the texts of the refusals. */
 export function requireInvoice<Found extends Invoice>(
   { word }: TradeSide,
   invoice: Found | undefined,
@@ -65,7 +68,10 @@ export function requireInvoice<Found extends Invoice>(
   return invoice
 }
 
-/** An invoice, by its id or number, with what can still be returned of each line, or could without a wrong return. */
+/**
+ * An invoice, found by id or number, with what is left of each line to return. `replacedId` is a return about to be
+ * replaced, which therefore does not count.
+ */
 export function getInvoiceReturnableItems(
   companyId: string,
   side: TradeSide,
@@ -74,7 +80,7 @@ export function getInvoiceReturnableItems(
 ): ReturnableItems {
   const { word, party, partyId, partyName } = side
   const sent = textOf(name)
-  // Pages write out what they have no value for.
+  // Pages may send a missing value as the text "null" or "undefined".
   if (['', 'null', 'undefined'].includes(sent)) throw new Refusal(`يجب تحديد معرف فاتورة ال${word} الأصلية.`)
   const invoice = requireInvoice(
     side,
@@ -134,7 +140,7 @@ export function returnableLines(
     const soFar = returned.get(line.id)
     const back = soFar?.quantity ?? 0
     const remaining = Math.max(0, round(original - back, 4))
-    // Of uneven packs the invoice, each part that has come back and the next one are rounded.
+    // For packs with an uneven content, the invoice and each return line were rounded, and the next one will be.
     const rounding = isUneven(packing.pieces_per_pack)
       ? Math.abs(original - line.quantity * factor) + HALF_THOUSANDTH * ((soFar?.parts ?? 0) + 2)
       : HALF_THOUSANDTH
@@ -166,7 +172,9 @@ export function returnableLines(
   })
 }
 
-/** A carton of an invoice is what it was then, whatever the product comes in since. */
+/**
+ * The units of an invoice line. The size of its pack is the one invoiced, even if the product has another one by now.
+ */
 function packingOfLine(line: InvoiceLineAnswer): Packing {
   const { unit, conversion_factor: factor, product_pack_unit: pack_unit } = line
   const product = { unit: line.product_unit, pack_unit, pieces_per_pack: line.product_pieces_per_pack }

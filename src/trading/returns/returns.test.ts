@@ -72,7 +72,7 @@ const sell = (data: Data = {}) =>
     ...data,
   })
 
-/** Sends lines back as the dialog does it, 16 pieces of the first one unless they are given. */
+/** Returns 16 pieces of the first line by default, in the form that the dialog sends. */
 const giveBack = (side: TradeSide, invoice: InvoiceAnswer, data: Data = {}) =>
   createReturn(ctx, side, {
     original_invoice_id: invoice.id,
@@ -80,7 +80,7 @@ const giveBack = (side: TradeSide, invoice: InvoiceAnswer, data: Data = {}) =>
     ...data,
   })
 
-/** All that is left of an invoice, with the prices and rates that the dialog has been given. */
+/** Everything that is left of an invoice, with the prices and rates that the dialog receives. */
 const wholeOf = (side: TradeSide, { id }: InvoiceAnswer): Data => ({
   lines: getInvoiceReturnableItems(COMPANY, side, id).lines.map(({ remaining_base_quantity, ...line }) => ({
     ...line,
@@ -125,7 +125,7 @@ describe('what is left to return', () => {
     }
   })
 
-  it('is told by the line, in packs and pieces; a draft holds its goods until it is cancelled', () => {
+  it('is shown by line in packs and pieces, and drafts reduce it until they are cancelled', () => {
     const invoice = buy()
     const draft = giveBack(purchases, invoice)
     const [line] = draft.lines
@@ -148,7 +148,7 @@ describe('what is left to return', () => {
     assert.equal(inStock(), 120)
   })
 
-  it('is found by the invoice, the latest first', () => {
+  it('is shown for each invoice found, the latest first', () => {
     const first = buy({ invoice_date: '2026-03-02', notes: 'عاجل' })
     const second = buy({ invoice_date: '2026-03-04' })
     db.run("UPDATE purchase_invoices SET status = 'PARTIALLY_PAID' WHERE id = ?", second.id)
@@ -165,12 +165,12 @@ describe('what is left to return', () => {
     assert.deepEqual(found({ q: 'عاجل' }), [[first.id, 114]])
     assert.equal(found({ query: 'SUP-0001' }).length, 2)
     assert.deepEqual(found({}, OTHER_COMPANY), [])
-    // Goods that were returned without naming a line are missing from none.
+    // Return lines that refer to no invoice line don't reduce what is left of any.
     for (const { id } of [first, second])
       assert.equal(getInvoiceReturnableItems(COMPANY, purchases, id).invoice.remaining_quantity, 120)
   })
 
-  it('is refused for an invoice that is not in the books', () => {
+  it('is refused for drafts and voided invoices', () => {
     const draft = buy({ auto_post: false })
     const voided = buy()
     voidInvoice(ctx, purchases, voided.id, '')
@@ -186,7 +186,7 @@ describe('what is left to return', () => {
 })
 
 describe('a return of a sale', () => {
-  it('takes goods, revenue, tax and debt back, and gives them again when it is cancelled', () => {
+  it('reverses goods, revenue, tax and debt, and cancelling it restores them', () => {
     buy()
     const invoice = sell({ items: [{ ...PACKS, unit_price: 120, tax_rate: 14, discount_rate: 10 }] })
     const returned = giveBack(sales, invoice, { post_now: true })
@@ -217,7 +217,7 @@ describe('a return of a sale', () => {
     assert.throws(() => postReturn(ctx, sales, returned.id), /لا يمكن ترحيل مردود ملغي/)
   })
 
-  it('is worth what was owed for the lines, whatever discount and tax were in them', () => {
+  it('credits exactly the invoiced amount if everything is returned', () => {
     buy()
     const item = { product_id: 'prd', quantity: 3, unit_price: 10, tax_rate: 14 }
     const items = [
@@ -241,7 +241,7 @@ describe('a return of a sale', () => {
     }
   })
 
-  it("in parts gives back what was owed, and no more; a part at another price is nobody else's", () => {
+  it('in several parts credits exactly the invoiced amount in total, unless a part has another price', () => {
     buy()
     const items = [{ product_id: 'prd', quantity: 3, unit_price: 30, tax_rate: 14 }]
     const partsOf = (...returns: Data[][]) => {
@@ -257,7 +257,7 @@ describe('a return of a sale', () => {
     assert.equal(owed(sales), 0)
     assert.deepEqual(partsOf([{ unit_price: 10 }], [{ quantity: 2 }]), [11.4, 68.39])
 
-    // The tax of each of them is rounded up, as long as there is any left.
+    // The tax of each return is rounded up until none is left.
     const cheap = sell({ items: [{ product_id: 'prd', quantity: 12, unit_price: 0.25, tax_rate: 14 }] })
     const line = { original_line_id: cheap.lines[0]?.id, quantity: 1 }
     const credited = Array.from(
@@ -269,13 +269,13 @@ describe('a return of a sale', () => {
     assertBooksAgree('returns in parts')
   })
 
-  it('has the price that is sent, and otherwise that of the invoice', () => {
+  it('uses the price in the request, by default that of the invoice', () => {
     buy()
     const invoice = sell({ items: [{ ...PACKS, unit_price: 100, tax_rate: 0 }] })
     const original_line_id = invoice.lines[0]?.id
     const cases: [line: Data, total: number, unitPrice: number][] = [
       [{ quantity: 2 }, 200, 100],
-      // As it is shown, a twelfth of the pack's price is 8.3333.
+      // The displayed price, a twelfth of the price of a pack, is rounded to 8.3333.
       [{ loose_quantity: 12, base_unit_price: 8.3333 }, 100, 8.3333],
       [{ loose_quantity: 3, base_unit_price: '3.333' }, 10, 3.3333],
       [{ loose_quantity: 3, base_unit_price: 0 }, 0, 0],
@@ -290,7 +290,7 @@ describe('a return of a sale', () => {
     }
   })
 
-  it('that is typed late is averaged with what was bought since, until it is cancelled', () => {
+  it('updates the average cost as of its date, and cancelling it restores the cost', () => {
     const items = (price: number) => [
       { product_id: 'prd', quantity: 10, unit_cost: price, unit_price: price, tax_rate: 0 },
     ]
@@ -305,7 +305,7 @@ describe('a return of a sale', () => {
     assert.equal(cost(), 20)
   })
 
-  it('stays when its goods have been sold again', () => {
+  it('cannot be cancelled after its goods were sold again', () => {
     buy()
     const returned = giveBack(sales, sell(), { post_now: true })
     sell({ items: [{ product_id: 'prd', quantity: 10, unit_price: 10 }] })
@@ -316,7 +316,7 @@ describe('a return of a sale', () => {
 })
 
 describe('a return of a purchase', () => {
-  it('sends goods back at their price and lowers the debt', () => {
+  it('sends goods back at their price and reduces the debt', () => {
     const invoice = buy({ invoice_date: '2026-03-02' })
     const line = { original_line_id: invoice.lines[0]?.id, quantity: 2, unit: 'كرتونة' }
     const { id } = giveBack(purchases, invoice, { lines: [line], return_date: '2026-03-05' })
@@ -337,7 +337,7 @@ describe('a return of a purchase', () => {
     assertBooksAgree('its cancellation')
   })
 
-  it('is refused as a whole when the goods are gone, unless stock may be short', () => {
+  it('is refused if the goods are not in stock, unless negative stock is allowed', () => {
     const invoice = buy()
     sell({ items: [{ product_id: 'prd', quantity: 110, unit_price: 10 }] })
     assert.throws(() => giveBack(purchases, invoice, { post_now: true }), {
@@ -351,10 +351,10 @@ describe('a return of a purchase', () => {
   })
 })
 
-describe('what is left to be paid of an invoice', () => {
+describe('the remaining amount of an invoice', () => {
   for (const side of [sales, purchases]) {
     const make = () => (side === sales ? sell() : buy())
-    /** What is left of an invoice, what was paid of it, and whether it is called paid. */
+    /** Remaining and paid amount of an invoice, and its status. */
     const standing = ({ id }: InvoiceAnswer) => {
       const { remaining_amount, paid_amount, status } = getInvoice(COMPANY, side, id) as InvoiceAnswer
       return [remaining_amount, paid_amount, status]
@@ -368,7 +368,7 @@ describe('what is left to be paid of an invoice', () => {
         ...data,
       })
 
-    it(`has lost what came back on account, and money pays what is open, in ${side.name}`, () => {
+    it(`is reduced by returns on account, and payments settle only the rest, in ${side.name}`, () => {
       if (side === sales) buy({ items: [{ ...PACKS, quantity: 40, unit_cost: 60 }] })
       const [first, second] = [make(), make()]
       const total = first.total_amount
@@ -394,7 +394,7 @@ describe('what is left to be paid of an invoice', () => {
       assert.deepEqual(standing(first), [rest, 0, 'POSTED'])
     })
 
-    it(`stays while what came back is refunded in cash, in ${side.name}`, () => {
+    it(`stays the same if the return is refunded in cash, in ${side.name}`, () => {
       if (side === sales) buy()
       const invoice = make()
       const total = invoice.total_amount
@@ -416,14 +416,14 @@ describe('what is left to be paid of an invoice', () => {
 describe('a refund in cash', () => {
   beforeEach(() => seedDefaultAccounts(COMPANY))
   const CASH = { refund_method: 'cash', post_now: true }
-  /** How the return is settled, by which voucher, and what is open with the party. */
+  /** How a return was settled, its voucher, and the balance of the party. */
   const settled = (side: TradeSide, { id }: ReturnAnswer) => {
     const returned = getReturn(COMPANY, side, id)
     const { refund_method, refund_amount, payment_voucher_number, payment_voucher_status } = returned ?? {}
     return [refund_method, refund_amount, payment_voucher_number, payment_voucher_status, owed(side)]
   }
 
-  it('is paid by a voucher, which goes with the return when that is cancelled', () => {
+  it('is paid by a voucher that is voided together with the return', () => {
     const bought = buy()
     const cases = [
       { side: purchases, invoice: bought, total: 91.2, debt: 684, number: 'REC-2026-0001' },
@@ -446,7 +446,7 @@ describe('a refund in cash', () => {
     }
   })
 
-  it('that is undone by itself leaves the amount on the account of the party', () => {
+  it("leaves the amount on the party's account if only its voucher is voided", () => {
     buy()
     const returned = giveBack(sales, sell(), { ...CASH, refund_amount: 50 })
     assert.deepEqual(settled(sales, returned), ['CASH', 50, 'PAY-2026-0001', 'POSTED', 1368 - 182.4 + 50])
@@ -457,7 +457,7 @@ describe('a refund in cash', () => {
     assertBooksAgree('the cancellation')
   })
 
-  it('from an account that is closed by now keeps the return a draft', () => {
+  it('cannot be posted if its cash account was deactivated', () => {
     const invoice = buy()
     const { refund_account_id } = giveBack(purchases, invoice, CASH)
     const draft = giveBack(purchases, invoice, { refund_method: 'CASH', refund_account_id })
@@ -469,8 +469,8 @@ describe('a refund in cash', () => {
   })
 })
 
-describe('what is refused', () => {
-  it('leaves nothing behind', () => {
+describe('a refused return', () => {
+  it('writes nothing', () => {
     buy()
     const invoice = sell()
     const other = sell({ items: [{ description: 'خدمة', unit_price: 1 }] })
@@ -500,7 +500,7 @@ describe('what is refused', () => {
     assert.equal(inStock(), 0)
   })
 
-  it('is a draft whose invoice has been voided since', () => {
+  it('is a draft whose invoice was voided', () => {
     buy()
     const invoice = sell()
     const draft = giveBack(sales, invoice)
@@ -509,7 +509,7 @@ describe('what is refused', () => {
   })
 })
 
-it('returns count on over the years, and lists keep to one', () => {
+it('returns are numbered across years, and lists show one year by default', () => {
   buy({ invoice_date: '2026-03-01' })
   const invoice = sell()
   const service = { lines: [{ description: 'خدمة', quantity: 1, unit_price: 10 }] }

@@ -5,7 +5,7 @@ import { PURCHASE_RETURNS } from './purchases.ts'
 import type { ReturnAnswer, ReturnLineAnswer } from './reading.ts'
 import { SALES_RETURNS } from './sales.ts'
 
-/** What returns of sales and of purchases do differently: texts, and the few steps that are not the same. */
+/** The texts and steps in which returns of sales and of purchases differ. */
 export interface ReturnRules {
   numberPrefix: string
   unnamedLine: string
@@ -17,18 +17,18 @@ export interface ReturnRules {
     goodsMovedBack(number: string): string
     refunded(number: string): string
   }
-  /** Which way the goods go. */
+  /** The direction in which the goods move. */
   goods: 'IN' | 'OUT'
-  /** Says what the base unit of each line is worth in stock. */
+  /** Returns a function that gives the value of one base unit of a line. */
   unitCosts(returned: ReturnAnswer): (line: ReturnLineAnswer) => number
-  /** The warehouse is that of the return, whose account stands for all its goods. */
+  /** All goods are booked on the inventory account of the return's warehouse. */
   entryLines(companyId: string, returned: ReturnAnswer, facts: ReturnFacts): DocumentLine[]
 }
 
 export interface ReturnFacts {
   partyAccount: Account
   warehouseId: string | undefined
-  /** What the goods are worth that have moved. */
+  /** The value of the moved goods. */
   worth: number
 }
 

@@ -15,8 +15,8 @@ import type { ReturnAnswer } from './reading.ts'
 import { RETURNS } from './rules.ts'
 
 /**
- * How a return is settled: on the account of its party, or in cash as soon as it is posted. From which cash box or
- * bank may be left to the payment method. What is `unpaid` of an invoice without a party is not given back.
+ * How a return is settled: credited to the party's account, or refunded in cash when posted. If no account is given,
+ * the payment method decides. `unpaid` is the open amount of an invoice without a party, which is not refunded.
  */
 export function resolveReturnSettlementConfig(
   companyId: string,
@@ -38,11 +38,11 @@ export function resolveReturnSettlementConfig(
   }
 }
 
-/** What a return leaves on the account of its party. */
+/** The amount that a return credits to the party's account. */
 export const creditOn = ({ refund_method, refund_amount, total_amount }: ReturnAnswer): number =>
   refund_method === 'CASH' ? total_amount - (refund_amount || total_amount) : total_amount
 
-/** Pays a customer back, or takes the money back from a supplier, by a voucher that the return then names. */
+/** Creates the voucher that refunds a customer, or collects the refund of a supplier, and links it to the return. */
 export function issueReturnCashVoucher(
   ctx: Ctx,
   side: TradeSide,
@@ -55,7 +55,7 @@ export function issueReturnCashVoucher(
   const amount = round(returned.refund_amount || returned.total_amount, decimals)
   if (amount <= tolerances(decimals).balance) return
 
-  // Money goes the other way than for an invoice of this side.
+  // A refund goes in the opposite direction of the invoice's payment, so its voucher has the type of the other side.
   const otherSide = side.name === 'sales' ? SIDES.purchases : SIDES.sales
   const { id, return_number: number } = returned
   const voucher = createPayment(

@@ -3,7 +3,7 @@ import { insertRow, updateRow } from '../../db/rows.ts'
 import { SIDES, type TradeSide } from '../sides.ts'
 import type { StoredVoucher } from './reading.ts'
 
-/** What a voucher has paid of one invoice, as the list says it that other programs read with the voucher. */
+/** The part of a voucher that paid one invoice. The voucher stores these as JSON for other programs. */
 export interface Allocation {
   invoiceId: string
   invoiceNumber: string
@@ -11,15 +11,15 @@ export interface Allocation {
   amount: number
 }
 
-/** A voucher that has paid something of an invoice, with its cash box or bank account. */
+/** A voucher that paid an invoice, with its cash or bank account. */
 export interface InvoicePayment extends StoredVoucher {
   account_name: string | null
   account_code: string | null
-  /** How much of its amount was for this invoice. */
+  /** The part of its amount that paid this invoice. */
   allocated_amount: number
 }
 
-/** An invoice of which a voucher has paid something. */
+/** An invoice paid by a voucher, at least in part. */
 export interface PaidInvoice {
   invoice_id: string
   invoice_number: string
@@ -41,7 +41,7 @@ export function writeAllocations(
 export const allocationsOf = (voucherId: string): { invoice_id: string; amount: number }[] =>
   db.all('SELECT invoice_id, amount FROM voucher_allocations WHERE voucher_id = ?', voucherId)
 
-/** The vouchers that have paid something of an invoice, the latest first; void ones too. */
+/** The vouchers that paid an invoice, including void ones, the latest first. */
 export function paymentsOf(invoiceId: string): InvoicePayment[] {
   return db.all<InvoicePayment>(
     `SELECT payment.*, account.name_ar AS account_name, account.code AS account_code,
@@ -54,7 +54,7 @@ export function paymentsOf(invoiceId: string): InvoicePayment[] {
   )
 }
 
-/** What vouchers have paid of an invoice pays the one that has taken its place. */
+/** Moves the payments of an invoice to the one that replaces it. */
 export function carryPayments(invoiceId: string, otherId: string): void {
   for (const voucher of paymentsOf(invoiceId).filter(({ status }) => status === 'POSTED')) {
     db.run(
@@ -75,7 +75,7 @@ export function carryPayments(invoiceId: string, otherId: string): void {
   }
 }
 
-/** How a voucher itself says what it has paid. */
+/** The columns in which a voucher itself names its invoices. */
 export const namedIn = (allocations: readonly Allocation[]) => ({
   invoice_id: allocations[0]?.invoiceId ?? null,
   invoice_number: allocations.map(({ invoiceNumber }) => invoiceNumber).join(', ') || null,
@@ -85,7 +85,7 @@ export const namedIn = (allocations: readonly Allocation[]) => ({
 const sideOf = ({ type }: Pick<StoredVoucher, 'type'>): TradeSide =>
   type === SIDES.sales.voucher ? SIDES.sales : SIDES.purchases
 
-/** The invoices that a voucher has paid, in the order in which it did. */
+/** The invoices paid by a voucher, in the order of payment. */
 export function invoicesPaidBy({ id, type }: Pick<StoredVoucher, 'id' | 'type'>): PaidInvoice[] {
   const { invoices } = sideOf({ type })
   return db.all<PaidInvoice>(

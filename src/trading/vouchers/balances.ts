@@ -4,8 +4,8 @@ import { SIDES } from '../sides.ts'
 import type { StoredVoucher } from './reading.ts'
 
 /**
- * Moves what is open with customers and suppliers as the entry of a voucher moves their accounts, so that both always
- * say the same: money that is booked elsewhere changes nothing of what its party owes. -1 undoes it.
+ * Changes the balances of customers and suppliers by the amounts that the voucher's entry has booked to their accounts,
+ * so that both always agree. `factor` -1 undoes it.
  */
 export function movePartiesWithEntry(
   {
@@ -21,7 +21,7 @@ export function movePartiesWithEntry(
   )
   for (const { account_id, debit } of lines)
     for (const side of Object.values(SIDES)) {
-      // Old files have accounts that several parties share.
+      // In old databases, several parties can share an account.
       const holder = db.get<{ id: string }>(
         `SELECT id FROM ${side.parties} WHERE company_id = ? AND account_id = ? ORDER BY id = ? DESC LIMIT 1`,
         company_id,

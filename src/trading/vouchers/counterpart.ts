@@ -9,19 +9,19 @@ import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import type { VoucherKind } from './kinds.ts'
 
-/** Whom the money comes from or goes to. */
+/** The other side of a payment: a party, an account, or both. */
 export interface Counterpart {
   name: string
   party?: TradingParty
-  /** The account that was chosen. Without one it is the party's own. */
+  /** The account chosen by the user. If missing, that of the party is used. */
   account?: Account
-  /** What stands for the party: himself, or an account that was named in his place. */
+  /** The id of the party, or that of an account named instead. */
   partyId: string | null
-  /** The invoice that is to be paid first. */
+  /** The invoice to pay first. */
   invoice?: Invoice
 }
 
-/** A request may name an account, a customer or supplier, or an invoice; each leads to the others. */
+/** Finds the party, account and invoice of a payment. A request may name any of them, and the others follow from it. */
 export function findCounterpart(companyId: string, kind: VoucherKind, data: Data): Counterpart {
   const { side, settles, missing } = kind
   const sent = firstOf('party_id partyId customerId supplierId', data)
@@ -35,7 +35,7 @@ export function findCounterpart(companyId: string, kind: VoucherKind, data: Data
   const owing = partyOf(companyId, side, invoice)
   const payer = sentParty ?? holderOf(companyId, side, named) ?? owing
   if (owing && owing.id !== payer?.id) throw new Refusal('الفاتورة المحددة لا تخص الطرف المسجل بالسند.')
-  // Whoever pays an invoice pays where it is owed: on the account of its party, or on that of everybody without his own.
+  // A payment for an invoice is booked where the invoice was: on the account of its party, or on the shared one.
   const party = invoice ? owing : payer
   const account = invoice && !isOwn(owing, named) ? undefined : named
   const name =
@@ -49,8 +49,8 @@ export function findCounterpart(companyId: string, kind: VoucherKind, data: Data
 }
 
 /**
- * An invoice that is named as such must exist. A reference may say anything; the number of an invoice counts there,
- * unless an account is chosen that has nothing to do with it.
+ * The invoice to pay. An `invoice_id` must exist. A number in the reference counts only if the chosen account, if any,
+ * belongs to the party of that invoice.
  */
 function paidInvoice(
   companyId: string,

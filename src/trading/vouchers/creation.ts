@@ -25,21 +25,21 @@ import { assertMayTouch, findKind, partyTypeOf, type VoucherKind } from './kinds
 import { getPayment, type StoredVoucher, type Voucher } from './reading.ts'
 import { applyPaymentAllocationsToInvoices } from './settlement.ts'
 
-/** What is certain before anything is written. */
+/** A checked request, before anything is written. */
 interface Order {
   kind: VoucherKind
   amount: number
   date: string
   method: string
-  /** The cash box or bank account. */
+  /** The cash or bank account. */
   accountId: string
-  /** Whether it is written together with the invoice that it pays. */
+  /** Created together with the invoice that it pays. */
   isAtOnce: boolean
 }
 
 /**
- * Records money that has come in or gone out, and books it at once. With an internal approval the voucher follows from
- * a document that has been allowed already, and belongs into its transaction.
+ * Records and books a payment. Pass `internal` if the voucher belongs to a document that was already approved, and call
+ * this in its transaction.
  */
 export function createPayment(
   ctx: Ctx,
@@ -111,7 +111,9 @@ function record(ctx: Ctx, data: Data, order: Order): Voucher {
   return getPayment(companyId, voucher.id) as Voucher
 }
 
-/** Only money on the party's own account pays what is open with him. */
+/**
+ * Pays open invoices, unless the request excludes it or the money is booked to another account than that of the party.
+ */
 function settle(
   companyId: string,
   data: Data,
@@ -128,7 +130,7 @@ function settle(
   })
 }
 
-/** The return whose money is given back. Other vouchers have none, whatever they say. */
+/** The return that a refund belongs to. Vouchers that pay invoices have none. */
 function refundedReturn(companyId: string, { side, settles }: VoucherKind, data: Data) {
   const id = settles ? undefined : firstOf('return_id', data)
   const { table, type } = side.returns
@@ -138,7 +140,7 @@ function refundedReturn(companyId: string, { side, settles }: VoucherKind, data:
   return { return_id: id, return_number: returned.return_number, return_type: type }
 }
 
-/** Receipts and payments count apart. Their prefixes tell them apart, and have an index. */
+/** Receipts and payments are numbered separately. The prefix tells them apart, because its column has an index. */
 function nextNumber(companyId: string, { prefix }: VoucherKind, date: string): string {
   const among = { sql: 'voucher_number BETWEEN ? AND ?', params: [prefix, `${prefix}~`] }
   return nextByCount(companyId, { table: 'erp_payments', column: 'voucher_number', prefix, among }, date)

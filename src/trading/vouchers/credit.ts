@@ -12,14 +12,14 @@ import type { TradeSide } from '../sides.ts'
 import { openAmount } from './openInvoices.ts'
 
 /**
- * What stands to a party's credit for an invoice that is not paid yet, such as money paid before the work began. Older
- * invoices use it first, as they do when a voucher pays them.
+ * The credit of a party that can pay an open invoice, such as an advance payment. Older invoices use the credit first,
+ * as in `applyPaymentAllocationsToInvoices`.
  */
 export function creditFor(side: TradeSide, invoice: Invoice): number {
   const { company_id, remaining_amount } = invoice
   if (remaining_amount <= 0 || isVoid(invoice)) return 0
   const party = findOwned<TradingParty>(side.parties, company_id, invoice[side.partyId])
-  // Invoices of all years are open, so the balance must reach up to the latest, whichever year the company works in.
+  // Invoices of all years can be open, so the balance has to include the latest year, even if another one is active.
   const [year] = fiscalYears(company_id)
   if (!party?.account_id || !year) return 0
 
@@ -29,7 +29,7 @@ export function creditFor(side: TradeSide, invoice: Invoice): number {
   const debit = sum(moved, 'debit', 6) - sum(moved, 'credit', 6)
   const owed = side.name === 'sales' ? debit : -debit
 
-  // A draft is in no books, so all that is open comes before it.
+  // A draft is not booked yet, so all open invoices come before it.
   const thisAndLater = isPosted(invoice) ? openAmount(side, party.id, invoice) : 0
   const { decimals } = getCompanyLocalizationConfig(company_id)
   return Math.max(0, round(thisAndLater - owed, decimals))

@@ -3,22 +3,22 @@ import type { PermissionKey } from '../../db/permissionCatalogue.ts'
 import type { Ctx } from '../../http/context.ts'
 import { SIDES, type TradeSide } from '../sides.ts'
 
-/** What a voucher is in itself: money that comes in, or money that goes out. */
+/** The two types of vouchers: money received and money paid. */
 interface VoucherType {
   type: TradeSide['voucher']
   prefix: string
   module: TradeSide['module']
 }
 
-/** What a voucher is for. */
+/** The purposes of vouchers: each type can pay invoices of one side or refund returns of the other. */
 export interface VoucherKind extends VoucherType {
   /** Whether its party is a customer or a supplier. */
   side: TradeSide
-  /** Whether it pays invoices. The others give back what has been paid for returned goods. */
+  /** Whether it pays invoices. Otherwise it refunds a return. */
   settles: boolean
-  /** Begins the description of its entry. */
+  /** The beginning of the description of its entry. */
   entryTitle: string
-  /** Said when it names neither a party nor an account. */
+  /** The refusal if neither a party nor an account is named. */
   missing: string
 }
 
@@ -56,14 +56,14 @@ const KINDS: readonly VoucherKind[] = [
   },
 ]
 
-/** What tells the kind of a voucher, as it is stored or asked for. */
+/** The fields that determine the kind of a voucher. */
 export interface KindMarks {
   type: string
   return_type?: string | null
   party_type?: string | null
 }
 
-/** Who records vouchers with customers and with suppliers, and who voids them. The keepers of the books do both. */
+/** Rights to create and cancel vouchers of customers and of suppliers. The accounting rights cover both. */
 const KEYS: Record<TradeSide['name'], Record<'create' | 'cancel', readonly PermissionKey[]>> = {
   sales: {
     create: ['accounting.journal.create', 'sales.collection.create'],
@@ -75,24 +75,24 @@ const KEYS: Record<TradeSide['name'], Record<'create' | 'cancel', readonly Permi
   },
 }
 
-/** The keys that open the way to vouchers at all. Which of them a user may touch depends on the voucher. */
+/** All rights that give access to vouchers in general. `assertMayTouch` then checks the single voucher. */
 export const voucherKeys = (act: 'create' | 'cancel'): PermissionKey[] => [
   ...new Set([...KEYS.sales[act], ...KEYS.purchases[act]]),
 ]
 
-/** Who may ask what is left to be paid: whoever sees the invoices of a side, or records its money. */
+/** Rights to read open invoices: viewing the invoices of a side, or recording its payments. */
 export const openInvoiceKeys = ({ name, permission }: TradeSide): PermissionKey[] => [
   `${permission}.view`,
   ...KEYS[name].create,
 ]
 
-/** Refuses whoever has to do with the money of the other side only. */
+/** Requires the right for this side: a purchasing clerk may not touch customer receipts. */
 export const assertMayTouch = (ctx: Ctx, { side }: VoucherKind, act: 'create' | 'cancel'): void =>
   assertHasAnyKey(ctx, KEYS[side.name][act])
 
 export const partyTypeOf = ({ party }: TradeSide): string => party.toUpperCase()
 
-/** The kind of a voucher; nothing if its type is none. */
+/** Undefined if the type is unknown. */
 export function findKind({ type, return_type, party_type }: KindMarks): VoucherKind | undefined {
   const ofType = KINDS.filter((kind) => kind.type === type)
   const refund = ofType.find(

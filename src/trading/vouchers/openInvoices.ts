@@ -8,8 +8,8 @@ import type { Invoice } from '../invoices/invoices.ts'
 import type { TradeSide } from '../sides.ts'
 
 /**
- * Whether something of an invoice is left to be paid. With no more than the last cent left it counts as paid, and that
- * cent is owed all the same.
+ * Whether an invoice has an amount left to pay. An invoice counts as paid when only a rounding remainder is left, but
+ * that remainder is still owed.
  */
 export function isOwed({ status, remaining_amount: remaining }: Invoice, decimals: number): boolean {
   const { tiny, zero } = tolerances(decimals)
@@ -18,12 +18,12 @@ export function isOwed({ status, remaining_amount: remaining }: Invoice, decimal
   return isUnpaid && remaining > tiny
 }
 
-/** For as many rows as there are. */
+/** No limit, in SQL. */
 const ALL = -1
 
 /**
- * The invoices of all years that a customer still owes, or that a supplier is owed, the oldest first. Last cents of paid invoices
- * come at the end, so that a payment of exactly one invoice pays all of it. `most` limits how many are read.
+ * The open invoices of a party over all years, the oldest first. Remainders of a few cents of paid invoices come last,
+ * so that a payment of exactly one invoice pays it completely. `most` limits the number of invoices.
  */
 export function openInvoices(companyId: string, side: TradeSide, partyId: string, most = ALL): Invoice[] {
   const { tiny, zero } = tolerances(getCompanyLocalizationConfig(companyId).decimals)
@@ -38,13 +38,13 @@ export function openInvoices(companyId: string, side: TradeSide, partyId: string
       ...params,
       count,
     )
-  // The plus signs lead to the index of what the party owes, which has the invoices in this order.
+  // The unary plus makes SQLite use the index of the party's open amounts, which is in this order.
   const unpaid = read(inList('+status', UNPAID_INVOICE), most)
   const lastCents = { sql: "status = 'PAID' AND remaining_amount <= ?", params: [zero] }
   return [...unpaid, ...read(lastCents, most === ALL ? ALL : most - unpaid.length)]
 }
 
-/** The open invoices of a party that an amount pays, the oldest first. */
+/** The open invoices of a party, the oldest first, up to at least the given amount. */
 export function oldestOpenInvoices(
   companyId: string,
   side: TradeSide,
@@ -57,12 +57,12 @@ export function oldestOpenInvoices(
   }
 }
 
-/** The open amount of all invoices of a party, or only of `from` and the later ones. */
+/** The open amount of all invoices of a party or, given `from`, of that invoice and the later ones. */
 export function openAmount(side: TradeSide, partyId: string, from?: Invoice): number {
   const { sql, params } = inList('status', BOOKED_INVOICE)
   const place = 'invoice_date, created_at, invoice_number, rowid'
   const fromThere = `AND (${place}) >= (SELECT ${place} FROM ${side.invoices.table} WHERE id = ?)`
-  // A party belongs to one company. Without a condition for that, the index alone has the answer.
+  // No condition on the company, which the party implies: without it, the index alone answers the query.
   const open = db.get<{ amount: number }>(
     `SELECT TOTAL(remaining_amount) AS amount FROM ${side.invoices.table}
      WHERE ${side.partyId} = ? AND remaining_amount > 0 AND ${sql} ${from ? fromThere : ''}`,

@@ -10,20 +10,19 @@ import { SIDES, type TradeSide } from '../sides.ts'
 import { invoicesPaidBy, type PaidInvoice } from './allocations.ts'
 import { partyTypeOf } from './kinds.ts'
 
-/** A voucher as it is stored. */
 export interface StoredVoucher {
   id: string
   company_id: string
   voucher_number: string
   type: TradeSide['voucher']
-  /** A customer or supplier or, where the money is nobody's, the account that was named in their place. */
+  /** A customer, a supplier, or an account named in their place. */
   party_id: string | null
   party_name: string
-  /** The first invoice that it has paid. */
+  /** The first invoice that it paid. */
   invoice_id: string | null
-  /** The numbers of all of them. */
+  /** The numbers of all invoices that it paid. */
   invoice_number: string | null
-  /** The cash box or bank account. */
+  /** The cash or bank account. */
   account_id: string
   amount: number
   payment_method: string
@@ -31,24 +30,24 @@ export interface StoredVoucher {
   reference: string | null
   notes: string | null
   status: 'POSTED' | 'VOID' | 'CANCELLED'
-  /** Only very old ones have none. */
+  /** Null only in very old vouchers. */
   journal_entry_id: string | null
   created_by: string | null
   created_at: string
   updated_at: string
-  /** The account on the other side, where one was chosen. */
+  /** The account on the other side, if the user has chosen one. */
   target_account_id: string | null
-  /** How much of which invoice it has paid, as a list in JSON for other programs; `voucher_allocations` has it too. */
+  /** `Allocation[]` as JSON, for other programs. This program uses `voucher_allocations`. */
   applied_allocations: string | null
   return_id: string | null
   return_number: string | null
   return_type: string | null
   party_type: string | null
-  /** Whether it was written together with its invoice. */
+  /** 1 if it was created together with its invoice. */
   paid_at_once: number
 }
 
-/** A voucher with all that lists show. Of several paid invoices it names the first. */
+/** A voucher as shown in lists. If it paid several invoices, the first one is shown. */
 export interface Voucher extends StoredVoucher {
   payment_number: string
   account_code: string | null
@@ -57,7 +56,7 @@ export interface Voucher extends StoredVoucher {
   counter_account_name: string | null
   journal_entry_number: string | null
   journal_entry_status: string | null
-  /** What the customer or supplier is called today, if that is not the name on the voucher. */
+  /** The present name of the party, if it differs from the one on the voucher. */
   current_party_name: string | null
   party_code: string | null
   party_phone: string | null
@@ -74,7 +73,7 @@ export interface Voucher extends StoredVoucher {
   display_description: string
 }
 
-/** A voucher by itself, with all invoices that it has paid. */
+/** A single voucher with all invoices that it paid. */
 export interface VoucherAnswer extends Voucher {
   paid_invoices: PaidInvoice[]
 }
@@ -83,7 +82,7 @@ interface ReadVoucher extends Omit<Voucher, 'display_description' | 'payment_num
   effective_party_type: string
 }
 
-/** The vouchers of the year that the company works in, of one type or of both, the latest first. */
+/** The vouchers of the viewed fiscal year, optionally of one type, the latest first. */
 export function paymentList(companyId: string, type?: string): LongList<Voucher> {
   const year = getEffectiveFiscalYear(companyId)
   let balances: ReturnType<typeof computePartnerBalancesForFy> | undefined
@@ -107,7 +106,7 @@ export function paymentList(companyId: string, type?: string): LongList<Voucher>
   })
 }
 
-/** How many vouchers there are, and what came in and went out by them. */
+/** The number of vouchers and the amounts received and paid. */
 const moneyMoved = ({ sql, params }: SqlClause): Figures =>
   db.get<Figures>(
     `SELECT COUNT(*) AS count, TOTAL(amount) FILTER (WHERE status = 'POSTED' AND type = 'CUSTOMER_RECEIPT') AS received,
@@ -142,7 +141,7 @@ function answerOf({ effective_party_type, ...read }: ReadVoucher): Voucher {
 const PARTY_TYPE = `COALESCE(NULLIF(payment.party_type, ''),
   CASE payment.type WHEN 'CUSTOMER_RECEIPT' THEN 'CUSTOMER' ELSE 'SUPPLIER' END)`
 
-/** Of a customer or a supplier, or of a sales or a purchase invoice; a voucher never has both. */
+/** SQL for a column of the customer or supplier, or of the sales or purchase invoice. A voucher never has both. */
 const ofEither = (table: 'party' | 'invoice', column: string): string =>
   `COALESCE(sales_${table}.${column}, purchases_${table}.${column})`
 
@@ -156,8 +155,8 @@ const JOINED = Object.values(SIDES)
   .join('')
 
 /**
- * The invoice that a voucher names in one way or another: by id, by number, or only in its reference. Each way is
- * asked for by itself, so that it finds its index.
+ * SQL for the invoice that a voucher refers to: by id, by number, or only in its reference. Each is a separate
+ * subquery, so that it can use its index.
  */
 function linkedInvoice({ voucher, invoices }: TradeSide): string {
   const find = (column: 'id' | 'invoice_number', name: string) =>

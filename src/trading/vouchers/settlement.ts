@@ -16,15 +16,15 @@ import type { StoredVoucher } from './reading.ts'
 
 interface Money {
   amount: number
-  /** The invoice that is to be paid first. */
+  /** The invoice to pay first. */
   invoice?: Invoice
-  /** Whose other open invoices are paid with the rest. */
+  /** The party whose other open invoices are paid with the rest. */
   party?: TradingParty
 }
 
 /**
- * Pays invoices with the money of a voucher: the one that is named, then those of the party, the oldest first. Older than all
- * of them is what was owed by the opening entry. What is left stays on the party's account.
+ * Distributes the amount of a voucher: first to the given invoice, then to the party's debt from the opening entry,
+ * then to its open invoices, the oldest first. The rest stays as a credit on the party's account.
  */
 export function applyPaymentAllocationsToInvoices(
   companyId: string,
@@ -60,8 +60,8 @@ export function applyPaymentAllocationsToInvoices(
 }
 
 /**
- * What is still open of the debt with which a party has been brought into the books: no invoice says so. What an opening entry
- * only repeats of earlier years, their invoices do say.
+ * The open part of the debt that a party had when the books were opened, for which there is no invoice. Opening entries
+ * of later years only repeat open invoices, so these are subtracted.
  */
 function openedDebt(companyId: string, side: TradeSide, partyId: string): number {
   const { account_id, owed } = listedParty(companyId, side, partyId) ?? {}
@@ -82,7 +82,7 @@ function assertPayable(invoice: Invoice, decimals: number): void {
   if (round(remaining, decimals) <= 0) throw new Refusal('هذه الفاتورة مسددة بالكامل بالفعل.')
 }
 
-/** An invoice without a party has no account on which the rest could wait. */
+/** Refuses to overpay an invoice without a party, because there is no account to keep the rest. */
 function assertNothingLeft(invoice: Invoice, amount: number, decimals: number): void {
   const { remaining_amount: remaining, total_amount: total } = invoice
   if (round(amount - remaining, decimals) <= tolerances(decimals).zero) return
@@ -90,7 +90,10 @@ function assertNothingLeft(invoice: Invoice, amount: number, decimals: number): 
   throw new Refusal(`مبلغ السداد المدخل (${amount}) أكبر من ${most} (${remaining}).`)
 }
 
-/** What comes back of an invoice without a party settles what is still to be paid of it. The rest nobody could ever claim. */
+/**
+ * Refuses a return that would credit an invoice without a party with more than is still unpaid. Without an account, the
+ * rest has to be refunded in cash.
+ */
 export function assertNotLeftToNobody(side: TradeSide, invoice: Invoice, credited: number): void {
   const { decimals } = getCompanyLocalizationConfig(invoice.company_id)
   if (invoice[side.partyId] || credited - invoice.remaining_amount <= tolerances(decimals).zero) return
@@ -102,7 +105,7 @@ export function assertNotLeftToNobody(side: TradeSide, invoice: Invoice, credite
 
 const isAmong = (states: readonly string[], status: string): boolean => states.includes(status)
 
-/** Gives invoices back what a voucher has paid of them. Those that have been voided since stay as they are. */
+/** Subtracts the payments of a voucher from its invoices. Invoices voided since then stay as they are. */
 export function reversePaymentInvoiceAllocations(side: TradeSide, { id, company_id }: StoredVoucher): void {
   const { decimals } = getCompanyLocalizationConfig(company_id)
   for (const { invoice_id, amount } of allocationsOf(id)) {
@@ -112,7 +115,7 @@ export function reversePaymentInvoiceAllocations(side: TradeSide, { id, company_
   }
 }
 
-/** Says anew what is left to be paid of an invoice, after goods of it have come back or the money for them has been refunded. */
+/** Recomputes the remaining amount of an invoice after a return or its refund has changed. */
 export function settleReturned(companyId: string, side: TradeSide, invoiceId: string): void {
   const invoice = findOwned<Invoice>(side.invoices.table, companyId, invoiceId)
   if (invoice && isPosted(invoice)) settle(side, invoice)
@@ -123,7 +126,10 @@ function settle(side: TradeSide, invoice: Invoice): void {
   updateRow(side.invoices.table, id, { paid_amount, ...standingOf(side, invoice) })
 }
 
-/** How an invoice stands with what has been paid and returned of it. One that returns have settled whole is not paid. */
+/**
+ * The remaining amount and status of an invoice after all payments and returns. An invoice settled by returns alone
+ * does not get the status "paid".
+ */
 export function standingOf(side: TradeSide, invoice: Invoice): Pick<Invoice, 'remaining_amount' | 'status'> {
   const { decimals } = getCompanyLocalizationConfig(invoice.company_id)
   const { paid_amount: paid, status } = invoice
@@ -132,14 +138,14 @@ export function standingOf(side: TradeSide, invoice: Invoice): Pick<Invoice, 're
   return { remaining_amount, status: isPosted(invoice) ? (isPaid ? 'PAID' : 'POSTED') : status }
 }
 
-/** What is left to be paid of an invoice: what has neither been paid nor credited for goods that came back. */
+/** The total minus payments and credits for returned goods. */
 export const remainderOf = (
   { total_amount: total, paid_amount: paid = 0 }: Pick<Invoice, 'total_amount'> & { paid_amount?: number },
   decimals: number,
   credited = 0,
 ): number => Math.max(0, round(round(total, decimals) - paid - credited, decimals))
 
-/** What returns have left on the account of the party: not what was refunded in cash. */
+/** The amount that returns have credited to the party's account, without refunds in cash. */
 function creditedTo({ returns }: TradeSide, { id, company_id }: Invoice): number {
   const found = db.get<{ credited: number }>(
     `SELECT TOTAL(returned.total_amount - COALESCE(refund.amount, 0)) AS credited

@@ -16,8 +16,8 @@ import { getPayment, type StoredVoucher, type Voucher } from './reading.ts'
 import { assertNotLeftToNobody, reversePaymentInvoiceAllocations, settleReturned } from './settlement.ts'
 
 /**
- * Undoes all that a voucher has done, and keeps it as a void one. With an internal approval it goes together with the
- * return that it has refunded, which then goes on naming it, and on the day on which that is undone if another one replaces it.
+ * Voids a voucher and reverses everything it has booked. Pass `internal` if the voucher is voided together with the
+ * return that it refunded; the return then keeps the link. `date` is set if that return is being replaced.
  */
 export function voidPayment(
   ctx: Ctx,
@@ -39,7 +39,7 @@ export function voidPayment(
     undoBalances(kind, voucher)
     if (kind.settles) reversePaymentInvoiceAllocations(kind.side, voucher)
     else if (!internal) leaveOnAccount(kind, voucher)
-    // The party's statement shows the reversal, so it says there what has happened, such as a cheque that bounced.
+    // The party's statement shows this text, so it contains the reason, such as a bounced cheque.
     const entryReason = `عكس القيد لإلغاء السند ${voucher.voucher_number}: ${reason}`
     const day = date ?? undoingDayOf(ctx, voucher)
     reverseDocumentEntries(ctx, { entryId: voucher.journal_entry_id }, entryReason, day)
@@ -54,7 +54,10 @@ export function voidPayment(
   return getPayment(companyId, id) as Voucher
 }
 
-/** The reversal of the entry moves the accounts. Very old vouchers have no entry, and moved them by themselves. */
+/**
+ * Reverses the changes to party balances. Account balances follow from reversing the entry, except for very old
+ * vouchers, which have none.
+ */
 function undoBalances({ type, side, settles }: VoucherKind, voucher: StoredVoucher): void {
   const { company_id, party_id, account_id, amount, journal_entry_id } = voucher
   if (journal_entry_id) {
@@ -66,7 +69,7 @@ function undoBalances({ type, side, settles }: VoucherKind, voucher: StoredVouch
   movePartyBalance(company_id, side, party_id, settles ? amount : -amount)
 }
 
-/** A return whose refund is undone stays in the books; its party has the amount on his account. */
+/** After the refund of a return is voided, credits its amount to the party's account instead. */
 function leaveOnAccount({ side }: VoucherKind, { id, company_id, return_id, amount }: StoredVoucher): void {
   const returned = findOwned<{ original_invoice_id: string }>(side.returns.table, company_id, return_id)
   if (!returned) return

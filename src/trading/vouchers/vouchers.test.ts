@@ -71,8 +71,8 @@ for (const side of Object.values(SIDES)) {
     return [found?.status, found?.paid_amount, found?.remaining_amount]
   }
 
-  describe(`money for invoices of ${side.name}`, () => {
-    it('pays the oldest first, and gives everything back when it is void', async () => {
+  describe(`a payment for invoices of ${side.name}`, () => {
+    it('pays the oldest invoices first, and voiding it restores them', async () => {
       const [young, old] = [invoice(side, '2026-02-01', 80), invoice(side, '2026-01-05', 100)]
       const voucher = pay({ party_id: partyId, amount: '150' })
       assert.deepEqual(
@@ -106,7 +106,7 @@ for (const side of Object.values(SIDES)) {
       assert.throws(() => voidPayment(ctx, voucher.id, ''), { message: 'السند ملغى بالفعل.' })
     })
 
-    it('pays as many invoices as it is enough for', () => {
+    it('pays as many invoices as its amount covers', () => {
       const all = Array.from({ length: 12 }, () => invoice(side, '2026-01-05', 10))
       pay({ party_id: partyId, amount: 105 })
       assert.deepEqual(
@@ -118,7 +118,7 @@ for (const side of Object.values(SIDES)) {
       assert.equal(balanceOf(side), -5)
     })
 
-    it('pays the named invoice first, alone if that is wanted, and leaves the rest on account', () => {
+    it('pays the named invoice first, only that one if requested, and leaves the rest as a credit', () => {
       const [old, named] = [invoice(side, '2026-01-05', 100), invoice(side, '2026-02-01', 80)]
       pay({ reference: named.invoice_number, amount: 90, skip_auto_settle: true })
       assert.deepEqual(
@@ -133,7 +133,7 @@ for (const side of Object.values(SIDES)) {
       assertBooksAgree()
     })
 
-    it('is refused for invoices that nobody has to pay, or somebody else', () => {
+    it('is refused for drafts, paid invoices and invoices of other parties', () => {
       const paid = invoice(side, '2026-01-05', 100)
       const draft = createInvoice(ctx, side, { items: [{ [side.rate]: 5 }] })
       pay({ invoice_id: paid.id, amount: 100 })
@@ -162,11 +162,11 @@ for (const side of Object.values(SIDES)) {
       assert.deepEqual(db.get('SELECT COUNT(*) AS n FROM erp_payments'), before)
     })
 
-    it('leaves an invoice alone that has been voided since, and an entry that has been reversed', () => {
+    it('can be voided after its invoice was voided or its entry reversed', () => {
       const voided = invoice(side, '2026-01-05', 100)
       const voucher = pay({ invoice_id: voided.id, amount: 100 })
       voidInvoice(ctx, side, voided.id, '')
-      // In the journal itself, as earlier versions allowed it.
+      // Reversed in the journal, which earlier versions allowed.
       const internal = new InternalApproval()
       reverseJournalEntry(ctx, voucher.journal_entry_id as string, 'يدوي', { internal })
       voidPayment(ctx, voucher.id, '')
@@ -176,7 +176,7 @@ for (const side of Object.values(SIDES)) {
   })
 }
 
-it('An invoice is paid as soon as no more is left than its currency can tell, and that can be paid as well', () => {
+it('an invoice counts as paid when only a rounding remainder is left, which can still be paid', () => {
   for (const [decimals, rest, status] of [
     ['2', 0.01, 'PAID'],
     ['3', 0.001, 'POSTED'],
@@ -197,7 +197,7 @@ it('An invoice is paid as soon as no more is left than its currency can tell, an
   }
   settings.write(COMPANY, 'number_decimal_places', '2', 'general')
 
-  // The last cent of an old invoice takes none from a newer one.
+  // A remaining cent of an old invoice takes nothing from a newer one.
   const [old, young] = [invoice(SIDES.sales, '2026-01-05', 100), invoice(SIDES.sales, '2026-01-06', 50)]
   const receive = (data: Data) =>
     createPayment(ctx, { type: 'CUSTOMER_RECEIPT', date: '2026-03-01', party_id: partyId, ...data })
@@ -207,7 +207,7 @@ it('An invoice is paid as soon as no more is left than its currency can tell, an
   assert.deepEqual(openInvoices(COMPANY, SIDES.sales, partyId), [])
 })
 
-it('What was owed when the books were opened is paid before any invoice that is not named', () => {
+it('debt from the opening entry is paid before invoices that are not named', () => {
   for (const side of Object.values(SIDES)) {
     const isSale = side.name === 'sales'
     const account_id = (isSale ? ensureCustomerAccount : ensureSupplierAccount)(COMPANY, partyId)?.id ?? ''
@@ -235,7 +235,7 @@ it('What was owed when the books were opened is paid before any invoice that is 
   assertBooksAgree()
 })
 
-it('What is owed since an earlier year is offered and paid like everything else', () => {
+it('invoices of earlier years are offered and paid like others', () => {
   const { id } = invoice(SIDES.sales, '2026-01-05', 100)
   const young = invoice(SIDES.sales, '2026-01-06', 100)
   db.run("UPDATE sales_invoices SET invoice_date = '2025-12-31' WHERE id = ?", id)
@@ -258,7 +258,7 @@ it('What is owed since an earlier year is offered and paid like everything else'
     )
 })
 
-it('Vouchers of earlier versions, without an entry or rows for what they have paid, can be void too', () => {
+it('vouchers of earlier versions without an entry or allocations can be voided', () => {
   const { id, invoice_number } = invoice(SIDES.purchases, '2026-01-05', 100)
   const cash = () => getAccountByCode(COMPANY, '121000')?.balance ?? 0
   const before = cash()
@@ -294,7 +294,7 @@ it('Vouchers of earlier versions, without an entry or rows for what they have pa
   }
 })
 
-it('Money that is booked elsewhere than on the account of its party does not pay what the party owes', () => {
+it('a payment booked to another account of the party pays no invoice', () => {
   const open = invoice(SIDES.sales, '2026-01-05', 100)
   ensureCustomerAccount(COMPANY, partyId)
   const advance = ensureCustomerAdvanceAccount(COMPANY, partyId)
@@ -314,7 +314,7 @@ it('Money that is booked elsewhere than on the account of its party does not pay
   assertBooksAgree('its void')
 })
 
-it('Money for an invoice goes to the account of its party, whichever was chosen', () => {
+it('a payment for an invoice is booked to the account of its party, even if another was chosen', () => {
   const { id, invoice_number } = invoice(SIDES.sales, '2026-01-05', 100)
   const pay = (data: Data) =>
     createPayment(ctx, {
@@ -327,13 +327,13 @@ it('Money for an invoice goes to the account of its party, whichever was chosen'
   const { party_name, journal_entry_id } = pay({ invoiceId: id })
   assert.deepEqual([party_name, balanceOf(SIDES.sales)], ['شركة الأمل', 60])
   assert.equal(codesOf(journal_entry_id).includes('421000'), false)
-  // A reference can be a remark on money that is for something else.
+  // A reference to an invoice can be a mere remark, so the chosen account counts.
   const { counter_account_code } = pay({ reference: invoice_number })
   assert.deepEqual([counter_account_code, balanceOf(SIDES.sales)], ['421000', 60])
   assertBooksAgree()
 })
 
-it('A voucher keeps the name that its party had, and tells the present one', () => {
+it('a voucher keeps the name of its party and also shows the present one', () => {
   const { id } = invoice(SIDES.purchases, '2026-01-05', 100)
   const payment = createPayment(ctx, {
     type: 'SUPPLIER_PAYMENT',
@@ -350,7 +350,7 @@ it('A voucher keeps the name that its party had, and tells the present one', () 
   assert.deepEqual(namesOf(), ['شركة الأمل', 'الأمل للتجارة'])
 })
 
-it('An account can be named in the place of a party', () => {
+it('a voucher can name an account instead of a party', () => {
   const voucher = createPayment(ctx, {
     type: 'CUSTOMER_RECEIPT',
     amount: 25,
@@ -363,7 +363,7 @@ it('An account can be named in the place of a party', () => {
   assertBooksAgree()
 })
 
-it('Receipts and payments are counted apart, and listed with the latest first', () => {
+it('receipts and payments are numbered separately and listed with the latest first', () => {
   const all = getPayments(COMPANY)
   const receipts = getPayments(COMPANY, 'CUSTOMER_RECEIPT')
   assert.ok(all.length > receipts.length && receipts.length > 3)
@@ -384,7 +384,7 @@ it('Receipts and payments are counted apart, and listed with the latest first', 
   assert.equal(getPayment(OTHER_COMPANY, all[0]?.id as string), undefined)
 })
 
-it('An expense is booked by what its category says', () => {
+it('an expense is booked to the account that matches its category', () => {
   const cases: [Data, debited: string, credited: string][] = [
     [{ category: 'إيجارات وصيانة' }, '322000', '121000'],
     [{ category: 'فاتورة كهرباء', payment_method: 'TRANSFER' }, '323000', '121004'],
@@ -412,7 +412,7 @@ it('An expense is booked by what its category says', () => {
     })
 })
 
-it('What nobody in particular owes stands on one account, takes no more money than is owed, and agrees everywhere', async () => {
+it('invoices without a party are booked on a shared account and cannot be overpaid', async () => {
   for (const side of Object.values(SIDES)) {
     const { id } = createInvoice(ctx, side, {
       invoice_date: '2026-03-01',
@@ -431,7 +431,7 @@ it('What nobody in particular owes stands on one account, takes no more money th
     assert.deepEqual([customerReconciliation.difference, supplierReconciliation.difference], [0, 0])
     const message = 'مبلغ السداد المدخل (100) أكبر من إجمالي الفاتورة (80).'
     assert.throws(() => pay(100), { message })
-    // Whoever has brought the money owes as much as before.
+    // The balance of the party that has paid does not change.
     const voucher = pay(50)
     assert.ok(codesOf(voucher.journal_entry_id).includes(side.partyAccounts[0]))
     assert.deepEqual([voucher.party_name, voucher.party_id, balanceOf(side)], ['شركة الأمل', null, 0])
@@ -439,7 +439,7 @@ it('What nobody in particular owes stands on one account, takes no more money th
     pay(30)
   }
   assertBooksAgree('money from somebody for an invoice of nobody')
-  // Goods that have come without an invoice.
+  // Goods received without an invoice.
   createJournalEntry(ctx, {
     date: '2026-03-03',
     status: 'POSTED',
@@ -451,7 +451,7 @@ it('What nobody in particular owes stands on one account, takes no more money th
   assert.equal((await reconciliationAudit(COMPANY, 2)).supplierReconciliation.difference, 0)
 })
 
-it('What a later year has been opened with pays the invoices that it comes from', () => {
+it('the opening balance of a later year is paid together with the invoices that it comes from', () => {
   const sides = Object.values(SIDES).map((side) => ({ side, old: invoice(side, '2026-01-05', 1000) }))
   const next = { name: '2027', start_date: '2027-01-01', end_date: '2027-12-31' }
   makeActive(COMPANY, createFiscalYear(ctx, next).id)
