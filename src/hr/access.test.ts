@@ -11,14 +11,14 @@ const actor = (role: string, permissions?: string[]): Actor => ({
 const MISSING = (keys: string) => `غير مصرح: لا تملك الصلاحية المطلوبة لتنفيذ هذا الإجراء (${keys}).`
 const READS_ONLY = /^غير مصرح: حسابك يملك صلاحية العرض فقط/
 
-test('leaders pass everything, others by any one of the keys', () => {
+test('managers may do everything, others need one of the accepted permissions', () => {
   const passing: [Actor, HrOperation][] = [
     [{ ...actor('', []), user: { is_super_admin: 1 } }, 'approveLeaveRequest'],
     [actor('company_admin', []), 'approveLeaveRequest'],
     [actor('GENERAL_MANAGER', []), 'createWorkShift'],
     [actor('SALES', ['hr.attendance.edit']), 'updateWorkShift'],
     [actor('', ['hr.leave.approve']), 'approveLeaveRequest'],
-    // Whoever is known by his roles alone.
+    // Without explicit permissions, the role decides.
     [actor('SALES'), 'getAttendanceRecords'],
     [actor('PROJECT_MANAGER'), 'createLeaveRequest'],
     [actor('HR'), 'approveLeaveRequest'],

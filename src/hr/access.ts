@@ -2,16 +2,16 @@ import type { PermissionKey } from '../db/permissionCatalogue.ts'
 import { Refusal } from '../http/refusal.ts'
 
 interface Access {
-  /** Any one of them suffices. */
+  /** Any one of these rights suffices. */
   keys: readonly PermissionKey[]
-  /** Whether it takes the standing of somebody who approves, too. */
+  /** Whether an approver's role, or the right to approve leave, is required as well. */
   approver?: true
 }
 
 const READ_PAY: PermissionKey[] = ['hr.compensation.view', 'hr.advance.view', 'hr.payroll.view']
 const READ_STAFF: PermissionKey[] = ['hr.employee.view', 'hr.payroll.view', 'hr.reports.view']
 
-/** Who may do what with staff, beyond what the route asks. */
+/** The rights that each service checks itself, in addition to the guard of its route. */
 export const HR_KEYS = {
   getWorkShifts: {
     keys: [
@@ -107,7 +107,7 @@ export const HR_KEYS = {
 
 export type HrOperation = keyof typeof HR_KEYS
 
-/** Whoever acts. Server code may name somebody by his roles alone; a request always brings its keys. */
+/** The user who acts. Server code may pass only roles; a request always includes permissions. */
 export interface Actor {
   user: { is_super_admin?: unknown }
   roles: readonly { code: string }[]
@@ -116,11 +116,19 @@ export interface Actor {
 
 const LEADERS = ['COMPANY_ADMIN', 'GENERAL_MANAGER', 'SUPER_ADMIN']
 const APPROVERS = ['HR', 'MANAGER']
-const READERS = 'READ_ONLY VIEWER AUDITOR SALES PURCHASING WAREHOUSE PRODUCTION ACCOUNTANT EMPLOYEE'.split(
-  ' ',
-)
+const READERS = [
+  'READ_ONLY',
+  'VIEWER',
+  'AUDITOR',
+  'SALES',
+  'PURCHASING',
+  'WAREHOUSE',
+  'PRODUCTION',
+  'ACCOUNTANT',
+  'EMPLOYEE',
+]
 
-/** Lets somebody pass, or refuses him. */
+/** Refuses an actor who may not perform the operation. */
 export function checkHrPermission(actor: Actor, operation: HrOperation): void {
   const { keys, approver }: Access = HR_KEYS[operation]
   const hasRole = (codes: readonly string[]) =>

@@ -5,14 +5,14 @@ import type { Row } from '../db/sql.ts'
 import { Refusal } from '../http/refusal.ts'
 
 interface Naming {
-  /** How ids begin. */
+  /** Prefix of the ids. */
   id: string
-  /** How running codes begin, and how many digits they have at least. */
+  /** Prefix and minimum number of digits of the running codes. */
   prefix: string
   digits: number
-  /** Whether a number is never lower than that of the rows. */
+  /** With `count`, the next number is also above the number of rows. */
   floor: 'highest' | 'count'
-  /** Nobody types these codes, so an index finds the last one. */
+  /** Users cannot enter these codes, so that the last one can be found by an index. */
   isDrawn?: true
 }
 
@@ -34,7 +34,7 @@ export function isCodeTaken(companyId: string, table: CodedTable, code: string):
   return db.get(`SELECT 1 FROM ${table} WHERE company_id = ? AND code = ?`, companyId, code) !== undefined
 }
 
-/** The code after the highest running one, in whatever letters that was typed. */
+/** The code after the highest running one, which may have been entered in lower case. */
 export function nextCode(companyId: string, table: CodedTable): string {
   const { prefix, digits, floor, isDrawn }: Naming = NAMING[table]
   if (isDrawn) {
@@ -50,7 +50,10 @@ export function nextCode(companyId: string, table: CodedTable): string {
   return code
 }
 
-/** As long as all codes are running ones, the highest is never lower than the number of rows, which nobody has to count. */
+/**
+ * Whether there are other codes than running ones. If not, the highest number is at least the number of rows,
+ * which then need not be counted.
+ */
 function hasOtherCodes(companyId: string, table: CodedTable): boolean {
   const { prefix } = NAMING[table]
   const exists = (condition: string) =>
@@ -69,15 +72,15 @@ const rowsOf = (companyId: string, table: CodedTable): number =>
   db.get<{ count: number }>(`SELECT COUNT(*) AS count FROM ${table} WHERE company_id = ?`, companyId)
     ?.count ?? 0
 
-/** Longer numbers are not exact, and nothing could be added to them. */
+/** Reads at most 15 digits, because longer numbers are not exact. */
 function runningNumber(code: string | null, prefix: string): number | undefined {
   const [, number] = new RegExp(`^${prefix}(\\d{1,15})$`, 'i').exec(code?.trim() ?? '') ?? []
   return number === undefined ? undefined : Number(number)
 }
 
 /**
- * The code for a new row. Somebody else may have saved a running one that a form has offered: the next one takes its
- * place. A code of the user's own that is taken is refused.
+ * The code for a new row. If the running code that the form offered was taken meanwhile, the next free one is
+ * used. Any other code that is taken is refused.
  */
 export function codeFor(
   companyId: string,
@@ -91,7 +94,7 @@ export function codeFor(
   return nextCode(companyId, table)
 }
 
-/** Inserts a row under an id that is free, and gives the id. */
+/** Inserts a row and returns its new id. */
 export function insertFresh(table: CodedTable, row: Row): string {
   const id = newRowId(NAMING[table].id, table, 8)
   insertRow(table, { id, ...row })

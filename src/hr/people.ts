@@ -1,4 +1,4 @@
-/** How rows that are about an employee find him, his department and his position. */
+/** SQL joins from a row to its employee, and to the employee's department and position. */
 export const employeeJoins = (employeeId: string): string =>
   `JOIN employees employee ON employee.id = ${employeeId} ${PLACE_JOINS}`
 
@@ -7,14 +7,14 @@ export const PLACE_JOINS = `LEFT JOIN departments department ON department.id = 
 
 export const DEPARTMENT_NAME = "COALESCE(department.name, NULLIF(employee.department, ''), 'عام')"
 
-/** The register goes by the title that a person bears, attendance and leave by the position that he holds. */
+/** The list of employees prefers the personal job title, attendance and leave the title of the position. */
 export const TITLE = {
   register: "COALESCE(NULLIF(employee.job_title, ''), position.title, NULLIF(employee.position, ''), 'موظف')",
   attendance:
     "COALESCE(position.title, NULLIF(employee.position, ''), NULLIF(employee.job_title, ''), 'موظف')",
 }
 
-/** What lists of attendance and leave say of the employee. */
+/** Data of the employee in lists of attendance and leave. */
 export interface EmployeeColumns {
   employee_name: string
   employee_name_en: string | null
@@ -24,7 +24,7 @@ export interface EmployeeColumns {
   position_title: string
 }
 
-/** The same in a query that has `employeeJoins`. */
+/** SQL for `EmployeeColumns`; the query needs `employeeJoins`. */
 export const EMPLOYEE_COLUMNS = `employee.name AS employee_name, employee.name_en AS employee_name_en,
   employee.code AS employee_code, employee.department_id, ${DEPARTMENT_NAME} AS department_name,
   ${TITLE.attendance} AS position_title`

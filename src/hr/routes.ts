@@ -40,7 +40,8 @@ import { getWorkShift, getWorkShifts } from './shifts/shifts.ts'
 
 function masterRows(list: MasterList): Row[] {
   const { table, permission, said } = list
-  const [view, edit] = [can(`${permission}.view`), can(`${permission}.edit`)]
+  const view = can(`${permission}.view`)
+  const edit = can(`${permission}.edit`)
   return [
     row(
       'GET',

@@ -25,8 +25,8 @@ export type ManufacturingAuditEvent =
   | 'PROD_FG_REVERSAL'
 
 /**
- * Notes an act of manufacturing in the record of the stock and in the company's own, in the transaction of the act. It never
- * raises.
+ * Records an event in the stock audit log and in the company's audit trail, within the caller's transaction.
+ * Never throws.
  */
 export function recordEvent(
   ctx: Ctx,

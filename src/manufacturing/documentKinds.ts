@@ -16,7 +16,7 @@ const MATERIAL_BACK: Readonly<Record<string, string>> = {
   FINISHED_GOODS_REVERSAL: 'عكس استلام منتج تام',
 }
 
-/** Those in the files of earlier versions are among them. */
+/** Includes types written by earlier versions. */
 const TYPES = [
   'PRODUCTION_ORDER',
   'PRODUCTION',
@@ -67,7 +67,7 @@ function productionOrder(move: SourcedMove): SourceDocument | undefined {
   }
 }
 
-/** Older moves name the issue of material or the receipt of goods, not the order itself. */
+/** Stock moves of earlier versions refer to the material issue or the receipt instead of the order. */
 function findOrder({ company_id, reference_id }: SourcedMove): ProductionOrder | undefined {
   return db.get<ProductionOrder>(
     `SELECT * FROM production_orders WHERE company_id = ? AND id IN (?,

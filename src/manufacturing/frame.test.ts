@@ -26,7 +26,7 @@ const post = movementsOf<ProductionOrder>({
   syncProductionOrderCosts: (_ctx, id, date) => synced.push(`${id} ${date}`),
 })
 
-/** Adds to the cost of an order, and closes it as soon as it has cost 10. */
+/** Adds an amount to the cost of an order, and completes the order when the cost reaches 10. */
 const load: OrderMovement<ProductionOrder, number, number> = {
   operation: 'COST_ALLOCATION',
   statuses: ['IN_PROGRESS'],
@@ -41,10 +41,7 @@ const load: OrderMovement<ProductionOrder, number, number> = {
   },
   event: 'PROD_COST_ALLOCATION',
   details(wip) {
-    assert.ok(
-      db.getDatabase().inTransaction,
-      'A server that is killed now leaves a movement without a record.',
-    )
+    assert.ok(db.getDatabase().inTransaction, 'The audit record is written outside the transaction.')
     return { wip }
   },
   changesCosts: true,
@@ -67,7 +64,7 @@ describe('a movement of an order', () => {
       })
   })
 
-  it('is written, recorded and brought into the costs on its day', () => {
+  it('is saved with an audit record, and updates the costs on its date', () => {
     assert.equal(send('one', { amount: 4 }).wip_cost, 4)
     send('one', { amount: 1, load_date: '2026-04-02T10:00:00Z' })
     assert.deepEqual(synced, ['one 2026-03-05', 'one 2026-04-02'])
@@ -77,7 +74,7 @@ describe('a movement of an order', () => {
     assert.equal(logged.length, 2)
   })
 
-  it('is booked once under its key, also when it has closed the order', () => {
+  it('is booked once for each idempotency key, even if it completed the order', () => {
     const body = { amount: 10, idempotencyKey: ' k1 ' }
     const first = send('one', body)
     assert.equal(first.status, 'COMPLETED')
@@ -87,26 +84,26 @@ describe('a movement of an order', () => {
     assert.deepEqual([wipOf('one'), wipOf('other')], [10, 0])
   })
 
-  it('is not booked again when its answer has been lost', () => {
+  it('is not booked again if the stored response is unreadable', () => {
     const body = { amount: 4, idempotency_key: 'k2' }
     send('one', body)
     db.run("UPDATE manufacturing_idempotency_keys SET result_payload = '{broken'")
     assert.equal(send('one', body).wip_cost, 4)
   })
 
-  it('leaves nothing behind when it is refused, and no key', () => {
+  it('is rolled back with its idempotency key if it is refused', () => {
     assert.throws(() => send('one', { amount: -1, idempotencyKey: 'k3' }), /سالب/)
     assert.equal(wipOf('one'), 0)
     assert.equal(send('one', { amount: 1, idempotencyKey: 'k3' }).wip_cost, 1)
   })
 
-  it('is refused for orders that are not there or not ready', () => {
+  it('is refused for missing orders and orders in the wrong status', () => {
     assert.throws(() => send('x', { amount: 1 }), /أمر الإنتاج غير موجود/)
     updateRow('production_orders', 'one', { status: 'DRAFT' })
     assert.throws(() => send('one', { amount: 1 }), /حالة DRAFT/)
   })
 
-  it('is refused on days that are closed, whoever asks', () => {
+  it('is refused in closed periods, even for administrators', () => {
     updateRow('accounting_periods', march, { status: 'CLOSED' })
     updateRow('accounting_periods', april, { status: 'LOCKED' })
     assert.throws(() => send('one', { amount: 1 }), /مغلقة \(CLOSED\)/)

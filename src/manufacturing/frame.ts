@@ -17,39 +17,43 @@ import { type Data, sent } from './requests.ts'
 
 export const MISSING_ORDER = 'أمر الإنتاج غير موجود.'
 
-/** What sets one movement of production orders apart from the others. */
+/**
+ * What differs between the movements of production orders, such as issue, return and receipt.
+ * `postOrderMovement` does the rest.
+ */
 export interface OrderMovement<Order, Input, Result> {
-  /** Only where a page may send the movement twice. */
+  /** Set only if a page may send the movement twice; the request then carries an idempotency key. */
   operation?: IdempotentOperationType
   missing?: string
-  /** The states in which an order takes the movement, and what is said in any other. */
+  /** Statuses in which the order accepts the movement. In all others, `wrongStatus` gives the refusal. */
   statuses: readonly ProductionOrderStatus[]
   wrongStatus(order: Order): string
-  /** Fields that may name its day, in camel case, before `date`. */
+  /** Request fields for the date, in camel case; they take precedence over `date`. */
   dateFields?: readonly string[]
-  /** Its day where none is sent, if that is not the day on which the order starts. */
+  /** Date if the request has none; by default the order's start date. */
   defaultDate?(order: Order, ctx: Ctx, input: Input): string | null
-  /** Reads and checks the request. All refusals belong here, before the first write. */
+  /** Reads and checks the request. Refuse here, before anything is written. */
   read(ctx: Ctx, order: Order, data: Data): Input
-  /** Writes stock, order, rows and entry, in one transaction. */
+  /** Writes stock, order, rows and journal entry, inside one transaction. */
   write(ctx: Ctx, order: Order, input: Input, date: string): Result
   event?: ManufacturingAuditEvent
-  /** What the audit trail keeps of it. */
+  /** Details for the audit trail. */
   details?(result: Result, order: Order): object
-  /** Whether the order's costs follow from it. */
+  /** Whether the order's costs must be recomputed afterwards. */
   changesCosts?: boolean
 }
 
-/** What the movements ask of the orders, which stand above this frame. */
+/** Functions of `orders/`, passed in because that folder imports this module. */
 export interface Orders<Order> {
   getProductionOrder(companyId: string, id: string): Order | undefined
-  /** Never raises: by then the movement is booked. The date is that of the movement. */
+  /** Must not throw, because the movement is already booked. `date` is the movement's. */
   syncProductionOrderCosts(ctx: Ctx, orderId: string, date: string): unknown
 }
 
 /**
- * Makes the one road that all movements of orders take. A request that was booked before gets its first answer
- * again, whatever has become of the order since.
+ * Creates the function that posts every movement of an order. It checks status, date and idempotency key,
+ * then writes in one transaction. A repeated request gets the first answer again, even if the order has
+ * changed since.
  */
 export function movementsOf<Order extends ProductionOrder>(orders: Orders<Order>) {
   return function postOrderMovement<Input, Result>(
@@ -85,7 +89,7 @@ export function movementsOf<Order extends ProductionOrder>(orders: Orders<Order>
   }
 }
 
-/** The day of a movement: the one that is sent, else as a rule that on which the order starts, else today in UTC. */
+/** The date from the request, otherwise the movement's default, otherwise today in UTC. */
 function movementDate<Order extends ProductionOrder, Input>(
   ctx: Ctx,
   order: Order,

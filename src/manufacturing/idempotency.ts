@@ -5,7 +5,7 @@ import { Refusal } from '../http/refusal.ts'
 import { newRecordId } from './records.ts'
 import { type Data, sent } from './requests.ts'
 
-/** Postings that a page may send again because it has not seen the answer. */
+/** Postings that a page may repeat because it got no response. */
 export type IdempotentOperationType =
   | 'MATERIAL_ISSUE'
   | 'MATERIAL_RETURN'
@@ -15,7 +15,7 @@ export type IdempotentOperationType =
   | 'FG_RECEIPT'
   | 'FG_REVERSAL'
 
-/** What a page calls one posting, so that sending it twice books it once. */
+/** Identifies one posting of a page, so that sending it twice books it once. */
 export interface PostingKey {
   companyId: string
   operation: IdempotentOperationType
@@ -23,7 +23,7 @@ export interface PostingKey {
   key: string
 }
 
-/** The key that a request carries, if it has one that says anything. */
+/** Undefined if the operation takes no key, or if the request has none. */
 export function keyOf(
   companyId: string,
   orderId: string,
@@ -34,7 +34,10 @@ export function keyOf(
   return operation && key ? { companyId, operation, orderId, key } : undefined
 }
 
-/** Whether a posting has been booked already, with the answer that was given then, as far as it can be read. */
+/**
+ * Undefined if the posting was not booked yet. `answer` is undefined if it was not stored or cannot be
+ * parsed.
+ */
 export function checkIdempotency<Answer>({
   companyId,
   operation,
@@ -63,7 +66,7 @@ function parsed<Answer>(payload: string | null): Answer | undefined {
   }
 }
 
-/** Notes that a posting is booked. It belongs into the transaction of the posting; the answer comes later. */
+/** Stores the key. Call it inside the transaction of the posting; `saveAnswer` adds the answer afterwards. */
 export function saveIdempotency({ companyId, operation, orderId, key }: PostingKey): void {
   insertRow('manufacturing_idempotency_keys', {
     id: newRecordId('manufacturing_idempotency_keys'),
@@ -74,7 +77,7 @@ export function saveIdempotency({ companyId, operation, orderId, key }: PostingK
   })
 }
 
-/** Keeps what a posting has been answered. One that fails is logged: the posting stands. */
+/** Stores the answer to a booked posting. A failure is only logged, because the posting itself is valid. */
 export function saveAnswer({ companyId, operation, key }: PostingKey, answer: object): void {
   try {
     db.run(

@@ -2,7 +2,7 @@ import { db } from '../db/connections.ts'
 import { inList } from '../db/sql.ts'
 import type { Product } from '../stock/products/products.ts'
 
-/** The products with these ids, as far as the company has them. */
+/** Ids that the company does not have are missing from the map. */
 export function productsNamed(companyId: string, ids: readonly string[]): Map<string, Product> {
   const { sql, params } = inList('id', ids)
   const products = db.all<Product>(

@@ -1,20 +1,18 @@
 import { newRowId } from '../db/codes.ts'
 
-/*
- * The records of manufacturing as they are stored. Ids, names of columns and codes are those of the database.
- */
+/* Rows of the manufacturing tables, with the names of their columns. */
 
-/** What one batch of a product is made of, and what it costs beside its components. */
+/** A bill of materials for one batch of a product. */
 export interface Bom {
   id: string
   company_id: string
   code: string
   name: string
   finished_product_id: string
-  /** What one batch gives, in `output_unit`; always above 0. */
+  /** The quantity that one batch gives, in `output_unit`; always above 0. */
   yield_quantity: number
   output_unit: OutputUnit
-  /** A free label. Nothing is kept of earlier versions. */
+  /** Free text. Earlier versions of a bill are not stored. */
   version: string
   status: 'APPROVED'
   /** At most one bill of a product is active. */
@@ -24,12 +22,12 @@ export interface Bom {
   cost_center_id: string | null
   standard_labor_hours: number
   standard_machine_hours: number
-  /** Said outright for a batch; where they are 0, the hours and the rates of the cost centre count. */
+  /** Entered per batch. If 0, hours times the rates of the cost centre apply. */
   labor_cost: number
   overhead_cost: number
   notes: string | null
   packaging_notes: string | null
-  /** What a batch and a unit cost when the bill last gave its product a cost. */
+  /** Cost of a batch and of a unit when the bill was last synchronised with its product. */
   raw_material_cost: number
   packaging_cost: number
   scrap_cost: number
@@ -50,7 +48,7 @@ export interface BomItem {
   /** For one batch, without scrap. */
   quantity: number
   unit: string
-  /** In per cent, on top of the quantity. */
+  /** In percent, on top of the quantity. */
   scrap_percentage: number
   item_category: ItemCategory
   notes: string | null
@@ -64,7 +62,7 @@ export interface CostCenter {
   hourly_labor_rate: number
   hourly_machine_rate: number
   overhead_rate_per_hour: number
-  /** What overhead goes by: `LABOR_HOURS`, `MACHINE_HOURS` or `UNITS_PRODUCED`. Any other basis carries none. */
+  /** `LABOR_HOURS`, `MACHINE_HOURS` or `UNITS_PRODUCED`. With any other value, no overhead is allocated. */
   allocation_basis: string
   is_active: number
   created_at: string
@@ -78,10 +76,10 @@ export interface ProductionOrder {
   company_id: string
   order_number: string
   bom_id: string
-  /** That of the bill when the order was made or last edited. */
+  /** The bill's version when the order was created or last edited. */
   bom_version: string
   product_id: string
-  /** In the unit of the bill, also where the order was entered in packs. */
+  /** In the unit of the bill, even if the order was entered in packs. */
   target_quantity: number
   produced_quantity: number
   production_unit: string
@@ -93,7 +91,10 @@ export interface ProductionOrder {
   planned_start_date: string
   planned_completion_date: string | null
   notes: string
-  /** Materials are issued from the source; finished goods go to the destination, which `warehouse_id` repeats. */
+  /**
+   * Materials come from the source warehouse, finished goods go to the destination. `warehouse_id` repeats
+   * the destination.
+   */
   source_warehouse_id: string | null
   destination_warehouse_id: string | null
   warehouse_id: string | null
@@ -106,7 +107,7 @@ export interface ProductionOrder {
   overhead_cost: number
   other_direct_cost: number
   scrap_cost: number
-  /** What the order holds in work in progress; never below 0. Only movements change it. */
+  /** Cost held in work in progress. Never below 0, and changed only by movements. */
   wip_cost: number
   unit_cost: number
   variance_cost: number
@@ -119,7 +120,7 @@ export interface ProductionOrder {
   final_unit_cost: number
   actual_labor_hours: number
   actual_machine_hours: number
-  /** What its bill said when it was released; missing as long as the order follows the bill. */
+  /** The bill's plan at the release; null while the order still follows its bill. */
   planned_labor_cost: number | null
   planned_overhead_cost: number | null
   planned_labor_hours: number | null
@@ -137,15 +138,15 @@ export interface ProductionOrder {
 
 export type MaterialLineStatus = 'PENDING' | 'PARTIAL' | 'COMPLETED'
 
-/** A material of an order: planned, and issued so far. */
+/** One material of an order, with the sum of its issues. */
 export interface ProductionMaterialLine {
   id: string
   production_order_id: string
   product_id: string
   warehouse_id: string | null
-  /** With the planned scrap; 0 for a material that was issued without having been planned. */
+  /** Includes planned scrap; 0 for a material issued without a plan. */
   planned_quantity: number
-  /** The same as two, not rounded, and what one was to cost. */
+  /** The two parts of `planned_quantity`, not rounded, and the planned cost per unit. */
   planned_base_quantity: number
   planned_scrap_quantity: number
   planned_unit_cost: number
@@ -154,10 +155,10 @@ export interface ProductionMaterialLine {
   consumed_quantity: number
   returned_quantity: number
   scrap_quantity: number
-  /** What one of it has cost on average, as far as any was issued. */
+  /** Average cost per unit of what was issued; the planned cost before the first issue. */
   unit_cost: number
   total_cost: number
-  /** What of the total has gone into finished goods. */
+  /** The part of `total_cost` that went into finished goods. */
   used_cost: number
   lot_id: string | null
   status: MaterialLineStatus
@@ -183,14 +184,14 @@ export interface ProductionMaterialReturn {
 
 export type CostAllocationType = 'LABOR' | 'MACHINE' | 'OVERHEAD' | 'PACKAGING' | 'OTHER_DIRECT' | 'SCRAP'
 
-/** A cost that an order carries beside its materials. */
+/** A cost of an order other than its materials. */
 export interface ProductionCostAllocation {
   id: string
   company_id: string
   production_order_id: string
   cost_type: CostAllocationType
   description: string | null
-  /** Hours or units, and what one of them costs. */
+  /** Hours or units, and the cost of one. */
   quantity: number
   rate: number
   amount: number
@@ -201,7 +202,7 @@ export interface ProductionCostAllocation {
   created_at: string
 }
 
-/** By how much an order has missed its plan when it was closed. */
+/** Deviations from the plan, recorded when an order is closed. */
 export interface ProductionCostVariance {
   id: string
   production_order_id: string
@@ -221,18 +222,18 @@ export interface FinishedGoodsReceipt {
   production_order_id: string
   warehouse_id: string
   product_id: string
-  /** What was accepted. */
+  /** The accepted quantity. */
   quantity: number
   rejected_quantity: number
   unit_cost: number
-  /** What the receipt has taken out of work in progress. */
+  /** The cost that the receipt took out of work in progress. */
   total_cost: number
   lot_number: string | null
   notes: string | null
   received_by: string | null
-  /** By which its goods have come to their shelf. */
+  /** The stock move that added the goods. */
   stock_move_id: string | null
-  /** The business date; `received_at` is when somebody typed it. */
+  /** The business date; `received_at` is the time of entry. */
   receipt_date: string | null
   received_at: string
 }
@@ -272,7 +273,6 @@ export interface QcInspection {
   inspected_at: string
 }
 
-/** How the ids of each table begin. */
 const ID_PREFIXES = {
   boms: 'bom_',
   bom_items: 'bi_',
@@ -287,6 +287,5 @@ const ID_PREFIXES = {
   manufacturing_idempotency_keys: 'idemp_',
 } as const
 
-/** A free id for a new row. */
 export const newRecordId = (table: keyof typeof ID_PREFIXES): string =>
   newRowId(ID_PREFIXES[table], table, 10)

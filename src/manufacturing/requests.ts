@@ -4,10 +4,10 @@ import { named, sent } from '../http/sent.ts'
 
 export { named, sent }
 
-/** What a page or another program sends. */
+/** The fields of a request, not validated yet. */
 export type Data = Readonly<Record<string, unknown>>
 
-/** A quantity or an amount that a request may leave out. One that is no number from 0 up is refused. */
+/** An optional quantity or amount. Refuses anything but a number of at least 0. */
 export function amountSent(data: Data, ...names: string[]): number | undefined {
   const value = sent(data, ...names)
   if (value === undefined || value === null || value === '') return undefined
@@ -16,12 +16,11 @@ export function amountSent(data: Data, ...names: string[]): number | undefined {
   throw new Refusal('الكميات والساعات والتكاليف المرسلة يجب أن تكون أرقاماً لا تقل عن الصفر.')
 }
 
-/** The lines that a request carries. Whatever is no record says nothing, and is refused as a line that does not. */
+/** The lines of a request. An entry that is no object becomes an empty line, which callers refuse. */
 export const linesOf = (list: unknown): Data[] =>
   Array.isArray(list) ? list.map((line) => (line && typeof line === 'object' ? line : {})) : []
 
-/** Quantities that differ by no more are the same: what fractions leave over is no shortage. */
+/** Smaller differences between quantities come from rounding. */
 export const TOLERANCE = 0.0001
 
-/** A quantity as messages name it. */
 export const quantityText = (quantity: number): string => String(round(quantity, 4))

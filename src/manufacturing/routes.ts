@@ -81,7 +81,7 @@ const billRows: Row[] = [
   ),
 ]
 
-/** The year that a request names, in its address or in a header. */
+/** The fiscal year named in the query or in a header. */
 const namedYear = ({ query, req }: Ctx): string | undefined =>
   query.fiscal_year_id || query.fiscalYearId || [req.headers['x-fiscal-year-id']].flat()[0]
 

@@ -1,5 +1,5 @@
 import { settings } from '../company/settings.ts'
 
-/** Whether a company brings what it makes into its ledger. Stock and orders keep their costs either way. */
+/** Whether the company posts manufacturing to the ledger. Stock and orders keep their costs either way. */
 export const postsManufacturing = (companyId: string): boolean =>
   ['true', '1'].includes(settings.read(companyId, 'manufacturing_gl_posting_enabled') ?? '')

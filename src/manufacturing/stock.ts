@@ -3,9 +3,9 @@ import { expectedByCount } from '../stock/days.ts'
 import { heldIn, keptHoldings, stockOfYear } from '../stock/reading.ts'
 
 /**
- * What there is of several products, in one warehouse or in all: for each the same as `availableStock` says, but the
- * year is found only once. A product may be named more than once. With a `date` it is what can leave a warehouse on that
- * day, as `availableOn` says.
+ * Returns the stock of each given product, in one warehouse or in all. The result equals that of
+ * `availableStock`, but the fiscal year is looked up only once. With a `date` it is the quantity that can
+ * leave the warehouse on that day, as in `availableOn`.
  */
 export function stockOf(companyId: string, productIds: readonly string[], date?: string) {
   const year = getEffectiveFiscalYear(companyId, date && resolveFiscalYearIdForDate(companyId, date))

@@ -1,6 +1,7 @@
 /**
- * Whatever is written late, taken back or counted in a workshop: its goods, work in progress, accounts and profit are those of
- * a twin that has written what remains of it at once, in the order of its days.
+ * Random histories with late documents, reversals and counts. Their stock, work in progress, accounts and
+ * profit must match those of a second workshop, in which the remaining documents were written once and in the
+ * order of their dates.
  */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
@@ -42,7 +43,7 @@ const { sales, purchases } = SIDES
 generateFiscalYearPeriods(ctx, 'fy_2026')
 settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
 
-/** What the first of them cost that are bought, and what the others are made of. */
+/** Usual purchase prices, and the components of manufactured goods. */
 const BOUGHT = { board: 100, glue: 7 } as const
 const MADE = { door: { board: 2, glue: 1 }, gate: { door: 2 } } as const
 type Bought = keyof typeof BOUGHT
@@ -50,7 +51,10 @@ type Made = keyof typeof MADE
 type Good = Bought | Made
 const MATERIALS = Object.keys(BOUGHT) as Bought[]
 const needsOf = (made: Made) => Object.entries(MADE[made]) as [Good, number][]
-/** The first ones fill the shelves: what is sold before there is any costs what its bill says at that moment. */
+/**
+ * The first two orders fill the stock, because goods sold without stock take the cost of their bill at that
+ * moment.
+ */
 const ORDERED: readonly { made: Made; quantity: number }[] = [
   { made: 'door', quantity: 100 },
   { made: 'gate', quantity: 20 },
@@ -60,7 +64,7 @@ const ORDERED: readonly { made: Made; quantity: number }[] = [
 ]
 const madeBy = ({ order }: Pick<Act, 'order'>): Made => (ORDERED[order] as (typeof ORDERED)[number]).made
 
-/** A workshop with goods and orders of its own. */
+/** A set of products and orders that no other history uses. */
 interface Workshop {
   idOf: Record<Good, string>
   orders: readonly string[]
@@ -71,9 +75,9 @@ interface Act {
   day: number
   good: Good
   quantity: number
-  /** How many times as much as the first of them a piece costs, if it is bought. */
+  /** Factor on the usual purchase price. */
   dearness?: number
-  /** Which of the orders it belongs to, if it is one of theirs. */
+  /** Index in `ORDERED`, if the operation belongs to a production order. */
   order: number
 }
 
@@ -81,7 +85,7 @@ interface Written extends Act {
   ids: readonly string[]
 }
 
-/** How an act is written, which gives what it is taken back by, and how that is done. */
+/** How an operation is written and undone. `write` returns the ids that are needed to undo it. */
 interface Kind {
   write(shop: Workshop, act: Act): string[] | object
   takeBack?(shop: Workshop, act: Written): void
@@ -109,7 +113,7 @@ function newWorkshop(): Workshop {
 
 const TODAY = 15
 const dayOf = (day: number): string => `2026-03-${String(day).padStart(2, '0')}`
-/** Nothing is taken back before it was there. */
+/** A reversal cannot be dated before its original. */
 const undoingDay = ({ day }: Act): string => dayOf(Math.max(day, TODAY))
 const orderOf = ({ orders }: Workshop, act: Act): string => orders[act.order] as string
 
@@ -155,7 +159,7 @@ const KINDS = {
     write: (shop, act) =>
       createManualMove(ctx, { ...goodsOf(shop, act), type: 'ADJUSTMENT', warehouseId: STORE }),
   },
-  /** As much of all materials as some of its goods take. */
+  /** Issues the components for a number of finished goods. */
   issue: {
     write(shop, act) {
       const items = needsOf(madeBy(act)).map(([good, needed]) => ({
@@ -213,7 +217,7 @@ const act = (kind: Act['kind'], good: Good, quantity: number, order = 0): Act =>
   order,
 })
 
-/** Goods for all orders, what the first ones make of them, and something to begin the others with. */
+/** Purchases for all orders, the production of the first two orders, and a first issue for the others. */
 const FIRST: readonly Act[] = [
   ...MATERIALS.map((good) => act('buy', good, 300)),
   ...[0, 1].flatMap((order) => {
@@ -236,7 +240,7 @@ const OFTEN = [
   'give back',
 ] as const
 
-/** Whatever belongs to an order comes after what has happened to it before. */
+/** Operations of the same production order are dated in sequence. */
 function anyAct(acts: readonly Act[]): Act {
   const kind = pick([...OFTEN, 'wages', 'close', 'count'] as const)
   const order = 2 + random(3)
@@ -250,7 +254,10 @@ function anyAct(acts: readonly Act[]): Act {
   return isOfOrder(act) ? { ...act, day: Math.min(TODAY - 1, (before?.day ?? 1) + random(3)) } : act
 }
 
-/** Changes an act or takes it back, of an order the last one or all of them. Gives what remains. */
+/**
+ * Corrects or reverses an operation. In a production order, only the last operation can be reversed, or all
+ * of them by cancelling the order. Returns the remaining operations.
+ */
 function change(shop: Workshop, act: Written, acts: readonly Written[]): Written[] {
   const ofOrder = acts.filter(isOfSame(act))
   const without = (gone: readonly Written[]) => acts.filter((one) => !gone.includes(one))
@@ -270,7 +277,8 @@ function change(shop: Workshop, act: Written, acts: readonly Written[]): Written
     return without(ofOrder)
   }
   const { takeBack }: Kind = KINDS[act.kind]
-  if (!takeBack || (isOfOrder(act) && ofOrder.at(-1) !== act)) throw new Refusal('Others stand on it.')
+  if (!takeBack || (isOfOrder(act) && ofOrder.at(-1) !== act))
+    throw new Refusal('Later operations depend on it.')
   takeBack(shop, act)
   return without([act])
 }
@@ -279,12 +287,12 @@ const FIGURES = `SELECT TOTAL(IIF(code LIKE '123%' AND is_posting, balance, 0)) 
   TOTAL(IIF(code = '1250', balance, 0)) AS inProgress,
   TOTAL(CASE type WHEN 'REVENUE' THEN balance WHEN 'EXPENSE' THEN -balance END) AS profit FROM accounts`
 
-/** What the profit of a product goes by. */
+/** Cost of sales of a product: its stock moves and their later cost changes. */
 const COST_OF_SALES = `SELECT TOTAL(cost) AS cost FROM (
   SELECT -stock_change * unit_cost AS cost FROM stock_moves WHERE product_id = ? AND reference_type LIKE 'SALES%'
   UNION ALL SELECT amount FROM sale_cost_changes WHERE product_id = ?)`
 
-/** Lets something happen in a workshop of its own, and gives what that has left on its shelves and on the accounts. */
+/** Runs operations in a new workshop and returns the resulting stock, costs and changes of accounts. */
 function outcomeOf(happens: (shop: Workshop) => void): Record<string, number> {
   const shop = newWorkshop()
   const before = db.get<Record<string, number>>(FIGURES) ?? {}
@@ -305,14 +313,14 @@ function outcomeOf(happens: (shop: Workshop) => void): Record<string, number> {
   })
   const orders = shop.orders.flatMap((id, order) => {
     const costing = calculateProductionOrderCosting(COMPANY, id)
-    // One that was given up has never been begun by its twin.
+    // The second workshop never started this order.
     if (costing.status === 'CANCELLED') return []
     return SHOWN_OF_ORDER.map((name) => [`${name} of order ${order}`, costing[name]])
   })
   return Object.fromEntries([...grown, ...shelves, ...orders])
 }
 
-/** What the costing tab and the reports on production go by. */
+/** Figures shown in the costing tab and in the production reports. */
 const SHOWN_OF_ORDER = [
   'actualMaterialCost',
   'actualScrapCost',
@@ -327,7 +335,7 @@ function assertTwins(
   twin: Record<string, number>,
   told: readonly object[],
 ): void {
-  // A few cents always wait to be booked.
+  // A few cents may still wait to be booked.
   const isAlike = Object.entries(outcome).every(
     ([name, figure]) => Math.abs(figure - (twin[name] ?? 0)) < 0.1,
   )
@@ -341,7 +349,7 @@ const inOrder = (acts: readonly Act[]) => (shop: Workshop) => {
   for (const act of acts.toSorted((one, other) => one.day - other.day)) write(shop, act)
 }
 
-it('after late documents, counts, corrected sales, voids, reversals and orders that are given up', () => {
+it('late documents, counts, corrections and reversals give the same result as documents written in sequence', () => {
   const done = new Set<string>()
   for (let history = 1; history <= HISTORIES; history++) {
     let acts: Written[] = []
@@ -367,7 +375,7 @@ it('after late documents, counts, corrected sales, voids, reversals and orders t
   assert.ok(done.size >= 14, [...done].join())
 })
 
-it('after counts by hand that late documents and movements explain', () => {
+it('counts by hand give the same result if late documents and movements explain them', () => {
   for (let history = 1; history <= HISTORIES; history++) {
     const acts: Act[] = [...FIRST]
     const twin = outcomeOf((shop) => {
@@ -393,16 +401,16 @@ it('after counts by hand that late documents and movements explain', () => {
   }
 })
 
-it('what is counted by hand of a made product is no gain, also where its bill says another cost since', () => {
+it('a count by hand of a manufactured product causes no gain, even if its bill now gives another cost', () => {
   const { profit } = outcomeOf((shop) => {
     for (const one of FIRST.slice(0, MATERIALS.length)) write(shop, one)
-    // A request is one transaction.
+    // A request runs in one transaction.
     db.transaction(() => write(shop, act('count by hand', 'gate', 2)))
   })
   assert.equal(profit, 0)
 })
 
-it('charges no sale with what made goods cost more after a late purchase, as long as none of them is sold', () => {
+it('a late purchase raises the cost of unsold finished goods, but not the cost of sales', () => {
   const outcome = outcomeOf((shop) => {
     for (const one of FIRST) write(shop, one)
     write(shop, { ...act('issue', 'door', 2, 2), day: 6 })
@@ -412,7 +420,7 @@ it('charges no sale with what made goods cost more after a late purchase, as lon
   assert.equal(outcome['cost of sold door'], 0)
 })
 
-it('what is written late and taken back leaves what a count has found', () => {
+it('late movements that are reversed leave the counted quantity unchanged', () => {
   const counted = (['board', 'glue', 'door'] as const).map(
     (good): Act => ({ kind: 'count', day: TODAY - 1, good, quantity: 50, order: 0 }),
   )
@@ -426,7 +434,7 @@ it('what is written late and taken back leaves what a count has found', () => {
   assertTwins(outcome, outcomeOf(inOrder([...FIRST, ...counted])), counted)
 })
 
-it('a sale that had emptied the shelf costs what it did once it is put right, whatever the bill says by then', () => {
+it('a corrected sale that had emptied the stock keeps its unit cost, regardless of the current bill', () => {
   const shop = newWorkshop()
   for (const act of FIRST) write(shop, act)
   const all: Act = { ...act('sell', 'door', heldOf(shop, act('sell', 'door', 0))), day: 3 }
@@ -446,7 +454,7 @@ it('a sale that had emptied the shelf costs what it did once it is put right, wh
 const heldOf = ({ idOf }: Workshop, { good }: Act): number =>
   db.get<{ held: number }>('SELECT stock_quantity AS held FROM products WHERE id = ?', idOf[good])?.held ?? 0
 
-/** In any order, but for what belongs to one production order. */
+/** Shuffles the operations, but keeps the sequence within each production order. */
 function mix(acts: readonly Act[]): Act[] {
   const ofOrders = Map.groupBy(acts.filter(isOfOrder), ({ order }) => order)
   return acts

@@ -1,4 +1,4 @@
-/** A company that keeps what it makes out of its ledger: there only what is bought and sold moves the worth of its goods. */
+/** If manufacturing is kept out of the ledger, only purchases and sales change the value of its inventory. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { beforeItsYear } from '../../tests/fiscal.ts'
@@ -44,7 +44,7 @@ function bake(date: string): void {
 const gains = () =>
   db.all(`SELECT date, total_debit FROM journal_entries WHERE reference_type = 'COST_CHANGE'`)
 
-it('many documents in one transaction gain and lose no more than each by itself', () => {
+it('many documents in one transaction cause no gain or loss', () => {
   db.transaction(() => {
     bake('2026-03-01')
     trade(SIDES.sales, '2026-03-02', { [BREAD]: 9 }, SHOP)
@@ -52,16 +52,17 @@ it('many documents in one transaction gain and lose no more than each by itself'
   assert.deepEqual(gains(), [])
 })
 
-it('what was counted by hand before its production of earlier days was written is no gain', () => {
+it('a count by hand before late production documents causes no gain', () => {
   const counted = { warehouseId: SHOP, quantity: 100, type: 'ADJUSTMENT', date: '2026-03-20' }
   createManualMove(ctx, { productId: BREAD, ...counted })
   db.transaction(() => bake('2026-03-10'))
   assert.deepEqual(gains(), [])
 })
 
-it('goods that left for an order before they were made are no gain at the cost that they have in the end', () => {
+it('goods issued to an order before their own production cause no gain', () => {
   settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
-  const [cake, roll] = ['cake', 'roll'] as const
+  const cake = 'cake'
+  const roll = 'roll'
   const day = { date: '2026-03-25' }
   for (const id of [cake, roll])
     insertRow('products', { id, company_id: COMPANY, name: id, sku: id, unit: 'piece', cost_price: 0 })
@@ -79,7 +80,7 @@ it('goods that left for an order before they were made are no gain at the cost t
   assert.deepEqual(gains(), [])
 })
 
-it('a year that is set up late takes in what was used and entered by hand without any gain or loss', () => {
+it('a fiscal year created after its documents causes no gain or loss', () => {
   beforeItsYear(2026, () => bake('2027-01-05'))
   createFiscalYear(ctx, { name: '2027', start_date: '2027-01-01', end_date: '2027-12-31' })
   assert.deepEqual(gains(), [])

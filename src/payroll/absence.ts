@@ -1,4 +1,7 @@
-/** For how many days people are not paid. Attendance says who was missing, and leave who was allowed to be. */
+/**
+ * Counts the days that are not paid. Attendance tells who was absent, and approved leave who was allowed to
+ * be.
+ */
 import { daysBetween } from '../../core/dates.ts'
 import { db } from '../db/connections.ts'
 import { and, equal, inList } from '../db/sql.ts'
@@ -27,8 +30,8 @@ interface Period {
 }
 
 /**
- * The days of absence of each employee who has any. Approved leave is none where it is paid, and is one where it is not;
- * half a day of it counts half.
+ * The unpaid days of each employee who has any. Paid leave does not count, unpaid leave does, and half a day
+ * counts half.
  */
 export function absentDays(companyId: string, period: Period, employee?: string | null): Map<string, number> {
   const leaves = approvedLeaves(companyId, period, employee)
@@ -42,7 +45,8 @@ export function absentDays(companyId: string, period: Period, employee?: string 
   return new Map(
     [...new Set([...leaves.keys(), ...days.keys()])].map((id) => {
       const away = daysAway(leaves.get(id) ?? [], days.get(id) ?? [], period, shiftOf)
-      // Pay counts 30 days, however long the month is: nobody loses more, nor is one paid who never came.
+      // Pay is based on 30 days. No absence costs more, and a whole month of it costs all 30 days, even if
+      // the month is shorter.
       return [id, away < length ? Math.min(away, DAYS_OF_MONTH) : DAYS_OF_MONTH]
     }),
   )
@@ -69,7 +73,7 @@ function approvedLeaves(
   return Map.groupBy(leaves, ({ employee_id }) => employee_id)
 }
 
-/** Who was missing, and who came although he was on leave. */
+/** Days of absence, and days on which employees came to work although they were on leave. */
 function recordedDays(
   companyId: string,
   { start, end }: Period,
@@ -106,7 +110,8 @@ function daysAway(
   for (const { attendance_date: day, is_absent } of days) {
     const paid = leaves.find((leave) => leave.is_paid && leave.start_date <= day && leave.end_date >= day)
     if (is_absent) away.set(day, 1 - Math.min(1, paid?.days_count ?? 0))
-    // Whoever has half a day of leave works the other half. Of a whole one he has given up his leave.
+    // With half a day of leave, the employee works the other half. With a whole day, coming to work cancels
+    // the leave.
     else if (away.get(day) === 1) away.delete(day)
   }
   return [...away.values()].reduce((sum, share) => sum + share, 0)

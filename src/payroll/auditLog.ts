@@ -16,7 +16,7 @@ export interface CompensationChange {
     | 'PayrollRecord'
   entityId: string
   action: string
-  /** Whose pay it is, where it is somebody's. */
+  /** The employee whose pay changes; missing if the change concerns no single employee. */
   employeeId?: string
   oldValues?: object
   newValues?: object
@@ -24,8 +24,8 @@ export interface CompensationChange {
 }
 
 /**
- * Writes down who has changed what about pay, and gives the row's id. It belongs into the transaction of the change:
- * pay that changes without a trace must not change at all.
+ * Records a change of pay and returns the id of the row. Call it inside the transaction of the change, so
+ * that no change is stored without a record.
  */
 export function _logCompensationAudit({ companyId, user }: Ctx, change: CompensationChange): string {
   const { entityType, entityId, action, employeeId, oldValues, newValues, reason } = change
@@ -65,7 +65,7 @@ export interface CompensationAuditRow {
   new_values_parsed: Values | null
 }
 
-/** The latest changes, of everything or of one record or employee. */
+/** The latest changes, optionally of one record or employee. */
 export function getCompensationAuditLogs(ctx: Ctx, filters: Ctx['query']): CompensationAuditRow[] {
   checkHrPermission(ctx, 'getCompensationAuditLogs')
   const { sql, params } = and(

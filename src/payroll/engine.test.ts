@@ -11,7 +11,7 @@ const NOTHING: PayInputs = {
   decimals: 2,
 }
 
-test('a component is worth what its method says', () => {
+test('the amount of a component follows its calculation method', () => {
   for (const [calculationMethod, value, unitsCount, expected] of [
     ['PERCENT_OF_BASIC', 25, 1, 1500],
     ['POLICY_CONFIGURED_RATE', '2.5', 9, 150],
@@ -34,7 +34,7 @@ test('a component is worth what its method says', () => {
   }
 })
 
-test('instalments take no more than each advance still owes', () => {
+test('instalments never exceed the remaining balance of their advance', () => {
   const due = (
     id: string,
     advance_id: string,

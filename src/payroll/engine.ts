@@ -1,10 +1,10 @@
 /**
- * What an employee earns in a month. Payroll runs, the preview and assigned components all ask here, so that none of
- * them ever names another amount. Nothing is read or written.
+ * Computes an employee's pay for a month. Payroll runs, the preview and assigned components all use this
+ * module, so that their amounts always agree. It neither reads nor writes data.
  */
 import { numberOrZero, positiveOrZero, round } from '../../core/numbers.ts'
 
-/** Pay goes by months of 30 days and days of 8 hours, however long the month is. */
+/** Pay is based on months of 30 days and days of 8 hours, regardless of the calendar. */
 export const DAYS_OF_MONTH = 30
 const HOURS_OF_DAY = 8
 
@@ -12,13 +12,13 @@ export interface ComponentValue {
   basicSalary?: unknown
   calculationMethod?: string
   value?: unknown
-  /** Days or hours, where the method counts them; one, where none are given. */
+  /** Days or hours, for methods that count them; 1 by default. */
   unitsCount?: unknown
-  /** How many decimals the company pays in. */
+  /** Decimal places of amounts. */
   decimals: number
 }
 
-/** What a salary component is worth for somebody with this basic salary. */
+/** The amount of a salary component for an employee with this basic salary. */
 export function calculateComponentMonetaryAmount({
   basicSalary,
   calculationMethod,
@@ -42,7 +42,7 @@ export function calculateComponentMonetaryAmount({
   }
 }
 
-/** A component that counts for somebody in a month. */
+/** A component that applies to an employee in a month. */
 interface Component {
   component_id: string
   code: string
@@ -53,24 +53,24 @@ interface Component {
   value: number
 }
 
-/** One that he has been given. */
+/** A component that is assigned to the employee. */
 export interface AssignedComponent extends Component {
   assignment_id: string
   units_count: number
   calculated_amount: number
   is_overridden: number
-  /** Whether somebody has named the amount, so that it no longer follows from the salary. */
+  /** 1 if a user has entered the amount, so that it no longer depends on the salary. */
   is_amount_fixed: number
   override_reason: string | null
 }
 
-/** One that holds for everybody who has not been given it. */
+/** A component that applies to all employees who have no assignment of their own. */
 export interface CompanyWideComponent extends Component {
   assignment_id: null
   policy_notes: string | null
 }
 
-/** An instalment that falls due, and what its advance still owes. */
+/** An instalment that is due, with the balance of its advance. */
 export interface DueInstalment {
   id: string
   advance_id: string
@@ -83,11 +83,11 @@ export interface PayInputs<Instalment extends DueInstalment = DueInstalment> {
   assigned: readonly AssignedComponent[]
   companyWide: readonly CompanyWideComponent[]
   instalments: readonly Instalment[]
-  /** Null where absence costs nothing. */
+  /** Null if absence is not deducted. */
   absentDays: number | null
-  /** What he has earned of this month already, by pay that was entered by hand. */
+  /** What the employee has already earned this month by pay entered by hand. */
   paidByHand?: number
-  /** How many decimals the company pays in. */
+  /** Decimal places of amounts. */
   decimals: number
 }
 
@@ -99,7 +99,7 @@ export interface PayLine {
   amount: number
 }
 
-/** What a month's pay is made of, under the names that payroll records keep it by. */
+/** The parts of a month's pay, with the names of their columns in payroll records. */
 export interface PayParts {
   basic_salary: number
   allowances: number
@@ -112,7 +112,7 @@ export interface PayParts {
   employer_contributions: number
 }
 
-/** What follows from the parts. */
+/** Sums that are computed from the parts. */
 interface PaySums {
   gross_salary: number
   deductions: number
@@ -124,7 +124,7 @@ export type PayAmounts = PayParts & PaySums
 
 export interface Pay<Instalment extends DueInstalment = DueInstalment> {
   lines: readonly PayLine[]
-  /** What each instalment takes from the pay. */
+  /** The amount deducted for each instalment. */
   instalments: readonly { instalment: Instalment; amount: number }[]
   absentDays: number | null
   paidByHand: number
@@ -155,7 +155,7 @@ export function computePay<Instalment extends DueInstalment>({
     advance_deductions: 0,
     other_deductions: round(totalOf('DEDUCTION') + paidByHand, decimals),
     absence_deductions: absenceDeduction(basicSalary, absentDays ?? 0, decimals),
-    // Attendance knows of lateness, but pay is never cut for it.
+    // Attendance records lateness, but it is never deducted from pay.
     lateness_deductions: 0,
     employer_contributions: totalOf('EMPLOYER_COST'),
   }
@@ -218,7 +218,10 @@ function payLines(
   })
 }
 
-/** Where a component counts. The basic salary stands in the employee's own record, so it would count twice. */
+/**
+ * The part of the pay that a component belongs to. The basic salary is stored with the employee, so its
+ * component is left out.
+ */
 function kindOf({ component_type, nature }: Component): PayKind | undefined {
   if (component_type === 'BASIC_SALARY') return undefined
   if (component_type === 'BONUS' || component_type === 'OVERTIME') return component_type
@@ -238,8 +241,8 @@ function absenceDeduction(basicSalary: number, absentDays: number, decimals: num
 }
 
 /**
- * Nothing is taken beyond what an advance still owes: some of it may have been repaid in cash. What the pay is too small
- * for stays due.
+ * Deducts at most the balance of each advance, because some of it may have been repaid in cash, and at most
+ * the pay. The rest stays due.
  */
 export function takenInstalments<Instalment extends DueInstalment>(
   instalments: readonly Instalment[],

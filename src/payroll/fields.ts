@@ -1,4 +1,4 @@
-/** What forms about pay say, as far as it can be read. What cannot is refused, never taken for nothing. */
+/** Reads the fields of payroll forms. Invalid values are refused, never ignored. */
 import { translateField } from '../../core/audit/vocabulary.ts'
 import { isExact, readNumber, round } from '../../core/numbers.ts'
 import { textOf } from '../../core/text.ts'
@@ -7,15 +7,15 @@ import { businessDate } from '../http/dates.ts'
 import { Refusal } from '../http/refusal.ts'
 import { TOO_LARGE } from '../ledger/journal/writer.ts'
 
-/** The first of several fields that says anything. */
+/** The first of several fields that is not empty. */
 export const text = (data: Data, ...names: string[]): string =>
   names.map((name) => textOf(data[name])).find(Boolean) ?? ''
 
-/** The first of several fields that the form has at all, an empty one too. */
+/** The first of several fields that was sent, even if it is empty. */
 export const sent = (data: Data, ...names: string[]): unknown =>
   names.map((name) => data[name]).find((value) => value !== undefined)
 
-/** A number with so many decimals that a form may leave out or leave empty. */
+/** An optional number, rounded to `places` decimals. */
 export function amount(data: Data, name: string, places: number): number | undefined {
   const value = data[name]
   if (value === undefined || value === null || value === '') return undefined
@@ -25,13 +25,13 @@ export function amount(data: Data, name: string, places: number): number | undef
   return round(number, places)
 }
 
-/** The same where nothing can be less than none. */
+/** Like `amount`, but at least 0. */
 export function positiveAmount(data: Data, name: string, places: number): number | undefined {
   const given = amount(data, name, places)
   return given === undefined ? undefined : Math.max(0, given)
 }
 
-/** A whole number that a form may leave out or leave empty. */
+/** An optional whole number within limits. */
 function wholeNumberWithin(
   data: Data,
   name: string,
@@ -43,18 +43,17 @@ function wholeNumberWithin(
   return number
 }
 
-/** A month of pay; one that the calendar does not have would never come. */
 export const payrollMonth = (data: Data): number | undefined =>
   wholeNumberWithin(data, 'payroll_month', [1, 12])
 
 export const payrollYear = (data: Data): number | undefined =>
   wholeNumberWithin(data, 'payroll_year', [2000, 2100])
 
-/** A day of the calendar that a form may leave out or leave empty. */
+/** An optional date. */
 export const calendarDate = (data: Data, ...names: string[]): string | undefined =>
   businessDate(text(data, ...names))
 
-/** One of a few words that the program knows, or the refusal. An empty field names none. */
+/** One of the words, or undefined for an empty field. Refuses anything else. */
 export function choice<Word extends string>(
   data: Data,
   name: string,

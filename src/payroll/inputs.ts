@@ -7,7 +7,7 @@ import { absentDays } from './absence.ts'
 import { type Eligibility, isEligible, type Place } from './assignments/eligibility.ts'
 import type { AssignedComponent, CompanyWideComponent, DueInstalment, PayInputs } from './engine.ts'
 
-/** The month that is paid, and the days that it covers. */
+/** The month that is paid, and the range of days that counts for it. */
 export interface PayPeriod {
   month: number
   year: number
@@ -15,13 +15,13 @@ export interface PayPeriod {
   end: string
 }
 
-/** Whose pay is asked for: all who work here, unless something is said. */
+/** Which employees are paid; all current ones by default. */
 interface Scope {
   department?: string | null
   employee?: string | null
-  /** Takes those who worked here on a day, rather than those who do now. */
+  /** Selects those who were employed on this day, instead of the current ones. */
   employedOn?: string
-  /** Whether days of absence count. */
+  /** Whether days of absence are deducted. */
   withAbsence?: boolean
 }
 
@@ -32,7 +32,7 @@ export interface PaidEmployee extends Place {
   basic_salary: number | null
 }
 
-/** An instalment with what the lists say of its advance. */
+/** An instalment with data of its advance, for lists. */
 export interface PayrollInstalment extends DueInstalment {
   installment_number: number
   due_date: string
@@ -52,7 +52,7 @@ interface OfEmployee {
   employee_id: string
 }
 
-/** All that decides what people earn in a month, in the order of their codes. */
+/** Everything that the pay of a month is computed from, by employee code. */
 export function loadPayInputs(companyId: string, period: PayPeriod, scope: Scope = {}): Payee[] {
   const one = equal('employee_id', scope.employee)
   const assigned = assignedComponents(companyId, period, one)
@@ -94,20 +94,26 @@ function staff(companyId: string, { department, employee, employedOn }: Scope): 
   )
 }
 
-/** Last month is often paid when some of those who worked in it have left. */
+/** Includes employees who have left since, because a month is often paid after its end. */
 const employed = (day: string): SqlClause => ({
   sql: `COALESCE(hire_date, '') <= ? AND (${WORKING} OR (employee.status = 'TERMINATED' AND termination_date >= ?))`,
   params: [day, day],
 })
 
-/** Holds components and assignments to those whose dates touch the period. An open end has no date. */
+/**
+ * Condition for components and assignments that are in effect on any day of the period. An empty date leaves
+ * that end open.
+ */
 export const inEffect = (alias: string, { start, end }: Pick<PayPeriod, 'start' | 'end'>): SqlClause => ({
   sql: `COALESCE(${alias}.effective_from, '') <= ?
     AND COALESCE(NULLIF(${alias}.effective_to, ''), '9999') >= ?`,
   params: [end, start],
 })
 
-/** In a month in which one has taken the place of another, the later one is paid, since no month is paid in parts. */
+/**
+ * If an assignment replaces another one within the month, only the later one is paid, because months are not
+ * split.
+ */
 const isLatest = ({ end }: PayPeriod): SqlClause => ({
   sql: `NOT EXISTS (SELECT 1 FROM employee_salary_components later
     WHERE later.company_id = assignment.company_id AND later.employee_id = assignment.employee_id
@@ -117,7 +123,7 @@ const isLatest = ({ end }: PayPeriod): SqlClause => ({
   params: [end],
 })
 
-/** What people have been given that counts in a month. */
+/** The assigned components that apply in a month, by employee id. */
 export function assignedComponents(
   companyId: string,
   period: PayPeriod,
@@ -134,14 +140,14 @@ export function assignedComponents(
       params: [companyId],
     },
     {
-      // What belongs to one month is paid in it, whenever it was written down.
+      // One-time payments belong to their month, regardless of their dates.
       sql: `(${everyMonth.sql}) OR assignment.frequency IN ('ONE_TIME', 'ATTENDANCE_LINKED')
         AND payroll_month = ? AND payroll_year = ?`,
       params: [...everyMonth.params, period.month, period.year],
     },
     one,
   )
-  // The component may carry other values by now: what was agreed with the employee stands in the assignment.
+  // Method and value are those of the assignment, because the component may have changed since.
   const assigned = db.all<AssignedComponent & OfEmployee>(
     `SELECT assignment.employee_id, assignment.id AS assignment_id, component_id, component.code, component.name,
        component_type, nature, assignment.calculation_method, assignment.value, units_count, calculated_amount,
@@ -154,7 +160,7 @@ export function assignedComponents(
   return byEmployee(assigned)
 }
 
-/** Taxes and insurance that people pay without having been given them, at the rates that the company has set. */
+/** Taxes and insurance that apply without an assignment, at the rates set by the company. */
 function companyWideComponents(companyId: string, period: PayPeriod) {
   const { sql, params } = inEffect('component', period)
   return db.all<CompanyWideComponent & Eligibility>(
@@ -171,8 +177,8 @@ function companyWideComponents(companyId: string, period: PayPeriod) {
 }
 
 /**
- * What is due of advances by the end of a month, also where its own month has passed without it. Instalments that were
- * put off have a status of their own. Whoever has left by then owes all of them at once.
+ * The instalments of advances that are due by the end of a month, overdue ones included. Deferred ones are
+ * left out. An employee who has left by then owes all remaining instalments.
  */
 export const dueInstalments = (
   companyId: string,
@@ -188,7 +194,7 @@ export const dueInstalments = (
     params: [year, month, companyId, end],
   })
 
-/** What people still owe of advances that have been paid out. */
+/** Unpaid instalments of advances that were paid out. */
 export function openInstalments(companyId: string, employee?: string | null, condition?: SqlClause) {
   const { sql, params } = and(
     equal('instalment.company_id', companyId),
@@ -208,7 +214,7 @@ export function openInstalments(companyId: string, employee?: string | null, con
 
 const USUAL_MULTIPLIER = 1.5
 
-/** By how much an hour of overtime is worth more than another one. */
+/** The factor for the pay of an hour of overtime. */
 export function overtimeMultiplier(companyId: string): number {
   const component = db.get<{ default_value: number }>(
     `SELECT default_value FROM salary_components

@@ -1,4 +1,4 @@
-/** Where pay meets the books: the accounts that it goes by, and the entries that take others back. */
+/** The accounts that payroll uses, and the entries that reverse its entries. */
 import { db } from '../db/connections.ts'
 import { and, equal, inList } from '../db/sql.ts'
 import type { Ctx } from '../http/context.ts'
@@ -14,7 +14,7 @@ import { getJournalEntry } from '../ledger/journal/queries.ts'
 import { mirrorEntry } from '../ledger/journal/writer.ts'
 import './documentKinds.ts'
 
-/** The codes of each account, the one to be preferred first. */
+/** Account codes by purpose, the preferred one first. */
 const SALARY_ACCOUNTS = {
   salariesExpId: ['321000', '5200'],
   transportExpId: ['321001', '321000'],
@@ -27,7 +27,7 @@ const SALARY_ACCOUNTS = {
 
 export type SalaryAccounts = Record<keyof typeof SALARY_ACCOUNTS, string | undefined>
 
-/** The accounts that pay is booked on, as far as the company has them. */
+/** The ids of the salary accounts; undefined where the company has none. */
 export function _resolveDefaultSalaryAccounts(companyId: string): SalaryAccounts {
   tryToRepair('Completion of the chart', () => completeChart(companyId))
   const { sql, params } = and(
@@ -47,17 +47,17 @@ export function _resolveDefaultSalaryAccounts(companyId: string): SalaryAccounts
   ) as SalaryAccounts
 }
 
-/** What is said of an account that money cannot come from. */
+/** The refusals for an account that cannot be paid from. */
 export interface PayingAccountRefusals {
-  /** None has been named. */
+  /** No account was named. */
   missing: string
-  /** The company has none like it, or no longer uses it. */
+  /** The account does not exist or is inactive. */
   unusable: string
-  /** It is a group of others. */
+  /** The account is a group of others. */
   group: string
 }
 
-/** The account that money is paid from, named by its id or its code. */
+/** The account to pay from, found by its id or code. */
 export function payingAccount(companyId: string, idOrCode: string, refusals: PayingAccountRefusals): Account {
   if (!idOrCode) throw new Refusal(refusals.missing)
   const account = db.get<Account>(
@@ -76,13 +76,13 @@ interface CounterEntry {
   date: string
   type: string
   description: string
-  /** What each of its lines says. */
+  /** The memo of each line. */
   memo: string
 }
 
 /**
- * Takes back what a document has posted by an entry with the sides exchanged, which its day must be open for. The
- * entry itself stays posted. Gives the id of the new one.
+ * Reverses a document's entry by posting one with debit and credit exchanged, on a date that must be open.
+ * The original entry stays posted. Returns the id of the new one.
  */
 export function postCounterEntry(
   ctx: Ctx,

@@ -4,16 +4,19 @@ import { checkHrPermission, type HrOperation } from '../hr/access.ts'
 import type { Ctx } from '../http/context.ts'
 
 interface Gate {
-  /** Whose keys let somebody pass. */
+  /** The operation whose rights are required. */
   operation: HrOperation
-  /** What a manager has to agree to, if it is anything. */
+  /** The action that a manager has to approve, if any. */
   approval?: ProtectedAct
 }
 
-/** How records name whoever has acted. */
+/** The user's name as it is stored in records. */
 export const actorName = ({ user }: Ctx): string => user.name || 'الإدارة'
 
-/** The road of everything that changes pay: who may do it, who has agreed, and one transaction for all it writes. */
+/**
+ * Runs an operation that changes pay: checks the rights and the approval, then does the work in one
+ * transaction.
+ */
 export function hrOperation<T>(ctx: Ctx, { operation, approval }: Gate, work: () => T): T {
   checkHrPermission(ctx, operation)
   if (approval) requireApproval(ctx, approval)

@@ -3,11 +3,14 @@ import { Refusal } from '../http/refusal.ts'
 
 interface PayeeRefusals {
   missing: string
-  /** He no longer works here. */
+  /** The refusal for an employee who no longer works for the company. */
   inactive(name: string): string
 }
 
-/** Somebody who is paid by the company today, or the refusal. He has an account in the books after this. */
+/**
+ * Refuses an employee who is not active. The returned one has a ledger account, because `getEmployee` creates
+ * a missing one.
+ */
 export function activePayee(companyId: string, id: string, { missing, inactive }: PayeeRefusals): Employee {
   const employee = getEmployee(companyId, id)
   if (!employee) throw new Refusal(missing)

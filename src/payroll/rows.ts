@@ -1,6 +1,6 @@
 /**
- * The usual rows of payroll. They let in whoever has signed in, and each service decides on rights itself: the keys
- * of payroll never come with a session.
+ * Builds the routes of payroll. They only require a signed-in user, and each service checks the rights
+ * itself, because no session contains those of payroll.
  */
 import type { Ctx } from '../http/context.ts'
 import { type EndpointOptions, endpoint } from '../http/endpoint.ts'
@@ -12,7 +12,6 @@ type Service<Result> = (ctx: Ctx, id: string, body: Ctx['body']) => Result
 export const read = <Result extends object>(path: string, service: (ctx: Ctx) => Result): Row =>
   row('GET', `payroll/${path}`, requireAuth, endpoint<object>(service))
 
-/** Reads one record, which may not exist. */
 export const readOne = <Result extends object>(
   path: string,
   service: (ctx: Ctx, id: string) => Result | undefined,
@@ -49,7 +48,7 @@ export function act<Result extends object>(
   return row(method, `payroll/${path}`, requireAuth, run)
 }
 
-/** Filters may be named in either of two ways, and an empty one demands nothing. */
+/** Accepts filter names in snake case and in camel case. Empty filters are ignored. */
 export const filtersOf = ({ query }: Ctx): Ctx['query'] => ({
   ...query,
   ...Object.fromEntries(

@@ -1,4 +1,4 @@
-/** A month of attendance of 500 employees. */
+/** Lists a month of attendance of 500 employees. */
 import { compare } from '../../../tests/bench.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
 import { db } from '../../db/connections.ts'
@@ -20,7 +20,7 @@ db.transaction(() => {
 const ctx = ctxOf()
 const month = { date_from: '2026-03-01', date_to: '2026-03-31' }
 
-/** The bare list knows neither the employees' departments nor their shifts. */
+/** The plain query reads neither departments nor shifts. */
 compare(
   'The attendance of 500 employees in a month',
   () => getAttendanceRecords(ctx, month),

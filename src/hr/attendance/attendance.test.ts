@@ -11,7 +11,8 @@ import { createAttendanceRecord, importAttendanceExternalBatch } from './creatio
 import { getAttendancePrintData, getAttendanceRecords } from './records.ts'
 
 const ctx = ctxOf()
-const [SUNDAY, MONDAY] = ['2025-01-05', '2025-01-06']
+const SUNDAY = '2025-01-05'
+const MONDAY = '2025-01-06'
 const refused = (work: () => unknown, message: string | RegExp) => assert.throws(work, { message })
 
 beforeEach(() => {
@@ -27,8 +28,8 @@ const stamp = (data: Data) => recordCheckInOut(ctx, { employee_id: 'mona', atten
 const actsOn = ({ audit_history }: { audit_history: { action: string }[] }) =>
   audit_history.map(({ action }) => action)
 
-describe('a record', () => {
-  it('stands once for a day, until it is reversed', () => {
+describe('attendance records', () => {
+  it('refuse a second record for the same day until the first is reversed', () => {
     const first = attend({ check_out: '17:00', source: 'IMPORT' })
     assert.deepEqual([first.code, first.worked_hours, first.source], ['ATT-0001', 8, 'MANUAL'])
     refused(attend, /للموظف \(منى\) في تاريخ \(2025-01-05\) برقم \(ATT-0001\)/)
@@ -42,7 +43,7 @@ describe('a record', () => {
     refused(() => updateAttendanceRecord(ctx, first.id, {}), 'لا يمكن تعديل سجل حضور ملغى / معكوس.')
   })
 
-  it('has a code above all others, and above the number of records', () => {
+  it('get a code above all existing codes and above the number of records', () => {
     const record = { company_id: COMPANY, employee_id: 'omar', attendance_date: SUNDAY }
     for (const code of ['ATT-0002', 'OLD-1', 'OLD-2'])
       insertRow('attendance_records', { ...record, id: code, code })
@@ -51,7 +52,7 @@ describe('a record', () => {
     assert.equal(attend({ attendance_date: MONDAY }).code, 'ATT-0005')
   })
 
-  it('is refused for what cannot be', () => {
+  it('refuse invalid data', () => {
     const refusals: [Data, string | RegExp][] = [
       [{ employee_id: '' }, 'يرجى اختيار الموظف لتسجيل الحضور.'],
       [{ employee_id: 'x' }, 'الموظف المحدد غير موجود.'],
@@ -67,20 +68,18 @@ describe('a record', () => {
     assert.equal(db.all('SELECT 1 FROM attendance_records').length, 0)
   })
 
-  it('is taken until the last day of somebody who leaves, also when he has left', () => {
+  it('are accepted until the last working day of a former employee', () => {
     db.run("UPDATE employees SET status = 'TERMINATED', is_active = 0, termination_date = ?", SUNDAY)
     assert.equal(attend().status, 'PRESENT')
     refused(() => attend({ attendance_date: MONDAY }), /\(منى\) لأن حالته غير نشطة \/ منتهي الخدمة/)
   })
 
-  it('is measured by the shift that is named, the employee’s or the company’s', () => {
+  it('use the chosen shift, then that of the employee, then the default shift', () => {
     const shift = (name: string, start_time: string, more: Data = {}) =>
       createWorkShift(ctx, { name, start_time, end_time: '18:00', ...more }).id
-    const [usual, own, named] = [
-      shift('أ', '08:00', { is_default: true }),
-      shift('ب', '07:00'),
-      shift('ج', '06:00'),
-    ]
+    const usual = shift('أ', '08:00', { is_default: true })
+    const own = shift('ب', '07:00')
+    const named = shift('ج', '06:00')
     const late = (data: Data) => {
       const { shift_id, late_minutes } = attend(data)
       db.run('DELETE FROM attendance_records')
@@ -92,7 +91,7 @@ describe('a record', () => {
     assert.deepEqual(late({ shift_id: named }), [named, 180])
   })
 
-  it('takes minutes set by hand only with a reason', () => {
+  it('accept manual minutes only with a reason', () => {
     const set = { late_minutes: 25.9, overtime_minutes: -3 }
     assert.equal(attend(set).late_minutes, 0)
     const why = { is_manual_adjustment: true, adjustment_reason: 'عطل الجهاز' }
@@ -101,8 +100,8 @@ describe('a record', () => {
   })
 })
 
-describe('coming and going', () => {
-  it('opens and closes the record of the day', () => {
+describe('check-in and check-out', () => {
+  it('open and close the record of the day', () => {
     refused(() => stamp({ action: 'CHECK_OUT', time: '17:00' }), /^لا يوجد سجل حضور مفتوح/)
     assert.equal(stamp({ time: '09:40' }).status, 'LATE')
     refused(() => stamp({ time: '10:00' }), /الساعة \(09:40\)/)
@@ -118,7 +117,7 @@ describe('coming and going', () => {
     )
   })
 
-  it('belongs to the night that has begun the day before, whatever the clock says', () => {
+  it('belong to the night shift that started the day before', () => {
     const night = createWorkShift(ctx, { name: 'ليلية', start_time: '22:00', end_time: '06:00' })
     db.run('UPDATE employees SET shift_id = ?', night.id)
     const punch = (data: Data) => {
@@ -127,7 +126,8 @@ describe('coming and going', () => {
     }
     const leaving = { action: 'CHECK_OUT', time: '06:05' }
     stamp({ time: '22:10' })
-    // Who names a day means that of the record, and is told where it is.
+    // A date in the request names the day of the record. The refusal mentions the open record of the night
+    // before.
     refused(
       () => punch(leaving),
       /^لا يوجد سجل حضور مفتوح .+ \(2025-01-06\) .+ التي بدأت في \(2025-01-05\) ما زالت مفتوحة/,
@@ -142,8 +142,8 @@ describe('coming and going', () => {
     assert.deepEqual(punch({ ...omar, time: '21:55' }), [MONDAY, 0, 0])
   })
 
-  it('reads day and time from the clock of the company', () => {
-    // 22:30 of the day before in UTC.
+  it('take date and time from the time zone of the company', () => {
+    // 00:30 of the next day in Cairo.
     mock.timers.enable({ apis: ['Date'], now: Date.parse('2025-01-05T22:30:00Z') })
     try {
       const { attendance_date, check_in } = recordCheckInOut(ctx, { employee_id: 'mona' })
@@ -154,8 +154,8 @@ describe('coming and going', () => {
   })
 })
 
-describe('a correction', () => {
-  it('excuses lateness for good', () => {
+describe('correcting a record', () => {
+  it('keeps excused lateness after a later check-out', () => {
     const { id } = stamp({ time: '10:00' })
     const excused = updateAttendanceRecord(ctx, id, { late_minutes: 0, reason: 'مهمة خارجية' })
     assert.deepEqual([excused.status, excused.is_manual_adjustment], ['PRESENT', 1])
@@ -163,11 +163,13 @@ describe('a correction', () => {
     assert.deepEqual([closed.status, closed.late_minutes, closed.worked_minutes], ['PRESENT', 0, 420])
   })
 
-  it('goes by the hours of that day, unless another shift is chosen', () => {
+  it('uses the hours stored with the record unless another shift is chosen', () => {
     const shift = (name: string, start_time: string, end_time: string) =>
       createWorkShift(ctx, { name, start_time, end_time, is_default: name === 'رمضان' }).id
-    const [ramadan, other] = [shift('رمضان', '10:00', '15:00'), shift('أخرى', '08:00', '16:00')]
-    const [{ id }, open] = [attend({ check_in: '10:00' }), attend({ employee_id: 'omar', check_in: '10:00' })]
+    const ramadan = shift('رمضان', '10:00', '15:00')
+    const other = shift('أخرى', '08:00', '16:00')
+    const { id } = attend({ check_in: '10:00' })
+    const open = attend({ employee_id: 'omar', check_in: '10:00' })
     updateWorkShift(ctx, ramadan, { start_time: '09:00', end_time: '17:00' })
     const figures = (data: Data) => {
       const day = updateAttendanceRecord(ctx, id, { reason: 'نسي الانصراف', ...data })
@@ -180,7 +182,7 @@ describe('a correction', () => {
     assert.deepEqual([closed.id, closed.status, closed.early_leave_minutes], [open.id, 'PRESENT', 0])
   })
 
-  it('changes what it says, and clears the times of an absence', () => {
+  it('updates the submitted fields, and clears the times of an absence', () => {
     const { id } = attend({ check_out: '17:00' })
     const change = (data: Data) => updateAttendanceRecord(ctx, id, { reason: 'تصحيح', ...data })
     assert.equal(change({ status: 'PRESENT' }).check_out, '17:00')
@@ -194,8 +196,8 @@ describe('a correction', () => {
   })
 })
 
-describe('many records', () => {
-  it('are imported one by one, and what is refused is reported', async () => {
+describe('several records', () => {
+  it('are imported one by one, with a report of the refused ones', async () => {
     const entries = [
       { employee_code: ' mona ', check_in: '09:00', log_id: 77 },
       { employee_code: 'nobody' },
@@ -227,7 +229,7 @@ describe('many records', () => {
     })
   })
 
-  it('may say more than is asked of them, in the way of their own system', async () => {
+  it('accept additional fields from external systems', async () => {
     const server = await startServer()
     const mona = { employee_code: 'mona', check_in: '09:00', attendance_date: SUNDAY, worked_hours: '08:00' }
     const nobody = { ...mona, employee_code: 'nobody', overtime_minutes: 'لا شيء', shift_date: 'أمس' }
@@ -239,7 +241,7 @@ describe('many records', () => {
     await server.stop()
   })
 
-  it('are filtered, sorted and summed up', async () => {
+  it('are filtered, sorted and summarised', async () => {
     attend({ check_in: '09:40', check_out: '17:40' })
     attend({ employee_id: 'omar', check_in: '', status: 'ABSENT', notes: 'Sick' })
     reverseAttendanceRecord(ctx, attend({ attendance_date: MONDAY }).id, {})

@@ -33,16 +33,19 @@ const MISSING = 'سجل الحضور غير موجود.'
 
 export const actionOf = (data: Data): string => textOf(data.action).toUpperCase() || 'CHECK_IN'
 
-/** A moment at which somebody comes or goes. */
+/** A check-in or check-out. */
 interface Punch {
   employeeId: string
   day: string
   time: string
-  /** Whether the day is that of the clock, which a night shift leaves behind at midnight, or that of the record. */
+  /**
+   * Whether `day` is the calendar day of the punch, which for a night shift may be the day after the
+   * record's. Otherwise `day` is the record's.
+   */
   isByClock: boolean
 }
 
-/** Notes that somebody has come or gone. A night shift stands on the record of the day on which it began. */
+/** Records a check-in or check-out. A night shift belongs to the record of the day on which it began. */
 export function recordCheckInOut(ctx: Ctx, data: Data): AttendanceWithHistory {
   checkHrPermission(ctx, 'recordCheckInOut')
   const employeeId = textOf(data.employee_id)
@@ -52,14 +55,21 @@ export function recordCheckInOut(ctx: Ctx, data: Data): AttendanceWithHistory {
   const action = actionOf(data)
   const label = action === 'CHECK_OUT' ? 'وقت الانصراف' : 'وقت الحضور'
   const time = validateTimeFormat(textOf(data.time) || now.time, label)
-  const punch = { employeeId, day: named || now.date, time, isByClock: !named || data.by_clock === true }
+  const punch: Punch = {
+    employeeId,
+    day: named || now.date,
+    time,
+    isByClock: !named || data.by_clock === true,
+  }
   if (action === 'CHECK_OUT') return checkOut(ctx, data, recordToClose(ctx, punch), time)
   if (action !== 'CHECK_IN') throw new Refusal(`نوع حركة البصمة/الحضور (${action}) غير مدعوم.`)
   return checkIn(ctx, data, punch)
 }
 
-const recordOn = (companyId: string, employeeId: string, day: string): AttendanceRecord | undefined =>
-  [activeRecord(employeeId, day)].find((found) => found?.company_id === companyId)
+function recordOn(companyId: string, employeeId: string, day: string): AttendanceRecord | undefined {
+  const found = activeRecord(employeeId, day)
+  return found?.company_id === companyId ? found : undefined
+}
 
 const nightBefore = (day: string): string => addDays(realDate(day), -1)
 
@@ -81,7 +91,10 @@ function checkIn(ctx: Ctx, data: Data, { employeeId, day, time, isByClock }: Pun
   })
 }
 
-/** The record of somebody who leaves. Where the day is named and the night before is still open, the refusal says so. */
+/**
+ * The record that a check-out belongs to. If the request named the day and the night shift before it is still
+ * open, the refusal mentions that shift.
+ */
 function recordToClose({ companyId }: Ctx, { employeeId, day, time, isByClock }: Punch): AttendanceRecord {
   const record = recordOn(companyId, employeeId, day)
   if (record?.check_in) return record
@@ -93,7 +106,7 @@ function recordToClose({ companyId }: Ctx, { employeeId, day, time, isByClock }:
   throw new Refusal(`لا يوجد سجل حضور مفتوح للموظف في تاريخ (${day}) لتسجيل الانصراف عليه.${hint}`)
 }
 
-/** Whether somebody who leaves at this time of the next day may be leaving the shift of a record. */
+/** Whether a check-out at this time of the next day can belong to the record's shift. */
 function isOpenNight(record: AttendanceRecord, time: string): boolean {
   const { check_in, check_out, company_id, shift_id } = record
   if (!check_in || check_out) return false
@@ -109,7 +122,7 @@ function checkOut(ctx: Ctx, data: Data, record: AttendanceRecord, time: string):
     checkIn: record.check_in,
     checkOut: time,
     shift: hoursOf(record, shiftNamed(ctx.companyId, record.shift_id)),
-    // What a manager has excused in the morning is not held against anybody in the evening.
+    // Lateness that a manager has excused stays excused.
     set: record.is_manual_adjustment ? { late_minutes: record.late_minutes } : {},
   })
   const { check_in, check_out, worked_hours, early_leave_minutes, overtime_minutes } = figures
@@ -127,13 +140,13 @@ function checkOut(ctx: Ctx, data: Data, record: AttendanceRecord, time: string):
 export const shiftNamed = (companyId: string, id: string | null): Shift | undefined =>
   id ? findShift(companyId, id) : ensureDefaultWorkShift(companyId)
 
-/** The hours that a record has kept. Its shift may have got others since, as after a month of short days. */
+/** The shift's hours as stored with the record, because the shift may have changed since. */
 export const hoursOf = ({ scheduled_start, scheduled_end }: AttendanceRecord, shift?: Shift): Schedule => ({
   ...(shift ?? USUAL_SCHEDULE),
   ...(scheduled_start && scheduled_end && { start_time: scheduled_start, end_time: scheduled_end }),
 })
 
-/** Corrects whatever the form says, for a reason. */
+/** Corrects a record. The reason is required and goes into the record's history. */
 export function updateAttendanceRecord(ctx: Ctx, id: string, data: Data): AttendanceWithHistory {
   checkHrPermission(ctx, 'updateAttendanceRecord')
   const { companyId } = ctx
@@ -193,7 +206,7 @@ function dateAfter({ id, employee_id, attendance_date }: AttendanceRecord, data:
   return date
 }
 
-/** Cancels a record. It stays, with its history, and its day is free again. */
+/** Cancels a record. It stays with its history, and its day can be recorded again. */
 export function reverseAttendanceRecord(ctx: Ctx, id: string, data: Data): AttendanceWithHistory {
   checkHrPermission(ctx, 'reverseAttendanceRecord')
   const stored = approvedRecord(ctx, 'REVERSE_ATTENDANCE_RECORD', id, 'سجل الحضور ملغى / معكوس مسبقاً.')

@@ -37,7 +37,7 @@ interface Employee {
   shift_id: string | null
 }
 
-/** States of a day on which nobody has to have come. */
+/** Statuses that need no check-in time. */
 export const WITHOUT_TIMES = ['ABSENT', 'ON_LEAVE', 'WEEKEND', 'HOLIDAY']
 const STATES = ['PRESENT', 'LATE', 'EXCUSED', ...WITHOUT_TIMES]
 const SOURCES: readonly Source[] = ['MANUAL', 'CHECK_IN_OUT', 'IMPORT_CONNECTOR', 'LEAVE_SYNC']
@@ -47,7 +47,10 @@ export function createAttendanceRecord(ctx: Ctx, data: Data): AttendanceWithHist
   return recordAttendance(ctx, data)
 }
 
-/** The same without asking for a right, for whatever has been allowed already, such as the days of a leave. */
+/**
+ * `createAttendanceRecord` without the check of rights, for callers that have checked another one, such as
+ * the right to approve leave.
+ */
 export function recordAttendance(ctx: Ctx, data: Data): AttendanceWithHistory {
   const { companyId } = ctx
   return db.transaction(() => {
@@ -120,13 +123,19 @@ function existingEmployee(companyId: string, id: unknown): Employee {
   return requireOwned<Employee>('employees', companyId, textOf(id), 'الموظف المحدد غير موجود.')
 }
 
-/** Whoever has given notice works until his last day, also where that is entered when he has gone. */
+/**
+ * A terminated employee can have attendance up to the last working day, even if the termination was entered
+ * first.
+ */
 function assertWorking({ name, status, is_active, termination_date }: Employee, date: string): void {
   if (status === 'TERMINATED' ? date <= (termination_date ?? '') : is_active) return
   throw new Refusal(`لا يمكن تسجيل حضور للموظف (${name}) لأن حالته غير نشطة / منتهي الخدمة.`)
 }
 
-/** The record that gives way to a new one, as half a day of leave does. Any other refuses it. */
+/**
+ * The existing record that the new one replaces: one that only marks half a day of leave. Refuses if there is
+ * any other.
+ */
 function halfDayLeft({ id, name }: Employee, date: string, status: string): AttendanceRecord | undefined {
   const existing = activeRecord(id, date)
   if (existing && (status === 'ON_LEAVE' || !leavesHalfDay(existing)))
@@ -136,7 +145,7 @@ function halfDayLeft({ id, name }: Employee, date: string, status: string): Atte
   return existing
 }
 
-/** The shift that is named, else the employee's, else the company's. */
+/** The shift named in the request, otherwise the employee's, otherwise the company's default. */
 export function shiftOf(
   companyId: string,
   data: Data,
@@ -153,7 +162,7 @@ export function requireShift(companyId: string, id: string): Shift {
   return shift
 }
 
-/** A day that the calendar has, or the refusal. */
+/** Refuses a date that does not exist. */
 export function realDate(date: string): string {
   if (!isRealDate(date)) throw new Refusal('صيغة تاريخ الحضور غير صحيحة (YYYY-MM-DD).')
   return date
@@ -172,7 +181,7 @@ export function measureDay(employeeId: string, day: WorkingDay): DayFigures {
   return figures
 }
 
-/** The minutes that somebody has set by hand. */
+/** The minutes that a user entered by hand. */
 export function minutesSet(data: Data): SetMinutes {
   const set = (value: unknown) => (value === undefined || value === null ? undefined : wholeMinutes(value))
   return {
@@ -182,7 +191,7 @@ export function minutesSet(data: Data): SetMinutes {
   }
 }
 
-/** What the history of a record keeps of its figures. */
+/** The figures that a record's history stores. */
 export const countedFigures = (figures: Omit<DayFigures, 'scheduled_start' | 'scheduled_end'>) => ({
   status: figures.status,
   check_in: figures.check_in,
@@ -193,7 +202,10 @@ export const countedFigures = (figures: Omit<DayFigures, 'scheduled_start' | 'sc
   overtime_minutes: figures.overtime_minutes,
 })
 
-/** Several days at once from another system. Each stands by itself: what is refused is reported, the rest is kept. */
+/**
+ * Imports records from another system. Each one is saved separately; refused ones are returned with the
+ * reason.
+ */
 export async function importAttendanceExternalBatch(ctx: Ctx) {
   checkHrPermission(ctx, 'createAttendanceRecord')
   const entries = ctx.bodyList ?? (Array.isArray(ctx.body.records) ? ctx.body.records : [])
@@ -212,7 +224,8 @@ export async function importAttendanceExternalBatch(ctx: Ctx) {
 }
 
 function importEntry(ctx: Ctx, entry: Data): AttendanceWithHistory {
-  const [id, code] = [textOf(entry.employee_id), textOf(entry.employee_code)]
+  const id = textOf(entry.employee_id)
+  const code = textOf(entry.employee_code)
   const employee_id = id || (code && employeeWithCode(ctx.companyId, code))
   if (!employee_id) throw new Refusal(`تعذر العثور على الموظف (${code || '-'})`)
   const { shift_id, attendance_date, check_in, check_out } = entry

@@ -10,7 +10,7 @@ import type { AttendanceRecord } from './records.ts'
 
 export type Source = 'MANUAL' | 'CHECK_IN_OUT' | 'IMPORT_CONNECTOR' | 'LEAVE_SYNC'
 
-/** One change of a record, as it is kept for good. */
+/** A stored change of an attendance record. It is never deleted. */
 export interface AuditLog {
   id: string
   company_id: string
@@ -39,10 +39,7 @@ export interface Change {
   reason: string
 }
 
-/**
- * The way in which attendance is written: a new record or a changed one, and with it the entry that tells of the
- * change. Gives the record's id.
- */
+/** Inserts or changes a record together with its entry in the history. Returns the id of the record. */
 export function writeAttendance(
   ctx: Ctx,
   values: Row,
@@ -73,8 +70,8 @@ export function writeAttendance(
 }
 
 /**
- * Days that end together with their leave, whose request keeps the history. Where it has been corrected that somebody
- * came after all, the day stands.
+ * Reverses the days that were entered for a leave. Their history is that of the leave request. Days that were
+ * corrected since, because the employee came to work, stay.
  */
 export function reverseLeaveDays(
   { companyId, user }: Ctx,
@@ -99,7 +96,7 @@ export function getAttendanceAuditLogs(ctx: Ctx, id: string): AuditLog[] {
   return historyOf(ctx.companyId, id)
 }
 
-/** Everything that has happened to a record, the latest first. */
+/** All changes of a record, the latest first. */
 export function historyOf(companyId: string, id: string): AuditLog[] {
   const entries = db.all<AuditLog>(
     `SELECT entry.*, employee.name AS employee_name, employee.code AS employee_code,

@@ -1,4 +1,4 @@
-/** What leave that is decided on later makes of days that stand in the register already. */
+/** Updates attendance records that already exist when a leave is approved or reversed. */
 import { calculateAttendanceMetrics, type SetMinutes } from '../../../core/workingDay.ts'
 import type { Ctx } from '../../http/context.ts'
 import type { LeaveRequest } from '../leave/requests.ts'
@@ -9,14 +9,17 @@ import type { AttendanceRecord } from './records.ts'
 
 type Leave = Pick<LeaveRequest, 'code' | 'days_count'>
 
-/** Absence becomes leave, and where half a day is granted, only the other half is measured. */
+/** An absence becomes leave. With half a day of leave, only the other half is measured. */
 export function followApproval(ctx: Ctx, record: AttendanceRecord, leave: Leave): void {
   const reason = `إجازة معتمدة - رقم الطلب ${leave.code}`
   if (leave.days_count < 1) measureAgain(ctx, record, true, reason)
   else if (record.status === 'ABSENT') change(ctx, record, { ...record, status: 'ON_LEAVE' }, reason)
 }
 
-/** The same when the leave is taken back: who was absent is so again, and the whole day is measured. */
+/**
+ * A day that was an absence before the leave becomes one again. After half a day of leave, the whole day is
+ * measured.
+ */
 export function followReversal(ctx: Ctx, record: AttendanceRecord, leave: Leave): void {
   const reason = `عكس طلب الإجازة ${leave.code}`
   if (leave.days_count < 1) measureAgain(ctx, record, false, reason)
@@ -42,7 +45,7 @@ function measureAgain(ctx: Ctx, record: AttendanceRecord, isHalfOff: boolean, re
   }
   const before = calculateAttendanceMetrics({ ...day, isHalfOff: !isHalfOff })
   if ('refusal' in before) return
-  // What a manager has set by hand is another figure than the measured one, and stays.
+  // Minutes that differ from the measured ones were entered by a manager, and stay.
   const byHand = MINUTES.filter((name) => record.is_manual_adjustment && record[name] !== before[name])
   const set: SetMinutes = Object.fromEntries(byHand.map((name) => [name, record[name]]))
   const figures = calculateAttendanceMetrics({ ...day, isHalfOff, set })

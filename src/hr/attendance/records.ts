@@ -11,7 +11,7 @@ import { EMPLOYEE_COLUMNS, type EmployeeColumns, employeeJoins } from '../people
 import { unlessAll } from '../requests.ts'
 import { type AuditLog, historyOf } from './history.ts'
 
-/** One working day of one employee. */
+/** One day of one employee. */
 export interface AttendanceRecord {
   id: string
   company_id: string
@@ -60,7 +60,7 @@ const JOINED = `attendance_records record ${employeeJoins('record.employee_id')}
 
 const STANDS = "record.is_active = 1 AND record.status <> 'REVERSED'"
 
-/** The record that stands for a day of an employee; there is one at the most. */
+/** The valid record of an employee's day; there is at most one. */
 export function activeRecord(employeeId: string, date: string, exceptId = ''): AttendanceRecord | undefined {
   return db.get<AttendanceRecord>(
     `SELECT record.* FROM employees employee JOIN attendance_records record
@@ -73,7 +73,7 @@ export function activeRecord(employeeId: string, date: string, exceptId = ''): A
   )
 }
 
-/** Whether half of a day is leave that has been approved. */
+/** Whether an approved leave covers half of the day. */
 export const hasHalfDayOff = (employeeId: string, date: string): boolean =>
   db.get(
     `SELECT 1 FROM employees employee JOIN leave_requests request
@@ -84,7 +84,10 @@ export const hasHalfDayOff = (employeeId: string, date: string): boolean =>
     date,
   ) !== undefined
 
-/** Whether a record only says that half of its day is leave. Who comes for the other half takes it over. */
+/**
+ * Whether a record only marks half a day of leave. If the employee works the other half, the new record
+ * replaces it.
+ */
 export const leavesHalfDay = ({
   employee_id,
   attendance_date,
@@ -103,14 +106,14 @@ export function readAttendance(companyId: string, id: string): AttendanceWithHis
   return record && { ...record, audit_history: historyOf(companyId, id) }
 }
 
-/** The records of all years, the latest days first unless another order is asked for. */
+/** Records of all years, by default the latest days first. */
 export function attendanceList(ctx: Ctx, filters: Filters): LongList<ListedAttendance> {
   checkHrPermission(ctx, 'getAttendanceRecords')
   const all = filters.include_reversed === '1' || filters.include_reversed === 'true'
   const order = orderOf(filters, ctx.companyId)
   const from = filters.date_from || filters.dateFrom
   const to = filters.date_to || filters.dateTo
-  // Behind a plus the engine looks for the days of an employee, and not for the employees of a day.
+  // The plus keeps the database from searching by date, so that it searches by employee.
   const day = order.owners ? `+${BY_DATE}` : BY_DATE
   return new LongList({
     table: 'attendance_records record',
@@ -132,15 +135,22 @@ export function attendanceList(ctx: Ctx, filters: Filters): LongList<ListedAtten
 export const getAttendanceRecords = (...asked: Parameters<typeof attendanceList>): ListedAttendance[] =>
   attendanceList(...asked).all()
 
-const SEARCHED =
-  'employee.name employee.name_en employee.code department.name employee.department record.code record.notes'
+const SEARCHED = [
+  'employee.name',
+  'employee.name_en',
+  'employee.code',
+  'department.name',
+  'employee.department',
+  'record.code',
+  'record.notes',
+]
 
 const conditionsOf = (filters: Filters): (SqlClause | undefined)[] => [
   equal('employee.department_id', filters.department_id || filters.departmentId),
   equal('record.shift_id', filters.shift_id || filters.shiftId),
   equal('record.status', unlessAll(filters.status)),
   equal('record.source', unlessAll(filters.source)),
-  containing(SEARCHED.split(' '), textOf(filters.search)),
+  containing(SEARCHED, textOf(filters.search)),
 ]
 
 const BY_DATE = 'record.attendance_date'
@@ -184,7 +194,7 @@ function readRecords(
 
 const countOf = (...states: string[]): string => `TOTAL(record.status IN ('${states.join("', '")}'))`
 
-/** What many records come to. Nobody has to fetch them for it. */
+/** Totals of a list, computed in SQL so that its records need not be loaded. */
 const SUMS = {
   count: 'COUNT(*)',
   present: countOf('PRESENT', 'LATE'),
@@ -205,7 +215,7 @@ const SUMMED = Object.entries(SUMS).map(([name, sum]) => `${sum} AS ${name}`)
 const figuresOf = ({ sql, params }: SqlClause): AttendanceFigures =>
   db.get(`SELECT ${SUMMED} FROM ${JOINED} WHERE ${sql}`, ...params) as AttendanceFigures
 
-/** What the printed sheet shows. */
+/** The data of the printed attendance sheet. */
 export async function getAttendancePrintData(ctx: Ctx, filters: Filters) {
   checkHrPermission(ctx, 'getAttendancePrintData')
   const { include_reversed, sort_field, sortField, sort_order, sortOrder, ...kept } = filters
@@ -225,7 +235,7 @@ export async function getAttendancePrintData(ctx: Ctx, filters: Filters) {
   }
 }
 
-/** The same as it arrives. */
+/** `getAttendancePrintData` as pages receive it: with an array of records. */
 export type AttendanceSheet = Omit<Awaited<ReturnType<typeof getAttendancePrintData>>, 'records'> & {
   records: ListedAttendance[]
 }

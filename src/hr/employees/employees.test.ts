@@ -28,7 +28,7 @@ const hire = (data: Data = {}) => createEmployee(ctx, { name: 'منى أحمد �
 const refused = (work: () => unknown, message: string | RegExp) => assert.throws(work, { message })
 
 describe('a new employee', () => {
-  it('gets a code, an account and what nobody has said', () => {
+  it('gets a code, an account and default values', () => {
     const { status, is_active, employment_type, department, position, work_location, ...mona } = hire()
     assert.deepEqual(
       [mona.code, mona.account_code, mona.account_name],
@@ -43,7 +43,7 @@ describe('a new employee', () => {
     assert.deepEqual([omar.name, omar.code, omar.employment_type], ['عمر علي', 'EMP-0002', 'PART_TIME'])
   })
 
-  it('finds a department and a position by name or code, and nobody elsewhere', () => {
+  it('is linked to its department and position by name or code, but not to employees of other companies', () => {
     const sales = createMaster(ctx, DEPARTMENTS, { name: 'المبيعات' })
     const clerk = createMaster(ctx, POSITIONS, { title: 'بائع' })
     const theirs = createEmployee(ctxOf(OTHER_ADMIN), { name: 'غريب' })
@@ -53,7 +53,7 @@ describe('a new employee', () => {
     assert.equal(getEmployee(COMPANY, theirs.id), undefined)
   })
 
-  it('is refused for what cannot be, and leaves nothing behind', () => {
+  it('is not saved with invalid or duplicate data', () => {
     hire({ national_id: '299', code: 'A1' })
     refused(() => hire({ name: ' ' }), 'يرجى إدخال اسم الموظف واسم العائلة.')
     refused(() => hire({ code: 'A1' }), 'كود الموظف (A1) مسجل مسبقاً في الشركة.')
@@ -67,8 +67,8 @@ describe('a new employee', () => {
   })
 })
 
-describe('a change', () => {
-  it('touches only what the form says, and the account takes the name', () => {
+describe('changing an employee', () => {
+  it('updates only the submitted fields, and renames the account', () => {
     const { id } = hire({ position: 'بائع', job_title: 'بائع أول', basic_salary: 5000, department: 'الفرع' })
     updateEmployee(ctx, id, { phone: '0100' })
     const stored = db.get('SELECT position, job_title, department, basic_salary, phone FROM employees')
@@ -88,7 +88,7 @@ describe('a change', () => {
     refused(() => updateEmployee(ctx, id, { code: '' }), 'كود الموظف مطلوب ولا يمكن تركه فارغاً.')
   })
 
-  it('of the state keeps status and activity in step', () => {
+  it('keeps status and active flag consistent', () => {
     const { id } = hire()
     const toggled = (body: Record<string, unknown> = {}) => {
       const { status, is_active } = toggleEmployeeActive(ctxOf(undefined, body), id)
@@ -103,7 +103,7 @@ describe('a change', () => {
   })
 })
 
-it('whoever has lost his account gets one when he is looked at', () => {
+it('creates a missing account when the employee is read', () => {
   const { id, account_id } = hire()
   db.run('DELETE FROM accounts WHERE id = ?', account_id)
   const [listed] = getEmployees(COMPANY, '235')
@@ -111,7 +111,7 @@ it('whoever has lost his account gets one when he is looked at', () => {
   assert.equal(getEmployee(COMPANY, id)?.account_id, listed?.account_id)
 })
 
-it('what last year has left owed is owed once, also after the opening entry has brought it into the new one', (t) => {
+it('counts the debt of last year once, although the opening entry repeats it in the new year', (t) => {
   t.after(clearCalendar)
   seedDefaultAccounts(COMPANY)
   const { id, account_id } = hire()
@@ -131,7 +131,7 @@ it('what last year has left owed is owed once, also after the opening entry has 
   )
 })
 
-it('a new column reaches nobody until it is named', () => {
+it('does not return a new column until the queries name it', () => {
   const { id } = hire()
   db.exec("ALTER TABLE employees ADD COLUMN warnings TEXT DEFAULT 'x'")
   const told = [
@@ -146,8 +146,8 @@ it('a new column reaches nobody until it is named', () => {
   db.exec('ALTER TABLE employees DROP COLUMN warnings')
 })
 
-describe('deletion', () => {
-  it('takes the account along', () => {
+describe('deleting an employee', () => {
+  it('also deletes the account', () => {
     const { id, account_code } = hire()
     deleteEmployee(ctx, id)
     assert.equal(getAccountByCode(COMPANY, account_code ?? ''), undefined)
@@ -155,12 +155,12 @@ describe('deletion', () => {
     assert.equal(hire().code, 'EMP-0001')
   })
 
-  it('is refused as long as anything speaks of the employee', () => {
+  it('is refused while other records refer to the employee', () => {
     const { id, name, account_id, account_code } = hire()
     const about = { company_id: COMPANY, employee_id: id }
     updateRow('accounts', account_id ?? '', { balance: 0.01 })
     refused(() => deleteEmployee(ctx, id), /رصيداً قائماً \(0.01\)/)
-    // What others can take over is told as long as nothing stands against it that stays.
+    // A managed department can be handed over, so its message gives way to those of records that stay.
     createMaster(ctx, DEPARTMENTS, { name: 'المبيعات', manager_id: id })
     refused(() => deleteEmployee(ctx, id), /كمدير لـ \(1\) قسم/)
     insertRow('journal_entries', { id: 'je_1', company_id: COMPANY, status: 'DRAFT' })

@@ -11,7 +11,6 @@ import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { accountMovements } from '../../ledger/journal/days.ts'
 import { DEPARTMENT_NAME, PLACE_JOINS, TITLE } from '../people.ts'
 
-/** The row of an employee as it is stored. */
 export interface EmployeeRow {
   id: string
   company_id: string
@@ -49,7 +48,10 @@ export interface EmployeeRow {
   updated_at: string
 }
 
-/** What everybody reads of it who may see employees. A field for staff managers alone is not among these. */
+/**
+ * The columns visible to everyone who may see employees. A column meant only for staff managers must not be
+ * added.
+ */
 export const SHOWN_OF_EMPLOYEE =
   `id company_id code name national_id phone email department position basic_salary hire_date
   status created_at updated_at first_name last_name job_title account_id name_en address manager_id work_location
@@ -59,7 +61,7 @@ export const SHOWN_OF_EMPLOYEE =
     .map((column) => `employee.${column}`)
     .join(', ')
 
-/** An employee with the names of all that he is linked to. His title and department are never empty. */
+/** An employee with the names of linked records. Title and department are never empty. */
 export interface Employee extends EmployeeRow {
   employee_code: string
   position_title: string
@@ -74,7 +76,7 @@ export interface Employee extends EmployeeRow {
   shift_end_time: string | null
   account_code: string | null
   account_name: string | null
-  /** What he is owed in the year that the company looks at, as the chart of accounts says it. */
+  /** What the company owes the employee in the effective fiscal year, by the ledger. */
   account_balance: number
 }
 
@@ -83,13 +85,13 @@ const SEARCHED =
   employee.department department.name department.code employee.position position.title position.code
   account.code manager.name`.split(/\s+/)
 
-/** All employees, the latest first, or those in whose row a text is found. */
+/** All employees, the latest first, or those whose data contains a text. */
 export function getEmployees(companyId: string, search?: string): Employee[] {
   linkAccounts(companyId)
   return readEmployees(companyId, containing(SEARCHED, textOf(search)))
 }
 
-/** Whom attendance and leave can be entered for, by those who may see nothing else of him. */
+/** For entering attendance and leave; also for users who may see no other data of employees. */
 export type EmployeeChoice = Pick<Employee, 'id' | 'code' | 'name' | 'department_name' | 'shift_id'>
 
 export const getEmployeeChoices = (companyId: string): EmployeeChoice[] =>
@@ -107,14 +109,17 @@ export function getEmployee(companyId: string, id: string): Employee | undefined
   return readEmployees(companyId, condition)[0]
 }
 
-/** What the printed file of an employee shows. */
+/** The data of an employee's printed file. */
 export function getEmployeePrintData({ companyId, company }: Ctx, id: string) {
   const employee = getEmployee(companyId, id)
   if (!employee) throw new Refusal('سجل الموظف غير موجود.')
   return { company: company ?? {}, employee, generatedAt: nowUtc() }
 }
 
-/** Whoever lacks an account gets it when he is looked at. If that fails, he is shown without one. */
+/**
+ * Creates missing ledger accounts of employees when they are read. If that fails, the employee is returned
+ * without one.
+ */
 function linkAccounts(companyId: string, condition?: SqlClause): void {
   const { sql, params } = and({ sql: 'employee.company_id = ?', params: [companyId] }, condition)
   const unlinked = db.all<{ id: string }>(
@@ -161,7 +166,7 @@ function readEmployees(companyId: string, condition?: SqlClause): Employee[] {
   })
 }
 
-/** Given and family name; where they are not known, the first word of the full name and the rest. */
+/** Given and family name. If they are missing, the first word of the full name and the rest. */
 export function namesOf({
   name,
   first_name,

@@ -10,7 +10,10 @@ import type { EmployeeRow } from './employees.ts'
 const EMPLOYMENT_TYPES = ['FULL_TIME', 'PART_TIME', 'CONTRACT', 'TEMPORARY', 'PROBATION']
 const STATES = ['ACTIVE', 'ON_LEAVE', 'TERMINATED']
 
-/** What a form says of an employee, his name and code aside. What it leaves out stays, or has a default. */
+/**
+ * The values of a form except name and code. Fields missing from the form stay as stored, or get a default
+ * for a new employee.
+ */
 export function valuesOf(companyId: string, data: Data, stored?: EmployeeRow): Row {
   const text = (value: unknown, usual = '') =>
     value === undefined && stored ? undefined : textOf(value) || usual
@@ -40,7 +43,7 @@ export function valuesOf(companyId: string, data: Data, stored?: EmployeeRow): R
   }
 }
 
-/** The full name, or given and family name together. */
+/** The full name, or given and family name joined. */
 export function nameOf(data: Data, stored?: EmployeeRow): string {
   const full = textOf(data.name)
   if (full) return full
@@ -67,7 +70,7 @@ function nationalIdOf(companyId: string, data: Data, stored?: EmployeeRow): stri
   return nationalId
 }
 
-/** The id of a row of this company; null for anything else that is sent. */
+/** The id if it belongs to a row of this company, otherwise null. */
 function linked(table: string, companyId: string, id: unknown): string | null | undefined {
   if (id === undefined) return undefined
   return findOwned<{ id: string }>(table, companyId, textOf(id))?.id ?? null
@@ -84,7 +87,7 @@ interface Place {
   name: string
 }
 
-/** A department or position that is called so, by its name or its code. */
+/** The id of the department or position with this name or code. */
 const placeCalled = (table: string, column: string, companyId: string, text: string): string | null =>
   db.get<Place>(
     `SELECT id FROM ${table} WHERE company_id = ? AND (${column} = ? OR code = ?)`,

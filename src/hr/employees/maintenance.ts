@@ -16,7 +16,7 @@ import { nameOf, valuesOf } from './form.ts'
 
 const MISSING = 'سجل الموظف غير موجود.'
 
-/** An employee and his account in the ledger stand or fall together. */
+/** Creates an employee together with the ledger account, or neither of them. */
 export function createEmployee(ctx: Ctx, data: Data): Employee {
   const { companyId } = ctx
   return db.transaction(() => {
@@ -56,7 +56,7 @@ export function createEmployee(ctx: Ctx, data: Data): Employee {
   })
 }
 
-/** Changes what the form says. The account takes over a new name. */
+/** Fields missing from the form stay. The ledger account takes over a changed name. */
 export function updateEmployee(ctx: Ctx, id: string, data: Data): Employee {
   const { companyId } = ctx
   requireApproval(ctx, { action: 'UPDATE_EMPLOYEE', entityType: 'Employee', entityId: id })
@@ -81,7 +81,7 @@ export function updateEmployee(ctx: Ctx, id: string, data: Data): Employee {
   })
 }
 
-/** Parts of the name that the form leaves out stay as long as the full name does. */
+/** Given and family name stay if the form sends neither them nor another full name. */
 function namesAfter(name: string, data: Data, stored: EmployeeRow) {
   const kept = name === stored.name ? stored : undefined
   const part = (key: 'first_name' | 'last_name') => textOf(data[key] === undefined ? kept?.[key] : data[key])
@@ -98,7 +98,7 @@ function editedCode({ company_id, code }: EmployeeRow, data: Data): string {
   return edited
 }
 
-/** Suspends an employee or takes him back, as the request says, else the other way round. */
+/** Activates or suspends an employee as the request says, otherwise reverses the current state. */
 export function toggleEmployeeActive(ctx: Ctx, id: string): Employee {
   const { companyId, body, approval } = ctx
   requireApproval(ctx, { action: 'TOGGLE_EMPLOYEE', entityType: 'Employee', entityId: id })
@@ -116,10 +116,10 @@ export function toggleEmployeeActive(ctx: Ctx, id: string): Employee {
 type References = readonly (readonly [
   table: string,
   column: string,
-  told: (name: string, count: number) => string,
+  refusalText: (name: string, count: number) => string,
 ])[]
 
-/** What keeps an employee for good, in the order in which it is told. */
+/** Records that prevent the deletion for good, in the order in which they are checked. */
 const HISTORY: References = [
   [
     'payroll_records',
@@ -153,7 +153,10 @@ const HISTORY: References = [
   ],
 ]
 
-/** Whom he leads. Others can take that over, so it is told only where he could be deleted then. */
+/**
+ * Departments and employees that the employee manages. They can get another manager, so they are checked
+ * last.
+ */
 const LED: References = [
   [
     'departments',
@@ -176,7 +179,7 @@ function assertUnnamed(companyId: string, { id, name }: Employee, references: Re
   }
 }
 
-/** Deletes an employee of whom no record speaks, together with his account. */
+/** Deletes an employee whom no record refers to, together with the ledger account. */
 export function deleteEmployee(ctx: Ctx, id: string) {
   const { companyId } = ctx
   requireApproval(ctx, { action: 'DELETE_EMPLOYEE', entityType: 'Employee', entityId: id })

@@ -1,4 +1,7 @@
-/** Whatever is requested, granted, taken and reversed, each balance equals what requests and adjustments say. */
+/**
+ * Applies random operations to leave balances. After each one, every stored balance must match the requests
+ * and adjustments.
+ */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { round } from '../../../core/numbers.ts'
@@ -51,7 +54,7 @@ const ACTS: Record<string, () => unknown> = {
   entitle: () => updateLeaveType(ctx, pick(types), { annual_entitlement_days: 5 + random(30) }),
 }
 
-/** Reads the stored balances, which nothing has brought up to date for the occasion. */
+/** Reads the stored rows, because the services would update the balances first. */
 function assertBalancesAgree(after: string): void {
   const requests = db.all<LeaveRequest>('SELECT * FROM leave_requests')
   for (const balance of db.all<LeaveBalance>('SELECT * FROM employee_leave_balances')) {
@@ -71,7 +74,7 @@ function assertBalancesAgree(after: string): void {
   }
 }
 
-it(`holds after each of ${STEPS} steps`, () => {
+it(`balances match requests and adjustments after each of ${STEPS} random operations`, () => {
   for (const year of YEARS) getEmployeeLeaveBalances(ctx, { year: String(year) })
   const done = new Map<string, number>()
   for (let step = 0; step < STEPS; step++) {

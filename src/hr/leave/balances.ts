@@ -20,7 +20,7 @@ import {
   type LeaveType,
 } from './types.ts'
 
-/** The days of one kind of leave that an employee has in a year. */
+/** An employee's days of one leave type in one year. */
 interface BalanceRow {
   id: string
   company_id: string
@@ -31,10 +31,10 @@ interface BalanceRow {
   accrued_days: number
   carried_forward_days: number
   manual_adjustment_days: number
-  /** Days of approved and of waiting requests that begin in the year. */
+  /** Days of the approved and the pending requests that begin in the year. */
   used_days: number
   pending_days: number
-  /** What has been granted less what has been used. Waiting requests have taken nothing yet. */
+  /** Granted less used days. Pending requests are not deducted. */
   remaining_balance: number
   last_accrual_date: string | null
   notes: string | null
@@ -52,19 +52,18 @@ export interface LeaveBalance extends BalanceRow, EmployeeColumns {
   is_paid: number
 }
 
-/** Which balances of a company are meant: all of a year, or those of one employee or type. */
+/** The balances of a year, optionally only those of one employee or leave type. */
 export interface BalanceScope {
   year: number
   employee_id?: string
   leave_type_id?: string
 }
 
-/** One balance. */
 export type BalanceKey = Required<BalanceScope>
 
 const WORKING = "employee.is_active = 1 AND employee.status IS NOT 'TERMINATED'"
 
-/** The balances of a year, those of everybody who works there made where they are missing. */
+/** The balances of a year. Missing ones of current employees are created first. */
 export function getEmployeeLeaveBalances(ctx: Ctx, filters: Ctx['query']): LeaveBalance[] {
   checkHrPermission(ctx, 'getEmployeeLeaveBalances')
   const { companyId } = ctx
@@ -74,16 +73,20 @@ export function getEmployeeLeaveBalances(ctx: Ctx, filters: Ctx['query']): Leave
   return readBalances(
     companyId,
     { ...scope, leave_type_id: filters.leave_type_id },
-    and(
-      equal('employee.department_id', filters.department_id),
-      containing(SEARCHED.split(' '), textOf(filters.search)),
-    ),
+    and(equal('employee.department_id', filters.department_id), containing(SEARCHED, textOf(filters.search))),
   )
 }
 
-const SEARCHED = 'employee.name employee.name_en employee.code department.name employee.department type.name'
+const SEARCHED = [
+  'employee.name',
+  'employee.name_en',
+  'employee.code',
+  'department.name',
+  'employee.department',
+  'type.name',
+]
 
-/** The years of which there are balances, and this one, the latest first. */
+/** The current year and all years that have balances, the latest first. */
 export function getLeaveYears(ctx: Ctx): number[] {
   checkHrPermission(ctx, 'getEmployeeLeaveBalances')
   const years = db.all<{ year: number }>(
@@ -93,13 +96,13 @@ export function getLeaveYears(ctx: Ctx): number[] {
   return [...new Set([companyYear(ctx), ...years.map(({ year }) => year)])].sort((a, b) => b - a)
 }
 
-/** The balances of everybody who works there, for all types in use, with what is missing made. */
+/** The balances of all current employees for all active leave types. Missing ones are created first. */
 export function openBalances(companyId: string, scope: BalanceScope): LeaveBalance[] {
   refreshBalances(companyId, scope, WORKING)
   return readBalances(companyId, scope, { sql: `${WORKING} AND type.is_active = 1`, params: [] })
 }
 
-/** The balance of one employee and type, made if it is missing. */
+/** The balance of one employee and leave type, created if it is missing. */
 export function ensureEmployeeLeaveBalance(companyId: string, key: BalanceKey): LeaveBalance {
   if (!getLeaveType(companyId, key.leave_type_id)) throw new Refusal('نوع الإجازة غير موجود.')
   requireOwned('employees', companyId, key.employee_id, 'الموظف غير موجود.')
@@ -109,7 +112,7 @@ export function ensureEmployeeLeaveBalance(companyId: string, key: BalanceKey): 
   })
 }
 
-/** Counts anew what has been taken and what is left. Makes no balance where there is none. */
+/** Recomputes used and remaining days. Returns undefined if there is no balance. */
 export function recalculateEmployeeLeaveBalance(
   companyId: string,
   key: BalanceKey,
@@ -125,7 +128,10 @@ function refreshBalances(companyId: string, scope: BalanceScope, who = 'TRUE'): 
   })
 }
 
-/** Makes the balances that are missing. Days that a year begins with also reach those that have got none yet. */
+/**
+ * Creates missing balances. Days granted at the start of a year are also added to balances that have none
+ * yet.
+ */
 function grantMissingDays(companyId: string, scope: BalanceScope, condition = 'TRUE'): void {
   const { year, employee_id, leave_type_id } = scope
   const who = and(equal('employee.id', employee_id), equal('type.id', leave_type_id))
@@ -157,7 +163,7 @@ function grantMissingDays(companyId: string, scope: BalanceScope, condition = 'T
   }
 }
 
-/** Brings what is derived from the requests up to date, and writes only what has changed. */
+/** Recomputes the figures that depend on leave requests, and writes only the balances that have changed. */
 function recount(companyId: string, scope: BalanceScope): void {
   const { sql, params } = conditionOf(companyId, scope)
   const balances = db.all<BalanceRow & { used: number; pending: number }>(
@@ -172,7 +178,8 @@ function recount(companyId: string, scope: BalanceScope): void {
     ...params,
   )
   for (const { id, used, pending, ...stored } of balances) {
-    const [used_days, pending_days] = [round(used), round(pending)]
+    const used_days = round(used)
+    const pending_days = round(pending)
     const remaining_balance = round(grantedDays(stored) - used_days)
     const isKept =
       used_days === stored.used_days &&
@@ -190,7 +197,7 @@ const grantedDays = (balance: Omit<BalanceRow, 'id'>): number =>
       balance.manual_adjustment_days,
   )
 
-/** Gives the balances that still have what the type used to grant what it grants now. */
+/** Updates the balances that still have the former entitlement of a leave type. */
 export function changeEntitlement(before: LeaveType, after: LeaveType, year: number): void {
   if (!isUpfront(after)) return
   const { id, company_id } = after

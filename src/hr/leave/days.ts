@@ -9,14 +9,16 @@ export interface LeaveDates {
   endDate: string
   isHalfDay?: boolean
   excludeWeekends?: boolean
-  /** Says when the weekend is. */
+  /** Determines which days are the weekend. */
   shift?: Shift
 }
 
-/** A mistyped year would otherwise be entered into the register of attendance day by day. */
+/**
+ * Approving a leave creates an attendance record for each day, which a mistyped year would make thousands.
+ */
 const MOST_DAYS = 5 * 366
 
-/** How many days a leave takes from the balance. */
+/** The number of days that a leave takes from the balance. */
 export function calculateLeaveDaysCount({
   startDate,
   endDate,
@@ -42,7 +44,10 @@ function isWeekend(day: string, shift?: Shift): boolean {
   return weekend.includes(getDayNameCode(day))
 }
 
-/** Which days a leave has taken, and how much of each. The weekend comes last: it may not have been counted. */
+/**
+ * The days that a leave has taken, and how much of each. Weekend days come last, because they may not have
+ * been counted.
+ */
 export function daysTaken(
   { start_date, end_date, days_count }: Pick<LeaveRequest, 'start_date' | 'end_date' | 'days_count'>,
   shift?: Shift,
@@ -56,6 +61,6 @@ export function daysTaken(
     .filter(([, share]) => share > 0)
 }
 
-/** Every day of a leave, the first and the last included. */
+/** All days of a leave, including the first and the last. */
 export const datesOf = (startDate: string, endDate: string): string[] =>
   Array.from({ length: daysBetween(startDate, endDate) + 1 }, (_, day) => addDays(startDate, day))

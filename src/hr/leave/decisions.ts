@@ -17,7 +17,9 @@ import { ensureEmployeeLeaveBalance, recalculateEmployeeLeaveBalance } from './b
 import { datesOf } from './days.ts'
 import { balanceOf, type LeaveRequest, readRequest } from './requests.ts'
 
-/** Takes the days from the balance and, unless it is told not to, marks them in the register of attendance. */
+/**
+ * Deducts the days from the balance and, unless `sync_attendance` is false, creates their attendance records.
+ */
 export function approveLeaveRequest(ctx: Ctx, id: string, data: Data): LeaveRequest {
   checkHrPermission(ctx, 'approveLeaveRequest')
   const request = pendingRequest(ctx.companyId, id, 'اعتماد')
@@ -50,7 +52,10 @@ export function rejectLeaveRequest(ctx: Ctx, id: string, data: Data): LeaveReque
   })
 }
 
-/** Takes back an approved leave with its days in the register, or cancels a request that came to nothing. */
+/**
+ * Reverses an approved leave together with its attendance records, or cancels a request that was not
+ * approved.
+ */
 export function reverseLeaveRequest(ctx: Ctx, id: string, data: Data): LeaveRequest {
   checkHrPermission(ctx, 'reverseLeaveRequest')
   const action = 'REVERSE_LEAVE_REQUEST'
@@ -95,14 +100,14 @@ const decidedBy = ({ user }: Ctx) => ({
 interface Move {
   action: string
   set: Row
-  /** For the audit trail. */
+  /** Old and new values for the audit trail. */
   before: object
   after: object
-  /** What else changes with the request. */
+  /** Further changes in the same transaction. */
   inside?(): void
 }
 
-/** Every decision on a request: its new state, the balance that follows from it, and the record of who decided. */
+/** Changes a request, updates its balance and writes the audit trail, in one transaction. */
 function moveLeaveRequest(
   ctx: Ctx,
   request: LeaveRequest,
@@ -127,7 +132,7 @@ function takeBackLeaveDays(ctx: Ctx, request: LeaveRequest): void {
   }
 }
 
-/** A day that cannot be marked does not stand in the way of the leave. */
+/** Skips days whose attendance record is refused, so that the leave can still be approved. */
 function markLeaveDays(ctx: Ctx, request: LeaveRequest): void {
   for (const attendance_date of datesOf(request.start_date, request.end_date)) {
     const record = activeRecord(request.employee_id, attendance_date)

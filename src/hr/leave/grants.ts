@@ -17,7 +17,7 @@ import {
 } from './balances.ts'
 import { accruedDays, ensureDefaultLeaveTypes } from './types.ts'
 
-/** Sets by hand what an employee has been granted. Once there is a balance, a manager has to consent. */
+/** Sets the granted days by hand. Changing an existing balance requires a manager's approval. */
 export function upsertEmployeeLeaveBalance(ctx: Ctx, data: Data): LeaveBalance {
   checkHrPermission(ctx, 'upsertEmployeeLeaveBalance')
   const { companyId } = ctx
@@ -57,7 +57,6 @@ const granted = (balance: Granted) => ({
   remainingBalance: balance.remaining_balance,
 })
 
-/** Notes what somebody had before, and what he has now. */
 function record(ctx: Ctx, action: string, before: Granted, after: LeaveBalance): void {
   const { employee_id: employeeId, leave_type_id: leaveTypeId, year } = after
   auditBy(ctx, {
@@ -83,8 +82,8 @@ const balanceId = (companyId: string, { employee_id, leave_type_id, year }: Bala
   )?.id
 
 /**
- * Grants everybody who works there what he has earned in so many months of a year, whatever had been granted before. The
- * audit trail keeps that.
+ * Sets the accrued days of all current employees to what they have earned after a number of months. Days
+ * granted before are replaced; the audit trail keeps them.
  */
 export function runLeaveAccrual(ctx: Ctx, data: Data) {
   checkHrPermission(ctx, 'runLeaveAccrual')
@@ -113,5 +112,5 @@ export function runLeaveAccrual(ctx: Ctx, data: Data) {
   })
 }
 
-/** Zero months, and what is no number, mean the whole year. */
+/** From 1 to 12. Zero, and anything that is not a number, means the whole year. */
 const monthsOf = (value: unknown): number => Math.min(12, Math.max(1, wholeNumber(value) || 12))

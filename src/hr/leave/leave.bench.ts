@@ -1,4 +1,4 @@
-/** The leave balances of 200 employees. */
+/** Lists the leave balances of 200 employees. */
 import { compare } from '../../../tests/bench.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
 import { db } from '../../db/connections.ts'
@@ -23,7 +23,7 @@ db.transaction(() => {
   }
 })
 
-/** The bare list makes no balance, and counts no requests. */
+/** The plain query creates no balances and counts no requests. */
 compare(
   'The leave balances of 200 employees',
   () => getEmployeeLeaveBalances(ctx, { year: '2026' }),

@@ -18,7 +18,7 @@ import { getLeaveTypes } from './types.ts'
 const ctx = ctxOf()
 const refused = (work: () => unknown, message: string | RegExp) => assert.throws(work, { message })
 
-/** A Sunday. */
+/** A Sunday, which is a working day. */
 const DAY = '2026-03-15'
 
 beforeEach(() => {
@@ -30,7 +30,7 @@ beforeEach(() => {
     insertRow('employees', { id, company_id: COMPANY, code: id, name, status: 'ACTIVE' })
 })
 
-/** The id of one of the types that every company begins with. */
+/** Returns the id of a default leave type. */
 function typeWith(code: string): string {
   const type = getLeaveTypes(ctx, {}).find((found) => found.code === code)
   assert.ok(type)
@@ -62,7 +62,7 @@ const register = () =>
   )
 
 describe('leave types', () => {
-  it('begin with four, and codes go on after them', () => {
+  it('start with four default types and continue their codes', () => {
     const codes = () => getLeaveTypes(ctx, { status: 'ALL' }).map(({ code }) => code)
     assert.deepEqual(codes(), ['LVT-001', 'LVT-002', 'LVT-003', 'LVT-004'])
     assert.equal(createLeaveType(ctx, { name: 'حج', code: 'ANNUAL' }).code, 'ANNUAL')
@@ -80,7 +80,7 @@ describe('leave types', () => {
     )
   })
 
-  it('have a usual policy for whatever is left open', () => {
+  it('use default policy values for missing or invalid ones', () => {
     const policies: [Data, days: number, rate: number, method: string][] = [
       [{}, 21, 1.75, 'ANNUAL_UPFRONT'],
       [{ annual_entitlement_days: '14', accrual_method: 'MONTHLY_ACCRUAL' }, 14, 1.17, 'MONTHLY_ACCRUAL'],
@@ -93,7 +93,7 @@ describe('leave types', () => {
     }
   })
 
-  it('hand a new entitlement on to the balances that nobody has touched', () => {
+  it('pass a new entitlement to the balances of this year unless they were adjusted', () => {
     const casual = typeWith('LVT-002')
     grant('LVT-002', { year: 2025 })
     grant('LVT-002', { employee_id: 'omar', manual_adjustment_days: 1 })
@@ -104,7 +104,7 @@ describe('leave types', () => {
     assert.deepEqual(balance('LVT-002', '2026', 'omar'), [6, 0, 0, 7])
   })
 
-  it('stay as long as anything speaks of them', () => {
+  it('cannot be deleted while requests or balances refer to them', () => {
     refused(() => deleteLeaveType(ctx, typeWith('LVT-001')), /^لا يمكن حذف نوع الإجازة الأساسي/)
     const { id } = createLeaveType(ctx, { name: 'إجازة حج', annual_entitlement_days: 15 })
     file()
@@ -121,7 +121,7 @@ describe('leave types', () => {
 })
 
 describe('balances', () => {
-  it('come into being when they are looked at, and are written only when they change', () => {
+  it('are created when they are read, and written only when they change', () => {
     db.run("UPDATE employees SET status = 'TERMINATED' WHERE id = 'omar'")
     const listed = getEmployeeLeaveBalances(ctx, {})
     assert.deepEqual(
@@ -135,7 +135,7 @@ describe('balances', () => {
     assert.equal(getEmployeeLeaveBalances(ctx, { employee_id: 'omar' }).length, 4)
   })
 
-  it('accrue by the month, the whole year at the most', () => {
+  it('accrue monthly, up to the annual entitlement', () => {
     const annual = typeWith('LVT-001')
     const accrued = (months_elapsed: unknown) => {
       const { balances, monthsElapsed, updatedCount } = runLeaveAccrual(ctx, {
@@ -167,7 +167,7 @@ describe('balances', () => {
     assert.deepEqual(accrued(2), [2, 1, 4])
   })
 
-  it('belong to people and types of the company', () => {
+  it('refuse employees and leave types of other companies', () => {
     const theirs = getLeaveTypes(ctxOf(OTHER_ADMIN), {})[0]?.id
     refused(() => grant('LVT-001', { leave_type_id: theirs }), 'نوع الإجازة غير موجود.')
     refused(() => grant('LVT-001', { employee_id: 'nobody' }), 'الموظف غير موجود.')
@@ -176,14 +176,14 @@ describe('balances', () => {
   })
 })
 
-describe('a request', () => {
-  it('counts its days', () => {
+describe('a leave request', () => {
+  it('counts its days with or without weekends', () => {
     const shift = createWorkShift(ctx, {
       name: 'أسبوع',
       working_days: ['SUN', 'MON', 'TUE', 'WED', 'THU', 'SAT'],
     })
     db.run("UPDATE employees SET shift_id = ? WHERE id = 'omar'", shift.id)
-    // From a Thursday to a Sunday.
+    // Thursday to Sunday.
     const days = { start_date: '2026-03-12', end_date: DAY }
     const counts: [Data, number][] = [
       [{}, 1],
@@ -200,7 +200,7 @@ describe('a request', () => {
     }
   })
 
-  it('is refused for what cannot be', () => {
+  it('is refused with invalid data', () => {
     const badDates = /^يرجى إدخال تاريخ بداية ونهاية الإجازة/
     const refusals: [Data, string | RegExp][] = [
       [{ employee_id: '' }, 'يرجى اختيار الموظف لطلب الإجازة.'],
@@ -223,7 +223,7 @@ describe('a request', () => {
     refused(() => file({ leave_type_id: typeWith('LVT-002') }), /غير نشط حالياً/)
   })
 
-  it('overlaps only with those that still stand', () => {
+  it('overlaps only with rejected requests', () => {
     const first = file({ end_date: '2026-03-17' })
     const next = { leave_type_id: typeWith('LVT-004'), start_date: '2026-03-17' }
     refused(() => file(next), /\(LVR-0001\) .+ \(2026-03-15\) إلى \(2026-03-17\) بحالة \(PENDING\)/)
@@ -232,8 +232,8 @@ describe('a request', () => {
   })
 })
 
-describe('a decision', () => {
-  it('moves the days between waiting, used and free', () => {
+describe('a decision on a leave request', () => {
+  it('moves days between pending, used and remaining', () => {
     const { id } = file({ days_count: 10 })
     assert.deepEqual(balance(), [14, 0, 10, 14])
     refused(() => file({ start_date: '2026-04-01', days_count: 5 }), /المتاح \(4 يوم\)/)
@@ -249,7 +249,7 @@ describe('a decision', () => {
     refused(() => approveLeaveRequest(ctxOf(CLERK), id, {}), /^غير مصرح/)
   })
 
-  it('tests what is left, not what others wait for', () => {
+  it('checks the remaining balance and ignores other pending requests', () => {
     const { id } = file({ days_count: 10 })
     grant('LVT-003', { manual_adjustment_days: -6 })
     refused(
@@ -261,7 +261,7 @@ describe('a decision', () => {
     assert.deepEqual(balance('LVT-004'), [30, 40, 0, -10])
   })
 
-  it('marks the days in the register, and takes back those that were not worked after all', () => {
+  it('marks the days in the attendance records, and its reversal keeps days that were worked', () => {
     const times = { check_in: '09:00', check_out: '17:00' }
     createAttendanceRecord(ctx, { employee_id: 'mona', attendance_date: '2026-01-01', ...times })
     const { id } = file({ start_date: '2025-12-30', end_date: '2026-01-02' })
@@ -292,7 +292,7 @@ describe('a decision', () => {
   })
 })
 
-it('absence that is covered by leave afterwards reads as leave, until that is taken back', () => {
+it('leave approved for a past absence replaces the absence until the leave is reversed', () => {
   const mark = (status: string) =>
     createAttendanceRecord(ctx, { employee_id: 'mona', attendance_date: DAY, status })
   mark('ABSENT')
@@ -301,7 +301,7 @@ it('absence that is covered by leave afterwards reads as leave, until that is ta
   assert.deepEqual(states(), ['ON_LEAVE', 'ON_LEAVE'])
   reverseLeaveRequest(ctx, id, {})
   assert.deepEqual(states(), ['ABSENT', 'REVERSED'])
-  // Half a day excuses no whole one.
+  // Half a day of leave does not replace a whole day of absence.
   approveLeaveRequest(ctx, file({ is_half_day: true }).id, {})
   assert.deepEqual(states(), ['ABSENT', 'REVERSED'])
 })
@@ -317,7 +317,7 @@ describe('half a day of leave', () => {
   const stamp = (time: string, action = 'CHECK_IN') =>
     recordCheckInOut(ctx, { employee_id: 'mona', attendance_date: DAY, time, action })
 
-  it('leaves the other half to be worked, whichever it is', () => {
+  it('expects the other half of the day to be worked', () => {
     for (const [from, to, status, late, early, whole] of [
       ['09:00', '13:00', 'PRESENT', 0, 0, ['PRESENT', 0, 240]],
       ['13:05', '17:00', 'PRESENT', 0, 0, ['LATE', 245, 0]],
@@ -330,7 +330,8 @@ describe('half a day of leave', () => {
       refused(() => stamp(from), /^تم تسجيل حضور الموظف مسبقاً/)
       const day = stamp(to, 'CHECK_OUT')
       assert.deepEqual([day.status, day.late_minutes, day.early_leave_minutes], [status, late, early])
-      // Without his leave he has missed the other half. Filed once more, it excuses him again.
+      // After the reversal, the missed half counts as lateness or early leave. A new request excuses it
+      // again.
       reverseLeaveRequest(ctx, id, {})
       assert.deepEqual(measured(), [whole])
       const again = halfDay()
@@ -340,7 +341,7 @@ describe('half a day of leave', () => {
     }
   })
 
-  it('that is filed afterwards leaves alone what a manager has set by hand', () => {
+  it('keeps minutes that were set by hand if it is approved later', () => {
     const { id } = stamp('13:05')
     updateAttendanceRecord(ctx, id, { late_minutes: 30, check_out: '16:00', reason: 'مأمورية' })
     assert.deepEqual(measured(), [['LATE', 30, 60]])
@@ -348,7 +349,7 @@ describe('half a day of leave', () => {
     assert.deepEqual(measured(), [['LATE', 30, 60]])
   })
 
-  it('is no room for a second record, and a whole day none for any', () => {
+  it('allows one attendance record for the day, while a whole day of leave allows none', () => {
     halfDay()
     const absent = { employee_id: 'mona', attendance_date: DAY, status: 'ABSENT' }
     assert.equal(createAttendanceRecord(ctx, absent).code, 'ATT-0001')
@@ -358,7 +359,7 @@ describe('half a day of leave', () => {
   })
 })
 
-it('the statement shows balances, requests or both', () => {
+it('the leave statement shows balances, requests or both', () => {
   file({ days_count: 2 })
   approveLeaveRequest(ctx, file({ start_date: '2026-04-01', reason: 'Fever' }).id, {})
   const { summary } = getLeaveStatementPrintData(ctx, { employee_id: 'mona' })

@@ -48,9 +48,16 @@ export interface LeaveRequest extends EmployeeColumns {
   allow_negative_balance: number
 }
 
-const SEARCHED =
-  `employee.name employee.name_en employee.code department.name employee.department type.name request.code
-  request.reason`.split(/\s+/)
+const SEARCHED = [
+  'employee.name',
+  'employee.name_en',
+  'employee.code',
+  'department.name',
+  'employee.department',
+  'type.name',
+  'request.code',
+  'request.reason',
+]
 
 export function leaveRequestList(ctx: Ctx, filters: Ctx['query']): LongList<LeaveRequest> {
   checkHrPermission(ctx, 'getLeaveRequests')
@@ -97,7 +104,7 @@ function readRequests(companyId: string, condition: SqlClause): LeaveRequest[] {
   )
 }
 
-/** The balance that a request is charged to: that of the year in which it begins. */
+/** A request is charged to the balance of the year in which it begins. */
 export const balanceOf = (
   request: Pick<LeaveRequest, 'employee_id' | 'leave_type_id' | 'start_date'>,
 ): BalanceKey => ({
@@ -106,7 +113,7 @@ export const balanceOf = (
   year: Number(request.start_date.slice(0, 4)),
 })
 
-/** Files a request. Its days wait in the balance until somebody decides. */
+/** Creates a pending request. Until it is decided, its days are not available to other requests. */
 export function createLeaveRequest(ctx: Ctx, data: Data): LeaveRequest {
   checkHrPermission(ctx, 'createLeaveRequest')
   const { companyId } = ctx
@@ -167,7 +174,7 @@ function usableType(companyId: string, id: string): LeaveType {
   return type
 }
 
-/** The days that somebody has set, else those that the dates give. */
+/** The number of days that the user entered, otherwise that of the dates. */
 function daysOf(
   companyId: string,
   employee: EmployeeRow,
@@ -202,7 +209,7 @@ function assertNoOverlap(companyId: string, employeeId: string, start: string, e
     )
 }
 
-/** Days that other requests wait for are not available. */
+/** Days of other pending requests are not available. */
 function assertAvailable(
   companyId: string,
   { name, allow_negative_balance }: LeaveType,

@@ -16,7 +16,7 @@ const types = (rest = '') => either(`leave-types${rest}`)
 const balances = (rest = '') => either(`leave-balances${rest}`)
 const requests = (rest = '') => either(`leave-requests${rest}`)
 
-/** Filters may be named in either of two ways. */
+/** Accepts filter names in snake case and in camel case. */
 const filtersOf = ({ query }: Ctx): Ctx['query'] => ({
   ...query,
   employee_id: named(query, 'employeeId'),
@@ -26,7 +26,7 @@ const filtersOf = ({ query }: Ctx): Ctx['query'] => ({
   date_to: named(query, 'dateTo'),
 })
 
-/** Whoever prints from a list gets what that list shows. */
+/** The section to print: the one named in the query, otherwise that of the path. */
 function sectionOf({ path, query }: Ctx): string | undefined {
   if (query.section || query.type) return query.section || query.type
   if (path.includes('leave-requests')) return 'REQUESTS'

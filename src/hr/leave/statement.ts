@@ -6,7 +6,7 @@ import { companyYear } from '../requests.ts'
 import { getEmployeeLeaveBalances, type LeaveBalance } from './balances.ts'
 import { getLeaveRequests, type LeaveStatus } from './requests.ts'
 
-/** What the printed statement shows: balances of a year, requests, or both. */
+/** The data of the printed leave statement: balances of a year, requests, or both. */
 export function getLeaveStatementPrintData(ctx: Ctx, filters: Ctx['query']) {
   checkHrPermission(ctx, 'getLeaveStatementPrintData')
   const section = (filters.section || filters.type || 'ALL').toUpperCase()

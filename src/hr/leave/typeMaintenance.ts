@@ -22,7 +22,7 @@ import {
 
 const MISSING = 'نوع الإجازة غير موجود.'
 
-/** Types that every company needs. */
+/** Codes of leave types that cannot be deleted. */
 const PROTECTED = ['LVT-001', 'ANNUAL']
 
 export function createLeaveType(ctx: Ctx, data: Data): LeaveType {
@@ -53,7 +53,7 @@ export function createLeaveType(ctx: Ctx, data: Data): LeaveType {
   })
 }
 
-/** Changes what the form says. This year's balances that nobody has touched follow a new entitlement. */
+/** Changes a leave type. This year's balances that still have the former entitlement get the new one. */
 export function updateLeaveType(ctx: Ctx, id: string, data: Data): LeaveType {
   const stored = approvedType(ctx, 'updateLeaveType', 'UPDATE_LEAVE_TYPE', id)
   const { companyId } = ctx
@@ -89,7 +89,7 @@ export function deleteLeaveType(ctx: Ctx, id: string) {
     throw new Refusal(
       `لا يمكن حذف نوع الإجازة (${name}) لوجود (${requests_count}) طلب إجازة مرتبط به. يرجى تعطيل نوع الإجازة للحفاظ على السجل التاريخي.`,
     )
-  // What everybody gets by himself as soon as there is the type keeps nobody from taking it back.
+  // Balances that hold only the days granted automatically do not prevent the deletion.
   const balance = db.get(
     `SELECT 1 FROM employee_leave_balances WHERE leave_type_id = ? AND (opening_balance <> 0 OR used_days <> 0
        OR carried_forward_days <> 0 OR manual_adjustment_days <> 0 OR accrued_days NOT IN (0, ?))`,
@@ -126,7 +126,10 @@ function assertNameFree(companyId: string, name: string): void {
     throw new Refusal(`نوع الإجازة (${name}) مسجل مسبقاً.`)
 }
 
-/** The rules that a form gives. What it leaves out stays, or has the default of its column. */
+/**
+ * Fields missing from the form stay as stored, or get the default of their column. A missing monthly rate is
+ * always computed from the annual days.
+ */
 function policyOf(data: Data, stored?: LeaveType): Row {
   const days = (value: unknown) => (value === undefined || value === null ? undefined : positiveOrZero(value))
   const annual_entitlement_days = days(data.annual_entitlement_days) ?? stored?.annual_entitlement_days ?? 21

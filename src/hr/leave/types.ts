@@ -7,7 +7,9 @@ import { checkHrPermission } from '../access.ts'
 import { insertFresh } from '../codes.ts'
 import { withStatus } from '../shifts/shifts.ts'
 
-/** A kind of leave and its rules. Days are earned by the month, granted at once, or not at all. */
+/**
+ * A leave type and its rules. Its days accrue monthly, are granted at the start of the year, or not at all.
+ */
 export interface LeaveType {
   id: string
   company_id: string
@@ -32,7 +34,7 @@ export interface LeaveType {
 export const ACCRUAL_METHODS = ['ANNUAL_UPFRONT', 'MONTHLY_ACCRUAL', 'NONE'] as const
 export type AccrualMethod = (typeof ACCRUAL_METHODS)[number]
 
-/** What every company begins with. */
+/** Created for every company on first use. */
 const DEFAULT_TYPES = [
   {
     code: 'LVT-001',
@@ -100,18 +102,21 @@ function readTypes(companyId: string, condition: SqlClause): LeaveType[] {
   )
 }
 
-/** What decides how many days a type grants. */
+/** The rules that determine how many days are granted. */
 export type Entitlement = Pick<
   LeaveType,
   'is_paid' | 'annual_entitlement_days' | 'accrual_method' | 'accrual_rate_per_month'
 >
 
-/** Whether the days of a year are granted all at once. Unpaid leave has nothing to be earned. */
+/**
+ * Whether all days are granted at the start of the year. Unpaid leave is granted at once, because it is not
+ * earned.
+ */
 export const isUpfront = ({ accrual_method, is_paid, annual_entitlement_days }: Entitlement): boolean =>
   accrual_method === 'ANNUAL_UPFRONT' ||
   (accrual_method !== 'MONTHLY_ACCRUAL' && !is_paid && annual_entitlement_days > 0)
 
-/** What has been granted after so many months of a year; after none, what the year begins with. */
+/** The days granted after a number of months. With 0 months, those granted at the start of the year. */
 export function accruedDays(type: Entitlement, months: number): number {
   const wholeYear = round(type.annual_entitlement_days)
   if (isUpfront(type)) return wholeYear

@@ -4,7 +4,7 @@ import { findOwned } from '../../db/owned.ts'
 import type { Row } from '../../db/sql.ts'
 import type { Data } from '../requests.ts'
 
-/** A department or a position, as lists and forms show it. */
+/** A department or a position, with the data that lists and forms show. */
 export interface Master {
   id: string
   company_id: string
@@ -15,16 +15,16 @@ export interface Master {
   updated_at: string
   employees_count: number
 
-  /** Of departments only. */
+  /** The members from here on belong to departments only. */
   name?: string
   name_en?: string | null
   manager_id?: string | null
-  /** What has been written, else the name of the employee who is linked. */
+  /** The name entered by a user, otherwise that of the linked employee. */
   manager_name?: string | null
   manager_code?: string | null
   positions_count?: number
 
-  /** Of positions only. */
+  /** The members from here on belong to positions only. */
   title?: string
   title_en?: string | null
   department_id?: string | null
@@ -40,22 +40,24 @@ interface OtherTexts {
   codeTaken(code: string): string
 }
 
-/** All that departments and positions differ in. */
+/** Everything in which departments and positions differ. */
 export interface MasterList {
   table: 'departments' | 'positions'
   entityType: 'Department' | 'Position'
   permission: 'hr.department' | 'hr.position'
   name: 'name' | 'title'
-  /** How employees name it: by its id or, where they have none, by its name in any of these texts. */
+  /**
+   * The columns by which employees refer to a row: its id or, if that is empty, its name in one of `texts`.
+   */
   link: 'department_id' | 'position_id'
   texts: readonly ('department' | 'position' | 'job_title')[]
-  /** What is read along with a row, called `own`. */
+  /** SQL for additional columns; the alias of the row is `own`. */
   columns: string
   joins: string
   searched: readonly string[]
-  /** The name that a form gives. */
+  /** The name sent with a form. */
   nameOf(data: Data): unknown
-  /** What only this list has, from a form and what is stored. */
+  /** The values of columns that only this table has. */
   ownValues(companyId: string, data: Data, stored?: Master): Row
   audited(row: Master): object
   said: {
@@ -65,7 +67,7 @@ export interface MasterList {
     changed: OtherTexts
     employed(name: string, count: number): string
     positioned?(name: string, count: number): string
-    /** A payroll run is for the place alone. */
+    /** Only departments have payroll runs. */
     paid?(name: string, run: string): string
     saved: string
     updated: string
@@ -86,7 +88,7 @@ export const DEPARTMENTS: MasterList = {
     (SELECT COUNT(*) FROM positions WHERE department_id = own.id AND company_id = own.company_id)
       AS positions_count`,
   joins: 'LEFT JOIN employees manager ON manager.id = own.manager_id',
-  searched: 'own.name own.name_en own.code own.description own.manager_name manager.name'.split(' '),
+  searched: ['own.name', 'own.name_en', 'own.code', 'own.description', 'own.manager_name', 'manager.name'],
   nameOf: ({ name }) => name,
   ownValues: (companyId, data, stored) => ({
     name_en: optionalText(data.name_en),
@@ -132,7 +134,7 @@ export const POSITIONS: MasterList = {
   texts: ['position', 'job_title'],
   columns: 'department.name AS department_name, department.code AS department_code',
   joins: 'LEFT JOIN departments department ON department.id = own.department_id',
-  searched: 'own.title own.title_en own.code own.description department.name'.split(' '),
+  searched: ['own.title', 'own.title_en', 'own.code', 'own.description', 'department.name'],
   nameOf: ({ title, name }) => title ?? name,
   ownValues: (companyId, data, stored) => ({
     title_en: optionalText(data.title_en),
@@ -165,7 +167,7 @@ export const POSITIONS: MasterList = {
   },
 }
 
-/** The name of a manager follows the link, unless the form gives another one. */
+/** The manager's name is that of the linked employee, unless the form sends another one. */
 function managerOf(companyId: string, data: Data, stored?: Master): Row {
   const typed = optionalText(data.manager_name)
   const said = stored ? typed : typed || undefined
@@ -185,7 +187,7 @@ function managerOf(companyId: string, data: Data, stored?: Master): Row {
   return { manager_id, manager_name: kept || sent || null }
 }
 
-/** The upper end is never below the lower one. */
+/** The maximum is never below the minimum. */
 function salaryBandOf(data: Data, stored?: Master): Row {
   const amount = (value: unknown, kept = 0) => (value === undefined ? kept : numberOrZero(value))
   const basic_salary_min = Math.max(0, amount(data.basic_salary_min, stored?.basic_salary_min))

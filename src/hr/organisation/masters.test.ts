@@ -22,8 +22,8 @@ const hire = (id: string, values: Record<string, string>) =>
 const employee = (id: string) =>
   db.get('SELECT department, position, job_title FROM employees WHERE id = ?', id)
 
-describe('codes', () => {
-  it('go on from the highest running one, however it is written', () => {
+describe('codes of departments and positions', () => {
+  it('continue from the highest code of the series, in upper or lower case', () => {
     for (const list of LISTS) {
       const prefix = list === DEPARTMENTS ? 'DEP-' : 'POS-'
       assert.equal(nextCode(COMPANY, list.table), `${prefix}001`)
@@ -35,7 +35,7 @@ describe('codes', () => {
     }
   })
 
-  it('that a form has offered give way to the next, those of the user are refused', () => {
+  it('skip to the next one if the series code is taken, but refuse a taken code of another form', () => {
     create(DEPARTMENTS, 'أ')
     assert.equal(create(DEPARTMENTS, 'ب', { code: 'DEP-001' }).code, 'DEP-002')
     create(DEPARTMENTS, 'ج', { code: 'SALES' })
@@ -46,8 +46,8 @@ describe('codes', () => {
   })
 })
 
-describe('a new name', () => {
-  it('reaches everybody who belongs there, by link or by text', () => {
+describe('renaming a department or position', () => {
+  it('updates all employees who refer to it by id or by text', () => {
     const sales = create(DEPARTMENTS, 'المبيعات')
     const clerk = create(POSITIONS, 'محاسب')
     hire('linked', { department_id: sales.id, position_id: clerk.id, department: 'x', position: 'x' })
@@ -65,10 +65,11 @@ describe('a new name', () => {
     })
   })
 
-  it('is given once in a company, and never empty', () => {
+  it('refuses empty and duplicate names within a company', () => {
     for (const list of LISTS) {
       const { created, changed } = list.said
-      const [first] = [create(list, 'أ'), create(list, 'ب')]
+      const first = create(list, 'أ')
+      create(list, 'ب')
       assert.throws(() => create(list, ' '), { message: created.nameless })
       assert.throws(() => create(list, 'ب '), { message: created.nameTaken('ب') })
       const rename = (name: string) => updateMaster(ctx, list, first.id, { [list.name]: name })
@@ -78,7 +79,7 @@ describe('a new name', () => {
   })
 })
 
-it('the name of a manager follows the link, unless another one is written', () => {
+it('the manager name follows the linked employee unless another name is entered', () => {
   hire('mona', {})
   hire('omar', {})
   const { id, ...made } = create(DEPARTMENTS, 'المبيعات', { manager_id: 'mona' })
@@ -96,7 +97,7 @@ it('the name of a manager follows the link, unless another one is written', () =
   assert.deepEqual(managerAfter({ manager_id: 'هالة' }), [null, 'هالة'])
 })
 
-it('a salary band never ends below its beginning', () => {
+it('the maximum of a salary band is never below its minimum', () => {
   const position = create(POSITIONS, 'محاسب', { basic_salary_min: '5,000', basic_salary_max: 3000 })
   const bandAfter = (data: Data) => {
     const { basic_salary_min, basic_salary_max } = updateMaster(ctx, POSITIONS, position.id, data)
@@ -107,7 +108,7 @@ it('a salary band never ends below its beginning', () => {
   assert.deepEqual(bandAfter({ basic_salary_min: -10 }), [0, 7000])
 })
 
-it('lists are held to a state, a department or a text; the state can be switched', () => {
+it('lists filter by status, department and text, and the status can be toggled', () => {
   const sales = create(DEPARTMENTS, 'المبيعات', { name_en: 'Sales' })
   create(DEPARTMENTS, 'المخازن', { is_active: false })
   create(POSITIONS, 'بائع', { department_id: sales.id })

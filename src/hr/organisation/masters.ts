@@ -13,7 +13,7 @@ import type { Data } from '../requests.ts'
 import { withStatus } from '../shifts/shifts.ts'
 import type { Master, MasterList } from './lists.ts'
 
-/** The employees who belong to `own`: by its id or, where they have none, by its name. */
+/** SQL for the employees who belong to `own`: by its id or, if they have none, by its name. */
 const members = ({ link, texts, name }: MasterList): string => {
   const named = texts.map((text) => `employee.${text} = own.${name}`).join(' OR ')
   return `employee.company_id = own.company_id
@@ -68,7 +68,7 @@ export function createMaster(ctx: Ctx, list: MasterList, data: Data): Master {
   })
 }
 
-/** Changes what the form says. A new name reaches everybody who belongs here. */
+/** Fields missing from the form stay. A new name is copied to all employees who belong to the row. */
 export function updateMaster(ctx: Ctx, list: MasterList, id: string, data: Data): Master {
   const { companyId } = ctx
   const stored = approvedMaster(ctx, list, 'UPDATE', id)
@@ -94,7 +94,7 @@ export function updateMaster(ctx: Ctx, list: MasterList, id: string, data: Data)
 }
 
 function renameMembers({ link, texts, name }: MasterList, stored: Master, newName: string): void {
-  // A text of his own that says something else stays with whoever belongs by another text.
+  // A text column is changed for employees linked by id, and for those in whom it holds the old name.
   for (const text of texts)
     db.run(
       `UPDATE employees SET ${text} = ?
@@ -110,7 +110,8 @@ export function deleteMaster(ctx: Ctx, list: MasterList, id: string) {
   const { said } = list
   const { code, employees_count, positions_count = 0, ...stored } = approvedMaster(ctx, list, 'DELETE', id)
   const name = stored[list.name] ?? ''
-  // What stays comes before what can be moved, or nobody could delete the place after moving it.
+  // First what can never be removed, then what can be moved. Otherwise users would move employees for
+  // nothing.
   const run = payrollRunOf(id)
   if (said.paid && run) throw new Refusal(said.paid(name, run.code))
   if (employees_count > 0) throw new Refusal(said.employed(name, employees_count))
@@ -122,7 +123,7 @@ export function deleteMaster(ctx: Ctx, list: MasterList, id: string) {
   return { success: true, message: said.deleted }
 }
 
-/** Without its department, a payroll run would be taken for that of the whole company, and pay everybody. */
+/** A run without its department would count as one of the whole company and pay all employees. */
 const payrollRunOf = (departmentId: string) =>
   db.get<{ code: string }>(
     "SELECT code FROM payroll_runs WHERE department_id = ? AND status <> 'REVERSED'",

@@ -13,7 +13,10 @@ import { getEmployeeHistoryReport, getEmployeeRegisterReport, getHeadcountReport
 
 type Report = (companyId: string, filters: ReportFilters, actor: Ctx) => object
 
-/** Answers with a report that is held to what the query says under these names, or under others where they differ. */
+/**
+ * The endpoint of a report. `names` lists its filters, separated by spaces; `renamed` gives the query
+ * parameters that are named differently.
+ */
 const answer = (read: Report, names: string, renamed: Record<string, string> = {}): Run =>
   endpoint((ctx) => {
     const sources = Object.fromEntries(names.split(' ').map((name) => [name, renamed[name] ?? name]))
@@ -23,7 +26,7 @@ const answer = (read: Report, names: string, renamed: Record<string, string> = {
 
 const DATES = { date_from: 'from_date', date_to: 'to_date' }
 
-/** How requests for the reports on staff are answered. No route leads to them. */
+/** The endpoints of the staff reports. No route uses them. */
 export const staffReports: Record<string, Run> = {
   getEmployeeRegisterReport: answer(getEmployeeRegisterReport, 'search department_id status'),
   getEmployeeHistoryReport: endpoint((ctx) => getEmployeeHistoryReport(ctx.companyId, ctx.params.id, ctx)),

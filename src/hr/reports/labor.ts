@@ -15,7 +15,7 @@ interface OrderLabor {
   target_quantity: number | null
   produced_quantity: number
   yield_quantity: number | null
-  /** Of one batch, as the bill of materials plans it. */
+  /** Planned cost of one batch, from the bill of materials. */
   batch_labor_cost: number | null
   labor_cost: number | null
   allocated_amount: number | null
@@ -28,7 +28,7 @@ const TREATMENT =
 
 const LABOR = "cost_type IN ('DIRECT_LABOR', 'CONVERSION_COST', 'LABOR')"
 
-/** The labour of production orders, planned and actual, and whether it has reached work in progress. */
+/** Planned and actual labour cost of production orders, and whether it was posted to work in progress. */
 export function getManufacturingLaborReport(companyId: string, filters: ReportFilters = {}, actor?: Actor) {
   return report(companyId, 'getManufacturingLaborReport', actor, (decimals) => {
     const orders = readOrders(companyId, filters).map((order) => laborOf(order, decimals))
@@ -55,7 +55,7 @@ export function getManufacturingLaborReport(companyId: string, filters: ReportFi
   })
 }
 
-/** An order stands once, however often labour has been charged to it; the latest entry is shown. */
+/** One row per order, with the latest journal entry of its labour. */
 function readOrders(companyId: string, { status, date_from, date_to }: ReportFilters): OrderLabor[] {
   const { sql, params } = and(
     { sql: 'job.company_id = ?', params: [companyId] },

@@ -30,7 +30,7 @@ interface LedgerLine extends Movement {
   entry_desc: string | null
 }
 
-/** What the company owes each employee, and how that came about. */
+/** Movements and balances of the employees' ledger accounts. */
 export function getEmployeeLedgerActivityReport(
   companyId: string,
   filters: ReportFilters = {},
@@ -96,7 +96,8 @@ function activityOf(
     balance = inDecimals(balance + credit - debit)
     return { ...line, debit: inDecimals(debit), credit: inDecimals(credit), running_balance: balance }
   })
-  const [debits, credits] = [totalOf(lines, 'debit', decimals), totalOf(lines, 'credit', decimals)]
+  const debits = totalOf(lines, 'debit', decimals)
+  const credits = totalOf(lines, 'credit', decimals)
   return {
     ...account,
     opening_balance,
@@ -112,7 +113,8 @@ function activityOf(
 function summaryOf(accounts: readonly ReturnType<typeof activityOf>[], decimals: number) {
   const total = (column: 'total_debit' | 'total_credit' | 'closing_balance') =>
     totalOf(accounts, column, decimals)
-  const [debits, credits] = [total('total_debit'), total('total_credit')]
+  const debits = total('total_debit')
+  const credits = total('total_credit')
   const balance = total('closing_balance')
   return {
     total_accounts: accounts.length,

@@ -8,7 +8,7 @@ import { employeeJoins } from '../people.ts'
 import { unlessAll } from '../requests.ts'
 import { type ReportFilters, report, shareOf, sumOf, totalOf } from './report.ts'
 
-/** The amounts of a payroll record that reports add up. */
+/** The amounts of a payroll record that reports sum up. */
 const AMOUNTS = [
   'basic_salary',
   'allowances',
@@ -26,7 +26,7 @@ type Amount = (typeof AMOUNTS)[number] | 'absence_deductions' | 'lateness_deduct
 
 type PayrollRecord = AnyRow & Record<Amount, number> & { run_status: string }
 
-/** Records count only as part of a run, and for people who exist. */
+/** Leaves out records without a payroll run or an employee. */
 const RECORDS = `FROM payroll_records record JOIN payroll_runs run ON run.id = record.payroll_run_id
   ${employeeJoins('record.employee_id')}`
 
@@ -38,7 +38,10 @@ const recordsIn = (companyId: string, { year, month, run_id }: ReportFilters): S
     equal('record.payroll_run_id', run_id),
   )
 
-/** What everybody has earned, and what was kept back. Reversed runs are listed, but add nothing. */
+/**
+ * Earnings and deductions of each employee and month. Records of reversed runs are listed but not added to
+ * the totals.
+ */
 export function getEarningsAndDeductionsReport(
   companyId: string,
   filters: ReportFilters = {},
@@ -102,7 +105,7 @@ interface DepartmentSums extends Sums {
   employee_count: number
 }
 
-/** What each department has cost. A month that was reversed and run again costs once. */
+/** Salary costs by department, without those of reversed runs. */
 export function getSalaryExpenseByDepartmentReport(
   companyId: string,
   filters: ReportFilters = {},
@@ -146,7 +149,7 @@ function expenseTotals(departments: readonly ReturnType<typeof expenseOf>[], dec
   const employerCost = totalOf(departments, 'sum_total_employer_cost', decimals)
   return {
     total_departments: departments.length,
-    // Nobody belongs to two departments.
+    // No one is counted twice, because an employee belongs to one department.
     total_employees_count: sumOf(departments, 'employee_count'),
     total_basic_salary: totalOf(departments, 'sum_basic_salary', decimals),
     total_gross: gross,
@@ -175,7 +178,7 @@ const entryColumns = (entry: 'posting' | 'settlement'): string =>
   `${entry}.entry_number AS ${entry}_entry_number, ${entry}.date AS ${entry}_entry_date,
    ${entry}.total_debit AS ${entry}_entry_total`
 
-/** Each payroll run next to the entries that have posted and settled it. */
+/** Payroll runs with the journal entries that posted and settled them. */
 export function getPayrollReconciliationReport(
   companyId: string,
   filters: ReportFilters = {},

@@ -6,12 +6,12 @@ import { db } from '../../db/connections.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { type Actor, checkHrPermission, type HrOperation } from '../access.ts'
 
-/** What a report is held to. An empty filter demands nothing. */
+/** An empty filter restricts nothing. */
 export type ReportFilters = Readonly<Record<string, string | null | undefined>>
 
 /**
- * Lets whoever asks see a report, or refuses him, and adds what every report carries. The server itself needs no right.
- * What reads the figures is told how many decimals the company's amounts have.
+ * Checks the actor's right and adds the data common to all reports. Server code passes no actor and needs no
+ * right. `read` gets the decimal places of the company's amounts.
  */
 export function report<Figures extends object>(
   companyId: string,
@@ -25,13 +25,13 @@ export function report<Figures extends object>(
   return { company, ...read(bookDecimals(companyId)), generated_at: nowUtc() }
 }
 
-/** The unrounded total of a column. What is no number adds nothing. */
+/** Not rounded. Values that are not numbers count as 0. */
 export const sumOf = <Row>(rows: readonly Row[], column: keyof Row): number =>
   rows.reduce((sum, row) => sum + numberOrZero(row[column]), 0)
 
 export const totalOf = <Row>(rows: readonly Row[], column: keyof Row, decimals: number): number =>
   round(sumOf(rows, column), decimals)
 
-/** A part in per cent of the whole, to one decimal. */
+/** Percentage with one decimal. */
 export const shareOf = (part: number, whole: number): number =>
   whole > 0 ? round((part / whole) * 100, 1) : 0

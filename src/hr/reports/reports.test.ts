@@ -35,7 +35,7 @@ beforeEach(() => {
   add('employees', 'omar', { ...omar, status: 'TERMINATED', is_active: 0 })
 })
 
-it('every report asks for a company and for a right', () => {
+it('every report requires a company and a permission', () => {
   for (const read of [
     getEmployeeRegisterReport,
     getHeadcountReport,
@@ -53,8 +53,8 @@ it('every report asks for a company and for a right', () => {
   assert.equal(Object.keys(staffReports).length, 8)
 })
 
-describe('people', () => {
-  it('are registered with what they are linked to', () => {
+describe('employee reports', () => {
+  it('list employees with department, account balance and manager', () => {
     const { employees, summary } = getEmployeeRegisterReport(COMPANY, { status: 'ALL', search: ' 235 ' })
     assert.deepEqual(
       employees.map((row) => [row.name, row.department_name, row.account_balance, row.manager_name]),
@@ -77,7 +77,7 @@ describe('people', () => {
     )
   })
 
-  it('are counted by department, position and employment', () => {
+  it('count employees by department, position and employment type', () => {
     add('employees', 'hala', { department_id: 'sales', basic_salary: 'x', status: 'ON_LEAVE' })
     const { rows, byPosition, byEmploymentType, summary } = getHeadcountReport(COMPANY)
     assert.deepEqual(
@@ -101,7 +101,7 @@ describe('people', () => {
     assert.deepEqual([summary.total_headcount, summary.average_salary], [3, 2000])
   })
 
-  it('have a history', () => {
+  it('show the history of an employee', () => {
     add('leave_types', 'sick', { code: 'L', name: 'مرضية' })
     const about = { employee_id: 'mona' }
     for (let day = 1; day <= 25; day++) {
@@ -145,7 +145,7 @@ describe('people', () => {
   })
 })
 
-describe('payroll', () => {
+describe('payroll reports', () => {
   const run = (id: string, status: string, values: Row = {}) =>
     add('payroll_runs', id, {
       code: id,
@@ -170,7 +170,7 @@ describe('payroll', () => {
       total_employer_cost: gross_salary + 120,
     })
 
-  it('that was reversed and run again costs once', () => {
+  it('count a reversed and repeated run once', () => {
     run('old', 'REVERSED')
     run('new', 'PAID')
     run('bonus', 'POSTED')
@@ -194,7 +194,7 @@ describe('payroll', () => {
     assert.deepEqual([totals.total_employees_count, totals.total_department_cost], [2, 1360])
   })
 
-  it('is owed from the posting to the last payment', () => {
+  it('show a liability from the posting until the last payment', () => {
     const owed = { total_net_payable: 1000, total_settled_amount: 600, total_deductions: 77 }
     const states: [string, string, unsettled: number, isSettled: boolean][] = [
       ['APPROVED', 'DRAFT_UNPOSTED', 0, true],
@@ -218,7 +218,7 @@ describe('payroll', () => {
   })
 })
 
-it('the accounts of employees run from balance to balance', () => {
+it('the ledger report gives opening, running and closing balances of employee accounts', () => {
   const post = (date: string, debit: number, credit: number, status: 'POSTED' | 'DRAFT' = 'POSTED') =>
     insertEntry(
       {
@@ -238,7 +238,7 @@ it('the accounts of employees run from balance to balance', () => {
   post('2026-01-10', 0, 500)
   post('2026-02-10', 200, 0)
   post('2026-02-11', 0, 99, 'DRAFT')
-  // An entry and the one that undoes it cancel each other out.
+  // An entry and its reversal cancel each other out.
   const wrong = findOwned<JournalEntry>('journal_entries', COMPANY, post('2026-01-11', 0, 70))
   assert.ok(wrong)
   mirrorEntry(wrong, { date: '2026-01-12', reason: 'خطأ', authorizedBy: 'x' })
@@ -258,7 +258,7 @@ it('the accounts of employees run from balance to balance', () => {
   assert.deepEqual([summary.total_accounts, summary.net_liability_balance], [1, 300])
 })
 
-it('a production order stands once, with all the labour charged to it', () => {
+it('the labour report lists each production order once, with all its labour charges', () => {
   add('products', 'chair', { name: 'كرسي', sku: 'S' })
   add('boms', 'plan', { code: 'B', labor_cost: 400, yield_quantity: 100 })
   const order = (id: string, values: Row) =>

@@ -10,7 +10,7 @@ import { PLACE_JOINS } from '../people.ts'
 import { unlessAll } from '../requests.ts'
 import { type ReportFilters, report, shareOf, sumOf } from './report.ts'
 
-/** An employee with what he is linked to; null where there is none. */
+/** An employee with the data of linked records; null if there are none. */
 export interface RegisteredEmployee extends EmployeeRow {
   department_name: string | null
   department_code: string | null
@@ -62,7 +62,7 @@ function readRegister(companyId: string, condition: SqlClause): RegisteredEmploy
   )
 }
 
-/** All that the company has noted of one employee: his pay, his advances, his leave. */
+/** An employee's salary components, payroll records, advances, leave and audit log. */
 export function getEmployeeHistoryReport(companyId: string, employeeId: string, actor?: Actor) {
   return report(companyId, 'getEmployeeHistoryReport', actor, () => {
     const [found] = readRegister(companyId, { sql: 'employee.id = ?', params: [employeeId] })
@@ -134,7 +134,7 @@ interface Head {
   position_title: string
 }
 
-/** How many people there are, by department, position and kind of employment. */
+/** The number of employees by department, position and employment type. */
 export function getHeadcountReport(companyId: string, _filters: ReportFilters = {}, actor?: Actor) {
   return report(companyId, 'getHeadcountReport', actor, (decimals) => {
     const heads = db.all<Head>(
@@ -188,11 +188,11 @@ const groupsOf = (heads: readonly Head[], key: (head: Head) => string): [string,
   ...Map.groupBy(heads, key),
 ]
 
-/** Rounded after each person, as sums of money are kept. */
+/** Rounded after each employee, as amounts are stored. */
 const salariesOf = (members: readonly Head[], decimals: number): number =>
   members.reduce((sum, { basic_salary }) => round(sum + numberOrZero(basic_salary), decimals), 0)
 
-/** All staff, of which a department is a part. */
+/** Totals over all employees. */
 interface Whole {
   headcount: number
   salaries: number

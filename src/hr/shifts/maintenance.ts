@@ -21,7 +21,7 @@ import { insertFresh, isCodeTaken, nextCode } from '../codes.ts'
 import type { Data } from '../requests.ts'
 import { getWorkShift, validateTimeFormat, WORKING_DAYS, type WorkShift } from './shifts.ts'
 
-/** What a new shift and a changed one are told in different words. */
+/** The refusals that differ between new and stored shifts. */
 const TEXTS = {
   new: {
     nameless: 'يرجى إدخال اسم الوردية / جدول العمل.',
@@ -77,7 +77,7 @@ export function updateWorkShift(ctx: Ctx, id: string, data: Data): WorkShift {
   })
 }
 
-/** Activates a shift or takes it out of use: what the request says, or the other of what it is. */
+/** Activates or deactivates a shift as the request says, otherwise reverses the current state. */
 export function toggleWorkShiftStatus(ctx: Ctx, id: string, data: Data = {}): WorkShift {
   const action = 'TOGGLE_WORK_SHIFT'
   const { is_active } = approvedShift(ctx, 'updateWorkShift', action, id)
@@ -88,7 +88,7 @@ export function toggleWorkShiftStatus(ctx: Ctx, id: string, data: Data = {}): Wo
 
 export function deleteWorkShift(ctx: Ctx, id: string) {
   const { code, name, employees_count } = approvedShift(ctx, 'deleteWorkShift', 'DELETE_WORK_SHIFT', id)
-  // What stays comes first. Reversed records count as well: they are history too.
+  // Records first, because they can never be removed. Reversed ones count as well.
   const records = db.get<{ count: number }>(
     'SELECT COUNT(*) AS count FROM attendance_records WHERE company_id = ? AND shift_id = ?',
     ctx.companyId,
@@ -138,7 +138,7 @@ function codeOf(companyId: string, data: Data, stored?: WorkShift): string {
   return code
 }
 
-/** What a form says; where it says nothing, what is stored or usual. */
+/** Fields missing from the form keep the stored value, or get the usual one. */
 function valuesOf(data: Data, stored?: WorkShift): Row {
   const usual = stored ?? { ...USUAL_SCHEDULE, break_minutes: 60 }
   const minutes = (
@@ -155,7 +155,7 @@ function valuesOf(data: Data, stored?: WorkShift): Row {
   }
 }
 
-/** Hours that were set by hand, and the mark of a night shift, stay until somebody changes the times. */
+/** `standard_hours` and `is_overnight` stay as stored until one of the times changes. */
 function timesOf(data: Data, stored?: WorkShift): Row {
   const timeOf = (column: 'start_time' | 'end_time', label: string): string => {
     if (stored) return data[column] === undefined ? stored[column] : validateTimeFormat(data[column], label)
@@ -175,7 +175,7 @@ function timesOf(data: Data, stored?: WorkShift): Row {
   return { start_time, end_time, is_overnight, standard_hours: hours > 0 ? round(hours) : span }
 }
 
-/** The weekend is whatever is no working day, unless the form says otherwise. */
+/** Unless the form sends a weekend, new working days determine it: all other days. */
 function daysOf(data: Data, stored?: WorkShift): Row {
   const said = dayList(data.working_days, stored)
   const working = said ?? stored?.working_days_list ?? WORKING_DAYS
@@ -186,7 +186,10 @@ function daysOf(data: Data, stored?: WorkShift): Row {
   return { working_days: JSON.stringify(working), weekend_days: JSON.stringify(weekend) }
 }
 
-/** The days of a list, which may come as JSON. Any other text says nothing of a new shift; no stored one takes it. */
+/**
+ * The days in a list, which may be JSON text. Other text is ignored for a new shift and refused for a stored
+ * one.
+ */
 function dayList(value: unknown, stored?: WorkShift): DayCode[] | undefined {
   const list =
     typeof value === 'string' && (stored || value.trim().startsWith('[')) ? parsedList(value) : value

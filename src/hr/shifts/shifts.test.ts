@@ -16,7 +16,7 @@ beforeEach(() => {
   for (const table of ['attendance_records', 'employees', 'work_shifts']) db.run(`DELETE FROM ${table}`)
 })
 
-it('codes are never lower than the number of shifts', () => {
+it('the next code is never below the number of shifts', () => {
   assert.equal(create().code, 'SHF-001')
   create({ code: 'A' })
   create({ code: 'shf-012' })
@@ -27,8 +27,8 @@ it('codes are never lower than the number of shifts', () => {
   refused(() => create({ code: 'A' }), 'كود الوردية (A) مسجل مسبقاً.')
 })
 
-describe('the times of a shift', () => {
-  it('give its hours, over midnight too', () => {
+describe('shift times', () => {
+  it('determine the hours, including those of shifts over midnight', () => {
     const times: [start: string, end: string, more: Data, overnight: number, hours: number][] = [
       ['', '', {}, 0, 8],
       ['22:00', '06:00', {}, 1, 8],
@@ -47,7 +47,7 @@ describe('the times of a shift', () => {
     refused(() => create({ start_time: '09:00', end_time: '09:00' }), /أو تفعيل خيار الوردية الليلية/)
   })
 
-  it('decide anew only when they change', () => {
+  it('recompute hours and overnight flag only if a time changes', () => {
     const { id } = create({ start_time: '22:00', end_time: '06:00', standard_hours: 7.5 })
     const after = (data: Data) => {
       const { is_overnight, standard_hours } = updateWorkShift(ctx, id, data)
@@ -59,7 +59,7 @@ describe('the times of a shift', () => {
   })
 })
 
-it('whatever is no working day is the weekend, unless it is said', () => {
+it('the weekend defaults to all days that are not working days', () => {
   const shift = create({
     working_days: ['sun', ' mon ', 'xyz'],
     grace_in_minutes: '12.7',
@@ -75,9 +75,10 @@ it('whatever is no working day is the weekend, unless it is said', () => {
   assert.deepEqual(create().weekend_days_list, ['FRI', 'SAT'])
 })
 
-it('one shift at the most is the default, active or not', () => {
+it('a company has at most one default shift, active or inactive', () => {
   assert.equal(ensureDefaultWorkShift(COMPANY), undefined)
-  const [first, second] = [create({ is_default: true }), create({ is_default: true })]
+  const first = create({ is_default: true })
+  const second = create({ is_default: true })
   assert.equal(ensureDefaultWorkShift(COMPANY)?.id, second.id)
   updateWorkShift(ctx, first.id, { is_default: true })
   assert.deepEqual(
@@ -89,12 +90,12 @@ it('one shift at the most is the default, active or not', () => {
   )
   const { is_active, is_default } = toggleWorkShiftStatus(ctx, first.id)
   assert.deepEqual([is_active, is_default], [0, 1])
-  // Whoever says what he wants undoes nothing that a colleague has just done.
+  // An explicit state, unlike a toggle, does not undo a change that another user has just made.
   assert.equal(toggleWorkShiftStatus(ctx, first.id, { is_active: 0 }).is_active, 0)
   assert.deepEqual(getWorkShifts(ctx, { status: 'ACTIVE' }).length, 1)
 })
 
-it('a shift stays as long as anybody has worked by it', () => {
+it('refuses to delete a shift that employees or attendance records use', () => {
   const { id, name } = create()
   insertRow('employees', { id: 'emp', company_id: COMPANY, name: 'x', status: 'TERMINATED', shift_id: id })
   refused(() => deleteWorkShift(ctx, id), new RegExp(`\\(${name}\\) لوجود \\(1\\) موظف`))
@@ -102,7 +103,7 @@ it('a shift stays as long as anybody has worked by it', () => {
   const record = { id: 'att', company_id: COMPANY, code: 'x', employee_id: 'emp', shift_id: id }
   insertRow('attendance_records', { ...record, attendance_date: '2026-03-01', is_active: 0 })
   refused(() => deleteWorkShift(ctx, id), /\(1\) سجل حضور تاريخي/)
-  // Moving him to another shift would not help.
+  // Another shift for the employee would not help while attendance records refer to this one.
   db.run('UPDATE employees SET shift_id = ?', id)
   refused(() => deleteWorkShift(ctx, id), /\(1\) سجل حضور تاريخي/)
   db.run('UPDATE employees SET shift_id = NULL')

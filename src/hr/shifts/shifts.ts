@@ -40,7 +40,6 @@ export interface Shift extends ShiftRow {
   weekend_days_list: DayCode[]
 }
 
-/** A shift with how many employees and records of attendance it has. */
 export interface WorkShift extends Shift {
   employees_count: number
   attendance_count: number
@@ -57,13 +56,13 @@ export function getWorkShifts(ctx: Ctx, { search, status }: Ctx['query']): WorkS
 export const getWorkShift = (companyId: string, id: string): WorkShift | undefined =>
   readShifts(companyId, { sql: 'shift.id = ?', params: [id] })[0]
 
-/** What a day is measured against, without counting who else works so. */
+/** Like `getWorkShift`, but without counting employees and records. */
 export const findShift = (companyId: string, id: unknown): Shift | undefined => {
   const row = findOwned<ShiftRow>('work_shifts', companyId, id)
   return row && parseShiftRow(row)
 }
 
-/** The shift for whoever has none of his own. A company need not have one. */
+/** The shift of employees who have none of their own. Undefined if the company has no default shift. */
 export function ensureDefaultWorkShift(companyId: string): Shift | undefined {
   const row = db.get<ShiftRow>(
     'SELECT * FROM work_shifts WHERE company_id = ? AND is_default = 1 ORDER BY code',
@@ -72,7 +71,7 @@ export function ensureDefaultWorkShift(companyId: string): Shift | undefined {
   return row && parseShiftRow(row)
 }
 
-/** Only these two words hold a list to a state. */
+/** Filters by `ACTIVE` or `INACTIVE`. Any other status restricts nothing. */
 export function withStatus(table: string, status: string | undefined): SqlClause | undefined {
   if (status !== 'ACTIVE' && status !== 'INACTIVE') return undefined
   return { sql: `${table}.is_active = ?`, params: [Number(status === 'ACTIVE')] }
@@ -109,7 +108,7 @@ function storedDays(text: string, usual: readonly DayCode[]): DayCode[] {
   }
 }
 
-/** A time of day as it is stored, or the refusal, which names what the time is of. */
+/** Refuses anything but a time of day. `label` names the field in the refusal. */
 export function validateTimeFormat(value: unknown, label = 'الوقت'): string {
   const time = textOf(value)
   if (!isTimeOfDay(time)) throw new Refusal(noTimeOfDay(label, time))

@@ -67,18 +67,18 @@ describe('the standard cost of a bill', () => {
   })
 
   const cases: [string, Data, Data][] = [
-    ['overhead by the pieces', { allocation_basis: 'units_produced' }, { manufacturingOverheadCost: 45 }],
-    ['overhead by the machines', { allocation_basis: 'MACHINE_HOURS' }, { manufacturingOverheadCost: 7 }],
-    ['a basis that nobody knows', { allocation_basis: 'UNITS' }, { manufacturingOverheadCost: 5 }],
-    ['overhead that is said outright', { overhead_cost: 3 }, { manufacturingOverheadCost: 3 }],
-    ['labour that is said outright', { labor_cost: 40 }, { directLaborCost: 40 }],
-    ['no yield', { yield_quantity: -2 }, { yieldQuantity: 1, unitCost: 53 }],
+    ['overhead by units produced', { allocation_basis: 'units_produced' }, { manufacturingOverheadCost: 45 }],
+    ['overhead by machine hours', { allocation_basis: 'MACHINE_HOURS' }, { manufacturingOverheadCost: 7 }],
+    ['an unknown allocation basis', { allocation_basis: 'UNITS' }, { manufacturingOverheadCost: 5 }],
+    ['an explicit overhead cost', { overhead_cost: 3 }, { manufacturingOverheadCost: 3 }],
+    ['an explicit labour cost', { labor_cost: 40 }, { directLaborCost: 40 }],
+    ['an invalid yield', { yield_quantity: -2 }, { yieldQuantity: 1, unitCost: 53 }],
     [
-      'scrap that is worth more than all',
+      'scrap worth more than all costs',
       { recoverable_scrap: 60 },
       { totalCost: -7, unitCost: -0.7, warning: 'إجمالي تكلفة التصنيع المحتسبة تساوي 0.00.' },
     ],
-    ['nothing to make it of', { items: [] }, { warning: 'قائمة المواد فارغة ولا تحتوي على أي مكونات.' }],
+    ['no components', { items: [] }, { warning: 'قائمة المواد فارغة ولا تحتوي على أي مكونات.' }],
     [
       'materials without a cost',
       { items: [{ quantity: 1, standard_cost: 0, item_type: 'X' }] },
@@ -86,12 +86,12 @@ describe('the standard cost of a bill', () => {
     ],
   ]
   for (const [what, bill, expected] of cases)
-    it(`reckons with ${what}`, () => {
+    it(`computes costs with ${what}`, () => {
       const cost: Data = calculateBomAuthoritativeCosting(COMPANY, { ...hours, ...rates, ...bill })
       assert.deepEqual(Object.fromEntries(Object.keys(expected).map((name) => [name, cost[name]])), expected)
     })
 
-  it('takes rates from the cost centre, and costs and kinds from the products', () => {
+  it('takes rates from the cost centre, and costs and item types from the products', () => {
     costCenter('cc_rates', { ...rates })
     const carton = product({ cost_price: 2, item_type: 'PACKAGING' })
     const bill = made({
@@ -106,7 +106,7 @@ describe('the standard cost of a bill', () => {
 })
 
 describe('a new bill', () => {
-  it('gives its product its cost and takes the place of the earlier one', () => {
+  it('sets the cost of its product and deactivates the earlier bill', () => {
     const earlier = made()
     assert.deepEqual(
       [costOf(earlier.finished_product_id), earlier.costSync?.message.includes('10.00 EGP')],
@@ -123,7 +123,7 @@ describe('a new bill', () => {
     assert.deepEqual([cost_price, pack_cost_price], [12.3456, 74.07])
   })
 
-  it('is numbered as bills are counted, with an ending where the number is in use', () => {
+  it('takes the next code, with a random suffix if that code is taken', () => {
     const next = () => `BOM-${String(getBoms(COMPANY).length + 1).padStart(4, '0')}`
     const expected = next()
     assert.equal(made().code, expected)
@@ -134,22 +134,22 @@ describe('a new bill', () => {
   })
 
   const units: [string, Data, Row, string | RegExp][] = [
-    ['KG with a blank', { unit: ' KG' }, { unit: 'kg' }, 'kg'],
+    ['KG with a leading space', { unit: ' KG' }, { unit: 'kg' }, 'kg'],
     ['pieces in Arabic', { output_unit: 'حبة' }, {}, 'piece'],
     ['no unit', {}, {}, 'piece'],
-    ['no unit, for litres', {}, { unit: 'liter' }, 'kg'],
+    ['no unit and a product in litres', {}, { unit: 'liter' }, 'kg'],
     ['boxes', { yieldUnit: 'box' }, {}, /كيلوجرام \(kg\) أو قطعة/],
-    ['kilograms of pieces', { outputUnit: 'kg' }, {}, /لعدم وجود قاعدة تحويل/],
-    ['kilograms of pieces in packs', { outputUnit: 'kg' }, { pack_unit: 'box' }, 'kg'],
+    ['kilograms and a product in pieces', { outputUnit: 'kg' }, {}, /لعدم وجود قاعدة تحويل/],
+    ['kilograms and a product in packs', { outputUnit: 'kg' }, { pack_unit: 'box' }, 'kg'],
   ]
   for (const [what, said, row, expected] of units)
-    it(`counts in ${expected instanceof RegExp ? 'no' : expected} units for ${what}`, () => {
+    it(`stores ${expected instanceof RegExp ? 'no unit' : expected} for ${what}`, () => {
       const create = () => made({ ...said, finishedProductId: product(row) }).output_unit
       if (expected instanceof RegExp) assert.throws(create, expected)
       else assert.equal(create(), expected)
     })
 
-  it('reads its numbers and components as they are meant', () => {
+  it('reads numbers from text, and uses defaults for invalid values', () => {
     const component = product({ unit: 'kg' })
     const items = [
       { rawMaterialId: component, quantity: '2', scrapPercentage: 150, category: 'packaging' },
@@ -179,18 +179,18 @@ describe('a new bill', () => {
     ['a product of its company', { finishedProductId: 'prd_strange' }, /غير موجود في النظام/],
     ['a name', { name: ' ' }, /اسم شجرة المنتج مطلوب/],
     ['components', { items: 'x' }, /مكون واحد على الأقل/],
-    ['a yield of no less than nothing', { yieldQuantity: -2 }, /أكبر من الصفر/],
-    ['a yield', { yieldQuantity: '0' }, /أكبر من الصفر/],
+    ['a non-negative yield', { yieldQuantity: -2 }, /أكبر من الصفر/],
+    ['a yield above zero', { yieldQuantity: '0' }, /أكبر من الصفر/],
     ['a product on each line', { items: [null] }, /بدون تحديد الصنف/],
     ['components of its company', { items: [{ productId: 'prd_strange', quantity: 1 }] }, /prd_strange/],
-    ['quantities', { items: [{ productId: component, quantity: 'x' }] }, /رقماً أكبر من الصفر/],
+    ['numeric quantities', { items: [{ productId: component, quantity: 'x' }] }, /رقماً أكبر من الصفر/],
     [
-      'quantities that stock can hold',
+      'quantities small enough for stock',
       { items: [{ productId: component, quantity: '6223001234567' }] },
       /أكبر من أن يحفظها المخزون/,
     ],
     [
-      'scrap of no less than nothing',
+      'a non-negative scrap percentage',
       { items: [{ productId: component, quantity: 1, scrapPercentage: -1 }] },
       /سالبة/,
     ],
@@ -199,7 +199,7 @@ describe('a new bill', () => {
   for (const [what, data, refusal] of refused)
     it(`is refused without ${what}`, () => assert.throws(() => made(data), refusal))
 
-  it('never contains its product, also not through what its components are made of', () => {
+  it('is refused if it contains its own product, directly or through other bills', () => {
     const [a, b] = [product({ name: 'خبز' }), product({ name: 'عجين' })]
     const of = (finishedProductId: string, productId: string, more: Data = {}) =>
       made({ finishedProductId, items: [{ productId, quantity: 1 }], ...more })
@@ -210,8 +210,8 @@ describe('a new bill', () => {
   })
 })
 
-describe('a bill that is there', () => {
-  it('keeps what a change does not say, and writes its components anew', () => {
+describe('an existing bill', () => {
+  it('keeps fields that a change omits, and replaces the component rows', () => {
     const bill = made({ effectiveFrom: '2026-01-01', notes: 'ملاحظة', version: '2' })
     const changed = updateBom(ctx, bill.id, {
       code: null,
@@ -229,7 +229,7 @@ describe('a bill that is there', () => {
     assert.throws(() => updateBom(ctx, bill.id, { code: made().code }), /مستخدم بالفعل/)
   })
 
-  it('is put out of use and into it again', () => {
+  it('can be deactivated and activated again', () => {
     const bill = made()
     const other = made({ finishedProductId: bill.finished_product_id, laborCost: 7 })
     const toggled = toggleBomActive(ctx, bill.id)
@@ -241,17 +241,19 @@ describe('a bill that is there', () => {
     assert.deepEqual([synced?.synchronized, costOf(bill.finished_product_id)], [true, 17])
   })
 
-  it('follows the cost of its components, as long as it can be costed', () => {
+  it('updates the cost of its product when a component cost changes, if it is active', () => {
     const component = product({ cost_price: 1 })
     const items = [{ productId: component, quantity: 1 }]
-    const [one, other, idle] = [made({ items }), made({ items }), made({ items, isActive: false })]
+    const one = made({ items })
+    const other = made({ items })
+    const idle = made({ items, isActive: false })
     updateRow('products', component, { cost_price: 3 })
     passCostOn(ctx, component)
     const costs = [one, other, idle].map(({ finished_product_id }) => costOf(finished_product_id))
     assert.deepEqual(costs, [3, 3, 99])
   })
 
-  it('is found by its state, its product and its words', () => {
+  it('is found by status, product and text', () => {
     const bill = made({ name: 'حلوى الشتاء', isActive: false })
     const found = (filters: Parameters<typeof getBoms>[1]) =>
       getBoms(COMPANY, filters).some(({ id }) => id === bill.id)
@@ -261,7 +263,7 @@ describe('a bill that is there', () => {
     assert.deepEqual(getBoms(OTHER_COMPANY), [])
   })
 
-  it('shows what there is of its components, also of one that stands on two lines', () => {
+  it('shows the stock of each component, even if two lines name the same one', () => {
     const productId = product()
     const line = { productId, quantity: 1 }
     const { id } = made({ items: [line, line] })
@@ -273,7 +275,7 @@ describe('a bill that is there', () => {
     )
   })
 
-  it('is deleted unless an order was made by it', () => {
+  it('can be deleted unless a production order uses it', () => {
     const [bill, used] = [made(), made()]
     insertRow('production_orders', { id: 'pord_1', company_id: COMPANY, bom_id: used.id })
     assert.throws(() => deleteBom(ctx, used.id), /أوامر إنتاج/)
@@ -281,7 +283,7 @@ describe('a bill that is there', () => {
     assert.equal(getBom(COMPANY, bill.id), undefined)
   })
 
-  it('is on record with each of its changes', () => {
+  it('has an audit record for each change', () => {
     const { id, finished_product_id } = made()
     toggleBomActive(ctx, id)
     const events = (entityId: string) =>
@@ -296,7 +298,7 @@ describe('a bill that is there', () => {
   })
 })
 
-describe('what a planned quantity takes', () => {
+describe('material requirements', () => {
   const component = product({ cost_price: 2 })
   const carton = product({ cost_price: 1 })
   const bill = made({
@@ -308,7 +310,7 @@ describe('what a planned quantity takes', () => {
     ],
   })
 
-  it('is scaled from a bill', () => {
+  it('scale with the planned quantity', () => {
     const { scale_ratio, components, ...costs } = calculateRequirements(COMPANY, {
       bomId: bill.id,
       plannedQuantity: 25,
@@ -332,7 +334,7 @@ describe('what a planned quantity takes', () => {
     assert.deepEqual(sums, [20, 2.5, 2, 50, 74.5 / 25])
   })
 
-  it('falls back on the batch, on one, and on what is given instead of a bill', () => {
+  it('use defaults for missing quantities, and accept components without a bill', () => {
     const ratioOf = (params: Data) => calculateRequirements(COMPANY, params).scale_ratio
     assert.deepEqual([ratioOf({ bomId: bill.id }), ratioOf({ bomId: bill.id, plannedQuantity: 0 })], [1, 0.1])
     assert.throws(() => ratioOf({ plannedQuantity: -1 }), /المخططة للإنتاج/)

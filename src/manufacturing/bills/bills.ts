@@ -7,14 +7,14 @@ import type { Bom, BomItem } from '../records.ts'
 import { stockOf } from '../stock.ts'
 import { type BomStandardCost, calculateBomAuthoritativeCosting, standardCostsOf } from './standardCost.ts'
 
-/** A component with what its product is and costs now. */
+/** A component with the current data of its product. */
 export interface BomLine extends BomItem {
   raw_material_name: string
   raw_material_sku: string | null
   raw_material_unit: string | null
   raw_material_item_type: string
   standard_cost: number
-  /** What there is of it in all warehouses. */
+  /** In base units, over all warehouses. */
   current_stock: number
 }
 
@@ -24,7 +24,6 @@ interface StoredBill extends Bom {
   finished_product_unit: string | null
 }
 
-/** A bill with its product and cost centre. */
 interface NamedBill extends StoredBill {
   finished_product_cost: number
   finished_product_sale_price: number
@@ -43,7 +42,7 @@ export type BomView = NonNullable<ReturnType<typeof getBom>>
 
 export interface BomFilters {
   productId?: string
-  /** `ACTIVE` or `INACTIVE`; anything else is compared with the stored status. */
+  /** `ACTIVE` or `INACTIVE`; any other value is compared with the stored status. */
   status?: string
   isActive?: boolean
   search?: string
@@ -52,11 +51,11 @@ export interface BomFilters {
 const PRODUCT = `product.name AS finished_product_name, product.sku AS finished_product_sku,
   product.unit AS finished_product_unit`
 
-/** Bills whose product is gone are gone with it. */
+/** Leaves out bills whose product was deleted. */
 const FROM_BILLS = `FROM boms bom
   JOIN products product ON product.id = bom.finished_product_id AND product.company_id = bom.company_id`
 
-/** A bill with its components and what it costs in the year that the company works in or looks at. */
+/** A bill with its components and its cost in the effective fiscal year. */
 export function getBom(companyId: string, id: string) {
   const yearId = getEffectiveFiscalYear(companyId)?.id
   const bill = db.get<NamedBill>(
@@ -79,7 +78,7 @@ export function getBom(companyId: string, id: string) {
   return { ...withCost(bill, costing), items }
 }
 
-/** Materials come before packaging, each in the order in which they were entered. */
+/** Materials first, then packaging, each in the order of entry. */
 function linesOfBill(companyId: string, bomId: string, yearId: string | undefined): BomLine[] {
   const lines = db.all<BomLine>(
     `SELECT item.*, product.name AS raw_material_name, product.sku AS raw_material_sku,
@@ -98,7 +97,7 @@ function linesOfBill(companyId: string, bomId: string, yearId: string | undefine
   return lines.map((line) => ({ ...line, current_stock: stock(line.raw_material_id) }))
 }
 
-/** The bills of a company without their components, the latest first. */
+/** Without components, the latest first. */
 export function getBoms(companyId: string, filters: BomFilters = {}) {
   const { sql, params } = and(
     { sql: 'bom.company_id = ?', params: [companyId] },
@@ -133,7 +132,9 @@ function withStatus(status: string): SqlClause | undefined {
     : { sql: 'bom.is_active = ?', params: [isActive] }
 }
 
-/** Costs are those of the year, except for `raw_material_cost`, `total_cost` and `unit_cost`, which the bill keeps. */
+/**
+ * All costs are computed for the year, except the stored `raw_material_cost`, `total_cost` and `unit_cost`.
+ */
 function withCost<Bill extends Bom>(bill: Bill, cost: BomStandardCost) {
   const output_unit = bill.output_unit || 'kg'
   return {

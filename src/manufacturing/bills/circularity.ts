@@ -4,7 +4,7 @@ import { findOwned } from '../../db/owned.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { type Data, sent } from '../requests.ts'
 
-/** Refuses components that contain the product itself, directly or through what they are made of. */
+/** Refuses components that contain the product itself, directly or through their own bills. */
 export function detectCircularBOM(
   companyId: string,
   targetProductId: string,
@@ -34,7 +34,7 @@ export function detectCircularBOM(
   for (const component of components) visit(component, [targetProductId])
 }
 
-/** What each product is made of by any of its bills, also by those that are not active. */
+/** The components of each product over all its bills, inactive ones included. */
 function componentsOfAll(companyId: string, exceptBomId: string) {
   const parts = db.all<{ product: string; component: string }>(
     `SELECT bom.finished_product_id AS product, item.raw_material_id AS component

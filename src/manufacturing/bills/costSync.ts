@@ -19,8 +19,8 @@ export const MISSING_BILL = 'شجرة المنتج (BOM) غير موجودة.'
 export type BomCostSyncResult = ReturnType<typeof syncBomCostToProduct>
 
 /**
- * Makes an active bill the only one of its product and gives the product its cost, as long as there is nothing of it.
- * Prices and quantities stay as they are, and so do the products that are made of this one.
+ * Makes an active bill the only active one of its product. If the product has no stock, it also takes over
+ * the bill's cost. Sale prices stay, and products made of this one are not updated.
  */
 export function syncBomCostToProduct(ctx: Ctx, bomId: string) {
   const { companyId } = ctx
@@ -86,7 +86,7 @@ export function syncBomCostToProduct(ctx: Ctx, bomId: string) {
   } as const
 }
 
-/** A product is made by one bill at a time. */
+/** A product has at most one active bill. */
 function retireOthers({ id, company_id, finished_product_id }: Bom): void {
   db.run(
     `UPDATE boms SET is_active = 0, updated_at = datetime('now')
@@ -128,7 +128,7 @@ function auditedCost(breakdown: BomStandardCost) {
   }
 }
 
-/** Hands the cost of a product to its newest active bill, if it has one. */
+/** Updates a product's cost from its newest active bill. Returns null if it has none. */
 export function syncNewestBill(ctx: Ctx, productId: string): BomCostSyncResult | null {
   const newest = db.get<{ id: string }>(
     `SELECT id FROM boms WHERE company_id = ? AND finished_product_id = ? AND is_active = 1
@@ -139,18 +139,18 @@ export function syncNewestBill(ctx: Ctx, productId: string): BomCostSyncResult |
   return newest ? syncBomCostToProduct(ctx, newest.id) : null
 }
 
-/** Brings along what is made of a component that costs something else now. */
+/** Updates the products that are made of a component, after the component's cost has changed. */
 export const syncActiveBomsForRawMaterial = (ctx: Ctx, rawMaterialId: string): BomCostSyncResult[] =>
   syncActiveBills(ctx, {
     sql: 'id IN (SELECT bom_id FROM bom_items WHERE raw_material_id = ?)',
     params: [rawMaterialId],
   })
 
-/** The same for what a cost centre makes. Whoever changes its rates calls this. */
+/** Updates the products that a cost centre makes. To be called after its rates have changed. */
 export const syncActiveBomsForCostCenter = (ctx: Ctx, costCenterId: string): BomCostSyncResult[] =>
   syncActiveBills(ctx, { sql: 'cost_center_id = ?', params: [costCenterId] })
 
-/** A bill that cannot be brought along is passed over, with all that it has written. */
+/** A bill that fails is rolled back, logged and skipped. */
 function syncActiveBills(ctx: Ctx, { sql, params }: SqlClause): BomCostSyncResult[] {
   const bills = db.all<{ id: string }>(
     `SELECT id FROM boms WHERE company_id = ? AND is_active = 1 AND ${sql}`,

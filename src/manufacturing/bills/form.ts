@@ -15,7 +15,7 @@ const UNIT_NAMES: Readonly<Record<OutputUnit, string>> = { kg: 'كيلوجرام
 
 type ComponentRow = Omit<BomItem, 'id' | 'bom_id'>
 
-/** A bill as a request describes it. Where the request says nothing, a stored bill stays as it is. */
+/** Reads a bill from a request. Fields missing from the request keep their value from `stored`. */
 export function readBill(companyId: string, data: Data, stored?: Bom) {
   const product = readProduct(companyId, data, stored)
   const name = data.name == null && stored ? stored.name : textOf(data.name)
@@ -61,11 +61,14 @@ function readProduct(companyId: string, data: Data, stored?: Bom): Product {
 function readYield(value: unknown): number {
   const quantity = readNumber(value)
   if (quantity <= 0) throw new Refusal('كمية الدفعة القياسية (Yield Quantity) يجب أن تكون أكبر من الصفر.')
-  // What is no number says nothing of the batch.
+  // A value that is not a number counts as 1.
   return quantity || 1
 }
 
-/** Bills count in kilograms or in pieces. A unit that is said must be that of the product, unless packs lead there. */
+/**
+ * Bills count in kilograms or pieces. A unit in the request must match the product's base unit, unless the
+ * product also comes in packs.
+ */
 function readUnit(data: Data, product: Product, stored?: Bom): OutputUnit {
   const ofProduct = unitOf(product.unit)
   const said = textOf(sent(data, 'outputUnit', 'yieldUnit', 'unit'))

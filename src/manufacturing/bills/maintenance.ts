@@ -18,7 +18,9 @@ import { detectCircularBOM } from './circularity.ts'
 import { type BomCostSyncResult, MISSING_BILL, syncBomCostToProduct, syncNewestBill } from './costSync.ts'
 import { readBill } from './form.ts'
 
-/** A bill that has been written, with what became of its product's cost. */
+/**
+ * `costSync` says whether the product took over the bill's cost; null if no bill of the product is active.
+ */
 export type WrittenBom = BomView & { costSync: BomCostSyncResult | null }
 
 type Lines = ReturnType<typeof readBill>['lines']
@@ -44,7 +46,7 @@ export function createBom(ctx: Ctx, data: Data): WrittenBom {
   return written(companyId, id, costSync)
 }
 
-/** Changes what the request says and writes all components anew. */
+/** Replaces all components. Other fields missing from the request stay. */
 export function updateBom(ctx: Ctx, id: string, data: Data): WrittenBom {
   const { companyId } = ctx
   const stored = approvedBill(ctx, 'UPDATE_BOM', id)
@@ -82,7 +84,7 @@ export function updateBom(ctx: Ctx, id: string, data: Data): WrittenBom {
 const lineText = ({ raw_material_name, quantity, unit, scrap_percentage }: BomLine): string =>
   `${raw_material_name}: ${quantity} ${unit ?? ''} (هالك ${scrap_percentage}%)`
 
-/** Lets a product be made by a bill, instead of any other, or no longer. */
+/** Activates a bill, which deactivates the product's other bills, or deactivates it. */
 export function toggleBomActive(ctx: Ctx, id: string) {
   const { code, is_active: wasActive, finished_product_id } = approvedBill(ctx, 'TOGGLE_BOM_ACTIVE', id)
   const is_active = wasActive ? 0 : 1
@@ -99,7 +101,7 @@ export function toggleBomActive(ctx: Ctx, id: string) {
   return { success: true, id, code, is_active, costSync, message }
 }
 
-/** An order could not be read without the bill that it was made by. */
+/** Refuses if production orders use the bill, because they cannot be read without it. */
 export function deleteBom(ctx: Ctx, id: string) {
   const { code } = approvedBill(ctx, 'DELETE_BOM', id)
   if (isReferenced(db, 'boms', id, ['bom_items']))
@@ -107,7 +109,7 @@ export function deleteBom(ctx: Ctx, id: string) {
       `لا يمكن حذف قائمة المواد "${code}" لارتباطها بأوامر إنتاج. يمكنك تعطيلها بدلاً من حذفها.`,
     )
   db.transaction(() => {
-    // Recorded first, while there is still a name to record.
+    // Record before deleting, because the audit row takes the bill's name from the table.
     auditBy(ctx, { action: 'DELETE_BOM', module: 'MANUFACTURING', entityType: 'Bom', entityId: id })
     db.run('DELETE FROM boms WHERE id = ?', id)
   })
@@ -131,7 +133,7 @@ const written = (companyId: string, id: string, costSync: BomCostSyncResult | nu
 const isTaken = (companyId: string, code: string): boolean =>
   db.get('SELECT 1 FROM boms WHERE company_id = ? AND code = ?', companyId, code) !== undefined
 
-/** Bills are numbered as they are counted. A number that is in use gets an ending. */
+/** The number of bills plus one. If that code is in use, it gets a random suffix. */
 function newCode(companyId: string): string {
   const bills = db.get<{ count: number }>(
     'SELECT COUNT(*) AS count FROM boms WHERE company_id = ?',

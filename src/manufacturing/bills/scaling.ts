@@ -9,7 +9,7 @@ import { stockOf } from '../stock.ts'
 import { type BomView, getBom } from './bills.ts'
 import { MISSING_BILL } from './costSync.ts'
 
-/** What is needed of one component for a batch. */
+/** A component with its quantity for one batch. */
 interface BatchComponent {
   product_id: string
   name: string
@@ -24,7 +24,10 @@ interface BatchComponent {
 
 export type BomScalingResult = ReturnType<typeof calculateRequirements>
 
-/** What a planned quantity takes and costs, by a bill or by components that are only being tried. Nothing is rounded. */
+/**
+ * Computes the materials and costs of a planned quantity, for a stored bill or for components sent with the
+ * request. Nothing is rounded.
+ */
 export function calculateRequirements(companyId: string, params: Data) {
   const bill = readBill(companyId, textOf(sent(params, 'bomId')))
   const output_unit = bill?.output_unit ?? (textOf(sent(params, 'outputUnit', 'unit')) || 'kg')
@@ -83,7 +86,7 @@ function readBill(companyId: string, bomId: string): BomView | undefined {
   return bill
 }
 
-/** A quantity that is not said is that of the bill; one that says nothing is 1. */
+/** A missing quantity defaults to the bill's batch; zero, or anything that is not a number, counts as 1. */
 function quantityOf(said: unknown, bill: BomView | undefined, refusal: string): number {
   const quantity = numberOrZero(said === undefined ? bill?.yield_quantity : said) || 1
   if (quantity < 0) throw new Refusal(refusal)
@@ -101,7 +104,7 @@ const ofBill = (line: BomView['items'][number]): BatchComponent => ({
   item_category: line.item_category,
 })
 
-/** Components that are no products of the company are taken as they are described. */
+/** Components that are not products of the company keep the data sent with them. */
 function ofRequest(companyId: string, lines: readonly Data[]): BatchComponent[] {
   const named = lines.map((line) => textOf(sent(line, 'rawMaterialId', 'productId')))
   const found = atCostOf(getEffectiveFiscalYear(companyId), [...productsNamed(companyId, named).values()])

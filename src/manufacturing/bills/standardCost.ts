@@ -9,7 +9,7 @@ import { COST_IN_YEAR, type CostYear } from '../../stock/yearCosts.ts'
 import type { Bom, CostCenter } from '../records.ts'
 import { type Data, sent } from '../requests.ts'
 
-/** A bill as far as it costs something. Stored ones have all of it; others what somebody has typed so far. */
+/** The fields of a bill that its cost depends on. A bill that is still being typed has only some of them. */
 export interface CostedBill {
   id?: string
   code?: string
@@ -23,14 +23,14 @@ export interface CostedBill {
   standard_labor_hours?: unknown
   standard_machine_hours?: unknown
   cost_center_id?: string | null
-  /** The rates of its cost centre. */
+  /** From here to `allocation_basis`: copied from the cost centre. */
   hourly_labor_rate?: unknown
   hourly_machine_rate?: unknown
   overhead_rate_per_hour?: unknown
   allocation_basis?: string | null
   other_direct_cost?: unknown
   other_cost?: unknown
-  /** What the scrap of a batch can be sold for. */
+  /** Sale value of a batch's scrap. */
   recoverable_scrap?: unknown
   items?: readonly Data[]
 }
@@ -47,7 +47,7 @@ export type BomStandardCost = ReturnType<typeof standardCostOf>
 
 const cost = (value: number): number => roundPlainly(value, 4)
 
-/** What a batch costs today, and a unit of it. Totals are made of rounded figures. */
+/** The cost of a batch and of one unit. Totals are sums of the rounded parts. */
 export function standardCostOf(bill: CostedBill, components: readonly CostedComponent[]) {
   const yieldQuantity = positiveOrZero(bill.yield_quantity) || 1
   const { material, packaging, scrap, scrapQuantity, hasFreeMaterial } = materialsOf(components)
@@ -113,13 +113,13 @@ function materialsOf(components: readonly CostedComponent[]) {
   }
 }
 
-/** Hours times their rate; nothing as soon as one of them is missing. */
+/** 0 if hours or rate are missing. */
 const timed = (hours: unknown, rate: unknown): number => positiveOrZero(hours) * positiveOrZero(rate)
 
 const laborOf = (bill: CostedBill): number =>
   positiveOrZero(bill.labor_cost) || timed(bill.standard_labor_hours, bill.hourly_labor_rate)
 
-/** What is said outright contains the machines. */
+/** An overhead cost entered on the bill already includes machine costs. */
 function overheadOf(bill: CostedBill, yieldQuantity: number): number {
   const { standard_labor_hours, standard_machine_hours, overhead_rate_per_hour: rate } = bill
   const drivers: Readonly<Record<string, unknown>> = {
@@ -133,7 +133,7 @@ function overheadOf(bill: CostedBill, yieldQuantity: number): number {
   )
 }
 
-/** What a cost centre spreads its overhead by. */
+/** What a cost centre allocates its overhead by; labour hours by default. */
 export const basisOf = ({ allocation_basis }: { allocation_basis?: string | null }): string =>
   textOf(allocation_basis).toUpperCase() || 'LABOR_HOURS'
 
@@ -151,8 +151,8 @@ const RATES = [
 ] as const
 
 /**
- * The cost of stored bills, by their ids, at what their components cost in a year; by default in the one that the company
- * works in. Bills whose product is gone are left out.
+ * Costs of stored bills by their ids. Components are costed in `year`, by default the company's active one.
+ * Leaves out bills whose product was deleted.
  */
 export function standardCostsOf(
   companyId: string,
@@ -184,7 +184,10 @@ function storedComponents(billIds: readonly string[], year?: CostYear) {
   )
 }
 
-/** The cost of a bill: of a stored one by its id, or of one as it is given, with or without its components. */
+/**
+ * Costs a stored bill, given by its id, or a bill given as an object. If the object has an id but no `items`,
+ * the stored components are used.
+ */
 export function calculateBomAuthoritativeCosting(
   companyId: string,
   bom: string | CostedBill,
@@ -205,7 +208,7 @@ function withRates(companyId: string, bill: CostedBill): CostedBill {
   return center ? { ...bill, ...Object.fromEntries(RATES.map((rate) => [rate, center[rate]])) } : bill
 }
 
-/** A component as it has been typed or read. Whatever it does not say of its product, the product says. */
+/** Type and cost missing from the item are taken from its product. */
 function givenComponent(companyId: string, item: Data): CostedComponent {
   const said = readNumber(item.material_cost_price ?? item.standard_cost ?? undefined)
   const type = textOf(item.material_item_type) || textOf(item.item_type)

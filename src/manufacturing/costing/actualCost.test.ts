@@ -1,4 +1,4 @@
-/** What an order has cost is one figure, wherever it is read: prices have changed since it was planned. */
+/** The actual cost of an order must be the same everywhere, even after price changes. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { sum } from '../../../core/aggregates.ts'
@@ -22,7 +22,7 @@ import { openRun } from '../reports/run.ts'
 const ctx = ctxOf()
 for (const product of [FLOUR, BAG, SALT]) stockUp(product, 1000)
 
-/** What the entries of an order have moved on an account. */
+/** Balance of the journal entries of an order on one account, debit minus credit. */
 const booked = (orderId: string, account: string): number =>
   db.get<{ amount: number }>(
     `SELECT ROUND(TOTAL(line.debit - line.credit), 2) AS amount FROM journal_lines line
@@ -35,13 +35,13 @@ const booked = (orderId: string, account: string): number =>
 
 type Row = Record<string, number> & { rawMaterialId?: string }
 
-it('is the same in the order, its list, the reports and the ledger', async () => {
+it('the actual cost is the same in the order, the order list, the reports and the ledger', async () => {
   const { id } = releaseProductionOrder(ctx, order(bill(), 100).id)
   const issue = (productId: string, quantity: number, cost_price: number) => {
     db.transaction(() => setProductCost(ctx, productId, cost_price))
     issueMaterialsToProduction(ctx, id, { items: [{ productId, quantity }] })
   }
-  // Planned at 2 and at 0.5, and salt was not planned at all.
+  // Flour was planned at 2 and bags at 0.5. Salt was not planned.
   issue(FLOUR, 20, 3)
   recordScrapAndLoss(ctx, id, { productId: FLOUR, quantity: 2 })
   issue(FLOUR, 40, 4.5)
@@ -76,7 +76,7 @@ it('is the same in the order, its list, the reports and the ledger', async () =>
     goods: booked(id, SHOP),
     lost: booked(id, '311005'),
   }
-  // One kilogram of the scrap has brought 1 back, which is no loss.
+  // One kilogram of scrap brought back 1, which is not a loss.
   const recovered = 1
   const scrap = round(ledger.lost + recovered)
   const total = round(ledger.wip + ledger.goods + ledger.lost)
@@ -84,7 +84,7 @@ it('is the same in the order, its list, the reports and the ledger', async () =>
   const material = round(total - 60 - packaging - ledger.lost)
 
   const figures: Record<string, [expected: number, found: unknown[]]> = {
-    'the total': [
+    total: [
       total,
       [
         listed?.total_cost,
@@ -136,8 +136,8 @@ it('is the same in the order, its list, the reports and the ledger', async () =>
       ],
     ],
     'work in progress': [ledger.wip, [details.wip_cost, register.wipCost, wip.currentWipBalance]],
-    'the goods': [ledger.goods, [received.receipts[0]?.total_cost, wip.lessAbsorbedToFinishedGoods]],
-    'one of the goods': [
+    'finished goods': [ledger.goods, [received.receipts[0]?.total_cost, wip.lessAbsorbedToFinishedGoods]],
+    'unit cost': [
       round(ledger.goods / 25, 4),
       [
         details.costing.costPerGoodFinishedUnit,

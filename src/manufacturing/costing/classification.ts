@@ -2,7 +2,7 @@ import { namesPackaging } from '../../../core/reportMatching.ts'
 import { TOLERANCE } from '../requests.ts'
 import type { PlannedMaterial } from './plan.ts'
 
-/** What an order says of itself, as far as its materials go. */
+/** Costs stored on the order, used if it has no records of its own. */
 export interface ClassifiedOrder {
   actual_scrap_cost: number | null
   scrap_cost: number | null
@@ -10,19 +10,19 @@ export interface ClassifiedOrder {
   material_cost: number | null
 }
 
-/** A product as the materials of orders see it. */
+/** A product with the fields that order costing needs. */
 export interface Material {
   id: string
   name: string
   sku: string | null
   unit: string | null
-  /** What one of it costs in the year that is meant. */
+  /** Per base unit, in the requested year. */
   cost_price: number
   item_type: string | null
   isPackaging: boolean
 }
 
-/** A component of a bill, for one batch. */
+/** A component with its quantity for one batch. */
 export interface BillComponent {
   material: Material
   quantity: number
@@ -32,13 +32,13 @@ export interface BillComponent {
   notes: string | null
 }
 
-/** A material line of an order, as it is stored. */
+/** A stored material line of an order. */
 export interface MaterialIssue {
   id: string
   material: Material
   item_category: string | null
   notes: string | null
-  /** The sum of the two after it. */
+  /** `planned_base_quantity` plus `planned_scrap_quantity`. */
   planned_quantity: number
   planned_base_quantity: number
   planned_scrap_quantity: number
@@ -46,7 +46,7 @@ export interface MaterialIssue {
   issued_quantity: number
   returned_quantity: number
   scrap_quantity: number
-  /** What one of it has cost on average, as far as any was issued. */
+  /** Average cost per unit of what was issued; the planned cost before the first issue. */
   unit_cost: number
 }
 
@@ -58,7 +58,7 @@ export interface ScrapLog {
   recoverable_value: number | null
 }
 
-/** An issued material, split into what became goods and what became scrap. */
+/** An issued material, split into good consumption and scrap. */
 export interface ClassifiedMaterialIssue {
   issue: MaterialIssue
   isPackaging: boolean
@@ -69,7 +69,7 @@ export interface ClassifiedMaterialIssue {
   goodConsumedQty: number
   scrapQty: number
   unitCost: number
-  /** That of the good part; what was issued has cost this and the scrap. */
+  /** Cost of the good part only; `scrapCost` comes on top. */
   totalCost: number
   scrapCost: number
 }
@@ -77,13 +77,13 @@ export interface ClassifiedMaterialIssue {
 const isMore = (value: number, than = 0): boolean => value > than + TOLERANCE
 const isSame = (one: number, other: number): boolean => Math.abs(one - other) <= TOLERANCE
 
-/** Costs that differ by no more than a cent are the same cost, noted in two places. */
+/** Costs that differ by no more than this are the same cost, recorded in two places. */
 const CENT = 0.01
 
 /**
- * Splits the materials of an order into good material, packaging and scrap, as planned and as issued. The same scrap may
- * stand in the issues, in the scrap logs and in the allocations; it counts once. `allocatedScrap` is what the allocations
- * come to, below 0 where scrap was recovered, and missing where there are none.
+ * Splits an order's materials into good material, packaging and scrap, planned and issued. Scrap that is
+ * recorded in several places (issues, scrap logs, allocations) counts once. `allocatedScrap` is the sum of
+ * the scrap allocations: negative if scrap was recovered, undefined if there are none.
  */
 export function classifyOrderMaterialIssues(
   order: ClassifiedOrder,
@@ -105,7 +105,8 @@ export function classifyOrderMaterialIssues(
     scrapQuantity: total(issues, ({ scrapQty }) => scrapQty) + scrapBeside(issues, logged.byProduct),
   }
 
-  // What the order keeps of its scrap was computed here. It tells something only where nothing else does.
+  // The scrap cost stored on the order was computed by this function, so it counts only if nothing else is
+  // recorded.
   const hasRecords = issues.length + scrapLogs.length > 0 || allocatedScrap !== undefined
   const kept = hasRecords ? 0 : order.actual_scrap_cost || order.scrap_cost || 0
   const noted = notedScrap(logged, allocatedScrap, issued.scrap)
@@ -137,7 +138,7 @@ function total<Item>(list: readonly Item[], value: (item: Item) => number): numb
   return sum
 }
 
-/** Whether a product is packaging by its kind, or by what its category is called. */
+/** Packaging by item type or by the name of the category. */
 export const isPackagingCheck = (product: { item_type: string | null; category: string | null }): boolean =>
   product.item_type?.toUpperCase() === 'PACKAGING' || namesPackaging(product.category)
 
@@ -155,7 +156,6 @@ function costOfPlan(plan: readonly PlannedMaterial[]) {
   return planned
 }
 
-/** What the logs say of one product. */
 interface LoggedScrap {
   quantity: number
   cost: number
@@ -174,7 +174,7 @@ function readScrapLogs(logs: readonly ScrapLog[]) {
   return { byProduct, recoverable, abnormal }
 }
 
-/** The logged scrap of what was never issued to the order. */
+/** Logged scrap quantity of products that were never issued to the order. */
 function scrapBeside(
   issues: readonly ClassifiedMaterialIssue[],
   logged: ReadonlyMap<string | null, LoggedScrap>,
@@ -190,7 +190,10 @@ interface Scrap {
   recoverable: number
 }
 
-/** The scrap of the logs and the allocations. An allocation of what the issues have lost is that same loss. */
+/**
+ * Scrap from logs and allocations. An allocation that equals the scrap of the issues is the same loss and
+ * does not count again.
+ */
 function notedScrap(logged: Scrap, allocated = 0, issuesScrap: number): Scrap {
   const isInIssues = isMore(issuesScrap) && Math.abs(issuesScrap - allocated) <= CENT
   return {
@@ -199,7 +202,10 @@ function notedScrap(logged: Scrap, allocated = 0, issuesScrap: number): Scrap {
   }
 }
 
-/** What scrap has cost in the end: the larger of what is noted and what the issues have lost, else what was kept. */
+/**
+ * The final scrap cost: the larger of the recorded scrap and the scrap of the issues, otherwise the cost
+ * stored on the order.
+ */
 function settledScrap({ abnormal, recoverable }: Scrap, issuesScrap: number, kept: number) {
   const noted = abnormal + recoverable
   if (isMore(issuesScrap) && noted <= issuesScrap + CENT)
@@ -218,12 +224,12 @@ function classifyIssue(
   const isPackaging = isPackaged(issue)
   const scrapPercentage = basePlannedQty > 0 ? (plannedScrapQty / basePlannedQty) * 100 : 0
   const netIssuedQty = Math.max(0, issue.issued_quantity - issue.returned_quantity)
-  // Then scrap that is noted elsewhere came on top of what was issued.
+  // If exactly the need without scrap was issued, scrap recorded elsewhere came on top.
   const isNetNeed = basePlannedQty > 0 && isSame(netIssuedQty, basePlannedQty)
 
   let scrapQty = issue.scrap_quantity || logged.quantity
   const cameOnTop = !issue.scrap_quantity && scrapQty > 0 && isNetNeed && plannedScrapQty > 0
-  // Without a record of it, scrap is what was planned.
+  // Without a record, the planned scrap percentage applies.
   if (!scrapQty && !isPackaging && !(hasOtherScrap && isNetNeed))
     scrapQty = netIssuedQty - netIssuedQty / (1 + scrapPercentage / 100)
   const scrapCost = scrapQty * (logged.quantity > 0 ? logged.cost / logged.quantity : unitCost)
@@ -248,13 +254,13 @@ interface Issued {
   scrapQuantity: number
 }
 
-/** Whether scrap that is noted elsewhere was issued together with the good material. */
+/** Whether the cost of the issued good material contains the scrap that is recorded elsewhere. */
 function containsScrap({ material, scrap }: Issued, planned: number, noted: number): boolean {
   if (isMore(scrap) || !isMore(noted) || !isMore(material)) return false
   return isMore(planned) ? material >= planned + noted - CENT : material > noted
 }
 
-/** Takes scrap out of the good material: out of each issue as much as it has cost of the whole. */
+/** Moves the cost of scrap out of the good material, from each issue in proportion to its cost. */
 function moveToScrap(issued: Issued, issues: readonly ClassifiedMaterialIssue[], noted: number): void {
   const cost = Math.min(issued.material, noted)
   let quantity = 0
@@ -274,7 +280,7 @@ function moveToScrap(issued: Issued, issues: readonly ClassifiedMaterialIssue[],
   issued.scrap = cost
 }
 
-/** What an order without issues keeps of its materials, with the scrap taken out where they contain it. */
+/** Material cost stored on an order without issues, less the scrap that it contains. */
 function keptMaterial(order: ClassifiedOrder, planned: number, scrap: number): number {
   const cost = Math.max(0, order.actual_material_cost || order.material_cost || 0)
   const contains = scrap > 0 && planned > 0 && cost >= planned + scrap - CENT

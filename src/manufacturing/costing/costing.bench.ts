@@ -1,4 +1,4 @@
-/** What 10,000 orders with 20 materials each have cost, and their list, which shows it. */
+/** Costs 10,000 orders with 20 materials each, and lists them with these costs. */
 import { report } from '../../../tests/bench.ts'
 import { addBusyWorkshop } from '../../../tests/busyWorkshop.ts'
 import { COMPANY } from '../../../tests/company.ts'

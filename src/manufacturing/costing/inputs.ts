@@ -22,7 +22,7 @@ import {
 } from './classification.ts'
 import { type PlannedMaterial, planByBill } from './plan.ts'
 
-/** An order with what its bill and its product say, and the names of all that it points to. */
+/** An order with data of its bill and product, and the names of the records that it refers to. */
 export interface CostedOrder extends ProductionOrder {
   product_name: string
   product_sku: string | null
@@ -30,7 +30,7 @@ export interface CostedOrder extends ProductionOrder {
   product_item_type: string
   bom_code: string
   bom_name: string
-  /** That of the bill as it is now. */
+  /** The bill's version today; `bom_version` is the order's own. */
   current_bom_version: string
   cost_center_name: string | null
   finished_warehouse_name: string | null
@@ -40,9 +40,9 @@ export interface CostedOrder extends ProductionOrder {
   bom_yield_quantity: number
   bom_output_unit: string | null
   bom_cost_center_id: Bom['cost_center_id']
-  /** Whether it has a plan of its own, and does not follow its bill any more. */
+  /** 1 from the release on: the order then has a plan of its own and ignores changes of its bill. */
   keeps_plan: number
-  /** Of its bill as it is now. */
+  /** Batches of the bill, as it is today, that the order makes. */
   batches: number
   planned_labor_cost: number
   planned_overhead_cost: number
@@ -55,7 +55,7 @@ export interface ListedAllocation extends ProductionCostAllocation {
   allocated_by_name: string | null
 }
 
-/** All that the cost of an order is reckoned from. */
+/** Everything that the cost of an order is computed from. */
 export interface OrderCostingInput {
   order: CostedOrder
   plan: readonly PlannedMaterial[]
@@ -63,28 +63,28 @@ export interface OrderCostingInput {
   scrapLogs: readonly ScrapLog[]
   costCenter?: CostCenter
   allocations: readonly ListedAllocation[]
-  /** What its finished goods come to, and what they took of its cost. */
+  /** Sums over all receipts of finished goods. */
   received: Readonly<Record<'quantity' | 'cost' | 'rejected', number>>
-  /** How many decimals amounts of its company have. */
+  /** Decimal places of the company's ledger. */
   decimals: number
 }
 
-/** How many batches of its bill an order makes. */
+/** SQL for the number of batches that an order makes of its bill. */
 const BATCHES = 'COALESCE(NULLIF(own.target_quantity, 0), 1) / COALESCE(NULLIF(bom.yield_quantity, 0), 1)'
 
-/** A cost or the hours of an order as planned: its own since its release, till then those of its bill. */
+/** SQL for planned cost or hours: stored on the order from its release on, computed from its bill before. */
 const planned = (column: keyof ProductionOrder, ofBill: keyof Bom): string =>
   `COALESCE(own.${column}, bom.${ofBill} * ${BATCHES}, 0) AS ${column}`
 
-/** What has been read for other orders, or for other purposes. */
+/** Rows that the caller has already read. */
 interface KnownInputs {
   lines: readonly StoredIssue[]
   materials: Map<string, Material>
 }
 
 /**
- * Reads what many orders have cost with the same few queries as for one. What is only planned costs as much as it does in
- * the year that is meant. Orders that the company does not have, or whose bill or product is gone, are left out.
+ * Reads the inputs of any number of orders with the same few queries. Planned costs are those of `year`.
+ * Leaves out orders of other companies, and orders whose bill or product was deleted.
  */
 export function loadOrderCostingInputs(
   companyId: string,
@@ -167,7 +167,10 @@ export function requireCostingInput(companyId: string, orderId: string): OrderCo
   return input
 }
 
-/** What an order has planned and issued. As long as it follows its bill, its lines plan what that says, and at its costs. */
+/**
+ * Until its release an order plans what its bill says today, at today's costs. After that, its own lines are
+ * the plan.
+ */
 function materialsOfOrder(
   { keeps_plan, batches }: CostedOrder,
   lines: readonly MaterialIssue[],
@@ -190,7 +193,7 @@ const UNPLANNED = {
   planned_unit_cost: 0,
 }
 
-/** The components of a bill for one batch, as they were entered. */
+/** A bill's components for one batch, in the order of entry. */
 export function billComponents({ id, company_id }: Pick<Bom, 'id' | 'company_id'>): BillComponent[] {
   const rows = componentsOf([id])
   const materials = new Map<string, Material>()
@@ -209,11 +212,11 @@ const componentsOf = (billIds: readonly string[]) =>
     JSON.stringify(billIds),
   )
 
-/** A material line of an order without its product. */
+/** A material line of an order before `withMaterial` adds its product. */
 export type StoredIssue = Omit<MaterialIssue, 'material'> &
   Pick<ProductionMaterialLine, 'production_order_id' | 'product_id' | 'warehouse_id'>
 
-/** It has a place for its product already: a row that gets another member takes twice as long. */
+/** Selects `material` as NULL, because adding a member to each row later takes twice as long. */
 export const issuesOf = (orderIds: readonly string[]): StoredIssue[] =>
   ofOrders<StoredIssue>(
     `SELECT id, production_order_id, product_id, warehouse_id, item_category, notes, planned_quantity,
@@ -223,7 +226,7 @@ export const issuesOf = (orderIds: readonly string[]): StoredIssue[] =>
     orderIds,
   )
 
-/** Each product is read once, however many orders take it. */
+/** Reads each missing product once, however many rows name it. */
 function addMaterials(known: Map<string, Material>, rows: readonly NamesProduct[], year: CostYear): void {
   const missing = new Set(rows.map(({ product_id }) => product_id)).difference(known)
   if (missing.size === 0) return
@@ -237,7 +240,7 @@ function addMaterials(known: Map<string, Material>, rows: readonly NamesProduct[
     known.set(product.id, { ...product, isPackaging: isPackagingCheck(product) })
 }
 
-/** The rows with their products. Those whose product is gone are left out. */
+/** Sets `material` on each row. Leaves out rows whose product was deleted. */
 function withMaterial<Row extends NamesProduct>(
   rows: readonly Row[],
   materials: ReadonlyMap<string, Material>,
@@ -247,7 +250,7 @@ function withMaterial<Row extends NamesProduct>(
   return named.filter((row): row is Row & { material: Material } => row.material !== undefined)
 }
 
-/** The rows of orders, those of each in the order in which they were written. */
+/** Rows of several orders, within each order in the order of writing. */
 const ofOrders = <Row>(select: string, orderIds: readonly string[]) =>
   db.all<Row & { production_order_id: string }>(
     `${select} WHERE ${inList('production_order_id', orderIds).sql} ORDER BY production_order_id, rowid`,
@@ -257,7 +260,7 @@ const ofOrders = <Row>(select: string, orderIds: readonly string[]) =>
 const byOrder = <Row extends { production_order_id: string }>(rows: readonly Row[]): Map<string, Row[]> =>
   Map.groupBy(rows, ({ production_order_id }) => production_order_id)
 
-/** The costs that orders carry beside their materials, the oldest first. */
+/** Costs of orders other than materials, the oldest first. */
 export function allocationsOf(companyId: string, orderIds: readonly string[]): ListedAllocation[] {
   const { sql, params } = inList('own.production_order_id', orderIds)
   return db.all<ListedAllocation>(

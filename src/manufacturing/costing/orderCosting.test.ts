@@ -68,85 +68,85 @@ interface Case {
   issues?: MaterialIssue[]
   logs?: ScrapLog[]
   allocated?: number
-  /** Good material, packaging and scrap in money, then the quantity of scrap. */
+  /** The first three are amounts of money. */
   costs: [material: number, packaging: number, scrap: number, scrapQuantity: number]
   recoverable?: number
 }
 
-describe('the materials of an order', () => {
+describe('the material costs of an order', () => {
   const wasteful = [component(flour, 10, 10)]
   const withScrap = { planned_base_quantity: 10, planned_scrap_quantity: 1 }
   const exact = [component(flour, 100)]
   const cases: Record<string, Case> = {
-    'as planned, with the scrap inside': {
+    'issued as planned, including scrap': {
       components: wasteful,
       issues: [issue(flour, 11, withScrap)],
       costs: [20, 0, 2, 1],
     },
-    'of which some came back': {
+    'partly returned': {
       components: wasteful,
       issues: [issue(flour, 11, { ...withScrap, returned_quantity: 2 })],
       costs: [16.36, 0, 1.64, 0.82],
     },
-    'with less scrap than planned': {
+    'less scrap recorded than planned': {
       components: wasteful,
       issues: [issue(flour, 11, withScrap)],
       logs: [log(0.5, 1)],
       costs: [21, 0, 1, 0.5],
     },
-    'with scrap on top of what was needed': {
+    'scrap recorded, but only the net requirement issued': {
       components: wasteful,
       issues: [issue(flour, 11, { ...withScrap, issued_quantity: 10 })],
       logs: [log(0.5, 1)],
       costs: [20, 0, 1, 0.5],
     },
-    'of which exactly the need was issued, with allocated scrap': {
+    'scrap allocated, but only the net requirement issued': {
       components: wasteful,
       issues: [issue(flour, 11, { ...withScrap, issued_quantity: 10 })],
       allocated: 3,
       costs: [20, 0, 3, 0],
     },
-    'whose kept scrap came from this very calculation': {
+    'stored scrap cost equal to the computed one': {
       order: { actual_scrap_cost: 1.82, scrap_cost: 1.82 },
       components: wasteful,
       issues: [issue(flour, 11, { ...withScrap, issued_quantity: 10 })],
       costs: [18.18, 0, 1.82, 0.91],
     },
-    'with allocated scrap inside': {
+    'surplus issued and allocated as scrap': {
       components: exact,
       issues: [issue(flour, 100, { issued_quantity: 110, unit_cost: 2 })],
       allocated: 20,
       costs: [200, 0, 20, 10],
     },
-    'whose scrap was allocated as well': {
+    'planned scrap also allocated': {
       components: wasteful,
       issues: [issue(flour, 11, withScrap)],
       allocated: 2,
       costs: [20, 0, 2, 1],
     },
-    'with recovered scrap only': { allocated: -30, costs: [0, 0, 30, 0], recoverable: 30 },
-    'with scrap that can be sold': {
+    'only recovered scrap': { allocated: -30, costs: [0, 0, 30, 0], recoverable: 30 },
+    'recoverable scrap recorded': {
       logs: [log(1, 6, { is_recoverable: 1, recoverable_value: 4 }), log(1, 4)],
       costs: [0, 0, 8, 2],
       recoverable: 4,
     },
-    'in boxes, which have no scrap': {
+    'packaging, which has no scrap': {
       components: [component(box, 100, 10)],
       issues: [issue(box, 100)],
       costs: [0, 50, 0, 0],
     },
-    'on two lines of the bill': {
+    'one material on two lines of the bill': {
       components: [component(flour, 3, 10), component(flour, 2)],
       issues: [issue(flour, 5.3, { planned_base_quantity: 5, planned_scrap_quantity: 0.3 })],
       costs: [10, 0, 0.6, 0.3],
     },
-    'beside the bill': {
+    'material missing from the bill': {
       components: wasteful,
       issues: [issue({ ...flour, id: 'x' }, 4)],
       costs: [8, 0, 0, 0],
     },
-    'of an order that only keeps their cost': { order: { material_cost: 500 }, costs: [500, 0, 0, 0] },
-    'of an order that keeps them with their scrap': {
+    'only a stored material cost': { order: { material_cost: 500 }, costs: [500, 0, 0, 0] },
+    'a stored material cost that includes scrap': {
       order: { material_cost: 220, scrap_cost: 20 },
       components: exact,
       costs: [200, 0, 20, 0],
@@ -155,7 +155,7 @@ describe('the materials of an order', () => {
   for (const [what, { order, components, issues, logs, allocated, costs, recoverable = 0 }] of Object.entries(
     cases,
   ))
-    it(`are split: ${what}`, () => {
+    it(`are divided: ${what}`, () => {
       const nothing = { actual_scrap_cost: 0, scrap_cost: 0, actual_material_cost: 0, material_cost: 0 }
       const own = { ...nothing, ...order }
       const split = classifyOrderMaterialIssues(own, planByBill(components ?? [], 1), issues, logs, allocated)
@@ -174,7 +174,7 @@ describe('the materials of an order', () => {
       assert.equal(split.recoverableScrap, recoverable)
     })
 
-  it('know packaging by its kind and by its category', () => {
+  it('count as packaging by item type or by category', () => {
     const isPackaging = (item_type: string, category: string) => isPackagingCheck({ item_type, category })
     assert.deepEqual(
       [
@@ -187,7 +187,7 @@ describe('the materials of an order', () => {
   })
 })
 
-describe('an order', () => {
+describe('the costing of an order', () => {
   const company_id = COMPANY
   const product = (id: string, more: Row) => insertRow('products', { id, company_id, name: id, ...more })
   product('prd_cake', { item_type: 'FINISHED_GOODS' })
@@ -260,7 +260,7 @@ describe('an order', () => {
 
   const costOf = (id: string) => calculateProductionOrderCosting(COMPANY, id)
 
-  it('costs what was planned, as long as nothing else happens', () => {
+  it('shows no variance if materials were issued as planned', () => {
     const id = order()
     issued(id)
     const cost = costOf(id)
@@ -287,38 +287,32 @@ describe('an order', () => {
   })
 
   const cases: [string, Row, Row, number, number][] = [
-    ['as a draft, nothing but its plan', { status: 'DRAFT' }, {}, 0, 0],
-    ['once it is released, what its bill says', { status: 'RELEASED' }, {}, 40, 20],
+    ['no actual labour or overhead for a draft', { status: 'DRAFT' }, {}, 0, 0],
+    ['the standard costs of the bill after the release', { status: 'RELEASED' }, {}, 40, 20],
     [
-      'its hours at the rate of its cost centre',
+      'actual hours at the rates of the cost centre',
       { actual_labor_hours: 6, cost_center_id: 'cc' },
       {},
       150,
       60,
     ],
     [
-      'its hours as the bill values them',
+      'actual hours at the labour rate of the bill',
       { actual_labor_hours: 6 },
       { labor_cost: 40, standard_labor_hours: 4 },
       60,
       20,
     ],
-    ['overhead by what it has produced', { produced_quantity: 40, cost_center_id: 'cc' }, {}, 40, 120],
-    [
-      'what it keeps, where nothing else tells',
-      { status: 'DRAFT', labor_cost: 7, overhead_cost: 8 },
-      {},
-      7,
-      8,
-    ],
+    ['overhead per produced unit', { produced_quantity: 40, cost_center_id: 'cc' }, {}, 40, 120],
+    ['stored costs if there are no others', { status: 'DRAFT', labor_cost: 7, overhead_cost: 8 }, {}, 7, 8],
   ]
   for (const [what, row, bill, labor, overhead] of cases)
-    it(`costs ${what}`, () => {
+    it(`uses ${what}`, () => {
       const { actualLaborCost, actualTotalOverheadCost } = costOf(order(row, bill))
       assert.deepEqual([actualLaborCost, actualTotalOverheadCost], [labor, overhead])
     })
 
-  it('costs what is allocated to it, instead of what would follow from its bill', () => {
+  it('uses allocated costs instead of the standard costs of the bill', () => {
     const id = order()
     for (const [type, amount] of [
       ['labor', 100],
@@ -336,7 +330,7 @@ describe('an order', () => {
     assert.equal(costOf(id).actualLaborCost, 40)
   })
 
-  it('costs no more for scrap that was recovered', () => {
+  it('keeps the total unchanged by recovered scrap', () => {
     const id = order()
     const before = costOf(id).actualTotalCost
     allocate(id, 'SCRAP', -30)
@@ -344,7 +338,7 @@ describe('an order', () => {
     assert.deepEqual([recoverableScrapCost, actualScrapCost, actualTotalCost], [30, 30, before])
   })
 
-  it('is costed for its own company only', () => {
+  it('refuses orders that are missing or belong to another company', () => {
     const id = order()
     for (const [company, name] of [
       [OTHER_COMPANY, id],

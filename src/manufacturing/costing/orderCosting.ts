@@ -15,13 +15,12 @@ import { type CostedOrder, type OrderCostingInput, requireCostingInput } from '.
 
 export type ProductionOrderCosting = ReturnType<typeof costOrder>
 
-/** The same without its materials and its allocations. */
+/** `costOrder` without materials and allocations. */
 export type ProductionOrderFigures = ReturnType<typeof costFigures>
 
-/** A material line of an order: what was planned and issued, what became goods and what scrap, and what each has cost. */
+/** Quantities and costs of one material: planned, issued, consumed and scrapped. */
 export type CostedMaterial = ReturnType<typeof shownIssue>
 
-/** What an order was planned to cost, and what it has cost so far. */
 export const calculateProductionOrderCosting = (companyId: string, orderId: string): ProductionOrderCosting =>
   costOrder(requireCostingInput(companyId, orderId))
 
@@ -34,7 +33,10 @@ const COST_STATUSES: Readonly<Record<ProductionOrderStatus, readonly [status: st
   CANCELLED: ['CANCELLED', 'أمر ملغي'],
 }
 
-/** From its release on, an order costs what its bill says of labour and overhead, unless somebody knows better. */
+/**
+ * In these statuses an order costs the labour and overhead that its bill plans, unless actual ones are
+ * recorded.
+ */
 const RUNNING: readonly ProductionOrderStatus[] = [
   'RELEASED',
   'IN_PROGRESS',
@@ -43,7 +45,7 @@ const RUNNING: readonly ProductionOrderStatus[] = [
 ]
 const PRODUCING: readonly ProductionOrderStatus[] = ['PARTIALLY_COMPLETED', 'COMPLETED']
 
-/** All that an order costs, down to each of its materials. */
+/** All figures of an order, with its materials and allocations. */
 export function costOrder(input: OrderCostingInput) {
   const materials = materialsOf(input)
   return {
@@ -53,7 +55,7 @@ export function costOrder(input: OrderCostingInput) {
   }
 }
 
-/** The materials alone, for those who list them. */
+/** Only the materials, for reports that need no other figures. */
 export const costMaterials = (
   { decimals }: OrderCostingInput,
   { classifiedIssues }: ClassifiedMaterials,
@@ -65,8 +67,8 @@ export const materialsOf = ({ order, plan, issues, scrapLogs, allocations }: Ord
   classifyOrderMaterialIssues(order, plan, issues, scrapLogs, sumAllocations(allocations).get('SCRAP'))
 
 /**
- * The same without what lists have no room for. Figures are rounded only where they are shown; none is reckoned from a
- * rounded one.
+ * The figures without materials and allocations, for lists. Everything is computed from unrounded values and
+ * rounded once in the result.
  */
 export function costFigures(input: OrderCostingInput, materials = materialsOf(input)) {
   const { order, decimals } = input
@@ -231,8 +233,8 @@ export function costFigures(input: OrderCostingInput, materials = materialsOf(in
 }
 
 /**
- * What one good piece has cost: all that the order has, once it is finished; till then what it entered stock at. Orders of
- * older versions have produced something without any receipt.
+ * Cost per good piece: of a completed order its total cost divided by what it produced, of a running one the
+ * average cost of its receipts. Orders of earlier versions may have produced goods without a receipt.
  */
 function unitCostOf({ order, received }: OrderCostingInput, actualTotal: number): number {
   if (order.status !== 'COMPLETED' && received.quantity > 0) return received.cost / received.quantity
@@ -240,8 +242,8 @@ function unitCostOf({ order, received }: OrderCostingInput, actualTotal: number)
 }
 
 /**
- * What a finished order has lost: neither goods have taken it along, nor is it noted as scrap. The last of all planned goods
- * takes all that is left, so any difference comes from rounding.
+ * The part of a completed order's cost that is neither in finished goods nor recorded as scrap. 0 if the
+ * whole target was produced: the last receipt takes all remaining cost, so a difference comes from rounding.
  */
 function lostCostOf({ order, received, scrapLogs }: OrderCostingInput, spent: number, scrap = 0): number {
   const isAllMade = order.produced_quantity >= order.target_quantity - TOLERANCE
@@ -266,7 +268,7 @@ const totalOf = ({ material, packaging, scrap, labor, overhead, other }: Costs):
 
 type Allocated = ReadonlyMap<string, number>
 
-/** What the allocations of each type come to; a type without any is missing. */
+/** Sums of the allocations by type. Types without allocations are missing. */
 function sumAllocations(allocations: OrderCostingInput['allocations']): Allocated {
   const sums = new Map<string, number>()
   for (const { cost_type, amount } of allocations) {
@@ -276,15 +278,15 @@ function sumAllocations(allocations: OrderCostingInput['allocations']): Allocate
   return sums
 }
 
-/** Orders of older versions keep the cost of their packaging, but have no issues. */
+/** Orders of earlier versions store their packaging cost but have no issues. */
 function packagingOf({ order, issues }: OrderCostingInput, allocated: Allocated, issued: number): number {
   const cost = issued + (allocated.get('PACKAGING') ?? 0)
   return cost || (issues.length === 0 ? positiveOrZero(order.packaging_cost) : 0)
 }
 
 /**
- * Allocated labour counts; else recorded hours, then what the bill says, and at last what the order keeps. Of a cancelled
- * order only what somebody has entered is left.
+ * The first of these that is not 0: allocated labour, recorded hours at their rate, labour planned by the
+ * bill, labour stored on the order. A cancelled order has only its allocations.
  */
 function laborOf({ order, costCenter }: OrderCostingInput, allocated: Allocated): number {
   if (order.status === 'CANCELLED') return allocated.get('LABOR') ?? 0
@@ -301,8 +303,8 @@ function laborOf({ order, costCenter }: OrderCostingInput, allocated: Allocated)
 }
 
 /**
- * Allocated costs count; else the rates of the cost centre, then the bill, and at last what the order keeps. Of a
- * cancelled order there is nothing else.
+ * The first of these that is not 0: allocated costs, hours at the rates of the cost centre, overhead planned
+ * by the bill, costs stored on the order. A cancelled order has only its allocations.
  */
 function overheadOf(
   { order, costCenter }: OrderCostingInput,
@@ -332,7 +334,7 @@ function overheadOf(
   }
 }
 
-/** Tells of labour, overhead and packaging whether the bill plans them, and whether they have been costed. */
+/** For labour, overhead and packaging: whether the bill plans them and whether actual costs are recorded. */
 function configurationOf(order: CostedOrder, planned: Costs, actual: Costs) {
   const isRunning = RUNNING.includes(order.status)
   const laborConfigured = order.planned_labor_cost > 0

@@ -1,7 +1,7 @@
 import { round } from '../../../core/numbers.ts'
 import type { BillComponent, MaterialIssue } from './classification.ts'
 
-/** What an order plans of one material, be it on a line of its own or because its bill says so today. */
+/** Planned quantity and cost of one material, from the order's own line or computed from its bill. */
 export interface PlannedMaterial
   extends Pick<
     MaterialIssue,
@@ -11,11 +11,11 @@ export interface PlannedMaterial
     | `planned_${'' | 'base_' | 'scrap_'}quantity`
     | 'planned_unit_cost'
   > {
-  /** That of the bill, where it still counts. */
+  /** The bill's unit; missing once the order has a plan of its own. */
   unit?: string | null
 }
 
-/** What so many batches of a bill take at the costs of today. A bill may name a material in several lines. */
+/** The materials for a number of batches, at today's costs. Adds up lines that name the same material. */
 export function planByBill(components: readonly BillComponent[], batches: number): PlannedMaterial[] {
   const plan = new Map<string, PlannedMaterial>()
   for (const { material, unit, quantity, scrap_percentage, item_category, notes } of components) {

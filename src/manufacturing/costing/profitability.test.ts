@@ -71,13 +71,13 @@ function giveBack(lines: Row[], restocked: number, more: Row = {}): void {
 const earned = async (filters?: Parameters<typeof calculateProductProfitability>[1]) =>
   new Map((await calculateProductProfitability(COMPANY, filters)).map((row) => [row.productId, row]))
 
-describe('what products have earned', () => {
+describe('the profit of products', () => {
   beforeEach(() => {
     for (const table of ['sales_return_lines', 'sales_returns', 'sales_invoice_lines', 'sales_invoices'])
       db.run(`DELETE FROM ${table}`)
   })
 
-  it('is their revenue less their cost', async () => {
+  it('is net revenue minus cost', async () => {
     for (const status of ['POSTED', 'PAID', 'PARTIAL', 'PARTIALLY_PAID'])
       sell([{ product_id: 'tea', quantity: 25 }], { status })
     sell([{ product_id: 'salt', quantity: 9 }], { status: 'DRAFT' })
@@ -95,7 +95,7 @@ describe('what products have earned', () => {
     assert.deepEqual([rows[2]?.netRevenue, rows[2]?.isProfitable], [0, true])
   })
 
-  it('bears its part of the discount on the whole invoice, whichever lines are looked at', async () => {
+  it('includes a share of the invoice discount, regardless of filters', async () => {
     const lines = ['tea', 'salt', 'rice'].map((product_id, i) => ({
       product_id,
       quantity: 10,
@@ -120,7 +120,7 @@ describe('what products have earned', () => {
     assert.equal((await earned({ productId: 'salt' })).get('salt')?.discounts, 3.33)
   })
 
-  it('spreads nothing where the lines have all discounts themselves', async () => {
+  it('includes an invoice discount only once if the lines already contain it', async () => {
     sell(
       [
         { product_id: 'tea', quantity: 10, discount_amount: 20 },
@@ -134,7 +134,7 @@ describe('what products have earned', () => {
     )
   })
 
-  it('bears the cost of what came back but not into stock', async () => {
+  it('keeps the cost of returned goods that were not restocked', async () => {
     sell([{ product_id: 'tea', quantity: 10 }])
     giveBack(
       [
@@ -148,7 +148,7 @@ describe('what products have earned', () => {
     assert.deepEqual([unitsSold, costOfGoodsSold, netRevenue], [4, 42, 40])
   })
 
-  it('has no tax in it, and nothing is left of it once all has come back', async () => {
+  it('excludes tax, and is zero after a full return', async () => {
     writeStockMove(ctxOf(), {
       productId: 'tea',
       warehouseId: 'wh_1',
@@ -180,7 +180,7 @@ describe('what products have earned', () => {
     }
   })
 
-  it('bears what its goods had cost when they left, whatever they cost later, and gets that back with them', async () => {
+  it('uses the cost at the time of sale, and returns goods at the same cost', async () => {
     insertRow('products', { id: 'oil', company_id, name: 'oil', cost_price: 0 })
     const date = { invoice_date: '2026-01-10', warehouse_id: 'wh_1', auto_post: true }
     const buy = (unit_cost: number, invoice_date: string) =>
@@ -205,7 +205,7 @@ describe('what products have earned', () => {
       assert.equal((await earned(days)).get('oil')?.grossProfit, 300)
   })
 
-  it('costs what the ledger says after a purchase that comes late or is put right', async () => {
+  it('matches the ledger after late and corrected purchases', async () => {
     const invoice = (productId: string, quantity: number, rate: Row, more: Row = {}) => ({
       invoice_date: '2026-01-05',
       warehouse_id: 'wh_1',
@@ -235,7 +235,7 @@ describe('what products have earned', () => {
       async (filters) => (await earned(filters)).get('bought late')?.grossProfit,
     )
     assert.deepEqual(await Promise.all(profits), [900, 600, 300])
-    // The ledger has booked the difference on the day of the late purchase.
+    // The ledger books the difference on the date of the late purchase.
     const january = (await earned({ toDate: '2026-01-31' })).get('bought late')
     assert.deepEqual([january?.grossProfit, january?.isTraded], [-450, true])
 
@@ -245,7 +245,7 @@ describe('what products have earned', () => {
     const issue = { docType: 'ISSUE', documentDate: '2026-01-06', sourceWarehouseId: 'wh_1', items }
     postDocument(ctxOf(), createDocument(ctxOf(), issue).id)
     updateInvoice(ctxOf(), SIDES.purchases, used.id, invoice('used up', 10, { unit_cost: 100 }))
-    assert.equal((await earned()).get('used up')?.grossProfit, 0, 'nothing of it was sold')
+    assert.equal((await earned()).get('used up')?.grossProfit, 0, 'issued without a sale')
 
     newProduct('said to cost less')
     createInvoice(ctxOf(), SIDES.purchases, invoice('said to cost less', 10, { unit_cost: 100 }))
@@ -258,10 +258,14 @@ describe('what products have earned', () => {
     db.exec('DELETE FROM sale_cost_changes; UPDATE product_costs SET saved_on_unsold = NULL')
     assert.notDeepEqual(await calculateProductProfitability(COMPANY), known)
     db.transaction(() => v181.up(db.getDatabase()))
-    assert.deepEqual(await calculateProductProfitability(COMPANY), known, 'in books of an earlier version')
+    assert.deepEqual(
+      await calculateProductProfitability(COMPANY),
+      known,
+      'after the migration of earlier books',
+    )
   })
 
-  it('costs no more in many small sales than in a large one', async () => {
+  it('includes the same cost for many small sales as for one large sale', async () => {
     insertRow('products', { id: 'screw', company_id, name: 'screw', cost_price: 0 })
     const invoice = (quantity: number, rate: Row) => ({
       invoice_date: '2026-01-05',
@@ -274,7 +278,7 @@ describe('what products have earned', () => {
     assert.equal((await earned()).get('screw')?.costOfGoodsSold, 0.3)
   })
 
-  it('is that of a year, of days, or of all time', async () => {
+  it('covers a fiscal year, a date range or all years', async () => {
     sell([{ product_id: 'tea', quantity: 1 }], { invoice_date: '2025-05-01' })
     sell([{ product_id: 'tea', quantity: 2 }])
     const units = async (filters?: Parameters<typeof earned>[0]) =>
@@ -291,20 +295,20 @@ describe('what products have earned', () => {
   })
 })
 
-describe('a line counts in base units', () => {
+describe('the base quantity of an invoice line', () => {
   const line = { quantity: 2, unit: 'Box', conversion_factor: null, base_quantity: null }
   const product = { unit: 'piece', pack_unit: null, pieces_per_pack: 12 }
   const cases = [
-    ['by the usual name of a pack', {}, {}, 24],
-    ['as they are stored', { base_quantity: 30 }, {}, 30],
+    ['uses the pieces per pack for a common pack name', {}, {}, 24],
+    ['uses the stored base quantity', { base_quantity: 30 }, {}, 30],
     [
-      'by the pack of its product, whatever factor of 1 is stored',
+      'uses the pack of the product instead of a stored factor of 1',
       { conversion_factor: 1 },
       { pack_unit: 'box', pieces_per_pack: 6 },
       12,
     ],
-    ['by its own factor', { conversion_factor: 5 }, {}, 10],
-    ['one by one', { unit: 'PIECE' }, {}, 2],
+    ['uses the stored conversion factor', { conversion_factor: 5 }, {}, 10],
+    ['equals the quantity of single pieces', { unit: 'PIECE' }, {}, 2],
   ] as const
   for (const [how, more, packing, expected] of cases)
     it(how, () =>

@@ -12,14 +12,17 @@ import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import type { Product } from '../../stock/products/products.ts'
 import { atCostOf } from '../../stock/yearCosts.ts'
 
-/** Sales and what came back of them are read alike, but for the price of returned goods: it has no tax, and is rounded. */
+/**
+ * The SQL in which sales and sales returns differ. A return's unit price is rounded and excludes tax, so its
+ * gross amount is computed from the line's total.
+ */
 const DOCUMENTS = {
   sales: {
     table: 'sales_invoices document',
     lines: 'sales_invoice_lines line ON line.invoice_id = document.id',
     date: 'document.invoice_date',
     gross: 'line.quantity * line.unit_price',
-    // As `pricesContainTax` says it.
+    // The same condition as `pricesContainTax`.
     containedTax: `IIF(document.tax_amount > 0 AND document.total_amount = document.subtotal, line.tax_amount, 0)`,
     counts: inList('document.status', BOOKED_INVOICE),
   },
@@ -35,7 +38,7 @@ const DOCUMENTS = {
 } as const
 
 export interface ProfitabilityFilters {
-  /** `ALL` stands for no year. Dates that are named hold before those of the year. */
+  /** `ALL` means no year. `fromDate` and `toDate` take precedence over the dates of the year. */
   fiscalYearId?: string
   fromDate?: string
   toDate?: string
@@ -45,34 +48,34 @@ export interface ProfitabilityFilters {
 }
 
 interface SoldLine {
-  /** The place of its document among all. */
+  /** The rowid of its document. */
   document: number
-  /** All discounts of the document, those of its lines included. */
+  /** All discounts of the document, including those of its lines. */
   document_discount: number | null
   product_id: string | null
-  /** That of the line, else that of the document. */
+  /** The line's warehouse, otherwise the document's. */
   warehouse_id: string | null
   quantity: number | null
   unit: string | null
   conversion_factor: number | null
   base_quantity: number | null
-  /** Before all discounts, with the tax if the prices contain it. */
+  /** Before all discounts; includes tax if the prices do. */
   gross: number | null
   contained_tax: number | null
   discount_amount: number | null
 }
 
-/** What has left the shelves for a document, or come back with it, and what that had cost. */
+/** Goods moved for one document, and their cost. Both are negative for goods that came back. */
 interface MovedGoods {
   document: number
   product_id: string
   quantity: number
   cost: number
-  /** How much of it the lines of the document account for already. */
+  /** The quantity that `costsOf` has already assigned to lines. */
   sold: number
 }
 
-/** What a line has earned, in money and in base units. */
+/** Revenue and cost of a line; `units` are base units. */
 interface Earned {
   line: SoldLine
   product: Product
@@ -80,13 +83,15 @@ interface Earned {
   gross: number
   discount: number
   net: number
-  /** What its goods had cost when they left; of a return what came back into stock. */
+  /**
+   * Cost of the goods when they left stock. Of returned goods, only those that came back into stock count.
+   */
   cost: number
 }
 
 export type ProductProfitabilityRow = ReturnType<typeof profitabilityRow>
 
-/** What each product of a company has earned, those that earned most first. */
+/** Revenue, cost and profit of each product, the highest net revenue first. */
 export async function calculateProductProfitability(
   companyId: string,
   filters: ProfitabilityFilters = {},
@@ -114,7 +119,8 @@ export async function calculateProductProfitability(
   const decimals = bookDecimals(companyId)
   const rows = await oneByOne(products, (product) => {
     const { id } = product
-    // A product costs the same in all warehouses, so each bears the changes by what it has sold.
+    // A product has one cost in all warehouses, so each warehouse bears corrections in proportion to its
+    // sales.
     const share = soldAnywhere ? safeDivide(sold.get(id)?.units, soldAnywhere.get(id)?.units) : 1
     const costChange = round(share * (costChanges.get(id) ?? 0), decimals)
     return profitabilityRow(product, { sold: sold.get(id), returned: returned.get(id), costChange }, decimals)
@@ -124,7 +130,7 @@ export async function calculateProductProfitability(
 
 type ProductSums = Pick<Earned, 'units' | 'gross' | 'discount' | 'net' | 'cost'>
 
-/** What all lines of each product come to. There may be too many to be kept. */
+/** Sums up lines by product while reading them in parts, because there may be too many to keep in memory. */
 async function sumByProduct(
   list: LongList<Earned>,
   isAsked: (earned: Earned) => boolean,
@@ -134,7 +140,7 @@ async function sumByProduct(
     for (const earned of rows.filter(isAsked)) {
       const { id } = earned.product
       const sum = sums.get(id) ?? { units: 0, gross: 0, discount: 0, net: 0, cost: 0 }
-      // One by one, since a loop over their names takes several times as long.
+      // Written out, because a loop over the names takes several times as long.
       sum.units += earned.units
       sum.gross += earned.gross
       sum.discount += earned.discount
@@ -145,7 +151,7 @@ async function sumByProduct(
   return sums
 }
 
-/** The first and the last day that are asked for, as far as there are any. */
+/** The requested days; an open end is undefined. */
 function daysOf(companyId: string, { fiscalYearId, fromDate, toDate }: ProfitabilityFilters) {
   const year = getEffectiveFiscalYear(companyId, fiscalYearId)
   return { first: fromDate || year?.start_date, last: toDate || year?.end_date }
@@ -157,7 +163,10 @@ const within = (column: string, { first, last }: ReturnType<typeof daysOf>): Sql
     last ? { sql: `${column} <= ?`, params: [last] } : undefined,
   )
 
-/** How much more the sold goods of each product have cost than their moves say, as the ledger has booked it on these days. */
+/**
+ * Corrections of the cost of goods sold, by product, as booked to the ledger in these days. The stock moves
+ * of the sales do not contain them.
+ */
 function costChangesOf(companyId: string, days: ReturnType<typeof daysOf>): ReadonlyMap<string, number> {
   const { sql, params } = and({ sql: 'company_id = ?', params: [companyId] }, within('day', days))
   const rows = db.all<{ product_id: string; amount: number }>(
@@ -167,7 +176,7 @@ function costChangesOf(companyId: string, days: ReturnType<typeof daysOf>): Read
   return new Map(rows.map(({ product_id, amount }) => [product_id, amount]))
 }
 
-/** What sales or returns come to. They are read document by document, each with all its lines. */
+/** Lines of sales or returns, read by whole documents because discounts are spread over all lines of one. */
 function earnings(
   companyId: string,
   kind: keyof typeof DOCUMENTS,
@@ -200,13 +209,13 @@ function earnings(
          WHERE ${sql}`,
         ...params,
       )
-      // As their documents were rounded, and not as finely as the ledger.
+      // Rounds like the documents, whose decimals may be fewer than the ledger's.
       return earnedBy(sold, moved, products, companyDecimals(companyId), kind === 'sales')
     },
   })
 }
 
-/** Discounts are spread over all lines of a document, also over those of products that nobody asks for. */
+/** Spreads discounts over all lines of a document, including those of products that the filters exclude. */
 function earnedBy(
   lines: readonly SoldLine[],
   moved: readonly MovedGoods[],
@@ -229,7 +238,7 @@ function earnedBy(
   return earned
 }
 
-/** Gives each line its own discount and its part of that on the whole document. The tax is nobody's earning. */
+/** Each line's own discount plus its share of the document's discount. `gross` excludes tax. */
 function spreadDiscount(lines: readonly SoldLine[], decimals: number) {
   const money = (amount: unknown) => round(amount, decimals)
   const priced = lines.map((line) => ({ line, gross: money(line.gross), own: money(line.discount_amount) }))
@@ -245,7 +254,7 @@ function spreadDiscount(lines: readonly SoldLine[], decimals: number) {
 
 const PACK_NAMES = ['كرتونة', 'كرتونه', 'carton', 'pack', 'علبة', 'علبه', 'box']
 
-/** How much a line is in the base unit of its product. A quantity that is stored in base units counts as it is. */
+/** The quantity of a line in base units: the stored `base_quantity`, if there is one. */
 export function resolveLineNormalizedQuantity(
   line: Pick<SoldLine, 'quantity' | 'unit' | 'conversion_factor' | 'base_quantity'>,
   product: Pick<Product, 'unit' | 'pack_unit' | 'pieces_per_pack'>,
@@ -266,8 +275,9 @@ export function resolveLineNormalizedQuantity(
 }
 
 /**
- * Says of a document what its goods have cost as the shelves have it, corrections included. What was sold without leaving any
- * costs as much as its product does; what came back but not into stock keeps its cost.
+ * Returns the cost of one document's goods by its stock moves, corrections included. Units sold without
+ * leaving stock cost the product's current cost. Units returned without coming back into stock keep their
+ * cost in the sale.
  */
 function costsOf(moves: readonly MovedGoods[], isSale: boolean) {
   const goods = new Map<string, MovedGoods>()
@@ -318,7 +328,7 @@ function profitabilityRow(
     grossMarginPercentage: netRevenue > 0 ? ratio(grossProfit, netRevenue) : 0,
     markupPercentage: costOfGoodsSold > 0 ? ratio(grossProfit, costOfGoodsSold) : 0,
     isProfitable: grossProfit >= 0,
-    /** Sales and returns may leave nothing of each other, and yet there were some. */
+    /** Sales and returns can cancel out to 0, so the sums do not tell this. */
     isTraded: (sold ?? returned) !== undefined || costChange !== 0,
   }
 }

@@ -11,7 +11,9 @@ import {
   ledgerBalance,
 } from '../../stock/replenishment/valuation.ts'
 
-/** Whether stock and work in progress are worth what the ledger says, and whether its sides agree. */
+/**
+ * Compares stock and work in progress with their ledger accounts, and the ledger's debits with its credits.
+ */
 export function getManufacturingReconciliationReport(companyId: string) {
   const decimals = bookDecimals(companyId)
   const bought = db.all<{ id: string }>(

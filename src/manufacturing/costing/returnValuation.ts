@@ -7,7 +7,7 @@ import { type Data, sent, TOLERANCE } from '../requests.ts'
 
 export interface ReturnValuation {
   unitCost: number
-  /** Whether the cost is known, and not only assumed to be nothing. */
+  /** False if no cost is known and 0 is assumed. */
   isReliable: boolean
   valuationMethod:
     | 'ORIGINAL_TRANSACTION_MOVE'
@@ -19,16 +19,17 @@ export interface ReturnValuation {
   originalDate?: string
 }
 
-/** What goods cost that come back: as much as when they left, as far as anything tells it, else their cost today. */
+/**
+ * Unit cost of returned goods: what they cost when they left, if a move, issue or purchase tells it,
+ * otherwise the product's current cost.
+ */
 export function determineReturnOrReversalValuation(companyId: string, params: Data): ReturnValuation {
-  const [moveId, type, referenceId, productId] = [
-    'stockMoveId',
-    'referenceType',
-    'referenceId',
-    'productId',
-  ].map((name) => textOf(sent(params, name))) as [string, string, string, string]
+  const field = (name: string) => textOf(sent(params, name))
+  const type = field('referenceType')
+  const referenceId = field('referenceId')
+  const productId = field('productId')
   return (
-    costOfMove(companyId, moveId) ??
+    costOfMove(companyId, field('stockMoveId')) ??
     (['PRODUCTION_ORDER', 'PRODUCTION'].includes(type)
       ? costOfIssue(companyId, referenceId, productId)
       : undefined) ??
@@ -54,7 +55,7 @@ function costOfMove(companyId: string, moveId: string): ReturnValuation | undefi
   )
 }
 
-/** What an order has been issued at on average, less all that has come back of it. */
+/** Average cost of what was issued to the order, less returns and reversals. */
 function costOfIssue(companyId: string, orderId: string, productId: string): ReturnValuation | undefined {
   const line = db.get<{ unit_cost: number }>(
     `SELECT line.unit_cost FROM production_material_issues line
@@ -83,7 +84,7 @@ function costOfIssue(companyId: string, orderId: string, productId: string): Ret
   return { unitCost, isReliable, valuationMethod: 'PRODUCTION_MATERIAL_ISSUE', warning }
 }
 
-/** A purchase names the price of the unit in which it was made, such as a carton. */
+/** The cost on a purchase line is per purchase unit, such as a carton. */
 function costOfPurchase(
   companyId: string,
   invoiceId: string,

@@ -27,7 +27,7 @@ function post(docType: string, place: object, item: object): void {
 const receive = (productId: string, quantity: number, unitCost: number) =>
   post('RECEIPT', { destinationWarehouseId: STORE }, { productId, quantity, unitCost })
 
-/** For each warehouse what its account says, and what its goods are worth. */
+/** Account balance and stock value of each warehouse. */
 const worth = () =>
   db
     .all<{ account: number; shelf: number }>(
@@ -60,7 +60,7 @@ const IN_STOCK = 'توجد كمية من المنتج بالمخازن، وتب�
 
 const costOf = (productId: string) => getProduct(COMPANY, productId)?.cost_price
 
-it('what is made keeps what it has cost, until somebody says otherwise', async () => {
+it('finished goods keep their production cost until a user changes it', async () => {
   receive(FLOUR, 105, 2)
   receive(BAG, 10, 0.5)
   const recipe = bill()
@@ -75,23 +75,23 @@ it('what is made keeps what it has cost, until somebody says otherwise', async (
   const { costSync, unitCost } = updateBom(ctx, recipe, { laborCost: 400 })
   assert.deepEqual([unitCost, costSync?.synchronized, costSync?.message], [48.7, false, IN_STOCK])
   assert.match(toggleBomActive(ctx, recipe).message + toggleBomActive(ctx, recipe).message, /بنجاح\.$/)
-  await assertWorth('dearer flour, dearer bags and dearer wages', 600, 21)
+  await assertWorth('higher costs of flour, bags and labour', 600, 21)
   updateProduct(ctx, BREAD, { cost_price: 5.555 })
-  await assertWorth('a cost that somebody says', 600, 55.55)
+  await assertWorth('cost of bread set by hand', 600, 55.55)
   updateProduct(ctx, FLOUR, { cost_price: 1 })
-  await assertWorth('cheaper flour', 200, 55.55)
+  await assertWorth('lower cost of flour', 200, 55.55)
   post('ISSUE', { sourceWarehouseId: SHOP }, { productId: BREAD, quantity: 10 })
-  await assertWorth('the last loaf', 200, 0)
-  // The next one will cost what its bill says.
+  await assertWorth('last loaf issued', 200, 0)
+  // Without stock, the cost follows the bill again.
   assert.equal(costOf(BREAD), 47.7)
 
-  // Who keeps production out of his ledger has in it what he buys.
+  // Without ledger posting for manufacturing, the inventory accounts still include purchases.
   settings.write(COMPANY, 'manufacturing_gl_posting_enabled', 'false', 'manufacturing')
   updateProduct(ctx, FLOUR, { cost_price: 2 })
-  await assertWorth('dearer flour without production', 400, 0)
+  await assertWorth('higher cost of flour without ledger posting for manufacturing', 400, 0)
 })
 
-it('what is wasted on a part makes nothing dearer that has been made before', async () => {
+it('a higher cost of a component leaves existing stock of other products unchanged', async () => {
   settings.write(COMPANY, 'manufacturing_gl_posting_enabled', 'true', 'manufacturing')
   const items = [{ rawMaterialId: BREAD, quantity: 1 }]
   bill({ finishedProductId: SALT, outputUnit: 'kg', yieldQuantity: 1, items })
@@ -103,19 +103,19 @@ it('what is wasted on a part makes nothing dearer that has been made before', as
   issueMaterialsToProduction(ctx, id, { items: [{ productId: FLOUR, quantity: 95 }] })
   receiveFinishedGoods(ctx, id, { quantity: 10 })
   assert.deepEqual([costOf(BREAD), costOf(SALT)], [27, 400])
-  await assertWorth('bread of ten times the flour', 1800, 270)
+  await assertWorth('bread with ten times the flour', 1800, 270)
 })
 
-it('materials that come back are worth what they had cost, whatever others have cost since', async () => {
+it('returned materials are valued at their issue cost, despite later price changes', async () => {
   receive(BAG, 10, 7)
   const { id } = order(bill(), 10)
   releaseProductionOrder(ctx, id)
   issueMaterialsToProduction(ctx, id, {})
   receive(FLOUR, 100, 4)
-  await assertWorth('dearer flour', 2190, 270)
+  await assertWorth('higher cost of flour', 2190, 270)
   returnMaterialsFromProduction(ctx, id, { productId: FLOUR, quantity: 5 })
-  await assertWorth('flour that was not used', 2200, 270)
+  await assertWorth('unused flour returned', 2200, 270)
   issueMaterialsToProduction(ctx, id, {})
   cancelProductionOrder(ctx, id, {})
-  await assertWorth('an order that was given up', 2270, 270)
+  await assertWorth('order cancelled', 2270, 270)
 })

@@ -31,14 +31,14 @@ const move = (type: 'IN' | 'OUT', quantity: number, unitCost: number, referenceT
     referenceType,
   })
 
-describe('what returned goods cost', () => {
+describe('the cost of returned goods', () => {
   const costOf = (params: Record<string, unknown>) => {
     const { unitCost, valuationMethod, isReliable } = determineReturnOrReversalValuation(COMPANY, params)
     return [unitCost, valuationMethod, isReliable]
   }
   const received = move('IN', 100, 10)
 
-  it('is what they cost when they left for an order, less what was taken back', () => {
+  it('is the cost of their issue to the order, without quantities already returned', () => {
     const issue = { referenceType: 'PRODUCTION_ORDER', referenceId: 'order', productId: 'flour' }
     assert.deepEqual(costOf(issue), [10, 'CURRENT_MOVING_WAC_FALLBACK', true])
     const line = {
@@ -57,7 +57,7 @@ describe('what returned goods cost', () => {
     assert.deepEqual(costOf(issue), [20, 'PRODUCTION_MATERIAL_ISSUE', true])
   })
 
-  it('is the price of one, where they were bought in cartons', () => {
+  it('is the cost of one base unit if they were bought in packs', () => {
     insertRow('purchase_invoices', {
       id: 'pinv',
       company_id,
@@ -71,7 +71,7 @@ describe('what returned goods cost', () => {
     assert.deepEqual(costOf(purchase), [10, 'PURCHASE_INVOICE_LINE', true])
   })
 
-  it('is that of the move that is named, else that of today', () => {
+  it('is the cost of the given stock move, or else the current cost', () => {
     assert.deepEqual(costOf({ stockMoveId: received.id }), [10, 'ORIGINAL_TRANSACTION_MOVE', true])
     assert.deepEqual(costOf({ stockMoveId: 'x', productId: 'free' }), [
       0,
@@ -81,7 +81,7 @@ describe('what returned goods cost', () => {
   })
 })
 
-it('stock, open orders and ledger are held against each other', () => {
+it('the reconciliation report compares stock, open orders and ledger', () => {
   const ASSET = { type: 'ASSET', category: 'CURRENT_ASSET' } as const
   const group = insertAccount(COMPANY, {
     code: '123',
@@ -92,7 +92,7 @@ it('stock, open orders and ledger are held against each other', () => {
   })
   const parent_id = group.id
   const goods = insertAccount(COMPANY, { code: '123000', name_ar: 'المخزن', ...ASSET, parent_id })
-  // Older charts keep what is being made below the inventory.
+  // Older charts of accounts keep work in progress under inventory.
   const wip = insertAccount(COMPANY, { code: '1250', name_ar: 'تحت التشغيل', ...ASSET, parent_id })
   const capital = insertAccount(COMPANY, {
     code: '211',

@@ -2,19 +2,20 @@ import type { SqlClause } from '../../db/sql.ts'
 import { and } from '../../db/sql.ts'
 import { MOVE_DATE } from '../../ledger/fiscal/context.ts'
 
-/** The first and the last day of a range. A missing one leaves its end open. */
+/** Inclusive; a missing day leaves that end open. */
 interface Days {
   dateFrom?: string | null
   dateTo?: string | null
 }
 
-/** When an order is to begin. */
+/** SQL for the day on which an order starts. */
 export const startOf = (orders: string): string =>
   `COALESCE(NULLIF(${orders}.start_date, ''), NULLIF(${orders}.planned_start_date, ''), SUBSTR(${orders}.created_at, 1, 10))`
 
 /**
- * Holds orders to those that were at work on any day of a range: over New Year they belong to both years. Goods that an
- * order moves tell that it is at work, also before its day and after it; a draft is until its end.
+ * Orders that were active on any day of a range; one that is active over New Year belongs to both years.
+ * Stock moves count as activity even before the start date and after the end date. A draft counts until its
+ * end date.
  */
 export function atWorkIn({ dateFrom, dateTo }: Days, orders = 'own'): SqlClause {
   const start = startOf(orders)
@@ -33,7 +34,10 @@ export function atWorkIn({ dateFrom, dateTo }: Days, orders = 'own'): SqlClause 
   )
 }
 
-/** The same for a year, with what was planned by its end for a later one, and drafts entered in it for an earlier one. */
+/**
+ * `atWorkIn` for a year, plus orders entered by its end for a later year, and drafts entered in it for an
+ * earlier one.
+ */
 export function ofYear(
   { start_date, end_date }: Record<'start_date' | 'end_date', string>,
   orders: string,

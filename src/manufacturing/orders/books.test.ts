@@ -1,4 +1,7 @@
-/** Whatever happens to orders, in whatever order: work in progress, stock and ledger say the same. */
+/**
+ * Applies random movements to production orders. After each one, work in progress, stock and ledger must
+ * agree.
+ */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { round } from '../../../core/numbers.ts'
@@ -22,13 +25,13 @@ import { recordScrapAndLoss } from './scrap.ts'
 const STEPS = 800
 const ctx = ctxOf()
 
-// In dinars of a thousand fils, so that nothing may be rounded to hundredths on its way.
+// Three decimal places reveal amounts that are rounded to two.
 settings.write(COMPANY, 'number_decimal_places', '3', 'general')
 const bomId = bill()
 for (const product of [FLOUR, BAG, SALT]) stockUp(product, 100_000)
 const lotId = createLot(ctx, { productId: FLOUR, lotNumber: 'L1', initialQuantity: 5000 }).id
 
-/** The same numbers in every run, so that a failure can be repeated. */
+/** A fixed seed, so that a failure can be reproduced. */
 let state = 20260315
 function random(below: number): number {
   state = (state * 48271) % 2147483647
@@ -101,12 +104,12 @@ const steps = {
 type Step = keyof typeof steps
 
 const ALL = Object.keys(steps) as Step[]
-/** What happens to an order many times before it ends. */
+/** Steps that do not end an order, chosen more often than the others. */
 const OFTEN: readonly Step[] = ['issueAll', 'issue', 'receive', 'receive', 'scrap', 'giveBack', 'reverse']
 
 const read = (query: string): number => db.get<{ value: number }>(query, COMPANY)?.value ?? 0
 
-/** What the ledger has in progress beside what the orders hold. */
+/** Difference between the work in progress account and the costs held by the orders. */
 const gap = () =>
   round(
     read("SELECT balance AS value FROM accounts WHERE company_id = ? AND code = '1250'") -
@@ -114,7 +117,7 @@ const gap = () =>
     3,
   )
 
-it(`after each of ${STEPS} random movements`, () => {
+it(`work in progress, stock and ledger agree after each of ${STEPS} random movements`, () => {
   const done = new Map<string, number>()
   for (let step = 0; step < STEPS; step++) {
     const name = pick(random(2) ? OFTEN : ALL)
@@ -127,12 +130,12 @@ it(`after each of ${STEPS} random movements`, () => {
       if (!(error instanceof Refusal)) throw error
     }
     const what = `step ${step} (${name})`
-    assert.equal(gap(), 0, `After ${what} work in progress is off.`)
+    assert.equal(gap(), 0, `Work in progress differs from the orders after ${what}.`)
     assertStockAgrees(what)
     if (step % 20 === 0) assertBooksAgree(what)
   }
   assertBooksAgree('all steps')
-  for (const name of ALL) assert.ok((done.get(name) ?? 0) > 3, `Hardly ever done: ${name}`)
+  for (const name of ALL) assert.ok((done.get(name) ?? 0) > 3, `Rarely succeeded: ${name}`)
   const made = read(`SELECT TOTAL(produced_quantity) AS value FROM production_orders WHERE company_id = ?`)
   assert.equal(
     read(`SELECT stock_quantity AS value FROM products WHERE company_id = ? AND id = '${BREAD}'`),

@@ -17,17 +17,17 @@ import { addToWip } from './wip.ts'
 
 const STARTED: readonly ProductionOrderStatus[] = ['IN_PROGRESS', 'PARTIALLY_COMPLETED', 'COMPLETED']
 
-/** How the ids of the allocations begin that nobody has entered. */
+/** Prefix of the ids of allocations that the system created itself. */
 export const AUTOMATIC = 'pca_auto_'
 
-/** A cost that an order gets by itself, as long as nobody has entered one of these types. */
+/** A cost that is allocated automatically, unless an allocation of one of the types in `unless` exists. */
 interface AutomaticCost {
   idPrefix: string
   type: CostAllocationType
   unless: readonly CostAllocationType[]
   event: WipEvent
   amount(costing: ProductionOrderCosting): number
-  /** The hours that it stands for, where it is a matter of hours. */
+  /** Hours behind the amount, if the cost is based on hours. */
   hours?(order: ProductionOrder): number
   description: string
   notes: string
@@ -56,8 +56,8 @@ const AUTOMATIC_COSTS: readonly AutomaticCost[] = [
 ]
 
 /**
- * Brings the costs that an order keeps in line with what it has cost. Work in progress is not among them: only movements
- * change it. It never raises, since the movement that it follows is booked.
+ * Updates the costs stored on an order; its work in progress is changed only by movements. Never throws,
+ * because the movement that it follows is already booked.
  */
 export function syncProductionOrderCosts(
   ctx: Ctx,
@@ -75,7 +75,10 @@ export function syncProductionOrderCosts(
   }
 }
 
-/** The same for orders whose materials have cost something else than was known, down to what closed ones say of their plan. */
+/**
+ * Updates the stored costs of orders, and the variances recorded at their closing, after the cost of their
+ * materials was corrected.
+ */
 export function refreshCosts(companyId: string, orderIds: readonly string[]): void {
   for (const [id, input] of loadOrderCostingInputs(companyId, orderIds)) {
     const costing = costOrder(input)
@@ -89,7 +92,7 @@ export function refreshCosts(companyId: string, orderIds: readonly string[]): vo
   }
 }
 
-/** By how much an order has missed its plan, as it is noted when it is closed. */
+/** Variances from the plan, as recorded when an order is closed. */
 export const variancesOf = (
   { order_number }: Pick<ProductionOrder, 'order_number'>,
   costing: ProductionOrderCosting,
@@ -126,8 +129,8 @@ const costColumns = (costing: ProductionOrderCosting) => ({
 })
 
 /**
- * Loads labour and overhead onto an order that has none, as its bill and its cost centre say. What cannot be booked is
- * not recorded either; the next movement tries again.
+ * Allocates labour and overhead to an order that has none, by its bill and cost centre. An allocation that
+ * cannot be booked is rolled back, and the next movement tries again.
  */
 export function ensureAutomaticCostAllocations(
   ctx: Ctx,

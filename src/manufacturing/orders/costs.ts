@@ -19,7 +19,7 @@ import { type Movement, postOrderMovement } from './movement.ts'
 import { addToOrder, type ProductionOrderDetails } from './orders.ts'
 import { addToWip, takeFromWip } from './wip.ts'
 
-/** When an order takes costs beside its materials. */
+/** Common to the movements that add costs other than materials. */
 const TAKES_COSTS: Pick<Movement<never, never>, 'statuses' | 'wrongStatus' | 'dateFields'> = {
   statuses: ['RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED', 'COMPLETED'],
   wrongStatus: ({ status }) => `لا يمكن تحميل تكاليف لأمر إنتاج بحالة (${status}).`,
@@ -38,7 +38,7 @@ const insertAllocation = (ctx: Ctx, order: ProductionOrderDetails, allocation: N
     ...allocation,
   })
 
-/** What an hour costs where no cost centre says it. */
+/** Used if the cost centre has no rate. */
 const DEFAULT_RATES = { labor: 50, machine: 30, overhead: 20 }
 
 interface Hours {
@@ -82,11 +82,10 @@ const CONVERSION: Movement<Hours, object> = {
         notes: 'تحميل أعباء صناعية على أساس ساعات العمل',
       },
     ] as const
-    const [labor, machine, overhead] = costs.map(({ quantity, rate }) => quantity * rate) as [
-      number,
-      number,
-      number,
-    ]
+    const amountOf = ({ quantity, rate }: { quantity: number; rate: number }) => quantity * rate
+    const labor = amountOf(costs[0])
+    const machine = amountOf(costs[1])
+    const overhead = amountOf(costs[2])
     const amount = labor + machine + overhead
     const journal_entry_id = addToWip(ctx, order, { event: 'CONVERSION_COST', amount, date })
     for (const cost of costs.filter(({ quantity }) => quantity > 0)) {
@@ -118,7 +117,7 @@ const CONVERSION: Movement<Hours, object> = {
   changesCosts: true,
 }
 
-/** Loads hours of work and of machines onto an order, at the rates of a cost centre. */
+/** Adds labour and machine hours to an order, at the rates of a cost centre. */
 export const recordDirectLaborAndOverhead = (ctx: Ctx, orderId: string, data: Data): ProductionOrderDetails =>
   postOrderMovement(ctx, orderId, CONVERSION, data)
 
@@ -179,7 +178,7 @@ const ALLOCATION: Movement<NewAllocation, object> = {
   changesCosts: true,
 }
 
-/** Loads one cost of a named type onto an order. */
+/** Adds one cost of a given type to an order. */
 export const recordProductionCostAllocation = (
   ctx: Ctx,
   orderId: string,

@@ -3,12 +3,12 @@ import { onStartup } from '../../startup.ts'
 import { costByMoves, costsByMoves, PRICED_BEFORE } from '../../stock/costByMoves.ts'
 import { shelfInYear } from '../../stock/reading.ts'
 
-/** Of an issue that an earlier version has written, nobody knows whether somebody has said what its goods cost. */
+/** Issues of earlier versions, which did not store whether a user had entered the cost. */
 const FROM_EARLIER = "reference_type = 'PRODUCTION_ORDER' AND type = 'OUT' AND is_cost_said IS NULL"
 
 /**
- * Earlier versions have priced some issues by other rules. These keep what they have cost: old books change by what a
- * correction says, and by nothing else.
+ * Earlier versions priced some issues by other rules. Marks them so that they keep their cost, because an
+ * update must not change old books; only corrections do.
  */
 export function keepEarlierPrices(): void {
   const issued = db.all<{ companyId: string; yearId: string | null; productId: string }>(
@@ -24,8 +24,9 @@ export function keepEarlierPrices(): void {
 }
 
 /**
- * If a user had said the price, the difference became a gain or a loss at once. Otherwise the goods left on the shelf bear it
- * until now. Nothing is stored about that, but only one of the two explains what these goods cost today.
+ * Marks each of the product's differently priced issues as priced by a user or by an earlier version. The
+ * database does not say which it was, but the product's current cost does: with a user's price the difference
+ * became a gain or loss at once, otherwise it stayed in the cost of the remaining stock.
  */
 function keepPrices(companyId: string, yearId: string | undefined, productId: string): void {
   const { cost, mispriced } = costsByMoves(companyId, yearId, productId)

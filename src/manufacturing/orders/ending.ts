@@ -38,7 +38,7 @@ const CANCELLATION: Movement<string, string> = {
   statuses: ['DRAFT', 'RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED'],
   wrongStatus: () => 'لا يمكن إلغاء أمر إنتاج مكتمل ومغلق نهائياً.',
   dateFields: ['date', 'cancellationDate'],
-  // It is given up today, also while the new year is missing.
+  // Today, or the nearest day in a fiscal year if today lies in none.
   defaultDate: (_order, { companyId, clientLocalDate }) => dayInYears(companyId, clientLocalDate),
   read(_ctx, { produced_quantity }, data) {
     if (produced_quantity > 0)
@@ -48,7 +48,7 @@ const CANCELLATION: Movement<string, string> = {
   write(ctx, order, reason, date) {
     returnMaterials(ctx, order, reason, date)
     undoAutomaticCosts(ctx, order, date)
-    // Whatever is left has been used up, and nothing will come of it.
+    // The remaining cost produced nothing, so it becomes an expense.
     takeFromWip(ctx, order, { event: 'VARIANCE_FLUSH', amount: heldInWip(order.id), date })
     updateRow('production_orders', order.id, {
       ...NO_COSTS,
@@ -57,7 +57,8 @@ const CANCELLATION: Movement<string, string> = {
       cancelled_by: knownUser(ctx.user.id) ?? null,
       cancellation_reason: reason,
     })
-    // Materials that were given back before do not move now, but from here on they cost as if they had never been issued.
+    // Materials returned earlier do not move here, but their cost must now be computed as if they had never
+    // been issued.
     const moved = movedBy(ctx.companyId, order.id)
     for (const { product_id: productId } of order.materialIssues)
       if (moved.has(productId)) reckonCost(ctx, { productId, date })
@@ -67,19 +68,19 @@ const CANCELLATION: Movement<string, string> = {
   details: (reason, { order_number: orderNumber }) => ({ orderNumber, reason }),
 }
 
-/** Gives up an order that has produced nothing: its materials go back to where they came from. */
+/** Cancels an order that has produced nothing. Unused materials go back to their warehouses. */
 export function cancelProductionOrder(ctx: Ctx, orderId: string, data: Data): ProductionOrderDetails {
   const order = requireProductionOrder(ctx.companyId, orderId)
   return order.status === 'CANCELLED' ? order : postOrderMovement(ctx, orderId, CANCELLATION, data)
 }
 
-/** Reverses what is left of every issue, as far as its material still lies in production. */
+/** Reverses the rest of each issue, as far as its material was neither returned nor scrapped. */
 function returnMaterials(ctx: Ctx, order: ProductionOrderDetails, reason: string, date: string): void {
   for (const move of issueMoves(order.company_id, [order.id])) {
     const line = storedLine(order.id, move.product_id)
     const quantity = line ? Math.min(move.quantity - move.reversed, unspoiled(line)) : 0
     if (!line || quantity <= TOLERANCE) continue
-    // What was sent back or spoiled is of no issue alone: the others are worth what is left of them all.
+    // Returns and scrap belong to no single issue, so the rest of each is valued at the average cost.
     const isParted = line.returned_quantity + line.scrap_quantity > TOLERANCE
     if (isParted) move.unit_cost = issuedAt(order, move.product_id)
     const because = `إلغاء أمر الإنتاج ${order.order_number}: ${reason}`
@@ -93,7 +94,7 @@ function returnMaterials(ctx: Ctx, order: ProductionOrderDetails, reason: string
   )
 }
 
-/** Takes back the labour and overhead that the order has got by itself. What somebody has entered stays on record. */
+/** Removes the labour and overhead that the system allocated itself. Allocations entered by users stay. */
 function undoAutomaticCosts(ctx: Ctx, order: ProductionOrderDetails, date: string): void {
   const automatic = db.all<ProductionCostAllocation>(
     'DELETE FROM production_cost_allocations WHERE production_order_id = ? AND id GLOB ? RETURNING *',
@@ -130,7 +131,7 @@ const CLOSING: Movement<ProductionOrderCosting, ProductionOrderCosting> = {
       ...variancesOf(order, costing),
       flushed_cost: heldInWip(order.id),
     })
-    // To the last cent: what an order forgets stays in the ledger for good.
+    // Take out the exact remainder, because the ledger would keep any difference for good.
     takeFromWip(ctx, order, { event: 'VARIANCE_FLUSH', amount: heldInWip(order.id), date })
     updateRow('production_orders', order.id, {
       status: 'COMPLETED',
@@ -144,13 +145,16 @@ const CLOSING: Movement<ProductionOrderCosting, ProductionOrderCosting> = {
   details: closingDetails,
 }
 
-/** Closes an order within the movement that has ended it. */
+/** Closes an order inside the movement that completes it. */
 export function closeWith(ctx: Ctx, orderId: string, date: string): void {
   const order = requireProductionOrder(ctx.companyId, orderId)
   const costing = CLOSING.write(ctx, order, order.costing, date)
   recordEvent(ctx, 'PROD_ORDER_CLOSE', 'production_order', orderId, closingDetails(costing, order))
 }
 
-/** Settles an order whose production has ended: notes how it has missed its plan, and expenses what it still holds. */
+/**
+ * Closes an order whose production has ended: records its variances and expenses what is left in work in
+ * progress.
+ */
 export const closeProductionOrder = (ctx: Ctx, orderId: string, data: Data = {}): ProductionOrderDetails =>
   postOrderMovement(ctx, orderId, CLOSING, data)

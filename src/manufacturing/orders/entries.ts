@@ -11,7 +11,7 @@ import '../documentKinds.ts'
 import type { ProductionOrder } from '../records.ts'
 import { postsManufacturing } from '../settings.ts'
 
-/** The accounts that manufacturing moves, apart from those of the warehouses. */
+/** Codes of the accounts that manufacturing uses besides the stock accounts of the warehouses. */
 export const ACCOUNTS = { wip: '1250', variance: '5030', accrued: '233000' } as const
 
 type Role = 'stock' | keyof typeof ACCOUNTS
@@ -47,7 +47,7 @@ const loss = (order: string): WipEntry => ({
   credit: ['wip', `دائن: تسوية إنتاج تحت التشغيل (أمر ${order})`],
 })
 
-/** What each event of an order does to work in progress, by the number of the order. */
+/** Texts and accounts of each event's journal entry, given the order's number. */
 const ENTRIES = {
   MATERIAL_ISSUE: (order: string): WipEntry => ({
     description: `رسملة تكلفة خامات منصرفة لأمر التصنيع ${order} في حساب إنتاج تحت التشغيل`,
@@ -104,16 +104,19 @@ export type WipEvent = keyof typeof ENTRIES
 export interface WipPosting {
   event: WipEvent
   amount: number
-  /** What of the amount the order no longer holds: it stands against the variance. */
+  /**
+   * The part of `amount` that the order no longer holds in work in progress; it is posted to the variance
+   * account.
+   */
   beyondWip?: number
   date: string
-  /** Where the goods of the movement come from or go to. */
+  /** The warehouse whose stock account is used. */
   warehouseId?: string | null
 }
 
 /**
- * Brings an event of an order into the ledger and gives the entry's id, or null where the company keeps manufacturing out
- * of it or nothing is worth a cent. It belongs into the transaction of the movement.
+ * Posts the journal entry of an event and returns its id. Returns null if the company does not post
+ * manufacturing to the ledger, or if the amount rounds to 0. Call it inside the movement's transaction.
  */
 export function postWipJournalEntry(
   ctx: Ctx,
@@ -132,7 +135,8 @@ export function postWipJournalEntry(
       : ensureAccount(companyId, ACCOUNTS[role])
     )?.id
   const { description, debit, credit } = ENTRIES[event](order.order_number)
-  const [debited, credited] = [accountOf(debit[0]), accountOf(credit[0])]
+  const debited = accountOf(debit[0])
+  const credited = accountOf(credit[0])
   if (!debited || !credited) return null
 
   const beyond = round(beyondWip, decimals)

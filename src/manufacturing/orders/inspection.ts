@@ -9,7 +9,7 @@ import { newRecordId, type QcStatus } from '../records.ts'
 import { amountSent, type Data, named } from '../requests.ts'
 import { getProductionOrder, type ProductionOrderDetails, requireProductionOrder } from './orders.ts'
 
-/** Notes what quality control has found in the output of an order. The latest finding is that of the order. */
+/** Records a quality inspection. Its result becomes the order's `qc_status`. */
 export function recordQcInspection(ctx: Ctx, orderId: string, data: Data): ProductionOrderDetails {
   const { companyId } = ctx
   const order = getProductionOrder(companyId, orderId)

@@ -83,7 +83,7 @@ const ISSUE: Movement<Issue, { totalIssuedCost: number; itemsCount: number }> = 
   changesCosts: true,
 }
 
-/** Brings materials into an order: those that are named, or all that it still lacks. */
+/** Issues materials to an order: the listed items, or everything that it still lacks. */
 export const issueMaterialsToProduction = (ctx: Ctx, orderId: string, data: Data): ProductionOrderDetails =>
   postOrderMovement(ctx, orderId, ISSUE, data)
 
@@ -128,7 +128,7 @@ const missingItems = ({ materialIssues }: ProductionOrderDetails) =>
       notes: 'صرف تلقائي للمتبقي من الخامات المخططة',
     }))
 
-/** Each item is tested against what the ones before it leave over. */
+/** Deducts each item before checking the next, because several may name the same product. */
 function assertAvailable({ items, warehouse }: Issue, date: string): void {
   const { company_id, id: warehouseId } = warehouse
   const products = new Set(items.map(({ product }) => product.id))
@@ -160,7 +160,7 @@ function issueItem(
 ): void {
   const { product, quantity, unitCost, isCostSaid, lotId } = item
   if (lotId) takeFromLot(product, lotId, quantity, mayRunShort)
-  // Services leave no shelf: what they have cost has been an expense until now.
+  // Also for services, which have no stock move: their cost was booked as an expense so far.
   watchGoods(causeOf(ctx, date), product.id)
   const goods = { productId: product.id, warehouseId: warehouse.id, quantity }
   if (keepsStock(product))
@@ -179,7 +179,7 @@ function issueItem(
   const cost = quantity * unitCost
   const line = storedLine(order.id, product.id)
   if (line) {
-    // Until something is issued, the line holds what was planned.
+    // Until the first issue, `total_cost` holds the planned cost.
     const planned = line.issued_quantity > 0 ? 0 : line.total_cost
     changeLine(line, {
       issued_quantity: quantity,

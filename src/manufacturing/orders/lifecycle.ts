@@ -17,7 +17,10 @@ import { type ProductionOrderDetails, requireProductionOrder } from './orders.ts
 import { planMaterials } from './planning.ts'
 import { calculateMaterialRequirements } from './requirements.ts'
 
-/** Lets a draft draw its materials, once they are there. */
+/**
+ * Releases a draft, so that materials can be issued. Refuses if materials are missing and no shortage is
+ * allowed.
+ */
 export function releaseProductionOrder(
   ctx: Ctx,
   id: string,
@@ -41,7 +44,7 @@ export function releaseProductionOrder(
       status: 'RELEASED',
       released_at: storedNow(),
       released_by,
-      // From now on the order has a plan of its own: another recipe is for other orders.
+      // Stores the plan with the order, so that later changes of the bill do not affect it.
       planned_labor_cost: order.planned_labor_cost,
       planned_overhead_cost: order.planned_overhead_cost,
       planned_labor_hours: order.planned_labor_hours,
@@ -62,9 +65,8 @@ function assertMaterialsAvailable({ company_id, id, source_warehouse_name }: Pro
     return missing > 0 && quantityLeaving(company_id, goods, nowUtc().slice(0, 10)) > available
   })
   if (!short) return
-  const [available, required] = [short.warehouse_available_quantity, short.required_quantity].map(
-    quantityText,
-  )
+  const available = quantityText(short.warehouse_available_quantity)
+  const required = quantityText(short.required_quantity)
   throw shortage(
     company_id,
     { productId: short.product_id, warehouseId: short.warehouse_id },
@@ -90,7 +92,10 @@ export function startProductionOrder(ctx: Ctx, id: string): ProductionOrderDetai
   return requireProductionOrder(companyId, id)
 }
 
-/** Ends an order that has given something. What it still holds in work in progress stays there until it is closed. */
+/**
+ * Completes an order that has produced something. Its remaining work in progress stays until the order is
+ * closed.
+ */
 export function completeProductionOrder(ctx: Ctx, id: string): ProductionOrderDetails {
   const { companyId } = ctx
   const order = requireProductionOrder(companyId, id)

@@ -5,7 +5,7 @@ import type { ProductionMaterialLine } from '../records.ts'
 import { TOLERANCE } from '../requests.ts'
 import { lineStatus, netIssued } from './materials.ts'
 
-/** The line on which an order keeps one of its materials. */
+/** The line that sums up all issues of a material to an order. */
 export const storedLine = (orderId: string, productId: string): ProductionMaterialLine | undefined =>
   db.get<ProductionMaterialLine>(
     `SELECT * FROM production_material_issues WHERE production_order_id = ? AND product_id = ?
@@ -18,7 +18,7 @@ type Figure = 'issued_quantity' | 'consumed_quantity' | 'returned_quantity' | 't
 
 type Changes = Partial<Record<Figure, number>>
 
-/** Raises or lowers what a line says, and with it its status and what one piece has cost. Nothing falls below 0. */
+/** Adds the given changes to a line, and updates its status and unit cost. No figure falls below 0. */
 export const changeLine = (line: ProductionMaterialLine, changes: Changes): void =>
   updateRow('production_material_issues', line.id, changesOf(line, changes))
 

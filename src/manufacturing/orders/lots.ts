@@ -6,7 +6,7 @@ import { changeLot, type LotShare, shareOut } from '../../stock/lots/shares.ts'
 import type { Product } from '../../stock/products/products.ts'
 import { quantityText, TOLERANCE } from '../requests.ts'
 
-/** Takes goods out of the lot that an issue names. It has to be one of the product. */
+/** Takes an issued quantity out of its lot, which must belong to the product. */
 export function takeFromLot(
   { company_id, id: productId, name }: Product,
   lotId: string,
@@ -28,7 +28,9 @@ export function giveBackToLot(lotId: string | null, quantity: number): void {
   if (lotId) changeLot(lotId, quantity)
 }
 
-/** Splits returned goods over the lots that they were issued from, the latest first; the rest belongs to none. */
+/**
+ * Splits a returned quantity over the lots that it was issued from, the latest first. The rest has no lot.
+ */
 export function lotsOfReturn(orderId: string, productId: string, quantity: number): LotShare[] {
   const held = db.all<LotShare>(
     `SELECT lot_id, SUM(CASE type WHEN 'OUT' THEN quantity ELSE -quantity END) AS quantity FROM stock_moves

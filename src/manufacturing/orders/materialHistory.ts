@@ -5,15 +5,15 @@ import { TOLERANCE } from '../requests.ts'
 import { changesOf } from './lines.ts'
 import { leftOf, usedFor } from './materials.ts'
 
-/** Costs of pieces are rounded before they are kept. */
+/** Tolerance for comparing costs, because unit costs are stored rounded. */
 export const CENT = 0.01
 
-/** What has happened to a material in an order, and the goods that it went into. */
+/** An event in the history of one material of an order, or a receipt of the order's finished goods. */
 export interface OrderEvent {
   kind: 'issue' | 'reversal' | 'return' | 'scrap' | 'receipt'
-  /** That of its stock move. Scrap has none, and names its row. */
+  /** The id of the stock move. Scrap has no move and uses the id of its log. */
   id: string
-  /** The issue that it takes back. */
+  /** The issue that a reversal takes back. */
   undoes: string | null
   day: string
   yearId: string | null
@@ -23,7 +23,7 @@ export interface OrderEvent {
   unitCost: number
 }
 
-/** In the order in which they were written. A receipt that was taken back is as good as none. */
+/** The events in the order of writing. Receipts that were reversed are left out. */
 export const eventsOf = (order: ProductionOrder, materialId: string): OrderEvent[] =>
   db.all<OrderEvent>(
     `SELECT CASE reference_type WHEN 'PRODUCTION_RETURN' THEN 'return' WHEN 'PRODUCTION_REVERSAL' THEN 'reversal'
@@ -51,9 +51,11 @@ export const eventsOf = (order: ProductionOrder, materialId: string): OrderEvent
   )
 
 /**
- * Lets it all happen once more, in memory and by the rules of the first time. Gives what each event has brought or taken of
- * the cost of the material, and what its line says in the end. Somebody may have said himself what came back or was spoiled:
- * whoever asks again, at other prices, passes on which events those are.
+ * Replays the history of a material in memory, by the rules of the first posting. Returns the cost that each
+ * event added or took, and the resulting line.
+ * Users may have entered the cost of returns and scrap themselves. These events keep their cost: the first
+ * replay detects and returns them. Pass them on when replaying at other prices, at which they cannot be
+ * detected.
  */
 export function relive(
   own: ProductionOrder,
@@ -102,13 +104,13 @@ export function relive(
         const cost = unlessSaid(event, quantity * line.unit_cost)
         line.scrap_quantity += quantity
         scrapLogs.push({ product_id: line.product_id, scrap_cost: cost })
-        // More may be noted than is there.
+        // The log may record more than is left.
         return Math.min(left, cost)
       }
       case 'receipt': {
         const cost = usedFor(order, line, quantity)
         order.produced_quantity += quantity
-        // The receipt that ends an order notes nothing of what it has used.
+        // The receipt that completes an order does not store what it used.
         if (order.produced_quantity < order.target_quantity - TOLERANCE) line.used_cost += cost
         return cost
       }

@@ -16,7 +16,6 @@ import type {
 import { TOLERANCE } from '../requests.ts'
 import { stockOf } from '../stock.ts'
 
-/** What a material is to cost. */
 export const plannedCost = ({ planned_quantity, planned_unit_cost }: PlannedMaterial, decimals: number) => ({
   planned_unit_cost,
   unit_cost: planned_unit_cost,
@@ -25,20 +24,20 @@ export const plannedCost = ({ planned_quantity, planned_unit_cost }: PlannedMate
 
 type Quantities = Pick<ProductionMaterialLine, 'issued_quantity' | 'returned_quantity'>
 
-/** What an order has been issued and has not sent back. */
 export const netIssued = ({ issued_quantity, returned_quantity }: Quantities): number =>
   Math.max(0, round(issued_quantity - returned_quantity, 4))
 
-/** What of that was not scrapped. */
 export const unspoiled = (line: Quantities & Pick<ProductionMaterialLine, 'scrap_quantity'>): number =>
   Math.max(0, round(netIssued(line) - line.scrap_quantity, 4))
 
-/** An order as far as it says what has become of its materials. */
+/** The fields of an order that tell how much of its materials was used. */
 type Using = Pick<ProductionOrder, 'target_quantity' | 'produced_quantity'> & {
   scrapLogs: readonly Pick<ProductionScrapLog, 'product_id' | 'scrap_cost'>[]
 }
 
-/** What of a material still lies in production, and what that has cost: neither scrap nor what is in finished goods. */
+/**
+ * Quantity and cost of a material that is still in production: neither scrapped nor used for finished goods.
+ */
 export function leftOf(
   { target_quantity, produced_quantity, scrapLogs }: Using,
   line: ProductionMaterialLine,
@@ -53,7 +52,10 @@ export function leftOf(
   }
 }
 
-/** How many more pieces a material is enough for, of those that are still to come. One that is not planned is for all. */
+/**
+ * For how many more finished pieces the issued material is enough. A material without a plan counts for the
+ * whole order.
+ */
 export function sufficesFor(
   { target_quantity, produced_quantity }: Omit<Using, 'scrapLogs'>,
   line: ProductionMaterialLine,
@@ -63,7 +65,10 @@ export function sufficesFor(
   return Math.min(1, ...parts) * target_quantity - produced_quantity
 }
 
-/** What goods take along of the cost of a material: as much as they are of what it is enough for, the last ones all of it. */
+/**
+ * The material cost that `quantity` finished pieces take: in proportion to the pieces that the material is
+ * enough for. The last pieces take all that is left.
+ */
 export const usedFor = (order: Using, line: ProductionMaterialLine, quantity: number): number =>
   (leftOf(order, line).cost * quantity) / Math.max(quantity, sufficesFor(order, line))
 
@@ -73,11 +78,10 @@ export function lineStatus(line: Quantities & { planned_quantity: number }): Mat
   return issued >= line.planned_quantity - TOLERANCE ? 'COMPLETED' : 'PARTIAL'
 }
 
-/** What there is of a material. A service is always there, as much of it as is needed. */
+/** Stock of a material. Services are always available. */
 export const availableOf = (material: Pick<Material, 'item_type'>, needed: number, held: number): number =>
   keepsStock(material) ? held : needed
 
-/** How far stock falls short of what is needed of it. */
 export function availabilityOf(needed: number, available: number) {
   const missing = needed - available
   if (missing <= TOLERANCE) return { shortage_quantity: 0, availability_status: 'AVAILABLE' } as const
@@ -85,7 +89,6 @@ export function availabilityOf(needed: number, available: number) {
   return { shortage_quantity: missing, availability_status } as const
 }
 
-/** A stored line with the names of what it points to. */
 interface NamedLine extends ProductionMaterialLine {
   raw_material_name: string
   raw_material_sku: string | null
@@ -100,8 +103,8 @@ interface NamedLine extends ProductionMaterialLine {
 export type OrderMaterialLine = ReturnType<typeof shownLine>
 
 /**
- * The materials of an order: what it plans, then whatever else has been issued. Their stock is that of the year that the
- * company looks at, or what can be issued on the given day.
+ * An order's materials: planned ones first, then those issued without a plan. Their stock is that of the
+ * effective fiscal year, or what can be issued on `date`.
  */
 export function materialLinesOf(
   { order, plan, decimals }: OrderCostingInput,
@@ -146,7 +149,7 @@ const linesOf = ({ company_id, id, source_warehouse_id }: CostedOrder): NamedLin
     id,
   )
 
-/** A component that the bill of a draft has got since the order was written. */
+/** A component added to the bill after the draft was created, so the order has no stored line for it. */
 const unissuedLine = (order: CostedOrder, { material, unit: _, ...need }: PlannedMaterial): NamedLine => ({
   ...need,
   id: `pmi_derived_${order.id}_${material.id}`,
@@ -199,7 +202,7 @@ function shownLine(line: NamedLine, stock: ReturnType<typeof stockOf>) {
   }
 }
 
-/** How much can be made of what has been issued. The scarcest material tells it; one that is not planned says nothing. */
+/** How many finished pieces the issued materials are enough for. The scarcest planned material decides. */
 export function coveredQuantity(lines: readonly OrderMaterialLine[], target: number): number {
   const covered = lines
     .filter(({ planned_quantity }) => planned_quantity > 0)

@@ -6,7 +6,6 @@ import './repricing.ts'
 
 export type Movement<Input, Result> = OrderMovement<ProductionOrderDetails, Input, Result>
 
-/** The road that all movements of orders take. */
 export const postOrderMovement = movementsOf<ProductionOrderDetails>({
   getProductionOrder,
   syncProductionOrderCosts,

@@ -34,7 +34,7 @@ import { canChangeStatus, updateProductionOrderStatus } from './status.ts'
 const ctx = ctxOf()
 const bread = bill()
 for (const product of [FLOUR, BAG, SALT]) stockUp(product, 1000)
-// Some of it comes back at another cost.
+// Returns at another unit cost change the average cost of flour.
 beforeEach(() => db.transaction(() => setProductCost(ctx, FLOUR, 2)))
 
 const refuses = (work: () => unknown, message: string | RegExp) =>
@@ -44,7 +44,7 @@ const refuses = (work: () => unknown, message: string | RegExp) =>
     return true
   })
 
-/** An order for bread that may draw its materials: 0.5 kg of flour at 2 and a bag at 0.5 for each loaf. */
+/** Creates a released order for bread. Each loaf takes 0.5 kg of flour at 2 and a bag at 0.5. */
 const released = (quantity = 100, more: Data = {}) =>
   releaseProductionOrder(ctx, order(bread, quantity, more).id)
 const issue = (id: string, data: Data = {}) => issueMaterialsToProduction(ctx, id, data)
@@ -56,7 +56,7 @@ const stockOf = (productId: string, warehouseId = STORE) =>
   availableStock(COMPANY, { productId, warehouseId })
 const wip = (id: string) => getProductionOrder(COMPANY, id)?.wip_cost
 
-/** What the entries of an order have moved on an account. */
+/** Balance of the journal entries of an order on one account, debit minus credit. */
 const booked = (id: string, code: string): number =>
   db.get<{ amount: number }>(
     `SELECT ROUND(TOTAL(line.debit - line.credit), 2) AS amount FROM journal_lines line
@@ -70,7 +70,9 @@ const accountOf = (warehouseId: string) =>
     'SELECT code FROM accounts WHERE id = (SELECT account_id FROM warehouses WHERE id = ?)',
     warehouseId,
   )?.code ?? ''
-const [WIP, VARIANCE, ACCRUED] = ['1250', '311005', '233000'] as const
+const WIP = '1250'
+const VARIANCE = '311005'
+const ACCRUED = '233000'
 
 const allowNegativeStock = (allowed: boolean) =>
   settings.write(COMPANY, 'allow_negative_stock', String(allowed), 'inventory')
@@ -83,13 +85,9 @@ describe('planning an order', () => {
       { quantity: 3, unit: 'PACK' },
       { target_quantity: 36, pack_quantity: 3, production_unit: 'كرتونة' },
     ],
+    ['in pieces and packs', { quantity: 36, packQuantity: 3 }, { target_quantity: 36, pack_quantity: 3 }],
     [
-      'with packs beside the pieces',
-      { quantity: 36, packQuantity: 3 },
-      { target_quantity: 36, pack_quantity: 3 },
-    ],
-    [
-      'in a unit that nobody knows',
+      'in an unknown unit, which counts as pieces',
       { quantity: 5, unit: 'box' },
       { target_quantity: 5, production_unit: 'piece' },
     ],
@@ -98,21 +96,25 @@ describe('planning an order', () => {
     it(how, () => assert.partialDeepStrictEqual(order(bread, quantity as number, data), expected))
 
   const refused: [string, Data, string][] = [
-    ['an empty quantity, whatever comes after it', { targetQuantity: '', quantity: 5 }, 'رقماً أكبر من الصفر'],
-    ['a barcode for a quantity', { quantity: '6223001234567' }, 'أكبر من أن يحفظها المخزون'],
-    ['kilograms of a product in pieces', { unit: 'KG ' }, 'وحدة أمر الإنتاج (كيلوجرام) غير متوافقة'],
     [
-      'an order that is due before it begins',
+      'an empty target quantity, even if another field has one',
+      { targetQuantity: '', quantity: 5 },
+      'رقماً أكبر من الصفر',
+    ],
+    ['a barcode entered as quantity', { quantity: '6223001234567' }, 'أكبر من أن يحفظها المخزون'],
+    ['kilograms for a product in pieces', { unit: 'KG ' }, 'وحدة أمر الإنتاج (كيلوجرام) غير متوافقة'],
+    [
+      'an end date before the start date',
       { startDate: '2026-03-10', endDate: '2026-03-09' },
       'لا يمكن أن يسبق تاريخ بدء التشغيل',
     ],
-    ['a warehouse of somebody else', { sourceWarehouseId: 'wh_other' }, 'المستودع المحدد غير موجود'],
+    ['a warehouse of another company', { sourceWarehouseId: 'wh_other' }, 'المستودع المحدد غير موجود'],
   ]
   insertRow('warehouses', { id: 'wh_other', company_id: OTHER_COMPANY, code: 'W', name: 'W' })
   for (const [what, data, message] of refused)
     it(`refuses ${what}`, () => refuses(() => order(bread, 5, data), message))
 
-  it('plans a material once, however many lines of the bill name it', () => {
+  it('adds up the lines of the bill that name the same material', () => {
     const twice = bill({
       items: [
         { rawMaterialId: FLOUR, quantity: 2, scrapPercentage: 5 },
@@ -134,7 +136,7 @@ describe('planning an order', () => {
     updateRow('boms', bread, { is_active: 1 })
   })
 
-  it('numbers orders by the day', () => {
+  it('numbers the orders of each day consecutively', () => {
     const { id, order_number } = order(bread, 1)
     const today = getLocalDateString(undefined, 'Africa/Cairo').replaceAll('-', '')
     assert.match(order_number, new RegExp(`^PRD-${today}-\\d{4}$`))
@@ -142,7 +144,7 @@ describe('planning an order', () => {
     assert.equal(order(bread, 1).order_number, `PRD-${today}-0042`)
   })
 
-  it('plans anew whatever follows from what is edited, as long as the order is a draft', () => {
+  it('recalculates an edited draft, and refuses changes after the release', () => {
     const { id } = order(bread, 3, { unit: 'PACK', notes: 'أولى' })
     const edited = updateProductionOrder(ctx, id, { quantity: 60 })
     assert.partialDeepStrictEqual(edited, {
@@ -157,8 +159,8 @@ describe('planning an order', () => {
   })
 })
 
-describe('the states of an order', () => {
-  it('is released when its own warehouse has all of its materials', async () => {
+describe('the status of an order', () => {
+  it('changes to released only if all materials are in stock or shortage is allowed', async () => {
     const { id } = order(bread, 5000)
     refuses(
       () => releaseProductionOrder(ctx, id),
@@ -174,7 +176,7 @@ describe('the states of an order', () => {
     await server.stop()
   })
 
-  it('does not take what fractions leave over for a shortage', () => {
+  it('changes to released despite a shortage caused by rounding', () => {
     insertRow('products', { id: 'prd_seed', company_id: COMPANY, name: 'سمسم', unit: 'kg' })
     stockUp('prd_seed', 0.3)
     const seeded = bill({ yieldQuantity: 1, items: [{ rawMaterialId: 'prd_seed', quantity: 0.1 }] })
@@ -183,7 +185,7 @@ describe('the states of an order', () => {
     updateRow('boms', bread, { is_active: 1 })
   })
 
-  it('goes from draft to completed, and no further', () => {
+  it('changes from draft to completed in fixed steps', () => {
     const { id } = order(bread, 10)
     refuses(() => startProductionOrder(ctx, id), 'يجب إطلاق أمر الإنتاج')
     releaseProductionOrder(ctx, id)
@@ -198,7 +200,7 @@ describe('the states of an order', () => {
     refuses(() => cancelProductionOrder(ctx, id, {}), 'لا يمكن إلغاء أمر إنتاج مكتمل')
   })
 
-  it('asks whoever changes them for the right to do so', () => {
+  it('changes only with the permission for the new status', () => {
     const passes = (status: string, permissions: string[]) => {
       const clerk = ctxOf('user_nile_clerk', { status })
       clerk.permissions.splice(0, Number.POSITIVE_INFINITY, ...permissions)
@@ -216,7 +218,7 @@ describe('the states of an order', () => {
 describe('issuing materials', () => {
   beforeEach(() => allowNegativeStock(false))
 
-  it('brings all that is planned into work in progress, with labour and overhead', () => {
+  it('moves planned materials, labour and overhead to work in progress', () => {
     const { id } = released()
     const before = stockOf(FLOUR)
     const issued = issue(id)
@@ -232,7 +234,7 @@ describe('issuing materials', () => {
       lineOf(issued)?.id,
     )
     assert.deepEqual({ ...(stored as object) }, { total_cost: 100 })
-    // 50 flour at 2, 100 bags at 0.5, and 4 and 2 for each of ten batches.
+    // 50 kg of flour at 2, 100 bags at 0.5, and for each of ten batches 4 for labour and 2 for overhead.
     assert.equal(issued.wip_cost, 210)
     assert.deepEqual(
       [WIP, accountOf(STORE), ACCRUED].map((code) => booked(id, code)),
@@ -247,7 +249,7 @@ describe('issuing materials', () => {
     )
   })
 
-  it('refuses the whole request for one item that is not there', () => {
+  it('refuses the whole request if one item is short', () => {
     const { id } = released()
     const items = [
       { productId: SALT, quantity: 600 },
@@ -268,7 +270,7 @@ describe('issuing materials', () => {
     assert.equal(stockOf(SALT), 1000)
   })
 
-  it('takes what was forgotten before a count from what was there by then', () => {
+  it('checks an issue dated before a stock count against the stock of its date', () => {
     insertRow('products', { id: 'prd_yeast', company_id: COMPANY, name: 'خميرة', unit: 'kg' })
     const move = (type: string, quantity: number, date: string) =>
       createStockMove(ctx, { type, productId: 'prd_yeast', warehouseId: STORE, quantity, date })
@@ -287,12 +289,10 @@ describe('issuing materials', () => {
     assert.equal(stockOf('prd_yeast'), 0)
   })
 
-  it('books a request that is sent twice once, also when the order is done by then', () => {
+  it('books a repeated request once, even if the order is completed by then', () => {
     const { id } = released(10)
-    const [issueKey, receiptKey] = [
-      { idempotencyKey: `i_${id}` },
-      { idempotencyKey: `r_${id}`, quantity: 10 },
-    ]
+    const issueKey = { idempotencyKey: `i_${id}` }
+    const receiptKey = { idempotencyKey: `r_${id}`, quantity: 10 }
     assert.deepEqual(JSON.parse(JSON.stringify(issue(id, issueKey))), issue(id, issueKey))
     receiveFinishedGoods(ctx, id, receiptKey)
     assert.equal(receiveFinishedGoods(ctx, id, receiptKey).status, 'COMPLETED')
@@ -300,7 +300,7 @@ describe('issuing materials', () => {
     refuses(() => issue(released(10).id, issueKey), 'لأمر إنتاج آخر')
   })
 
-  it('takes goods from their lots and gives them back', () => {
+  it('takes materials from lots and returns them to the same lots', () => {
     const lot = createLot(ctx, { productId: FLOUR, lotNumber: 'F1', initialQuantity: 10 }).id
     const left = () => getLot(COMPANY, lot)?.quantity_available
     const { id } = released()
@@ -316,7 +316,7 @@ describe('issuing materials', () => {
 })
 
 describe('receiving finished goods', () => {
-  it('takes no more than the materials are enough for, and its share of the cost', () => {
+  it('refuses more than the issued materials cover, and moves a share of the cost', () => {
     const { id } = released()
     refuses(() => receiveFinishedGoods(ctx, id, { quantity: 1 }), 'قبل صرف المواد الخام')
     issue(id, {
@@ -344,13 +344,13 @@ describe('receiving finished goods', () => {
     assert.equal(last.unit_cost, 2.1)
   })
 
-  it('takes the whole cost of half a unit, if no more is to come', () => {
+  it('moves the whole cost with half a unit if that completes the order', () => {
     const { id } = released(0.5)
     issue(id)
     assert.equal(receiveFinishedGoods(ctx, id, { quantity: 0.5 }).wip_cost, 0)
   })
 
-  it('averages the cost of the product over what there is', () => {
+  it('averages the cost of the product over its stock, and creates lot and serial numbers', () => {
     const { id } = released(10)
     issue(id)
     db.transaction(() => setProductCost(ctx, BREAD, 5))
@@ -376,11 +376,11 @@ describe('receiving finished goods', () => {
   })
 })
 
-describe('taking materials back', () => {
+describe('returning materials', () => {
   const giveBack = (id: string, data: Data) =>
     returnMaterialsFromProduction(ctx, id, { productId: FLOUR, ...data })
 
-  it('values what was not used as it was issued, and leaves scrap where it is', () => {
+  it('uses the unit cost of the issue, and excludes scrapped materials', () => {
     const { id } = released()
     issueFlour(id, 10, { unitCost: 12 })
     const before = wip(id) as number
@@ -397,7 +397,7 @@ describe('taking materials back', () => {
     assert.equal(left.max_receivable_quantity, 0)
   })
 
-  it('books what it is worth beyond the order against the variance', () => {
+  it('books a return value above the cost of the order as variance', () => {
     const { id } = released()
     issueFlour(id, 10)
     const held = wip(id) as number
@@ -408,7 +408,7 @@ describe('taking materials back', () => {
     )
   })
 
-  it('reverses the latest issue that nobody has reversed, whatever the reasons of others say', () => {
+  it('reverses the latest issue not yet reversed, even if a reason mentions another one', () => {
     const { id } = released()
     for (const quantity of [6, 4, 2]) issueFlour(id, quantity)
     const [oldest] = db.all<{ id: string; move_number: string }>(
@@ -427,7 +427,7 @@ describe('taking materials back', () => {
     refuses(() => reverse({}), 'غير موجودة أو تم عكسها مسبقاً')
   })
 
-  it('refuses to reverse an issue on a day before it, and without a day takes that of the issue', () => {
+  it('refuses a reversal dated before the issue, and defaults to the date of the issue', () => {
     const { id } = released()
     issueMaterialsToProduction(ctx, id, {
       items: [{ productId: FLOUR, quantity: 6 }],
@@ -444,8 +444,8 @@ describe('taking materials back', () => {
   })
 })
 
-describe('costs beside the materials', () => {
-  it('prices hours at the rates of a cost centre, or at those that hold everywhere', () => {
+describe('other costs of an order', () => {
+  it('uses the default hourly rates without a cost centre', () => {
     const { id } = released()
     refuses(() => recordDirectLaborAndOverhead(ctx, order(bread, 1).id, { laborHours: 1 }), 'بحالة (DRAFT)')
     refuses(() => recordDirectLaborAndOverhead(ctx, id, { laborHours: -2 }), 'لا تقل عن الصفر')
@@ -463,11 +463,11 @@ describe('costs beside the materials', () => {
       [WIP, ACCRUED].map((code) => booked(id, code)),
       [620, -620],
     )
-    // Whoever has entered hours gets no others.
+    // Hours entered by hand replace the standard labour and overhead.
     assert.equal(issue(id).costAllocations.length, 3)
   })
 
-  it('loads what it is told, and expenses scrap', () => {
+  it('adds allocated costs to work in progress, and expenses scrap', () => {
     const { id } = released()
     const load = (data: Data) => recordProductionCostAllocation(ctx, id, data)
     assert.equal(load({ costType: ' labor ', quantity: 2, rate: 7.5 }).wip_cost, 15)
@@ -482,7 +482,7 @@ describe('costs beside the materials', () => {
     )
   })
 
-  it('splits scrap into what can be had for it and what is lost', () => {
+  it('divides the cost of scrap into recoverable value and loss', () => {
     const { id } = released()
     const before = issueFlour(id, 10).wip_cost
     const scrap = { productId: FLOUR, quantity: 5, scrapCost: 50, recoverableValue: 15 }
@@ -516,12 +516,12 @@ describe('costs beside the materials', () => {
     ['تلف', true, 'بيع كمسترد'],
     ['تلف', false, 'غير مسترد'],
   ]
-  it('reads from reason and notes whether scrap is lost', () => {
+  it('detects recoverable scrap from reason and notes', () => {
     for (const [reason, isRecoverable, notes] of reasons)
       assert.equal(speaksOfRecovery(reason, notes), isRecoverable, `${reason}: ${notes}`)
   })
 
-  it('notes what quality control finds', () => {
+  it('derives the quality status from accepted and rejected quantities', () => {
     const { id } = released()
     const inspect = (acceptedQuantity: unknown, rejectedQuantity: unknown) =>
       recordQcInspection(ctx, id, { acceptedQuantity, rejectedQuantity }).qc_status
@@ -530,7 +530,7 @@ describe('costs beside the materials', () => {
   })
 })
 
-it('a recipe that is changed is that of drafts at once, and of no order that was released before', () => {
+it('a changed bill applies to drafts, but not to orders already released', () => {
   const own = bill({ laborCost: 0, overheadCost: 0, items: [{ rawMaterialId: FLOUR, quantity: 5 }] })
   const change = (more: Data) =>
     updateBom(ctx, own, {
@@ -544,7 +544,8 @@ it('a recipe that is changed is that of drafts at once, and of no order that was
     const { costing, materialIssues } = getProductionOrder(COMPANY, id) as ProductionOrderDetails
     return [costing.plannedTotalCost, materialIssues.map(({ planned_quantity }) => planned_quantity)]
   }
-  const [begun, draft] = [order(own, 60).id, order(own, 60).id]
+  const begun = order(own, 60).id
+  const draft = order(own, 60).id
   releaseProductionOrder(ctx, begun)
   issue(begun)
   change({
@@ -554,7 +555,7 @@ it('a recipe that is changed is that of drafts at once, and of no order that was
       { rawMaterialId: SALT, quantity: 1, scrapPercentage: 10 },
     ],
   })
-  // 30 kg of flour at 2; then 48 of them, 6.6 of salt at 1.25 and wages of 18.
+  // First 30 kg of flour at 2. After the change 48 kg of flour, 6.6 kg of salt at 1.25 and wages of 18.
   assert.deepEqual(planOf(begun), [60, [30]])
   assert.deepEqual(planOf(draft), [122.25, [48, 6.6]])
   assert.equal(receiveFinishedGoods(ctx, begun, { quantity: 60 }).status, 'COMPLETED')
@@ -570,8 +571,8 @@ it('a recipe that is changed is that of drafts at once, and of no order that was
   updateRow('boms', bread, { is_active: 1 })
 })
 
-describe('the end of an order', () => {
-  it('gives back all that is left of a cancelled one, and leaves nothing in work in progress', () => {
+describe('ending an order', () => {
+  it('returns the remaining materials of a cancelled order, and clears work in progress', () => {
     const { id } = released()
     const before = stockOf(FLOUR)
     issueFlour(id, 10)
@@ -591,7 +592,7 @@ describe('the end of an order', () => {
       cancelled.costAllocations.map(({ amount }) => amount),
       [9],
     )
-    // The flour that was scrapped and the cost that somebody entered are lost; wages are owed to nobody any more.
+    // The scrapped flour and the cost entered by hand are lost. Automatic wages are reversed.
     assert.deepEqual(
       [WIP, VARIANCE, ACCRUED].map((code) => booked(id, code)),
       [0, 11, -9],
@@ -599,7 +600,7 @@ describe('the end of an order', () => {
     assert.equal(cancelProductionOrder(ctx, id, {}).cancelled_at, cancelled.cancelled_at)
   })
 
-  it('expenses what a closed one still holds', () => {
+  it('expenses the remaining work in progress of a closed order', () => {
     const { id } = released()
     issue(id)
     receiveFinishedGoods(ctx, id, { quantity: 50 })
@@ -612,13 +613,14 @@ describe('the end of an order', () => {
     refuses(() => closeProductionOrder(ctx, order(bread, 1).id), 'بحالة (DRAFT)')
   })
 
-  it('comes with the receipt that is said to be the last, however little has been made', () => {
+  it('completes the order with a receipt marked as the last, even below the planned quantity', () => {
     const { id } = released(4)
     issue(id)
     const first = receiveFinishedGoods(ctx, id, { quantity: 1 })
     const last = receiveFinishedGoods(ctx, id, { quantity: 1, markAsCompleted: true, date: '2026-03-09' })
     assert.deepEqual([last.status, last.wip_cost, last.variances.length], ['COMPLETED', 0, 1])
-    // Of 8.40, each loaf has taken 2.10 along, and the two that were never made are lost: two good ones have cost it all.
+    // Each loaf takes 2.10 of the 8.40. The cost of the two missing loaves is lost, which doubles the cost
+    // per good loaf.
     assert.deepEqual(
       [first, last].map(({ costing }) => [costing.costPerGoodFinishedUnit, costing.lostCost]),
       [
@@ -632,7 +634,7 @@ describe('the end of an order', () => {
     )
   })
 
-  it('leaves a cancelled one without wages', () => {
+  it('removes labour and overhead from a cancelled order', () => {
     const { id } = released()
     issue(id)
     const { costing, ...cancelled } = cancelProductionOrder(ctx, id, {})
@@ -644,7 +646,7 @@ describe('the end of an order', () => {
   })
 })
 
-it('a month that is closed takes no movement, and costs come once it is open', () => {
+it('movements are refused in a closed month and accepted in the next one', () => {
   const period = {
     id: 'p_7',
     company_id: COMPANY,
@@ -663,7 +665,7 @@ it('a month that is closed takes no movement, and costs come once it is open', (
   assert.equal(issue(id, { date: '2026-08-01' }).costAllocations.length, 2)
 })
 
-it('a company that keeps manufacturing out of its ledger has costs without entries', () => {
+it('orders have costs without journal entries if manufacturing is kept out of the ledger', () => {
   settings.write(COMPANY, 'manufacturing_gl_posting_enabled', 'TRUE', 'manufacturing')
   const { id } = released(10)
   const { wip_cost, costAllocations } = issue(id)
@@ -675,7 +677,7 @@ it('a company that keeps manufacturing out of its ledger has costs without entri
   settings.write(COMPANY, 'manufacturing_gl_posting_enabled', 'true', 'manufacturing')
 })
 
-it('orders are listed by year with what they cost, and until they have ended in every later one', () => {
+it('the order list contains orders of the year and unfinished ones of earlier years', () => {
   const { id } = released(10)
   const listed = getProductionOrders(COMPANY, { status: 'RELEASED', warehouseId: SHOP })
   assert.partialDeepStrictEqual(
@@ -689,7 +691,7 @@ it('orders are listed by year with what they cost, and until they have ended in 
   assert.ok(getProductionOrders(COMPANY, { fiscalYearId: 'ALL' }).some((one) => one.id === id))
 })
 
-it('an order takes services from no shelf', () => {
+it('services are issued without a change of stock', () => {
   const baking = 'prd_baking'
   const service = { item_type: 'SERVICE', unit: 'piece', cost_price: 30 }
   insertRow('products', { id: baking, company_id: COMPANY, sku: baking, name: baking, ...service })
@@ -710,12 +712,12 @@ it('an order takes services from no shelf', () => {
   assert.deepEqual([inventory(), stockOf(baking)], [before - 100, 0])
 })
 
-it('after all this the books agree', () => {
+it('stock and ledger agree after all tests above', () => {
   assertStockAgrees()
   assertBooksAgree()
 })
 
-it('three boards are enough for what takes three, though less came in by the decimals of an invoice', () => {
+it('a shortage caused by rounded invoice quantities does not prevent the release', () => {
   const board = { unit: 'meter', cost_price: 30, pack_unit: 'لوح', pieces_per_pack: 2.9768 }
   insertRow('products', { id: 'prd_board', company_id: COMPANY, name: 'خشب', sku: 'BOARD', ...board })
   stockUp('prd_board', 8.93)

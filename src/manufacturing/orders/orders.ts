@@ -23,16 +23,19 @@ export interface OrderFilters {
   status?: string
   productId?: string
   bomId?: string
-  /** Where its materials come from or its goods go to. */
+  /** Matches the source or the destination warehouse. */
   warehouseId?: string
-  /** `ALL` for those of all years; otherwise the year that the company works in. */
+  /** `ALL` for every year; by default the effective fiscal year. */
   fiscalYearId?: string
 }
 
 export type ProductionOrderSummary = ReturnType<typeof summaryOf>
 export type ProductionOrderDetails = NonNullable<ReturnType<typeof getProductionOrder>>
 
-/** The orders of a year, the latest first, with what each has cost. However many there are, the queries stay as few. */
+/**
+ * The orders of a year with their costing, the latest first. The number of queries does not grow with the
+ * number of orders.
+ */
 export function orderList(companyId: string, filters: OrderFilters = {}): LongList<ProductionOrderSummary> {
   const { status, productId, bomId, warehouseId, fiscalYearId } = filters
   const year = getEffectiveFiscalYear(companyId, fiscalYearId)
@@ -87,9 +90,13 @@ function summaryOf(input: OrderCostingInput) {
   })
 }
 
-/** What the list and the record of an order say alike. The row itself gets it: copies of thousands would take longest. */
+/**
+ * Fields that the list and a single order have in common. Changes the row itself, because copying thousands
+ * of rows is slow.
+ */
 function figuresOf<Costing extends ReturnType<typeof costFigures>>(order: CostedOrder, costing: Costing) {
-  const [target, produced] = [numberOrZero(order.target_quantity), numberOrZero(order.produced_quantity)]
+  const target = numberOrZero(order.target_quantity)
+  const produced = numberOrZero(order.produced_quantity)
   const material = costing.actualDirectMaterialCost
   const scrap = costing.actualScrapCost
   return Object.assign(order, {
@@ -106,7 +113,9 @@ function figuresOf<Costing extends ReturnType<typeof costFigures>>(order: Costed
   })
 }
 
-/** All that is known of one order, with the stock of its materials on a day. Every movement answers with it. */
+/**
+ * An order with all its details; every movement returns it. `date` is the day for the stock of its materials.
+ */
 export function getProductionOrder(companyId: string, id: string, date?: string) {
   const input = loadOrderCostingInputs(companyId, [id]).get(id)
   if (!input) return undefined
@@ -151,7 +160,7 @@ interface OfProduct {
   product_unit: string | null
 }
 
-/** What has happened to an order, the latest first. */
+/** Receipts, returns, scrap, inspections and variances, each the latest first. */
 function historyOf(orderId: string) {
   const rows = <Row>(select: string, from: string, stamp: string) =>
     db.all<Row>(
@@ -187,7 +196,7 @@ function historyOf(orderId: string) {
   }
 }
 
-/** Raises or lowers figures of an order as they are stored. None falls below 0. */
+/** Adds amounts to stored figures of an order. No figure falls below 0. */
 export function addToOrder(orderId: string, amounts: Partial<Record<OrderFigure, number>>): void {
   const columns = Object.keys(amounts) as OrderFigure[]
   const changes = columns.map((column) => `${column} = MAX(0, COALESCE(${column}, 0) + ?)`)

@@ -1,4 +1,6 @@
-/** Materials come in part, and goods are received in between: each piece costs what it is made of. */
+/**
+ * Materials are issued in parts, with receipts in between. Each piece must cost what its own materials cost.
+ */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { assertBooksAgree } from '../../../tests/books.ts'
@@ -21,7 +23,7 @@ const costs = (productId: string, cost: number) => db.transaction(() => setProdu
 costs(FLOUR, 100)
 costs(BAG, 10)
 
-/** Ten pieces, of which each takes a kilogram at 100 and a bag at 10, and 5 of wages. */
+/** For ten pieces. Each takes 1 kg of flour at 100, a bag at 10 and wages of 5. */
 const recipe = bill({
   laborCost: 50,
   overheadCost: 0,
@@ -51,7 +53,7 @@ function run(acts: readonly Act[]): { id: string; paid: number[] } {
   return { id, paid: receipts.map(({ unit_cost }) => Math.round(unit_cost * 100) / 100) }
 }
 
-it('goods cost what is in them, however their materials have come', () => {
+it('finished goods cost what their materials cost, however these were issued', () => {
   const cases: Record<string, [acts: Act[], paid: number[]]> = {
     'all at once': [
       [
@@ -62,7 +64,7 @@ it('goods cost what is in them, however their materials have come', () => {
       ],
       [115, 115],
     ],
-    'one of them in part': [
+    'flour in two parts': [
       [
         ['flour', 5],
         ['bags', 10],
@@ -72,7 +74,7 @@ it('goods cost what is in them, however their materials have come', () => {
       ],
       [115, 115],
     ],
-    'piece by piece': [
+    'both materials in two parts': [
       [
         ['flour', 5],
         ['bags', 5],
@@ -85,7 +87,7 @@ it('goods cost what is in them, however their materials have come', () => {
       ],
       [115, 115, 115, 115],
     ],
-    'dearer later': [
+    'flour at a higher price later': [
       [
         ['flour', 5],
         ['bags', 10],
@@ -97,7 +99,7 @@ it('goods cost what is in them, however their materials have come', () => {
       ],
       [115, 215, 215],
     ],
-    'some of it sent back': [
+    'some flour returned': [
       [
         ['flour', 8],
         ['bags', 10],
@@ -108,7 +110,7 @@ it('goods cost what is in them, however their materials have come', () => {
       ],
       [115, 115],
     ],
-    'most of it spoiled': [
+    'most flour scrapped': [
       [
         ['flour', 10],
         ['bags', 10],
@@ -117,8 +119,8 @@ it('goods cost what is in them, however their materials have come', () => {
       ],
       [115],
     ],
-    // Nobody knows which pieces have taken the rest.
-    'more than planned': [
+    // The surplus cannot be assigned to single pieces, so all of them share it.
+    'more flour than planned': [
       [
         ['flour', 20],
         ['bags', 10],
@@ -132,7 +134,7 @@ it('goods cost what is in them, however their materials have come', () => {
   assertBooksAgree()
 })
 
-it('an order that ends with what its materials were enough for has lost none of them', () => {
+it('closing an order after its issued materials are used up keeps the books in agreement', () => {
   const { id } = run([
     ['flour', 5],
     ['bags', 5],
@@ -143,7 +145,7 @@ it('an order that ends with what its materials were enough for has lost none of 
   assertBooksAgree()
 })
 
-it('nothing comes back that is in finished goods', () => {
+it('refuses the return of materials that are already in finished goods', () => {
   const { id } = run([
     ['flour', 10],
     ['bags', 10],

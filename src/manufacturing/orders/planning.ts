@@ -26,7 +26,7 @@ import { type OrderUnit, orderUnit } from './units.ts'
 
 const QUANTITY_NAMES = ['targetQuantity', 'plannedQuantity', 'quantity']
 
-/** Plans the making of a product by its bill. Stock and ledger know nothing of it yet. */
+/** Creates a draft order from a bill. It affects neither stock nor ledger. */
 export function createProductionOrder(ctx: Ctx, params: Data): ProductionOrderDetails {
   const { companyId } = ctx
   const startDate = startOf(params) ?? nowUtc().slice(0, 10)
@@ -68,7 +68,10 @@ export function createProductionOrder(ctx: Ctx, params: Data): ProductionOrderDe
   return requireProductionOrder(companyId, id)
 }
 
-/** Changes a draft. What is not sent stays as it is, but all that follows from bill and quantity is planned anew. */
+/**
+ * Changes a draft. Fields missing from the request stay, but materials and costs are planned again from the
+ * bill.
+ */
 export function updateProductionOrder(ctx: Ctx, id: string, data: Data): ProductionOrderDetails {
   const { companyId } = ctx
   const order = requireProductionOrder(companyId, id)
@@ -103,7 +106,7 @@ export function updateProductionOrder(ctx: Ctx, id: string, data: Data): Product
   return requireProductionOrder(companyId, id)
 }
 
-/** The bill that is named or, where only a product is, its newest active one. */
+/** The bill named in the request, or the newest active bill of the named product. */
 function billFor(companyId: string, params: Data): BomView | undefined {
   const bomId = named(params, 'bomId', 'recipeId')
   if (bomId) return getBom(companyId, bomId)
@@ -128,7 +131,7 @@ function quantityOf(said: unknown): number {
 const startOf = (data: Data) => businessDate(named(data, 'startDate', 'productionDate', 'orderDate'))
 const endOf = (data: Data) => businessDate(named(data, 'endDate', 'plannedCompletionDate', 'dueDate'))
 
-/** The id of the warehouse that a request names, if it names one. */
+/** The id of the warehouse named in the request, or undefined. */
 function warehouseNamed(companyId: string, data: Data, ...names: string[]): string | undefined {
   const id = named(data, ...names)
   return id
@@ -147,7 +150,7 @@ const placesOf = (destination: string | null, source: string | null) => ({
   source_warehouse_id: source,
 })
 
-/** What an order takes from its bill for so much of the product. */
+/** The fields that an order takes over from its bill. */
 function planOf(bill: BomView, { quantity, production_unit, pack_quantity }: OrderUnit) {
   const costs = [
     bill.direct_materials_cost,
@@ -170,7 +173,7 @@ function planOf(bill: BomView, { quantity, production_unit, pack_quantity }: Ord
   }
 }
 
-/** Writes anew what an order plans of each material, as its bill says it today. */
+/** Replaces the order's material lines with what its bill plans today. */
 export function planMaterials(companyId: string, orderId: string): void {
   const { order, plan, decimals } = requireCostingInput(companyId, orderId)
   db.run('DELETE FROM production_material_issues WHERE production_order_id = ?', orderId)
@@ -188,7 +191,7 @@ export function planMaterials(companyId: string, orderId: string): void {
   }
 }
 
-/** Orders are numbered by the day on which they are made, as the company's clock shows it. */
+/** Order numbers contain today's date in the company's time zone. */
 function nextOrderNumber(companyId: string): string {
   const { productionPrefix } = getCompanyLocalizationConfig(companyId)
   const today = companyToday(companyId).replaceAll('-', '')

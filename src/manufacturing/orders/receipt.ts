@@ -58,7 +58,7 @@ const RECEIPT: Movement<Receipt, Received> = {
   },
   write(ctx, order, receipt, date) {
     const { quantity, rejected, warehouseId, isFinal } = receipt
-    // Labour and overhead have to be in work in progress before the goods take their share of it.
+    // First, because the goods take their share of labour and overhead from work in progress.
     ensureAutomaticCostAllocations(ctx, order.id, date)
     const cost = absorbCost(order, quantity)
     const unitCost = cost / quantity
@@ -85,11 +85,11 @@ const RECEIPT: Movement<Receipt, Received> = {
   changesCosts: true,
 }
 
-/** Puts finished goods into stock, at their share of what the order has cost so far. */
+/** Receives finished goods into stock, at their share of the order's cost so far. */
 export const receiveFinishedGoods = (ctx: Ctx, orderId: string, data: Data): ProductionOrderDetails =>
   postOrderMovement(ctx, orderId, RECEIPT, data)
 
-/** No more can be received than the issued materials are enough for. */
+/** Refuses more than the issued materials are enough for. */
 function readQuantity(order: ProductionOrderDetails, data: Data): number {
   const { materialIssues, has_issued_materials, wip_cost, produced_quantity, max_authorized_produced } = order
   const hasStarted = materialIssues.length > 0 ? has_issued_materials : wip_cost > TOLERANCE
@@ -107,14 +107,16 @@ function readQuantity(order: ProductionOrderDetails, data: Data): number {
 }
 
 /**
- * What goods take of the cost of their order, and the last of them all: of each material as much as they are of what it is
- * enough for, since the others will need more of it; of wages and all else as much as they are of what is still to come.
+ * The cost that received goods take out of the order. Of each material they take a share by the pieces that
+ * it is enough for, of labour and other costs a share by the pieces still to be made. The last goods take
+ * everything that is left.
  */
 function absorbCost(order: ProductionOrderDetails, quantity: number): number {
   const held = heldInWip(order.id)
   const remaining = order.target_quantity - order.produced_quantity
   if (quantity >= remaining - TOLERANCE) return held
-  let [ofMaterials, others] = [0, held]
+  let ofMaterials = 0
+  let others = held
   for (const line of order.materialIssues) {
     const used = usedFor(order, line, quantity)
     if (used > 0) updateRow('production_material_issues', line.id, { used_cost: line.used_cost + used })
@@ -145,7 +147,7 @@ function enterStock(
   })
 }
 
-/** Names the goods by their lot and their serial numbers, as far as they are sent. Gives the id of the lot. */
+/** Creates the lot and the serial numbers sent with the receipt. Returns the id of the lot. */
 function registerUnits(ctx: Ctx, order: ProductionOrderDetails, receipt: Receipt): string | null {
   const { quantity, warehouseId, data } = receipt
   const { product_id: productId, id: productionOrderId, order_number } = order

@@ -30,7 +30,7 @@ const stateOf = (id: string) => {
 }
 const undo = (id: string, data = {}) => reverseFinishedGoodsReceipt(ctx, id, data)
 
-it('ten loaves that were received where one was ready go back, and the one is worth its share', () => {
+it('a reversed receipt restores the order, the stock and the costs before it', () => {
   const id = started()
   receiveFinishedGoods(ctx, id, { quantity: 2 })
   const before = stateOf(id)
@@ -45,7 +45,8 @@ it('ten loaves that were received where one was ready go back, and the one is wo
   assertBooksAgree()
   assertStockAgrees()
 
-  // The right receipt can bear the same names, and an order that has given nothing can be given up.
+  // The corrected receipt can use the same lot and serial numbers. An order without receipts can be
+  // cancelled.
   receiveFinishedGoods(ctx, id, { quantity: 1, ...units })
   undo(id)
   undo(id)
@@ -63,14 +64,14 @@ it('refuses to reverse a receipt on a day before it', () => {
   undo(id, { date: '2026-03-02' })
 })
 
-it('what has left the shelf cannot be taken back', () => {
+it('refuses to reverse a receipt if its goods have left the warehouse', () => {
   const id = started()
   receiveFinishedGoods(ctx, id, { quantity: 10 })
   createStockMove(ctx, { type: 'OUT', productId: BREAD, warehouseId: SHOP, quantity: 1, date: '2026-03-02' })
   assert.throws(() => undo(id), /المتاح في المستودع من المنتج \(9\) أقل من الكمية المستلمة \(10\)/)
 })
 
-it('a receipt typed too large is put right though some of its goods were sold, and leaves what had been counted', () => {
+it('reverses part of a receipt after some of its goods were sold, and keeps counted stock', () => {
   const shelf = { productId: BREAD, warehouseId: SHOP, date: TODAY }
   const id = started()
   receiveFinishedGoods(ctx, id, { quantity: 10 })
@@ -90,7 +91,7 @@ it('a receipt typed too large is put right though some of its goods were sold, a
   assertStockAgrees()
 })
 
-it('a mistake of last year is taken back there, since nobody has carried its goods into this one', () => {
+it('reverses a receipt of last year in that year if its balances were not carried forward', () => {
   addYear(2025)
   const date = '2025-12-30'
   for (const productId of [FLOUR, BAG])

@@ -21,7 +21,7 @@ import { addToWip } from './wip.ts'
 
 interface Mistake {
   receipt: FinishedGoodsReceipt
-  /** How many were ready, if any: they are received in its place. */
+  /** How many pieces were really ready. They are received instead; 0 for none. */
   right: number
   lot: ProductLot | undefined
   serials: Serial[]
@@ -39,7 +39,8 @@ const REVERSAL: Movement<Mistake, object> = {
     const right = amountSent(data, 'quantity') ?? 0
     if (right >= receipt.quantity)
       throw new Refusal(`الكمية الصحيحة يجب أن تكون أقل من المستلمة (${quantityText(receipt.quantity)}).`)
-    const [lot, serials] = [lotOf(receipt), serialsOf(receipt)]
+    const lot = lotOf(receipt)
+    const serials = serialsOf(receipt)
     if ((lot && lot.quantity_available < receipt.quantity - TOLERANCE) || serials.some(hasLeft))
       throw new Refusal('لا يمكن عكس الاستلام: خرجت وحدات من تشغيلته أو من أرقامه التسلسلية.')
     return { receipt, right, lot, serials, reason: named(data, 'reason') || 'استلام مسجل بالخطأ' }
@@ -60,7 +61,7 @@ const REVERSAL: Movement<Mistake, object> = {
     updateRow('production_orders', order.id, { produced_quantity, status, completed_at: null })
     if (right > 0) {
       const { lot_number: lotNumber, notes } = receipt
-      // Whoever has closed an order before it was complete expects no more of it.
+      // An order that was closed before it was complete is closed again.
       const markAsCompleted =
         order.status === 'COMPLETED' && order.produced_quantity < order.target_quantity - TOLERANCE
       const instead = { quantity: right, warehouseId, lotNumber, notes, date: day, markAsCompleted }
@@ -74,13 +75,13 @@ const REVERSAL: Movement<Mistake, object> = {
 }
 
 /**
- * Takes back what was received by mistake: its goods leave the shelf, and their cost is in progress again. What was really
- * ready may have been sold, and is received in its place.
+ * Reverses a wrong receipt: its goods leave stock, and their cost returns to work in progress. If fewer
+ * pieces were ready, these are received instead, because they may already be sold.
  */
 export const reverseFinishedGoodsReceipt = (ctx: Ctx, orderId: string, data: Data): ProductionOrderDetails =>
   postOrderMovement(ctx, orderId, REVERSAL, data)
 
-/** Each receipt has taken its share of what the others before it had left, so the last one goes first. */
+/** Only the latest receipt can be reversed, because each takes its cost from what earlier ones left. */
 function latestReceipt({ receipts }: ProductionOrderDetails, data: Data): FinishedGoodsReceipt {
   const [latest] = receipts
   const id = named(data, 'receiptId')
@@ -101,7 +102,7 @@ const lotOf = ({ company_id, product_id, production_order_id, lot_number }: Fini
     lot_number,
   )
 
-/** Those that were named with the receipt, or later. */
+/** Serial numbers registered with the receipt or after it. */
 const serialsOf = ({ company_id, production_order_id, received_at }: FinishedGoodsReceipt): Serial[] =>
   db.all<Serial>(
     `SELECT * FROM product_serials WHERE company_id = ? AND production_order_id = ?
@@ -113,7 +114,10 @@ const serialsOf = ({ company_id, production_order_id, received_at }: FinishedGoo
 
 const hasLeft = ({ status }: Serial): boolean => status !== 'IN_STOCK'
 
-/** Gives the day on which they leave: that of the receipt, if they had been counted behind it before it was written. */
+/**
+ * Returns the day for the receipt of the correct quantity: the wrong receipt's own day if a later stock count
+ * already included its goods, otherwise the day of the reversal.
+ */
 function takeGoodsBack(
   ctx: Ctx,
   order: ProductionOrderDetails,
@@ -152,7 +156,10 @@ function takeGoodsBack(
   return counted ?? date
 }
 
-/** What was never made has neither a lot nor serial numbers, and the right receipt may need them. */
+/**
+ * Deletes the lot, serial numbers and inspection of goods that were never made, because the correct receipt
+ * may use the same numbers.
+ */
 function forgetUnits({ receipt, lot, serials }: Mistake): void {
   for (const { id } of serials) {
     db.run('DELETE FROM serial_lifecycle_events WHERE serial_id = ?', id)
@@ -171,7 +178,7 @@ function forgetUnits({ receipt, lot, serials }: Mistake): void {
   else db.run('DELETE FROM product_lots WHERE id = ?', lot.id)
 }
 
-/** Materials lie in production again, as if they had never been in these goods. */
+/** Recomputes `used_cost` without the reversed receipt. */
 function giveBackUse(order: ProductionOrderDetails): void {
   for (const line of order.materialIssues) {
     const { used_cost } = relive(order, line, eventsOf(order, line.product_id)).line
@@ -179,7 +186,7 @@ function giveBackUse(order: ProductionOrderDetails): void {
   }
 }
 
-/** An order that was closed with the receipt gets back what it had written off. */
+/** Returns the cost written off at closing to work in progress, and deletes the recorded variances. */
 function reopen(ctx: Ctx, order: ProductionOrderDetails, date: string): void {
   const closings = db.all<{ flushed_cost: number }>(
     'DELETE FROM production_cost_variances WHERE production_order_id = ? RETURNING flushed_cost',

@@ -1,4 +1,4 @@
-/** What production has taken costs what its purchase really has, whenever that is known. */
+/** The correction of a purchase also corrects the cost of production that used its materials. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { round } from '../../../core/numbers.ts'
@@ -42,7 +42,7 @@ const balances = () =>
 
 let workshops = 0
 
-/** Twenty boards are bought at 10,000 by mistake, and ten of them go into an order of ten doors. */
+/** Buys 20 boards at 10,000 by mistake and issues 10 of them to an order for ten doors. */
 function workshop({ day = '2026-03-05', unitCost }: { day?: string; unitCost?: number } = {}) {
   const [board, door] = ['board', 'door'].map((name) => `${name}_${++workshops}`) as [string, string]
   for (const id of [board, door])
@@ -72,7 +72,7 @@ function workshop({ day = '2026-03-05', unitCost }: { day?: string; unitCost?: n
   return {
     board,
     orderId,
-    /** Sells doors, and gives how some of them come back. */
+    /** Sells doors and returns a function that creates a sales return for some of them. */
     sell(quantity: number) {
       const items = [{ product_id: door, quantity, unit_price: 0, tax_rate: 0 }]
       const { id, lines } = createInvoice(ctx, SIDES.sales, { ...sale, items })
@@ -86,11 +86,11 @@ function workshop({ day = '2026-03-05', unitCost }: { day?: string; unitCost?: n
     },
     receive: (quantity: number, date = day) => receiveFinishedGoods(ctx, orderId, { quantity, date }),
     correct: () => updateInvoice(ctx, SIDES.purchases, mistake, purchase(100)),
-    writeAnew() {
+    voidAndReplace() {
       voidInvoice(ctx, SIDES.purchases, mistake, '')
       createInvoice(ctx, SIDES.purchases, purchase(100))
     },
-    /** What the accounts have gained, and what a door costs in each year. */
+    /** Changes of the account balances by account code, followed by the cost of a door in each year. */
     outcome() {
       assertBooksAgree()
       assertStockAgrees()
@@ -105,9 +105,9 @@ function workshop({ day = '2026-03-05', unitCost }: { day?: string; unitCost?: n
   }
 }
 
-it('a purchase that was typed too dear and is put right on the same day is no gain', () => {
+it('a purchase price corrected on the same day causes no gain', () => {
   settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
-  for (const putRight of ['correct', 'writeAnew'] as const) {
+  for (const putRight of ['correct', 'voidAndReplace'] as const) {
     const shop = workshop()
     shop.receive(5)
     assert.deepEqual(shop.outcome(), [{ 123000: 150_000, 1250: 50_000 }, 10_000])
@@ -118,7 +118,7 @@ it('a purchase that was typed too dear and is put right on the same day is no ga
   }
 })
 
-it('a purchase beside others is put right for what was taken on its day, too', () => {
+it('a price correction reaches materials issued on the day of the purchase', () => {
   const shop = workshop()
   shop.correct()
   const other = { warehouse_id: STORE, invoice_date: '2026-03-05', auto_post: true }
@@ -132,7 +132,7 @@ it('a purchase beside others is put right for what was taken on its day, too', (
   assert.deepEqual(shop.outcome()[0], { 123000: 2000, 1250: 3000 })
 })
 
-it('what a corrected sale gives back has never been there for production', () => {
+it('stock released by a corrected sale does not change the cost of earlier production', () => {
   const shop = workshop()
   shop.correct()
   const terms = (day: string) => ({ warehouse_id: STORE, invoice_date: day, auto_post: true })
@@ -146,11 +146,11 @@ it('what a corrected sale gives back has never been there for production', () =>
   const sale = createInvoice(ctx, SIDES.sales, { ...terms('2026-03-07'), items: items(3) })
   updateInvoice(ctx, SIDES.sales, sale.id, { ...terms('2026-03-07'), items: items(2) })
   createInvoice(ctx, SIDES.purchases, { ...terms('2026-03-08'), items: items(7, 300) })
-  // Ten more at 100, and five of those that came later.
+  // 10 more at 100, and 5 of the later ones at 300.
   assert.equal(shop.outcome()[0]?.[1250], 1000 + 1000 + 1500)
 })
 
-it('goods that customers bring back cost what is known by then, not what their sale has said', () => {
+it('goods returned by customers take the corrected cost, not the cost at the time of sale', () => {
   const shop = workshop()
   shop.receive(10)
   const comeBack = shop.sell(10)
@@ -159,7 +159,7 @@ it('goods that customers bring back cost what is known by then, not what their s
   assert.equal(shop.outcome()[1], 100)
 })
 
-it('more scrap than there was takes no more of a difference than it has taken of the cost', () => {
+it('surplus scrap takes no more of a price difference than of the original cost', () => {
   const shop = workshop()
   shop.receive(8)
   recordScrapAndLoss(ctx, shop.orderId, { productId: shop.board, quantity: 5, date: '2026-03-05' })
@@ -167,10 +167,10 @@ it('more scrap than there was takes no more of a difference than it has taken of
   assert.deepEqual(shop.outcome(), [{ 123000: 1800 }, 100])
 })
 
-it('what an earlier version has priced by other rules changes by as much as a correction says', () => {
+it('a correction changes costs computed by an earlier version in proportion', () => {
   const shop = workshop()
   shop.receive(4)
-  // It had let the doors take less of the boards.
+  // The earlier version charged the doors less for their boards.
   db.run(
     'UPDATE production_finished_goods_receipts SET total_cost = 28000 WHERE production_order_id = ?',
     shop.orderId,
@@ -183,7 +183,7 @@ it('what an earlier version has priced by other rules changes by as much as a co
     shop.orderId,
   )
   assert.deepEqual(receipt, { total_cost: 280 })
-  // And it had not asked what boards cost that came later.
+  // The earlier version did not store whether a unit cost was entered by hand.
   const early = workshop({ unitCost: 70 })
   db.run('UPDATE stock_moves SET is_cost_said = NULL WHERE reference_id = ?', early.orderId)
   keepEarlierPrices()
@@ -192,14 +192,14 @@ it('what an earlier version has priced by other rules changes by as much as a co
   assert.equal(early.outcome()[1], 70)
 })
 
-it('a price that somebody has said for an issue stays', () => {
+it('a unit cost entered by hand for an issue survives a correction', () => {
   const shop = workshop({ unitCost: 70 })
   shop.correct()
   shop.receive(10)
   assert.equal(shop.outcome()[1], 70)
 })
 
-it('a closed month keeps what its production has cost, and the difference is a gain', () => {
+it('a correction keeps the production costs of a closed month and books the difference as a gain', () => {
   const shop = workshop({ day: '2026-02-10' })
   shop.receive(5)
   const close = "UPDATE accounting_periods SET status = ? WHERE company_id = ? AND start_date = '2026-02-01'"
@@ -209,7 +209,7 @@ it('a closed month keeps what its production has cost, and the difference is a g
   db.run(close, 'OPEN', COMPANY)
 })
 
-it('goods from both sides of New Year cost in each year what they should have', () => {
+it('a correction reaches goods received before and after New Year', () => {
   const shop = workshop({ day: '2026-12-20' })
   shop.receive(5)
   shop.receive(5, '2027-01-05')
@@ -223,7 +223,7 @@ it('goods from both sides of New Year cost in each year what they should have', 
   }
 })
 
-it('a harmless correction after an update books no loss for an issue that an earlier version has priced by other rules', () => {
+it('an unrelated correction after an upgrade causes no loss for issues priced by the earlier version', () => {
   const shop = workshop()
   shop.correct()
   const purchase = (unit_cost: number) => ({
@@ -233,7 +233,7 @@ it('a harmless correction after an update books no loss for an issue that an ear
     items: [{ product_id: shop.board, quantity: 10, unit_cost, tax_rate: 0 }],
   })
   const late = createInvoice(ctx, SIDES.purchases, purchase(400))
-  // The earlier version had left the issue at 100, and all of the 400 on the shelf.
+  // The earlier version left the issue at 100 and put the whole difference on the remaining stock.
   db.run(
     `UPDATE stock_moves SET unit_cost = 100, is_cost_said = NULL WHERE reference_id = ? AND type = 'OUT'`,
     shop.orderId,
@@ -248,14 +248,14 @@ it('a harmless correction after an update books no loss for an issue that an ear
   assert.deepEqual(left, { cost_price: 100 })
 })
 
-it('materials of December that come back in January bring what they have cost', () => {
+it('materials issued in December and returned in January take the corrected cost', () => {
   const shop = workshop({ day: '2026-12-20' })
   reverseMaterialIssue(ctx, shop.orderId, { productId: shop.board, date: '2027-01-05' })
   shop.correct()
   assert.deepEqual(shop.outcome()[0], { 123000: 2000 })
 })
 
-it('a year whose balances stand in the next one keeps what its production has cost', () => {
+it('a correction keeps the production costs of a year whose balances were carried forward', () => {
   const shop = workshop({ day: '2026-12-20' })
   addEntry('2027-01-01', { reference_type: 'OPENING' })
   shop.correct()
@@ -263,7 +263,7 @@ it('a year whose balances stand in the next one keeps what its production has co
   db.run("DELETE FROM journal_entries WHERE reference_type = 'OPENING'")
 })
 
-it('a company that keeps production out of its ledger has nothing to gain there either', () => {
+it('a correction causes no gain if manufacturing is kept out of the ledger', () => {
   settings.write(COMPANY, 'manufacturing_gl_posting_enabled', 'false', 'manufacturing')
   const shop = workshop()
   shop.receive(5)

@@ -23,15 +23,15 @@ import { changesOf, storedLine } from './lines.ts'
 import { CENT, eventsOf, type OrderEvent, relive } from './materialHistory.ts'
 
 /*
- * An order pays for a material what that costs on the day of its issue. Where a purchase is corrected, taken back or written
- * late, the order lives once more through all that has happened to the material, at the price of then and at the new one. What
- * lies between the two goes the way of the material: back to a shelf, into scrap, into finished goods, or it waits with the
- * rest in progress.
+ * An issue costs what its material costs on that day. If this cost changes later, because a purchase is
+ * corrected, voided or entered late, the order's history of the material is replayed at the old and at the
+ * new price. Each difference follows the material: into the warehouse that it was returned to, into scrap,
+ * into finished goods, or into the rest in work in progress.
  */
 
 registerProduction(priceIssues)
 
-/** Gives the goods whose own cost follows from that. */
+/** Corrects the cost of issues. Returns the products whose own cost changes as a result. */
 function priceIssues(ctx: Ctx, issues: readonly MispricedIssue[]): Iterable<GoodsPlace> {
   const { companyId } = ctx
   const reported = reportedTimes(companyId)
@@ -57,8 +57,8 @@ function priceIssues(ctx: Ctx, issues: readonly MispricedIssue[]): Iterable<Good
 }
 
 /**
- * The months and years that have been reported with what their goods had cost, and those whose balances somebody has brought
- * into the next one: these keep it.
+ * Ranges in which costs must not change: closed months and years, and all years before one that has an
+ * opening entry.
  */
 function reportedTimes(companyId: string): DateRange[] {
   const closed = db.all<DateRange>(
@@ -72,16 +72,16 @@ function reportedTimes(companyId: string): DateRange[] {
   return opened < 0 ? closed : [...closed, ...years.slice(opened + 1)]
 }
 
-/** An event at what its goods have really cost, and how much more that is than was booked. */
+/** An event at its corrected cost. `difference` is that cost less the booked one. */
 interface Change extends OrderEvent {
   difference: number
-  /** The same as a part of what it had cost. */
+  /** `difference` as a fraction of the booked cost. */
   growth: number
 }
 
 interface Repricing {
   changes: Change[]
-  /** How much more the line of the material has cost, and what of that was used. */
+  /** Changes of the material line's `total_cost` and `used_cost`. */
   cost: number
   used: number
 }
@@ -104,7 +104,7 @@ function reprice(
     return { ...event, unitCost, difference, growth: known && more / known }
   })
   const last = changes.findLast(({ kind }) => kind === 'receipt')
-  // Nothing is to come any more that could take the last cent along.
+  // No later receipt can take the remainder of rounding, so the last one does.
   if (last && order.produced_quantity >= order.target_quantity - TOLERANCE) {
     const rest = leftOver(changes)
     last.difference = round(last.difference + rest, 4)
@@ -117,11 +117,14 @@ function reprice(
   }
 }
 
-/** Earlier versions have let goods take less of their materials. Then they take as much less of what these cost now. */
+/**
+ * Earlier versions charged goods with less than their share of the material. The difference is reduced by the
+ * same ratio.
+ */
 const bookedShare = ({ kind, quantity, unitCost }: OrderEvent, cost: number): number =>
   kind === 'receipt' && quantity * unitCost < cost - CENT ? (quantity * unitCost) / cost : 1
 
-/** What of a difference nothing has taken out of production yet. */
+/** The part of the difference that is still in work in progress. */
 const leftOver = (changes: readonly Change[]): number =>
   sum(changes, ({ kind, difference }) => (kind === 'issue' ? difference : -difference), 4)
 
@@ -144,7 +147,7 @@ function putRight(
   book(ctx, order, changes, lost)
 }
 
-/** What else than the stock move of an event says what it has cost. */
+/** Updates the records that store an event's cost besides its stock move. */
 const RECORDS: Partial<Record<OrderEvent['kind'], (orderId: string, change: Change) => unknown>> = {
   return: (orderId, { id, unitCost }) =>
     db.run(
@@ -174,7 +177,10 @@ const RECORDS: Partial<Record<OrderEvent['kind'], (orderId: string, change: Chan
     ),
 }
 
-/** Gives how much of a difference an order can keep in progress. One that is closed writes it off, as it did with the rest. */
+/**
+ * Adds a difference to the order's work in progress and returns the amount kept there. A closed order keeps
+ * nothing; the difference adds to what it wrote off.
+ */
 function keepInWip({ id, company_id, wip_cost }: ProductionOrder, difference: number): number {
   const { changes } = db.run(
     `UPDATE production_cost_variances SET flushed_cost = flushed_cost + ? WHERE rowid = (
@@ -188,7 +194,10 @@ function keepInWip({ id, company_id, wip_cost }: ProductionOrder, difference: nu
   return kept
 }
 
-/** Brings the ledger along at the end of the transaction: shelves, work in progress, and what has been lost. */
+/**
+ * Announces the differences to the settlement, which books them at the end of the transaction: stock against
+ * work in progress, and losses against the variance account.
+ */
 function book(ctx: Ctx, { order_number }: ProductionOrder, changes: readonly Change[], lost: number): void {
   const { companyId } = ctx
   const isBooked = postsManufacturing(companyId)
@@ -207,7 +216,7 @@ function book(ctx: Ctx, { order_number }: ProductionOrder, changes: readonly Cha
   for (const change of moved) expect(change, change.kind === 'issue' ? -change.difference : change.difference)
   const [first] = moved
   if (!first || !lost || !isBooked) return
-  // Work in progress loses it by way of the shelf that the material came from.
+  // The loss leaves work in progress through the stock account of the first move.
   expect(first, lost)
   expect(first, -lost, 'variance')
 }

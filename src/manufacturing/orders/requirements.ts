@@ -12,8 +12,9 @@ import { availabilityOf, availableOf } from './materials.ts'
 export type MaterialRequirements = ReturnType<typeof calculateMaterialRequirements>
 
 /**
- * What a quantity takes by a bill, or a whole order by its own, against the stock of one warehouse or of all. A day's production
- * may be entered later, after a count or in a new year: what can still be issued on the day on which it starts is there, too.
+ * The materials for a quantity of a bill, or for an order, compared with the stock of one warehouse or of the
+ * company. Stock is the larger of today's and that on the start date, because production may be entered late,
+ * after a stock count or in a new year.
  */
 export function calculateMaterialRequirements(companyId: string, params: Data) {
   const orderId = named(params, 'orderId')
@@ -37,7 +38,8 @@ export function calculateMaterialRequirements(companyId: string, params: Data) {
   const needs = (plan ?? planByBill(billComponents(bill), scale_ratio)).toSorted(packagingLast)
   const materialIds = needs.map(({ material }) => material.id)
   const startDate = order?.start_date || named(params, 'startDate') || undefined
-  const [stockNow, stockThen] = [stockOf(companyId, materialIds), stockOf(companyId, materialIds, startDate)]
+  const stockNow = stockOf(companyId, materialIds)
+  const stockThen = stockOf(companyId, materialIds, startDate)
   const stock: typeof stockNow = (...place) => Math.max(stockNow(...place), stockThen(...place))
   const components = needs.map((need) => {
     const { material } = need
@@ -103,7 +105,7 @@ function scaled({ material, unit, item_category, ...planned }: PlannedMaterial, 
     batch_quantity: base / scale_ratio,
     scale_ratio,
     base_quantity: base,
-    // Of a product that stands in several lines, what they come to.
+    // The average over all lines that name the product.
     scrap_percentage: base > 0 ? (scrap / base) * 100 : 0,
     planned_scrap_quantity: scrap,
     required_quantity: base + scrap,

@@ -23,7 +23,7 @@ import { takeFromWip } from './wip.ts'
 interface Item {
   product: Product
   quantity: number
-  /** Without one, the goods are worth what they were issued at. */
+  /** By default the cost at which the goods were issued. */
   unitCost: number | undefined
   notes: string
 }
@@ -57,7 +57,7 @@ const RETURN: Movement<Return, { totalReturnedCost: number; itemsCount: number }
   changesCosts: true,
 }
 
-/** Brings materials that were not used back into a warehouse. */
+/** Returns unused materials to a warehouse. */
 export const returnMaterialsFromProduction = (
   ctx: Ctx,
   orderId: string,
@@ -83,7 +83,7 @@ function readItems(companyId: string, data: Data): Item[] {
   })
 }
 
-/** Gives what the returned goods are worth. */
+/** Returns the value of the returned goods. */
 function returnItem(
   ctx: Ctx,
   order: ProductionOrderDetails,
@@ -129,7 +129,10 @@ function returnItem(
   return cost
 }
 
-/** The line of a material, and what the rest of it has cost. Nothing comes back that is in finished goods. */
+/**
+ * The material's line and the cost of what is left in production. Refuses more than that, because materials
+ * in finished goods cannot be returned.
+ */
 function returnableLine(
   order: ProductionOrderDetails,
   { product, quantity }: Item,
@@ -144,7 +147,7 @@ function returnableLine(
   )
 }
 
-/** What a piece of a material has cost that still is in production. */
+/** Average unit cost of a material that is still in production. */
 export const issuedAt = (
   { company_id, id }: Pick<ProductionOrder, 'company_id' | 'id'>,
   productId: string,

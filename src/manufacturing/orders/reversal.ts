@@ -14,10 +14,10 @@ import { type Movement, postOrderMovement } from './movement.ts'
 import { addToOrder, type ProductionOrderDetails } from './orders.ts'
 import { takeFromWip } from './wip.ts'
 
-/** A stock move that has brought material into an order. */
+/** A stock move that issued material to an order. */
 export interface IssueMove {
   id: string
-  /** The order. */
+  /** The id of the order. */
   reference_id: string
   day: string
   move_number: string
@@ -26,7 +26,7 @@ export interface IssueMove {
   quantity: number
   unit_cost: number
   lot_id: string | null
-  /** How much of it has been reversed. */
+  /** The quantity already reversed. */
   reversed: number
 }
 
@@ -37,14 +37,20 @@ interface Reversal {
   reason: string
 }
 
-/** With these words the notes of a reversal begin. They alone say which move it belongs to. */
+/**
+ * The notes of a reversal start with this text and the number of the reversed move. `issueMoves` finds
+ * reversals by it.
+ */
 const REVERSES = 'عكس حركة صرف خامات رقم '
 const OF_ORDER = ' لأمر الإنتاج'
 
 const ISSUE_COLUMNS =
   'id, reference_id, day, move_number, product_id, warehouse_id, quantity, unit_cost, lot_id, reversed'
 
-/** The moves that have brought material into orders, the oldest first. Whoever reads very many names the columns he needs. */
+/**
+ * Stock moves that issued material to orders, the oldest first. For many orders, name only the columns
+ * needed.
+ */
 export function issueMoves<Row = IssueMove>(
   companyId: string,
   orderIds: readonly string[],
@@ -91,7 +97,7 @@ const REVERSAL: Movement<Reversal, object> = {
     const left = line && leftOf(order, line)
     if (!left || asked > left.quantity + TOLERANCE)
       throw new Refusal('لا يمكن عكس كمية تتجاوز صافي الكمية المنصرفة حالياً لأمر الإنتاج.')
-    // What finished goods have taken along does not come back with what is left.
+    // The part of the cost that is in finished goods is not returned.
     move.unit_cost = Math.min(move.unit_cost, round(left.cost / asked, 6))
     return { move, line, quantity: asked, reason: named(data, 'reason') || 'عكس حركة صرف غير صحيحة' }
   },
@@ -133,13 +139,14 @@ export function takeIssueBack(
   return { originalMoveNumber: move_number, reversedQuantity: quantity, revCost, reason }
 }
 
-/** Answers a wrong issue with a move that undoes it. The issue itself stays in the books. */
+/** Reverses a wrong issue with an opposite move. The issue itself stays recorded. */
 export const reverseMaterialIssue = (ctx: Ctx, orderId: string, data: Data): ProductionOrderDetails =>
   postOrderMovement(ctx, orderId, REVERSAL, data)
 
-/** The move that is named, or the latest of a product that nobody has reversed yet. */
+/** The move named in the request, or the product's latest issue that was not reversed. */
 function namedMove(order: ProductionOrder, data: Data): IssueMove {
-  const [moveId, productId] = [named(data, 'stockMoveId', 'moveId'), named(data, 'productId')]
+  const moveId = named(data, 'stockMoveId', 'moveId')
+  const productId = named(data, 'productId')
   const moves = issueMoves(order.company_id, [order.id])
   const move = moveId
     ? moves.find(({ id }) => id === moveId)

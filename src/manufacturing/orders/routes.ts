@@ -26,7 +26,7 @@ const viewOrders = can('manufacturing.order.view')
 
 type Act = (ctx: Ctx, id: string, data: Data) => ProductionOrderDetails
 
-/** What is done with one order, at an address of its own. */
+/** A route for an action on one order. */
 const act = (
   path: string,
   permission: PermissionKey,

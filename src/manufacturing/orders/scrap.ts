@@ -17,7 +17,7 @@ interface Scrap {
   line: ProductionMaterialLine
   quantity: number
   cost: number
-  /** What can still be had for it, or undefined where it is lost. */
+  /** The value that can still be recovered; undefined if there is none. */
   recoverable: number | undefined
   reason: string
   notes: string
@@ -36,7 +36,8 @@ const SCRAP: Movement<Scrap, object> = {
     const line = scrappedLine(order, productId, quantity)
     const unitCost = amountSent(data, 'unitCost') ?? line.unit_cost
     const cost = amountSent(data, 'scrapCost') ?? quantity * unitCost
-    const [reason, notes] = [named(data, 'reason') || 'هالك وتالف إنتاجي', named(data, 'notes')]
+    const reason = named(data, 'reason') || 'هالك وتالف إنتاجي'
+    const notes = named(data, 'notes')
     return { line, quantity, cost, recoverable: recoverableValue(data, cost), reason, notes }
   },
   write(ctx, order, { line, quantity, cost, recoverable = 0, ...scrap }, date) {
@@ -64,7 +65,7 @@ const SCRAP: Movement<Scrap, object> = {
     })
     addToOrder(order.id, { scrap_cost: cost, actual_scrap_cost: cost })
     const warehouseId = warehouse_id ?? order.source_warehouse_id
-    // What can still be had for it lies on no shelf.
+    // Recoverable scrap is posted to the stock account but has no stock move.
     watchGoods(causeOf(ctx, date), productId)
     takeFromWip(ctx, order, { event: 'RECOVERABLE_SCRAP', amount: recoverable, date, warehouseId })
     takeFromWip(ctx, order, { event: 'SCRAP_EXPENSE', amount: cost - recoverable, date })
@@ -75,7 +76,10 @@ const SCRAP: Movement<Scrap, object> = {
   changesCosts: true,
 }
 
-/** Notes what has been lost of the materials of an order. They left the warehouse when they were issued. */
+/**
+ * Records material lost in production. Stock does not change, because the material left it when it was
+ * issued.
+ */
 export const recordScrapAndLoss = (ctx: Ctx, orderId: string, data: Data): ProductionOrderDetails =>
   postOrderMovement(ctx, orderId, SCRAP, data)
 
@@ -93,7 +97,7 @@ function scrappedLine(
   )
 }
 
-/** A flag decides; without one a value does, or what reason and notes say. */
+/** `isRecoverable` decides if it is sent, otherwise a value above 0 or the wording of reason and notes. */
 function recoverableValue(data: Data, cost: number): number | undefined {
   const flag = sent(data, 'isRecoverable')
   const value = amountSent(data, 'recoverableValue') ?? 0

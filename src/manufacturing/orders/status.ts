@@ -10,7 +10,7 @@ import { completeProductionOrder, releaseProductionOrder, startProductionOrder }
 import { type ProductionOrderDetails, requireProductionOrder } from './orders.ts'
 
 interface Change {
-  /** The right that the same change asks for at its own address. */
+  /** The right that the change's own route requires. */
   permission: PermissionKey
   run(ctx: Ctx, id: string, details: Data): ProductionOrderDetails
 }
@@ -23,13 +23,16 @@ const CHANGES: ReadonlyMap<string, Change> = new Map([
   ['DRAFT', { permission: 'manufacturing.order.edit', run: backToDraft }],
 ])
 
-/** Whoever may edit orders may not by that release or cancel them. */
+/**
+ * Requires the right for the target status, so that a user who may only edit orders cannot release or cancel
+ * them here.
+ */
 export const canChangeStatus: Guard = (ctx) => {
   const change = CHANGES.get(textOf(ctx.body.status))
   return !change || requirePermission(change.permission)(ctx)
 }
 
-/** Brings an order into another state by whatever leads there. */
+/** Changes an order's status by running the action that leads to it. */
 export function updateProductionOrderStatus(
   ctx: Ctx,
   id: string,

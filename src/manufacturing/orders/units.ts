@@ -1,7 +1,7 @@
 import { Refusal } from '../../http/refusal.ts'
 import type { Product } from '../../stock/products/products.ts'
 
-/** How much is to be made, as a request says it. */
+/** The quantity as entered by the user. */
 interface Said {
   quantity: number
   unit?: string
@@ -15,7 +15,7 @@ export interface OrderUnit {
   pack_quantity: number | null
 }
 
-/** Words for the units in which bills count. */
+/** Names and spellings of the units in which bills count. */
 const UNITS: readonly [name: string, ...words: string[]][] = [
   ['كيلوجرام', 'kg', 'kilo', 'كيلوجرام', 'كيلو جرام', 'كجم'],
   ['قطعة', 'piece', 'pcs', 'قطعة', 'حبة', 'قطعه'],
@@ -24,7 +24,7 @@ const UNITS: readonly [name: string, ...words: string[]][] = [
 const nameOf = (unit: string): string | undefined =>
   UNITS.find(([, ...words]) => words.includes(unit.trim().toLowerCase()))?.[0]
 
-/** An order may be given in packs of its product; it is made and counted in the unit of its bill. */
+/** Converts an entered quantity, which may be in packs, to the unit of the bill. */
 export function orderUnit(
   { pack_unit, pieces_per_pack }: Pick<Product, 'pack_unit' | 'pieces_per_pack'>,
   billUnit: string,
@@ -36,7 +36,8 @@ export function orderUnit(
     const packs = packQuantity > 0 ? packQuantity : quantity
     return { quantity: packs * perPack, production_unit: pack_unit || 'PACK', pack_quantity: packs }
   }
-  const [asked, billed] = [nameOf(unit), nameOf(billUnit)]
+  const asked = nameOf(unit)
+  const billed = nameOf(billUnit)
   if (asked && billed && asked !== billed) {
     throw new Refusal(
       `وحدة أمر الإنتاج (${asked}) غير متوافقة مع وحدة شجرة المواد (${billed}) لعدم وجود قاعدة تحويل.`,

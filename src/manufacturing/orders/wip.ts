@@ -7,32 +7,39 @@ import type { ProductionOrder } from '../records.ts'
 import { postWipJournalEntry, type WipPosting } from './entries.ts'
 
 /*
- * Work in progress of an order and of the ledger change here and nowhere else, always by the same amount.
+ * The only module that changes an order's work in progress. Each change posts the same amount to the ledger,
+ * so that both always agree.
  */
 
 type Order = Pick<ProductionOrder, 'id' | 'order_number'>
 
-/** What an order holds in work in progress at this moment. */
+/** The current value from the database; an order read earlier may be outdated. */
 export const heldInWip = (orderId: string): number =>
   db.get<{ wip: number }>('SELECT COALESCE(wip_cost, 0) AS wip FROM production_orders WHERE id = ?', orderId)
     ?.wip ?? 0
 
-/** Orders count in cents, as the ledger does: fractions that only they kept would part the two a little more each time. */
+/**
+ * Rounds to the ledger's decimals, because otherwise the order would drift away from the ledger with every
+ * change.
+ */
 function changeWip({ companyId }: Ctx, orderId: string, amount: number): void {
   const wip_cost = Math.max(0, round(heldInWip(orderId) + amount, bookDecimals(companyId)))
   updateRow('production_orders', orderId, { wip_cost })
 }
 
-/** Loads a cost onto an order. Gives the id of the entry, if there is one. */
+/** Adds a cost to an order. Returns the id of the journal entry, or null if none was posted. */
 export function addToWip(ctx: Ctx, order: Order, posting: WipPosting): string | null {
   changeWip(ctx, order.id, round(posting.amount, bookDecimals(ctx.companyId)))
   return postWipJournalEntry(ctx, order, posting)
 }
 
-/** Events that bring nothing but a loss: there is none beyond what an order holds. */
+/** Events that only write off cost, so they cannot exceed what the order holds. */
 const LOSSES: readonly WipPosting['event'][] = ['SCRAP_EXPENSE', 'VARIANCE_FLUSH']
 
-/** Takes a cost out of an order, of which it gives as much as it still holds. */
+/**
+ * Takes a cost out of an order, at most what it still holds. Of other events than losses, the excess is
+ * posted to the variance account.
+ */
 export function takeFromWip(ctx: Ctx, order: Order, posting: WipPosting): string | null {
   const { event } = posting
   const amount = round(posting.amount, bookDecimals(ctx.companyId))

@@ -8,7 +8,7 @@ import { type DateRule, matchesProductAndCategory, ofStatus, ofWarehouse, within
 import { buildRow, byText, columnsOf, type RowOf, totals } from './rows.ts'
 import type { BillLine, ReportProduct, ReportRun } from './run.ts'
 
-/** A component with what a batch needs of it and what that costs today. Nothing is rounded yet. */
+/** The need and cost of a component for one batch, at today's costs and not rounded. */
 function componentOf(line: BillLine) {
   const { quantity, scrap_percentage, material } = line
   const scrap = (quantity * scrap_percentage) / 100
@@ -25,7 +25,7 @@ function componentOf(line: BillLine) {
 
 type Component = ReturnType<typeof componentOf>
 
-/** This report goes by what a component is called, and not by its kind or its category. */
+/** This report also recognises packaging by the component's name, instead of its product's type. */
 const PACKAGING_NAME = /تعبئة|تغليف|تعبئه|packaging/i
 
 const COMPONENT_COLUMNS = columnsOf<Component>()(
@@ -48,7 +48,7 @@ const COMPONENT_COLUMNS = columnsOf<Component>()(
 
 type Bill = Omit<Bom, 'status'> & { status: string | null }
 
-/** A bill with what a batch costs by it. */
+/** A bill with the costs of one batch. */
 interface Recipe {
   bill: Bill
   product: ReportProduct
@@ -93,7 +93,7 @@ const COLUMNS = columnsOf<Recipe>()(
   ['plannedScrapQuantity', 4, 'scrapQuantity'],
   [['direct_labor_cost', 'laborCost'], 'money', 'labor'],
   [['manufacturing_overhead_cost', 'overheadCost'], 'money', 'overhead'],
-  // Bills keep no other costs; pages expect the member all the same.
+  // Bills have no other costs, but pages expect the member.
   [['other_costs', 'otherCost'], 'money', () => 0],
   ['totalBatchCost', 'money', batchCost],
   [
@@ -109,7 +109,7 @@ const COLUMNS = columnsOf<Recipe>()(
 
 type BomRecipeRow = RowOf<Recipe, typeof COLUMNS>
 
-/** The bills with what a batch by each of them costs today. */
+/** Bills of materials with today's costs of one batch. */
 export function getBomRecipeReport(run: ReportRun) {
   const rows = selectBills(run)
     .flatMap((bill) => {
@@ -134,7 +134,7 @@ export function getBomRecipeReport(run: ReportRun) {
   return { summary, rows, boms: rows }
 }
 
-/** A bill is of a status, a time or a warehouse also through the orders that were made by it. */
+/** The filters for status, dates and warehouse also match a bill through the orders made by it. */
 function selectBills(run: ReportRun): Bill[] {
   const { companyId, filters, range } = run
   const usedIn = (orders: SqlClause): SqlClause => ({
@@ -148,7 +148,7 @@ function selectBills(run: ReportRun): Bill[] {
     { sql: 'bom.company_id = ?', params: [companyId] },
     status && usedIn(status),
     warehouse && either(usedIn(warehouse), stockedIn(companyId, chosen(filters.warehouseId))),
-    // Each end of the time may be met by another order.
+    // Two separate conditions, because a different order may match each end of the range.
     datedBy({ dateFrom: range.dateFrom }),
     datedBy({ dateTo: range.dateTo }),
   )
@@ -165,7 +165,7 @@ const either = (one: SqlClause, other: SqlClause): SqlClause => ({
   params: [...one.params, ...other.params],
 })
 
-/** The bills of which a warehouse keeps the product or a component. */
+/** Bills whose product, or any component, has stock in the warehouse. */
 function stockedIn(companyId: string, warehouseId: string | undefined): SqlClause {
   const stocked = 'IN (SELECT product_id FROM warehouse_stock WHERE company_id = ? AND warehouse_id = ?)'
   return {
@@ -205,7 +205,7 @@ function recipeOf(run: ReportRun, bill: Bill, product: ReportProduct): Recipe {
   }
 }
 
-/** A bill is found by what it makes and by each of its components. */
+/** Searches the bill, its product and its components. */
 const isFound = (row: BomRecipeRow, search: string | null): boolean =>
   matchesSearch(row, search, ['code', 'name', 'finishedProductName', 'finishedProductSku', 'notes']) ||
   row.items.some((item) => matchesSearch(item, search, ['rawMaterialName', 'rawMaterialSku', 'notes']))

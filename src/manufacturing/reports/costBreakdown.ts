@@ -18,7 +18,10 @@ import {
 import { buildRow, columnsOf, percent, shownPercent, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
-/** A part of the costs in per cent of what the order has cost. What scrap has brought in is off that, not off the parts. */
+/**
+ * A cost in percent of the order's total. The shares can exceed 100 % in sum, because recovered scrap reduces
+ * only the total.
+ */
 const shareOf = (read: (costing: ProductionOrderFigures) => number) =>
   unlessCancelled((costing) => percent(read(costing), costing.totalActualProductionCost))
 
@@ -73,7 +76,7 @@ const COLUMNS = columnsOf<CostedOrder>()(
   ...COST_STATES,
 )
 
-/** What the costs of orders are made of. */
+/** Actual costs of orders by type, with the share of each. */
 export async function getOrderCostBreakdown(run: ReportRun) {
   const orders = await costedOrders(run, { ...ALL_BUT_CANCELLED, join: ['product'] })
   const rows = await oneByOne(orders, (costed) => buildRow(run, COLUMNS, costed))

@@ -20,15 +20,17 @@ const bread = bill()
 updateRow('products', BREAD, { sale_price: 5 })
 for (const product of [FLOUR, BAG]) stockUp(product, 1000)
 
-/** Ten loaves are planned at 21: flour for 10, bags for 5, wages of 4 and overhead of 2. */
+/**
+ * Releases an order. Ten loaves are planned at 21: 10 for flour, 5 for bags, 4 for labour and 2 for overhead.
+ */
 const make = (quantity: number): string => releaseProductionOrder(ctx, order(bread, quantity).id).id
 
-/** Made as planned. */
+/** Produced as planned. */
 const finished = make(100)
 issueMaterialsToProduction(ctx, finished, {})
 receiveFinishedGoods(ctx, finished, { quantity: 100, isFinalReceipt: true })
 
-/** Took twice the flour, gave some bags back, and a third is done. */
+/** Used twice the planned flour and returned some bags. A third of the loaves is finished. */
 const wasteful = make(60)
 issueMaterialsToProduction(ctx, wasteful, {
   items: [
@@ -51,15 +53,15 @@ const report = async (key: string, filters: Record<string, string> = {}) =>
 
 const rowOf = ({ rows }: Findings, orderId: string): Row => rows.find((row) => row.orderId === orderId) ?? {}
 
-describe('what orders have cost', () => {
-  it('beside their plan, with a judgement', async () => {
+describe('cost reports', () => {
+  it('compare actual and planned costs, with an evaluation', async () => {
     const found = await report('9')
     const judgements: [string, Row][] = [
       [
         finished,
         { varianceCost: 0, efficiencyStatus: 'FAVORABLE', evaluationNotes: 'مطابق للتكلفة المخططة' },
       ],
-      // 120 for flour, 25 for bags, 24 and 12, where 126 were planned.
+      // 120 for flour, 25 for bags, 24 for labour and 12 for overhead. The plan was 126.
       [
         wasteful,
         {
@@ -82,7 +84,7 @@ describe('what orders have cost', () => {
     ]
     for (const [id, expected] of judgements) assert.partialDeepStrictEqual(rowOf(found, id), expected)
     assert.deepEqual(rowOf(found, cancelled), {})
-    // The released order has its wages and overhead from its bill, the draft nothing.
+    // The released order has labour and overhead from its bill. The draft has no actual cost.
     assert.partialDeepStrictEqual(found.summary, {
       ordersCount: 4,
       totalPlannedCost: 378,
@@ -90,7 +92,7 @@ describe('what orders have cost', () => {
     })
   })
 
-  it('of cancelled orders is nothing, and they count only where they are asked for', async () => {
+  it('show no cost for cancelled orders, and count them only if the filters select them', async () => {
     for (const key of ['9', '10']) {
       const alone = await report(key, { orderId: cancelled })
       assert.partialDeepStrictEqual(alone.rows[0], { status: 'CANCELLED', targetQuantity: 0, plannedCost: 0 })
@@ -99,7 +101,7 @@ describe('what orders have cost', () => {
     }
   })
 
-  it('more or less than planned, as soon as anything was issued or made, and in all as much as each of them', async () => {
+  it('show variances only after net consumption or production, and the same in the totals', async () => {
     const begun = make(10)
     issueMaterialsToProduction(ctx, begun, {})
     returnMaterialsFromProduction(ctx, begun, {
@@ -120,7 +122,7 @@ describe('what orders have cost', () => {
     cancelProductionOrder(ctx, begun, {})
   })
 
-  it('by its parts', async () => {
+  it('show the share of each type of cost', async () => {
     const found = await report('cost-breakdown')
     assert.partialDeepStrictEqual(rowOf(found, finished), {
       totalCost: 210,
@@ -137,12 +139,12 @@ describe('what orders have cost', () => {
     assert.partialDeepStrictEqual(found.summary, { grandTotalProductionCost: 397, materialCostShare: 55.42 })
   })
 
-  it('for each unit', async () => {
+  it('show the cost per unit', async () => {
     const found = await report('unit-cost')
     assert.deepEqual(new Set(found.rows.map(({ orderId }) => orderId)), new Set([finished, wasteful]))
     assert.partialDeepStrictEqual(rowOf(found, wasteful), {
       plannedUnitCost: 2.1,
-      // The 20 that are done have taken a third of flour, wages and overhead along, and 20 of the 50 bags.
+      // The 20 finished loaves take a third of flour, labour and overhead, and 20 of the 50 bags.
       actualUnitCost: 3.1,
       unitCostDifference: 1,
       unitGrossMargin: 1.9,
@@ -158,13 +160,13 @@ describe('what orders have cost', () => {
   })
 })
 
-it('work has begun and ended on the days of its goods, whenever somebody has entered them', async () => {
+it('orders start and end on the dates of their stock moves, not on the dates of entry', async () => {
   assert.equal(rowOf(await report('unit-cost'), finished).completionDate, '2026-03-01')
   assert.equal(rowOf(await report('wip'), wasteful).startDate, '2026-03-01')
 })
 
-describe('work in progress', () => {
-  it('agrees with the ledger, whatever is shown of it', async () => {
+describe('the report on work in progress', () => {
+  it('agrees with the ledger regardless of its filters', async () => {
     const all = await report('wip')
     assert.deepEqual(new Set(all.rows.map(({ orderId }) => orderId)), new Set([wasteful, released]))
     assert.equal(all.summary.isReconciled, true)
@@ -178,7 +180,7 @@ describe('work in progress', () => {
     assert.deepEqual((await report('wip', { orderId: finished })).rows, [])
   })
 
-  it('differs from five hundredths on', async () => {
+  it('shows a discrepancy from 0.05 on', async () => {
     const moveBy = (amount: number) =>
       db.run('UPDATE production_orders SET wip_cost = wip_cost + ? WHERE id = ?', amount, wasteful)
     for (const [amount, isReconciled] of [
@@ -194,7 +196,7 @@ describe('work in progress', () => {
     }
   })
 
-  it('counts days from the first goods, else from the instant of the start, which is stored in UTC', async () => {
+  it('counts days from the first issue, or else from the start time in UTC', async () => {
     const { startDate, daysInProgress } = rowOf(await report('wip'), wasteful)
     assert.equal(daysInProgress, Math.floor((Date.now() - Date.parse(String(startDate))) / 86_400_000))
     const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString().slice(0, 19)
@@ -209,8 +211,8 @@ describe('work in progress', () => {
   })
 })
 
-describe('what production has left in the warehouses', () => {
-  it('is listed with the order, also what was returned', async () => {
+describe('stock reports', () => {
+  it('list stock moves with their order, including returns', async () => {
     const found = await report('warehouse-movements', { orderId: wasteful })
     const bags = found.rows.filter(({ productId }) => productId === BAG)
     const { order_number } = db.get<{ order_number: string }>(
@@ -227,7 +229,7 @@ describe('what production has left in the warehouses', () => {
     assert.partialDeepStrictEqual(found.summary, { totalQuantityIn: 30, totalQuantityOut: 120 })
   })
 
-  it('belongs to the day that it was booked on, whenever somebody has entered it', async () => {
+  it('use the date of the movement, not of its entry', async () => {
     const moves = async (dateFrom: string, dateTo: string) =>
       (await report('warehouse-movements', { orderId: wasteful, dateFrom, dateTo })).rows
     assert.deepEqual(
@@ -237,7 +239,7 @@ describe('what production has left in the warehouses', () => {
     assert.deepEqual(await moves('2026-03-02', '2026-12-31'), [])
   })
 
-  it('is worth its average cost, and shown by warehouse', async () => {
+  it('value finished goods at average cost, by warehouse', async () => {
     const [row, ...others] = (await report('fg-valuation')).rows
     assert.deepEqual(others, [])
     assert.partialDeepStrictEqual(row, {
@@ -262,7 +264,7 @@ describe('what production has left in the warehouses', () => {
   })
 })
 
-describe('what products have earned', () => {
+describe('the profitability report', () => {
   const sold = { company_id: COMPANY, warehouse_id: SHOP, status: 'POSTED' }
   insertRow('sales_invoices', { ...sold, id: 'inv', invoice_number: 'inv', invoice_date: '2026-04-01' })
   insertRow('sales_invoice_lines', {
@@ -288,7 +290,7 @@ describe('what products have earned', () => {
     unit_price: 2,
   })
 
-  it('counts returns of products that were sold before', async () => {
+  it('includes returns of products sold earlier', async () => {
     const found = await report('profitability')
     assert.deepEqual(
       found.rows.map(({ productId, unitsSold, netRevenue }) => [productId, unitsSold, netRevenue]),
@@ -305,7 +307,7 @@ describe('what products have earned', () => {
     )
   })
 
-  it('takes sales and stock of the same year, with a record or without', async () => {
+  it('uses sales and stock of the same fiscal year, even if that year has no record', async () => {
     const { id } = writeStockMove(ctx, {
       productId: BREAD,
       type: 'IN',
@@ -315,7 +317,7 @@ describe('what products have earned', () => {
       date: '2026-05-01',
       referenceType: 'MANUAL',
     })
-    // As it is once the record of its year is gone.
+    // A move of a fiscal year whose record was deleted.
     updateRow('stock_moves', id, { move_date: '2025-05-01', fiscal_year_id: null })
     reckonStockDays(db)
     const years: [string, [sold: number, unsold: number]][] = [

@@ -70,7 +70,10 @@ function judge(costed: CostedOrder) {
   return { variance, efficiencyStatus, evaluationNotes }
 }
 
-/** Below its plan an order has saved something only if all its costs are there, and its pieces have cost no more. */
+/**
+ * An order within its planned cost is favourable only if labour and overhead are recorded, production has
+ * ended and the unit cost is not above plan.
+ */
 function verdictOn({ costing, hasBegun }: CostedOrder, variance: number): Verdict {
   const { plannedLaborCost, actualLaborCost, plannedOverheadCost, actualTotalOverheadCost } = costing
   const lacksConversion =
@@ -87,7 +90,7 @@ function verdictOn({ costing, hasBegun }: CostedOrder, variance: number): Verdic
   return ['FAVORABLE', variance < -TOLERANCE ? 'وفر في التكلفة' : 'مطابق للتكلفة المخططة']
 }
 
-/** What orders were planned to cost and what they have cost, part by part. */
+/** Planned and actual costs of orders by type. */
 export async function getPlannedVsActualProductionCost(run: ReportRun) {
   const rows = await oneByOne(await costedOrders(run, ALL_BUT_CANCELLED), (costed) =>
     buildRow(run, COLUMNS, { ...costed, judgement: judge(costed) }),

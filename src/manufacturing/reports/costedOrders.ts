@@ -18,7 +18,10 @@ export interface CostedOrder extends WorkDays {
   hasBegun: boolean
 }
 
-/** The orders of a report on costs, each with what it has cost. One that cannot be costed would make the sums wrong. */
+/**
+ * The orders of a cost report with their costing. Throws if one cannot be costed, because the sums would be
+ * wrong without it.
+ */
 export async function costedOrders(
   run: ReportRun,
   selection: Omit<OrderSelection, 'warehouse'>,
@@ -39,7 +42,7 @@ export async function costedOrders(
   }))
 }
 
-/** Cancelled orders are shown only to those who ask for them. */
+/** Lists cancelled orders only if the filters ask for them. */
 export const ALL_BUT_CANCELLED: Omit<OrderSelection, 'warehouse'> = {
   orderIdLifts: true,
   defaultStatuses: NOT_CANCELLED,
@@ -48,13 +51,15 @@ export const ALL_BUT_CANCELLED: Omit<OrderSelection, 'warehouse'> = {
 
 export const isCancelled = ({ status }: ProductionOrderFigures): boolean => status === 'CANCELLED'
 
-/** A figure of the costing. A cancelled order has neither planned nor cost anything. */
+/** A figure of the costing; 0 for a cancelled order, even if it is a planned one. */
 export const unlessCancelled =
   (read: (costing: ProductionOrderFigures) => number) =>
   ({ costing }: CostedOrder): number =>
     isCancelled(costing) ? 0 : read(costing)
 
-/** How far a cost or a quantity is from its plan. What nobody has begun, or goes on with, has saved nothing. */
+/**
+ * A deviation from the plan; 0 for an order that is cancelled or has not begun, because it has saved nothing.
+ */
 export const sinceBegun =
   (read: (costing: ProductionOrderFigures) => number) =>
   ({ costing, hasBegun }: CostedOrder): number =>
@@ -64,10 +69,9 @@ export const varianceOf = sinceBegun(
   ({ totalActualProductionCost, plannedTotalCost }) => totalActualProductionCost - plannedTotalCost,
 )
 
-/** The same in per cent of the plan. */
+/** In percent of the planned cost. */
 export const variancePercentageOf = sinceBegun((costing) => costing.variancePercentage)
 
-/** Which order it is, what it makes, and how far it is. */
 export const ORDER = columnsOf<CostedOrder>()(
   ['orderId', null, ({ order }) => order.id],
   ['orderNumber', null, ({ order }) => order.order_number],
@@ -76,7 +80,6 @@ export const ORDER = columnsOf<CostedOrder>()(
   ['status', null, ({ order }) => order.status],
 )
 
-/** What was planned, and what has come of the quantity. */
 export const PLANNED_COSTS = columnsOf<CostedOrder>()(
   ['targetQuantity', null, unlessCancelled((costing) => costing.targetQuantity)],
   ['producedQuantity', null, unlessCancelled((costing) => costing.producedQuantity)],
@@ -98,11 +101,11 @@ interface ScrapCosts {
   scrapVariance: number
 }
 
-/** The scrap that was planned beside what there is: an order that nobody has begun has spared none. */
+/** The planned scrap cost to compare with the actual one: 0 for orders that have not begun. */
 const plannedScrapOf = ({ actualScrapCost, scrapVariance }: ScrapCosts): number =>
   actualScrapCost - scrapVariance
 
-/** The sums of these. */
+/** Sums of `PLANNED_COSTS`. */
 export const PLANNED_TOTALS = [
   ['totalPlannedCost', 'money', 'plannedCost'],
   ['totalPlannedMaterialCost', 'money', 'plannedMaterialCost'],
@@ -113,7 +116,7 @@ export const PLANNED_TOTALS = [
   ['totalPlannedScrapCost', 'money', plannedScrapOf],
 ] as const
 
-/** Whether wages, overhead and packaging were planned, and whether they have been counted yet. */
+/** Whether labour, overhead and packaging are planned, and whether their actual costs are recorded. */
 export const COST_STATES = columnsOf<CostedOrder>()(
   ['laborConfigured', null, ({ costing }) => costing.laborConfigured],
   ['overheadConfigured', null, ({ costing }) => costing.overheadConfigured],
@@ -126,11 +129,11 @@ export const COST_STATES = columnsOf<CostedOrder>()(
   ['packagingStatusLabel', null, ({ costing }) => costing.packagingStatusLabel],
 )
 
-/** Sums leave cancelled orders out, unless it is they that were asked for. */
+/** The rows that count in the sums: cancelled orders only if the filters ask for these. */
 export const countedRows = <Row extends { status: string }>({ filters }: ReportRun, rows: readonly Row[]) =>
   filters.status === 'CANCELLED' ? rows : rows.filter(({ status }) => status !== 'CANCELLED')
 
-/** How far all orders together are from their plan: as far as their rows say it. */
+/** The total deviation from the plan, as a sum of the rounded rows. */
 export function netVariance(run: ReportRun, rows: readonly Record<'varianceCost' | 'plannedCost', number>[]) {
   const { planned, ...sums } = totals(
     run,

@@ -20,7 +20,7 @@ const TEXTS = [
 ] as const
 const FLAGS = ['shortageOnly', 'showZeroStock'] as const
 
-/** What a page asks of a report. `ALL` as a year, a warehouse, a category or a status restricts nothing. */
+/** The filters that a page sends. `ALL` as a year, warehouse, category or status means no restriction. */
 export type ReportFilters = Record<(typeof TEXTS)[number], string | null> &
   Record<(typeof FLAGS)[number], boolean>
 
@@ -35,13 +35,13 @@ export function sentFilters(query: Readonly<Record<string, string | undefined>>)
   } as ReportFilters
 }
 
-/** What a filter holds its report to, or nothing. */
+/** The value of a filter, or undefined if it restricts nothing. */
 export const chosen = (value: string | null): string | undefined => {
   const text = value?.trim()
   return text && text !== 'ALL' ? text : undefined
 }
 
-/** A year as a filter names it. One that only the calendar knows has no id. */
+/** A year named by a filter. A calendar year that is no fiscal year of the company has no id. */
 export interface NamedYear {
   id?: string
   start_date: string
@@ -49,8 +49,8 @@ export interface NamedYear {
 }
 
 /**
- * The year that a filter means: one of the company's by id or name, else the calendar year that stands in the text. Without
- * a filter it is the year in which the company works, and `ALL` is no year.
+ * The company's fiscal year with this id or name, otherwise the calendar year that the text contains. Without
+ * a filter the effective fiscal year; null for `ALL`.
  */
 export function resolveYear(companyId: string, filter: string | null): NamedYear | null {
   const named = filter?.trim()
@@ -67,21 +67,23 @@ export function resolveYear(companyId: string, filter: string | null): NamedYear
   return year ?? (digits ? { start_date: `${digits}-01-01`, end_date: `${digits}-12-31` } : null)
 }
 
-/** The days that a report covers. A missing one leaves its end open. */
+/** Inclusive; null leaves that end open. */
 export interface DateRange {
   dateFrom: string | null
   dateTo: string | null
 }
 
-/** The days that are asked for, as far as they lie in the year or period. Nothing may be left of them. */
+/** The requested days, limited to the year or period. The result may contain no day at all. */
 export function resolveDateRange(companyId: string, filters: ReportFilters): DateRange {
   const { fiscalYearId, periodId } = filters
   const isPeriod = periodId && fiscalYearId?.trim() !== 'ALL'
   const bounds = isPeriod
     ? findOwned<NamedYear>('accounting_periods', companyId, periodId)
     : resolveYear(companyId, fiscalYearId)
-  const [first, last] = [bounds?.start_date, bounds?.end_date]
-  const [from, to] = [filters.dateFrom?.trim(), filters.dateTo?.trim()]
+  const first = bounds?.start_date
+  const last = bounds?.end_date
+  const from = filters.dateFrom?.trim()
+  const to = filters.dateTo?.trim()
   return {
     dateFrom: (from && first && from < first ? first : from || first) || null,
     dateTo: (to && last && to > last ? last : to || last) || null,

@@ -32,7 +32,7 @@ const COLUMNS = columnsOf<Stocked>()(
   ['potentialMarginPercentage', 'percent', ({ revenue, worth }) => percent(revenue - worth, revenue)],
 )
 
-/** What the goods that were made are worth where they lie, and what they would bring. */
+/** Finished goods in stock, valued at cost and at sale price. */
 export function getFinishedGoodsInventoryValuation(run: ReportRun) {
   const { showZeroStock, search } = run.filters
   const products = finishedProducts(run)
@@ -41,7 +41,8 @@ export function getFinishedGoodsInventoryValuation(run: ReportRun) {
     .flatMap((warehouse) =>
       products.map((product) => {
         const quantity = stockOf(product.id, warehouse.id)
-        const [worth, revenue] = [quantity * product.cost_price, quantity * product.sale_price]
+        const worth = quantity * product.cost_price
+        const revenue = quantity * product.sale_price
         return buildRow(run, COLUMNS, { product, warehouse, quantity, worth, revenue })
       }),
     )
@@ -73,7 +74,7 @@ const PACKAGING_NAME = /كرتون|شريط|عبوة|بكر/
 const isFinished = ({ item_type, category, name }: ReportProduct): boolean =>
   FINISHED.includes(item_type ?? '') && !PACKAGING_CATEGORY.test(category ?? '') && !PACKAGING_NAME.test(name)
 
-/** The finished goods that the orders of the report have made or are making. */
+/** Finished goods of the orders that match the filters. */
 function finishedProducts(run: ReportRun): ReportProduct[] {
   const { companyId, filters, range } = run
   const status = chosen(filters.status) ?? 'COMPLETED'
@@ -89,7 +90,7 @@ function finishedProducts(run: ReportRun): ReportProduct[] {
   )
 }
 
-/** The product of the filters, and what has been made of it by its bill or by what was issued for it. */
+/** The filtered product and everything that it is a material of. Undefined without a product filter. */
 function askedFor({ companyId, filters: { productId } }: ReportRun): ReadonlySet<string> | undefined {
   if (!productId) return undefined
   const made = productsMade(companyId, {

@@ -43,7 +43,7 @@ const COLUMNS = columnsOf<Receipt>()(
   ['notes', null, ({ receipt }) => receipt.notes || ''],
 )
 
-/** What has been received of finished goods, the latest first. */
+/** Receipts of finished goods, the latest first. */
 export async function getFinishedProductionQuantities(run: ReportRun) {
   const receipts = selectReceipts(run)
   run.about(receipts.map(({ production_order_id: id }) => ({ id })))

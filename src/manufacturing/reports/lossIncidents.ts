@@ -61,7 +61,7 @@ const COLUMNS = columnsOf<Loss>()(
 
 type LossIncidentRow = RowOf<Loss, typeof COLUMNS>
 
-/** Where each kind of loss is recorded, as `loss`, and by what it is found. */
+/** SQL for each kind of loss. The alias of its table is `loss`. */
 const SOURCES: Readonly<
   Record<
     LossCategory,
@@ -94,7 +94,7 @@ const SOURCES: Readonly<
   },
 }
 
-/** Every loss that happened on the days of the report, whenever its order was made; the latest first. */
+/** The losses in the report's range of days, regardless of the date of their order, the latest first. */
 export async function lossIncidents(run: ReportRun): Promise<LossIncidentRow[]> {
   const losses = await findOneByOne(['OPERATIONAL_SCRAP', 'FG_REJECTED'] as const, (category) =>
     lossesOf(run, category).filter(({ product }) => matchesProductCategory(product, run.filters.category)),

@@ -5,13 +5,16 @@ import { chosen } from './filters.ts'
 import { type DateRule, type Made, matchesCategory } from './orders.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
 
-/** The day of an order is that of its end, as far as it has one. */
+/** An order's end date, otherwise its start or creation date. */
 export const ORDER_DAY: DateRule = {
   columns: ['own.end_date', 'own.start_date', 'own.created_at'],
   skipEmpty: false,
 }
 
-/** The products that the company's orders make or have brought, as far as the orders, as `own`, meet all conditions. */
+/**
+ * Products of the orders, and of their receipts, that match all conditions. The conditions refer to an order
+ * as `own`.
+ */
 export function productsMade(
   companyId: string,
   ...conditions: (SqlClause | undefined)[]
@@ -27,7 +30,7 @@ export function productsMade(
   return new Set(made.map(({ product_id }) => product_id))
 }
 
-/** Tells whether a product is of the category of the filters, or is made of something that is. */
+/** Tests whether a product, or any material of its orders, belongs to the category of the filters. */
 export function ofCategory(run: ReportRun): (product: ReportProduct) => boolean {
   const category = chosen(run.filters.category)
   if (!category) return () => true

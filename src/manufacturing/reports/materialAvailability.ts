@@ -11,7 +11,7 @@ import { activeWarehouses } from './yearStock.ts'
 interface Supply {
   need: RequiredMaterial
   required: number
-  /** What lies in the warehouses in use or, where one is asked for, in that one. */
+  /** Stock in all active warehouses, or in the filtered one. */
   available: number
   companyWide: number
   shortage: number
@@ -45,8 +45,8 @@ function statusOf(supply: Supply): 'AVAILABLE' | 'PARTIAL' | 'CRITICAL_SHORTAGE'
 }
 
 /**
- * Whether there is enough of what open orders still need, of whatever year they are: it will come from the shelves of the
- * year in which the company works.
+ * Compares the current stock with what open orders still need. Orders of all years count, because they all
+ * take their materials from the stock of the effective year.
  */
 export async function getRawMaterialAvailabilityAndShortages(run: ReportRun) {
   const { search, shortageOnly } = run.filters

@@ -40,7 +40,7 @@ const COLUMNS = columnsOf<LineFigures & { warehouseName: string }>()(
   ['notes', null, ({ line }) => line.notes || ''],
 )
 
-/** What orders have been issued, and what became of it, the latest first. */
+/** Materials issued to orders and how they were used, the latest first. */
 export async function getActualMaterialConsumption(run: ReportRun) {
   const { filters, range } = run
   const orders = consumingOrders(
@@ -89,7 +89,7 @@ const warehouseNames = ({ companyId }: ReportRun): ReadonlyMap<string | null, st
       .map(({ id, name }) => [id, name]),
   )
 
-/** A line is also found by the warehouses that are meant to keep its material, or have some of it. */
+/** Also matches lines whose material is assigned to the warehouse or has stock there. */
 function warehouseFilter({ companyId, filters }: ReportRun) {
   const id = chosen(filters.warehouseId)
   if (id === undefined) return () => true

@@ -8,18 +8,18 @@ import { chosen } from './filters.ts'
 import { columnsOf } from './rows.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
 
-/** A material of an order, as far as filters look at it. */
+/** A material with the data that category filters check. */
 export interface UsedMaterial {
   material: ReportProduct
-  /** What the bill says of it. */
+  /** The category on the bill. */
   item_category: string | null | undefined
-  /** What is made of it. */
+  /** The finished product that the material is used for. */
   product: ReportProduct
 }
 
 /**
- * Whether a material is of the category that is asked for. Finished goods stand for all that is used for them, and so
- * does a category as the company has named it.
+ * Whether a material matches the category filter. A filter for finished goods checks only the finished
+ * product; a category named by the company may match the material or the finished product.
  */
 export function lineMatchesCategory(
   { material, item_category, product }: UsedMaterial,
@@ -35,7 +35,6 @@ export function lineMatchesCategory(
   )
 }
 
-/** An order, as far as reports on consumption speak of it. */
 export type ConsumingOrder = Pick<
   ProductionOrder,
   | 'id'
@@ -47,13 +46,12 @@ export type ConsumingOrder = Pick<
   | 'warehouse_id'
 >
 
-/** A stored material of an order, with the products that it is about. */
 interface ConsumedLine extends Pick<UsedMaterial, 'material' | 'product'> {
   order: ConsumingOrder
   line: StoredIssue
 }
 
-/** The orders that meet the conditions as `own`, by their numbers. */
+/** Orders by number. The conditions refer to an order as `own`. */
 export function consumingOrders(
   run: ReportRun,
   direction: 'ASC' | 'DESC',
@@ -74,14 +72,25 @@ export function consumingOrders(
   return orders
 }
 
+/** Figures that are reduced to the share of a material that was used in the report's range of days. */
 const PARTED = [
-  ...(['issued', 'returned', 'discharged', 'planned', 'plannedScrap', 'gross', 'scrap', 'consumed'] as const),
-  ...(['plannedCost', 'plannedScrapCost', 'materialCost', 'scrapCost'] as const),
+  'issued',
+  'returned',
+  'discharged',
+  'planned',
+  'plannedScrap',
+  'gross',
+  'scrap',
+  'consumed',
+  'plannedCost',
+  'plannedScrapCost',
+  'materialCost',
+  'scrapCost',
 ] as const
 
 /**
- * What an order has planned of each material, what became of it, and what that has cost: as far as it was used on the days of
- * the report. Where a material or the product of the order is gone, it is left out.
+ * Planned and actual quantities and costs of each material of an order, reduced to the share used in the
+ * report's range of days. Leaves out deleted materials. Empty if the order's product was deleted.
  */
 export function lineFigures(
   run: ReportRun,
@@ -137,7 +146,7 @@ function figuresOf(consumed: ConsumedLine, component: CostedMaterial | undefined
       scrapCost: component.scrapCost,
     }
   }
-  // The bill of the order is gone, and with it what was to be scrap.
+  // The order's bill was deleted, so its planned scrap is unknown.
   const planned = line.planned_quantity || 0
   const scrap = line.scrap_quantity || 0
   const good = Math.max(0, discharged - scrap)
@@ -158,13 +167,16 @@ function figuresOf(consumed: ConsumedLine, component: CostedMaterial | undefined
 
 export type LineFigures = ReturnType<typeof figuresOf>
 
-/** In these members both reports on consumption look for what somebody searches. */
+/** The members that both consumption reports search. */
 export const SEARCHED = [
-  ...(['orderNumber', 'finishedProductName', 'finishedProductSku'] as const),
-  ...(['rawMaterialName', 'rawMaterialSku'] as const),
+  'orderNumber',
+  'finishedProductName',
+  'finishedProductSku',
+  'rawMaterialName',
+  'rawMaterialSku',
 ] as const
 
-/** With these members the rows of both reports on consumption begin. */
+/** The first columns of both consumption reports. */
 export const LINE_COLUMNS = columnsOf<LineFigures>()(
   ['id', null, ({ line }) => line.id],
   ['orderId', null, ({ order }) => order.id],

@@ -4,7 +4,7 @@ import { type SelectedOrder, selectOrders } from './orders.ts'
 import { buildRow, byText, columnsOf, percent, type RowOf, rowIfFound, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
-/** What an order needs of one material, and what of that it has got. */
+/** The quantity of one material that an order needs, and what was issued of it. */
 interface Requirement extends UsedMaterial {
   order: SelectedOrder
   unit: string | null
@@ -46,7 +46,7 @@ const COLUMNS = columnsOf<Requirement>()(
 
 type MaterialRequirementRow = RowOf<Requirement, typeof COLUMNS>
 
-/** What open orders still need of their materials, by order and then for each material. */
+/** What open orders still need of their materials, for each order and summed up by material. */
 export async function getMaterialRequirementsReport(run: ReportRun) {
   const { search, category } = run.filters
   const orders = selectOrders(run, {
@@ -126,7 +126,7 @@ function isAskedFor({ filters }: ReportRun, { product, material }: Requirement):
 
 export type RequiredMaterial = ReturnType<typeof summaryOfMaterial>
 
-/** What all orders need of one material. Their lines may differ in unit; that of the first stands for all. */
+/** Sums the needs of all orders. Their lines may differ in unit; the first one's is shown. */
 function summaryOfMaterial(run: ReportRun, rows: readonly MaterialRequirementRow[]) {
   const { rawMaterialId, rawMaterialName, rawMaterialSku, unit, unitCost } = rows[0] as MaterialRequirementRow
   return {

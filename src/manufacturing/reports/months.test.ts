@@ -1,4 +1,4 @@
-/** An order stays at work for months: what it has used and made is reported once, in the months in which that has moved. */
+/** Orders can run for months. Reports count consumption and production once, in the month of the movement. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { sum } from '../../../core/aggregates.ts'
@@ -52,7 +52,7 @@ const inMonth = (key: string, month: string) =>
     dateTo: `${month}-31`.replace(/(0[469]|11)-31/, '$1-30').replace('02-31', '02-28'),
   })
 
-it('all months together say what their year does', async () => {
+it('the totals of all months add up to those of the year', async () => {
   const sums: Record<string, string[]> = {
     '5': [
       'totalGoodConsumedQuantity',
@@ -81,7 +81,7 @@ it('all months together say what their year does', async () => {
   }
 })
 
-it('material is used on the day on which it was issued, whenever its order was written', async () => {
+it('material consumption is dated to the issue, not to the order', async () => {
   const flour = async (month: string) =>
     (await inMonth('5', month)).rows
       .filter(({ rawMaterialId, orderId }) => rawMaterialId === FLOUR && orderId === long)
@@ -91,10 +91,11 @@ it('material is used on the day on which it was issued, whenever its order was w
   assert.deepEqual(await flour('2026-05'), [[40, '2026-05-05']])
 })
 
-it('a finished order that has spoiled most of its pieces says what the others have cost, and what was lost', async () => {
+it('an order completed below its planned quantity shows its unit cost and the loss', async () => {
   const of = async (key: string) => (await report(key)).rows.filter(({ orderId }) => orderId === spoiled)
-  const [unit, verdict] = [(await of('11'))[0], (await of('9'))[0]]
-  // 11 of flour, 5 of bags, 4 in wages and 2 in overhead.
+  const [unit] = await of('11')
+  const [verdict] = await of('9')
+  // 11 for flour, 5 for bags, 4 for labour and 2 for overhead.
   assert.partialDeepStrictEqual(unit, { actualTotalCost: 22, producedQuantity: 2, actualUnitCost: 11 })
   assert.partialDeepStrictEqual(verdict, {
     efficiencyStatus: 'UNFAVORABLE',
@@ -108,7 +109,7 @@ it('a finished order that has spoiled most of its pieces says what the others ha
   )
 })
 
-it('lists units as not made only where fewer were made than planned, and not for what rounding has left', async () => {
+it('missing units count as a loss only below the planned quantity, not because of rounding', async () => {
   const id = start(5)
   for (let part = 0; part < 7; part++) issue(id, '2026-09-01', [FLOUR, 0.327])
   issue(id, '2026-09-02', [FLOUR, 0.461], [BAG, 5])

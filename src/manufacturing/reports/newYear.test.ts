@@ -1,4 +1,7 @@
-/** Orders that are at work over New Year belong to both years; what they have used and made, to the day on which it moved. */
+/**
+ * Orders that run across New Year belong to both years. Their consumption and production belong to the year
+ * of the movement.
+ */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { addYear } from '../../../tests/fiscal.ts'
@@ -25,7 +28,7 @@ addYear(2027)
 const bread = bill()
 for (const product of [FLOUR, BAG]) stockUp(product, 1000)
 
-/** Starts an order for ten loaves, of which each costs 2.10. */
+/** Starts an order for ten loaves at 2.10 each. */
 function start(startDate: string, more: { endDate?: string; finished?: string } = {}): string {
   const { id } = releaseProductionOrder(ctx, order(bread, 10, { startDate, ...more }).id)
   issueMaterialsToProduction(ctx, id, { date: startDate })
@@ -40,7 +43,7 @@ const orders = {
   planned: releaseProductionOrder(ctx, order(bread, 10, { startDate: '2027-01-10' }).id).id,
 }
 
-it('so does the list of orders, with what was planned in December for January', () => {
+it('the order list contains open orders in both years, also if they were planned for the next one', () => {
   updateRow('production_orders', orders.planned, { created_at: '2026-12-20 10:00:00' })
   const listed = (fiscalYearId: string) => {
     const found = getProductionOrders(COMPANY, { fiscalYearId })
@@ -50,7 +53,7 @@ it('so does the list of orders, with what was planned in December for January', 
   assert.deepEqual(listed('fy_2027'), ['late', 'open', 'planned'])
 })
 
-it('a draft that is entered in January for December is listed in both years until it has ended', () => {
+it('a draft entered in January for December is listed in both years until it ends', () => {
   const { id } = order(bread, 10, { startDate: '2026-12-31' })
   updateRow('production_orders', id, { created_at: '2027-01-02 08:00:00' })
   const years = () =>
@@ -71,7 +74,7 @@ async function ordersOf(key: string, year: string): Promise<string[]> {
   return Object.entries(orders).flatMap(([name, id]) => (found.has(id) ? [name] : []))
 }
 
-it('every report lists the orders that were at work in its year, or what they have used or made there', async () => {
+it('each report lists the orders that were open in its year or had movements in it', async () => {
   const all = [
     ['early', 'late', 'open'],
     ['late', 'open', 'planned'],
@@ -85,7 +88,7 @@ it('every report lists the orders that were at work in its year, or what they ha
     '8': used,
     '9': all,
     '10': all,
-    // Of the open one nothing is made yet.
+    // The open order has produced nothing yet.
     '11': [['early', 'open'], ['late']],
     '12': [['open'], ['open', 'planned']],
   }
@@ -93,15 +96,15 @@ it('every report lists the orders that were at work in its year, or what they ha
     assert.deepEqual([await ordersOf(key, 'fy_2026'), await ordersOf(key, 'fy_2027')], years, `report ${key}`)
 })
 
-it('goods belong to the year in which they were received, whenever that was typed', async () => {
+it('finished goods belong to the year of their receipt, not of its entry', async () => {
   const received = async () => [await ordersOf('6', 'fy_2026'), await ordersOf('6', 'fy_2027')]
   assert.deepEqual(await received(), [['early'], ['late']])
   db.run('UPDATE production_finished_goods_receipts SET receipt_date = NULL')
   v74.up(db.getDatabase())
-  assert.deepEqual(await received(), [['early'], ['late']], 'in a file of an earlier version')
+  assert.deepEqual(await received(), [['early'], ['late']], 'after the migration of an earlier version')
 })
 
-it('what is in progress is worth the same as its account in both, also when the new year opens with it', async () => {
+it('work in progress matches its account in both years, also with an opening entry', async () => {
   const idOf = (code: string) => getAccountByCode(COMPANY, code)?.id ?? ''
   const entry = { company_id: COMPANY, entry_number: 'OP-1', date: '2027-01-01', reference_type: 'OPENING' }
   insertEntry({ ...entry, description: 'أرصدة مدورة', created_by: null }, [
@@ -120,7 +123,7 @@ it('what is in progress is worth the same as its account in both, also when the 
     })
 })
 
-it('each year has its own shelves and its own costs', async () => {
+it('each year has its own stock and unit costs', async () => {
   const sold = { company_id: COMPANY, id: 'inv', invoice_number: 'inv', status: 'POSTED' }
   insertRow('sales_invoices', { ...sold, invoice_date: '2026-04-01' })
   insertRow('sales_invoice_lines', {

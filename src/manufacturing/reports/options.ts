@@ -14,7 +14,6 @@ import { chosen } from './filters.ts'
 import { dateExpr } from './orders.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
 
-/** Something that a list offers. */
 interface Choice {
   id: string
   code: string
@@ -27,7 +26,9 @@ interface YearChoice extends Pick<FiscalYear, 'id' | 'name' | 'start_date' | 'en
 
 export type ReportFilterOptions = Awaited<ReturnType<typeof getReportFilterOptions>>
 
-/** What the filters of the reports offer. Of the filters that are set, warehouse and category narrow the products. */
+/**
+ * The values that the report filters offer. A warehouse or category that is already set narrows the products.
+ */
 export async function getReportFilterOptions(run: ReportRun) {
   return {
     fiscalYears: await yearChoices(run.companyId),
@@ -38,7 +39,7 @@ export async function getReportFilterOptions(run: ReportRun) {
   }
 }
 
-/** The fiscal years and, of years without one, those in which something was made. */
+/** Fiscal years, and calendar years without a fiscal year that have manufacturing records. */
 async function yearChoices(companyId: string): Promise<YearChoice[]> {
   const covered = new Set<string>()
   const recorded = fiscalYears(companyId).map(({ id, name, start_date, end_date, is_active }) => {
@@ -72,7 +73,9 @@ const START = [
 ]
 const END = ['own.end_date', 'own.planned_completion_date', 'own.completed_at', 'own.created_at']
 
-/** Where the years of manufacturing and of its sales stand: the columns of a date, and the records that have them. */
+/**
+ * Records that show in which years the company manufactured, or sold: date columns, tables and conditions.
+ */
 const RECORDS: readonly [columns: readonly string[], from: string, where?: string][] = [
   [START, 'production_orders own'],
   [END, 'production_orders own'],
@@ -99,14 +102,15 @@ const RECORDS: readonly [columns: readonly string[], from: string, where?: strin
   ],
 ]
 
-/** Finds the years of some records, those with the numbers from one to another. */
+/** Queries for the years of the records between two row numbers. */
 const YEARS_OF_RECORDS = RECORDS.map(([columns, from, where = 'TRUE']) => {
   const year = `SUBSTR(${dateExpr({ columns, skipEmpty: true })}, 1, 4)`
   const [table] = from.split(' ')
   return {
     table,
     last: `SELECT MAX(rowid) AS row FROM ${table}`,
-    // The years that are known already come first: nearly every record is of one, and needs no further look.
+    // Known years are excluded before the other conditions are checked, because nearly every record belongs
+    // to one.
     years: `SELECT DISTINCT ${year} AS year FROM ${from}
       WHERE own.rowid BETWEEN ? AND ? AND +own.company_id = ?
         AND ${year} NOT IN (SELECT value FROM json_each(?)) AND (${where})`,
@@ -140,18 +144,23 @@ function* portionsOfRecords(
   }
 }
 
-/** Most records are moves of stock and invoices, and an index tells at once on which days the first and the last of them lie. */
+/**
+ * Queries for the days of the largest tables. They are answered by an index, so that the first and last day
+ * are found at once.
+ */
 const DAYS_BY_INDEX: Readonly<Record<string, string>> = {
   stock_moves: 'created_at AS day FROM stock_moves WHERE ? IS NOT NULL',
   sales_invoices: 'invoice_date AS day FROM sales_invoices WHERE company_id = ?',
 }
 
-/** Whether none of them can be of another year. */
+/** Whether all records of a table lie in known years. */
 function areOf(known: readonly string[], companyId: string, days: string): boolean {
-  const [first, last] = ['ASC', 'DESC'].map((order) => {
+  const firstYearBy = (order: 'ASC' | 'DESC') => {
     const end = db.get<{ day: string | null }>(`SELECT ${days} ORDER BY day ${order} LIMIT 1`, companyId)
     return Number(yearIn(end?.day ?? null))
-  }) as [number, number]
+  }
+  const first = firstYearBy('ASC')
+  const last = firstYearBy('DESC')
   const years = Array.from({ length: last - first + 1 }, (_, i) => String(first + i))
   return first > 0 && last >= first && years.every((year) => known.includes(year))
 }
@@ -173,7 +182,7 @@ const KINDS: Readonly<Record<string, string>> = {
 
 const choice = (code: string, name = code): Choice => ({ id: code, code, name })
 
-/** The kinds of products that the company has, then the categories as it has named them. */
+/** Item types in use, then the categories named by the company. */
 function categoryChoices(run: ReportRun): Choice[] {
   const products = [...run.products.values()]
   const found = new Set([...products.map(kindOf), ...kindsOnBills(run.companyId)])
@@ -193,7 +202,7 @@ function categoryChoices(run: ReportRun): Choice[] {
 const isKind = (name: string): boolean =>
   [...Object.keys(KINDS), ...FINISHED_GOODS, ...RAW_MATERIALS].includes(name.toUpperCase())
 
-/** The kind of which a product counts. Other kinds than the known ones stand for themselves. */
+/** The type under which a product is listed. An unknown type stands for itself. */
 function kindOf(product: ReportProduct): string {
   const type = textOf(product.item_type).toUpperCase()
   if (isPackagingItem(product)) return 'PACKAGING'
@@ -225,7 +234,7 @@ const STATUS_DEFINITIONS: Readonly<Record<ProductionOrderStatus, string>> = {
   DRAFT: 'مسودة (Draft)',
 }
 
-/** All that an order can be. What orders are at present comes first, after the two ways in which they end. */
+/** All statuses: completed, cancelled and those in use come first. */
 function statusChoices(companyId: string): Choice[] {
   const stored = db
     .all<{ status: string }>(
@@ -244,7 +253,7 @@ function statusChoices(companyId: string): Choice[] {
   return codes.map((code) => choice(code, STATUS_DEFINITIONS[code as ProductionOrderStatus]))
 }
 
-/** With a warehouse those products in use that have to do with it, else all. */
+/** With a warehouse filter, only active products that are linked to that warehouse. */
 function productChoices(run: ReportRun) {
   const { warehouseId, category } = run.filters
   const isHere = chosen(warehouseId)

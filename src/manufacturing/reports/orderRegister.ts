@@ -73,7 +73,7 @@ const COLUMNS = columnsOf<CostedOrder>()(
 
 type ProductionOrderRow = RowOf<CostedOrder, typeof COLUMNS>
 
-/** The orders with their progress and their costs, the latest first. */
+/** Orders with their progress and costs, the latest first. */
 export async function getProductionOrderRegister(run: ReportRun) {
   const { bomId } = run.filters
   const orders = await costedOrders(run, { join: ['product', 'bom'], sort: LATEST_FIRST }, [
@@ -114,7 +114,7 @@ function summaryOf(run: ReportRun, rows: readonly ProductionOrderRow[]) {
     ['totalPackagingCost', 'money', 'packagingCost'],
     ['totalOtherDirectCost', 'money', 'otherDirectCost'],
     ['totalScrapCost', 'money', 'scrapCost'],
-    // As in the other reports on costs: an order that nobody has begun has spared none.
+    // As in `PLANNED_TOTALS`, the planned scrap of orders that have not begun does not count.
     ['totalPlannedScrapCost', 'money', ({ scrapCost, scrapVariance }) => scrapCost - scrapVariance],
     ['totalPlannedScrapQty', 4, ({ actualScrapQty, scrapQtyVariance }) => actualScrapQty - scrapQtyVariance],
     ['totalActualScrapQty', 4, 'actualScrapQty'],

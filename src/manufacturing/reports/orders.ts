@@ -6,10 +6,13 @@ import type { ProductionOrder, ProductionOrderStatus } from '../records.ts'
 import { chosen, type DateRange, type ReportFilters } from './filters.ts'
 import type { ReportRun } from './run.ts'
 
-/** Where a record's day is looked for: in the first of these columns that has a value. Of an instant its date counts. */
+/**
+ * The columns that hold a record's date; the first one with a value counts. Of a timestamp, only the date is
+ * used.
+ */
 export interface DateRule {
   columns: readonly string[]
-  /** Whether an empty text is no value. Where it is one, it stands before every day. */
+  /** Whether an empty text counts as missing. Otherwise it sorts before every day. */
   skipEmpty: boolean
 }
 
@@ -21,7 +24,9 @@ export function dateExpr({ columns, skipEmpty }: DateRule): string {
   return `COALESCE(${days.join(', ')}, NULL)`
 }
 
-/** Holds records to the days of a report, by one date or by two. Without days it demands nothing. */
+/**
+ * Limits records to a range of days, by one date or by a start and an end. An open range matches everything.
+ */
 export function within({ dateFrom, dateTo }: Partial<DateRange>, start: DateRule, end = start): SqlClause {
   return and(
     dateFrom ? { sql: `${dateExpr(start)} >= ?`, params: [dateFrom] } : undefined,
@@ -39,20 +44,25 @@ export const NOT_CANCELLED: readonly ProductionOrderStatus[] = [
   'COMPLETED',
 ]
 
-export interface OrderSelection {
-  /** What an order must still have to be listed. */
-  join?: readonly ('product' | 'bom')[]
-  /** Those that are listed unless the filters name one; missing for all. */
+interface StatusRule {
+  /** The statuses listed if the filters name none; missing for all. */
   defaultStatuses?: readonly ProductionOrderStatus[]
-  /** Whether an order that is asked for by its id is listed in any status. */
+  /** Whether `defaultStatuses` are ignored if the filters name an order by its id. */
   orderIdLifts?: boolean
-  /** Whether a warehouse is only that of the order itself, or also one that its materials and its product know. */
+}
+
+export interface OrderSelection extends StatusRule {
+  /** Leaves out orders whose product or bill was deleted. */
+  join?: readonly ('product' | 'bom')[]
+  /**
+   * `own` matches the order's own warehouses; `links` also those of its issues and receipts, and those that
+   * stock its product.
+   */
   warehouse: 'links' | 'own'
-  /** By which columns of `own`, the order, they are sorted. */
+  /** SQL; the alias of the order is `own`. */
   sort: string
 }
 
-/** An order as reports read it, with the names of what it points to. */
 export interface SelectedOrder
   extends Pick<
     ProductionOrder,
@@ -72,7 +82,7 @@ export interface SelectedOrder
     | 'completed_at'
     | 'created_at'
   > {
-  /** Missing where older versions have left them out. */
+  /** Null in some orders of older versions. */
   target_quantity: number | null
   produced_quantity: number | null
   product_id: string | null
@@ -94,7 +104,7 @@ const COLUMNS = `own.id, own.order_number, own.status, own.product_id, own.bom_i
   source.name AS source_warehouse_name,
   destination.name AS destination_warehouse_name`
 
-/** The orders that a report is about, as far as status, order, warehouse and dates decide it. */
+/** Orders that match the filters for status, order, warehouse and dates. */
 export function selectOrders(run: ReportRun, selection: OrderSelection): SelectedOrder[] {
   const { companyId, filters, range } = run
   const { join = [], sort } = selection
@@ -121,8 +131,6 @@ export function selectOrders(run: ReportRun, selection: OrderSelection): Selecte
   return orders
 }
 
-type StatusRule = Pick<OrderSelection, 'defaultStatuses' | 'orderIdLifts'>
-
 export function ofStatus(
   { status, orderId }: ReportFilters,
   { defaultStatuses, orderIdLifts }: StatusRule = {},
@@ -134,14 +142,17 @@ export function ofStatus(
 
 const OWN_WAREHOUSE = '? IN (own.source_warehouse_id, own.destination_warehouse_id, own.warehouse_id)'
 
-/** An order also belongs to the warehouses that it was issued from or received into, and to those of its product. */
+/**
+ * Warehouses of the order, of its issues and receipts, and those that its product is assigned to or has stock
+ * in.
+ */
 const LINKED_WAREHOUSE = `${OWN_WAREHOUSE}
   OR own.id IN (SELECT production_order_id FROM production_material_issues WHERE warehouse_id = ?
     UNION SELECT production_order_id FROM production_finished_goods_receipts WHERE warehouse_id = ?)
   OR own.product_id IN (SELECT product_id FROM product_warehouses WHERE warehouse_id = ? AND company_id = ?
     UNION SELECT product_id FROM warehouse_stock WHERE warehouse_id = ? AND company_id = ?)`
 
-/** Holds orders, as `own`, to the warehouse of the filters. */
+/** The condition for the warehouse filter. It refers to an order as `own`. */
 export function ofWarehouse(
   { companyId, filters }: ReportRun,
   how: OrderSelection['warehouse'],
@@ -153,14 +164,14 @@ export function ofWarehouse(
     : { sql: LINKED_WAREHOUSE, params: [id, id, id, id, companyId, id, companyId] }
 }
 
-/** An order or, without its id, a bill: what is made, and by which bill. */
+/** An order, or a bill if the id is missing. */
 export interface Made {
   id?: string
   product_id: string | null
   bom_id: string | null
 }
 
-/** Whether an order makes what the filters ask for, or takes it as a material. */
+/** Whether the finished product or any material matches the filters for product and category. */
 export const matchesProductAndCategory = (run: ReportRun, made: Made): boolean =>
   matchesProduct(run, made) && matchesCategory(run, made, run.filters.category)
 
@@ -170,7 +181,7 @@ function matchesProduct(run: ReportRun, made: Made): boolean {
   return !wanted || made.product_id === wanted || materialsOf(run, made).some(({ id }) => id === wanted)
 }
 
-/** Finished goods are looked for among what is made only. */
+/** A filter for finished goods checks only the finished product, not the materials. */
 export function matchesCategory(run: ReportRun, made: Made, category: string | null): boolean {
   const wanted = chosen(category)
   if (!wanted) return true
@@ -184,11 +195,11 @@ export function matchesCategory(run: ReportRun, made: Made, category: string | n
 
 interface NamedMaterial {
   id: string | null
-  /** What the bill says of it. */
+  /** The category on the bill. */
   item_category?: string | null
 }
 
-/** What a bill names, or what an order has planned and got. */
+/** The components of a bill, or the planned and issued materials of an order. */
 function materialsOf(run: ReportRun, { id, bom_id }: Made): NamedMaterial[] {
   if (id === undefined)
     return run.bomLines(bom_id).map(({ material, item_category }) => ({ id: material.id, item_category }))

@@ -4,15 +4,14 @@ import { issueMoves } from '../orders/reversal.ts'
 import { TOLERANCE } from '../requests.ts'
 import type { DateRange } from './filters.ts'
 
-/** What of something falls on the days of a report. */
+/** The share of a quantity that moved in the report's range of days. */
 export interface Part {
-  /** 1 for all of it. */
+  /** From 0 to 1. */
   share: number
-  /** The latest of the days on which that has moved. */
+  /** The last day in the range on which some of it moved. */
   day: string
 }
 
-/** A quantity of a product that has moved for an order. */
 interface Moved {
   production_order_id: string
   product_id: string
@@ -23,9 +22,11 @@ interface Moved {
 export const isIn = ({ dateFrom, dateTo }: DateRange, day: string): boolean =>
   (!dateFrom || day >= dateFrom) && (!dateTo || day <= dateTo)
 
-/** What has not moved belongs to the day on which its order has begun, or is to. */
+/** If nothing has moved, everything counts for the day on which the order began or is planned to begin. */
 export function partIn(range: DateRange, moved: readonly Moved[], begun: () => string): Part {
-  let [all, found, latest] = [0, 0, '']
+  let all = 0
+  let found = 0
+  let latest = ''
   for (const { quantity, day } of moved) {
     all += quantity
     if (!isIn(range, day)) continue
@@ -40,7 +41,10 @@ export function partIn(range: DateRange, moved: readonly Moved[], begun: () => s
 const byOrder = (moved: readonly Moved[]) =>
   Map.groupBy(moved, ({ production_order_id }) => production_order_id)
 
-/** What orders have been issued. What came back was never used, and so counts for the day on which it had left. */
+/**
+ * Issues by order, less reversals. A reversal reduces its issue on the day of the issue, because the material
+ * was never used.
+ */
 export const issuedFor = (companyId: string, orderIds: readonly string[]): Map<string, Moved[]> =>
   byOrder(
     issueMoves<Moved>(
@@ -50,7 +54,6 @@ export const issuedFor = (companyId: string, orderIds: readonly string[]): Map<s
     ),
   )
 
-/** What has been received of them. */
 export function receivedFrom(orderIds: readonly string[]): Map<string, Moved[]> {
   const { sql, params } = inList('production_order_id', orderIds)
   return byOrder(

@@ -52,7 +52,7 @@ const COLUMNS = columnsOf<Judged>()(
 
 type PlannedConsumptionRow = RowOf<Judged, typeof COLUMNS>
 
-/** What orders were planned to consume, against what they have consumed. */
+/** Planned and actual material consumption of orders. */
 export async function getPlannedVsActualMaterialConsumption(run: ReportRun) {
   const { filters, range } = run
   const orders = consumingOrders(

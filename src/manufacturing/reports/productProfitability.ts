@@ -34,7 +34,7 @@ const COLUMNS = columnsOf<Sold>()(
   ['isProfitable', null, ({ earned }) => earned.isProfitable],
 )
 
-/** What each product has earned, and what is left of it. Goods that are not sold have earned nothing. */
+/** Sales, cost and profit of each product, with its unsold stock. Unsold stock counts as no revenue. */
 export async function getProductProfitabilityAndMargin(run: ReportRun) {
   const warehouse = chosen(run.filters.warehouseId)
   const stockOf = stockInYear(run)
@@ -67,7 +67,10 @@ export async function getProductProfitabilityAndMargin(run: ReportRun) {
   }
 }
 
-/** The products that the filters leave. The year only says what they cost: the days of the report are known by now. */
+/**
+ * The products that match the filters. The fiscal year is passed on only for the product costs, because the
+ * range of days is already known.
+ */
 async function earnings(run: ReportRun): Promise<ProductProfitabilityRow[]> {
   const { companyId, filters, range } = run
   const { dateFrom, dateTo } = range

@@ -51,14 +51,13 @@ const COLUMNS = columnsOf<Moved>()(
   ['notes', null, ({ move }) => move.notes || ''],
 )
 
-/** When a move was written, or the day that it counts for where somebody has entered it on another. */
+/** The time of entry, or the business date if that is another day. */
 const momentOf = ({ created_at, move_date }: Move): string =>
   move_date && !created_at.startsWith(move_date) ? move_date : created_at
 
-/** As everywhere in stock, the business date comes first. */
 const DAY = MOVE_DATE('move')
 
-/** What refers to a production order: its issues and receipts, and what was returned or taken back. */
+/** Issues, receipts, returns and reversals of production orders. */
 const OF_ORDERS = inList('move.reference_type', [
   'PRODUCTION_ORDER',
   'PRODUCTION',
@@ -67,12 +66,12 @@ const OF_ORDERS = inList('move.reference_type', [
   'PRODUCTION_REVERSAL',
 ])
 
-/** Moves from elsewhere belong to production if they say so. */
+/** Other moves belong to production if their notes contain one of these phrases. */
 const SPEAKS_OF_PRODUCTION = ['صرف خامات', 'استلام منتج تام', 'تصنيع']
   .map((words) => `move.notes LIKE '%${words}%'`)
   .join(' OR ')
 
-/** What production has taken out of the warehouses and brought into them, the latest first. */
+/** Stock moves of production, the latest first. */
 export async function getManufacturingWarehouseMovements(run: ReportRun) {
   const { category, search } = run.filters
   const rows = await findOneByOne(await allOf(productionMoves(run)), (move) => {

@@ -18,34 +18,32 @@ import { getScrapAndLossReport } from './scrapAndLoss.ts'
 import { getCostPerFinishedUnit } from './unitCosts.ts'
 import { getWipReport } from './workInProgress.ts'
 
-/** What a report finds. Some have further members beside their rows. */
+/** The result of a report. Some reports add further members. */
 export interface ReportFindings {
   summary: object
   rows: readonly object[]
-  /** Only where the report says other filters than those that it has worked with. */
+  /** Replaces the filters in the response, which otherwise contain the resolved range of days. */
   filters?: ReportFilters
 }
 
-/** A report as the catalogue shows it. */
 export interface ReportCatalogEntry {
   num: number
   key: string
   title: string
-  /** The family that it belongs to. */
+  /** The group in the catalogue. */
   category: string
   icon: string
   description: string
 }
 
 export interface Report extends ReportCatalogEntry {
-  /** Other names under which it is asked for; its number is one too. */
+  /** Other keys that requests may use; `num` is accepted as well. */
   aliases: readonly string[]
-  /** What stands above the report itself, where that is not its title in the catalogue. */
+  /** The heading of the report, if it differs from its title in the catalogue. */
   reportTitle?: string
   run(run: ReportRun): ReportFindings | Promise<ReportFindings>
 }
 
-/** The answer to a request for a report. */
 export type ManufacturingReportResult<Findings extends ReportFindings = ReportFindings> = {
   reportKey: string
   reportTitle: string
@@ -227,7 +225,7 @@ export const getReportsCatalog = (): ReportCatalogEntry[] =>
     description,
   }))
 
-/** The report that a key, another name or a number means, with what its filters may choose from. */
+/** Runs the report with this key, alias or number, and adds the values that its filters offer. */
 export async function getReport(reportKey: string, run: ReportRun): Promise<ManufacturingReportResult> {
   const report = reportOf.get(reportKey)
   if (!report) throw new Refusal(`تقرير التصنيع غير معروف: ${reportKey}`)

@@ -1,4 +1,7 @@
-/** Every report over 10,000 orders, whole and narrowed by its filters, with what these may choose from. */
+/**
+ * Runs every report over 10,000 orders, with and without filters, including the values that the filters
+ * offer.
+ */
 import { report } from '../../../tests/bench.ts'
 import { addBusyWorkshop } from '../../../tests/busyWorkshop.ts'
 import { COMPANY } from '../../../tests/company.ts'

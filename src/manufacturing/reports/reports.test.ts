@@ -1,4 +1,4 @@
-/** The reports on orders and their materials, over one small bakery that was worked out by hand. */
+/** Reports on orders and materials of a small bakery. The expected figures were calculated by hand. */
 import assert from 'node:assert/strict'
 import { before, describe, it, mock } from 'node:test'
 import { addBusyWorkshop } from '../../../tests/busyWorkshop.ts'
@@ -28,7 +28,10 @@ const report = async (key: string, query: Query = {}, companyId = COMPANY) =>
 
 const ctx = ctxOf()
 
-/** Ten loaves take 10 bags at 0.5 and 5 kg of flour at 2, of which a tenth more is lost; 4 in wages, 2 in overhead. */
+/**
+ * Ten loaves take 10 bags at 0.5 and 5 kg of flour at 2 plus 10 % scrap, with 4 for labour and 2 for
+ * overhead.
+ */
 const bread = bill({
   items: [
     { rawMaterialId: BAG, quantity: 10, itemCategory: 'PACKAGING' },
@@ -38,7 +41,7 @@ const bread = bill({
 stockUp(FLOUR, 65)
 stockUp(BAG, 100)
 
-/** Got 55 kg, gave 5 back and lost 3; 60 of its 100 loaves are in the shop, and 2 were burnt. */
+/** Received 55 kg of flour, returned 5 and lost 3. 60 of 100 loaves are finished, and 2 were rejected. */
 const started = releaseProductionOrder(ctx, order(bread, 100).id).id
 issueMaterialsToProduction(ctx, started, {})
 returnMaterialsFromProduction(ctx, started, { items: [{ productId: FLOUR, quantity: 5 }] })
@@ -54,7 +57,7 @@ const draft = order(bread, 20).id
 const cancelled = order(bread, 10).id
 cancelProductionOrder(ctx, cancelled, {})
 
-// They were all made on one day of the year that the company works in.
+// All rows get a date in the active fiscal year.
 for (const [table, column] of [
   ['boms', 'created_at'],
   ['production_orders', 'created_at'],
@@ -66,8 +69,8 @@ for (const [table, column] of [
 ] as const)
   db.run(`UPDATE ${table} SET ${column} = '2026-03-05 10:00:00'`)
 
-describe('a small bakery', () => {
-  /** By the key of each report: its totals, and what it says of the order that has begun and its flour. */
+describe('the reports of a small bakery', () => {
+  /** By report key: the expected totals, and the expected figures of the started order and its flour. */
   const worked: Record<string, { summary: Row; row: Row; rows: number }> = {
     production_order_register: {
       summary: {
@@ -83,7 +86,7 @@ describe('a small bakery', () => {
         netVariance: -10,
         variancePercentage: -3.79,
       },
-      // 47 kg became bread.
+      // 47 kg of flour became bread.
       row: {
         progressPercentage: 60,
         plannedCost: 220,
@@ -122,7 +125,8 @@ describe('a small bakery', () => {
       },
       rows: 2,
     },
-    // Of the 204 that were in progress, 60 loaves take their part: of the flour, which is enough for 91, 62.04.
+    // 60 loaves take their share of the 204 in progress. The flour suffices for 91 loaves, so their share of
+    // it is 62.04.
     finished_production_quantities: {
       summary: { totalAcceptedQuantity: 60, rejectionRate: 3.23, totalValuation: 128.04 },
       row: { unitCost: 2.134, lotNumber: 'L-7', warehouseId: SHOP },
@@ -131,7 +135,7 @@ describe('a small bakery', () => {
     scrap_and_loss_report: {
       summary: {
         totalOrdersEvaluated: 2,
-        // Of the draft, nothing could be spared yet.
+        // Without the draft, which has issued nothing yet.
         totalPlannedScrapCost: 10,
         totalActualScrapCost: 6,
         netScrapCostVariance: -4,
@@ -185,13 +189,13 @@ describe('a small bakery', () => {
     updateRow('warehouses', STORE, { is_active: 1 })
   })
 
-  it('names each single loss', async () => {
+  it('list each single loss', async () => {
     const [scrap, rejected] = (await report('scrap')).incidentRows
     assert.partialDeepStrictEqual(scrap, { lossCategory: 'OPERATIONAL_SCRAP', scrapCost: 6, reason: 'رطوبة' })
     assert.partialDeepStrictEqual(rejected, { quantity: 2, scrapCost: 4.27, wastePercentage: 2 })
   })
 
-  it('is nobody else’s', async () => {
+  it('contain no data of another company', async () => {
     for (const { key } of REPORTS) {
       const { rows, filterOptions } = await report(key, {}, OTHER_COMPANY)
       assert.deepEqual([rows, filterOptions.products], [[], []], key)
@@ -211,12 +215,12 @@ describe('filters', () => {
     ['1', { search: 'المعرض' }, 3],
     ['1', { bomId: bread }, 3],
     ['1', { bomId: 'x' }, 0],
-    // One of the three is still at work.
+    // One of the three orders is still open.
     ['1', { dateFrom: '2026-03-02' }, 1],
     ['1', { dateFrom: '2030-01-01', fiscalYearId: 'ALL' }, 1],
     ['1', { dateTo: '2026-03-01' }, 3],
     ['1', { dateTo: '2026-02-28' }, 0],
-    // The company works in 2026.
+    // The active fiscal year is 2026.
     ['1', { fiscalYearId: '' }, 3],
     ['1', { fiscalYearId: '2025' }, 0],
     ['2', { status: 'COMPLETED' }, 0],
@@ -236,12 +240,12 @@ describe('filters', () => {
     ['8', { productId: BREAD }, 4],
     ['8', { orderId: cancelled }, 2],
   ]
-  it('hold reports to what is asked for', async () => {
+  it('limit the rows of a report', async () => {
     for (const [key, query, rows] of cases)
       assert.equal((await report(key, query)).rows.length, rows, `${key} ${JSON.stringify(query)}`)
   })
 
-  it('name the days by year, period and dates', () => {
+  it('derive the date range from year, period and dates', () => {
     const year = { company_id: COMPANY, is_active: 0 }
     insertRow('fiscal_years', {
       id: 'fy_x',
@@ -277,7 +281,7 @@ describe('filters', () => {
       )
   })
 
-  it('offer what there is', async () => {
+  it('offer only existing values', async () => {
     updateRow('products', SALT, { category: 'Spices', is_active: 0 })
     insertRow('boms', {
       id: 'bom_old',
@@ -327,11 +331,11 @@ describe('a material on two lines of a bill', () => {
     stockUp(SALT, 100)
     orderId = releaseProductionOrder(ctx, order(bill({ items }), 10).id).id
     issueMaterialsToProduction(ctx, orderId, { items: [{ productId: SALT, quantity: 6.6 }] })
-    // Only one bill of a product is in use, and this was for once.
+    // Only one bill of a product can be active, so the previous one is activated again.
     updateRow('boms', bread, { is_active: 1 })
   })
 
-  it('is needed, consumed and lost once', async () => {
+  it('counts once in requirements, consumption and scrap', async () => {
     for (const [key, expected] of [
       ['3', { alreadyIssuedQty: 6.6, remainingRequiredQty: 4 }],
       ['5', { issuedQuantity: 6.6, plannedQuantity: 10 }],
@@ -345,7 +349,7 @@ describe('a material on two lines of a bill', () => {
   })
 })
 
-it('scrap that no material explains stands on a line of its own', async () => {
+it('scrap without a material has a row of its own', async () => {
   insertRow('production_cost_allocations', {
     id: 'pca_scrap',
     company_id: COMPANY,
@@ -362,11 +366,11 @@ it('scrap that no material explains stands on a line of its own', async () => {
     unitCost: 500,
   }
   assert.partialDeepStrictEqual(await ownLine({ orderId: draft }), expected)
-  // What the filters hide has been lost all the same.
+  // Scrap of a material that the filters hide must not appear as scrap without a material.
   assert.equal(await ownLine({ orderId: started, productId: BAG }), undefined)
 })
 
-it('lines of an order that has lost its bill still say what they know', async () => {
+it('rows of an order without a bill show its remaining data', async () => {
   const { id: orderId } = order(bread, 10)
   updateRow('production_orders', orderId, { bom_id: null })
   const flour = (await report('8', { orderId, rawMaterialId: FLOUR })).rows[0]
@@ -374,7 +378,7 @@ it('lines of an order that has lost its bill still say what they know', async ()
   assert.deepEqual((await report('1', { orderId })).rows, [])
 })
 
-it('more orders need no more queries', async () => {
+it('the number of queries does not grow with the number of orders', async () => {
   const all = mock.method(db, 'all')
   const get = mock.method(db, 'get')
   const queries = async () => {
@@ -392,7 +396,7 @@ it('more orders need no more queries', async () => {
   mock.restoreAll()
 })
 
-it('hundreds of orders are read in portions, and all of them are there with their own figures', async () => {
+it('hundreds of orders are read in batches, and each keeps its own figures', async () => {
   addBusyWorkshop(450, 2)
   for (const [key, count, cost] of [
     ['1', 450, 'actualCost'],
@@ -408,7 +412,7 @@ it('hundreds of orders are read in portions, and all of them are there with thei
   assert.deepEqual(numbers, numbers.toSorted())
 })
 
-it('are served by key, by other names and by number, to whoever has a company', async () => {
+it('reports are available by key, alias and number, but only with a company', async () => {
   const server = await startServer()
   const path = 'tenant/manufacturing-reports/'
   for (const name of ['7', 'scrap', 'scrap_and_loss_report'])

@@ -10,7 +10,7 @@ import { openRun, type ReportRun } from './run.ts'
 
 const view = can('accounting.report.view', 'manufacturing.bom.view', 'manufacturing.order.view')
 
-/** The company is that of the user, whatever the request says. Platform administrators have none. */
+/** Always uses the user's own company, regardless of the request. Platform administrators have none. */
 function sentRun({ user, query }: Ctx): ReportRun {
   if (!user.company_id) throw new Refusal('معرف الشركة مطلوب.')
   return openRun(user.company_id, sentFilters(query))

@@ -3,10 +3,10 @@ import { matchesSearch } from '../../../core/reportMatching.ts'
 
 type Names = string | readonly string[]
 
-/** How exact a value is: as the company's money, as a percentage, to four decimals, or (null) as it is. */
+/** How a value is rounded: as company money, as a percentage, to four decimals, or not at all (null). */
 type Exactness = 'money' | 'percent' | 4 | null
 
-/** One value of a row: the names under which it stands, how exact it is, and where it comes from. */
+/** One value of a row: its name or names, its rounding, and the member or function that it is read from. */
 export type Column<Source> = readonly [
   names: Names,
   exactness: Exactness,
@@ -31,18 +31,20 @@ type ValueUnder<Source, Entry, Name> = Entry extends readonly [infer Given, infe
     : never
   : never
 
-/** What `buildRow` makes of a source. */
 export type RowOf<Source, Spec extends readonly Column<Source>[]> = {
   -readonly [Name in NameIn<Spec[number]> & string]: ValueUnder<Source, Spec[number], Name>
 }
 
 /**
- * An empty row for each description. An object that has got its many members one by one takes several times as long to fill,
- * and to become text, as a copy of one that was read whole.
+ * An empty row for each description, to be copied for every row. An object that gets many members one by one
+ * takes several times as long to fill and to serialise as a copy of a parsed one.
  */
 const emptyRows = new WeakMap<readonly unknown[], object>()
 
-/** Describes the rows of a report, whose members keep this order: workbooks take their columns from it. */
+/**
+ * Describes the rows of a report. Their members keep this order, and exported workbooks take their columns
+ * from it.
+ */
 export const columnsOf =
   <Source>() =>
   <const Spec extends readonly Column<Source>[]>(...spec: Spec): Spec => {
@@ -51,9 +53,8 @@ export const columnsOf =
     return spec
   }
 
-/** What a report knows of its company's money. */
 interface Money {
-  /** How many decimals amounts have. */
+  /** Decimal places of amounts. */
   decimals: number
 }
 
@@ -74,11 +75,11 @@ export function buildRow<Source, const Spec extends readonly Column<Source>[]>(
   return row as RowOf<Source, Spec>
 }
 
-/** The row, if one of its members contains what is searched for: for whoever finds rows one by one. */
+/** The row if one of the given members matches the search, otherwise nothing; for use in `flatMap`. */
 export const rowIfFound = <Row extends object>(...asked: Parameters<typeof matchesSearch<Row>>): Row[] =>
   matchesSearch(...asked) ? [asked[0]] : []
 
-/** Sums members of rows as the rows show them: whoever adds up a column gets the same. */
+/** Sums members of rows. If these are built rows, the total equals the sum of the values shown. */
 export function totals<Row, const Spec extends readonly Column<Row>[]>(
   money: Money,
   rows: readonly Row[],
@@ -92,13 +93,13 @@ export function totals<Row, const Spec extends readonly Column<Row>[]>(
   return buildRow(money, sums, {}) as Record<string, number>
 }
 
-/** A part in per cent of its base; 0 without one. */
+/** `part` in percent of `base`; 0 if `base` is not above 0. */
 export const percent = (part: number, base: number): number => (base > 0 ? (part / base) * 100 : 0)
 
-/** The same as readers see it. */
+/** `percent`, rounded for display. */
 export const shownPercent = (part: number, base: number): number =>
   round(percent(part, base), PERCENT_DECIMALS)
 
-/** Sorts texts as the database does. What is missing comes first. */
+/** Compares texts as the database sorts them. Null comes first. */
 export const byText = (a: string | null, b: string | null): number =>
   a === b ? 0 : a === null || (b !== null && a < b) ? -1 : 1

@@ -39,28 +39,28 @@ export type ReportProduct = Pick<
   'id' | 'name' | 'sku' | 'unit' | 'category' | 'cost_price' | 'sale_price' | 'is_active'
 > & { item_type: string | null }
 
-/** A line of a bill with the product that it asks for. */
+/** A bill's component with its product. */
 export type BillLine = Omit<BomItem, 'item_category'> & {
   item_category: string | null
   material: ReportProduct
 }
 
-/** When work on an order has begun and ended, or is to. */
+/** The days on which work began and ended, or is planned to. `-` if unknown. */
 export interface WorkDays {
   startedOn: string
   completedOn: string
 }
 
 /**
- * One request for a report, with all that reports ask more than once. Each thing is read when it is first asked for, and
- * then for all bills, for all products, or for many of the orders `about` which the report is.
+ * One request for a report, with the data that reports need repeatedly. Everything is loaded on first use:
+ * products and bills all at once, data of orders in batches.
  */
 export class ReportRun {
   readonly companyId: string
-  /** As they were sent. */
+  /** As sent by the page. */
   readonly filters: ReportFilters
   readonly range: DateRange
-  /** How many decimals amounts have. */
+  /** Decimal places of amounts. */
   readonly decimals: number
   #latest?: { input: OrderCostingInput; materials: ClassifiedMaterials }
   #products?: ReadonlyMap<string, ReportProduct>
@@ -92,7 +92,10 @@ export class ReportRun {
     return round(amount, this.decimals)
   }
 
-  /** Names the orders whose costs and materials will be asked for. One that is not named is read by itself. */
+  /**
+   * Announces the orders that the report will ask for, so that their data is loaded in batches. Data of other
+   * orders is loaded one by one.
+   */
   about(orders: readonly { id: string }[]): void {
     const ids = orders.map(({ id }) => id)
     this.#materialLines.expect(ids)
@@ -104,48 +107,53 @@ export class ReportRun {
   }
 
   /**
-   * What an order has cost; missing where its bill or its product is gone. It is reckoned at each call: to keep it for
-   * thousands of orders would take longer.
+   * Undefined if the order's bill or product was deleted. Computed at each call, because storing it for
+   * thousands of orders takes longer.
    */
   costing(orderId: string): ProductionOrderFigures | undefined {
     const input = this.#costingInputs.of(orderId)
     return input && costFigures(input, this.#classified(input))
   }
 
-  /** The same for reports that are wrong without any one of their orders. What cannot be costed is refused. */
+  /** Like `costing`, but throws if the order cannot be costed. */
   requireCosting(orderId: string): ProductionOrderFigures {
     return this.costing(orderId) ?? calculateProductionOrderCosting(this.companyId, orderId)
   }
 
-  /** Whether an order still has materials that were issued to it, or anything was made. */
+  /** Whether the order has produced something or still holds issued materials. */
   hasBegun(orderId: string): boolean {
     const { order, issues } = this.#costingInputs.of(orderId) ?? {}
     return numberOrZero(order?.produced_quantity) > 0 || (issues ?? []).some((line) => netIssued(line) > 0)
   }
 
-  /** What the materials of an order have cost, by line; empty where that cannot be told. Reckoned at each call too. */
+  /** Material costs by line; empty if the order cannot be costed. Computed at each call. */
   costedMaterials(orderId: string): readonly CostedMaterial[] {
     const input = this.#costingInputs.of(orderId)
     return input ? costMaterials(input, this.#classified(input)) : []
   }
 
-  /** Whoever asks for the costs of an order and for its materials does so one after the other. */
+  /**
+   * Keeps the last result, because reports ask for the costs and the materials of an order one after the
+   * other.
+   */
   #classified(input: OrderCostingInput): ClassifiedMaterials {
     if (this.#latest?.input !== input) this.#latest = { input, materials: materialsOf(input) }
     return this.#latest.materials
   }
 
-  /** What an order plans of each material; nothing where its bill or its product is gone. */
+  /** The planned materials of an order; empty if its bill or product was deleted. */
   plan(orderId: string): readonly PlannedMaterial[] {
     return this.#costingInputs.of(orderId)?.plan ?? []
   }
 
-  /** The materials of an order as they are stored, in the order in which they were written. */
+  /** The stored material lines of an order, in the order of writing. */
   materialLines(orderId: string): readonly StoredIssue[] {
     return this.#materialLines.of(orderId) ?? []
   }
 
-  /** The days of its goods count, whenever somebody has entered them; else when it was said, and else what was planned. */
+  /**
+   * The days of stock moves take precedence over the recorded start and end, and these over the planned ones.
+   */
   workDays(order: StoredDays): WorkDays {
     const { first, last } = this.#movedDays.of(order.id) ?? {}
     const { started_at, completed_at } = order
@@ -155,13 +163,16 @@ export class ReportRun {
     }
   }
 
-  /** What of a material an order has used on the days of the report. */
+  /** How much of a material's use falls in the report's range of days. */
   used(orderId: string, productId: string): Part {
     const issued = (this.#issued.of(orderId) ?? []).filter(({ product_id }) => product_id === productId)
     return partIn(this.range, issued, () => this.#begun(orderId))
   }
 
-  /** The same share alone: most orders have moved all that they ever did on these days, and need no look at each material. */
+  /**
+   * The share from `used`. Faster, because most orders have all their moves in the range and need no look at
+   * the material.
+   */
   usedShare(orderId: string, productId: string): number {
     return this.#isWithin(orderId) ? 1 : this.used(orderId, productId).share
   }
@@ -171,7 +182,7 @@ export class ReportRun {
     return Boolean(earliest && latest && isIn(this.range, earliest) && isIn(this.range, latest))
   }
 
-  /** What of its goods an order has made on these days. */
+  /** How much of an order's finished goods was received in the report's range of days. */
   made(orderId: string): Part {
     return partIn(this.range, this.#received.of(orderId) ?? [], () => this.#begun(orderId))
   }
@@ -181,7 +192,7 @@ export class ReportRun {
     return first || start || ''
   }
 
-  /** The company's products by name, at what they cost in the year of the filters; also those that are not in use. */
+  /** All products by id, inactive ones included, sorted by name and at their cost in the filtered year. */
   get products(): ReadonlyMap<string, ReportProduct> {
     this.#products ??= productsOf(this.companyId, resolveYear(this.companyId, this.filters.fiscalYearId))
     return this.#products
@@ -191,13 +202,13 @@ export class ReportRun {
     return this.products.get(id ?? '')
   }
 
-  /** The lines of a bill as they were entered. Those whose product is gone are left out. */
+  /** A bill's components in the order of entry, without deleted products. */
   bomLines(bomId: string | null): readonly BillLine[] {
     this.#billLines ??= billLinesOf(this.companyId, this.products)
     return this.#billLines.get(bomId ?? '') ?? []
   }
 
-  /** The products that have to do with the warehouse of the filters. */
+  /** The products that are linked to the filtered warehouse. */
   get warehouseProducts(): ReadonlySet<string> {
     this.#warehouseProducts ??= productsOfWarehouse(this.companyId, chosen(this.filters.warehouseId) ?? '')
     return this.#warehouseProducts
@@ -207,10 +218,10 @@ export class ReportRun {
 export const openRun = (companyId: string, filters: ReportFilters): ReportRun =>
   new ReportRun(companyId, filters)
 
-/** So many orders are read at once, within some 10 ms. */
+/** Loading a batch takes some 10 ms. */
 const READ_AT_ONCE = 100
 
-/** Reads what belongs to an order when it is first asked for, and with it the same of the next that are expected. */
+/** Loads the data of an order on first request, together with that of the next expected orders. */
 function inBulk<Found>(load: (orderIds: readonly string[]) => ReadonlyMap<string, Found>) {
   const known = new Map<string, Found | undefined>()
   let expected: Iterator<string> = [].values()
@@ -238,11 +249,11 @@ type StoredDays = Pick<ProductionOrder, 'id' | 'started_at' | 'completed_at' | '
 
 interface MovedDays {
   id: string
-  /** The day on which goods moved for an order first. */
+  /** The day of the first stock move. */
   first: string | null
-  /** The day on which its finished goods came in last. */
+  /** The day on which finished goods were last received. */
   last: string | null
-  /** When it is to begin. */
+  /** The start date of the order. */
   start: string
 }
 
@@ -260,7 +271,7 @@ function movedDaysOf(companyId: string, orderIds: readonly string[]): Map<string
   return new Map(days.map((moved) => [moved.id, moved]))
 }
 
-/** Between which days all has moved for an order. The first is empty where that is not known of any goods. */
+/** The first and last day of an order's stock moves. `earliest` is empty if any move has no date. */
 interface Span {
   id: string
   earliest: string
@@ -305,7 +316,7 @@ function billLinesOf(
   return Map.groupBy(named, ({ bom_id }) => bom_id)
 }
 
-/** Those that are assigned to a warehouse, lie there, or have ever come from it or gone into it. */
+/** Products that are assigned to the warehouse, have stock there, or ever moved in or out. */
 function productsOfWarehouse(companyId: string, warehouseId: string): Set<string> {
   const found = db.all<{ product_id: string }>(
     `WITH asked (company, warehouse) AS (VALUES (?, ?))

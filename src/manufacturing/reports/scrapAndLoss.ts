@@ -27,7 +27,7 @@ const STATUSES = {
 
 type ScrapStatus = keyof typeof STATUSES
 
-/** What an order has lost of a material, against what its bill allows. */
+/** The scrap of one material in an order, compared with what its bill allows. */
 interface Scrap {
   id: string
   order: SelectedOrder
@@ -44,7 +44,10 @@ interface Scrap {
   statusLabel: string
 }
 
-/** What nobody has begun, or goes on with, has spared no scrap. */
+/**
+ * Orders that are cancelled or have not begun are not compared with their allowance, because they have saved
+ * nothing.
+ */
 const isJudged = ({ status }: Pick<Scrap, 'status'>): boolean =>
   status !== 'PENDING' && status !== 'CANCELLED'
 
@@ -85,7 +88,7 @@ type ScrapRow = RowOf<Scrap, typeof COLUMNS>
 
 const PARTED = ['base', 'allowedQuantity', 'allowedCost', 'quantity', 'cost'] as const
 
-/** The scrap of what orders have used on the days of the report, and beside it every single loss as it was recorded. */
+/** The scrap of materials used in the report's range of days, and a list of the recorded losses. */
 export async function getScrapAndLossReport(run: ReportRun) {
   const { search } = run.filters
   const selected = selectOrders(run, {
@@ -131,7 +134,7 @@ export async function getScrapAndLossReport(run: ReportRun) {
   return { summary: { ...summaryOf(run, rows), totalLossIncidents: incidentRows.length }, rows, incidentRows }
 }
 
-/** All materials count when the scrap of the order is shared out, also those that the filters hide. */
+/** The order's scrap is split over all its materials before the filters apply. */
 function scrapOf(run: ReportRun, order: SelectedOrder): Scrap[] {
   const materials = run.costedMaterials(order.id)
   const costed = byMaterial(materials)
@@ -151,7 +154,7 @@ function scrapOf(run: ReportRun, order: SelectedOrder): Scrap[] {
   ]
 }
 
-/** Orders of older versions may keep a material on two lines. */
+/** Adds up lines of the same material, which orders of older versions may have. */
 function byMaterial(lines: readonly CostedMaterial[]): Map<string, CostedMaterial> {
   const costed = new Map<string, CostedMaterial>()
   for (const line of lines) {
@@ -178,7 +181,8 @@ function isNeedAskedFor(
   order: SelectedOrder,
   { material: { id }, item_category }: PlannedMaterial,
 ): boolean {
-  const [product, material] = [run.product(order.product_id), run.product(id)]
+  const product = run.product(order.product_id)
+  const material = run.product(id)
   return (
     product !== undefined &&
     material !== undefined &&
@@ -187,7 +191,7 @@ function isNeedAskedFor(
   )
 }
 
-/** What the bill does not know is found by its own category only. */
+/** A material that is not on the bill matches only by its own category. */
 function isUnplannedAskedFor(run: ReportRun, order: SelectedOrder, materialId: string): boolean {
   const category = chosen(run.filters.category)
   const isOfOrder = !category || FINISHED_GOODS.includes(category.toUpperCase())
@@ -197,7 +201,7 @@ function isUnplannedAskedFor(run: ReportRun, order: SelectedOrder, materialId: s
   )
 }
 
-/** A component that the bill of a draft has got since the order was written has no costs there yet. */
+/** `costed` is undefined for a component that was added to a draft's bill after the order was created. */
 function plannedScrap(
   run: ReportRun,
   order: SelectedOrder,
@@ -258,8 +262,8 @@ const unplannedScrap = (order: SelectedOrder, costed: CostedMaterial): Scrap => 
 })
 
 /**
- * What the order has lost beyond the scrap of its materials, each of whose costs may be rounded by half a cent, and what its
- * pieces have cost that were never made.
+ * Losses of the order besides the scrap of its materials: other scrap costs, and the cost of pieces that were
+ * never made. Amounts that can come from rounding each material to half a cent are ignored.
  */
 function lossesOfOrder(run: ReportRun, order: SelectedOrder, materials: readonly CostedMaterial[]): Scrap[] {
   if (order.status === 'CANCELLED') return []
@@ -292,7 +296,7 @@ function summaryOf(run: ReportRun, rows: readonly ScrapRow[]) {
   const sums = totals(
     run,
     active,
-    // Beside it stands only what has begun: the others have spared nothing.
+    // Orders that have not begun do not count here, because they have saved nothing.
     ['totalPlannedScrapCost', 'money', (row) => row.actualScrapCost - row.scrapCostVariance],
     [['totalActualScrapCost', 'totalFinancialLoss'], 'money', 'actualScrapCost'],
     ['totalPlannedScrapQuantity', 4, (row) => row.actualScrapQuantity - row.scrapQuantityVariance],

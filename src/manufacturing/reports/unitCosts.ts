@@ -7,15 +7,15 @@ import type { ReportProduct, ReportRun } from './run.ts'
 
 interface Priced extends CostedOrder {
   product: ReportProduct
-  /** How much of its goods was made on the days of the report. */
+  /** The share of the order's goods that was received in the report's range of days. */
   share: number
-  /** What one unit has cost more than planned. */
+  /** Actual less planned cost of one unit. */
   difference: number
-  /** What is left of the catalogue's price. */
+  /** Sale price less actual cost of one unit. */
   margin: number
 }
 
-/** What these goods have cost, or were to cost, in all. */
+/** The part of a cost that belongs to the goods received in the range. */
 const ofMade =
   (read: (costing: ProductionOrderFigures) => number) =>
   ({ costing, share }: Priced): number =>
@@ -59,7 +59,9 @@ const COLUMNS = columnsOf<Priced>()(
   ['actualOverheadCost', 'money', ofMade((costing) => costing.actualTotalOverheadCost)],
 )
 
-/** What one good unit of each order has cost, beside its plan, the average cost of the product and its price. */
+/**
+ * The actual unit cost of each order, compared with its plan, the product's average cost and its sale price.
+ */
 export async function getCostPerFinishedUnit(run: ReportRun) {
   const orders = await costedOrders(run, {
     join: ['product'],

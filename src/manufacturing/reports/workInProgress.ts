@@ -10,7 +10,7 @@ import { buildRow, columnsOf, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
 interface Open extends CostedOrder {
-  /** What its finished goods have taken along. */
+  /** The cost that its receipts of finished goods took out. */
   absorbed: number
 }
 
@@ -45,13 +45,16 @@ const COLUMNS = columnsOf<Open>()(
 
 const DAY_MS = 86_400_000
 
-/** Whole days since the start that the row names. */
+/** Whole days since the start shown in the row. */
 function daysInProgress({ startedOn, order }: Open): number {
   const start = parseToUtcDate(startedOn) ?? parseToUtcDate(order.created_at)
   return start ? Math.max(0, Math.floor((Date.now() - start.getTime()) / DAY_MS)) : 0
 }
 
-/** The open orders with what they have taken in, passed on and still hold, and whether the ledger says the same. */
+/**
+ * The costs that open orders took in, passed on to finished goods and still hold, and whether the ledger
+ * agrees.
+ */
 export async function getWipReport(run: ReportRun) {
   const orders = await costedOrders(
     run,
@@ -87,12 +90,12 @@ function absorbedBy(orderIds: readonly string[]): Map<string, number> {
   return new Map(sums.map(({ production_order_id, cost }) => [production_order_id, cost]))
 }
 
-/** Differences below this come from rounding. */
+/** Smaller differences come from rounding. */
 const DIFFERENT = 0.05
 
 /**
- * Sets the account against all orders, whatever the report shows: a completed order that is not closed can still hold some.
- * Work goes on over the end of a year, and so the account counts over all years.
+ * Compares the account with all orders regardless of the filters, because a completed order that is not
+ * closed can still hold cost. Covers all years, because work continues over the end of a year.
  */
 function reconciliation(run: ReportRun) {
   const { companyId } = run
@@ -111,7 +114,7 @@ function reconciliation(run: ReportRun) {
   }
 }
 
-/** A later year that opens with what is in progress, and an earlier one that closes with it, move nothing. */
+/** Ignores closing entries and the opening entries of later years, which only carry the balance over. */
 function balanceOverYears(companyId: string, accountId: string): number {
   const accountIds = [accountId]
   const firstYear = fiscalYears(companyId).at(-1)

@@ -10,7 +10,7 @@ export interface Warehouse {
   name: string
 }
 
-/** The warehouses in use, or the one of the filters if it is. */
+/** All active warehouses, or the filtered one if it is active. */
 export function activeWarehouses({ companyId, filters }: ReportRun): Warehouse[] {
   const { sql, params } = and(
     { sql: 'company_id = ? AND is_active = 1', params: [companyId] },
@@ -21,7 +21,10 @@ export function activeWarehouses({ companyId, filters }: ReportRun): Warehouse[]
 
 type Holding = Pick<StockQuantity, 'product_id' | 'warehouse_id' | 'quantity'>
 
-/** What the year of the filters has left of a product, in a warehouse or in all. Without a year it is what lies there now. */
+/**
+ * Returns the stock of a product in the filtered year, in one warehouse or in all. Without a year it is the
+ * current stock.
+ */
 export function stockInYear({
   companyId,
   filters,
@@ -42,7 +45,7 @@ function holdingsOf(companyId: string, year: NamedYear | null): Holding[] {
   )
 }
 
-/** The same of a year that only the calendar knows. */
+/** For a calendar year that is no fiscal year: the sum of its stock moves. */
 function movedIn(companyId: string, { start_date, end_date }: NamedYear): Holding[] {
   const moves = readMoves(companyId, {
     sql: `${MOVE_DATE('sm')} BETWEEN ? AND ?`,

@@ -34,7 +34,7 @@ beforeEach(() => {
   insertRow('employees', { id: 'mona', company_id: COMPANY, code: 'E1', name: "منى <b>'", status: 'ACTIVE' })
 })
 
-/** Asks for 1000 in four instalments from the first of April on. */
+/** Requests 1000 in four instalments, the first of which is due on 1 April. */
 const request = (data: Data = {}) =>
   createEmployeeAdvance(ctx, {
     employee_id: 'mona',
@@ -49,7 +49,7 @@ const lend = (data: Data = {}) => disburseEmployeeAdvance(ctx, request(data).id,
 
 const repay = (id: string, data: Data = {}) => recordAdvanceRepayment(ctx, id, data)
 
-/** What is left of each instalment, with its state. */
+/** Remaining amount and status of each instalment. */
 const plan = ({ installments }: EmployeeAdvance) =>
   installments.map(({ remaining_amount, status }) => `${remaining_amount} ${status}`)
 
@@ -60,8 +60,8 @@ const read = (id: string) => getEmployeeAdvance(ctx, id) as EmployeeAdvance
 
 const balance = (code: string) => getAccountByCode(COMPANY, code)?.balance
 
-describe('a schedule', () => {
-  it('comes back on the same day each month, in equal parts that add up', () => {
+describe('a repayment schedule', () => {
+  it('is due on the same day of each month, in equal parts with an exact sum', () => {
     const cases: [principal: number, count: number, start: string, ...expected: string[]][] = [
       [1000, 3, '2025-01-31', '2025-01-31 333.33', '2025-02-28 333.33', '2025-03-31 333.34'],
       [10, 3, '2025-01-30', '2025-01-30 3.33', '2025-02-28 3.33', '2025-03-30 3.34'],
@@ -92,7 +92,7 @@ describe('a schedule', () => {
 })
 
 describe('an advance', () => {
-  it('is asked for by somebody who works here, within bounds', () => {
+  it('is refused for inactive employees and invalid terms', () => {
     const refusals: [Data, string | RegExp][] = [
       [{ request_date: '2025-12-31', employee_id: '' }, 'يرجى اختيار الموظف لطلب السلفة.'],
       [{ employee_id: 'x' }, 'الموظف المحدد غير موجود.'],
@@ -110,7 +110,7 @@ describe('an advance', () => {
     assert.deepEqual(getEmployeeAdvances(ctx, {}), [])
   })
 
-  it('has a code, the account of its employee, and what the form leaves open', () => {
+  it('gets a code, the account of the employee and default values', () => {
     const { code, employee_account_code, status, remaining_balance, installment_amount } = request()
     assert.deepEqual(
       [code, employee_account_code, status, remaining_balance, installment_amount],
@@ -134,7 +134,7 @@ describe('an advance', () => {
     )
   })
 
-  it('is approved or rejected once', () => {
+  it('is approved or rejected only once', () => {
     const { id } = request()
     assert.deepEqual([approveEmployeeAdvance(ctx, id, { notes: 'نعم' }).status], ['APPROVED'])
     refused(
@@ -147,14 +147,14 @@ describe('an advance', () => {
     assert.equal(getEmployeeAdvances(ctx, {}).length, 2)
   })
 
-  it('stays approved when it cannot be paid out at once', () => {
+  it('stays approved if its automatic disbursement fails', () => {
     const { id } = request({ treasury_account_id: '' })
     const approve = () => approveEmployeeAdvance(ctx, id, { auto_disburse: true })
     refused(approve, 'يرجى تحديد حساب الخزينة أو البنك المنصرف منه مبلغ السلفة.')
     assert.equal(read(id).status, 'APPROVED')
   })
 
-  it('is paid out of a cash box, with an entry, and read with all that has happened', () => {
+  it('is disbursed from a cash account, with a journal entry', () => {
     const { id } = request()
     const { status, approved_by, transactions, treasury_account_code } = disburseEmployeeAdvance(ctx, id, {})
     assert.deepEqual([status, approved_by, treasury_account_code], ['DISBURSED', ctx.user.id, '121000'])
@@ -166,7 +166,7 @@ describe('an advance', () => {
     assertBooksAgree()
   })
 
-  it('is paid out only in an open year, from an account that pays', () => {
+  it('is disbursed only in an open fiscal year and from a valid account', () => {
     const { id } = request()
     const refusals: [Data, string | RegExp][] = [
       [{ disbursed_amount: -1 }, 'مبلغ صرف السلفة يجب أن يكون أكبر من الصفر.'],
@@ -182,7 +182,7 @@ describe('an advance', () => {
     assert.deepEqual([read(id).status, balance('125001')], ['PENDING', 0])
   })
 
-  it('that is paid out otherwise than it was asked for comes back as it was paid out', () => {
+  it('is repaid by the disbursed amount, not the requested one', () => {
     for (const [disbursed_amount, part] of [
       [800, 200],
       [1200, 300],
@@ -197,7 +197,7 @@ describe('an advance', () => {
 })
 
 describe('a repayment', () => {
-  it('pays the instalment that is due, or runs through several', () => {
+  it('pays the next instalment, or several', () => {
     const { id } = lend()
     assert.deepEqual(plan(repay(id)), ['0 PAID_DIRECT', ...Array(3).fill('250 SCHEDULED')])
     const { status, transactions, remaining_balance } = repay(id, { amount: 300 })
@@ -214,7 +214,7 @@ describe('a repayment', () => {
     assert.equal(db.all('SELECT 1 FROM journal_entries').length, 1)
   })
 
-  it('names the deferred instalment that it pays', () => {
+  it('pays a deferred instalment and names it', () => {
     const advance = lend()
     reviewAdvanceInstallmentForPayroll(ctx, installmentId(advance, 1), { approved: false })
     const { transactions, installments } = repay(advance.id)
@@ -225,7 +225,7 @@ describe('a repayment', () => {
     )
   })
 
-  it('is refused where it is no amount that is owed, or no instalment', () => {
+  it('is refused for an invalid amount or instalment', () => {
     const { id, ...advance } = lend()
     repay(id, { installment_number: 1 })
     const refusals: [Data, string][] = [
@@ -244,7 +244,7 @@ describe('a repayment', () => {
     assert.equal(read(id).remaining_balance, 750)
   })
 
-  it('is taken from a month of pay once for each instalment, and given back with that month', () => {
+  it('from payroll is deducted once per instalment, and undone when the payroll run is reversed', () => {
     const { id } = lend()
     const deduct = (installment_number: number) =>
       repay(id, { installment_number, transaction_type: 'PAYROLL_DEDUCTION', payroll_record_id: 'april' })
@@ -267,7 +267,7 @@ describe('an instalment', () => {
   const override = (advance: EmployeeAdvance, number: number, data: Data) =>
     overrideAdvanceInstallment(ctx, installmentId(advance, number), { reason: 'ظرف', ...data })
 
-  it('moves to another month and waits there for a review', () => {
+  it('can move to another month, where it waits for a review', () => {
     const advance = lend()
     const cases: [Data, ...(string | number)[]][] = [
       [{ payroll_month: 8 }, 8, 2026, '2026-04-01', 'DEFERRED'],
@@ -291,7 +291,7 @@ describe('an instalment', () => {
     assert.equal(reviewed.status, 'PENDING_PAYROLL_REVIEW')
   })
 
-  it('is made up for by the last other one that waits', () => {
+  it('with a changed amount is balanced by the last other open instalment', () => {
     const advance = lend()
     assert.deepEqual(plan(override(advance, 1, { scheduled_amount: 300 })), [
       '300 SCHEDULED',
@@ -306,7 +306,7 @@ describe('an instalment', () => {
     )
   })
 
-  it('that brings less leaves the rest to the next one, or to a new one in the month after', () => {
+  it('with a lower amount passes the rest to the next instalment, or to a new one', () => {
     const months = ({ installments }: EmployeeAdvance) =>
       installments.map((one) => `${one.due_date.slice(0, 7)} ${one.remaining_amount} ${one.status}`)
     const whole = lend({ principal_amount: 3500, installments_count: 1, repayment_start_date: '2026-12-31' })
@@ -317,7 +317,7 @@ describe('an instalment', () => {
     const parts = lend()
     reviewAdvanceInstallmentForPayroll(ctx, installmentId(parts, 2), { approved: false })
     override(parts, 1, { scheduled_amount: 100 })
-    // The one that has been put off takes nothing, and neither does an earlier one.
+    // Deferred and earlier instalments do not take the rest.
     assert.deepEqual(months(override(parts, 4, { scheduled_amount: 50 })), [
       '2026-04 100 SCHEDULED',
       '2026-05 250 DEFERRED',
@@ -327,7 +327,7 @@ describe('an instalment', () => {
     ])
   })
 
-  it('that is closed stays as it is', () => {
+  it('cannot be changed once it is paid', () => {
     const advance = lend()
     repay(advance.id)
     refused(
@@ -340,7 +340,7 @@ describe('an instalment', () => {
     )
   })
 
-  it('takes what a schedule that was cut short has no room for', () => {
+  it('accepts a repayment above the total of a shortened schedule', () => {
     const advance = lend({ installments_count: 1 })
     db.run('UPDATE employee_advance_installments SET scheduled_amount = 800, remaining_amount = 800')
     const settled = repay(advance.id, { amount: 1000 })
@@ -351,8 +351,8 @@ describe('an instalment', () => {
   })
 })
 
-describe('the reversal of an advance', () => {
-  it('takes back the whole payment and closes what is open', () => {
+describe('reversing an advance', () => {
+  it('reverses the disbursement and closes the open instalments', () => {
     const { id } = lend()
     repay(id)
     repay(id, { amount: 50 })
@@ -384,7 +384,7 @@ describe('the reversal of an advance', () => {
     assert.deepEqual(acts, ['REVERSE', 'REPAY', 'REPAY', 'DISBURSE', 'CREATE'])
   })
 
-  it('writes no entry where nothing has been paid out, and nothing at all where the books refuse', () => {
+  it('creates no journal entry without a disbursement, and changes nothing if posting fails', () => {
     assert.equal(reverseEmployeeAdvance(ctx, request().id, {}).transactions[0]?.amount, 1000)
     assert.equal(db.all('SELECT 1 FROM journal_entries').length, 0)
     const { id } = lend()
@@ -394,10 +394,11 @@ describe('the reversal of an advance', () => {
   })
 })
 
-it('advances are seen and changed only in their company, by those who may', () => {
+it('advances are accessible only within their company and with permission', () => {
   const advance = lend()
   const [stranger, clerk] = [ctxOf(OTHER_ADMIN), ctxOf(CLERK)]
-  const [{ id }, installment] = [advance, installmentId(advance, 1)]
+  const { id } = advance
+  const installment = installmentId(advance, 1)
   assert.equal(getEmployeeAdvance(stranger, id), undefined)
   assert.deepEqual(getEmployeeAdvances(stranger, { include_reversed: '1' }), [])
   for (const work of [

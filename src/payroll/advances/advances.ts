@@ -22,7 +22,7 @@ export interface ListedAdvance extends NamedAdvance {
   paid_installments_count: number
 }
 
-/** An advance with all that has happened to it. */
+/** An advance with its instalments and transactions. */
 export interface EmployeeAdvance extends NamedAdvance {
   advance_code: string
   employee_basic_salary: number
@@ -40,8 +40,15 @@ const SOURCE = `employee_advances advance ${employeeJoins('advance.employee_id')
 
 const LATEST_FIRST = 'ORDER BY advance.request_date DESC, advance.created_at DESC, advance.rowid DESC'
 
-const SEARCHED = `employee.name employee.name_en employee.code advance.code advance.reason advance.notes
-  employee_account.code`.split(/\s+/)
+const SEARCHED = [
+  'employee.name',
+  'employee.name_en',
+  'employee.code',
+  'advance.code',
+  'advance.reason',
+  'advance.notes',
+  'employee_account.code',
+]
 
 export function getEmployeeAdvances(ctx: Ctx, filters: Ctx['query']): ListedAdvance[] {
   checkHrPermission(ctx, 'getEmployeeAdvances')
@@ -71,7 +78,7 @@ export function getEmployeeAdvances(ctx: Ctx, filters: Ctx['query']): ListedAdva
 export const getEmployeeAdvance = (ctx: Ctx, id: string): EmployeeAdvance | undefined =>
   getWholeAdvances(ctx, [id])[0]
 
-/** Several advances with all that has happened to them, the latest first. */
+/** Advances with their instalments and transactions, the latest first. */
 export function getWholeAdvances(ctx: Ctx, ids: readonly string[]): EmployeeAdvance[] {
   checkHrPermission(ctx, 'getEmployeeAdvances')
   return readAdvances(ctx.companyId, ids)
@@ -85,7 +92,7 @@ export function requireAdvance(companyId: string, id: string): EmployeeAdvance {
 
 function readAdvances(companyId: string, ids: readonly string[]): EmployeeAdvance[] {
   const wanted = inList('advance.id', ids)
-  // The plus keeps the engine from going through all advances of the company.
+  // The plus keeps the database from reading all advances of the company.
   const advances = db.all<Omit<EmployeeAdvance, 'installments' | 'transactions'>>(
     `SELECT ${COLUMNS}, advance.code AS advance_code, employee.basic_salary AS employee_basic_salary
      FROM ${SOURCE} WHERE ${wanted.sql} AND +advance.company_id = ? ${LATEST_FIRST}`,

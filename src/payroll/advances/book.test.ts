@@ -49,10 +49,10 @@ const anInstallment = () =>
 const aRun = (...states: string[]) =>
   pick(getPayrollRuns(ctx, {}).filter(({ status }) => states.includes(status)))?.id ?? ''
 
-/** An amount that is not round, or none, so that the usual one is taken. */
+/** A random amount with cents, or none for the default amount. */
 const anAmount = (most: number) => (random(3) ? { amount: (1 + random(most * 100)) / 100 } : {})
 
-/** Expects less of an instalment, or as much more as the last other one that waits can make up for. */
+/** Lowers an instalment, or raises it by no more than the last other open instalment can balance. */
 function changeAmount(): void {
   const { id, advance_id, paid_amount, scheduled_amount } = anInstallment()
   const other = getEmployeeAdvance(ctx, advance_id)
@@ -65,7 +65,9 @@ function changeAmount(): void {
   })
 }
 
-/** Pays some or all of a month that no run has brought yet, and perhaps keeps back something for advances. */
+/**
+ * Pays a month without a posted run by hand, in full or in part, with or without a deduction for advances.
+ */
 function payByHand(): void {
   const month = 4 + random(9)
   const runs = getPayrollRuns(ctx, { month: String(month) })
@@ -80,7 +82,7 @@ function payByHand(): void {
   })
 }
 
-/** Somebody leaves at the end of a month, or comes back. */
+/** Terminates an employee at the end of a month, or reinstates a terminated one. */
 function leaveOrReturn(): void {
   const id = pick(EMPLOYEES)
   const hasLeft = db.get("SELECT 1 FROM employees WHERE id = ? AND status = 'TERMINATED'", id)
@@ -88,7 +90,7 @@ function leaveOrReturn(): void {
   updateRow('employees', id, hasLeft ? { status: 'ACTIVE', is_active: 1 } : left)
 }
 
-/** All that people do with advances and pay, in any order; much of it is refused. */
+/** Operations on advances and payroll. Many of them are refused in a random sequence. */
 const STEPS = {
   request: () =>
     createEmployeeAdvance(ctx, {
@@ -129,10 +131,10 @@ const STEPS = {
   takeBack: () => reverseEmployeeAdvance(ctx, anAdvance('DISBURSED', 'PARTIALLY_REPAID', 'SETTLED'), {}),
 }
 
-/** Taken as often as the others, these would leave little to look at. */
+/** Run less often, because they remove the data that other steps need. */
 const RARE = ['reject', 'takeBackMonth', 'takeBack']
 
-/** Whoever is in a run has earned his salary for its month, by hand and in the run together. */
+/** Employees in a run whose pay for the month, by hand and in the run together, differs from their salary. */
 const earnedOtherwise = () =>
   db.all(
     `SELECT employee_id, month,
@@ -142,7 +144,7 @@ const earnedOtherwise = () =>
     SALARY,
   )
 
-it('whatever happens, people owe what the instalments of their advances and the book of advances say', () => {
+it('instalments, advances and ledger agree after each random step', () => {
   const done = new Map<string, number>()
   for (const _ of EMPLOYEES) STEPS.request()
   for (let i = 0; i < 1500; i++) {

@@ -1,6 +1,6 @@
 /**
- * The book of advances: what each instalment has taken, the rows that tell what has happened, and the balance that
- * follows from both. Nothing else changes the amounts of instalments.
+ * Instalments and transactions of advances, and the balance that follows from them. No other module changes
+ * the amounts of instalments.
  */
 import { storedNow } from '../../../core/dates.ts'
 import { round } from '../../../core/numbers.ts'
@@ -17,7 +17,6 @@ import type { PlannedInstallment } from './schedule.ts'
 export type AdvanceStatus =
   'PENDING' | 'APPROVED' | 'REJECTED' | 'DISBURSED' | 'PARTIALLY_REPAID' | 'SETTLED' | 'REVERSED'
 
-/** The row of an advance as it is stored. */
 export interface AdvanceRow {
   id: string
   company_id: string
@@ -89,17 +88,17 @@ export interface AdvanceInstallment {
 
 export type Repayment = 'PAYROLL_DEDUCTION' | 'DIRECT_REPAYMENT'
 
-/** Something that has happened to an advance. */
+/** A transaction of an advance, before it is stored. */
 export interface AdvanceEvent {
   transaction_type: Repayment | 'APPROVAL' | 'DISBURSEMENT' | 'INSTALLMENT_OVERRIDE' | 'REVERSAL'
-  /** Today, where nothing else is said. */
+  /** Today by default. */
   transaction_date?: string
   amount: number
   balance_before: number
   balance_after: number
   installment_id?: string
   payroll_record_id?: string
-  /** The code of the advance, where nothing else is said. */
+  /** The code of the advance by default. */
   reference_code?: string
   notes: string
 }
@@ -119,7 +118,7 @@ export interface AdvanceTransaction
 
 const PAID: readonly InstallmentStatus[] = ['DEDUCTED', 'PAID_DIRECT']
 
-/** Whether nothing more is expected of an instalment. */
+/** Whether nothing more is due, because the instalment is paid or reversed. */
 export const isClosed = ({ status }: Pick<AdvanceInstallment, 'status'>): boolean =>
   status === 'REVERSED' || PAID.includes(status)
 
@@ -131,7 +130,6 @@ export const installmentsOf = (advanceId: string): AdvanceInstallment[] =>
     advanceId,
   )
 
-/** Expects one more instalment of an advance. */
 export function addInstallment(
   {
     company_id,
@@ -144,7 +142,7 @@ export function addInstallment(
   insertRow('employee_advance_installments', { id, company_id, advance_id, employee_id, ...planned })
 }
 
-/** Pays something off an instalment. */
+/** Records a payment on an instalment. */
 export function applyToInstallment(
   installment: AdvanceInstallment,
   amount: number,
@@ -162,14 +160,17 @@ export function applyToInstallment(
   })
 }
 
-/** Counts what is paid beyond the schedule, which an override may have left too short, in the last instalment. */
+/**
+ * Records a payment that exceeds the schedule on the last instalment. An override can leave the schedule too
+ * short.
+ */
 export function payBeyondSchedule(installment: AdvanceInstallment, amount: number): void {
   const { scheduled_amount, paid_amount } = installment
   const more = { scheduled_amount: scheduled_amount + amount, paid_amount: paid_amount + amount }
   updateRow('employee_advance_installments', installment.id, amountsOf(installment, more))
 }
 
-/** Expects another amount of an instalment than before. */
+/** Changes the scheduled amount of an instalment. */
 export function reschedule(
   installment: AdvanceInstallment,
   scheduled_amount: number,
@@ -192,7 +193,7 @@ function amountsOf(installment: AdvanceInstallment, changes: Partial<Amounts>) {
   }
 }
 
-/** Expects nothing more of the open instalments of an advance that has come to nothing. */
+/** Reverses the unpaid instalments of an advance that was rejected or reversed. */
 export function closeInstallments(advanceId: string): void {
   db.run(
     `UPDATE employee_advance_installments
@@ -220,7 +221,7 @@ export function writeAdvanceRow(
   })
 }
 
-/** Brings balance and status of an advance in line with its instalments. */
+/** Updates the balance and the status of an advance from its instalments. */
 export function _recalculateAdvanceTotals(companyId: string, advanceId: string): AdvanceRow | undefined {
   const advance = findOwned<AdvanceRow>('employee_advances', companyId, advanceId)
   if (!advance) return undefined
@@ -253,8 +254,8 @@ interface Deduction {
 }
 
 /**
- * Gives back what the payroll records of a reversed run have taken from pay: the instalments are due again. Those of
- * an advance that has been reversed since stay closed.
+ * Makes the instalments that a reversed payroll run has deducted due again. Those of an advance that was
+ * reversed since stay closed.
  */
 export function reopenDeductions(ctx: Ctx, payrollRecordIds: readonly string[], runCode: string): void {
   const { companyId } = ctx

@@ -10,7 +10,10 @@ import { type EmployeeAdvance, requireAdvance } from './advances.ts'
 import { closeInstallments, writeAdvanceRow } from './book.ts'
 import { disburseEmployeeAdvance } from './disbursement.ts'
 
-/** Agrees to an advance. Where it is to be paid out at once and cannot be, it stays approved. */
+/**
+ * Approves an advance and, if the form says so, pays it out. If the payment is refused, the advance stays
+ * approved.
+ */
 export function approveEmployeeAdvance(ctx: Ctx, id: string, data: Data): EmployeeAdvance {
   const approved = hrOperation(ctx, { operation: 'approveEmployeeAdvance' }, () => {
     const advance = pendingAdvance(ctx.companyId, id, 'اعتماد')

@@ -17,7 +17,7 @@ import { type EmployeeAdvance, requireAdvance } from './advances.ts'
 import { reschedule, writeAdvanceRow } from './book.ts'
 import { splitAmount } from './schedule.ts'
 
-/** Pays an advance out, with its entry in the books. One that nobody has approved yet is approved by that. */
+/** Pays an advance out and posts it to the ledger. This also approves an advance that is still pending. */
 export function disburseEmployeeAdvance(ctx: Ctx, id: string, data: Data): EmployeeAdvance {
   return hrOperation(ctx, { operation: 'disburseEmployeeAdvance' }, () => {
     const payout = checkedPayout(ctx, id, data)
@@ -109,7 +109,7 @@ function payableAdvance(companyId: string, id: string): EmployeeAdvance {
   return advance
 }
 
-/** The cash box or bank account that an advance is paid from. */
+/** The cash or bank account that an advance is paid from. */
 export const treasuryAccount = (companyId: string, idOrCode: string): Account =>
   payingAccount(companyId, idOrCode, {
     missing: 'يرجى تحديد حساب الخزينة أو البنك المنصرف منه مبلغ السلفة.',
@@ -117,13 +117,15 @@ export const treasuryAccount = (companyId: string, idOrCode: string): Account =>
     group: 'لا يمكن الصرف من حساب رئيسي. يرجى اختيار حساب فرعي قابل للترحيل.',
   })
 
-/** Where the company keeps no account of advances, the employee's own one shows what he owes. */
+/** The company's account for advances, or the employee's own account if there is none. */
 function advancesAccountId(companyId: string, employeeId: string): string {
   const id = _resolveDefaultSalaryAccounts(companyId).advancesAccId
   return id ?? (ensureEmployeeAccount(companyId, employeeId) as Account).id
 }
 
-/** Expects back what has been paid out, on the days that were agreed, when that is not what was asked for. */
+/**
+ * Spreads the amount that was paid out over the existing instalments, if it differs from the requested one.
+ */
 function spreadAnew({ id, company_id, installments }: EmployeeAdvance, paid: number): void {
   const parts = splitAmount(paid, installments.length, bookDecimals(company_id))
   installments.forEach((installment, index) => {

@@ -23,10 +23,12 @@ import {
 } from './book.ts'
 import { dueIn } from './schedule.ts'
 
-/** The states in which an instalment waits for its month, and into which a manager may put it. */
+/** Statuses of an instalment that is not due yet. A manager may set each of them. */
 const WAITING = ['SCHEDULED', 'DEFERRED', 'PENDING_PAYROLL_REVIEW'] as const
 
-/** Moves an instalment to another month or expects another amount of it, which others make up for. */
+/**
+ * Moves an instalment to another month or changes its amount. Other instalments make up for the difference.
+ */
 export function overrideAdvanceInstallment(ctx: Ctx, id: string, data: Data): EmployeeAdvance {
   const approval = { action: 'OVERRIDE_ADVANCE_INSTALLMENT', entityType: 'AdvanceInstallment', entityId: id }
   return hrOperation(ctx, { operation: 'overrideAdvanceInstallment', approval }, () => {
@@ -75,7 +77,7 @@ export function overrideAdvanceInstallment(ctx: Ctx, id: string, data: Data): Em
   })
 }
 
-/** Lets the next payroll take an instalment, or keeps it out of there. */
+/** Includes an instalment in the next payroll run or leaves it out. */
 export function reviewAdvanceInstallmentForPayroll(ctx: Ctx, id: string, data: Data): AdvanceInstallment {
   return hrOperation(ctx, { operation: 'reviewAdvanceInstallmentForPayroll' }, () => {
     const { status, employee_id } = openInstallment(ctx.companyId, id, {
@@ -119,18 +121,16 @@ function openInstallment(companyId: string, id: string, refusals: InstallmentRef
 const requireInstallment = (companyId: string, id: string): AdvanceInstallment =>
   requireOwned('employee_advance_installments', companyId, id, 'القسط غير موجود.')
 
-/** When an instalment is due, how much of it, and whether payroll takes it, after a form has changed that. */
+/** Amount, due date and status of an instalment after the changes in a form. */
 function planOf(stored: AdvanceInstallment, data: Data) {
   const scheduled_amount =
     amount(data, 'scheduled_amount', bookDecimals(stored.company_id)) ?? stored.scheduled_amount
   if (scheduled_amount < stored.paid_amount)
     throw new Refusal('لا يمكن تخفيض قيمة القسط لأقل من المبلغ المسدد منه فعلياً.')
 
-  const [sentMonth, sentYear, sentDate] = [
-    payrollMonth(data),
-    payrollYear(data),
-    calendarDate(data, 'due_date'),
-  ]
+  const sentMonth = payrollMonth(data)
+  const sentYear = payrollYear(data)
+  const sentDate = calendarDate(data, 'due_date')
   const [year, month] = (sentDate ?? '').split('-')
   const payroll_month = sentMonth ?? payrollMonth({ payroll_month: month }) ?? stored.payroll_month
   const payroll_year = sentYear ?? payrollYear({ payroll_year: year }) ?? stored.payroll_year
@@ -141,7 +141,7 @@ function planOf(stored: AdvanceInstallment, data: Data) {
     payroll_month,
     payroll_year,
     due_date: sentDate ?? (sentMonth && sentYear ? firstOfMonth : stored.due_date),
-    // Whoever moves an instalment has another look at it before payroll takes it.
+    // A moved instalment has to be reviewed before payroll deducts it.
     status: known(WAITING, data.status) ?? (isMoved ? 'DEFERRED' : stored.status),
   }
 }
@@ -149,7 +149,7 @@ function planOf(stored: AdvanceInstallment, data: Data) {
 const rebalanced = ({ notes }: { notes?: string | null }, { installment_number }: AdvanceInstallment) =>
   `${notes ?? ''} [توازن تلقائي مع تعديل القسط ${installment_number}]`
 
-/** What an instalment brings more, the last other one that waits brings less. */
+/** Deducts the increase of an instalment from the last other one that is still waiting. */
 function takeFromLast(changed: AdvanceInstallment, amount: number): void {
   const other = installmentsOf(changed.advance_id)
     .filter(({ id, status }) => id !== changed.id && known(WAITING, status))
@@ -162,8 +162,8 @@ const monthOf = ({ payroll_year, payroll_month }: AdvanceInstallment): string =>
   `${payroll_year}-${String(payroll_month).padStart(2, '0')}`
 
 /**
- * What an instalment no longer brings comes with the next one that payroll will take. Where there is none, it becomes
- * one of its own a month later, or it would be owed for ever.
+ * Adds the decrease of an instalment to the next one that payroll will deduct. If there is none, a new
+ * instalment is created for the following month, because the amount would never be deducted otherwise.
  */
 function carryOver(changed: AdvanceInstallment, amount: number): void {
   const { advance_id } = changed

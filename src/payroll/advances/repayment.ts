@@ -22,7 +22,7 @@ import {
   writeAdvanceRow,
 } from './book.ts'
 
-/** Notes that an employee has paid something back. Cash that he brings is booked by a voucher of its own. */
+/** Records a repayment. Cash that the employee pays in is posted by a separate voucher. */
 export function recordAdvanceRepayment(ctx: Ctx, advanceId: string, data: Data): EmployeeAdvance {
   return hrOperation(ctx, { operation: 'recordAdvanceRepayment' }, () => {
     repayAdvance(ctx, advanceId, data)
@@ -30,7 +30,10 @@ export function recordAdvanceRepayment(ctx: Ctx, advanceId: string, data: Data):
   })
 }
 
-/** The same as a part of something that has been permitted already, such as the posting of a payroll run. */
+/**
+ * `recordAdvanceRepayment` without a check of rights, for operations that have their own, such as posting a
+ * payroll run.
+ */
 export function repayAdvance(ctx: Ctx, advanceId: string, data: Data): void {
   const { companyId } = ctx
   const advance = requireOwned<AdvanceRow>('employee_advances', companyId, advanceId, MISSING_ADVANCE)
@@ -69,9 +72,9 @@ interface Payment {
   kind: Repayment
   paid: number
   date: string | undefined
-  /** The instalments that take it, one after the other. */
+  /** The instalments that the payment is applied to, in this order. */
   takers: readonly AdvanceInstallment[]
-  /** The one that records name: the first that takes something. */
+  /** The instalment that the records refer to. */
   target: AdvanceInstallment | undefined
   payrollRecordId: string | undefined
 }
@@ -84,7 +87,7 @@ function checkedPayment(advance: AdvanceRow, data: Data, decimals: number): Paym
   const payrollRecordId = text(data, 'payroll_record_id') || undefined
   if (payrollRecordId) assertFirstDeduction(payrollRecordId, advance, target)
   const due = named ?? open.find(({ status }) => status !== 'DEFERRED')
-  // What is paid: the amount that is sent, else what the instalment that is due still lacks, else all that is owed.
+  // The amount sent, otherwise what is left of the due instalment, otherwise everything owed.
   const usual = round(due?.remaining_amount ?? advance.remaining_balance, decimals)
   const paid = data.amount === undefined ? usual : (amount(data, 'amount', decimals) ?? 0)
   assertWithin(paid, decimals, advance, named)
@@ -98,7 +101,10 @@ function checkedPayment(advance: AdvanceRow, data: Data, decimals: number): Paym
   }
 }
 
-/** What the schedule has no room for is counted in its last instalment, or it would be owed for ever. */
+/**
+ * An amount beyond the schedule is added to the last instalment, because the balance follows from the
+ * instalments.
+ */
 function payOff(advanceId: string, { kind, paid, takers, payrollRecordId }: Payment, decimals: number): void {
   let rest = paid
   for (const installment of takers) {
@@ -124,7 +130,7 @@ function assertOwing({ code, status }: AdvanceRow): void {
   )
 }
 
-/** The instalment that is to be paid, if the form names one. */
+/** The instalment that the form names, or undefined if it names none. */
 function namedInstallment(
   installments: readonly AdvanceInstallment[],
   data: Data,
@@ -141,7 +147,7 @@ function namedInstallment(
   return named
 }
 
-/** One month's pay may bring several instalments of an advance, but each of them only once. */
+/** One payroll record may pay several instalments of an advance, but each of them only once. */
 function assertFirstDeduction(
   payrollRecordId: string,
   { id, company_id }: AdvanceRow,

@@ -19,7 +19,7 @@ import { buildAdvanceInstallmentSchedule, MOST_INSTALLMENTS } from './schedule.t
 
 const TYPES = ['SALARY_ADVANCE', 'EMPLOYEE_LOAN', 'CUSTODY_ADVANCE']
 
-/** Files a request for an advance, with the instalments by which it will be paid back. */
+/** Creates a request for an advance, with its schedule of instalments. */
 export function createEmployeeAdvance(ctx: Ctx, data: Data): EmployeeAdvance {
   return hrOperation(ctx, { operation: 'createEmployeeAdvance' }, () => {
     const { companyId } = ctx

@@ -16,7 +16,7 @@ import { hrOperation } from '../operation.ts'
 import { type EmployeeAdvance, requireAdvance } from './advances.ts'
 import { closeInstallments, writeAdvanceRow } from './book.ts'
 
-/** Cancels an advance in whatever state it is. What has been paid out goes back to where it came from, in the books too. */
+/** Reverses an advance in any status. If it was paid out, the payment is reversed in the ledger as well. */
 export function reverseEmployeeAdvance(ctx: Ctx, id: string, data: Data): EmployeeAdvance {
   const approval = { action: 'REVERSE_EMPLOYEE_ADVANCE', entityType: 'EmployeeAdvance', entityId: id }
   return hrOperation(ctx, { operation: 'reverseEmployeeAdvance', approval }, () => {
@@ -58,7 +58,7 @@ export function reverseEmployeeAdvance(ctx: Ctx, id: string, data: Data): Employ
   })
 }
 
-/** Gives the day of the counter-entry; nothing where the advance has never been paid out. */
+/** Returns the date of the counter-entry, or undefined if the advance was never paid out. */
 function takeBackDisbursement(
   ctx: Ctx,
   { id, company_id, code }: EmployeeAdvance,

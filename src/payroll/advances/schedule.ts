@@ -22,11 +22,11 @@ export interface AdvancePlan {
   principalAmount: number
   installmentsCount?: number
   repaymentStartDate: string
-  /** How many decimals the company pays in. */
+  /** Decimal places of amounts. */
   decimals: number
 }
 
-/** The instalments of an advance, a month apart. */
+/** The monthly instalments of an advance. */
 export function buildAdvanceInstallmentSchedule({
   principalAmount,
   installmentsCount = 1,
@@ -45,7 +45,7 @@ export function buildAdvanceInstallmentSchedule({
   })
 }
 
-/** What is to come back in a month, on the day of the month that has been agreed. */
+/** An instalment for a month, due on the same day of the month as `agreedDate`. */
 export const dueIn = (month: string, agreedDate: string, amount: number) => ({
   due_date: sameDayIn(month, agreedDate),
   payroll_month: Number(month.slice(5)),
@@ -56,18 +56,18 @@ export const dueIn = (month: string, agreedDate: string, amount: number) => ({
   status: 'SCHEDULED' as const,
 })
 
-/** Payroll knows the years from 2000 to 2100, which the last instalment has to lie in, too. */
+/** Payroll supports the years from 2000 to 2100, in which the last instalment must lie as well. */
 const isWithinReach = (start: string): boolean => isRealDate(start) && start >= '2000' && start < '2096'
 
-/** The day of a date in another month, or the last one of a month that is too short for it. */
+/** The same day in another month, or the last day of that month if it is shorter. */
 function sameDayIn(month: string, date: string): string {
   const day = month + date.slice(7)
   return isRealDate(day) ? day : addDays(`${addMonths(month, 1)}-01`, -1)
 }
 
 /**
- * Equal parts that are cut off after so many decimals; the last one takes the rest. The quotient is cut as it stands,
- * without the nudge of the other roundings: 4.35 in five parts begins with 0.86.
+ * Splits an amount into equal parts, rounded down; the last part takes the remainder. Does not use `round`,
+ * whose correction of binary fractions would change some parts: 4.35 in five parts starts with 0.86.
  */
 export function splitAmount(amount: number, count: number, decimals: number): number[] {
   const unitsInOne = 10 ** decimals

@@ -37,8 +37,8 @@ const march = { payroll_month: 3, payroll_year: '2026' }
 const assign = (code: string, data: Data = {}) =>
   assignEmployeeSalaryComponent(ctx, { employee_id: 'mona', component_id: componentId(code), ...data })
 
-describe('a component that somebody is given', () => {
-  it('is worth what its method makes of the salary, and keeps the units that count', () => {
+describe('an assigned salary component', () => {
+  it('is calculated from the salary by its method, and keeps its units', () => {
     const cases: [code: string, data: Data, amount: number, units: number][] = [
       ['CMP-003', {}, 0, 1],
       ['CMP-005', { units_count: 10, ...march }, 375, 10],
@@ -54,7 +54,7 @@ describe('a component that somebody is given', () => {
     refused(() => assign('CMP-006', { frequency: 'WEEKLY' }), /WEEKLY/)
   })
 
-  it('is given once a month, and a single payment once with the same note', () => {
+  it('is refused twice for the same month, except for single payments with different notes', () => {
     const { id } = assign('CMP-002')
     refused(() => assign('CMP-002'), /^هذا المكون المتكرر \(بدل انتقالات ثابت\) مخصص بالفعل للموظف \(منى\)/)
     deactivateEmployeeSalaryComponent(ctx, id, {})
@@ -67,7 +67,7 @@ describe('a component that somebody is given', () => {
     }
   })
 
-  it('is refused where no payroll would ever pay it', () => {
+  it('is refused if no payroll run would ever pay it', () => {
     for (const code of ['CMP-004', 'CMP-005', 'CMP-006'])
       for (const month of [{}, { payroll_month: 3 }, { payroll_year: 2026 }])
         refused(() => assign(code, month), /^يرجى تحديد شهر الراتب وسنته للبند/)
@@ -75,7 +75,7 @@ describe('a component that somebody is given', () => {
     assert.equal(getEmployeeSalaryComponents(ctx, {}).length, 0)
   })
 
-  it('goes to those whom it is meant for, or to others for a reason', () => {
+  it('is limited to eligible employees, unless a reason is given', () => {
     updateSalaryComponent(ctx, componentId('CMP-002'), {
       eligibility_scope: 'DEPARTMENT',
       eligibility_filter_value: 'المخازن',
@@ -92,7 +92,7 @@ describe('a component that somebody is given', () => {
     refused(() => assign('CMP-002', { employee_id: 'omar' }), /لا ينتمي للقسم/)
   })
 
-  it('is refused for whoever has left, and where the component is out of use', () => {
+  it('is refused for former employees and inactive components', () => {
     refused(() => assign('', {}), 'يرجى تحديد الموظف ومكون الراتب.')
     refused(() => assign('CMP-002', { employee_id: 'x' }), 'الموظف غير موجود.')
     toggleSalaryComponentStatus(ctx, componentId('CMP-002'))
@@ -101,7 +101,7 @@ describe('a component that somebody is given', () => {
     refused(() => assign('CMP-003'), 'لا يمكن تخصيص بنود راتب للموظف (منى) لأن حالته غير نشطة.')
   })
 
-  it('is changed for a reason, and follows the salary unless an amount is named', () => {
+  it('changes only with a reason, and follows the salary unless an amount is set', () => {
     const { id } = assign('CMP-005', { units_count: 10, ...march })
     const override = (data: Data) => overrideEmployeeSalaryComponent(ctx, id, { reason: 'قرار', ...data })
     refused(() => override({ reason: '' }), /^يرجى إدخال سبب الاستثناء \/ التعديل/)
@@ -118,7 +118,7 @@ describe('a component that somebody is given', () => {
     refused(() => overrideEmployeeSalaryComponent(stranger, id, {}), 'سجل تخصيص مكون الراتب غير موجود.')
   })
 
-  it('is not taken up again beside the one that has replaced it', () => {
+  it('cannot be reactivated beside its replacement', () => {
     const { id } = assign('CMP-002')
     const override = (status: string) => overrideEmployeeSalaryComponent(ctx, id, { reason: 'قرار', status })
     override('SUSPENDED')
@@ -128,7 +128,7 @@ describe('a component that somebody is given', () => {
     assert.equal(override('ACTIVE').status, 'ACTIVE')
   })
 
-  it('stays as history when it ends', () => {
+  it('stays in the history after it ends', () => {
     const { id } = assign('CMP-002')
     const end = () => deactivateEmployeeSalaryComponent(ctx, id, { reason: 'انتهى' })
     end()

@@ -8,7 +8,7 @@ import type { Ctx } from '../../http/context.ts'
 import { ensureDefaultSalaryComponents, type SalaryComponent } from '../components/components.ts'
 import type { CalculationMethod, Frequency } from '../components/kinds.ts'
 
-/** A component that somebody has been given, with a value of its own. */
+/** A salary component assigned to an employee, with a value of its own. */
 export interface AssignmentRow {
   id: string
   company_id: string
@@ -36,7 +36,7 @@ export interface AssignmentRow {
   updated_at: string
 }
 
-/** Payroll pays what is active. What is suspended can be taken up again, what is reversed is history. */
+/** Payroll pays active assignments. Suspended ones can be resumed; reversed ones are history. */
 export const ASSIGNMENT_STATUSES = ['ACTIVE', 'SUSPENDED', 'REVERSED'] as const
 export type AssignmentStatus = (typeof ASSIGNMENT_STATUSES)[number]
 
@@ -62,10 +62,16 @@ export interface Assignment extends AssignmentRow, EmployeeColumns, OfComponent 
   component_name_en: string | null
 }
 
-const SEARCHED =
-  'employee.name employee.name_en employee.code component.name component.code assignment.notes'.split(' ')
+const SEARCHED = [
+  'employee.name',
+  'employee.name_en',
+  'employee.code',
+  'component.name',
+  'component.code',
+  'assignment.notes',
+]
 
-/** Who gets what, by employee. Reversed assignments are history, and shown only when they are asked for. */
+/** Assignments by employee. Reversed ones are included only on request. */
 export function getEmployeeSalaryComponents(ctx: Ctx, filters: Ctx['query']): Assignment[] {
   checkHrPermission(ctx, 'getEmployeeSalaryComponents')
   ensureDefaultSalaryComponents(ctx.companyId)

@@ -3,7 +3,7 @@ import { Refusal } from '../../http/refusal.ts'
 import type { SalaryComponent } from '../components/components.ts'
 import type { EligibilityScope } from '../components/kinds.ts'
 
-/** All that decides for whom a component is meant. */
+/** The data of an employee that decides on eligibility. */
 export type Place = Pick<
   Employee,
   'department_id' | 'department_name' | 'position_id' | 'job_title' | 'employment_type'
@@ -12,12 +12,12 @@ export type Place = Pick<
 export type Eligibility = Pick<SalaryComponent, 'eligibility_scope' | 'eligibility_filter_value'>
 
 interface Rule {
-  /** What the component may name for this employee to be meant. */
+  /** The filter values of a component for which this employee is eligible. */
   matches(employee: Place): readonly (string | null)[]
   refusal(employee: string, component: string): string
 }
 
-/** The scopes that leave somebody out. The others let everybody have what he is given. */
+/** The scopes that exclude employees. All others allow every assignment. */
 const RULES: Partial<Record<EligibilityScope, Rule>> = {
   DEPARTMENT: {
     matches: ({ department_id, department_name }) => [department_id, department_name],
@@ -35,7 +35,7 @@ const RULES: Partial<Record<EligibilityScope, Rule>> = {
   },
 }
 
-/** The rule that keeps a component from somebody, if one does. */
+/** The rule that excludes the employee from the component, if there is one. */
 function ruleAgainst(employee: Place, component: Eligibility): Rule | undefined {
   const { eligibility_scope, eligibility_filter_value: wanted } = component
   const rule = RULES[eligibility_scope]

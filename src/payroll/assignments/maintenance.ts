@@ -24,12 +24,13 @@ import { type Assignment, type AssignmentRow, getEmployeeSalaryComponent } from 
 import { assertEligible } from './eligibility.ts'
 import { amountOf, changedTerms, changesPay, termsOf } from './terms.ts'
 
-/** Gives somebody a component. What the form leaves open is as the component has it. */
+/** Assigns a component to an employee. Terms missing from the form are those of the component. */
 export function assignEmployeeSalaryComponent(ctx: Ctx, data: Data): Assignment {
   return hrOperation(ctx, { operation: 'assignEmployeeSalaryComponent' }, () => {
     const { companyId, user } = ctx
     ensureDefaultSalaryComponents(companyId)
-    const [employeeId, componentId] = [text(data, 'employee_id'), text(data, 'component_id')]
+    const employeeId = text(data, 'employee_id')
+    const componentId = text(data, 'component_id')
     if (!employeeId || !componentId) throw new Refusal('يرجى تحديد الموظف ومكون الراتب.')
     const employee = activePayee(companyId, employeeId, {
       missing: 'الموظف غير موجود.',
@@ -75,7 +76,7 @@ export function assignEmployeeSalaryComponent(ctx: Ctx, data: Data): Assignment 
   })
 }
 
-/** Changes what somebody gets, as an exception that is written down with its reason. */
+/** Changes an assignment as an exception, which is recorded with its reason. */
 export function overrideEmployeeSalaryComponent(ctx: Ctx, id: string, data: Data): Assignment {
   const approval = toApprove('OVERRIDE_EMPLOYEE_SALARY_COMPONENT', id)
   return hrOperation(ctx, { operation: 'overrideEmployeeSalaryComponent', approval }, () => {
@@ -93,7 +94,7 @@ export function overrideEmployeeSalaryComponent(ctx: Ctx, id: string, data: Data
     const { effective_from, effective_to } = terms
     if (status === 'ACTIVE') {
       const named = { employee: stored.employee_name, component: stored.component_name }
-      // Another one may have taken its place while it was suspended, or after it had ended.
+      // Another assignment may have replaced this one while it was suspended or after it had ended.
       assertNew(companyId, { ...stored, effective_from, effective_to }, named)
       if (isOther) assertStillPaid(companyId, stored, named)
     }
@@ -107,7 +108,8 @@ export function overrideEmployeeSalaryComponent(ctx: Ctx, id: string, data: Data
       overridden_at: storedNow(),
     })
     const changed = getEmployeeSalaryComponent(companyId, id) as Assignment
-    const [oldValues, newValues] = [audited(stored), { ...audited(changed), override_reason }]
+    const oldValues = audited(stored)
+    const newValues = { ...audited(changed), override_reason }
     const entity = { entityType: 'EmployeeSalaryComponent', entityId: id, oldValues, newValues } as const
     const { employee_id: employeeId } = stored
     _logCompensationAudit(ctx, { ...entity, action: 'OVERRIDE', employeeId, reason: override_reason })
@@ -116,7 +118,7 @@ export function overrideEmployeeSalaryComponent(ctx: Ctx, id: string, data: Data
   })
 }
 
-/** Ends an assignment. It stays as history, and nothing brings it back. */
+/** Ends an assignment for good. It stays as history. */
 export function deactivateEmployeeSalaryComponent(ctx: Ctx, id: string, data: Data): Assignment {
   const approval = toApprove('DEACTIVATE_EMPLOYEE_SALARY_COMPONENT', id)
   return hrOperation(ctx, { operation: 'deactivateEmployeeSalaryComponent', approval }, () => {
@@ -140,8 +142,8 @@ export function deactivateEmployeeSalaryComponent(ctx: Ctx, id: string, data: Da
 }
 
 /**
- * Whatever is paid otherwise, no longer or once more counts from the first month on that is not in the books yet, unless the
- * form names the day on which that begins.
+ * Unless the form names a start date, a change of what is paid monthly applies from the first month that is
+ * not posted yet.
  */
 function sincePaid(
   stored: Assignment,
@@ -163,8 +165,8 @@ function sincePaid(
 }
 
 /**
- * What is paid otherwise from a later day on, or begins again after it had ended, was as it was before. Months that are
- * calculated again must find it so.
+ * Keeps a copy of the former terms for the time before the change, because earlier months may be calculated
+ * again.
  */
 function keepPast(stored: Assignment, from: string, isOther: boolean): void {
   const { id, company_id, frequency, status, effective_from, effective_to } = stored
@@ -214,7 +216,10 @@ interface Names {
   component: string
 }
 
-/** Nobody gets the same thing twice at a time, nor the same single payment in one month. */
+/**
+ * Refuses a component that is already assigned for the same time, and the same one-time payment in the same
+ * month.
+ */
 function assertNew(companyId: string, row: AssignmentKey, { employee, component }: Names): void {
   const { payroll_month: month, payroll_year: year } = row
   const isRecurring = row.frequency === 'MONTHLY_RECURRING'
@@ -243,7 +248,7 @@ function assertNew(companyId: string, row: AssignmentKey, { employee, component 
   )
 }
 
-/** A month that is in the books pays nothing more. */
+/** Refuses a one-time payment for a month that is already posted, because it would never be paid. */
 function assertStillPaid(companyId: string, row: AssignmentKey, { employee, component }: Names): void {
   const { frequency, employee_id, payroll_month: month, payroll_year: year } = row
   if (frequency === 'MONTHLY_RECURRING') return
@@ -261,7 +266,7 @@ function assertStillPaid(companyId: string, row: AssignmentKey, { employee, comp
     )
 }
 
-/** Whether the assignment breaks a rule of its component, and why it may. */
+/** Whether the assignment is an exception to the rules of its component, with the reason. */
 function exceptionOf({ user }: Ctx, data: Data) {
   const override_reason = textOf(data.override_reason) || null
   if (!data.is_overridden) return { is_overridden: 0, override_reason }

@@ -17,7 +17,7 @@ import {
 } from '../fields.ts'
 import { ASSIGNMENT_STATUSES, type Assignment, type AssignmentRow } from './assignments.ts'
 
-/** What an assignment pays, how often and how long. */
+/** What an assignment pays, how often and for how long. */
 type Terms = Pick<
   AssignmentRow,
   | 'calculation_method'
@@ -31,7 +31,7 @@ type Terms = Pick<
   | 'notes'
 >
 
-/** The terms of a new assignment: as the component has them, where the form says nothing. */
+/** The terms of a new assignment. Terms missing from the form are those of the component. */
 export function termsOf(data: Data, component: SalaryComponent, today: string): Terms {
   const terms: Terms = {
     calculation_method:
@@ -50,7 +50,7 @@ export function termsOf(data: Data, component: SalaryComponent, today: string): 
   return terms
 }
 
-/** Refuses what no payroll would ever pay. */
+/** Refuses terms under which payroll would never pay. */
 function assertEverPaid(
   { frequency, payroll_month, payroll_year }: Terms,
   { name }: Pick<SalaryComponent, 'name'>,
@@ -66,8 +66,8 @@ function assertEverPaid(
 }
 
 /**
- * What a form changes. An amount that it names holds, whatever the method makes of the rest, until a form says
- * something that the amount depends on.
+ * The terms after the changes in a form. An amount entered by hand stays fixed until the method, the value or
+ * the number of units changes.
  */
 export function changedTerms(stored: Assignment, data: Data) {
   const date = (name: 'effective_from' | 'effective_to') =>
@@ -94,7 +94,7 @@ export function changedTerms(stored: Assignment, data: Data) {
   }
 }
 
-/** Whether a form changes what is paid, and not only when. */
+/** Whether a form changes the amount paid, and not only its dates. */
 export const changesPay = (data: Data): boolean =>
   text(data, 'calculation_method', 'value', 'units_count', 'calculated_amount', 'override_amount') !== ''
 

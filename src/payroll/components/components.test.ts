@@ -36,8 +36,8 @@ const componentWith = (code: string) => {
   return found
 }
 
-describe('the components of pay', () => {
-  it('begin with nine, whose accounts follow when the chart has them', () => {
+describe('salary components', () => {
+  it('start with nine defaults, whose accounts follow the chart of accounts', () => {
     const listed = () =>
       getSalaryComponents(ctx, {}).map((one) => [
         one.code,
@@ -59,7 +59,7 @@ describe('the components of pay', () => {
     )
   })
 
-  it('get codes that go on after the highest and after as many as there are', () => {
+  it('get codes above the highest code and above the number of components', () => {
     const add = (name: string, code?: string) => createSalaryComponent(ctx, { name, code }).code
     assert.equal(add('بدل هاتف'), 'CMP-010')
     add('بدل ملبس', 'A')
@@ -71,7 +71,7 @@ describe('the components of pay', () => {
     refused(() => add('جديد', 'A'), 'كود مكون الراتب (A) مسجل مسبقاً.')
   })
 
-  it('are what their type makes of them, unless the form says something else', () => {
+  it('take defaults from their type for missing or invalid values', () => {
     const cases: [Data, ...(string | number)[]][] = [
       [{ component_type: 'GIFT', sort_order: 0 }, 'ALLOWANCE', 'EARNING', 0, 0, 20],
       [{ component_type: 'BONUS', default_value: -5 }, 'BONUS', 'EARNING', 1, 0, 20],
@@ -95,7 +95,7 @@ describe('the components of pay', () => {
     }
   })
 
-  it('are refused where they could not be applied', () => {
+  it('are refused with invalid values', () => {
     const refusals: [Data, string | RegExp][] = [
       [{ name: ' ' }, 'يرجى إدخال اسم مكون الراتب / البدل / الاستقطاع.'],
       [{ component_type: 'STATUTORY_DEDUCTION', default_value: 2 }, /يجب توثيق السياسة المعتمدة/],
@@ -109,7 +109,7 @@ describe('the components of pay', () => {
     assert.equal(db.all('SELECT 1 FROM hr_compensation_audit_logs').length, 0)
   })
 
-  it('keep what an update does not name', () => {
+  it('keep fields that an update omits', () => {
     const { id, ...made } = createSalaryComponent(ctx, {
       name: 'بدل',
       default_value: 100,
@@ -135,12 +135,10 @@ describe('the components of pay', () => {
     )
   })
 
-  it('stay while the system or anybody needs them', () => {
-    const [system, free, used] = ['CMP-001', 'CMP-002', 'CMP-003'].map((code) => componentWith(code).id) as [
-      string,
-      string,
-      string,
-    ]
+  it('cannot be deleted if they belong to the system or are assigned', () => {
+    const system = componentWith('CMP-001').id
+    const free = componentWith('CMP-002').id
+    const used = componentWith('CMP-003').id
     const employee = { id: 'mona', company_id: COMPANY, code: 'mona', name: 'منى' }
     insertRow('employees', employee)
     const assignment = { id: 'a', company_id: COMPANY, employee_id: 'mona', component_id: used }
@@ -154,7 +152,7 @@ describe('the components of pay', () => {
     refused(() => deleteSalaryComponent(ctx, free), 'مكون الراتب غير موجود.')
   })
 
-  it('are shown and changed only in their company, by those who may', () => {
+  it('are accessible only within their company and with permission', () => {
     const { id } = componentWith('CMP-002')
     const [stranger, clerk] = [ctxOf(OTHER_ADMIN), ctxOf(CLERK)]
     assert.equal(getSalaryComponent(stranger, id), undefined)
@@ -172,7 +170,7 @@ describe('the components of pay', () => {
   })
 })
 
-it('the record of changes shows the latest 200, those of one second by the order in which they were made', () => {
+it('the audit log returns the latest 200 entries, in sequence even within one second', () => {
   for (let i = 0; i <= 200; i++)
     _logCompensationAudit(ctx, {
       entityType: 'PayrollRun',

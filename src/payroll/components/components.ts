@@ -19,7 +19,7 @@ import {
 
 export const MISSING_COMPONENT = 'مكون الراتب غير موجود.'
 
-/** Something that pay is made of: what it is, how it is reckoned, who gets it and which accounts it moves. */
+/** What a salary component is, how it is calculated, who gets it and which accounts it uses. */
 export interface ComponentSettings {
   name_en: string | null
   component_type: ComponentType
@@ -54,11 +54,14 @@ export interface SalaryComponent extends ComponentSettings {
   expense_account_name: string | null
   liability_account_code: string | null
   liability_account_name: string | null
-  /** How many people get it now. */
+  /** The number of current assignments. */
   assigned_count: number
 }
 
-/** Every company begins with nine components. Their accounts follow as soon as the chart has them. */
+/**
+ * Creates the default components of a company on first use. Missing accounts are set as soon as the chart of
+ * accounts has them.
+ */
 export function ensureDefaultSalaryComponents(companyId: string): void {
   const found = db.get<{ components: number; incomplete: number }>(
     `SELECT COUNT(*) AS components,

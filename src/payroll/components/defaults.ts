@@ -4,13 +4,13 @@ import type { ComponentType } from './kinds.ts'
 
 type DefaultComponent = Row & {
   code: string
-  /** An allowance, where nothing is said. */
+  /** `ALLOWANCE` by default. */
   component_type?: ComponentType
-  /** The account that it costs. */
+  /** The salary account that the component is posted to. */
   expense: keyof SalaryAccounts
 }
 
-/** What the pay of every company begins with, in the order in which lists show it. */
+/** The components created for every company, in the order of lists. */
 export const DEFAULT_COMPONENTS: readonly DefaultComponent[] = [
   {
     code: 'CMP-001',

@@ -1,9 +1,9 @@
-/** What there is to choose from where pay is described. Payroll goes by these words. */
+/** The choices in forms for salary components. Payroll depends on these codes. */
 
 const EARNING = { nature: 'EARNING', is_variable: 0, is_statutory: 0 } as const
 const DEDUCTION = { ...EARNING, nature: 'DEDUCTION' } as const
 
-/** The types of components, and what follows from each unless a form says something else. */
+/** The types of components, each with its default settings. */
 export const COMPONENT_KINDS = {
   BASIC_SALARY: EARNING,
   ALLOWANCE: EARNING,
@@ -47,10 +47,10 @@ export const ELIGIBILITY_SCOPES = [
 ] as const
 export type EligibilityScope = (typeof ELIGIBILITY_SCOPES)[number]
 
-/** The word that is meant, if the program knows it. */
+/** The value if it is one of the words, otherwise undefined. */
 export const known = <Word extends string>(words: readonly Word[], value: unknown): Word | undefined =>
   words.find((word) => word === value)
 
-/** The nature that is said, or the one that follows from the type. */
+/** The given nature if it is valid, otherwise the one that follows from the type. */
 export const _resolveNatureFromComponentType = (type: ComponentType, said?: unknown): Nature =>
   known(NATURES, said) ?? COMPONENT_KINDS[type].nature

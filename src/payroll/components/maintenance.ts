@@ -18,7 +18,7 @@ import {
 } from './components.ts'
 import { changedSettings, newSettings } from './settings.ts'
 
-/** Adds a component. What the form leaves open, or names in words that nobody knows, is as with an allowance. */
+/** Creates a component. Settings that are missing or unknown get the defaults of an allowance. */
 export function createSalaryComponent(ctx: Ctx, data: Data): SalaryComponent {
   return hrOperation(ctx, { operation: 'createSalaryComponent' }, () => {
     const { companyId } = ctx

@@ -18,7 +18,7 @@ import {
   known,
 } from './kinds.ts'
 
-/** What a new component is like: as an allowance, wherever the form says nothing that is known. */
+/** The settings of a new component. Values that are missing or unknown get the defaults of an allowance. */
 export function newSettings(companyId: string, data: Data): ComponentSettings {
   const component_type = known(COMPONENT_TYPES, data.component_type) ?? 'ALLOWANCE'
   const kind = COMPONENT_KINDS[component_type]
@@ -60,7 +60,7 @@ const MISSING_ACCOUNT = {
   liability_account_id: 'حساب الالتزام/الاستحقاق المحدد غير موجود في شجرة الحسابات.',
 }
 
-/** The settings after a form has changed those that it names. */
+/** The settings after the changes in a form. */
 export function changedSettings(
   companyId: string,
   current: ComponentSettings,

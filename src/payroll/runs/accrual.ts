@@ -1,4 +1,7 @@
-/** How a payroll run is booked when it is posted: as expenses, against what each employee is owed and has owed. */
+/**
+ * The journal entry of a payroll run: expenses, against what each employee is owed and what is deducted for
+ * advances.
+ */
 import { round } from '../../../core/numbers.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { Refusal } from '../../http/refusal.ts'
@@ -13,9 +16,9 @@ import { paidByHand } from './paidByHand.ts'
 import { readBreakdown } from './records.ts'
 import { type NamedRecord, type PayrollRun, paidPeriod, recordsOf } from './runs.ts'
 
-/** How the lines begin that may share an account with others: what was kept back may stand with the expenses. */
+/** Start of the memo for withheld amounts. It tells these lines from expenses on the same account. */
 export const WITHHELD = 'مستقطعات وجزاءات إدارية من الأجور'
-/** And advances that were recovered may stand on the account of the employee, as his pay does. */
+/** Start of the memo for recovered advances. It tells these lines from pay on the employee's account. */
 export const RECOVERED = 'استقطاع أقساط سلف من الراتب'
 
 export interface Accrual {
@@ -23,7 +26,7 @@ export interface Accrual {
   lines: readonly NewLine[]
 }
 
-/** The lines that will post a run, or the refusal of one that cannot be posted. Missing accounts are made. */
+/** The lines that post a run. Refuses a run that cannot be posted; creates missing accounts. */
 export function accrualOf(run: PayrollRun): Accrual {
   const records = recordsOf(run.id)
   if (records.length === 0) throw new Refusal('مسير الرواتب لا يحتوي على أي بنود موظفين للترحيل المحاسبي.')
@@ -37,8 +40,8 @@ export function accrualOf(run: PayrollRun): Accrual {
 const CALCULATE_AGAIN = 'يلزم إعادة احتساب المسير.'
 
 /**
- * Between its calculation and its posting, people may have been paid, or have paid, what the run counts once more, and been
- * given what it does not pay.
+ * Refuses a run if, since its calculation, employees were paid by hand, repaid advances or got other
+ * components.
  */
 function assertUpToDate(run: PayrollRun, records: readonly NamedRecord[]): void {
   assertStillOwed(records, CALCULATE_AGAIN)
@@ -61,7 +64,10 @@ function assertUpToDate(run: PayrollRun, records: readonly NamedRecord[]): void 
     )
 }
 
-/** Another salary since then counts from the next month on: what has been calculated goes by the one that it names. */
+/**
+ * Whether a record pays the components that are assigned now. A salary that was changed since the calculation
+ * applies from the next month, so the record's own salary is used.
+ */
 function paysWhatIsGiven(
   record: NamedRecord,
   assigned: readonly AssignedComponent[],
@@ -117,29 +123,30 @@ function accrualLines(run: PayrollRun, records: readonly NamedRecord[], accounts
   ]
 }
 
-/** What lowers an expense stands on the other side. */
+/** A negative amount reduces the expense and is credited. */
 const expense = (account_id: string, amount: number, memo: string): NewLine[] =>
   amount > 0 ? [{ account_id, debit: amount, memo }] : credit(account_id, -amount, memo)
 
-/** Nobody is owed less than nothing: a run in which somebody would be never balances. */
+/** Amounts that are not positive get no line. A run with negative pay therefore never balances. */
 export const credit = (account_id: string, amount: number, memo: string): NewLine[] =>
   amount > 0 ? [{ account_id, credit: amount, memo }] : []
 
-/** The account of what the company owes an employee. */
+/** The ledger account that shows what the company owes an employee. */
 export function payableAccount(companyId: string, employeeId: string): Account {
   const account = ensureEmployeeAccount(companyId, employeeId)
   if (!account) throw new Refusal('تعذر تحديد الحساب المالي الفرعي للموظف.')
   return account
 }
 
-/** It never is while somebody owes more than he earns, so that the refusal names him. */
+/** A run does not balance if an employee owes more than the pay, so the refusal names these employees. */
 function assertBalanced(lines: readonly NewLine[], records: readonly NamedRecord[], decimals: number): void {
   const sumOf = (side: 'debit' | 'credit') =>
     round(
       lines.reduce((sum, line) => sum + (line[side] ?? 0), 0),
       decimals,
     )
-  const [debits, credits] = [sumOf('debit'), sumOf('credit')]
+  const debits = sumOf('debit')
+  const credits = sumOf('credit')
   if (debits === credits) return
   const owing = records
     .filter(({ net_salary }) => net_salary < 0)

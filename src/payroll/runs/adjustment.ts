@@ -21,7 +21,7 @@ import {
   totalsOf,
 } from './runs.ts'
 
-/** Changes what one employee earns in a run that is still open. The reason stays on record. */
+/** Adjusts the pay of one employee in a run that is still open. The reason is stored. */
 export function adjustPayrollRecord(ctx: Ctx, id: string, data: Data): PayrollRunDetail {
   const approval = { action: 'ADJUST_PAYROLL_RECORD', entityType: 'PayrollRecord', entityId: id }
   return hrOperation(ctx, { operation: 'adjustPayrollRecord', approval }, () => {

@@ -26,7 +26,7 @@ import {
   totalsOf,
 } from './runs.ts'
 
-/** Works out what everybody in a run earns. What has been adjusted since the last time is gone. */
+/** Calculates the pay of all employees in a run. Earlier adjustments are deleted. */
 export function calculatePayrollRun(ctx: Ctx, id: string, data: Data = {}): PayrollRunDetail {
   return hrOperation(ctx, { operation: 'createPayrollRun' }, () => {
     const run = requireRun(ctx.companyId, id)
@@ -36,8 +36,8 @@ export function calculatePayrollRun(ctx: Ctx, id: string, data: Data = {}): Payr
 }
 
 /**
- * The same, but adjustments still hold. If a manager agrees, an approved run goes back as well, as long as it is not in
- * the books: it would otherwise stand in the way of its month for ever.
+ * Calculates a run again and keeps its adjustments. With a manager's approval this also reopens an approved
+ * run that is not posted, because it would block its month otherwise.
  */
 export function recalculatePayrollRun(ctx: Ctx, id: string, data: Data = {}): PayrollRunDetail {
   return hrOperation(ctx, { operation: 'createPayrollRun' }, () => {
@@ -50,7 +50,7 @@ export function recalculatePayrollRun(ctx: Ctx, id: string, data: Data = {}): Pa
       id,
     )
     const { include_attendance_deductions: said } = data
-    // Who only asks for the same again means absence too, although nobody may have been missing then.
+    // Without a choice in the form, absence is deducted if it was before, even if no one was absent then.
     const withAbsence = said === undefined ? countsAbsence(run) : said === true
     return calculate(ctx, run, { withAbsence, adjustments })
   })
@@ -68,9 +68,9 @@ function assertOpen(run: PayrollRun): void {
 }
 
 interface Terms {
-  /** Whether days of absence are taken from the pay. */
+  /** Whether days of absence are deducted from the pay. */
   withAbsence: boolean
-  /** What somebody has changed before, and is to hold again. */
+  /** Earlier adjustments that apply again. */
   adjustments?: readonly PayrollAdjustment[]
 }
 
@@ -79,7 +79,7 @@ function calculate(ctx: Ctx, run: PayrollRun, { withAbsence, adjustments = [] }:
   const payees = payeesOf(run, withAbsence)
   if (payees.length === 0) throw new Refusal('لا يوجد موظفون مؤهلون في النطاق المحدد لاحتساب مسير الرواتب.')
 
-  // Their adjustments go with them.
+  // The database deletes their adjustments as well.
   db.run('DELETE FROM payroll_records WHERE payroll_run_id = ?', run.id)
   const multiplier = overtimeMultiplier(ctx.companyId)
   const adjustmentsOf = Map.groupBy(adjustments, ({ employee_id }) => employee_id)
@@ -88,7 +88,8 @@ function calculate(ctx: Ctx, run: PayrollRun, { withAbsence, adjustments = [] }:
   )
   const unpaid = records.filter(({ net_salary }) => net_salary <= 0)
   const totals = totalsOf(records, bookDecimals(ctx.companyId))
-  const [employees_count, has_exceptions] = [records.length, unpaid.length > 0 ? 1 : 0]
+  const employees_count = records.length
+  const has_exceptions = unpaid.length > 0 ? 1 : 0
   updateRow('payroll_runs', run.id, {
     status: 'CALCULATED',
     approved_by: null,
@@ -123,8 +124,8 @@ function calculate(ctx: Ctx, run: PayrollRun, { withAbsence, adjustments = [] }:
 }
 
 /**
- * Everybody whom the run pays. Who is in another run of the month already, that of his department say, is paid there, and
- * who has been paid by hand gets what is left, if anything is.
+ * The employees that a run pays. Those in another run of the month, such as that of their department, are
+ * left out. Those who were paid by hand get the rest, if there is one.
  */
 function payeesOf(run: PayrollRun, withAbsence: boolean): Payee[] {
   const { company_id, pay_period_end: end } = run
@@ -186,7 +187,10 @@ function writeRecord(
   return { ...record, employee_id: employee.id, employee_name: employee.name }
 }
 
-/** Why somebody has no account that his pay can be booked on. It can still be mended until the run is approved. */
+/**
+ * Why an employee has no ledger account, or null. This is only noted, because it can be corrected until the
+ * run is approved.
+ */
 function accountProblem(companyId: string, employeeId: string): string | null {
   try {
     db.savepoint(() => ensureEmployeeAccount(companyId, employeeId))

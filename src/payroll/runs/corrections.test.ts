@@ -1,4 +1,4 @@
-/** Pay of many months, with all that comes too late, is forgotten, or has to be done again. */
+/** Payroll over several months, with late, missing and repeated runs. */
 import assert from 'node:assert/strict'
 import { beforeEach, describe, it } from 'node:test'
 import { assertBooksAgree, assertPayAgrees } from '../../../tests/books.ts'
@@ -72,7 +72,7 @@ function post(month: number, data: Data = {}): PayrollRunDetail {
 
 const reverse = ({ id }: PayrollRunDetail) => reversePayrollRun(ctx, id, { reason: 'خطأ' })
 
-/** What everybody gets of a run, and what is kept back of it for his advances. */
+/** Net pay of each employee in a run, followed by the deduction for advances if there is one. */
 const paidIn = ({ items }: PayrollRunDetail) =>
   Object.fromEntries(
     items.map(({ employee_id, net_salary, advance_deductions }) => [
@@ -100,10 +100,10 @@ const agree = (after: string) => {
   assertPayAgrees(after)
 }
 
-describe('wages of December', () => {
+describe('salaries of December', () => {
   const december = { payroll_month: 12, payroll_year: 2025 }
 
-  /** What each year has borne of the wages. */
+  /** Salary expense of each year. */
   const borne = () =>
     db.all<{ year: string; amount: number }>(
       `SELECT SUBSTR(date, 1, 4) AS year, SUM(debit - credit) AS amount FROM journal_lines
@@ -111,7 +111,7 @@ describe('wages of December', () => {
        WHERE account.code = '321000' GROUP BY year ORDER BY year`,
     )
 
-  it('stay in the old year when they are taken back in the new one and done again, however often', () => {
+  it('stay in the old year if they are reversed and posted again in the new one, even repeatedly', () => {
     setActiveFiscalYear(ctx, lastYear ?? '')
     let run = post(12, december)
     setActiveFiscalYear(ctx, thisYear ?? '')
@@ -120,7 +120,7 @@ describe('wages of December', () => {
     pay()
     for (const time of ['first', 'second']) {
       reverse(run)
-      // By then nobody may write into the old year any more.
+      // Other entries in the old year are refused by now.
       db.run('UPDATE fiscal_years SET is_closed = 1 WHERE id = ?', lastYear)
       run = post(12, december)
       pay()
@@ -136,7 +136,7 @@ describe('wages of December', () => {
     }
   })
 
-  it('move on to where they were taken back last', () => {
+  it('take the date of the latest reversal when they are posted again', () => {
     setActiveFiscalYear(ctx, lastYear ?? '')
     const { id } = post(12, december)
     setActiveFiscalYear(ctx, thisYear ?? '')
@@ -148,7 +148,7 @@ describe('wages of December', () => {
     assert.equal(entry?.date, '2026-03-15')
   })
 
-  it('stay there when each department is done again by itself', () => {
+  it('stay in the old year if each department is posted again separately', () => {
     hire('omar', 4000, 'sales')
     setActiveFiscalYear(ctx, lastYear ?? '')
     const run = post(12, december)
@@ -162,7 +162,7 @@ describe('wages of December', () => {
     ])
   })
 
-  it('stay there when departments are done again all at once', () => {
+  it('stay in the old year if separate departments are posted again in one run', () => {
     hire('omar', 4000, 'sales')
     updateRow('employees', 'mona', { department_id: 'shop' })
     setActiveFiscalYear(ctx, lastYear ?? '')
@@ -176,7 +176,7 @@ describe('wages of December', () => {
     ])
   })
 
-  it('of those whom nobody has paid yet belong to it, whatever was taken back of others', () => {
+  it('stay in the old year for employees not yet paid, despite reversals for others', () => {
     hire('omar', 4000, 'sales')
     setActiveFiscalYear(ctx, lastYear ?? '')
     const run = post(12, { ...december, department_id: 'sales' })
@@ -191,7 +191,7 @@ describe('wages of December', () => {
     ])
   })
 
-  it('go to the old year when they were taken back there, too', () => {
+  it('stay in the old year if they were also reversed there', () => {
     setActiveFiscalYear(ctx, lastYear ?? '')
     reverse(post(12, december))
     post(12, december)
@@ -199,7 +199,7 @@ describe('wages of December', () => {
   })
 })
 
-it('an advance of December is taken back in the old year, unless the new one has begun with it', () => {
+it('an advance of December is reversed in the old year, unless its balance was carried forward', () => {
   const lendInDecember = () => {
     setActiveFiscalYear(ctx, lastYear ?? '')
     const id = lend('mona', 1000, 4, '2025-12-20')
@@ -225,7 +225,7 @@ it('an advance of December is taken back in the old year, unless the new one has
 })
 
 describe('an instalment', () => {
-  it('whose month has passed is taken in the next run', () => {
+  it('of a past month is deducted in the next run', () => {
     post(1)
     const advance = lend('mona', 1000, 4, '2026-01-20')
     assert.deepEqual(paidIn(post(2)), { mona: [5500, 500] })
@@ -234,7 +234,7 @@ describe('an instalment', () => {
     assert.deepEqual(paidIn(post(3)), { mona: [5750, 250] })
   })
 
-  it('is not taken twice by runs that were made before one of them was posted', () => {
+  it('is not deducted twice by runs calculated before one of them is posted', () => {
     lend('mona', 1000, 4, '2026-01-20')
     const [january, february, march] = [calculate(1), calculate(2), calculate(3)]
     approvePayrollRun(ctx, february.id, {})
@@ -249,7 +249,7 @@ describe('an instalment', () => {
     agree('posting what was calculated again')
   })
 
-  it('gives way to a penalty, and takes what a bonus leaves room for', () => {
+  it('is reduced by a penalty, and grows with a bonus', () => {
     updateRow('employees', 'mona', { basic_salary: 3000 })
     const advance = lend('mona', 2900, 1, '2026-01-20')
     const { id, items } = calculate(2)
@@ -271,7 +271,7 @@ describe('an instalment', () => {
     assert.equal(owed(advance), 0)
   })
 
-  it('takes no more than there is to be paid, and the rest later', () => {
+  it('is limited to the net pay, and the rest is deducted later', () => {
     post(1)
     const advance = lend('mona', 15000, 2, '2026-01-20')
     assert.deepEqual(paidIn(post(2)), { mona: [0, 6000] })
@@ -281,7 +281,7 @@ describe('an instalment', () => {
   })
 })
 
-describe('somebody who was forgotten', () => {
+describe('an employee missing from a run', () => {
   const payByHand = (data: Data = {}) =>
     createPayrollRecord(ctx, {
       employee_id: 'hala',
@@ -292,7 +292,7 @@ describe('somebody who was forgotten', () => {
       ...data,
     })
 
-  it('and paid by hand is not paid again when the run is done anew', () => {
+  it('is not paid twice if a payment by hand precedes the repeated run', () => {
     const run = post(1)
     hire('hala', 3000)
     payByHand({ insurance_amount: 100 })
@@ -302,7 +302,7 @@ describe('somebody who was forgotten', () => {
     assert.equal(balance('321000'), 8900)
   })
 
-  it('is not paid by hand once more when the run has paid him since that was entered', () => {
+  it('cannot be paid by a draft that is older than the posting of the run', () => {
     hire('hala', 3000)
     const enter = () => payByHand({ auto_post: false })
     const run = calculate(1)
@@ -314,12 +314,12 @@ describe('somebody who was forgotten', () => {
     db.run("UPDATE payroll_records SET created_at = DATETIME(created_at, '-1 second') WHERE status = 'DRAFT'")
     for (const { id } of drafts)
       refused(() => postPayrollRecord(ctx, id, {}), /^hala: .*يلزم إدخال الراتب من جديد/)
-    // Who enters it afterwards means something else.
+    // A record entered after the posting is additional pay.
     payByHand({ basic_salary: 200 })
     assert.equal(balance('321000'), 9200)
   })
 
-  it('gets the rest where that was only a part, and nothing for what was never booked', () => {
+  it('gets the rest after a partial payment by hand, while drafts do not count', () => {
     hire('hala', 3000)
     const draft = payByHand({ auto_post: false, basic_salary: 500 })
     const run = calculate(1)
@@ -335,10 +335,10 @@ describe('somebody who was forgotten', () => {
   })
 })
 
-describe('a run that is done again', () => {
+describe('a repeated run', () => {
   const notes = ({ validation_notes }: PayrollRunDetail) => validation_notes?.split(' | ') ?? []
 
-  it('leaves alone what somebody was paid on top of it', () => {
+  it('ignores additional pay entered after the original run', () => {
     const extra = (basic_salary: number) =>
       createPayrollRecord(ctx, { employee_id: 'mona', month: 3, year: 2026, basic_salary, auto_post: true })
     let run = post(3)
@@ -349,7 +349,7 @@ describe('a run that is done again', () => {
       assert.deepEqual(paidIn(run), { mona: 6000 }, `the ${time} time`)
     }
     reverse(run)
-    // While nobody has paid her, it is a part of her pay.
+    // Without a posted run, pay entered by hand is part of the monthly salary.
     for (const amount of [100.1, 200.2]) extra(amount)
     run = post(3)
     assert.deepEqual(paidIn(run), { mona: 5699.7 })
@@ -358,7 +358,7 @@ describe('a run that is done again', () => {
     agree('extra pay')
   })
 
-  it('names whom it no longer pays, and whom it pays otherwise', () => {
+  it('notes employees who are no longer included or are paid a different amount', () => {
     hire('omar', 4000, 'sales')
     hire('hala', 3000, 'sales')
     const sales = post(2, { department_id: 'sales' })
@@ -372,11 +372,11 @@ describe('a run that is done again', () => {
       `الموظف (hala): صافي راتبه (3300) بدلاً من (3000) في المسير المعكوس (${sales.code}).`,
       `الموظف (omar): كان راتبه (4000) في المسير المعكوس (${sales.code})، ولا يشمله هذا المسير.`,
     ])
-    // The run of all others finds him.
+    // The run for all other employees includes omar.
     assert.deepEqual([notes(post(2)), paidIn(again)], [[], { hala: 3300 }])
   })
 
-  it('names who was there in its month and gets nothing', () => {
+  it('notes employees who worked in the month but are in no run', () => {
     const unpaid = (name: string) => `الموظف (${name}): كان على رأس العمل خلال الشهر، ولا يشمله أي مسير عنه.`
     for (const id of ['omar', 'sami', 'ziad', 'late']) hire(id, 4000)
     updateRow('employees', 'late', { hire_date: '2026-03-01' })
@@ -385,12 +385,12 @@ describe('a run that is done again', () => {
     updateRow('employees', 'omar', { status: 'SUSPENDED', is_active: 0 })
     updateRow('employees', 'sami', { status: 'TERMINATED', is_active: 0, termination_date: '2026-02-20' })
     assert.deepEqual(notes(post(2)), [unpaid('omar'), unpaid('sami')])
-    // By then he has been away for a whole month.
+    // In March, neither of them worked at all.
     assert.deepEqual(notes(post(3)), [])
   })
 })
 
-describe('the last pay of somebody who leaves', () => {
+describe('the last pay of an employee who leaves', () => {
   const leave = (day: string) =>
     updateRow('employees', 'mona', { status: 'TERMINATED', is_active: 0, termination_date: day })
   const payByHand = (data: Data = {}) =>
@@ -403,7 +403,7 @@ describe('the last pay of somebody who leaves', () => {
       ...data,
     })
 
-  it('takes what is left of his advance, in a run and by hand', () => {
+  it('deducts the rest of the advance, in a run and by hand', () => {
     hire('omar', 4000)
     const advance = lend('mona', 1000, 5, '2026-01-01')
     leave('2026-02-28')
@@ -414,7 +414,7 @@ describe('the last pay of somebody who leaves', () => {
     reverse(february)
     assert.equal(owed(advance), 800)
 
-    // He left before the month was over, so that its run leaves him out.
+    // The run does not include employees who leave during the month.
     leave('2026-02-15')
     const { net_salary, deductions } = payByHand()
     assert.deepEqual([net_salary, deductions], [2200, 800])
@@ -423,7 +423,7 @@ describe('the last pay of somebody who leaves', () => {
     assert.deepEqual(paidIn(post(2)), { omar: 4000 })
   })
 
-  it('may bring nothing else', () => {
+  it('can be zero after the deduction', () => {
     const advance = lend('mona', 5000, 2, '2026-01-01')
     leave('2026-02-15')
     const { id, net_salary } = payByHand({ tax_rate: 10 })
@@ -432,7 +432,7 @@ describe('the last pay of somebody who leaves', () => {
     refused(() => postPayrollRecord(ctx, id, {}), /^تم ترحيل مسير الراتب هذا مسبقاً/)
   })
 
-  it('takes what is named, from others too, and only once', () => {
+  it('deducts a given amount also from employees who stay, and only once', () => {
     const advance = lend('mona', 1000, 5, '2026-01-01')
     assert.equal(payByHand({ month: 1 }).net_salary, 3000)
     assert.equal(payByHand({ advances: 300 }).net_salary, 2700)
@@ -444,10 +444,10 @@ describe('the last pay of somebody who leaves', () => {
   })
 })
 
-describe('what somebody has been given', () => {
-  it('for one month is paid in it, whenever it is written down', () => {
+describe('a salary component of an employee', () => {
+  it('for one month is paid only in that month, and cannot be changed once it is posted', () => {
     const january = { payroll_month: 1, payroll_year: 2026 }
-    // As their components have them: by hours, and once.
+    // The components define the method and frequency: overtime by hours, and single payments.
     assign('CMP-005', { units_count: 10, ...january })
     const bonus = assign('CMP-004', { value: 500, ...january })
     assign('CMP-006', { value: 75, ...january })
@@ -459,7 +459,7 @@ describe('what somebody has been given', () => {
     refused(() => overrideEmployeeSalaryComponent(ctx, bonus.id, { reason: 'قرار', value: 900 }), inBooks)
   })
 
-  it('after the run was calculated is not left out', () => {
+  it('requires a new calculation if it is assigned or changed after the run was calculated', () => {
     const run = calculate(1)
     const given = assign('CMP-004', { value: 500, payroll_month: 1, payroll_year: 2026 })
     const again = /^mona: تغيرت بنود راتبه .*يلزم إعادة احتساب المسير/
@@ -469,13 +469,13 @@ describe('what somebody has been given', () => {
     overrideEmployeeSalaryComponent(ctx, given.id, { reason: 'قرار', value: 700 })
     refused(() => postPayrollRun(ctx, run.id, {}), again)
     assert.deepEqual(paidIn(recalculatePayrollRun(ctx, run.id)), { mona: 6700 })
-    // A higher salary counts from the next month on.
+    // A raise of the basic salary does not affect a run that is already calculated.
     updateRow('employees', 'mona', { basic_salary: 9000 })
     approvePayrollRun(ctx, run.id, {})
     assert.deepEqual(paidIn(postPayrollRun(ctx, run.id, {})), { mona: 6700 })
   })
 
-  it('follows the salary after a change, unless that has named an amount', () => {
+  it('follows the salary after a change, unless the change sets an amount', () => {
     const { id } = assign('CMP-003', { value: 10, effective_from: '2026-01-01' })
     const override = (data: Data) => overrideEmployeeSalaryComponent(ctx, id, { reason: 'قرار', ...data })
     assert.equal(override({ value: 20 }).calculated_amount, 1200)
@@ -487,7 +487,7 @@ describe('what somebody has been given', () => {
     assert.deepEqual(paidIn(calculate(3)), { mona: 12500 })
   })
 
-  it('can end and begin again, and what has passed stays as it was', () => {
+  it('can end and start again without a change to past months', () => {
     const given = (value: number, effective_from: string, effective_to?: string) =>
       assign('CMP-002', { value, effective_from, effective_to })
     const first = given(100, '2026-01-01', '2026-01-31')
@@ -503,14 +503,14 @@ describe('what somebody has been given', () => {
       overrideEmployeeSalaryComponent(ctx, id, { reason: 'قرار', ...data })
     refused(() => override(first.id, { effective_to: '' }), /^هذا المكون المتكرر/)
 
-    // From a day on, in the middle of a month: that is paid as it ends.
+    // A change in the middle of a month applies to the whole month.
     override(later.id, { value: 400, effective_from: '2026-04-16' })
     assert.deepEqual(months(), [100, 0, 300, 400])
     override(first.id, { effective_from: '2026-02-01', effective_to: '2026-02-28' })
     assert.deepEqual(months(), [100, 100, 300, 400])
   })
 
-  it('and is changed without a day stays as it was in months that are in the books', () => {
+  it('keeps its value in posted months if it is changed without a date', () => {
     const { id } = assign('CMP-002', { value: 100, effective_from: '2026-01-01' })
     const january = post(1)
     post(2)
@@ -521,7 +521,7 @@ describe('what somebody has been given', () => {
     assert.deepEqual(paidIn(post(3)), { mona: 6250 })
   })
 
-  it('and ends, or rests for a while, has been paid as it was until then', () => {
+  it('keeps its value for past months if it ends or is suspended', () => {
     const { id } = assign('CMP-002', { value: 100, effective_from: '2026-01-01' })
     const override = (data: Data) => overrideEmployeeSalaryComponent(ctx, id, { reason: 'قرار', ...data })
     const runs = [post(1)]

@@ -18,9 +18,9 @@ import { calculatePayrollRun } from './calculation.ts'
 import { postingDay } from './postingDay.ts'
 import { type PayrollRun, type PayrollRunDetail, readRun } from './runs.ts'
 
-/** Opens the payroll of a month and, unless it is told not to, calculates it. */
+/** Creates the payroll run of a month and, unless `auto_calculate` is false, calculates it. */
 export function createPayrollRun(ctx: Ctx, data: Data): PayrollRunDetail {
-  // What has been opened stays, also where nobody can be paid yet.
+  // A transaction of its own, so that the run stays even if its calculation is refused.
   const id = hrOperation(ctx, { operation: 'createPayrollRun' }, () => openRun(ctx, data))
   return data.auto_calculate === false ? readRun(id) : calculatePayrollRun(ctx, id, data)
 }
@@ -74,7 +74,7 @@ function openRun(ctx: Ctx, data: Data): string {
 
 type Month = Pick<PayrollRun, 'payroll_month' | 'payroll_year'>
 
-/** The month that a form or a query names, else the one that the company's calendar shows. */
+/** The month named in a form or query, otherwise the current one in the company's time zone. */
 export function monthOf({ clientLocalDate: today }: Pick<Ctx, 'clientLocalDate'>, data: Data): Month {
   const [thisYear, thisMonth] = today.split('-').map(Number)
   const payroll_month = readNumber(text(data, 'payroll_month', 'month') || thisMonth)
@@ -87,7 +87,7 @@ export function monthOf({ clientLocalDate: today }: Pick<Ctx, 'clientLocalDate'>
 const isWithin = (number: number, least: number, most: number): boolean =>
   Number.isInteger(number) && number >= least && number <= most
 
-/** The days of a calendar month. */
+/** The first and the last day of a month. */
 export function daysOf({ payroll_month, payroll_year }: Month): { start: string; end: string } {
   const month = `${payroll_year}-${String(payroll_month).padStart(2, '0')}`
   return { start: `${month}-01`, end: addDays(`${addMonths(month, 1)}-01`, -1) }
@@ -102,7 +102,7 @@ function periodOf(data: Data, month: Month): Pick<PayrollRun, 'pay_period_start'
   return { pay_period_start, pay_period_end }
 }
 
-/** Each department has one run for a month, and so has the company as a whole. */
+/** Allows one run a month for each department, and one for the whole company. */
 function assertFirst(companyId: string, { payroll_month, payroll_year }: Month, department: string | null) {
   const first = db.get<PayrollRun>(
     `SELECT * FROM payroll_runs WHERE company_id = ? AND payroll_year = ? AND payroll_month = ?

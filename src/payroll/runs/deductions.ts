@@ -1,4 +1,4 @@
-/** What pay is cut by for advances, from the day on which it is worked out until it is booked. */
+/** Deductions for advances, from the calculation of pay to its posting. */
 import { db } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
@@ -16,8 +16,8 @@ function advancesOf(record: CutRecord) {
 }
 
 /**
- * Refuses pay whose instalments have been paid since it was worked out, in cash or with another month. Among hundreds of
- * employees nobody would find the one whom it is about, so it names him, and says what has to be done.
+ * Refuses pay whose instalments were repaid since its calculation, in cash or by another month. The refusal
+ * names the employee, because a run can have hundreds, and `remedy` says what to do.
  */
 export function assertStillOwed(
   records: readonly (CutRecord & { employee_name: string })[],
@@ -45,7 +45,7 @@ export function assertStillOwed(
     )
 }
 
-/** Notes in the book of advances what a record of pay has brought. */
+/** Records the deductions of a payroll record as repayments of the advances. */
 export function repayFromPay(
   ctx: Ctx,
   record: CutRecord,

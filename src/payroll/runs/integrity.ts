@@ -11,7 +11,7 @@ import { KNOWN_CODE } from '../../ledger/chart/accounts.ts'
 import { RECOVERED, WITHHELD } from './accrual.ts'
 import type { PayrollRun } from './runs.ts'
 
-/** An entry of a run as its header says it; nothing where it is missing. */
+/** Columns of a run's journal entry; null if the entry is missing. */
 type EntryColumns<Kind extends string> = {
   [Column in `${Kind}_entry_number` | `${Kind}_entry_status`]: string | null
 } & { [Column in `${Kind}_total_debit` | `${Kind}_total_credit`]: number | null }
@@ -21,7 +21,7 @@ type CheckedRun = PayrollRun & EntryColumns<'posting'> & EntryColumns<'settlemen
 interface Line {
   entry_id: string
   account_code: string
-  /** Whatever code somebody has given the account since. */
+  /** The account's standard code, which stays if users change its code. */
   known_code: string
   account_name: string
   memo: string | null
@@ -32,8 +32,8 @@ interface Line {
 type Lines = ReadonlyMap<string, readonly Line[]>
 
 /**
- * Whether the entries of payroll runs say what the runs say, and whether everybody has an account of his own. It reads
- * the entries themselves and repairs nothing.
+ * Checks whether the journal entries of payroll runs agree with the runs, and whether each employee has an
+ * account of their own. Reads the entries themselves and repairs nothing.
  */
 export function reconcilePayrollAccountingIntegrity(ctx: Ctx, runId?: string) {
   checkHrPermission(ctx, 'reconcilePayrollAccountingIntegrity')
@@ -50,7 +50,8 @@ export function reconcilePayrollAccountingIntegrity(ctx: Ctx, runId?: string) {
   ]
   const is_healthy = issues.length === 0
   const single = reports.length === 1 ? reports[0] : undefined
-  const [posting, settlement] = [single?.posting_entry ?? null, single?.settlement_entry ?? null]
+  const posting = single?.posting_entry ?? null
+  const settlement = single?.settlement_entry ?? null
   return {
     is_healthy,
     run: reports[0]?.run ?? null,
@@ -67,7 +68,8 @@ export function reconcilePayrollAccountingIntegrity(ctx: Ctx, runId?: string) {
       settlement_entry_balanced: single && settlement ? single.is_balanced : true,
       employees_count: accounts.length,
       employees_linked_accounts_count: accounts.length - invalid,
-      // A run is posted once: it changes its state in the transaction of its entry.
+      // Always true, because a run changes its status in the transaction of its entry and cannot be posted
+      // twice.
       prevent_duplicate_entries: true,
     },
     reconciliation_lines: posting?.lines ?? [],
@@ -86,7 +88,7 @@ const entryColumns = (entry: 'posting' | 'settlement'): string =>
   `${entry}.entry_number AS ${entry}_entry_number, ${entry}.status AS ${entry}_entry_status,
    ${entry}.total_debit AS ${entry}_total_debit, ${entry}.total_credit AS ${entry}_total_credit`
 
-/** The run that is asked for, or all that have ever been in the books, the latest month first. */
+/** The given run, or all that were ever posted, the latest month first. */
 function readRuns(companyId: string, runId?: string): CheckedRun[] {
   return db.all<CheckedRun>(
     `SELECT run.*, ${entryColumns('posting')}, ${entryColumns('settlement')} FROM payroll_runs run
@@ -149,7 +151,8 @@ function checkAccrual(run: CheckedRun, entries: Lines, decimals: number) {
       summary: null,
     }
   const lines = entries.get(entry_id) ?? []
-  const [debit, credit] = [sumOf(lines, 'debit', decimals), sumOf(lines, 'credit', decimals)]
+  const debit = sumOf(lines, 'debit', decimals)
+  const credit = sumOf(lines, 'credit', decimals)
   const expenses = lines.filter(isExpense)
   const gross = round(sumOf(expenses, 'debit', decimals) - sumOf(expenses, 'credit', decimals), decimals)
   const advances = sumOf(lines.filter(isRecovery), 'credit', decimals)
@@ -182,7 +185,7 @@ function checkAccrual(run: CheckedRun, entries: Lines, decimals: number) {
   }
 }
 
-/** Only the latest payment is looked at. */
+/** Checks only the latest payment. */
 function checkPayment(run: CheckedRun, entries: Lines, decimals: number) {
   const { code, settlement_journal_entry_id: entry_id, settlement_entry_number: entry_number } = run
   if (!entry_id || !entry_number)
@@ -191,7 +194,8 @@ function checkPayment(run: CheckedRun, entries: Lines, decimals: number) {
       summary: null,
     }
   const lines = entries.get(entry_id) ?? []
-  const [debit, credit] = [sumOf(lines, 'debit', decimals), sumOf(lines, 'credit', decimals)]
+  const debit = sumOf(lines, 'debit', decimals)
+  const credit = sumOf(lines, 'credit', decimals)
   const issue = `قيد سداد المسير (${entry_number}) غير متوازن: مدين (${debit}) != دائن (${credit}).`
   return {
     issues: debit !== credit ? [issue] : [],
@@ -265,7 +269,7 @@ function accountReports(companyId: string) {
   })
 }
 
-/** What is wrong with the account of an employee, which another one may hold already. */
+/** What is wrong with an employee's account. `holder` is another employee with the same account. */
 function accountIssues(employee: LinkedEmployee, holder: string | undefined): string[] {
   const { employee_name: name, employee_code, account_code, known_code, is_posting } = employee
   if (!account_code)

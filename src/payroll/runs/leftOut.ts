@@ -1,10 +1,10 @@
-/** What the calculation of a run tells of people whom it pays nothing, or something else than before. */
+/** The notes of a calculated run about employees who get no pay, or another amount than before. */
 import { addMonths } from '../../../core/months.ts'
 import { db } from '../../db/connections.ts'
 import { paidByHand } from './paidByHand.ts'
 import type { NamedRecord, PayrollRun } from './runs.ts'
 
-/** Those whom another run of the month pays, that of their department say. */
+/** Employees in another run of the month, such as that of their department. */
 export function paidInOtherRuns({ id, company_id, payroll_year, payroll_month }: PayrollRun): Set<string> {
   const elsewhere = db.all<{ employee_id: string }>(
     `SELECT record.employee_id FROM payroll_records record JOIN payroll_runs run ON run.id = payroll_run_id
@@ -26,7 +26,7 @@ interface FormerPay {
   department_id: string | null
 }
 
-/** What people got of the month by the last run that has been taken back. */
+/** The pay of each employee in the last reversed run of the month. */
 function takenBack({ company_id, payroll_year, payroll_month }: PayrollRun): Map<string, FormerPay> {
   const records = db.all<FormerPay>(
     `SELECT record.employee_id, employee.name, record.net_salary, run.code, run.department_id
@@ -42,8 +42,9 @@ function takenBack({ company_id, payroll_year, payroll_month }: PayrollRun): Map
 }
 
 /**
- * Who was there in the month of a run, and belongs to it or to a department that has been paid already. Nobody knows since
- * when somebody is suspended: he was there if he came, or if he was not left out the month before.
+ * Employees who worked in the month of a run and belong to it, or to another run of the month that is already
+ * calculated. The database does not say since when an employee is suspended: a suspended one counts if hired
+ * in the month, recorded as present, or paid the month before.
  */
 function presentStaff(run: PayrollRun): { id: string; name: string }[] {
   const { id, company_id, payroll_year, payroll_month, pay_period_start: start, pay_period_end: end } = run
@@ -78,7 +79,7 @@ function presentStaff(run: PayrollRun): { id: string; name: string }[] {
   )
 }
 
-/** Names whoever may be waiting for his pay in vain, or be surprised by it. */
+/** Names the employees who may expect pay that they do not get, or another amount. */
 export function surprisesOf(
   run: PayrollRun,
   records: readonly Pick<NamedRecord, 'employee_id' | 'employee_name' | 'net_salary'>[],

@@ -4,8 +4,9 @@ import { db } from '../../db/connections.ts'
 import type { PayrollRun } from './runs.ts'
 
 /**
- * What people have earned of a month by pay that was entered by hand and is in the books. What was posted while a run had
- * paid them came on top of their pay, and does so when that run is done again.
+ * What employees have earned in a month by posted pay that was entered by hand. Pay that was posted while a
+ * run had already paid the employee is left out: it was meant as an addition, and stays one if the run is
+ * repeated.
  */
 export function paidByHand({
   company_id,

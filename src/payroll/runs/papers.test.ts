@@ -1,4 +1,4 @@
-/** Pay outside of the runs, and what is printed about pay. */
+/** Payroll records entered by hand, and the data of printed payroll documents. */
 import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
 import { assertBooksAgree } from '../../../tests/books.ts'
@@ -30,8 +30,8 @@ for (const [id, name] of Object.entries({ mona: 'منى', omar: 'عمر' }))
 const enter = (data: Data = {}) =>
   createPayrollRecord(ctx, { employee_id: 'mona', month: 2, year: 2026, basic_salary: 5000, ...data })
 
-describe('pay that is entered by hand', () => {
-  it('is worked out from what is entered, and booked once', () => {
+describe('a payroll record entered by hand', () => {
+  it('has its net pay computed from the entered values, and is posted once', () => {
     const { id, ...record } = enter({
       allowances: '500',
       overtime_hours: 10,
@@ -51,7 +51,7 @@ describe('pay that is entered by hand', () => {
     refused(() => postPayrollRecord(ctx, id, {}), 'تم ترحيل مسير الراتب هذا مسبقاً للأستاذ العام.')
   })
 
-  it('stays entered when it cannot be booked', () => {
+  it('remains a draft if it cannot be posted', () => {
     const entered = () => getPayrollRecords(ctx, { month: '3' }).map(({ status }) => status)
     refused(
       () => enter({ month: 3, deductions: 6000, auto_post: true }),
@@ -65,7 +65,7 @@ describe('pay that is entered by hand', () => {
     assert.deepEqual(entered(), ['POSTED', 'DRAFT'])
   })
 
-  it('is no way around the run that a record belongs to, nor around rights', () => {
+  it('cannot replace the posting of a run, and requires permission', () => {
     const [item] = createPayrollRun(ctx, { payroll_month: 4, payroll_year: 2026 }).items
     refused(() => postPayrollRecord(ctx, item?.id ?? '', {}), /يتم ترحيله مع المسير/)
     refused(() => postPayrollRecord(ctxOf(OTHER_ADMIN), item?.id ?? '', {}), 'سجل الراتب غير موجود.')
@@ -73,7 +73,7 @@ describe('pay that is entered by hand', () => {
     assert.equal(getPayrollRecords(ctx, { month: '4', year: '2026' }).length, 2)
   })
 
-  it('is listed by the fiscal year, which need not be that of the calendar', () => {
+  it('is listed by fiscal year, even if that differs from the calendar year', () => {
     const listed = (start_date: string, end_date: string) => {
       db.run('UPDATE fiscal_years SET start_date = ?, end_date = ?', start_date, end_date)
       return new Set(getPayrollRecords(ctx).map(({ month }) => month))
@@ -84,8 +84,8 @@ describe('pay that is entered by hand', () => {
   })
 })
 
-describe('what is printed', () => {
-  it('shows an employee and what his pay is made of', () => {
+describe('print data', () => {
+  it('of a payslip contain the employee and the details of the pay', () => {
     const run = createPayrollRun(ctx, { payroll_month: 5, payroll_year: 2026 })
     const { record, company } = getEmployeePayslipData(ctx, run.items[0]?.id ?? '')
     assert.deepEqual(
@@ -105,7 +105,7 @@ describe('what is printed', () => {
     refused(() => getPayrollRunPrintData(ctxOf(OTHER_ADMIN), run.id), 'مسير الرواتب غير موجود.')
   })
 
-  it('shows components and advances, of everybody or of one', () => {
+  it('of components and advances cover all employees or one', () => {
     const { components, preview, filters } = getSalaryComponentsPrintData(ctx, {
       employee_id: 'omar',
       period_month: '2026-02',

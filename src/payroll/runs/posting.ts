@@ -14,7 +14,10 @@ import { repayFromPay } from './deductions.ts'
 import { postingDay } from './postingDay.ts'
 import { type PayrollRun, type PayrollRunDetail, readRun, requireRun } from './runs.ts'
 
-/** Closes a calculated run to changes. One that could not be posted stays open: nobody could mend it afterwards. */
+/**
+ * Approves a calculated run, which closes it to changes. Refuses a run that could not be posted, because it
+ * could not be corrected afterwards.
+ */
 export function approvePayrollRun(ctx: Ctx, id: string, data: Data): PayrollRunDetail {
   const approval = { action: 'APPROVE_PAYROLL_RUN', entityType: 'PayrollRun', entityId: id }
   return hrOperation(ctx, { operation: 'approvePayrollRun', approval }, () => {
@@ -48,7 +51,10 @@ function assertCalculated({ status, code }: PayrollRun): void {
   )
 }
 
-/** Books an approved run: what it costs, what everybody is owed, and what has been kept back for advances. */
+/**
+ * Posts an approved run to the ledger: its expenses, what each employee is owed, and the deductions for
+ * advances.
+ */
 export function postPayrollRun(ctx: Ctx, id: string, data: Data): PayrollRunDetail {
   const approval = { action: 'POST_PAYROLL_RUN', entityType: 'PayrollRun', entityId: id }
   return hrOperation(ctx, { operation: 'postPayrollRun', approval }, () => {
@@ -57,7 +63,7 @@ export function postPayrollRun(ctx: Ctx, id: string, data: Data): PayrollRunDeta
   })
 }
 
-/** The same without anybody's consent. It belongs into a transaction: half of it would be wrong in the books. */
+/** `postPayrollRun` without a manager's approval. Call it inside a transaction. */
 export function postApprovedRun(ctx: Ctx, id: string, date?: string): void {
   const { companyId } = ctx
   const run = requireRun(companyId, id)
@@ -101,7 +107,7 @@ function assertApproved({ status, code }: PayrollRun): void {
   )
 }
 
-/** Takes a run and all of its records on to their next state. */
+/** Changes the status of a run and of all its records. */
 export function moveRun(
   { id }: PayrollRun,
   status: 'APPROVED' | 'POSTED' | 'REVERSED',

@@ -4,10 +4,10 @@ import { fiscalYears } from '../../ledger/fiscal/context.ts'
 import { contains } from '../../ledger/fiscal/ranges.ts'
 import type { PayrollRun } from './runs.ts'
 
-/** A run, or what is known of one that is being made and pays nobody yet. */
+/** A payroll run. The id is missing while the run is being created. */
 type Paying = Pick<PayrollRun, 'company_id' | 'payroll_month' | 'payroll_year'> & { id?: string }
 
-/** Holds runs to those that have paid somebody whom this one pays, too, be it for another department or for all. */
+/** Condition for runs that have paid at least one employee of this run. */
 const paidSame = (runId: string): SqlClause => ({
   sql: `EXISTS (SELECT 1 FROM payroll_records before JOIN payroll_records again USING (employee_id)
     WHERE before.payroll_run_id = run.id AND again.payroll_run_id = ?)`,
@@ -15,8 +15,9 @@ const paidSame = (runId: string): SqlClause => ({
 })
 
 /**
- * The day on which a run is booked that was meant for another one. Wages that were taken back in a later year still
- * burden the old one, and what takes their place belongs to where they are missing now.
+ * The day on which a run is posted; normally the intended one. If an earlier run of the month was reversed in
+ * a later fiscal year, its expense stays in the old year and is missing in the later one, so the new run is
+ * posted on the day of the reversal.
  */
 export function postingDay({ id, company_id, payroll_month, payroll_year }: Paying, meant: string): string {
   const years = fiscalYears(company_id)

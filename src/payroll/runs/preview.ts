@@ -8,7 +8,7 @@ import { computePay, type PayLine } from '../engine.ts'
 import { loadPayInputs, overtimeMultiplier, type Payee, type PayrollInstalment } from '../inputs.ts'
 import { daysOf, monthOf } from './creation.ts'
 
-/** What everybody would earn in a month, whether there is a payroll run for it or not. Nothing is stored. */
+/** The pay of all employees for a month, with or without a payroll run. Nothing is stored. */
 export function getEmployeeCompensationPreview(ctx: Ctx, filters: Ctx['query'] = {}) {
   checkHrPermission(ctx, 'getEmployeeCompensationPreview')
   const { companyId } = ctx
@@ -29,7 +29,7 @@ export function getEmployeeCompensationPreview(ctx: Ctx, filters: Ctx['query'] =
   }
 }
 
-/** A month may also be named as a whole, such as 2026-03. */
+/** The month may also be given as one value, such as 2026-03. */
 function previewedMonth(ctx: Ctx, { year, month, period_month }: Ctx['query']) {
   const parts = textOf(period_month).split('-')
   const isNamed = parts.length === 2 && !(year && month)
@@ -93,7 +93,9 @@ function entryOf({ component, amount }: PayLine) {
 
 const instalmentEntry = ({ instalment, amount }: { instalment: PayrollInstalment; amount: number }) => ({
   ...instalment,
-  /** What the pay would be cut by: less than the rest, where the advance owes less. */
+  /**
+   * The amount that would be deducted. It is lower than the rest of the instalment if the advance owes less.
+   */
   amount,
   requires_review_before_posting: true,
   review_status: instalment.status === 'PENDING_PAYROLL_REVIEW' ? 'APPROVED_FOR_PAYROLL' : 'AWAITING_REVIEW',

@@ -1,4 +1,4 @@
-/** What payslips and the other papers about pay are made from. */
+/** The data of payslips and other printed payroll documents. */
 import { nowUtc } from '../../../core/dates.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
@@ -53,7 +53,7 @@ export function getPayrollRunPrintData(ctx: Ctx, runId: string) {
   return printed(ctx, { run })
 }
 
-/** What pay is made of, who has been given it, and what comes of that in a month. */
+/** Salary components, their assignments, and the resulting pay of a month. */
 export function getSalaryComponentsPrintData(ctx: Ctx, filters: Ctx['query'] = {}) {
   checkHrPermission(ctx, 'getSalaryComponentsPrintData')
   const { employee_id = null, department_id = null, component_type } = filters
@@ -69,7 +69,7 @@ export function getSalaryComponentsPrintData(ctx: Ctx, filters: Ctx['query'] = {
   })
 }
 
-/** The advances of an employee, or of many, with all that has happened to them and what is still owed. */
+/** The advances of one or more employees, with their transactions and balances. */
 export function getAdvanceStatementPrintData(ctx: Ctx, filters: Ctx['query'] = {}) {
   checkHrPermission(ctx, 'getAdvanceStatementPrintData')
   const { advance_id = null, employee_id = null, department_id = null } = filters

@@ -11,7 +11,7 @@ import {
 } from '../engine.ts'
 import type { PayrollInstalment } from '../inputs.ts'
 
-/** What an employee earns in a month, as it is stored: a line of a payroll run, or a record of its own. */
+/** The stored pay of an employee for a month, either part of a payroll run or entered by hand. */
 export interface PayrollRecord extends PayAmounts {
   id: string
   company_id: string
@@ -50,7 +50,7 @@ interface BreakdownLine {
   installment_id?: string
 }
 
-/** An instalment that the pay is cut by. By these lines it is repaid, and opened again when the run is reversed. */
+/** An instalment that is deducted from the pay. When the pay is posted, these lines become repayments. */
 export interface AdvanceLine {
   advance_id: string
   installment_id: string
@@ -60,7 +60,7 @@ export interface AdvanceLine {
   due_date: string
 }
 
-/** How a record has come to its amounts, for payslips and for those who ask later. */
+/** How the amounts of a record were computed, for payslips and later checks. */
 export interface PayrollBreakdown {
   basic_salary: number
   earnings: BreakdownLine[]
@@ -68,11 +68,11 @@ export interface PayrollBreakdown {
   advances: AdvanceLine[]
   employer_costs: BreakdownLine[]
   overtime: { hours: number; pay: number; multiplier: number }
-  /** As calculated; adjustments leave it as it is. */
+  /** As calculated; adjustments do not change it. */
   calculations: { gross: number; total_deductions: number; net: number; employer_cost: number }
-  /** Said where absence counts, also of those who were always there. */
+  /** Set if absence is deducted, even if there was none. */
   absent_days?: number
-  /** What had been paid for the month by hand. */
+  /** What had already been paid for the month by hand. */
   paid_by_hand?: number
   adjustments?: { id: string; type: AdjustmentType; amount: number; reason: string }[]
 }
@@ -141,7 +141,7 @@ export const advanceLine = ({ instalment, amount }: Taken): AdvanceLine => ({
 export const readBreakdown = ({ breakdown_json }: Pick<PayrollRecord, 'breakdown_json'>) =>
   (fieldsOf(breakdown_json) as PayrollBreakdown | undefined) ?? null
 
-/** What each type of adjustment changes. */
+/** The part of the pay that each type of adjustment changes. */
 const ADJUSTED = {
   ALLOWANCE: 'allowances',
   BONUS: 'bonuses',
@@ -153,7 +153,7 @@ export type AdjustmentType = keyof typeof ADJUSTED
 
 export const isAdjustmentType = (type: string): type is AdjustmentType => Object.hasOwn(ADJUSTED, type)
 
-/** A change that somebody has made to one record, with the reason. */
+/** A user's change of one record, with the reason. */
 export interface PayrollAdjustment {
   id: string
   company_id: string
@@ -168,18 +168,18 @@ export interface PayrollAdjustment {
   created_at: string
 }
 
-/** The columns of a record that an adjustment reads and writes. */
+/** The columns of a record that adjustments read and write. */
 type Adjustable = PayAmounts &
   Pick<PayrollRecord, 'is_adjusted' | 'adjustment_amount' | 'adjustment_reason' | 'adjusted_by'> &
   Pick<PayrollRecord, 'breakdown_json'>
 
 interface Owed {
-  /** Those that fall due with the pay. */
+  /** Those that are due with this pay. */
   instalments: readonly PayrollInstalment[]
   decimals: number
 }
 
-/** What adjustments make of a record. Instalments are taken last, from what all else leaves of the pay. */
+/** Applies adjustments to a record. Instalments are deducted last, from what is left of the pay. */
 export function adjusted<Row extends Adjustable>(
   record: Row,
   adjustments: readonly PayrollAdjustment[],
@@ -224,6 +224,6 @@ function adjustedBy<Row extends Adjustable>(
   }
 }
 
-/** Notes in one column, or none. */
+/** Joins notes into one text. Null if there are none. */
 export const joined = (notes: readonly (string | null | undefined)[]): string | null =>
   notes.filter(Boolean).join(' | ') || null

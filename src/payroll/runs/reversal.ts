@@ -13,7 +13,9 @@ import { actorName, hrOperation } from '../operation.ts'
 import { moveRun } from './posting.ts'
 import { type PayrollRun, type PayrollRunDetail, readRun, recordsOf, requireRun } from './runs.ts'
 
-/** Takes back all that a run has booked and paid. What it has deducted for advances is owed again. */
+/**
+ * Reverses the entry of a posted run and those of its payments. The advances deducted by it are owed again.
+ */
 export function reversePayrollRun(ctx: Ctx, id: string, data: Data): PayrollRunDetail {
   const { companyId } = ctx
   assertOpenFor(ctx, 'PAYROLL_REVERSAL')
@@ -66,7 +68,7 @@ function takeBackEntries(ctx: Ctx, run: PayrollRun, reason: string): void {
     id,
     journal_entry_id,
   )
-  // One day for all: the last of them may have been dated ahead.
+  // One date for all counter-entries, not before the last entry, which may be dated ahead.
   const dates = entries.map((entry) => entry.date).sort()
   const date = undoingDay(ctx, dates.at(-1) ?? '')
   for (const entry of entries) {

@@ -59,7 +59,7 @@ beforeEach(() => {
   db.run("DELETE FROM accounts WHERE code LIKE '235_%'")
   db.run('UPDATE accounts SET balance = 0')
   insertRow('departments', { id: 'store', company_id: COMPANY, code: 'D1', name: 'المخازن' })
-  // A name that holds the word for advances.
+  // A name that contains the Arabic word for an advance.
   hire('mona', 'منى سلفيا', 6000)
   hire('omar', "عمر <b>'الأمين'</b>", 4500, { department_id: 'store' })
   ensureDefaultSalaryComponents(COMPANY)
@@ -78,7 +78,7 @@ const assign = (employee_id: string, code: string, data: Data) =>
     ...data,
   })
 
-/** Sets the rate of a tax or an insurance that everybody pays. */
+/** Sets the percentage of a tax or an insurance that applies to all employees. */
 const rate = (code: string, percent: number, more: Row = {}) =>
   db.run(
     'UPDATE salary_components SET default_value = ?, effective_to = ? WHERE id = ?',
@@ -87,7 +87,7 @@ const rate = (code: string, percent: number, more: Row = {}) =>
     componentId(code),
   )
 
-/** An advance that has been paid out and comes back in equal parts. */
+/** Creates a disbursed advance with equal instalments. */
 function lend(
   employee_id: string,
   principal_amount: number,
@@ -131,31 +131,31 @@ const balance = (code: string) => getAccountByCode(COMPANY, code)?.balance
 
 const owed = (advanceId: string) => getEmployeeAdvance(ctx, advanceId)?.remaining_balance
 
-describe('pay, worked out by hand', () => {
-  /** Gross, advances, other deductions, absence, net, and what the employer pays. */
+describe('the calculation of pay', () => {
+  /** By month and employee: gross, advances, other deductions, absence, net pay and employer cost. */
   const BY_HAND = {
     1: {
-      // 6000 + 300 for the way to work; 2 % tax. The employer adds 10 %.
+      // 6000 + 300 transport allowance; 2 % tax. The employer contributes 10 %.
       mona: [6300, 0, 120, 0, 6180, 6900],
       omar: [4500, 0, 90, 0, 4410, 4950],
     },
     2: {
       // 6000 / 240 × 1.5 × 10 hours = 375 of overtime; the first instalment.
       mona: [6675, 250, 120, 0, 6305, 7275],
-      // A quarter of 4500 for his flat, from February on.
+      // A housing allowance of 25 % of 4500 from February on.
       omar: [5625, 0, 90, 0, 5535, 6075],
-      // Hired on the last day of February, she is paid in full. Her own tax of 5 % is 166.67.
+      // Hired on the last day of February and paid in full. Her own tax rate of 5 % gives 166.67.
       hala: [3333.33, 0, 166.67, 0, 3166.66, 3666.66],
     },
     3: {
       mona: [6300, 250, 120, 0, 5930, 6900],
-      // Two days of 4500 / 30.
+      // Two days of absence at 4500 / 30.
       omar: [5625, 0, 90, 300, 5235, 6075],
       hala: [3333.33, 0, 166.67, 0, 3166.66, 3666.66],
     },
   }
 
-  it('is what runs, the preview, reports and the books say', () => {
+  it('gives the figures computed by hand in runs, preview, reports and ledger', () => {
     rate('CMP-008', 2)
     rate('CMP-009', 10)
     hire('hala', 'هالة', 3333.33, { hire_date: '2026-02-28' })
@@ -170,7 +170,7 @@ describe('pay, worked out by hand', () => {
     assert.equal(assign('mona', 'CMP-005', overtime).calculated_amount, 375)
     assign('omar', 'CMP-003', { value: 25, effective_from: '2026-02-01' })
     assign('hala', 'CMP-008', { value: 5 })
-    // The basic salary stands in her own record already.
+    // The basic salary comes from the employee record, so this assignment must not add it again.
     assign('hala', 'CMP-001', { value: 3333.33 })
     const advance = lend('mona', 1000, 4)
     for (const day of ['2026-03-02', '2026-03-03', '2026-04-01']) absent('omar', day)
@@ -213,11 +213,11 @@ describe('pay, worked out by hand', () => {
     assert.deepEqual(issues, [])
   })
 
-  it('has the decimals of the company, down to the last of 25 salaries', () => {
+  it('uses the decimal places of the company, also in the totals of 25 salaries', () => {
     settings.write(COMPANY, 'number_decimal_places', '3', 'general')
     db.run('DELETE FROM employees')
     for (let i = 1; i <= 25; i++) hire(`e${i}`, `موظف ${i}`, 450.125)
-    // A third of it for the way to work, and a tenth of a hundredth that everybody pays.
+    // A transport allowance of a third of the salary, and a tax of 0.1 % for everyone.
     rate('CMP-008', 0.1)
     assign('e1', 'CMP-002', { value: 150.042 })
     const advance = lend('e1', 100, 3)
@@ -235,7 +235,7 @@ describe('pay, worked out by hand', () => {
       [recordOf(adjusted, 'e1').advance_deductions, recordOf(adjusted, 'e2').net_salary],
       [
         33.333,
-        // 450.125 less 0.45 of tax and a day of 15.004.
+        // 450.125 less 0.45 of tax and one day at 15.004.
         434.671,
       ],
     )
@@ -257,7 +257,7 @@ describe('pay, worked out by hand', () => {
     settings.write(COMPANY, 'number_decimal_places', '2', 'general')
   })
 
-  it('is cut for absence and for unpaid leave, and for no paid one', () => {
+  it('deducts absence and unpaid leave, but not paid leave', () => {
     const [annual, unpaid] = ['LVT-001', 'LVT-004'].map(
       (code) => getLeaveTypes(ctx, {}).find((type) => type.code === code)?.id,
     )
@@ -284,10 +284,10 @@ describe('pay, worked out by hand', () => {
       updateAttendanceRecord(ctx, marked?.id ?? '', { status: 'PRESENT', check_in: '09:00', reason: 'حضرت' })
     }
     updateRow('leave_types', annual ?? '', { allow_negative_balance: 1 })
-    const cases: [days: number, told: string, work: () => void][] = [
+    const cases: [days: number, description: string, work: () => void][] = [
       [
         0,
-        'paid leave that is filed after the absence',
+        'paid leave for a past absence',
         () => {
           absent('mona', '2026-01-05')
           leave(annual, '2026-01-05')
@@ -295,7 +295,7 @@ describe('pay, worked out by hand', () => {
       ],
       [
         1,
-        'the same, taken back',
+        'reversed paid leave for a past absence',
         () => {
           absent('mona', '2026-01-05')
           reverseLeaveRequest(ctx, leave(annual, '2026-01-05').id, {})
@@ -303,17 +303,21 @@ describe('pay, worked out by hand', () => {
       ],
       [
         0.5,
-        'absence on a day of which half was leave',
+        'absence on a day with half a day of leave',
         () => {
           absent('mona', '2026-01-05')
           leave(annual, '2026-01-05', undefined, { is_half_day: true })
         },
       ],
       [10, 'ten days of unpaid leave', () => leave(unpaid, '2026-01-05', '2026-01-14')],
-      [0.5, 'half a day of it', () => leave(unpaid, '2026-01-05', undefined, { is_half_day: true })],
+      [
+        0.5,
+        'half a day of unpaid leave',
+        () => leave(unpaid, '2026-01-05', undefined, { is_half_day: true }),
+      ],
       [
         1,
-        'a day of it on which she was also marked absent',
+        'unpaid leave on a day also marked as absent',
         () => {
           absent('mona', '2026-01-05')
           leave(unpaid, '2026-01-05')
@@ -321,7 +325,7 @@ describe('pay, worked out by hand', () => {
       ],
       [
         2,
-        'a day of it on which she came after all',
+        'three days of unpaid leave, one of them worked',
         () => {
           leave(unpaid, '2026-01-05', '2026-01-07')
           came('2026-01-06')
@@ -329,10 +333,10 @@ describe('pay, worked out by hand', () => {
       ],
       [
         6,
-        'the working days of a leave that began last month',
+        'working days of unpaid leave that began last month',
         () => leave(unpaid, '2025-12-28', '2026-01-10', { exclude_weekends: true }),
       ],
-      [30, 'a month of 31 days', () => leave(unpaid, '2026-01-01', '2026-01-31')],
+      [30, 'unpaid leave for a month of 31 days', () => leave(unpaid, '2026-01-01', '2026-01-31')],
     ]
     for (const [days, told, work] of cases) {
       for (const table of ['leave_requests', 'attendance_records', 'payroll_runs'])
@@ -351,7 +355,7 @@ describe('pay, worked out by hand', () => {
     assert.equal(recordOf(recalculatePayrollRun(ctx, id), 'mona').net_salary, 0)
   })
 
-  it('takes taxes and insurance from those for whom they are meant', () => {
+  it('charges taxes and insurance only to eligible employees', () => {
     rate('CMP-008', 2)
     const charged = (eligibility_scope: string, eligibility_filter_value: string | null = null) => {
       updateRow('salary_components', componentId('CMP-008') ?? '', {
@@ -369,11 +373,11 @@ describe('pay, worked out by hand', () => {
     assert.deepEqual(charged('ASSIGNED_ONLY'), ['mona'])
   })
 
-  it('leaves out a rate beyond its dates, and who is paid in another run of the month', () => {
+  it('ignores expired rates and employees of another run in the month', () => {
     rate('CMP-008', 2, { effective_to: '2026-01-31' })
     assert.equal(recordOf(run(2), 'mona').other_deductions, 0)
     refused(() => run(2, { department_id: 'store' }), /^لا يوجد موظفون مؤهلون/)
-    // The run of the department stays open, and takes him over as soon as nobody else pays him.
+    // The run of the department stays a draft, and includes omar once no other run pays him.
     const [draft] = getPayrollRuns(ctx, { status: 'DRAFT' })
     assert.deepEqual([draft?.code, draft?.department_name], ['PRUN-2026-02-002', 'المخازن'])
     db.run("DELETE FROM payroll_runs WHERE code = 'PRUN-2026-02-001'")
@@ -389,8 +393,8 @@ describe('pay, worked out by hand', () => {
   })
 })
 
-describe('a run', () => {
-  it('pays whoever worked until its last day, also when he has left since', () => {
+describe('a payroll run', () => {
+  it('includes employees who worked until the last day of the month', () => {
     const paid = (month: number) => run(month).items.map(({ employee_id }) => employee_id)
     const leave = (day: string) =>
       db.run(
@@ -403,10 +407,10 @@ describe('a run', () => {
     assert.equal(items.length, 1)
   })
 
-  it('keeps its department', () => {
+  it('prevents the deletion of its department', () => {
     const { id } = run(1, { department_id: 'store' })
     const remove = () => deleteMaster(ctx, DEPARTMENTS, 'store')
-    // Its staff could be moved, which would not help.
+    // Moving the employees would not help, because the run itself refers to the department.
     refused(remove, /^لا يمكن حذف القسم \(المخازن\) لوجود مسير رواتب خاص به \(PRUN-2026-01-001\)/)
     db.run('UPDATE employees SET department_id = NULL')
     refused(() => recalculatePayrollRun(ctx, id), /^لا يوجد موظفون مؤهلون/)
@@ -414,7 +418,7 @@ describe('a run', () => {
     remove()
   })
 
-  it('is opened once for a month, under a code of its own', () => {
+  it('is created once for a month, with its own code', () => {
     const first = run(1, { auto_calculate: false })
     assert.deepEqual(
       [first.code, first.title, first.status, first.pay_period_end, first.payment_date, first.items],
@@ -437,7 +441,7 @@ describe('a run', () => {
     )
   })
 
-  it('belongs to its company, and to those who may see pay', () => {
+  it('is accessible only within its company and with permission', () => {
     const { id, items } = run(1)
     const [stranger, clerk] = [ctxOf(OTHER_ADMIN), ctxOf(CLERK)]
     assert.equal(getPayrollRun(stranger, id), undefined)
@@ -452,7 +456,7 @@ describe('a run', () => {
     refused(() => run(2, { department_id: 'abroad' }), 'القسم غير موجود.')
   })
 
-  it('keeps adjustments when it is calculated again, and loses them when it begins anew', () => {
+  it('keeps adjustments when it is recalculated', () => {
     const { id, items } = run(1)
     const [mona, omar] = items
     const adjust = (record = mona, data: Data = {}) =>
@@ -488,14 +492,14 @@ describe('a run', () => {
     assert.deepEqual(amounts(again), amounts(adjusted))
     assert.notEqual(recordOf(again, 'mona').id, record.id)
 
-    // What a deduction is lowered by below nothing is an expense like others.
+    // A deduction that is lowered below zero is an expense like others.
     approvePayrollRun(ctx, id, {})
     postPayrollRun(ctx, id, {})
     assert.deepEqual(reconcilePayrollAccountingIntegrity(ctx, id).issues, [])
     assert.deepEqual(amounts(run(2)), [10500, 0, 10500])
   })
 
-  it('cannot be approved while somebody owes more than he earns', () => {
+  it('cannot be approved with a negative net pay', () => {
     const { id, items } = run(1)
     const change = { adjustment_type: 'DEDUCTION', amount: 6100, reason: 'تلف' }
     adjustPayrollRecord(ctx, items[0]?.id ?? '', change)
@@ -513,8 +517,8 @@ describe('a run', () => {
   })
 })
 
-describe('a run in the books', () => {
-  it('is paid in parts, and leaves nothing behind when it is reversed', () => {
+describe('the journal entries of a run', () => {
+  it('cover partial payments, and are all undone by a reversal', () => {
     const advance = lend('mona', 1000, 4)
     const cash = balance('121000') ?? 0
     const { id, code } = post(2)
@@ -562,7 +566,7 @@ describe('a run in the books', () => {
     assert.deepEqual([next.code, owed(advance)], ['PRUN-2026-02-002', 750])
   })
 
-  it('is posted with its first payment, and stays posted when that fails', () => {
+  it('are posted with the first payment, and stay if that payment fails', () => {
     const { id } = run(1)
     refused(() => settlePayrollRun(ctx, id, {}), /يجب اعتماد المسير \(APPROVED\) أولاً قبل الصرف/)
     approvePayrollRun(ctx, id, {})
@@ -571,7 +575,7 @@ describe('a run in the books', () => {
     assert.equal(settlePayrollRun(ctx, id, { payment_account_id: '121000' }).status, 'PAID')
   })
 
-  it('belongs to the month in which it was earned, however late it is paid', () => {
+  it('are dated to the month of the salary, regardless of the payment date', () => {
     const { id } = run(1)
     approvePayrollRun(ctx, id, {})
     settlePayrollRun(ctx, id, { payment_account_id: '121000', payment_date: '2026-03-04' })
@@ -586,11 +590,11 @@ describe('a run in the books', () => {
     assertBooksAgree('paying late')
   })
 
-  it('is not posted at all when an advance cannot be repaid from it', () => {
+  it('are not posted if an advance cannot be deducted', () => {
     const advance = lend('mona', 1000, 2)
     const { id } = run(2)
     approvePayrollRun(ctx, id, {})
-    // In the meantime she has paid in cash.
+    // In the meantime, most of the advance was repaid in cash.
     recordAdvanceRepayment(ctx, advance, { amount: 800 })
     const before = db.all('SELECT * FROM journal_entries')
     refused(() => postPayrollRun(ctx, id, {}), /^منى سلفيا: .*يمنع النظام ازدواجية الاستقطاع/)
@@ -599,7 +603,7 @@ describe('a run in the books', () => {
     assert.equal(recordOf(recalculatePayrollRun(ctx, id), 'mona').advance_deductions, 0)
   })
 
-  it('does not change once its year is closed', () => {
+  it('do not change after the fiscal year is closed', () => {
     const { id } = post(1)
     const open = run(2)
     db.run('UPDATE fiscal_years SET is_closed = 1')
@@ -622,7 +626,7 @@ describe('a run in the books', () => {
     db.run('UPDATE fiscal_years SET is_closed = 0')
   })
 
-  it('is found wrong where its entries say something else', () => {
+  it('are reported if they differ from the run', () => {
     const { id, code, journal_entry_id } = post(1)
     db.run('UPDATE journal_lines SET debit = debit - 10 WHERE entry_id = ? AND debit > 0', journal_entry_id)
     db.run("UPDATE employees SET account_id = (SELECT account_id FROM employees WHERE id = 'mona')")

@@ -20,7 +20,7 @@ import {
 export type RunStatus =
   'DRAFT' | 'CALCULATED' | 'APPROVED' | 'POSTED' | 'PARTIALLY_PAID' | 'PAID' | 'REVERSED'
 
-/** The totals of a run, and what of its records they add up. */
+/** The totals of a run, each with the column of its records that it sums up. */
 const TOTALS = {
   total_basic_salary: 'basic_salary',
   total_allowances: 'allowances',
@@ -99,7 +99,7 @@ export interface ListedRun extends PlacedRun {
   settled_by_user_name: string | null
 }
 
-/** What a record of a run says of its employee, on screen and on paper. */
+/** The employee's data in the records of a run, on screen and in print. */
 export interface PayeeColumns {
   employee_code: string
   employee_name: string
@@ -125,7 +125,7 @@ export interface PayrollRunDetail extends PlacedRun {
   adjustments: (PayrollAdjustment & { employee_name: string; employee_code: string })[]
 }
 
-/** For a query that has `employeeJoins` and the employee's account as `account`. */
+/** SQL for `PayeeColumns`; the query needs `employeeJoins` and `ACCOUNT_JOIN`. */
 export const PAYEE_COLUMNS = `employee.code AS employee_code, employee.name AS employee_name,
   employee.name_en AS employee_name_en, employee.national_id, ${DEPARTMENT_NAME} AS department_name,
   ${TITLE.attendance} AS position_title, account.code AS employee_account_code,
@@ -144,10 +144,9 @@ export const MISSING_RUN = 'مسير الرواتب غير موجود.'
 export const requireRun = (companyId: string, id: unknown): PayrollRun =>
   requireOwned<PayrollRun>('payroll_runs', companyId, id, MISSING_RUN)
 
-/** A record with the name of its employee, as entries call him. */
 export type NamedRecord = PayrollRecord & Pick<PayeeColumns, 'employee_name' | 'employee_code'>
 
-/** The records of a run in the order of its employees. */
+/** The records of a run by employee code. */
 export const recordsOf = (runId: string): NamedRecord[] =>
   db.all<NamedRecord>(
     `SELECT record.*, employee.name AS employee_name, employee.code AS employee_code
@@ -166,7 +165,7 @@ export const paidPeriod = (run: PayrollRun): PayPeriod => ({
 /** Whether a run can still be calculated and adjusted. */
 export const isOpen = ({ status }: PayrollRun): boolean => status === 'DRAFT' || status === 'CALCULATED'
 
-/** The runs of the year that the company works in, or of another one, the latest month first. */
+/** The runs of a fiscal year, by default the effective one, the latest month first. */
 export function getPayrollRuns(ctx: Ctx, filters: Ctx['query'] = {}): ListedRun[] {
   checkHrPermission(ctx, 'getPayrollRuns')
   const { year, month, status, department_id, search, fiscalYearId } = filters
@@ -188,7 +187,7 @@ export function getPayrollRuns(ctx: Ctx, filters: Ctx['query'] = {}): ListedRun[
   )
 }
 
-/** A column with the number that a query says. */
+/** Condition for a numeric column; undefined if the query names no number. */
 export const numbered = (column: string, number: string | undefined): SqlClause | undefined =>
   number ? { sql: `${column} = ?`, params: [wholeNumber(number)] } : undefined
 
@@ -197,7 +196,7 @@ function withinFiscalYear(companyId: string, yearId: string | undefined): SqlCla
   return year && monthsBetween('run.payroll_year', 'run.payroll_month', year.start_date, year.end_date)
 }
 
-/** Holds rows to the months from one day to another. */
+/** Condition for rows whose month lies between two days. */
 export const monthsBetween = (year: string, month: string, start: string, end: string): SqlClause => ({
   sql: `printf('%04d-%02d', ${year}, ${month}) BETWEEN ? AND ?`,
   params: [start.slice(0, 7), end.slice(0, 7)],
@@ -208,7 +207,7 @@ export function getPayrollRun(ctx: Ctx, id: string): PayrollRunDetail | undefine
   return findOwned('payroll_runs', ctx.companyId, id) ? readRun(id) : undefined
 }
 
-/** A run that is known to be there, with all that belongs to it. */
+/** A run with its records and adjustments. The run must exist. */
 export function readRun(id: string): PayrollRunDetail {
   const run = db.get<PlacedRun>(`SELECT ${PLACED_RUN} ${PLACE} WHERE run.id = ?`, id) as PlacedRun
   const items = db.all<Omit<RunItem, 'breakdown'>>(

@@ -34,8 +34,8 @@ const PAYING_ACCOUNT = {
 }
 
 /**
- * Pays out the salaries of a run, to all or to some. A run that is only approved is posted first, on its own day: people
- * have earned the money in its month, whenever they get it. It stays posted.
+ * Pays the salaries of a run to all employees or to some. An approved run is posted first, on its own day,
+ * because the salaries belong to its month. It stays posted if the payment is refused.
  */
 export function settlePayrollRun(ctx: Ctx, id: string, data: Data): PayrollRunDetail {
   checkHrPermission(ctx, 'settlePayrollRun')
@@ -95,7 +95,7 @@ function pay(ctx: Ctx, run: PayrollRun, data: Data, payment_date: string): void 
   })
 }
 
-/** Those whom the request names, or all where it names nobody. */
+/** The records of the employees named in the request, or all if it names none. */
 function chosenOf(records: readonly NamedRecord[], { employee_ids }: Data): readonly NamedRecord[] {
   const ids = [employee_ids ?? []].flat().map(textOf)
   return ids.length > 0 ? records.filter(({ employee_id }) => ids.includes(employee_id)) : records

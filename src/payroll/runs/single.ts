@@ -1,4 +1,4 @@
-/** Pay that somebody enters by hand, for one employee and outside of the payroll runs. */
+/** Pay that a user enters for one employee, outside of payroll runs. */
 import { calculatePayroll } from '../../../core/costing.ts'
 import { round } from '../../../core/numbers.ts'
 import { bookDecimals } from '../../company/localization.ts'
@@ -35,7 +35,7 @@ export interface ListedRecord extends PayrollRecord {
   employee_account_code: string | null
 }
 
-/** What has been earned in a month or a year, in payroll runs and outside of them, the latest first. */
+/** The payroll records of a month or year, from payroll runs and entered by hand, the latest first. */
 export function getPayrollRecords(ctx: Ctx, { month, year }: Ctx['query'] = {}): ListedRecord[] {
   checkHrPermission(ctx, 'getPayrollRecords')
   const { sql, params } = and(
@@ -53,22 +53,24 @@ export function getPayrollRecords(ctx: Ctx, { month, year }: Ctx['query'] = {}):
   )
 }
 
-/** A year that begins or ends within the calendar's is shown with all of that one. */
+/** A fiscal year that lies within one calendar year shows all records of that calendar year. */
 function withinFiscalYear(companyId: string): SqlClause | undefined {
   const year = getEffectiveFiscalYear(companyId)
   if (!year) return undefined
-  const [first, last] = [year.start_date.slice(0, 4), year.end_date.slice(0, 4)]
+  const first = year.start_date.slice(0, 4)
+  const last = year.end_date.slice(0, 4)
   return first === last
     ? numbered('record.year', first)
     : monthsBetween('record.year', 'record.month', year.start_date, year.end_date)
 }
 
-/** Enters the pay of an employee for a month and, if that is asked for, posts it at once. */
+/** Creates the pay of an employee for a month and, if the form says so, posts it. */
 export function createPayrollRecord(ctx: Ctx, data: Data): PayrollRecord {
   const isPosted = data.auto_post === true || text(data, 'status').toUpperCase() === 'POSTED'
-  // What has been entered stays, also where it cannot be posted yet.
+  // A transaction of its own, so that the record stays even if it cannot be posted yet.
   const record = hrOperation(ctx, { operation: 'createPayrollRecord' }, () => {
-    // Whoever adds the missing year sends it again.
+    // If the fiscal year is missing, refuse before anything is stored, because the form is sent again once
+    // the year exists.
     if (isPosted) assertInYear(ctx.companyId, calendarDate(data, 'date') ?? ctx.clientLocalDate)
     const employee_id = text(data, 'employee_id')
     const missing = 'الموظف غير موجود.'
@@ -90,7 +92,7 @@ export function createPayrollRecord(ctx: Ctx, data: Data): PayrollRecord {
   return isPosted ? postPayrollRecord(ctx, record.id, data) : record
 }
 
-/** Overtime is paid, and kept, as part of the basic salary. Nobody earns less than nothing. */
+/** Overtime is paid and stored as part of the basic salary. The net pay is never negative. */
 function enteredPay(data: Data, employee: EmployeeRow, endOfMonth: string) {
   const decimals = bookDecimals(employee.company_id)
   const month = {
@@ -118,7 +120,10 @@ function enteredPay(data: Data, employee: EmployeeRow, endOfMonth: string) {
   }
 }
 
-/** The instalments that an amount for advances pays off. Unless one is named, only a last pay takes any, and then all. */
+/**
+ * The instalments that are deducted. If the form names no amount for advances, only the last pay of an
+ * employee who leaves deducts any, and then all.
+ */
 function owedBy({ id, company_id, status, termination_date }: EmployeeRow, end: string, named?: number) {
   const isLast = status === 'TERMINATED' && (termination_date ?? '') <= end
   if (named === undefined && !isLast) return []
@@ -131,7 +136,7 @@ const requireRecord = (companyId: string, id: string): PayrollRecord =>
 
 const ENTER_AGAIN = 'يلزم إدخال الراتب من جديد.'
 
-/** Whoever has entered the pay of somebody before the run of its month has paid him could not know of that. */
+/** Refuses pay if a payroll run has paid the employee for the same month since it was entered. */
 function assertNotPaidSince({ id }: PayrollRecord, { name }: EmployeeRow): void {
   const paid = db.get(
     `SELECT 1 FROM payroll_records entered JOIN payroll_records paid USING (company_id, employee_id, month, year)
@@ -147,8 +152,8 @@ function assertNotPaidSince({ id }: PayrollRecord, { name }: EmployeeRow): void 
 }
 
 /**
- * Books what an employee is owed, and what he has paid back of his advances. The records of a payroll run are booked with
- * it, and not a second time.
+ * Posts what an employee is owed and the advances repaid from it. Records of a payroll run are refused,
+ * because they are posted with the run.
  */
 export function postPayrollRecord(ctx: Ctx, id: string, data: Data) {
   return hrOperation(ctx, { operation: 'postPayrollRecord' }, () => {
@@ -160,7 +165,8 @@ export function postPayrollRecord(ctx: Ctx, id: string, data: Data) {
     if (!employee) throw new Refusal('بيانات الموظف المرتبط بمسير الراتب غير موجودة.')
     const account = payableAccount(companyId, employee.id)
     const decimals = bookDecimals(companyId)
-    const [net, recovered] = [round(record.net_salary, decimals), record.advance_deductions]
+    const net = round(record.net_salary, decimals)
+    const recovered = record.advance_deductions
     if (net + recovered <= 0)
       throw new Refusal('صافي الراتب المستحق يجب أن يكون أكبر من الصفر للترحيل المحاسبي.')
     assertStillOwed([{ ...record, employee_name: employee.name }], ENTER_AGAIN)
@@ -198,7 +204,7 @@ export function postPayrollRecord(ctx: Ctx, id: string, data: Data) {
   })
 }
 
-/** The account that salaries are booked on. A company that has none gets one. */
+/** The account for salary expenses, created if the company has none. */
 function salariesAccount(companyId: string): Account {
   const codes = ['321000', '5200'].map((code) => getKnownAccount(companyId, code))
   return (

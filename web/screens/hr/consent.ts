@@ -1,4 +1,4 @@
-/** What personnel records need a manager's consent for. */
+/** Changes of staff records that need a manager's approval. */
 import { promptManagerPassword } from '../../frame/index.ts'
 import { type Answer, callApi, callMember, isAside, type Method, once, showToast } from '../../kit/index.ts'
 import { tabAfter } from '../../shell/router.ts'
@@ -6,16 +6,19 @@ import { currentScreen } from '../../shell/routes.ts'
 
 export type HrTab = 'employees' | 'departments' | 'positions' | 'shifts' | 'attendance' | 'leaves'
 
-/** Shows the list that holds the record, where the workspace is on screen and no form waits for the record. */
+/**
+ * Opens the tab with the changed record, if the staff workspace is on screen and no form is waiting for the
+ * record.
+ */
 export async function staffChanged(tab: HrTab): Promise<void> {
   if (!isAside() && currentScreen()?.route === 'hr') await callMember('switchHrTab', tab)
 }
 
 interface ProtectedAct<T> {
-  /** Names the record, so that a second press while the first one runs does nothing. */
+  /** Identifies the record, so that a second click does nothing while the first one is running. */
   key: string
   title: string
-  /** Asked of an act that cannot be undone, also where no password is asked for. */
+  /** Asked before an action that cannot be undone, even if no password is required. */
   question?: string
   method: Method
   path: string
@@ -25,7 +28,7 @@ interface ProtectedAct<T> {
   failed: string
 }
 
-/** Asks for the manager's password where the company protects such acts, and then does it. */
+/** Asks for a manager's password if the company requires one, then sends the request. */
 export function doProtected<T>(act: ProtectedAct<T>): Promise<void> {
   const { key, title, question, method, path, body, tab, done, failed } = act
   return once(key, async () => {

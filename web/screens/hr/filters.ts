@@ -1,4 +1,4 @@
-/** What the tabs of the staff are narrowed to. It lasts until the page is left, and papers are printed by it. */
+/** The filters of the staff tabs. They last until the page is left, and also apply to printed reports. */
 import { getLocalToday } from '../../engines/index.ts'
 import { act, type Html, html, render, selectOptions } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
@@ -12,13 +12,13 @@ export const filters: Record<string, string> = {
 }
 Object.assign(erpModules, { _hrFilterState: filters })
 
-/** The year whose balances are looked at: this one, until another is chosen. */
+/** The year of the balances shown; the current one by default. */
 export function leaveYear(): string {
   filters.leaveYear ||= getLocalToday().slice(0, 4)
   return filters.leaveYear
 }
 
-/** The filters that are set, as the end of an address: each name of the server with that of the filter. */
+/** The query string for the filters that are set. `names` gives the filter for each query parameter. */
 export function hrQuery(names: Record<string, string>, more: Record<string, string> = {}): string {
   const query = new URLSearchParams(more)
   for (const [name, filter] of Object.entries(names)) {
@@ -32,7 +32,7 @@ export function hrQuery(names: Record<string, string>, more: Record<string, stri
 const PAUSE_MS = 300
 let timer: ReturnType<typeof setTimeout> | undefined
 
-/** Reloads once the typing has paused, or at once with the Enter key. */
+/** A search field that reloads after a pause in typing, or at once with the Enter key. */
 export function searchBox(filter: string, hint: string, reload: () => unknown): Html {
   const typed = ({ currentTarget }: { currentTarget: HTMLElement }) => {
     filters[filter] = (currentTarget as HTMLInputElement).value
@@ -48,7 +48,10 @@ export function searchBox(filter: string, hint: string, reload: () => unknown): 
     ${act('input', typed)} ${act('keydown', entered)}>`
 }
 
-/** A choice that narrows the tab at once. The first row stands for all. */
+/**
+ * A select that filters the tab. `all` is the text of the option without a filter; if it is missing, the
+ * first row is the default.
+ */
 export function filterSelect(
   filter: string,
   label: string,
@@ -65,7 +68,7 @@ export function filterSelect(
     >${selectOptions(rows, { stored: isListed ? filters[filter] : rows[0] && all === undefined ? rows[0].id : '', none: all })}</select>`
 }
 
-/** Draws a tab anew around its lists. Those stay until their own rows have been loaded, or when they cannot be. */
+/** Redraws a tab but keeps its lists, until their new rows have been loaded. */
 export function renderAround(view: Element, lists: string, content: Html): void {
   const shown = [...view.querySelectorAll(lists)]
   render(view, content)

@@ -1,4 +1,4 @@
-/** The staff: people, their places, shifts, attendance and leave. */
+/** The staff screens: employees, departments, positions, shifts, attendance and leave. */
 import './attendance/correction.ts'
 import './attendance/entry.ts'
 import './employees/card.ts'

@@ -1,4 +1,4 @@
-/** The lists of the staff: employees, departments and positions. */
+/** The lists of employees, departments and positions. */
 import { numberOrZero } from '../../../core/numbers.ts'
 import type { Employee } from '../../../src/hr/employees/employees.ts'
 import type { Master } from '../../../src/hr/organisation/lists.ts'
@@ -6,7 +6,7 @@ import { badge, defineList, headerButton, type RowAction, type Tone } from '../.
 import { callOnClick, hasMember, html } from '../../kit/index.ts'
 import { DEPARTMENT, type MasterKind, POSITION } from './organisation/kinds.ts'
 
-/** A record of an earlier version may not say it; then it is active. */
+/** Records of earlier versions may lack the field; they count as active. */
 export const isActive = ({ is_active }: { is_active?: unknown }): boolean =>
   !(is_active === 0 || is_active === false || is_active === '0')
 
@@ -136,7 +136,6 @@ defineList<Master>({
   nothingFound: 'لا توجد وظائف تطابق بحثك عن',
 })
 
-/** An employee as the list reads him. */
 export interface ListedEmployee extends Employee {
   fullName: string
 }
@@ -161,7 +160,7 @@ function employeeBadge(employee: Employee) {
   return badge(...(STATES[employee.status || 'ACTIVE'] ?? [employee.status, 'success']))
 }
 
-/** What the company owes somebody waits to be paid. What he owes looks different, and nothing like the rest. */
+/** Colours what the company owes an employee as due, and what an employee owes the company differently. */
 export function owedLook(balance: unknown): string {
   const amount = numberOrZero(balance)
   return amount > 0 ? 'text-warning' : amount < 0 ? 'text-info' : ''

@@ -1,4 +1,4 @@
-/** The employees that a dialog can be about. */
+/** Loads and offers the employees that a dialog can be about. */
 import { isolated } from '../../../core/text.ts'
 import type { Employee, EmployeeChoice } from '../../../src/hr/employees/employees.ts'
 import { createPicker, loadRows, type Picker, type PickerSettings } from '../../kit/index.ts'
@@ -6,20 +6,23 @@ import { missingRight } from '../../shell/lists.ts'
 import { hasPermission } from '../../shell/session.ts'
 import { isActive } from './lists.ts'
 
-/** Whoever may not see employees gets of them what it takes to choose one, and only those who work here. */
+/** A user who may not see employees gets only the fields needed to choose one, and only current employees. */
 export type Person = EmployeeChoice & Partial<Employee>
 
-/** All whom this user may know of. */
+/** All employees that the user may choose from. */
 export const loadPeople = (): Promise<Person[]> =>
   loadRows<Person>(hasPermission('hr.employee.view') ? 'employees' : 'employees/choices')
 
-/** Those who work here. A list that cannot be loaded counts as empty. */
+/** Current employees. A list that cannot be loaded counts as empty. */
 export async function loadStaff(): Promise<Person[]> {
   const rows = await loadPeople()
   return rows.filter((employee) => isActive(employee) && employee.status !== 'TERMINATED')
 }
 
-/** The same, and after them those of whom it is known until when they worked: attendance is recorded up to that day. */
+/**
+ * Current employees, followed by former ones with a known last working day, because attendance can be
+ * recorded up to that day.
+ */
 export async function loadAttendants(): Promise<Person[]> {
   const rows = await loadPeople()
   const hasLeft = ({ status }: Person) => status === 'TERMINATED'

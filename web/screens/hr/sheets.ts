@@ -1,4 +1,4 @@
-/** The sheets that the personnel office files: attendance, requests for leave, and what is left of it. */
+/** Prints attendance, leave requests and leave balances. */
 import type { AttendanceSheet, ListedAttendance } from '../../../src/hr/attendance/records.ts'
 import type { LeaveBalance } from '../../../src/hr/leave/balances.ts'
 import type { LeaveRequest } from '../../../src/hr/leave/requests.ts'
@@ -36,7 +36,7 @@ interface Table<Row> {
   heading?: string
   columns: Record<string, (row: Row) => unknown>
   rows: readonly Row[]
-  /** Said where there are no rows. */
+  /** The text shown if there are no rows. */
   nothing?: string
 }
 
@@ -55,7 +55,7 @@ function tableOf<Row>({ heading, columns, rows, nothing }: Table<Row>): Html {
   const draw = (value: unknown) => {
     if (isHtml(value)) return html`<td>${value}</td>`
     const text = String(value ?? '')
-    // Codes and dates would break at their hyphens.
+    // Codes and dates would otherwise break at their hyphens.
     return html`<td class="${!text.includes(' ') && 'whole'}"><bdi>${withWholeCodes(text)}</bdi></td>`
   }
   return html`${heading && html`<h2>${heading}</h2>`}<table class="print-table">
@@ -80,7 +80,7 @@ async function print(
   await openReportPreview(paper, `${file}.pdf`, title, true)
 }
 
-/** What is to be printed, or nothing after the user has been told why not. */
+/** Loads the data to print. On failure, shows the reason and returns undefined. */
 async function load<T>(path: string, failure: string): Promise<T | undefined> {
   const answer = await callApi<T>('GET', `tenant/hr/${path}`)
   if (answer.ok && answer.data) return answer.data
@@ -128,10 +128,11 @@ async function printAttendanceSheetReport(): Promise<void> {
   })
 }
 
-/** The years that the printed requests begin in. The list is of all years. */
+/** The years in which the printed requests begin, because the list may contain all years. */
 export function yearsOf(requests: readonly Pick<LeaveRequest, 'start_date'>[], year: unknown): string {
   const years = requests.map(({ start_date }) => start_date.slice(0, 4)).sort()
-  const [first, last] = [years[0] ?? String(year), years.at(-1) ?? String(year)]
+  const first = years[0] ?? String(year)
+  const last = years.at(-1) ?? String(year)
   return first === last ? first : `${first} - ${last}`
 }
 

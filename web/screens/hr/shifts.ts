@@ -1,4 +1,4 @@
-/** Working hours: which shifts there are, and who may come how late. */
+/** The tab with the work shifts, and their dialogs. */
 import { numberOrZero } from '../../../core/numbers.ts'
 import { type DayCode, WEEK } from '../../../core/workingDay.ts'
 import type { WorkShift } from '../../../src/hr/shifts/shifts.ts'
@@ -41,7 +41,7 @@ const daysText = (codes: unknown): string =>
   (Array.isArray(codes) ? codes.map((code) => DAYS[code as DayCode] ?? code).join('، ') : '') || '-'
 
 export async function renderHrShiftsTab(view: HTMLElement): Promise<void> {
-  // Drawn once, only its rows are loaded anew.
+  // If the tab is already drawn, only its rows are loaded again.
   if (view.querySelector('#hr-shifts')) return updateHrShiftsTable()
   const states = [
     { id: 'ALL', name: 'كل الحالات' },
@@ -180,11 +180,13 @@ async function openEditShiftModal(id: string): Promise<void> {
     })}`,
     submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
     onSubmit: (fields, drawn) => {
-      const [before, now] = [bodyOf(drawn), bodyOf(fields)]
+      const before = bodyOf(drawn)
+      const now = bodyOf(fields)
       const { is_overnight, ...others } = before
       const keepsHours = before.start_time === now.start_time && before.end_time === now.end_time
       return callApi<WorkShift>('PUT', `${PATH}/${id}`, {
-        // The mark goes along with other hours: without it the server would take it from these.
+        // When the hours change, always send `is_overnight`, because the server would otherwise derive it
+        // from the new hours.
         ...changesTo(shift, keepsHours ? before : others, now),
         managerApproval: { password: fields.managerPassword },
       })
@@ -200,7 +202,7 @@ async function told(message: string): Promise<void> {
 
 const toggleText = (isActivated: boolean): string => (isActivated ? 'تنشيط' : 'تعطيل')
 
-/** Says what is wanted: a colleague may have done it meanwhile. */
+/** Sends the new status instead of a toggle, because another user may have changed it meanwhile. */
 const handleToggleShiftStatus = (id: string, name: string, isActivated: boolean) =>
   doProtected({
     key: id,

@@ -46,7 +46,7 @@ async function pickEmployee(): Promise<void> {
   await field.press('Enter')
 }
 
-it('somebody gets a department and a shift, is hired, and keeps both through an edit', async () => {
+it('a department, a shift and an employee can be created, and an edit keeps their assignment', async () => {
   await page.getByRole('button', { name: 'إضافة قسم', exact: true }).click()
   await page.fill('#name', 'الإنتاج')
   await press('حفظ القسم')
@@ -72,7 +72,7 @@ it('somebody gets a department and a shift, is hired, and keeps both through an 
   await press('حفظ الموظف وإنشاء الحساب المالي')
   await rowOf('كريم سعد').waitFor()
 
-  // Whoever may not see these lists changes nothing that stands in them.
+  // Without access to these lists, the form must not send the fields that use them.
   const hidden = /tenant\/(departments|positions|work-shifts)$/
   const refusal = { status: 403, json: { success: false, error: 'لا صلاحية', message: 'لا صلاحية' } }
   await page.route(hidden, (route) => route.fulfill(refusal))
@@ -94,7 +94,7 @@ it('somebody gets a department and a shift, is hired, and keeps both through an 
   await press('إغلاق')
 })
 
-it('who is dismissed has a last day, and who is taken back works again', async () => {
+it('a dismissed employee gets a last working day, which is removed when the employee returns', async () => {
   const stored = () =>
     db.get('SELECT status, is_active, termination_date FROM employees WHERE name = ?', 'كريم سعد')
   const edit = async (status: string) => {
@@ -109,7 +109,7 @@ it('who is dismissed has a last day, and who is taken back works again', async (
   await page.fill('#termination_date', '')
   await press('حفظ التعديلات ومزامنة الحساب المالي')
   await dialog().locator('#termination_date:invalid').waitFor()
-  // Chosen anew, it proposes today.
+  // Selecting the status again proposes today.
   await page.selectOption('#status', 'ON_LEAVE')
   await page.selectOption('#status', 'TERMINATED')
   await save()
@@ -119,14 +119,14 @@ it('who is dismissed has a last day, and who is taken back works again', async (
   assert.deepEqual(stored(), { status: 'ACTIVE', is_active: 1, termination_date: null })
 })
 
-it('a company that protects itself while his record is open asks for the password there', async () => {
+it('an edit asks for the manager password if protection was enabled after the form was opened', async () => {
   await rowOf('كريم سعد').getByRole('button', { name: 'تعديل' }).click()
   await page.fill('#work_location', 'طنطا')
   setProtectionPassword(COMPANY, 'حارس-1')
   switchProtection(COMPANY, true)
   await press('حفظ التعديلات ومزامنة الحساب المالي')
   await dialog().locator('#late-approval:focus').waitFor()
-  // The word that stood for no password is no wrong one.
+  // The placeholder sent instead of a password does not count as a failed attempt.
   assert.equal(getProtectionConfig(COMPANY).failedAttempts, 0)
   await page.keyboard.type('حارس-1')
   await press('حفظ التعديلات ومزامنة الحساب المالي')
@@ -136,7 +136,7 @@ it('a company that protects itself while his record is open asks for the passwor
   switchProtection(COMPANY, false)
 })
 
-it('two people have his record open: both keep their work, and one is told of what both have changed', async () => {
+it('two users can edit an employee at the same time, and conflicts are reported for fields that both changed', async () => {
   const mona = await openPage(`${server.url}/app#/hr`, 'user_mona')
   for (const one of [mona, page]) {
     await one.locator('tbody tr', { hasText: 'كريم سعد' }).getByRole('button', { name: 'تعديل' }).click()
@@ -153,7 +153,7 @@ it('two people have his record open: both keep their work, and one is told of wh
   await page.fill('#notes', 'انتقل إلى طنطا')
   await save(page)
   await dialog().getByText('وآخر من عدّله: منى').waitFor()
-  // What he has typed stays. Without the field that is hers as well, the rest is saved.
+  // The form keeps the input. Without the field that both users changed, the rest is saved.
   await page.fill('#notes', '')
   await save(page)
   await dialog().waitFor({ state: 'hidden' })
@@ -165,7 +165,7 @@ it('two people have his record open: both keep their work, and one is told of wh
   await mona.context().close()
 })
 
-it('he comes late, is corrected, and the record tells of both', async () => {
+it('a late check-in can be corrected, and the history shows both records', async () => {
   await page.getByRole('button', { name: 'تسجيل حضور/انصراف' }).click()
   await pickEmployee()
   await page.fill('#check_in', '08:40')
@@ -188,13 +188,13 @@ it('he comes late, is corrected, and the record tells of both', async () => {
   await page.getByRole('button', { name: '↑ تصاعدي' }).waitFor()
   await page.getByRole('button', { name: 'التاريخ ▲' }).click()
   await page.getByRole('button', { name: '↓ تنازلي' }).waitFor()
-  // All columns stand side by side, and what can be done with a day is in sight.
+  // All columns fit, so that the actions are visible without scrolling.
   const place = page.locator('#hr-attendance > .table-wrap:has(tbody)')
   await becomes(() => place.evaluate((shown) => shown.clientWidth > 0), true)
   assert.equal(await place.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth), 0)
 })
 
-it('leave is asked for, granted and taken back, and the balance follows', async () => {
+it('leave can be requested, approved and reversed, and the balance follows', async () => {
   await tab('الإجازات والأرصدة')
   await page.getByRole('button', { name: 'احتساب الاستحقاق الدوري' }).click()
   await press('احتساب الاستحقاق')
@@ -210,7 +210,7 @@ it('leave is asked for, granted and taken back, and the balance follows', async 
   await press('تقديم الطلب للاعتماد')
   const request = page.locator('#leave-requests tbody tr').first()
   await request.getByRole('button', { name: 'اعتماد' }).waitFor()
-  // The new balances are still on their way when somebody opens the details of the old ones.
+  // The details are opened while the new balances are still loading.
   const road = Promise.withResolvers<void>()
   await page.route(/leave-balances\?year/, (route) => road.promise.then(() => route.fallback()))
   await request.getByRole('button', { name: 'اعتماد' }).click()
@@ -231,7 +231,7 @@ it('leave is asked for, granted and taken back, and the balance follows', async 
   await press('إغلاق')
 })
 
-it('a balance is shown as it is stored, and only what is changed is sent', async () => {
+it('the balance form shows the stored values and sends only changed ones', async () => {
   const employee_id = db.get<{ id: string }>("SELECT id FROM employees WHERE name = 'كريم سعد'")?.id
   const leave_type_id = db.get<{ id: string }>("SELECT id FROM leave_types WHERE code = 'LVT-001'")?.id
   const lastYear = Number(YEAR) - 1
@@ -239,8 +239,9 @@ it('a balance is shown as it is stored, and only what is changed is sent', async
   const change = (days: object) => server.api('POST', 'tenant/leave-balances', { ...balance, ...days })
   await change({ opening_balance: 4, carried_forward_days: 6 })
 
-  // The list is long in coming, and nobody can save in the meantime.
-  const [isAsked, mayAnswer] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  // The response is delayed, and the form cannot be saved before it arrives.
+  const isAsked = Promise.withResolvers<void>()
+  const mayAnswer = Promise.withResolvers<void>()
   await page.route(/leave-balances\?employee_id/, async (route) => {
     isAsked.resolve()
     await mayAnswer.promise
@@ -260,7 +261,8 @@ it('a balance is shown as it is stored, and only what is changed is sent', async
   const shown = ['opening_balance', 'accrued_days', 'carried_forward_days', 'manual_adjustment_days']
   await becomes(() => Promise.all(shown.map((id) => page.inputValue(`#${id}`))), ['4', '0', '6', '0'])
 
-  // A colleague changes another figure, which stays, and then the same one, which he does not undo.
+  // Another user changes a different field, which is kept, and then the same one, which must not be
+  // overwritten.
   await change({ opening_balance: 5 })
   await page.fill('#manual_adjustment_days', '2.3')
   await save.click()
@@ -274,7 +276,7 @@ it('a balance is shown as it is stored, and only what is changed is sent', async
   await dialog().waitFor({ state: 'hidden' })
   await page.unroute(/leave-balances\?employee_id/)
 
-  // What was left of the old year can still be seen.
+  // Balances of the previous year remain accessible.
   await page.getByLabel('سنة الأرصدة').selectOption(String(lastYear))
   await page.locator('#leave-balances').getByText('إجازة سنوية اعتيادية: 13 يوم').waitFor()
   await page.getByRole('heading', { name: `لعام (${lastYear})` }).waitFor()
@@ -285,9 +287,9 @@ it('a balance is shown as it is stored, and only what is changed is sent', async
   await requests.getByText('كريم سعد').waitFor()
 })
 
-it('a shift is taken out of use once, whoever does it first', async () => {
+it('a shift that another user has just deactivated stays inactive', async () => {
   await tab('الورديات وجداول الدوام')
-  // Its user goes on meanwhile, and stays where he is by then.
+  // The user opens another tab during the request and stays there.
   await page.route(/toggle-status/, async (route) => {
     db.run("UPDATE work_shifts SET is_active = 0 WHERE name = 'الصباحية'")
     await tab('الأقسام الإدارية')
@@ -301,14 +303,14 @@ it('a shift is taken out of use once, whoever does it first', async () => {
   assert.equal(db.get<{ is_active: number }>('SELECT is_active FROM work_shifts')?.is_active, 0)
 })
 
-it('whoever may only look is offered nothing that would refuse him', async () => {
+it('a user with view permissions is offered no forbidden action', async () => {
   const user = { id: 'user_reader', company_id: COMPANY, name: 'ناظر', username: 'reader', status: 'ACTIVE' }
   insertRow('users', user)
   insertRow('roles', { id: 'role_reader', company_id: COMPANY, name: 'ناظر', code: 'READER' })
   insertRow('user_roles', { id: 'ur_reader', user_id: user.id, role_id: 'role_reader' })
   for (const { id } of PERMISSIONS.filter(({ module, action }) => module === 'hr' && action === 'view'))
     insertRow('role_permissions', { id: `rp_${id}`, role_id: 'role_reader', permission_id: id })
-  // A request that waits offers more than others.
+  // A pending request offers more actions than others.
   db.run("UPDATE leave_requests SET status = 'PENDING'")
 
   const walker = await openWalker(server.url, user.id)
@@ -316,7 +318,7 @@ it('whoever may only look is offered nothing that would refuse him', async () =>
   const refusals: string[] = []
   reader.on('response', (got) => got.status() === 403 && refusals.push(got.url()))
   await walker.begin('#/hr')
-  /** What the page shows and this user may not call. */
+  /** Actions on the page that this user must not call. */
   const forbidden = () =>
     reader.evaluate(() =>
       [...document.querySelectorAll<HTMLElement>('[data-act-click]')]
@@ -339,7 +341,7 @@ it('whoever may only look is offered nothing that would refuse him', async () =>
       await becomes(
         async () => [await asks.count(), await forbidden()],
         [0, []],
-        `${name} leads to what he may not do.`,
+        `${name} leads to a forbidden action.`,
       )
       await reader.evaluate('closeModal(true)')
     }
@@ -349,7 +351,7 @@ it('whoever may only look is offered nothing that would refuse him', async () =>
   await reader.context().close()
 })
 
-it('whoever only enters attendance chooses people without seeing what they earn', async () => {
+it('a user who only enters attendance can select employees without access to salaries', async () => {
   insertRow('users', {
     id: 'user_gate',
     company_id: COMPANY,
@@ -395,11 +397,11 @@ it('whoever only enters attendance chooses people without seeing what they earn'
   await gate.context().close()
 })
 
-it('a quick check-in takes day and time from the clock of the company', async () => {
+it('a quick check-in uses date and time in the time zone of the company', async () => {
   db.run("UPDATE companies SET timezone = 'Asia/Tokyo' WHERE id = ?", COMPANY)
   const abroad = await openPage(`${server.url}/app#/hr`, ADMIN)
   await abroad.getByRole('tab', { name: 'الحضور والانصراف', exact: true }).click()
-  // In Cairo it is still half past six in the evening of the last day of the year.
+  // 18:30 on 31 December in Cairo.
   await abroad.clock.setFixedTime('2026-12-31T16:30:00Z')
   await abroad.getByRole('button', { name: 'بصمة سريعة' }).click()
   const shown = () => Promise.all(['#attendance_date', '#time'].map((field) => abroad.inputValue(field)))

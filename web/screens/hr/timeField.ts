@@ -1,4 +1,4 @@
-/** Where the personnel office types times of day. */
+/** The input field for a time of day. */
 import { typedTimeOfDay } from '../../../core/workingDay.ts'
 import { type ActEvent, act, type Html, html, inputField } from '../../kit/index.ts'
 
@@ -15,7 +15,7 @@ export const timeField = (field: TimeField): Html =>
     more: html`placeholder="HH:MM" pattern="([01][0-9]|2[0-3]):[0-5][0-9]" ${act('change', writeOut)}`,
   })
 
-/** Whoever has typed 815 sees 08:15, and so does what is reckoned from it. */
+/** Completes an entry such as 815 to 08:15, and reports the change so that computed values follow. */
 function writeOut({ currentTarget }: ActEvent<'change'>): void {
   const field = currentTarget as HTMLInputElement
   const time = typedTimeOfDay(field.value)

@@ -1,4 +1,3 @@
-/** The workspace of the personnel office. */
 import {
   callButton,
   drawWorkspace,

@@ -1,4 +1,4 @@
-/** What follows when an order or a bill of materials has changed. */
+/** Refreshes the screen after an order or a bill of materials has changed. */
 import { refreshActiveModule } from '../../frame/index.ts'
 import { callMember } from '../../kit/index.ts'
 import { currentScreen } from '../../shell/routes.ts'
@@ -6,14 +6,17 @@ import { accountingChanged } from '../accounting/state.ts'
 
 export type ManufacturingTab = 'orders' | 'boms' | 'costing' | 'reports'
 
-/** Shows the tab that holds the record, where the workspace is on screen. The dashboard is drawn anew. */
+/**
+ * Opens the tab with the changed record if the manufacturing workspace is on screen. Refreshes the dashboard
+ * if that is on screen.
+ */
 export async function manufacturingChanged(tab: ManufacturingTab): Promise<void> {
   const route = currentScreen()?.route
   if (route === 'manufacturing') await callMember('switchMfgTab', tab)
   else if (route === 'dashboard') await refreshActiveModule()
 }
 
-/** The same for a movement of an order, which may have written into the books. */
+/** `manufacturingChanged` for movements of an order, which may also have changed the ledger. */
 export async function orderMoved(): Promise<void> {
   await accountingChanged()
   if (currentScreen()?.route !== 'dashboard') await manufacturingChanged('orders')

@@ -1,4 +1,4 @@
-/** What is made here: bills of materials, production orders, and what both cost. */
+/** The manufacturing screens: bills of materials, production orders and their costs. */
 import './bills/activation.ts'
 import './bills/card.ts'
 import './bills/register.ts'

@@ -40,7 +40,7 @@ const orderNow = async (): Promise<ProductionOrderDetails> => {
   return (await server.api<ProductionOrderDetails>('GET', `tenant/production-orders/${data[0]?.id}`)).data
 }
 
-it('a bill is written with its cost in sight, and gives its product that cost', async () => {
+it('a new bill shows its cost during editing, and sets the cost of its product', async () => {
   await page.getByRole('button', { name: 'إنشاء وصفة (BOM)' }).click()
   await page.fill('#bom-name', 'خبز "البلدي" <b>')
   await choose('#bom-prod', 'bread')
@@ -51,7 +51,11 @@ it('a bill is written with its cost in sight, and gives its product that cost', 
   await choose('#bom-component-1', 'bread')
   await page.getByText('كأحد مكوناته المباشرة').waitFor()
   await choose('#bom-component-1', 'salt')
-  await becomes(() => dialog().locator('[name=raw_material_id]').inputValue(), '', 'It is archived.')
+  await becomes(
+    () => dialog().locator('[name=raw_material_id]').inputValue(),
+    '',
+    'An archived product was selected.',
+  )
   await choose('#bom-component-1', 'flour')
   await dialog().locator('[name=quantity]').first().fill('5')
   await dialog().locator('[name=scrap_percentage]').first().fill('10')
@@ -77,7 +81,7 @@ it('a bill is written with its cost in sight, and gives its product that cost', 
   await (await list).getByText('عدد السجلات').waitFor()
 })
 
-it('an order that is left half written is saved once, with what the warehouse lacks in sight', async () => {
+it('an unfinished order can be saved as a draft, and shows missing materials', async () => {
   await tab('أوامر الإنتاج والتشغيل')
   await page.getByRole('button', { name: 'إنشاء أول أمر تشغيل' }).click()
   await choose('#bom_id', 'bread')
@@ -104,12 +108,12 @@ it('an order that is left half written is saved once, with what the warehouse la
   assert.deepEqual(
     [...new Set(variances)],
     ['EGP\u00a00.00'],
-    'Nobody has begun the order, and it has saved something.',
+    'An order that has not started shows a variance.',
   )
   await page.keyboard.press('Escape')
 })
 
-it('materials are issued once, however often the answer is lost, and goods come out in parts', async () => {
+it('a repeated request issues materials only once, and goods can be received in parts', async () => {
   stockUp(FLOUR, 12)
   const row = rowOf('PRD-')
   await row.getByRole('button', { name: 'إطلاق' }).click()
@@ -139,7 +143,7 @@ it('materials are issued once, however often the answer is lost, and goods come 
   await row.getByText('مكتمل جزئياً (40%)').waitFor()
 })
 
-it('what was spoiled and what was sent back is told by the order, and the rest reaches the shelf', async () => {
+it('an order shows scrap and returns, and accepts the rest of its goods', async () => {
   const { id } = await orderNow()
   const path = `tenant/production-orders/${id}`
   await server.api('POST', `${path}/scrap`, { productId: FLOUR, quantity: 0.5, reason: 'احتراق' })
@@ -167,7 +171,7 @@ it('what was spoiled and what was sent back is told by the order, and the rest r
   assertStockAgrees()
 })
 
-it('a receipt typed too large is put right, and an order of which nothing more will come is closed', async () => {
+it('a receipt can be corrected, and an unfinished order can be closed', async () => {
   const details = () => rowOf('PRD-').getByRole('button', { name: 'تفاصيل' }).click()
   await details()
   await press('عكس الاستلام')
@@ -186,7 +190,7 @@ it('a receipt typed too large is put right, and an order of which nothing more w
   assertStockAgrees()
 })
 
-it('the password of the manager opens a bill, retires it, and lets an order be given up', async () => {
+it('the manager password is required to edit or deactivate a bill and to cancel an order', async () => {
   settings.write(COMPANY, 'tx_protection_enabled', 'true', 'security')
   settings.write(COMPANY, 'tx_protection_password_hash', hashPassword('Secret-1'), 'security')
   const { data } = await server.api<{ id: string }[]>('GET', 'tenant/boms')
@@ -202,7 +206,7 @@ it('the password of the manager opens a bill, retires it, and lets an order be g
   await press('تأكيد الإلغاء نهائياً')
   await row.getByText('ملغي (Cancelled)').waitFor()
 
-  // The bill keeps what is offered to no other.
+  // The bill keeps an archived component, which new bills cannot select.
   updateRow('products', BAG, { is_active: 0 })
   await tab('قوائم المواد والوصفات')
   await rowOf('BOM-0001').getByRole('button', { name: 'تعديل' }).click()
@@ -222,7 +226,7 @@ it('the password of the manager opens a bill, retires it, and lets an order be g
   await rowOf(BREAD).waitFor()
 })
 
-it('what products have earned is told of the year at which the company looks', async () => {
+it('product profitability covers the fiscal year on screen', async () => {
   insertRow('sales_invoices', {
     id: 'sale',
     company_id: COMPANY,

@@ -18,7 +18,7 @@ await server.api('POST', 'tenant/fiscal-years/fy_2027/set-active')
 const released = await server.api('POST', `tenant/production-orders/${id}/release`)
 assert.ok(released.success, released.message)
 
-it('production and a transfer of 31 December are entered on 2 January', async () => {
+it('production and a transfer can be dated to 31 December on 2 January', async () => {
   const page = await openPage(`${server.url}/locales/ar.json`, ADMIN)
   await page.clock.install({ time: '2027-01-02T08:00:00Z' })
   await page.goto(`${server.url}/app#/manufacturing/orders`)
@@ -34,7 +34,7 @@ it('production and a transfer of 31 December are entered on 2 January', async ()
   await becomes(
     () => available.innerText(),
     '0 كيلو جرام',
-    'No receipt has brought the flour into the new year.',
+    'Flour of the old year is available in the new one.',
   )
   await date.fill(LAST_DAY)
   await becomes(() => available.innerText(), '8 كيلو جرام')

@@ -1,4 +1,4 @@
-/** What each product earns over what it costs to make or buy. */
+/** Revenue, cost and profit of each product. */
 import type { ProductProfitabilityRow } from '../../../src/manufacturing/costing/profitability.ts'
 import { moneyText } from '../../engines/index.ts'
 import {

@@ -3,7 +3,7 @@ import { it } from 'node:test'
 import { estimateBatch, scaleBatch } from './bills/estimate.ts'
 import { progressOf, stepsOf } from './orders/progress.ts'
 
-it('a batch is estimated with its scrap, and scaled to any quantity', () => {
+it('the estimate of a batch includes scrap, and scales to any quantity', () => {
   const batch = { yieldQuantity: 10, labor: 30, overhead: 20 }
   const flour = { quantity: 4, scrap: 5, unitCost: 2, isPackaging: false }
   const bags = { quantity: 10, scrap: 0, unitCost: 0.5, isPackaging: true }
@@ -20,7 +20,7 @@ it('a batch is estimated with its scrap, and scaled to any quantity', () => {
   assert.deepEqual([ratio, lines[0]?.needed, base, scrap, total], [2.5, 10.5, 20, 1, 146])
 })
 
-it('an order tells how far it has come', () => {
+it('the progress of an order stays between 0 and 100 %', () => {
   const cases: [order: Parameters<typeof progressOf>[0], remaining: number, percentage: number][] = [
     [{ target_quantity: 8, produced_quantity: 3 }, 5, 38],
     [{ target_quantity: 10, produced_quantity: 12 }, 0, 100],
@@ -33,7 +33,7 @@ it('an order tells how far it has come', () => {
   }
 })
 
-it('an order offers what can come next, and can be given up until it has produced something', () => {
+it('an order offers its next steps, and can be cancelled until it has produced something', () => {
   const cases: [status: string, hasMaterials: boolean, produced: number, steps: string][] = [
     ['DRAFT', false, 0, 'release cancel'],
     ['RELEASED', false, 0, 'issue cancel'],

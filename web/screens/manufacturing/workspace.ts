@@ -1,4 +1,4 @@
-/** The workspace of the production manager: orders, bills of materials, profitability and reports. */
+/** The manufacturing workspace: orders, bills of materials, profitability and reports. */
 import {
   badge,
   callButton,

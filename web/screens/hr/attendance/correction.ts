@@ -1,4 +1,4 @@
-/** Corrects a record of attendance, shows what has become of it, and reverses it. */
+/** Dialogs that correct an attendance record, show its history and reverse it. */
 import { timeToMinutes } from '../../../../core/workingDay.ts'
 import type { AuditLog } from '../../../../src/hr/attendance/history.ts'
 import type { ListedAttendance } from '../../../../src/hr/attendance/records.ts'
@@ -38,7 +38,7 @@ const STATES = [
 
 const isOff = (status: string): boolean => ['ABSENT', 'ON_LEAVE'].includes(status)
 
-/** Without the grace of the shift, which the record itself is measured with. */
+/** Ignores the grace period of the shift, so it may show lateness that the saved record does not. */
 function previewOf(
   { scheduled_start, scheduled_end }: ListedAttendance,
   status: string,
@@ -47,8 +47,10 @@ function previewOf(
 ): Html {
   if (isOff(status)) return html`حالة الغياب / الإجازة لا تحتسب ساعات عمل فعلية.`
   if (!from && !to) return html`أدخل وقت الحضور ووقت الانصراف لاحتساب الساعات والتأخير.`
-  const [start, end] = [timeToMinutes(scheduled_start || '09:00'), timeToMinutes(scheduled_end || '17:00')]
-  const [came, left] = [timeToMinutes(from), timeToMinutes(to)]
+  const start = timeToMinutes(scheduled_start || '09:00')
+  const end = timeToMinutes(scheduled_end || '17:00')
+  const came = timeToMinutes(from)
+  const left = timeToMinutes(to)
   const late = from ? Math.max(0, came - start) : 0
   const worked = from && to ? Math.max(0, left - came + (end <= start && left <= came ? 1440 : 0)) : 0
   return html`ساعات العمل المحتسبة: <b>${formatMinutesToHHMM(worked)}</b> (${formatMinutesToHoursAr(worked)}) —
@@ -86,11 +88,12 @@ async function openEditAttendanceModal(id: string): Promise<void> {
       callApi('PUT', `${PATH}/${id}`, {
         attendance_date,
         status,
-        // Who was not there has worked no hours, whatever the fields still hold.
+        // Absence and leave have no hours, even if the fields still contain some.
         check_in: (!isOff(status) && check_in) || null,
         check_out: (!isOff(status) && check_out) || null,
         adjustment_reason: adjustment_reason?.trim(),
-        // He may have left since, or a colleague may have corrected the same.
+        // Lets the server refuse if the employee has checked out meanwhile, or if another user has corrected
+        // the record.
         asRead: { status: record.status, check_in: record.check_in, check_out: record.check_out },
         managerApproval: { password: managerPassword },
       }),

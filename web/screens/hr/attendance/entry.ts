@@ -1,4 +1,4 @@
-/** Records when an employee has come and gone, and shows meanwhile what comes of it. */
+/** Dialogs that record attendance, with a preview of the resulting hours. */
 import { nowIn } from '../../../../core/dates.ts'
 import { calculateAttendanceMetrics, isTimeOfDay, USUAL_SCHEDULE } from '../../../../core/workingDay.ts'
 import type { ListedAttendance } from '../../../../src/hr/attendance/records.ts'
@@ -34,7 +34,7 @@ const STATES = [
   { id: 'HOLIDAY', name: 'عطلة رسمية (HOLIDAY)' },
 ]
 
-/** Days on which nobody works, and what the preview calls them. */
+/** Statuses without working hours, with their texts in the preview. */
 export const DAYS_OFF: Record<string, string> = {
   ABSENT: 'غياب بدون إذن',
   ON_LEAVE: 'في إجازة رسمية',
@@ -53,7 +53,7 @@ interface Fields {
 
 type Entered = Fields & Record<string, string>
 
-/** Measured like the record itself, but as if every day were a working day. */
+/** Computed like the record itself, except that every day counts as a working day. */
 export function previewOf(
   { status, check_in, check_out }: Pick<Fields, 'status' | 'check_in' | 'check_out'>,
   shift: WorkShift | undefined,
@@ -94,9 +94,10 @@ async function openAttendanceModal(): Promise<void> {
   const shiftNow = () => all.find(({ id }) => id === field('shift_id').value)
   const tell = () => {
     const place = form?.querySelector('#attendance-preview')
-    const [status, check_in, check_out] = ['status', 'check_in', 'check_out'].map((name) => field(name).value)
-    if (place && status !== undefined)
-      render(place, previewOf({ status, check_in: check_in ?? '', check_out: check_out ?? '' }, shiftNow()))
+    const status = field('status').value
+    const check_in = field('check_in').value
+    const check_out = field('check_out').value
+    if (place) render(place, previewOf({ status, check_in, check_out }, shiftNow()))
   }
   const followShift = () => {
     const shift = shiftNow()
@@ -111,7 +112,7 @@ async function openAttendanceModal(): Promise<void> {
     tell()
   }
   const picker = employeePicker(staff, (employee) => {
-    // Also a shift that is no longer offered: the record is measured by it.
+    // Includes shifts that are inactive, because the record is still computed with them.
     const own = all.find(({ id }) => id === employee?.shift_id) ?? usual
     if (!employee || !own) return
     const choice = form?.querySelector<HTMLSelectElement>('[name=shift_id]')
@@ -198,7 +199,8 @@ async function openQuickCheckInOutModal(): Promise<void> {
       fields.employee_id
         ? callApi('POST', 'tenant/attendance/check-in-out', {
             ...fields,
-            // Whoever leaves the day as it is may come to, or from, the night shift of yesterday.
+            // If the date was not changed, the punch may belong to last night's shift, which started
+            // yesterday.
             by_clock: fields.attendance_date === now.date,
           })
         : refusedAt('employee_id', NOBODY),

@@ -1,4 +1,4 @@
-/** What has become of a record of attendance, in words. */
+/** Texts for the history of an attendance record. */
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { AuditLog } from '../../../../src/hr/attendance/history.ts'
 import { formatMinutesToHoursAr } from '../../../engines/index.ts'
@@ -61,7 +61,7 @@ type Values = Record<string, unknown> | null
 const read = (parsed: unknown, stored: string | null): Values =>
   parsed && typeof parsed === 'object' ? (parsed as Values) : stored ? { raw: stored } : null
 
-/** The fields that have changed; of a record that is new or gone, all of them. */
+/** The fields that were changed, or all fields of a record that was created or deleted. */
 export function changesOf(log: AuditLog): { title: string; rows: Changed[] } {
   const before = read(log.old_values_parsed, log.old_values)
   const after = read(log.new_values_parsed, log.new_values)

@@ -1,4 +1,4 @@
-/** In which order records of attendance stand. */
+/** Sorts attendance records. */
 import type { ListedAttendance } from '../../../../src/hr/attendance/records.ts'
 import { getAttendanceWorkedMinutes } from '../../../engines/index.ts'
 
@@ -8,7 +8,7 @@ const byText = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)
 const natural = new Intl.Collator('ar', { numeric: true, sensitivity: 'base' })
 const names = new Intl.Collator('ar', { sensitivity: 'base' })
 
-/** Who has no such time stands after those who have one. */
+/** A missing time counts as later than any other. */
 const byTime =
   (field: 'check_in' | 'check_out'): Comparison =>
   (a, b) =>
@@ -23,7 +23,7 @@ const COMPARISONS: Record<string, Comparison> = {
   worked_minutes: (a, b) => getAttendanceWorkedMinutes(a) - getAttendanceWorkedMinutes(b),
 }
 
-/** Where two are equal, the later day comes first and then the lower code, whatever the direction. */
+/** If two records are equal, the later day comes first and then the lower code, in both directions. */
 export function sortAttendance(
   rows: readonly ListedAttendance[],
   field: string,

@@ -1,4 +1,4 @@
-/** Who has come and gone when. */
+/** The tab with the attendance records, their filters and totals. */
 import { groupDigits } from '../../../../core/numbers.ts'
 import type { AttendanceFigures, ListedAttendance } from '../../../../src/hr/attendance/records.ts'
 import type { Master } from '../../../../src/hr/organisation/lists.ts'
@@ -57,7 +57,7 @@ const SORTS = {
   worked_minutes: 'ساعات العمل',
 }
 
-/** By which filters the records are asked for, and printed. */
+/** The query parameters of the list and of its print, each with the filter that it is read from. */
 export const ATTENDANCE_QUERY = {
   search: 'attSearch',
   employee_id: 'attEmployeeId',
@@ -134,7 +134,10 @@ function employeeFilter(employees: readonly Person[]): Picker<Person> {
   })
 }
 
-/** The latest days are there at once. Any other order needs all that the filters leave, and says how far it has come. */
+/**
+ * In the usual order, the first page with the latest days is enough to start with. Any other order needs all
+ * matching records, so the progress is shown.
+ */
 async function updateHrAttendanceContent(): Promise<void> {
   const place = document.getElementById('hr-attendance')
   if (!place) return
@@ -144,7 +147,7 @@ async function updateHrAttendanceContent(): Promise<void> {
   const isUsualOrder = filters.attSortField === 'attendance_date' && filters.attSortOrder !== 'ASC'
   const wanted = [path, filters.attSortField, filters.attSortOrder].join(' ')
   const tell = (loaded: number) => {
-    // What is only loaded anew stays until then.
+    // On a refresh, keep the old records until the new ones have arrived.
     if (!isLatest() || place.dataset.shown === wanted) return
     render(place, loadingCard(`جارٍ تحميل كل السجلات المطابقة: ${loaded}`))
   }
@@ -172,7 +175,7 @@ async function updateHrAttendanceContent(): Promise<void> {
 const HOUR_DECIMALS = 2
 const hoursText = (hours: number): string => `${groupDigits(hours, HOUR_DECIMALS)} س`
 
-/** The sums over all days, which may come later than the latest of them. */
+/** Totals of all matching records. They may arrive later than the first records. */
 function cards(figures?: AttendanceFigures): Html {
   const card = (label: string, value: (figures: AttendanceFigures) => string) =>
     html`<div class="figure-card"><div class="figure-label">${label}</div><div class="figure-value" dir="rtl">${figures ? value(figures) : '...'}</div></div>`
@@ -185,7 +188,7 @@ function cards(figures?: AttendanceFigures): Html {
     ${card('ساعات العمل الإضافي', ({ overtime_hours }) => hoursText(overtime_hours))}`
 }
 
-/** Another press on the same heading turns the order round. */
+/** A second click on the same heading reverses the order. */
 function setAttendanceSort(field: string): unknown {
   if (filters.attSortField === field) return toggleSortOrder()
   filters.attSortField = field
@@ -198,7 +201,7 @@ function toggleSortOrder(): unknown {
   return updateHrAttendanceContent()
 }
 
-/** By what the days are sorted, in whatever says it or changes it. */
+/** Shows the current order in the selects and on the button that reverses it. */
 function showOrder(): void {
   for (const [label, value] of [
     ['عمود الترتيب', filters.attSortField],

@@ -1,4 +1,4 @@
-/** All that is known of an employee, on screen and on the sheet that is filed. */
+/** The file of an employee, on screen and in print. */
 import { numberOrZero } from '../../../../core/numbers.ts'
 import { safeFileName } from '../../../../core/text.ts'
 import type { Employee } from '../../../../src/hr/employees/employees.ts'
@@ -156,7 +156,7 @@ function dossierPaper({ employee, company, generatedAt }: Dossier): string {
   })
 }
 
-/** A section of the sheet: two facts in each row. */
+/** A section of the printed file, with two facts in each row. */
 function sheet(title: string, facts: Record<string, string | Html>): Html {
   const pairs = Object.entries(facts)
   const rows = pairs

@@ -1,4 +1,4 @@
-/** What an employee's form offers to choose from. */
+/** The options in the form of an employee. */
 import type { Employee } from '../../../../src/hr/employees/employees.ts'
 import type { Master } from '../../../../src/hr/organisation/lists.ts'
 import type { WorkShift } from '../../../../src/hr/shifts/shifts.ts'
@@ -6,7 +6,7 @@ import { type Choice, type Html, loadRows, type Picker, selectOptions } from '..
 import { isActive } from '../lists.ts'
 import { employeePicker, type Person } from '../people.ts'
 
-/** The kinds that the server knows; others that a file holds stay as they are. */
+/** The types that the server knows. Other types that are already stored are kept. */
 export const EMPLOYMENT_TYPES: readonly Choice[] = [
   { id: 'FULL_TIME', name: 'دوام كامل (Full-time)' },
   { id: 'PART_TIME', name: 'دوام جزئي (Part-time)' },
@@ -33,10 +33,13 @@ export const STATUSES: readonly Choice[] = [
 
 export type Link = 'department_id' | 'position_id' | 'shift_id'
 
-/** The options of each list, ready for the form, and the field in which the manager is searched for. */
+/** The options of each select, and the picker for the manager. */
 export type Offered = Record<Link, Html> & { manager: Picker<Person> }
 
-/** What an employee is linked to stays on offer also for those who may not see the list that it is in. */
+/**
+ * The current links of an employee stay selectable, even if the user may not read the lists that they belong
+ * to.
+ */
 export async function loadChoices(stored?: Employee): Promise<Offered> {
   const [departments, positions, employees, shifts] = await Promise.all([
     loadRows<Master>('departments'),

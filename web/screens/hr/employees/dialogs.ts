@@ -1,4 +1,4 @@
-/** Employees: hired, moved, dismissed and deleted. */
+/** Dialogs that add, edit, deactivate and delete employees. */
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { Employee } from '../../../../src/hr/employees/employees.ts'
 import type { Master } from '../../../../src/hr/organisation/lists.ts'
@@ -43,7 +43,10 @@ const PATH = 'tenant/employees'
 const section = (title: string, fields: Html): Html =>
   html`<fieldset class="form-section"><legend>${title}</legend><div class="form-grid">${fields}</div></fieldset>`
 
-/** Adds a department or a position that is missing. The employee waits as he was filled in, and then belongs to it. */
+/**
+ * Adds a department or a position from within the form of an employee, and selects it there. The form keeps
+ * its input.
+ */
 async function addFirst(link: Link, call: string): Promise<void> {
   const added = (await keepDialog(async () => callMember(call))) as Master | undefined
   const choice = document.querySelector<HTMLSelectElement>(`.modal-content [name=${link}]`)
@@ -112,7 +115,10 @@ const standing = (stored: Employee): Html => html`
     ${inputField({ id: 'termination_reason', label: 'سبب إنهاء الخدمة', value: stored.termination_reason, more: html`placeholder="استقالة / انتهاء العقد / إحالة للتقاعد..."` })}
   </div>`
 
-/** Whoever leaves needs a last day, up to which he is paid, and whoever is taken back comes, takes leave and is paid again. */
+/**
+ * A terminated employee needs a last working day, up to which pay is computed. A status of someone who works
+ * again also reactivates the employee.
+ */
 function followStatus(form: HTMLFormElement): void {
   const field = <Control extends Element>(name: string) => form.elements.namedItem(name) as Control & Element
   const status = field<HTMLSelectElement>('status')
@@ -156,7 +162,7 @@ const OR_NOTHING = [
   'contract_end_date',
 ]
 
-/** What was entered, as the server calls it. */
+/** The form's values with the field names of the server. */
 function detailsOf(fields: Entered): Record<string, unknown> {
   const text = (name: string) => String(fields[name] ?? '').trim()
   return {
@@ -170,7 +176,7 @@ function detailsOf(fields: Entered): Record<string, unknown> {
   }
 }
 
-/** The same for somebody who is employed already. */
+/** `detailsOf` for an existing employee, who also has a status. */
 function detailsOfStored(fields: Entered): Record<string, unknown> {
   const isOver = fields.status === 'TERMINATED'
   return {
@@ -251,7 +257,7 @@ async function openEditEmployeeModal(id: string): Promise<void> {
         managerApproval,
       })
       if (!changed.ok || fields.status !== 'SUSPENDED' || stored.status === 'SUSPENDED') return changed
-      // An edit alone suspends nobody.
+      // The edit itself cannot suspend an employee.
       return callApi<Employee>('POST', `${PATH}/${id}/toggle-active`, { is_active: 0, managerApproval })
     },
     done: 'تم تحديث بيانات الموظف ومزامنة الحساب المالي بنجاح.',

@@ -1,4 +1,4 @@
-/** Leave is asked for, granted, refused and taken back; balances are set by hand. */
+/** Dialogs and actions for leave requests and leave balances. */
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { LeaveBalance } from '../../../../src/hr/leave/balances.ts'
 import type { LeaveType } from '../../../../src/hr/leave/types.ts'
@@ -116,11 +116,14 @@ const DAYS = {
   manual_adjustment_days: 'تسوية يدوية (+/-)',
 } as const
 
-/** The address of one balance. It answers a list with nothing else in it. */
+/** The address of one balance. The response is a list that contains only this balance. */
 const balancePath = ({ employee_id = '', leave_type_id = '', year = '' }: Record<string, string>): string =>
   `tenant/leave-balances?${new URLSearchParams({ employee_id, leave_type_id, year })}`
 
-/** Shows what is stored. Nothing can be typed or saved before: it would take the place of figures that nobody has seen. */
+/**
+ * The fields stay disabled until the stored balance is loaded, because saving would otherwise replace figures
+ * that the user has not seen.
+ */
 async function openLeaveBalanceModal(): Promise<void> {
   const { staff, types } = await loadLists()
   let form: HTMLFormElement
@@ -130,7 +133,7 @@ async function openLeaveBalanceModal(): Promise<void> {
     shown = { path, figures: Object.fromEntries(figures) }
     for (const [name, days] of figures) {
       const field = form.querySelector(`[name=${name}]`) as HTMLInputElement
-      // What is stored may have come in other parts of a day.
+      // The default value is the base for the field's step, so that any stored fraction of a day stays valid.
       field.defaultValue = String(days)
       field.value = field.defaultValue
       field.disabled = !balance

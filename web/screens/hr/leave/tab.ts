@@ -1,4 +1,4 @@
-/** Who is on leave, who wants to be, and what he still has. */
+/** The tab with leave requests and leave balances. */
 import type { LeaveBalance } from '../../../../src/hr/leave/balances.ts'
 import type { LeaveRequest } from '../../../../src/hr/leave/requests.ts'
 import type { LeaveType } from '../../../../src/hr/leave/types.ts'
@@ -35,7 +35,7 @@ export const SCOPE = {
 }
 const REQUESTS_QUERY = { search: 'leaveReqSearch', ...SCOPE, status: 'leaveStatus' }
 
-/** Those of all years are listed, or those with a day in the one that is chosen. */
+/** Requests of all years, or those with a day in the selected year. */
 export function requestsQuery(more: Record<string, string> = {}): string {
   const year = filters.leaveRequestYear
   const days: Record<string, string> = year
@@ -114,7 +114,7 @@ function showYear(): Promise<void> {
 
 const updateHrLeavesTables = () => Promise.all([updateRequests(), updateBalances()])
 
-/** Loads a section anew, unless a newer wish has overtaken this one. */
+/** Loads the rows of a section. Returns undefined if that fails, or if a newer call has replaced this one. */
 async function loadSection<T>(
   id: string,
   path: string,
@@ -183,7 +183,7 @@ function requestRow(request: LeaveRequest): Html {
     </td></tr>`
 }
 
-/** Whose details are open. They stay so through searches and reloads. */
+/** Employees whose details are open. Searches and reloads leave them open. */
 const expanded = new Set<string>()
 let shown: [id: string, rows: LeaveBalance[]][] = []
 
@@ -213,7 +213,7 @@ function drawBalances(): void {
       <tbody>${first.map(employeeRows)}${
         shown.length === 0 &&
         html`<tr><td colspan="5">لا توجد أرصدة إجازات مطابقة للفلاتر المحددة.${
-          // Who searches for somebody in vain has no reason to reckon everybody's leave anew.
+          // After a search without results, there is no reason to compute the leave of all employees again.
           !filters.leaveBalSearch &&
           ' اضغط على "احتساب الاستحقاق الدوري" أو "ضبط الرصيد الافتتاحي" لتوليد الأرصدة.'
         }</td></tr>`

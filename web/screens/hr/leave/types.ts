@@ -1,4 +1,4 @@
-/** The kinds of leave that a company grants, and how. */
+/** Dialogs for the leave types of a company. */
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { LeaveType } from '../../../../src/hr/leave/types.ts'
 import { actionButton, badge, callButton, promptManagerPassword } from '../../../frame/index.ts'
@@ -37,7 +37,7 @@ const METHODS = [
 const methodText = (method: string): string =>
   METHODS.find(({ id }) => id === method)?.name ?? 'بدون رصيد مسبق'
 
-/** The system itself relies on these. */
+/** The system depends on these types, so they cannot be deleted. */
 const isBasic = ({ code }: Pick<LeaveType, 'code'>): boolean => ['LVT-001', 'ANNUAL'].includes(code)
 
 async function openLeaveTypesModal(): Promise<void> {

@@ -1,4 +1,4 @@
-/** Departments and positions: added, edited, switched off and on, and deleted. */
+/** Dialogs that add, edit, activate, deactivate and delete departments and positions. */
 import type { Master } from '../../../../src/hr/organisation/lists.ts'
 import { promptManagerPassword } from '../../../frame/index.ts'
 import {
@@ -34,7 +34,7 @@ interface Fields {
 
 type Entered = Fields & Record<string, string | boolean>
 
-/** The departments that a position may belong to; its own one stays on offer whatever the server answers. */
+/** The department of an existing position stays selectable, even if the response does not contain it. */
 async function departmentField(stored?: Master): Promise<Html> {
   const rows = await loadRows<Master>('departments')
   return selectField({
@@ -78,7 +78,7 @@ async function fieldsOf({ texts, name, firstCode, table }: MasterKind, code: str
     <label class="check"><input type="checkbox" name="is_active" ${(stored?.is_active ?? 1) !== 0 && html`checked`}>${texts.active}</label>`
 }
 
-/** What was entered, as the server calls it. */
+/** The form's values with the field names of the server. */
 const detailsOf = ({ name, table }: MasterKind, fields: Fields) => ({
   code: fields.code.trim(),
   [name]: fields.name.trim(),

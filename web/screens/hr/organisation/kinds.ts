@@ -1,9 +1,9 @@
-/** What the dialogs of departments and of positions differ in. */
+/** Everything in which the dialogs of departments and of positions differ. */
 import type { HrTab } from '../consent.ts'
 
 export interface MasterKind {
   table: HrTab & ('departments' | 'positions')
-  /** The members of `erpModules` that open its dialogs. */
+  /** The members of `erpModules` that open the dialogs. */
   calls: Record<'add' | 'edit' | 'toggle' | 'remove', string>
   permission: 'hr.department' | 'hr.position'
   name: 'name' | 'title'

@@ -1,4 +1,4 @@
-/** Lets a product be made by a bill, or no longer. */
+/** Activates or deactivates a bill, after a manager's consent. */
 import type { toggleBomActive } from '../../../../src/manufacturing/bills/maintenance.ts'
 import { promptBomAdminPassword } from '../../../frame/index.ts'
 import { callApi, once, showToast } from '../../../kit/index.ts'

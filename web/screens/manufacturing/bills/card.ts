@@ -1,4 +1,4 @@
-/** The card of a bill of materials on paper: components, costs and signatures. */
+/** The printed card of a bill of materials: components, costs and signatures. */
 import { sum } from '../../../../core/aggregates.ts'
 import { safeFileName } from '../../../../core/text.ts'
 import type { BomLine, BomView } from '../../../../src/manufacturing/bills/bills.ts'
@@ -36,10 +36,12 @@ async function printBomDetails(id: string): Promise<void> {
 
 export function bomPaper(bom: BomView): string {
   const { code, notes, packaging_notes: packing } = bom
-  const [materials, packaging] = [linesOf(bom, 'MATERIAL'), linesOf(bom, 'PACKAGING')]
+  const materials = linesOf(bom, 'MATERIAL')
+  const packaging = linesOf(bom, 'PACKAGING')
   const decimals = getDecimalPlaces()
   const baseCost = (lines: readonly BomLine[]) => sum(lines, (line) => lineFigures(line).baseCost, decimals)
-  const [materialCost, packagingCost] = [baseCost(materials), baseCost(packaging)]
+  const materialCost = baseCost(materials)
+  const packagingCost = baseCost(packaging)
   const scrapCost = sum(bom.items, (line) => lineFigures(line).scrapCost, decimals)
   const total =
     bom.totalEstimatedCost || materialCost + packagingCost + scrapCost + bom.laborCost + bom.overheadCost
@@ -115,7 +117,6 @@ const withHours = (label: string, hours: number, unit: string): string =>
 
 interface Section {
   title: string
-  /** The headings of the columns in which materials and packaging differ, and what their lines are. */
   one: string
   cost: string
   category: string

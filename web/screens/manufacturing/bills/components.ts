@@ -1,4 +1,4 @@
-/** The lines of a bill that is being written: materials and packaging, with what each of them costs. */
+/** The component lines in the form of a bill of materials, each with its cost. */
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { BomLine } from '../../../../src/manufacturing/bills/bills.ts'
 import type { ItemCategory } from '../../../../src/manufacturing/records.ts'
@@ -32,7 +32,7 @@ interface Fields {
   notes: string
 }
 
-/** A line as it is sent. */
+/** A line as it is sent to the server. */
 export interface SentComponent {
   raw_material_id: string
   quantity: number
@@ -42,7 +42,7 @@ export interface SentComponent {
   notes: string
 }
 
-/** A component with its product, which a line has only once somebody has chosen it. */
+/** `product` is undefined until the user has chosen one. */
 export interface ChosenComponent extends Component {
   product: ProductAnswer | undefined
 }
@@ -54,13 +54,13 @@ const CATEGORIES: readonly { id: ItemCategory; name: string }[] = [
 
 const MATERIALS: Record<string, string> = { RAW_MATERIAL: 'خام', SEMI_FINISHED: 'نصف مصنع' }
 
-/** Goods that are sold as well, but have the name or category of something that one packs with. */
+/** Recognises products that are sold but can also be used for packaging, by their name or category. */
 function looksLikePackaging({ item_type, category, name }: ProductAnswer): boolean {
   if (item_type in MATERIALS) return false
   return /تعبئ|تغليف|كرتون/.test(category ?? '') || /كرتون|علبة|كيس/.test(name)
 }
 
-/** What can stand in a line of a category: first what is made for it, then the rest. */
+/** The products offered for a category, those of the matching type first. */
 export function offeredFor(category: string, products: readonly ProductAnswer[]): ProductAnswer[] {
   const isPacking = ({ item_type }: ProductAnswer) => item_type === 'PACKAGING'
   if (category === 'PACKAGING')
@@ -72,7 +72,7 @@ export function offeredFor(category: string, products: readonly ProductAnswer[])
   return [...products.filter(isMaterial), ...products.filter((one) => !isMaterial(one) && !isPacking(one))]
 }
 
-/** The rows with their fields. The `element` goes into the dialog as its pickers do. */
+/** The lines with their fields. Passed to the dialog like a picker, so that it shows the `element`. */
 export class BomComponents {
   readonly id = 'components'
   readonly element = document.createElement('div')
@@ -80,9 +80,12 @@ export class BomComponents {
   readonly #body: HTMLTableSectionElement
   readonly #pickers = new WeakMap<Element, Picker<ProductAnswer>>()
   #made = 0
-  /** What the bill makes, which cannot be one of its own components. */
+  /** The product that the bill makes. It cannot be a component of itself. */
   #finishedId = ''
-  /** Told of components that are chosen, added or removed. What is typed is an event of the form around them. */
+  /**
+   * Called when a component is chosen, added or removed. When the user types, the form around the lines gets
+   * an `input` event instead.
+   */
   onChange: () => void = () => {}
 
   constructor(products: ProductAnswer[], lines: readonly BomLine[] = []) {
@@ -99,7 +102,7 @@ export class BomComponents {
     return [...this.#body.rows]
   }
 
-  /** Lines that use what the bill is to make lose their component. */
+  /** Clears components that are the same product as the bill makes. */
   keepApart(finishedId: string): void {
     this.#finishedId = finishedId
     const repeated = this.#rows().filter((row) => finishedId && this.#productOf(row)?.id === finishedId)
@@ -112,7 +115,7 @@ export class BomComponents {
     }
   }
 
-  /** Where the next component is looked for. */
+  /** The picker in which the user searches for the next component. */
   get search(): Picker<ProductAnswer> | undefined {
     return this.#pickers.get(this.#rows().at(-1) ?? this.#add())
   }
@@ -130,7 +133,7 @@ export class BomComponents {
     })
   }
 
-  /** What the lines cost, and each of them shows it. */
+  /** Shows the cost of each line, and returns the components. */
   reckon(): ChosenComponent[] {
     return this.#rows().map((row) => {
       const { quantity, scrap_percentage, item_category } = fieldsOf(row)
@@ -222,7 +225,7 @@ export class BomComponents {
       const select = target as HTMLSelectElement
       const row = select.closest('tr') as HTMLTableRowElement
       if (select.name !== 'item_category') return
-      // Whatever the new category does not offer has to be chosen anew. A stored component stays, whatever it has become.
+      // If the new category does not offer the chosen product, the user has to choose again.
       const offered = offeredFor(select.value, this.#products)
       this.#offer(
         row,

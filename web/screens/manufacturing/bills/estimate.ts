@@ -1,10 +1,10 @@
-/** What a batch costs by its components, before the server has seen them. */
+/** Computes the cost of a batch in the page, before the bill is saved. */
 import { numberOrZero, safeDivide } from '../../../../core/numbers.ts'
 
-/** A component as it counts: for one batch, without its scrap. */
+/** A component for one batch. */
 export interface Component {
   quantity: number
-  /** In per cent, on top of the quantity. */
+  /** In percent, on top of the quantity. */
   scrap: number
   unitCost: number
   isPackaging: boolean
@@ -16,14 +16,15 @@ export interface Batch {
   overhead: number
 }
 
-/** What a component takes and costs, with its scrap apart. */
+/** Quantity and cost of a component, with its scrap separately. */
 export function componentFigures({ quantity, scrap, unitCost }: Omit<Component, 'isPackaging'>) {
   const scrapQuantity = (quantity * scrap) / 100
-  const [baseCost, scrapCost] = [quantity * unitCost, scrapQuantity * unitCost]
+  const baseCost = quantity * unitCost
+  const scrapCost = scrapQuantity * unitCost
   return { needed: quantity + scrapQuantity, baseCost, scrapCost, cost: baseCost + scrapCost }
 }
 
-/** The same of a stored line of a bill. */
+/** `componentFigures` for a stored line of a bill. */
 export const lineFigures = (line: { quantity: unknown; scrap_percentage: unknown; standard_cost: unknown }) =>
   componentFigures({
     quantity: numberOrZero(line.quantity),
@@ -31,7 +32,7 @@ export const lineFigures = (line: { quantity: unknown; scrap_percentage: unknown
     unitCost: numberOrZero(line.standard_cost),
   })
 
-/** Unrounded: a spice may cost a tenth of a cent in each of a thousand batches. */
+/** Not rounded, because a spice may cost a tenth of a cent per batch, in each of a thousand batches. */
 const totalOf = <Row>(rows: readonly Row[], read: (row: Row) => number): number =>
   rows.reduce((total, row) => total + read(row), 0)
 
@@ -39,16 +40,14 @@ export function estimateBatch({ yieldQuantity, labor, overhead }: Batch, compone
   const figures = components.map((component) => ({ ...component, ...componentFigures(component) }))
   const baseCost = (isPackaging: boolean) =>
     totalOf(figures, (one) => (one.isPackaging === isPackaging ? one.baseCost : 0))
-  const [materials, packaging, scrap] = [
-    baseCost(false),
-    baseCost(true),
-    totalOf(figures, ({ scrapCost }) => scrapCost),
-  ]
+  const materials = baseCost(false)
+  const packaging = baseCost(true)
+  const scrap = totalOf(figures, ({ scrapCost }) => scrapCost)
   const total = materials + packaging + scrap + labor + overhead
   return { materials, packaging, scrap, labor, overhead, total, unit: safeDivide(total, yieldQuantity) }
 }
 
-/** What another quantity than a batch would take and cost. */
+/** The materials and the cost of any quantity. */
 export function scaleBatch<One extends Component>(
   batch: Batch,
   components: readonly One[],
@@ -59,9 +58,7 @@ export function scaleBatch<One extends Component>(
     ...component,
     ...componentFigures({ ...component, quantity: component.quantity * ratio }),
   }))
-  const [base, scrap] = [
-    totalOf(lines, ({ baseCost }) => baseCost),
-    totalOf(lines, ({ scrapCost }) => scrapCost),
-  ]
+  const base = totalOf(lines, ({ baseCost }) => baseCost)
+  const scrap = totalOf(lines, ({ scrapCost }) => scrapCost)
   return { ratio, lines, base, scrap, total: base + scrap + (batch.labor + batch.overhead) * ratio }
 }

@@ -1,4 +1,6 @@
-/** What a bill that is being written will cost, and what another quantity than a batch of it would take. */
+/**
+ * Shows the estimated cost of a bill while it is edited, and what another quantity than one batch would take.
+ */
 import { numberOrZero } from '../../../../core/numbers.ts'
 import { moneyText } from '../../../engines/index.ts'
 import { numberText } from '../../../frame/index.ts'
@@ -7,7 +9,7 @@ import { formatProductUnit } from '../../stock/units.ts'
 import type { ChosenComponent } from './components.ts'
 import { type Batch, estimateBatch, scaleBatch } from './estimate.ts'
 
-/** The fields of the studio on which the figures rest. */
+/** The form fields that the estimate depends on. */
 type Fields = Record<
   'bom-yield-qty' | 'bom-yield-unit' | 'bom-labor-cost' | 'bom-overhead-cost' | 'bom-sim-qty',
   string

@@ -1,4 +1,4 @@
-/** Who may take the recipes of a company away on paper. */
+/** Whether the user may print bills of materials. */
 import { hasRoleOrKey } from '../../../../core/permissions.ts'
 import { session } from '../../../shell/session.ts'
 

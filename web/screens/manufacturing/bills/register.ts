@@ -1,4 +1,4 @@
-/** The register of all bills of materials, with what their batches cost today. */
+/** The list of all bills of materials, with today's cost of one batch. */
 import { sum } from '../../../../core/aggregates.ts'
 import { normalizeArabic } from '../../../../core/text.ts'
 import { getDecimalPlaces, type ListReport, moneyText, printTable } from '../../../engines/index.ts'
@@ -27,7 +27,7 @@ import { erpModules } from '../../../shell/modules.ts'
 import { canUserPrintBomDetails, canUserPrintBomList } from './printRights.ts'
 import { batchSize, type ListedBom, stateBadge, stateText, versionOf } from './wording.ts'
 
-/** The bills as they were loaded last. */
+/** The bills of the last response. */
 let loaded: readonly ListedBom[] = []
 
 export const listedBom = (id: string): ListedBom | undefined => loaded.find((bom) => bom.id === id)
@@ -37,7 +37,7 @@ export async function renderBomRegister(view: HTMLElement): Promise<void> {
   const answer = await callApi<ListedBom[]>('GET', 'tenant/boms')
   if (!isLatest() || !view.isConnected) return
   if (answer.ok) loaded = answer.data
-  // What was searched for stays, also when the register is loaded anew.
+  // Keep the search text when the list is loaded again.
   const query = searchedFor()
   const retry = callOnClick('switchMfgTab', 'boms')
   render(
@@ -54,7 +54,7 @@ const emptyRegister = () =>
     { text: 'إنشاء قائمة مواد جديدة (BOM)', call: 'openAddBomModal' },
   )
 
-/** Over a list that is not empty. */
+/** The list must not be empty. */
 const meanUnitCost = (boms: readonly ListedBom[]): number => sum(boms, 'unitCost', 4) / boms.length
 
 function register(boms: readonly ListedBom[], query: string): Html {
@@ -85,7 +85,7 @@ const searchedFor = (): string =>
 const containing = (query: string, ...texts: (string | null)[]): boolean =>
   normalizeArabic(texts.join(' ')).includes(normalizeArabic(query))
 
-/** Shows only the bills in which the text of the search field stands. */
+/** Shows only the bills that match the search field. */
 function filterBomsTable(): void {
   const place = document.getElementById('bom-rows')
   const query = searchedFor()
@@ -135,7 +135,7 @@ function drawRow(bom: ListedBom): Html {
   </tr>`
 }
 
-/** Prints the bills that the search has left, those whose product bears the text in its SKU included. */
+/** Prints the bills that match the search field. In print, the search includes the product's SKU. */
 function printBOMList(): unknown {
   if (!canUserPrintBomList()) return showToast('غير مصرح لك بطباعة قائمة التراكيب وقوائم المواد.', 'error')
   const query = searchedFor()

@@ -1,4 +1,4 @@
-/** Where a bill of materials is written, with what it will cost before the eyes of whoever writes it. */
+/** The form in which a bill of materials is created or edited, with an estimate of its cost. */
 import { numberOrZero } from '../../../../core/numbers.ts'
 import { normalizeUnit } from '../../../../core/units.ts'
 import type { BomLine, BomView } from '../../../../src/manufacturing/bills/bills.ts'
@@ -59,7 +59,7 @@ const UNITS: readonly { id: OutputUnit; name: string }[] = [
 
 const openAddBomModal = () => openBomStudioModal()
 
-/** The password that lets somebody edit a bill is asked for first, so that nobody works on one in vain. */
+/** Asks for a manager's password before opening the form, so that no one edits a bill in vain. */
 async function openEditBomModal(bomId: string): Promise<void> {
   const consent = await promptBomAdminPassword(
     'حماية تعديل وصفة الإنتاج (BOM)',
@@ -132,7 +132,7 @@ async function openBomStudioModal(bomId?: string, consent?: Consent): Promise<vo
   await manufacturingChanged('boms')
 }
 
-/** Archived products are offered no more, except to a bill that names them. */
+/** Active products, and archived ones that the bill already uses. */
 function offeredTo(bom: BomView | undefined, products: readonly ProductAnswer[]): ProductAnswer[] {
   const named = new Set(bom?.items.map(({ raw_material_id }) => raw_material_id)).add(
     bom?.finished_product_id ?? '',
@@ -140,7 +140,7 @@ function offeredTo(bom: BomView | undefined, products: readonly ProductAnswer[])
   return products.filter(({ id, is_active }) => is_active || named.has(id))
 }
 
-/** Goods that are made come before those that are bought. */
+/** Manufactured products come first. */
 function finishedProductPicker(
   products: ProductAnswer[],
   bom: BomView | undefined,
@@ -171,13 +171,19 @@ function finishedProductPicker(
 const typeName = (type: string): string =>
   type === 'FINISHED_GOODS' || type === 'SEMI_FINISHED' ? ITEM_TYPES[type].text : 'صنف'
 
-/** The unit in which a bill can count a product; packs and metres lead to none. */
+/**
+ * The unit in which bills count the product. Undefined for units that bills do not support, such as packs or
+ * metres.
+ */
 function unitOf(product: ProductAnswer | null): OutputUnit | undefined {
   const key = product?.unit ? normalizeUnit(product.unit) : ''
   return UNITS.find(({ id }) => id === key)?.id
 }
 
-/** Recorded as an expense, the same wages would be in the costs twice. */
+/**
+ * Explains how to pay these wages, because they would be counted twice if they were also recorded as an
+ * expense.
+ */
 const WAGES_HINT = 'تُستحق مع كل أمر إنتاج. ادفعها بسند صرف على حساب «مصروفات مستحقة»، لا كمصروف رواتب.'
 
 function studioBody(bom?: BomView): Html {
@@ -228,7 +234,7 @@ function readBill(fields: Fields, items: SentComponent[]) {
   }
 }
 
-/** What is written of a component. What it costs and what there is of it changes by itself. */
+/** The fields that the form can change. The cost and stock of a component change without it. */
 const writtenPart = ({ raw_material_id, quantity, scrap_percentage, item_category, notes }: BomLine) => ({
   raw_material_id,
   quantity,
@@ -237,7 +243,7 @@ const writtenPart = ({ raw_material_id, quantity, scrap_percentage, item_categor
   notes,
 })
 
-/** What has to be mended before the server is asked, or nothing. */
+/** Checks the form before it is sent. */
 function refusalOf(bill: ReturnType<typeof readBill>): Failure | undefined {
   if (!bill.name) return refusedAt('bom-name', 'اسم قائمة المواد (الوصفة) مطلوب ولا يمكن تركه فارغاً.')
   if (!bill.finished_product_id)
@@ -249,7 +255,10 @@ function refusalOf(bill: ReturnType<typeof readBill>): Failure | undefined {
   return bill.items.length === 0 ? refused('يجب إضافة مكون واحد على الأقل في قائمة المواد (BOM).') : undefined
 }
 
-/** Tells what has become of the cost of the product; what stood in the way is said once that has been read. */
+/**
+ * Reports whether the product took over the bill's cost. A warning appears later, so that the first message
+ * can be read.
+ */
 function tellSaved({ costSync }: WrittenBom, wasStored: boolean): void {
   const done = wasStored ? 'تم تحديث شجرة المنتج (BOM)' : 'تم إنشاء شجرة المنتج (BOM)'
   const cost = costSync?.synchronized

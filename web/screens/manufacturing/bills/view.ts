@@ -1,4 +1,4 @@
-/** A bill of materials to look at: what goes into a batch, and what that costs today. */
+/** Shows a bill of materials with today's cost of one batch. */
 import type { BomLine, BomView } from '../../../../src/manufacturing/bills/bills.ts'
 import { moneyText } from '../../../engines/index.ts'
 import { figureCard, numberText, withNote } from '../../../frame/index.ts'
@@ -28,7 +28,7 @@ import { batchSize, stateBadge, versionOf } from './wording.ts'
 
 export const loadBom = (id: string) => callApi<BomView>('GET', `tenant/boms/${encodeURIComponent(id)}`)
 
-/** Materials and packaging stand apart. */
+/** Lines without a category count as material. */
 export const linesOf = ({ items }: BomView, category: 'MATERIAL' | 'PACKAGING'): BomLine[] =>
   items.filter(({ item_category }) => (item_category || 'MATERIAL') === category)
 
@@ -92,7 +92,10 @@ function drawLine(line: BomLine): Html {
   </tr>`
 }
 
-/** Labour and overhead as the server reckons them: by hours and rates where a bill names no amounts. */
+/**
+ * Labour and overhead come from the server, which computes them by hours and rates if the bill has no
+ * amounts.
+ */
 const costs = (bom: BomView): Html =>
   html`<div class="figures figures-row">
     ${figureCard('المواد الخام المباشرة', moneyText(bom.rawMaterialCost))}

@@ -1,4 +1,4 @@
-/** How bills of materials are written down, on screen and on paper. */
+/** Texts of bills of materials, on screen and in print. */
 import type { BomView, getBoms } from '../../../../src/manufacturing/bills/bills.ts'
 import { badge, numberText, type Tone } from '../../../frame/index.ts'
 import type { Html } from '../../../kit/index.ts'
@@ -10,7 +10,7 @@ type Named = Pick<BomView, 'version' | 'yield_quantity' | 'output_unit' | 'is_ac
 
 export const versionOf = ({ version }: Pick<Named, 'version'>): string => `v${version || '1.0'}`
 
-/** What one batch gives. */
+/** The quantity of one batch with its unit. */
 export const batchSize = ({ yield_quantity, output_unit }: Omit<Named, 'version' | 'is_active'>): string =>
   `${numberText(yield_quantity || 1)} ${formatProductUnit(output_unit || 'kg')}`
 

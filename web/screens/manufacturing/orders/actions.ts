@@ -1,4 +1,4 @@
-/** Production orders are released to the line, and given up. */
+/** Actions on a production order: release, cancel, reverse a receipt, close. */
 import type { ProtectionConfig } from '../../../../src/access/protection.ts'
 import type { ProductionOrderDetails } from '../../../../src/manufacturing/orders/orders.ts'
 import { getLocalToday, moneyText } from '../../../engines/index.ts'
@@ -62,7 +62,10 @@ async function handleCancelProductionOrder(id: string): Promise<void> {
 
 type Protection = Pick<ProtectionConfig, 'enabled' | 'isLocked' | 'remainingLockSeconds'>
 
-/** Where it cannot be had, the server asks for the password by its refusal. */
+/**
+ * If the status cannot be loaded, the dialog opens without the password field; the server then asks for the
+ * password by refusing the request.
+ */
 async function protectionOf(): Promise<Protection> {
   const answer = await callApi<Protection>('GET', 'tenant/transaction-security/status')
   if (answer.ok) return answer.data
@@ -87,15 +90,16 @@ function confirmCancellation(order: ProductionOrderDetails, isProtected: boolean
         approvalField({
           label: 'كلمة مرور مدير النظام المعتمدة',
           isAsked: true,
-          // The reason is there already: who begins to type at once types the password.
+          // Focus the password, because the reason is already filled in.
           more: html`placeholder="أدخل كلمة مرور حماية العمليات..." autofocus`,
         })
       }`,
     submit: { label: 'تأكيد الإلغاء نهائياً', busy: 'جاري الإلغاء...', danger: true },
     onSubmit: (fields) => {
-      const [reason, password] = [fields.reason.trim(), fields.managerPassword?.trim()]
+      const reason = fields.reason.trim()
+      const password = fields.managerPassword?.trim()
       const approval = password ? { adminApproval: { password, reason } } : {}
-      // Materials that a colleague has issued meanwhile would go back without a word.
+      // Lets the server refuse if another user has issued materials meanwhile, which would go back unnoticed.
       const asRead = written(order, 'has_issued_materials')
       return callApi('POST', `${pathOf(id)}/cancel`, { reason, ...approval, asRead })
     },
@@ -103,7 +107,7 @@ function confirmCancellation(order: ProductionOrderDetails, isProtected: boolean
   })
 }
 
-/** The goods leave the shelf again, and what they have cost is in progress as before. */
+/** Reverses the latest receipt: its goods leave stock, and their cost returns to work in progress. */
 async function openReverseReceiptModal(id: string): Promise<void> {
   if (!assertFiscalYearModifiable()) return
   const order = await loadOrder(id)
@@ -132,7 +136,7 @@ async function openReverseReceiptModal(id: string): Promise<void> {
   if (reversed) await orderMoved()
 }
 
-/** Whoever has received all that there will be, and has not said so with the last of it, does so here. */
+/** Closes an order that will produce nothing more, if this was not already marked on its last receipt. */
 async function openCloseProductionOrderModal(id: string): Promise<void> {
   if (!assertFiscalYearModifiable()) return
   const order = await loadOrder(id)

@@ -1,4 +1,4 @@
-/** Whether the warehouse has what a planned order will take, while it is being planned. */
+/** Checks while an order is planned whether the warehouse has the materials. */
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { MaterialRequirements } from '../../../../src/manufacturing/orders/requirements.ts'
 import { badge, numberText } from '../../../frame/index.ts'
@@ -12,7 +12,7 @@ interface Fields {
   start_date: string
 }
 
-/** Shows it below the fields. An answer to what has been entered before is dropped. */
+/** Updates the table below the fields. Responses to outdated input are ignored. */
 export async function showAvailability(form: HTMLFormElement): Promise<void> {
   const panel = form.querySelector('#order-availability') as HTMLElement
   const isLatest = latest(panel)
@@ -33,7 +33,7 @@ export async function showAvailability(form: HTMLFormElement): Promise<void> {
     },
   )
   if (!isLatest()) return
-  // No figures are better than those of another quantity.
+  // Hide the table on failure, because its figures belong to other input.
   panel.hidden = !answer.ok
   if (answer.ok) render(panel, availability(answer.data))
 }

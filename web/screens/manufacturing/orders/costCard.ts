@@ -1,4 +1,4 @@
-/** What an order was planned to cost beside what it has cost, line by line. */
+/** Compares the planned and the actual costs of an order, by type. */
 import { groupDigits, numberOrZero, PERCENT_DECIMALS, ratio } from '../../../../core/numbers.ts'
 import type { ProductionOrderDetails } from '../../../../src/manufacturing/orders/orders.ts'
 import { moneyText } from '../../../engines/index.ts'
@@ -7,7 +7,7 @@ import { type Html, html } from '../../../kit/index.ts'
 
 type Order = ProductionOrderDetails
 type Costing = Order['costing']
-/** A figure of the costing. */
+/** The members of the costing that the table shows. */
 type Member = Extract<
   keyof Costing,
   `planned${string}` | `actual${string}` | `total${string}` | `cost${string}`
@@ -17,7 +17,7 @@ interface CostRow {
   label: string
   planned: Member
   actual: Member
-  /** What the order keeps itself, which stands in where its costing says nothing. */
+  /** The value stored on the order, used if the costing has none. */
   stored(order: Order): unknown
 }
 
@@ -85,11 +85,12 @@ const STATES: Record<Order['status'], readonly [text: string, tone: Tone]> = {
 
 function figuresOf(order: Order, { planned, actual, stored }: CostRow) {
   const costing: Partial<Costing> | null = order.costing
-  const [plan, cost] = [numberOrZero(costing?.[planned]), numberOrZero(costing?.[actual] || stored(order))]
+  const plan = numberOrZero(costing?.[planned])
+  const cost = numberOrZero(costing?.[actual] || stored(order))
   return { plan, cost, variance: isAtWork(order) ? cost - plan : 0 }
 }
 
-/** What nobody has begun, or goes on with, has saved nothing. */
+/** Orders that are cancelled or have not begun show no variance, because they have saved nothing. */
 const isAtWork = ({ status, has_issued_materials, produced_quantity }: Order): boolean =>
   status !== 'CANCELLED' && (has_issued_materials || numberOrZero(produced_quantity) > 0)
 
@@ -125,6 +126,5 @@ export function costCard(order: Order): Html {
     <p class="text-soft">يتم احتساب وتحميل كافة تكاليف المواد، الأجور، والأعباء الصناعية آلياً بناءً على الحركات الفعلية ومعايير التشغيل ومراكز التكلفة دون الحاجة لإدخال يدوي.</p>`
 }
 
-/** More than planned is bad news. */
 const varianceCell = (variance: number): Html =>
   html`<td class="num ${variance > 0 ? 'text-danger' : 'text-success'}">${moneyText(variance)}</td>`

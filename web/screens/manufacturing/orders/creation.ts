@@ -1,4 +1,4 @@
-/** A production order is planned. It stays a draft that neither stock nor ledger knows of until it is released. */
+/** The form for a new production order. It is saved as a draft, which affects neither stock nor ledger. */
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { ProductionOrderDetails } from '../../../../src/manufacturing/orders/orders.ts'
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
@@ -44,7 +44,7 @@ interface Fields {
 const USUAL_QUANTITY = '10'
 const NO_BILL = 'لم يتم العثور على أي منتج أو شجرة مواد (BOM) مطابقة للبحث'
 
-/** Only these can be produced by. */
+/** Production orders can only use active, approved bills, and none that make a raw material. */
 const isFit = ({ is_active, status, finished_product_type }: ListedBom): boolean =>
   Boolean(is_active) && (!status || status === 'APPROVED') && finished_product_type !== 'RAW_MATERIAL'
 
@@ -129,7 +129,7 @@ function bomPicker(bills: readonly ListedBom[], onChoose: () => unknown): Picker
   })
 }
 
-/** The bill of a scanned product that has only just been written. */
+/** Finds the bill of a scanned product that was created after the form was opened. */
 async function findNewBill(code: string): Promise<ListedBom | undefined> {
   const answer = await callApi<ListedBom[]>('GET', 'tenant/boms')
   const codesOf = (bom: ListedBom) => [bom.code, bom.finished_product_sku, bom.finished_product_barcode]
@@ -162,20 +162,20 @@ function orderFields(warehouses: readonly WarehouseAnswer[]) {
     <section id="order-availability" hidden></section>`
 }
 
-/** Closes the dialog if nothing in it is worth keeping; else its user says what becomes of it. */
+/** Closes the dialog if nothing was entered; otherwise asks the user what to do. */
 function leave(form: HTMLFormElement): boolean {
   if (!hasModalUnsavedChanges() && !holdsOrder(form)) return closeModal(true)
   const answers = {
-    // One road to the server, by one button: two presses can never make two orders.
+    // Click the form's own button, so that two presses cannot create two orders.
     save: () => form.querySelector<HTMLButtonElement>('.modal-footer [type=submit]')?.click(),
     discard: () => closeModal(true),
   }
-  // The key press that asks for it would otherwise close the question, too.
+  // Wait for the current key press to end, because it would close the question as well.
   setTimeout(askAboutDraft, 0, answers)
   return false
 }
 
-/** Also what was entered so fast that the dialog takes it for its first state. */
+/** Also recognises input that was entered before the dialog stored its initial state. */
 function holdsOrder(form: HTMLFormElement): boolean {
   const { bom_id, notes, end_date, target_quantity } = readFields<Fields & Record<string, string>>(form)
   return Boolean(bom_id || notes.trim() || end_date) || !['', USUAL_QUANTITY].includes(target_quantity)

@@ -1,4 +1,4 @@
-/** All that is known of a production order, and what can be done with it next. */
+/** Shows a production order and the steps that are possible next. */
 import { sum } from '../../../../core/aggregates.ts'
 import type { ProductionOrderDetails } from '../../../../src/manufacturing/orders/orders.ts'
 import { getDecimalPlaces, getLocalDateString, moneyText } from '../../../engines/index.ts'
@@ -130,7 +130,7 @@ function materials({ materialIssues: lines }: Order): Html {
     </table></div>`
 }
 
-/** The latest can be taken back, and then the one before. */
+/** Only the latest receipt can be reversed. */
 function receipts({ id, receipts: lines }: Order): Html {
   const undo = hasMember('openReverseReceiptModal')
   return html`<h3 class="card-title">دفعات استلام المنتج التام (Finished Goods Receipts)</h3>
@@ -186,7 +186,7 @@ const MEMBERS: Record<Step, string> = {
   cancel: 'handleCancelProductionOrder',
 }
 
-/** The first step is the next one, and the others stand behind it. */
+/** The first of the steps is the primary button. It comes last in the footer. */
 function actions(order: Order, hasMaterials: boolean): Html {
   const { id, status, produced_quantity: produced } = order
   const steps = stepsOf({ status, hasMaterials, produced }).filter((step) => hasMember(MEMBERS[step]))

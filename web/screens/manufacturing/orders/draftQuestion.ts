@@ -1,4 +1,4 @@
-/** Asks what is to become of an order that somebody leaves before it is saved. */
+/** Asks whether to save an order when its form is closed before saving. */
 import { html, icon, render } from '../../../kit/index.ts'
 
 interface Answers {
@@ -6,7 +6,10 @@ interface Answers {
   discard(): void
 }
 
-/** Stands above the dialog that is being left, which stays as it is until there is an answer. At most once. */
+/**
+ * Opens above the form, which stays as it is until the user answers. Does nothing if the question is already
+ * open.
+ */
 export function askAboutDraft({ save, discard }: Answers): void {
   if (document.getElementById('draft-question')) return
   const question = document.createElement('dialog')
@@ -29,7 +32,7 @@ export function askAboutDraft({ save, discard }: Answers): void {
         <button class="btn btn-primary" value="save">حفظ كمسودة وإغلاق</button>
       </form>`,
   )
-  // Keys that are meant for the question must not reach the dialog below.
+  // Keep key presses from the dialog below.
   question.addEventListener('keydown', (event) => event.stopPropagation())
   question.addEventListener('close', () => {
     question.remove()

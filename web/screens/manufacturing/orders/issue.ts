@@ -1,4 +1,4 @@
-/** Materials on their way from the warehouse to the production line, and back. */
+/** The dialogs that issue materials to an order and return them. */
 import { readNumber, round } from '../../../../core/numbers.ts'
 import type { ProductionOrderDetails } from '../../../../src/manufacturing/orders/orders.ts'
 import { getLocalToday } from '../../../engines/index.ts'
@@ -55,7 +55,10 @@ async function openIssueMaterialsModal(id: string): Promise<void> {
   await orderMoved()
 }
 
-/** What was issued by mistake, or is left over, would else be booked as a loss with its order. */
+/**
+ * Materials that were issued by mistake or left over become a loss when the order is closed, unless they are
+ * returned.
+ */
 async function openReturnMaterialsModal(id: string): Promise<void> {
   if (!assertFiscalYearModifiable()) return
   const isLatest = latest(openReturnMaterialsModal)
@@ -90,14 +93,14 @@ async function openReturnMaterialsModal(id: string): Promise<void> {
   await orderMoved()
 }
 
-/** Goods take their share of all that was issued by then. */
+/** True if finished goods may have taken a share of materials that were issued by mistake. */
 const hasTakenTooMuch = ({ produced_quantity, materialIssues }: ProductionOrderDetails): boolean =>
   produced_quantity > 0 &&
   materialIssues.some((line) => line.issued_quantity - line.returned_quantity > line.planned_quantity)
 
 const TAKEN_TOO_MUCH = html`صُرف أكثر من المخطط، وحملت المنتجات المستلمة حصتها من تكلفته. إن كان الصرف خطأً فاعكس استلامها أولاً، ثم أرجع الخامات واستلمها من جديد.`
 
-/** Sends what was typed beside the materials. */
+/** Checks the entered quantities and sends them. */
 function postItems(
   lines: readonly Line[],
   fields: Record<string, string>,
@@ -120,7 +123,7 @@ function postItems(
 const dayField = (label: string): Html =>
   html`<div class="form-grid">${inputField({ id: 'date', label, type: 'date', required: true, value: getLocalToday() })}</div>`
 
-/** Shows what the warehouse has of each material on the day that the user chooses. */
+/** Updates the stock of each material when the user changes the date. */
 function showStockOfDay(form: HTMLFormElement, orderId: string, lines: readonly Line[]): void {
   const day = form.elements.namedItem('date') as HTMLInputElement
   day.addEventListener('change', async () => {
@@ -145,7 +148,10 @@ const quantityInput = (index: number, label: string, proposed: number | '' = '')
     more: html`id="${fieldOf(index)}" placeholder="${proposed || '0.00'}" ${index === 0 && html`autofocus`}`,
   })
 
-/** What the dialog proposes goes by this: somebody else may have issued the same meanwhile. */
+/**
+ * The proposed quantities are based on these figures. They are sent along, so that the server refuses if
+ * another user has issued the same materials meanwhile.
+ */
 const requirement = ({ product_id, planned_quantity, issued_quantity }: Line) => ({
   product_id,
   planned_quantity,

@@ -1,11 +1,14 @@
-/** The list of production orders: how far each has come, and what it needs next. */
+/** The list of production orders, with their progress and next steps. */
 import type { ProductionOrderSummary } from '../../../../src/manufacturing/orders/orders.ts'
 import { badge, defineList, numberText, type RowAction, type Words, withNote } from '../../../frame/index.ts'
 import { type Html, html } from '../../../kit/index.ts'
 import { formatProductUnit } from '../../stock/units.ts'
 import { type Progress, progressOf, type Step, stageBadge, stepsOf } from './progress.ts'
 
-/** As much of an order as the list shows: orders carry a hundred fields, and the list reads all of them at once. */
+/**
+ * Only the members that the list shows. Orders have about a hundred, and the list reads all members of each
+ * row.
+ */
 type Listed = Progress &
   Pick<
     ProductionOrderSummary,
@@ -40,7 +43,7 @@ function listed(order: ProductionOrderSummary): Listed {
   }
 }
 
-/** On paper and in workbooks, where no badge says more. */
+/** For print and workbooks, which have no badges. */
 const STATES: Words = {
   DRAFT: { text: 'مسودة' },
   RELEASED: { text: 'مطلق — بانتظار صرف الخامات' },

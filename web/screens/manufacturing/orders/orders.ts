@@ -1,10 +1,13 @@
-/** One production order, as its dialogs read it. */
+/** Loads a production order and posts its movements. */
 import type { ProductionOrderDetails } from '../../../../src/manufacturing/orders/orders.ts'
 import { type Answer, callApi, showToast } from '../../../kit/index.ts'
 
 export const pathOf = (id: string): string => `tenant/production-orders/${encodeURIComponent(id)}`
 
-/** The order as it is now, with the stock of its materials on a day. Nothing after the user has been told why. */
+/**
+ * Loads an order, with the stock of its materials on a day. On failure, shows the reason and returns
+ * undefined.
+ */
 export async function loadOrder(id: string, day?: string): Promise<ProductionOrderDetails | undefined> {
   const answer = await callApi<ProductionOrderDetails>('GET', day ? `${pathOf(id)}?date=${day}` : pathOf(id))
   if (answer.ok) return answer.data
@@ -21,8 +24,8 @@ type Posting =
   | { kind: 'fg_recv_'; path: 'receive-fg' }
 
 /**
- * Sends what one dialog posts. The key by which the server knows a posting stays the same while nobody knows whether it
- * has been booked, unless something else is entered.
+ * Returns the function that posts the entries of one dialog. As long as it is unclear whether a posting was
+ * booked, the same entries are sent with the same key, so that the server books them only once.
  */
 export function postingTo(orderId: string, { kind, path }: Posting) {
   let unanswered: { entries: string; key: string } | undefined

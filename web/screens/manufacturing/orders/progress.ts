@@ -1,4 +1,4 @@
-/** How far a production order has come. */
+/** Progress, status and next steps of a production order. */
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { Tone } from '../../../frame/index.ts'
 
@@ -6,11 +6,11 @@ export interface Progress {
   target: number
   produced: number
   remaining: number
-  /** Never more than 100. */
+  /** At most 100. */
   percentage: number
 }
 
-/** Orders of earlier versions call their target `quantity`. */
+/** Orders of earlier versions store their target as `quantity`. */
 export interface Planned {
   target_quantity?: unknown
   quantity?: unknown
@@ -29,7 +29,6 @@ export interface Stage extends Progress {
   hasMaterials: boolean
 }
 
-/** What a state is called in the list. */
 export function stageBadge({ status, hasMaterials, percentage }: Stage): [text: string, tone?: Tone] {
   switch (status) {
     case 'DRAFT':
@@ -49,10 +48,12 @@ export function stageBadge({ status, hasMaterials, percentage }: Stage): [text: 
   }
 }
 
-/** What can be done next with an order. */
 export type Step = 'release' | 'issue' | 'receive' | 'cancel'
 
-/** The steps that an order offers, the most likely first. Nobody gives up what has produced goods. */
+/**
+ * The steps that are possible next, the most likely first. An order that has produced goods cannot be
+ * cancelled.
+ */
 export function stepsOf({
   status,
   hasMaterials,

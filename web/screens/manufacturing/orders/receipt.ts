@@ -1,4 +1,4 @@
-/** Finished goods on their way from the production line to the warehouse. */
+/** The dialog that receives finished goods of an order into stock. */
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { ProductionOrderDetails } from '../../../../src/manufacturing/orders/orders.ts'
 import { getLocalToday } from '../../../engines/index.ts'
@@ -30,7 +30,7 @@ interface Fields {
   notes: string
 }
 
-/** Less than this is nothing. */
+/** Smaller quantities come from rounding. */
 const TOLERANCE = 0.0001
 
 async function openReceiveFinishedGoodsModal(id: string): Promise<void> {
@@ -108,7 +108,7 @@ async function receive(order: ProductionOrderDetails, most: number): Promise<voi
         notes: notes.trim() || null,
         markAsCompleted,
         date,
-        // A colleague may have received the same goods meanwhile.
+        // Lets the server refuse if another user has received the same goods meanwhile.
         asRead: written(order, 'produced_quantity'),
       })
     },

@@ -1,4 +1,4 @@
-/** How the description of a report becomes cards and a table. */
+/** Draws the cards and the table of a report from its description. */
 import { getCurrency } from '../../../engines/index.ts'
 import { type Html, html, renderTable } from '../../../kit/index.ts'
 import { type Figure, toneOf, type Values } from './figures.ts'
@@ -29,7 +29,7 @@ const row = (columns: readonly Figure[], values: Values): Html =>
     return html`<td class="${look} ${isBold && 'strong'} ${toneClass(figure, values)}">${show(values)}</td>`
   })}</tr>`
 
-/** The whole table, as it goes on paper. */
+/** The table with all rows, for printing. */
 export const wholeTable = (
   { columns }: View,
   rows: readonly Values[],

@@ -1,4 +1,4 @@
-/** The vocabulary in which the reports are described. The same figure may stand in a card and in a column. */
+/** The building blocks of report descriptions. The same figure can be used in a card and in a column. */
 import { groupDigits, numberOrZero } from '../../../../core/numbers.ts'
 import { textOf } from '../../../../core/text.ts'
 import { formatMovementDateTime, getCurrency, getDecimalPlaces } from '../../../engines/index.ts'
@@ -14,20 +14,20 @@ export type Tone = 'blue' | 'green' | 'amber' | 'purple' | 'red' | 'grey'
 
 export interface Figure {
   label: string
-  /** The member that holds its value. */
+  /** The member that holds the value. */
   field: string
-  /** What readers see. */
+  /** The content on screen and in print. */
   show(values: Values): Insert
-  /** What a workbook holds, where that is not the value itself. */
+  /** The value in workbooks, if it is not the member itself. */
   inSheet?(values: Values): unknown
   isCentredInSheet?: boolean
-  /** An amount of money. Only cards name its currency: in a table it would stand in every cell. */
+  /** An amount of money. Cards add the currency; a table would repeat it in every cell. */
   isMoney?: boolean
-  /** A colour, or what gives it: a cost is bad above zero, a profit below. */
+  /** A fixed colour, or a rule: costs above 0 and profits below 0 are red. */
   accent?: Tone | 'cost' | 'profit'
-  /** A text below the figure of a card. */
+  /** A badge below the figure of a card. */
   pill?(values: Values): Insert
-  /** Amounts and codes read from left to right. */
+  /** CSS class of the table cell. */
   look?: 'num' | 'code' | 'nowrap' | 'mfg-words' | 'mfg-notes' | 'table-actions'
   isBold?: boolean
 }
@@ -48,7 +48,7 @@ export function toneOf({ accent, field }: Figure, values: Values): Tone | undefi
 
 export const quantityOf = (value: unknown, decimals = getDecimalPlaces()): string =>
   groupDigits(value, decimals)
-/** The amount first, and its currency on the same line. */
+/** The non-breaking space keeps the currency on the same line. */
 export const moneyOf = (value: unknown): string => `${quantityOf(value)}\u00a0${getCurrency()}`
 export const percentOf = (value: unknown): string => `${value ?? 0}%`
 export const dayOf = (value: unknown): string => formatMovementDateTime(value).slice(0, 10)
@@ -66,7 +66,10 @@ export const percent = (label: string, field: string, more?: More): Figure =>
 export const quantity = (label: string, field: string, more?: More): Figure =>
   withMore({ label, field, look: 'num', show: (values) => quantityOf(values[field]) }, more)
 
-/** A quantity with its unit, which stands in a member of its own, and as many decimals as amounts have unless told otherwise. */
+/**
+ * A quantity with its unit, which is read from the member `unit`. By default it has as many decimals as
+ * amounts.
+ */
 export const measured = (
   label: string,
   field: string,
@@ -85,15 +88,15 @@ export const measured = (
     more,
   )
 
-/** An amount with its part of the whole. */
+/** An amount with its percentage of the total. */
 export const share = (label: string, field: string, part: string, accent: Tone): Figure =>
   money(label, field, { accent, pill: (values) => html`حصة <bdi>${percentOf(values[part])}</bdi>` })
 
-/** How far the costs are from the plan, also in per cent of it. */
+/** A deviation from planned costs, with its percentage of the plan. */
 export const variance = (label: string, field: string, inPercent: string): Figure =>
   money(label, field, { accent: 'cost', pill: (values) => percentOf(values[inPercent]) })
 
-/** What was planned and what came of it, in a card. */
+/** Planned and actual amount in one card. */
 export const pair = (label: string, planned: string, actual: string, accent: Tone): Figure => ({
   label,
   field: actual,
@@ -103,11 +106,11 @@ export const pair = (label: string, planned: string, actual: string, accent: Ton
     <b class="tone-${accent}">فعلي: <bdi>${moneyOf(values[actual])}</bdi></b></span>`,
 })
 
-/** What was planned, below what came of it. */
+/** The planned amount, to be shown below the actual one. */
 export const plannedNote = (planned: unknown, more?: Html): Html =>
   html`<small class="cell-note figure-words"><span>مخطط: <bdi>${quantityOf(planned)}</bdi>${more}</span></small>`
 
-/** The same in a column. */
+/** Planned and actual amount in one column. */
 export const compared = (label: string, planned: string, actual: string, accent?: Tone): Figure => ({
   label,
   field: actual,
@@ -116,7 +119,7 @@ export const compared = (label: string, planned: string, actual: string, accent?
   show: (values) => html`<b>${quantityOf(values[actual])}</b>${plannedNote(values[planned])}`,
 })
 
-/** Numbers side by side in one card, each in its colour. */
+/** Several numbers in one card, each in its own colour. */
 export const counters = (
   label: string,
   ...each: readonly (readonly [field: string, Tone, tooltip: string])[]
@@ -145,7 +148,7 @@ export const date = (label: string, field: string): Figure => ({
   isCentredInSheet: true,
 })
 
-/** A moment, to the minute. */
+/** Date and time to the minute. */
 export const time = (label: string, field: string): Figure => ({
   label,
   field,
@@ -153,7 +156,6 @@ export const time = (label: string, field: string): Figure => ({
   show: (values) => minuteOf(values[field]),
 })
 
-/** A product with its code. */
 export const product = (label: string, name = 'productName', sku = 'productSku'): Figure => ({
   label,
   field: name,
@@ -161,7 +163,7 @@ export const product = (label: string, name = 'productName', sku = 'productSku')
   show: (values) => withNote(textOf(values[name]), values[sku] ? `(${values[sku]})` : ''),
 })
 
-/** A code, by the word that it has in Arabic. */
+/** A code, shown as its Arabic text. */
 export const coded = (label: string, field: string, words: Words): Figure => ({
   label,
   field,
@@ -169,7 +171,6 @@ export const coded = (label: string, field: string, words: Words): Figure => ({
   show: (values) => wordBadge(words, values[field]),
 })
 
-/** What an order is at present. */
 export const status = (label: string, field = 'status'): Figure => ({
   label,
   field,
@@ -177,7 +178,7 @@ export const status = (label: string, field = 'status'): Figure => ({
   show: (values) => getStatusBadge(values[field]),
 })
 
-/** A production order by its number, which opens it. */
+/** The number of a production order, as a link that opens it. */
 export const order = (label: string): Figure => ({
   label,
   field: 'orderNumber',
@@ -187,16 +188,20 @@ export const order = (label: string): Figure => ({
 })
 
 function orderLink({ orderId, orderNumber }: Values): Html | string {
-  const [id, number] = [textOf(orderId), textOf(orderNumber)]
+  const id = textOf(orderId)
+  const number = textOf(orderNumber)
   if (!id) return '—'
-  // A move that refers to something else has no number but that reference.
+  // A stock move that belongs to no order has its reference in both members.
   if (id === number || !hasMember('openProductionOrderDetailsModal')) return number
   return html`<button type="button" class="link" ${callOnClick('openProductionOrderDetailsModal', id)}>${number}</button>`
 }
 
 type Spelled = readonly [field: string, spell: (code: unknown) => string]
 
-/** The columns of a workbook: what they are called, where their values stand, and how those are spelled that are codes. */
+/**
+ * The columns of a workbook by heading: the member with the value and, for codes, the function that gives
+ * their text.
+ */
 export const sheet = (columns: Readonly<Record<string, string | Spelled>>) =>
   Object.entries(columns).map(([label, column]) => {
     if (typeof column === 'string') return { label, field: column }

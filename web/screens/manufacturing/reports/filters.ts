@@ -1,4 +1,4 @@
-/** The filter bar, and the lists that it offers. */
+/** The filter bar of the reports, and the lists that it offers. */
 import { matchesProductCategory, OWN_CATEGORY } from '../../../../core/reportMatching.ts'
 import {
   act,
@@ -18,7 +18,7 @@ import { type Coded, type Filters, type ListedProduct, type Lists, type Report, 
 
 const choicesOf = (list: readonly Coded[]): Choice[] => list.map(({ code, name }) => ({ id: code, name }))
 
-/** The lists that are drawn anew with each answer. */
+/** The lists that are redrawn after each response. */
 const LISTS: Readonly<Record<string, () => Html>> = {
   'mfg-filter-fy': () =>
     selectOptions([{ id: 'ALL', name: 'كل السنوات' }, ...state.lists.fiscalYears], {
@@ -41,7 +41,10 @@ export function drawLists(): void {
   if (choiceOf(productPicker?.chosen) !== chosenValue()) productPicker?.choose(chosenProduct())
 }
 
-/** Takes over what the server offers. Kinds of products and states of orders are never none. */
+/**
+ * Takes over the lists of a response. Empty lists of categories or statuses are ignored, because there are
+ * always some.
+ */
 export function adoptLists(offered: Partial<Lists> | null | undefined): void {
   const { lists, filters } = state
   for (const name of ['fiscalYears', 'warehouses', 'products', 'categories', 'statuses'] as const) {
@@ -58,7 +61,10 @@ const PRODUCT_FIELD = 'mfg-filter-prod'
 const CATEGORY = 'CAT:'
 const PRODUCT = 'PROD:'
 
-/** One field offers the kinds of products and the products. What is not marked as either is a product. */
+/**
+ * One field offers both categories and products, which differ by a prefix. A value without a prefix is a
+ * product.
+ */
 export function readProductChoice(value: string): Partial<Filters> {
   if (!value) return { category: '', productId: '' }
   if (value.startsWith(CATEGORY)) return { category: value.slice(CATEGORY.length), productId: '' }
@@ -78,7 +84,7 @@ function chosenValue(): string {
   return category && `${CATEGORY}${category}`
 }
 
-/** Once something is chosen, the products of its kind come first. */
+/** Once something is chosen, the products of its category come first. */
 function offeredProducts(): Offered[] {
   const { filters, lists } = state
   const { category: code } = filters
@@ -97,12 +103,12 @@ const chosenProduct = (): Offered | null =>
 
 let productPicker: Picker<Offered> | undefined
 
-/** Puts the search for a product into the bar. `change` is told what somebody chooses there. */
+/** Puts the product picker into the filter bar. `change` is called with the value that the user chooses. */
 export function placeProductPicker(bar: Element, change: (choice: string) => unknown): void {
   productPicker = createPicker<Offered>({
     id: PRODUCT_FIELD,
     placeholder: 'كل المنتجات',
-    // Each answer brings other lists, also while somebody searches.
+    // A getter, because each response brings new lists, even while the user is searching.
     get rows() {
       return offeredProducts()
     },
@@ -116,7 +122,7 @@ export function placeProductPicker(bar: Element, change: (choice: string) => unk
 const categoryName = (code: string): string =>
   state.lists.categories.find((one) => one.code === code)?.name ?? code.replace(OWN_CATEGORY, '')
 
-/** What a report is about, for whoever reads it without the bar: its days, and whatever else it was held to. */
+/** Describes the dates and filters of a report, for print and workbooks. */
 export function scopeOf({ filters = {} }: Report): string {
   const { warehouses, products, statuses } = state.lists
   const { dateFrom, dateTo, warehouseId, category, productId, status, search } = filters
@@ -134,7 +140,6 @@ export function scopeOf({ filters = {} }: Report): string {
   return [...(dateFrom || dateTo ? [] : ['كل الفترات']), ...said].join(' | ')
 }
 
-/** What the bar does when something in it is changed. */
 export interface FilterActs {
   change(name: keyof Filters, event: { currentTarget: HTMLElement }): unknown
   search(event: { currentTarget: HTMLElement }): unknown

@@ -1,2 +1,2 @@
-/** The fifteen manufacturing reports: on screen, on paper and as workbooks. */
+/** The fifteen manufacturing reports: on screen, in print and as workbooks. */
 import './screen.ts'

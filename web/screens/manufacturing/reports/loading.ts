@@ -1,14 +1,14 @@
-/** What the page asks of the server. */
+/** Loads the catalogue, the filter lists and the reports from the server. */
 import { callApi, type Failure, latest } from '../../../kit/index.ts'
 import { adoptLists } from './filters.ts'
 import { type ListedReport, type Lists, type Report, state } from './state.ts'
 
 const PATH = 'tenant/manufacturing-reports'
 
-/** There was no answer, or none that can be read. */
+/** Whether there was no response, or none that can be parsed. */
 const isSilence = ({ code }: Failure): boolean => code === 'NO_ANSWER' || code === 'NO_JSON'
 
-/** The page goes on with the lists that it has. Whoever looks into the matter finds out why. */
+/** Only logs the failure, because the page can continue with the lists it has. */
 function noteSilence(what: string, failure: Failure): void {
   if (isSilence(failure)) console.warn(`[MfgReports] ${what}`, failure.message)
 }
@@ -19,7 +19,7 @@ export async function loadCatalog(): Promise<void> {
   if (answer.data?.length > 0) state.catalog = answer.data.toSorted((a, b) => a.num - b.num)
 }
 
-/** Where the lists of the reports are refused, the general ones are better than none. */
+/** If the user may not read the lists of the reports, the general ones are used. */
 export async function loadLists(): Promise<void> {
   const answer = await callApi<Lists>('GET', `${PATH}/filter-options`)
   if (answer.ok && answer.data) return adoptLists(answer.data)
@@ -35,7 +35,7 @@ export async function loadLists(): Promise<void> {
   })
 }
 
-/** The filters that are set, in their order. */
+/** Contains only the filters that are set. */
 function reportQuery(): URLSearchParams {
   const { status, search, shortageOnly, ...choices } = state.filters
   const set = {
@@ -48,8 +48,8 @@ function reportQuery(): URLSearchParams {
 }
 
 /**
- * Asks for the report that is chosen, with the filters as they stand. Only the latest call changes anything: an answer
- * that was overtaken belongs to filters that nobody sees any more.
+ * Loads the selected report with the current filters. Responses to earlier calls are ignored, because their
+ * filters have changed.
  */
 export async function loadReport(
   redraw: () => void,
@@ -77,11 +77,14 @@ export async function loadReport(
   redraw()
 }
 
-/** Another warehouse holds other products. A chosen one that it lacks is not asked for. */
+/**
+ * Loads the products of the selected warehouse and year. A selected product that is not among them is
+ * cleared.
+ */
 async function refreshProducts(isLatest: () => boolean): Promise<void> {
   const { warehouseId, fiscalYearId } = state.filters
   const chosen = Object.entries({ warehouseId, fiscalYearId }).filter(([, value]) => value)
-  // What there is to choose from is no part of the report.
+  // Tracked separately, because the filter lists are not part of the report.
   latest(refreshProducts)
   const answer = await callApi<Lists>('GET', `${PATH}/filter-options?${new URLSearchParams(chosen)}`)
   if (!answer.ok) return noteSilence('Could not refresh dependent options:', answer)

@@ -1,4 +1,4 @@
-/** The report that was received last, as a workbook and on paper. Whatever is on its way belongs to another one. */
+/** Exports and prints the report that was received last, even while another one is loading. */
 import type { CellObject, SheetData } from 'write-excel-file/universal'
 import { issuerName } from '../../../engines/company.ts'
 import { downloadFile, getCurrency, getLocalToday, openReportPreview } from '../../../engines/index.ts'
@@ -11,7 +11,7 @@ import { VIEWS } from './views/index.ts'
 import type { View } from './views/view.ts'
 import { inOrder } from './wording.ts'
 
-/** The report, or nothing after it has been said that there is none. */
+/** The last report. If there is none, tells the user and returns undefined. */
 function reportOr(complaint: string): (Report & { rows: Values[] }) | undefined {
   const { report } = state
   if (report?.rows?.length) return { ...report, rows: report.rows }
@@ -47,7 +47,7 @@ export async function exportExcel(): Promise<void> {
 
 type SheetColumns = View['sheet']
 
-/** The row in which they stand. */
+/** The row with the column headings, counted from 1. */
 const HEADINGS = 5
 
 const isPlain = (value: unknown): boolean =>
@@ -79,7 +79,7 @@ function sheetRows(report: Report & { rows: Values[] }, columns: SheetColumns): 
   ]
 }
 
-/** Paper shows the table that is on screen, and all of its rows. */
+/** Prints the table that is on screen, with all of its rows. */
 export async function printReport(): Promise<void> {
   const report = reportOr('لا توجد بيانات متاحة للطباعة في هذا التقرير')
   if (!report) return
@@ -109,7 +109,7 @@ const CSS = `
 .print-table thead th[class] { background: #0f172a; color: #fff; direction: rtl; text-align: center; white-space: normal; }
 .print-table td { border: 1px solid #d1d5db; }
 .print-table .table-actions { display: none; }
-/* An amount holds together by itself. Its unit and what was planned may stand below it. */
+/* An amount stays on one line. Its unit and the planned amount may stand below it. */
 .print-table .num { white-space: normal; }
 .print-table .num bdi { white-space: nowrap; }
 .print-table .mfg-words { min-width: 90px; }
@@ -117,6 +117,6 @@ const CSS = `
 .print-table small { display: block; color: #6b7280; }
 .print-table .figure-words { direction: rtl; }
 .print-table .code { direction: ltr; white-space: nowrap; }
-/* The number of an order is a button on screen. */
+/* On screen, the number of an order is a button. */
 .print-table button.link { display: inline !important; padding: 0; border: 0; background: none; color: inherit; font: inherit; }
 `

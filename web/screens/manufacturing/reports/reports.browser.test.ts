@@ -19,7 +19,7 @@ before(async () => {
   const bread = bill({ name: `خبز "الدار" <b>` })
   order(bread, 10)
   issueMaterialsToProduction(ctx, releaseProductionOrder(ctx, order(bread, 20).id).id, {})
-  // More than the page draws at once.
+  // More rows than the page renders at once.
   for (let i = 0; i < 150; i++) order(bread, 1)
   insertRow('warehouses', { id: 'wh_new', company_id: COMPANY, code: 'W-9', name: 'الجديد', is_active: 1 })
   server = await startServer()
@@ -32,14 +32,14 @@ const rows = () => page.locator('.table-container tbody tr:not(.table-gap)')
 const card = (label: string) => page.locator('.figure-card', { has: page.getByText(label, { exact: true }) })
 const choose = (id: string, value: string) => page.selectOption(`#mfg-${id}`, value)
 
-/** Waits until the report that the selector names is there. */
+/** Waits until the selected report is loaded. */
 async function shown(title: string): Promise<void> {
   await page.locator('#mfg-report-selector option:checked', { hasText: title }).waitFor({ state: 'attached' })
   await page.locator('#mfg-report-content .figures').waitFor()
 }
 
-describe('the page of the manufacturing reports', () => {
-  it('shows orders with links to them, and finds them by what is typed', async () => {
+describe('the page of manufacturing reports', () => {
+  it('shows orders with links, and searches them', async () => {
     await card('إجمالي أوامر التشغيل').getByText('152').waitFor()
     await rows().first().getByRole('button', { name: /^PRD-/ }).click()
     await page.getByRole('dialog').getByText(/PRD-/).first().waitFor()
@@ -53,7 +53,7 @@ describe('the page of the manufacturing reports', () => {
     await becomes(() => page.inputValue('#mfg-filter-search'), '')
   })
 
-  it('finds classifications and products by what is typed, and narrows the products to a classification', async () => {
+  it('searches categories and products, and limits the products to the selected category', async () => {
     const field = page.locator('#mfg-filter-prod')
     const list = page.locator('#mfg-filter-prod-list')
     const names = () => list.locator('.picker-name').allTextContents()
@@ -75,7 +75,7 @@ describe('the page of the manufacturing reports', () => {
     await becomes(async () => (await names())[0], BAG)
     await becomes(async () => (await names()).includes(FLOUR), false)
     await find(BAG, BAG)
-    // A warehouse that has never seen the product takes it out of the filters.
+    // A warehouse that never held the product removes it from the filters.
     await choose('filter-wh', 'wh_new')
     await page.getByText('لا توجد بيانات مسجلة في هذا التقرير').waitFor()
     await becomes(() => field.inputValue(), 'تعبئة وتغليف')
@@ -90,7 +90,7 @@ describe('the page of the manufacturing reports', () => {
     assert.ok(!(await answered).url().includes('productId'))
   })
 
-  it('keeps the answer that belongs to the filters on screen', async () => {
+  it('ignores the response for earlier filters', async () => {
     await page.route(`${REPORTS}*status=DRAFT*`, () => {})
     const ended = page.waitForEvent('requestfailed', (request) => request.url().includes('status=DRAFT'))
     await choose('filter-status', 'DRAFT')
@@ -103,7 +103,7 @@ describe('the page of the manufacturing reports', () => {
     await shown('1. ')
   })
 
-  it('prints all rows, and exports what it holds when the next report fails', async () => {
+  it('prints all rows, and exports the loaded report after the next one fails', async () => {
     const [paper] = await Promise.all([
       page.waitForEvent('popup'),
       page.getByRole('button', { name: 'طباعة ومعاينة PDF' }).click(),
@@ -129,7 +129,7 @@ describe('the page of the manufacturing reports', () => {
     await page.getByText('متطابق تماماً ✓ (0.00)').waitFor()
   })
 
-  it('offers no order to those who may read reports only', async () => {
+  it('shows no links to orders if the user may only read reports', async () => {
     const role = { name: 'مراجع', permissions: ['accounting.report.view'] }
     const { id: roleId } = (await server.api<{ id: string }>('POST', 'tenant/roles', role)).data
     const user = { name: 'منى', username: 'mona', password: '123456', roleId }
@@ -139,7 +139,7 @@ describe('the page of the manufacturing reports', () => {
     await becomes(() => auditor.locator('.table-container button').count(), 0)
   })
 
-  it('says so when there is nothing to export, and what the server refuses', async () => {
+  it('shows a message if there is nothing to export, and the refusal of the server', async () => {
     const refusal = { success: false, message: 'انتهت صلاحيتك منذ قليل.' }
     const clerk = await openPage(`${server.url}/locales/ar.json`, ADMIN)
     await clerk.route(`${REPORTS}*`, (route) => route.fulfill({ status: 403, json: refusal }))

@@ -1,4 +1,7 @@
-/** The page of the manufacturing reports: one of them at a time, under filters that hold for all. */
+/**
+ * The screen of the manufacturing reports. It shows one report at a time, and the filters apply to all of
+ * them.
+ */
 import { fetchWorkbookWriter } from '../../../engines/index.ts'
 import {
   act,
@@ -22,12 +25,12 @@ import { type Filters, forgetFilters, type Report, state } from './state.ts'
 import { type ReportKey, VIEWS } from './views/index.ts'
 import { inOrder } from './wording.ts'
 
-/** While somebody types, the report waits for a pause. */
+/** Delay between the last key press in the search field and loading. */
 const PAUSE_MS = 250
 let pause: ReturnType<typeof setTimeout> | undefined
 
 async function renderManufacturingReports(container: HTMLElement): Promise<void> {
-  // Drawn over itself, it shows what it has until the new figures are there.
+  // On a refresh, keep the old figures until the new ones have arrived.
   if (state.container === container && place('mfg-report-content'))
     return loadReport(drawContent, { withLists: true, isRefresh: true })
   state.container = container
@@ -128,7 +131,7 @@ function clearSearch(): Promise<void> {
   return reload()
 }
 
-/** Whoever changes the working year only wants the old one forgotten: what is on screen is drawn anew by itself. */
+/** When the working year changes, `reload` is false, because the screen is redrawn anyway. */
 async function resetFilters({ reload: withReport = true } = {}): Promise<void> {
   forgetFilters()
   drawBar()

@@ -1,4 +1,4 @@
-/** What the page remembers while the application is open: its report, its filters and what they offer. */
+/** The state of the reports screen, kept while the application is open: report, filters and their lists. */
 import type { ReportFilters } from '../../../../src/manufacturing/reports/filters.ts'
 import type { ReportFilterOptions } from '../../../../src/manufacturing/reports/options.ts'
 import type { ReportCatalogEntry } from '../../../../src/manufacturing/reports/registry.ts'
@@ -6,7 +6,7 @@ import type { Choice, Failure } from '../../../kit/index.ts'
 import type { Values } from './figures.ts'
 import { type ReportKey, VIEWS } from './views/index.ts'
 
-/** One record of filters for all reports. An empty text stands for no choice. */
+/** The filters are shared by all reports. An empty text means no filter. */
 const NO_FILTERS = {
   fiscalYearId: '',
   periodId: '',
@@ -27,7 +27,7 @@ export type ListedProduct = Pick<
   'id' | 'name' | 'sku' | 'item_type' | 'category'
 >
 
-/** A kind of product, or a state of orders. */
+/** A product category or an order status. */
 export type Coded = Record<'code' | 'name', string>
 
 export interface Lists {
@@ -46,7 +46,7 @@ export interface Report {
   calculationRule?: string
   rulesNotice?: string
   filterOptions?: Partial<Lists>
-  /** As the server has understood them. */
+  /** As the server has interpreted them. */
   filters?: Partial<ReportFilters>
 }
 
@@ -55,7 +55,7 @@ export type ListedReport = Pick<ReportCatalogEntry, 'num' | 'key' | 'title'>
 interface State {
   container?: HTMLElement
   key: ReportKey
-  /** What was received last. It stays while another report is on its way, and when that one fails. */
+  /** The report that was received last. It stays while another one is loading, and if that fails. */
   report?: Report
   catalog: ListedReport[]
   lists: Lists
@@ -64,7 +64,7 @@ interface State {
   failure?: Failure
 }
 
-/** What is offered until the server has said what there is. */
+/** Used until the server has sent its catalogue. */
 const MANUFACTURING_REPORTS_LIST: ListedReport[] = Object.entries(VIEWS).map(([key, { title }], place) => ({
   num: place + 1,
   key,

@@ -18,16 +18,16 @@ const { id } = releaseProductionOrder(ctx, order(bill(), 100).id)
 issueMaterialsToProduction(ctx, id, {})
 receiveFinishedGoods(ctx, id, { quantity: 40 })
 
-/** Refuses to be asked for what it does not have. */
+/** Fails if a field is read that does not exist. */
 const strict = (values: object): Values =>
   new Proxy(values as Values, {
     get(target, name) {
-      assert.ok(name in target, `There is no ${String(name)}.`)
+      assert.ok(name in target, `Unknown field: ${String(name)}`)
       return target[name as string]
     },
   })
 
-describe('a description asks for nothing that its report does not have', () => {
+describe('each view reads only fields of its report', () => {
   assert.deepEqual(
     Object.keys(VIEWS),
     REPORTS.map(({ key }) => key),
@@ -36,13 +36,14 @@ describe('a description asks for nothing that its report does not have', () => {
     it(key, async () => {
       const status = key === 'finished_goods_inventory_valuation' ? 'PARTIALLY_COMPLETED' : ''
       const { summary, rows } = await getReport(key as ReportKey, openRun(COMPANY, sentFilters({ status })))
-      const [totals, row] = [strict(summary), strict(rows[0] ?? assert.fail('No rows.'))]
+      const totals = strict(summary)
+      const row = strict(rows[0] ?? assert.fail('No rows.'))
       for (const { show, pill } of cards) assert.ok([show(totals), pill?.(totals)].join('').trim())
       for (const { show } of columns) show(row)
       for (const { label, field, inSheet } of sheet) {
         const value = inSheet ? inSheet(row) : row[field]
         assert.notEqual(value, undefined)
-        // Sheets know days and minutes, and no moments in another zone.
+        // Sheets show local times without seconds, not UTC timestamps.
         assert.doesNotMatch(String(value), /:\d\d:/, label)
         assert.match(label, /[\u0600-\u06FF]/)
         assert.doesNotMatch(field, /^id$|Id$/)
@@ -50,7 +51,7 @@ describe('a description asks for nothing that its report does not have', () => {
     })
 })
 
-it('workbooks hold all amounts of the reports that no table shows in full', async () => {
+it('workbooks contain all amounts of reports whose tables omit some', async () => {
   const keys = [
     'material_requirements_report',
     'raw_material_availability_and_shortages',
@@ -63,13 +64,13 @@ it('workbooks hold all amounts of the reports that no table shows in full', asyn
     const { rows } = await getReport(key, openRun(COMPANY, sentFilters({})))
     const held = new Set(VIEWS[key].sheet.map(({ field }) => field))
     const amounts = Object.entries(rows[0] ?? {}).filter(([, value]) => typeof value === 'number')
-    // Material has two names.
+    // The sheet uses a shorter name for direct material.
     const missing = amounts.filter(([field]) => !held.has(field.replace('DirectMaterial', 'Material')))
     assert.deepEqual([key, missing], [key, []])
   }
 })
 
-it('writes figures as the company does, and colours them by what they mean', () => {
+it('figures follow the number format of the company, and colours depend on their meaning', () => {
   const values = { cost: 0.5, loss: -1234.5, rate: 12.5 }
   const written = [
     money('', 'loss'),
@@ -82,7 +83,7 @@ it('writes figures as the company does, and colours them by what they mean', () 
     written.map(({ show }) => show(values)),
     ['-1,234.50', '0.00', '-1,234.50', '12.5%', '0%'],
   )
-  // Whatever is in the table has the currency of the cards above it.
+  // Only the cards show the currency, not the table.
   const card = renderSummaryKpis({ title: '', cards: [money('', 'loss')], columns: [], sheet: [] }, values)
   assert.match(String(card), /-1,234\.50\u00a0EGP/)
   const coloured = [variance('', 'cost', 'rate'), variance('', 'loss', 'rate'), money('', 'loss', 'profit')]

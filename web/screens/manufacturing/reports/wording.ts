@@ -1,12 +1,12 @@
-/** What the codes in the reports are called. */
+/** The Arabic texts for codes in reports. */
 import { isolated } from '../../../../core/text.ts'
 import { type Words, wordBadge, wordFor } from '../../../frame/index.ts'
 import type { Html } from '../../../kit/index.ts'
 
-/** Among Arabic words the sign would go to the other side. */
+/** Isolated, because the percent sign would otherwise move to the other side within Arabic text. */
 export const GROSS_MARGIN = isolated('Gross\u00a0Margin\u00a0%')
 export const MARKUP = isolated('Markup\u00a0%')
-/** The same for a text of the server's. */
+/** Isolates such terms in a text from the server. */
 export const inOrder = (text: string): string => text.replace(/[A-Z][A-Za-z ]* %/g, isolated)
 
 const ORDER_STATES: Words = {
@@ -20,7 +20,7 @@ const ORDER_STATES: Words = {
 
 export const getStatusBadge = (status: unknown): Html => wordBadge(ORDER_STATES, status || '-')
 
-/** How consumption and costs stand to their plan. */
+/** Consumption or costs compared with their plan. */
 export const EFFICIENCY: Words = {
   FAVORABLE: { text: 'وفر', tone: 'success' },
   UNFAVORABLE: { text: 'زيادة', tone: 'danger' },

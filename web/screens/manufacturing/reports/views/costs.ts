@@ -1,4 +1,4 @@
-/** What orders were to cost and have cost, as a whole, by their parts and for each unit. */
+/** Reports on the planned and actual costs of orders, by type and per unit. */
 
 import { counted } from '../../../../../core/counting.ts'
 import { numberOrZero } from '../../../../../core/numbers.ts'
@@ -41,7 +41,7 @@ const progress = (label: string): Figure => ({
       : '—',
 })
 
-/** What an order has cost more than planned, with the same in per cent. */
+/** The deviation from the planned cost, with its percentage. */
 const orderVariance = (label: string): Figure =>
   money(label, 'varianceCost', {
     accent: 'cost',
@@ -49,7 +49,7 @@ const orderVariance = (label: string): Figure =>
       html`<b>${quantityOf(varianceCost)}</b><small class="cell-note">${percentOf(variancePercentage)}</small>`,
   })
 
-/** A part of the costs, below it what was planned, and how much of the whole it is. */
+/** One type of cost, with its planned amount and its share of the total. */
 const part = (
   label: string,
   planned: string,

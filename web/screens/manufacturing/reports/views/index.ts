@@ -1,4 +1,4 @@
-/** The fifteen reports in their order. */
+/** The fifteen reports. Their order here is that of the list. */
 import { COSTS } from './costs.ts'
 import { PLANNING } from './planning.ts'
 import { PRODUCTION } from './production.ts'

@@ -1,4 +1,4 @@
-/** What is to be made, and whether there is enough to make it. */
+/** Reports on orders, bills of materials and the materials that open orders need. */
 import { formatProductUnit } from '../../../stock/units.ts'
 import {
   code,

@@ -1,4 +1,4 @@
-/** What production has taken, made and lost. */
+/** Reports on consumed materials, received goods and scrap. */
 
 import { badge } from '../../../../frame/index.ts'
 import { formatProductUnit } from '../../../stock/units.ts'

@@ -1,4 +1,4 @@
-/** What production has left in stock and moved there, and what was earned with it. */
+/** Reports on finished goods in stock, the stock moves of production and the profitability of products. */
 import { textOf } from '../../../../../core/text.ts'
 import { callOnClick, html, icon } from '../../../../kit/index.ts'
 import { hasPermission } from '../../../../shell/session.ts'

@@ -1,10 +1,10 @@
 import type { Figure } from '../figures.ts'
 
-/** All that the page, its paper and its workbook know of a report. */
+/** The description of a report, used on screen, in print and in workbooks. */
 export interface View {
   title: string
   cards: readonly Figure[]
   columns: readonly Figure[]
-  /** The columns of its workbook. */
+  /** The columns of the workbook. */
   sheet: readonly Pick<Figure, 'label' | 'field' | 'inSheet' | 'isCentredInSheet'>[]
 }
