@@ -1,22 +1,21 @@
 import { leadingNumber } from '../../core/numbers.ts'
 
-/** A column of a list on paper and in a workbook. */
+/** A column of a printed or exported list. */
 export interface ColumnDescriptor<Row extends object = Record<string, unknown>> {
-  /** The field of the row that is shown, unless a function below gives something else. */
+  /** The field of the row. `getValue` and `getRawValue` override it. */
   key: string
   label: string
-  /** In a workbook the first two are numbers; on paper all are texts. */
+  /** Workbooks store the first two types as numbers. Printed lists use texts only. */
   type?: 'number' | 'currency' | 'date' | 'text'
   align?: 'right' | 'center' | 'left'
-  /** How a workbook shows the numbers; without it, as the company does. */
+  /** The number format in workbooks. Defaults to the company's. */
   numFmt?: string
-  /** Whether the column is summed. */
   total?: boolean
-  /** What readers see. */
+  /** The displayed text. */
   getValue?(row: Row): unknown
-  /** What is summed and what a workbook holds. Needed where `key` leads to a formatted text. */
+  /** The value for totals and workbooks. Needed if `key` is a formatted text. */
   getRawValue?(row: Row): unknown
-  /** How the printed total is written. Without it there are as many decimals as amounts have. */
+  /** The text of the printed total. By default it has as many decimals as money. */
   formatTotal?(sum: number): string
 }
 
@@ -24,18 +23,17 @@ export function fieldOf(row: object, key: string): unknown {
   return (row as Record<string, unknown>)[key]
 }
 
-/** What readers see of a row. */
+/** The displayed text of a cell. */
 export function shownValue<Row extends object>(column: ColumnDescriptor<Row>, row: Row): unknown {
   return column.getValue ? column.getValue(row) : fieldOf(row, column.key)
 }
 
-/** The sum of a column, never taken from what is shown. */
+/** The sum of a column, computed from raw values, not from displayed texts. */
 export function columnTotal<Row extends object>(column: ColumnDescriptor<Row>, rows: readonly Row[]): number {
   const { key, getRawValue = (row: Row) => fieldOf(row, key) } = column
   return rows.reduce((sum, row) => sum + (leadingNumber(getRawValue(row)) ?? 0), 0)
 }
 
-/** Only a list with rows ends with sums. */
 export function hasTotals(columns: readonly { total?: boolean }[], rows: readonly unknown[]): boolean {
   return rows.length > 0 && columns.some(({ total }) => total)
 }

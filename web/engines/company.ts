@@ -1,7 +1,7 @@
 import type { PrintedCompany } from '../kit/print.ts'
 import { readCompany } from '../kit/session.ts'
 
-/** What the engines read of the company. Its settings hold the same fields and a few more. */
+/** The fields of the company that the engines read. Its settings have the same and a few more. */
 export interface CompanyRecord extends PrintedCompany {
   timezone?: string | null
   currency?: string | null
@@ -17,7 +17,7 @@ export interface CompanySettings extends CompanyRecord {
   production_prefix?: string | null
 }
 
-/** What the shell keeps for every script of the page. It is read anew each time, so that a change holds at once. */
+/** Global variables that the shell maintains. They are read on each use, so that changes apply at once. */
 interface Session {
   currentCompany?: CompanyRecord | null
   companySettings?: CompanySettings | null
@@ -29,21 +29,21 @@ export const companySettings = (): CompanySettings => session.companySettings ??
 
 export const signedInCompany = (): CompanyRecord => session.currentCompany ?? {}
 
-/** Who issues a paper or a workbook. */
+/** The company name on printed documents and workbooks. */
 export const issuerName = (): string => signedInCompany().name || 'VUVIDAZUR AZE'
 
-/** Who prints and exports. */
+/** The user name on printed documents and workbooks. */
 export const userName = (): string => session.currentUser?.name || 'مدير النظام'
 
-/** What the browser has kept of the company: all there is before the server has answered. */
+/** The company as last stored by the browser, available before the server has answered. */
 export const storedCompany = (): CompanyRecord => readCompany() ?? {}
 
-/** A field of the company from the first place that has it. */
+/** A field from the first source that has a value. */
 export function companyField(name: 'timezone' | 'currency'): string | null | undefined {
   return signedInCompany()[name] || companySettings()[name] || storedCompany()[name]
 }
 
-/** The record that knows the company best. */
+/** The first record available, the most reliable source first. */
 export function knownCompany(): CompanyRecord {
   return session.currentCompany ?? session.companySettings ?? storedCompany()
 }

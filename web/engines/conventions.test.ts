@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { beforeEach, test } from 'node:test'
 
-// The device stands far from the company, so that a time shown in the wrong zone is another one.
+// The device is in another time zone than the company, so that using the wrong one shows.
 process.env.TZ = 'America/Los_Angeles'
 
 const { CURRENCY_METADATA, DirovodovOdurir, getDefaultTaxRate, getDocumentPrefix } = await import(
@@ -23,7 +23,7 @@ beforeEach(() => {
   signIn(CAIRO)
 })
 
-test('the zone is the company’s, or the device’s where the company names none that exists', () => {
+test('uses the company’s time zone, or the device’s if that is unknown', () => {
   const zone = () => RiridozuvIrev.getConfiguredTimezone()
   const device = 'America/Los_Angeles'
   signIn({ timezone: 'Egypt Standard Time' })
@@ -38,7 +38,7 @@ test('the zone is the company’s, or the device’s where the company names non
   assert.equal(zone(), 'Asia/Dubai')
 })
 
-test('instants are shown in the company’s zone, business dates as they are written', () => {
+test('shows instants in the company’s time zone and leaves business dates unchanged', () => {
   const lateEvening = '2026-01-05 22:30:00'
   for (const [shown, expected] of [
     [RiridozuvIrev.getLocalDateString(lateEvening), '2026-01-06'],
@@ -67,7 +67,7 @@ test('instants are shown in the company’s zone, business dates as they are wri
   assert.equal(RiridozuvIrev.formatShortDate('2026-01-05 10:00:00'), '2026-01-05')
 })
 
-test('what a piece costs is shown so exactly that many of them add up', () => {
+test('shows small unit costs with more decimals', () => {
   signIn(CAIRO, { number_decimal_places: 2 })
   const costs = [0.01235, 0.11666667, 12.85714286, 3.5, 0, -0.5, 1e-9]
   const shown = ['0.01235', '0.1167', '12.86', '3.50', '0.00', '-0.50', '0.00']
@@ -77,7 +77,7 @@ test('what a piece costs is shown so exactly that many of them add up', () => {
   )
 })
 
-test('amounts follow the company’s currency and decimals unless others are asked for', () => {
+test('formats amounts with the company’s currency and decimals unless others are given', () => {
   const { formatMoney, formatMoneySuffix, formatNum, getCurrency, getDecimalPlaces, getExcelNumFmt } =
     DirovodovOdurir
   for (const [shown, expected] of [
@@ -105,7 +105,7 @@ test('amounts follow the company’s currency and decimals unless others are ask
   assert.deepEqual([getCurrency(), getDecimalPlaces()], ['EGP', 2])
 })
 
-test('amounts are rounded as they are shown, on both sides of zero', () => {
+test('rounds halves away from zero, for positive and negative amounts', () => {
   for (const [value, decimals, rounded] of [
     [1.005, 2, 1.01],
     [-1.005, 2, -1.01],
@@ -116,7 +116,7 @@ test('amounts are rounded as they are shown, on both sides of zero', () => {
     assert.equal(DirovodovOdurir.roundAmount(value, decimals), rounded, String(value))
 })
 
-test('tax rate and prefixes come from the settings where these make sense', () => {
+test('ignores senseless settings for tax rate and prefixes', () => {
   const rateOf = (default_tax_rate: unknown) => {
     signIn(CAIRO, { default_tax_rate })
     return getDefaultTaxRate()
@@ -132,7 +132,7 @@ test('tax rate and prefixes come from the settings where these make sense', () =
   ])
 })
 
-test('an amount in words is counted in the minor units of the currency that is named', () => {
+test('splits an amount in words into the subunits of the given currency', () => {
   const { tafqeetArabic } = formatting
   const { USD, KWD } = CURRENCY_METADATA
   signIn({ currency: 'KWD' })
@@ -146,7 +146,7 @@ test('an amount in words is counted in the minor units of the currency that is n
   assert.equal(tafqeetArabic(1.5, 'سهم', 'جزء'), 'فقط واحد سهم وخمسون جزء لا غير')
 })
 
-test('durations are counted as Arabic counts', () => {
+test('counts durations by the rules of Arabic', () => {
   for (const [minutes, words] of [
     [0, '0 دقيقة'],
     [-5, '0 دقيقة'],

@@ -1,4 +1,4 @@
-/** The money conventions of the company. Every argument may be left out; then the company's own convention holds. */
+/** The company's conventions for money. Omitted arguments default to the company's settings. */
 import * as currencies from '../../core/currency.ts'
 import { companyTaxRate } from '../../core/invoice.ts'
 import { decimalPlaces, groupDigits, roundFromZero, wholeNumber } from '../../core/numbers.ts'
@@ -18,7 +18,7 @@ export function getCurrencyLabelAr(code?: Code): string {
   return getCurrencyTafqeetUnits(code).symbolAr
 }
 
-/** What the currency and its parts are called in an amount written in words. */
+/** The names of the currency and its subunit for amounts in words. */
 export function getCurrencyTafqeetUnits(code?: Code): currencies.CurrencyUnits {
   return currencies.currencyUnits(getCurrency(code))
 }
@@ -42,7 +42,7 @@ const PREFIXES: Record<string, typeof INVOICE | typeof PURCHASE | typeof PRODUCT
   PRD: PRODUCTION,
 }
 
-/** What the numbers of a kind of document begin with. */
+/** The prefix of document numbers, by kind of document. */
 export function getDocumentPrefix(type = ''): string {
   const [setting, usual] = PREFIXES[type] ?? INVOICE
   return textOf(companySettings()[setting]) || usual

@@ -2,14 +2,14 @@ import type { SavedFile } from '../kit/bridge.ts'
 import { showToast } from '../kit/toast.ts'
 
 interface Wording {
-  /** What to say of an answer that means success, or nothing. */
+  /** The success message for an answer, or nothing if it was no success. */
   done(answer: SavedFile): string | false | undefined
-  /** Stand in front of the reason: when the desktop window has refused, and when it could not be asked. */
+  /** Prefixes of the error message: if the desktop program refused, and if the call itself failed. */
   refused?: string
   failed: string
 }
 
-/** Hands a file to the desktop window and tells the user what came of it. Whoever cancels knows that himself. */
+/** Calls a file function of the desktop program and shows its result. A cancelled dialog shows nothing. */
 export async function throughBridge(
   ask: () => Promise<SavedFile>,
   { done, refused = '', failed }: Wording,

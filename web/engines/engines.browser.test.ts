@@ -10,7 +10,7 @@ import type { Page } from 'playwright-core'
 import { openPage } from '../../tests/harness.ts'
 import { becomes } from '../../tests/until.ts'
 
-/** Inside the page. */
+/** Globals inside the page. */
 declare const engines: typeof import('./index.ts')
 declare const seen: unknown[]
 
@@ -44,7 +44,7 @@ const server = createServer(async (req, res) => {
   if (!/^\/(css|locales|assets)\//.test(url)) return res.setHeader('Content-Type', 'text/html').end(PAGE)
   const types = { css: 'text/css', svg: 'image/svg+xml', json: 'application/json' }
   res.setHeader('Content-Type', types[url.split('.').pop() as keyof typeof types])
-  // A logo takes its time on a slow network.
+  // A slow network delays the logo.
   if (url === '/assets/mark.svg') await delay(600)
   return res.end(await readFile(join(root, 'public', url)))
 })
@@ -62,13 +62,13 @@ beforeEach(async () => {
   requested.length = 0
 })
 
-/** What the desktop window was given, and the toasts that tell what came of it. */
+/** The recorded events and the displayed toasts. */
 const told = async () => ({
   seen: await page.evaluate(() => seen),
   toasts: await page.locator('.toast').allTextContents(),
 })
 
-it('is an Arabic page, whatever language is asked for', async () => {
+it('switches the page to Arabic, whatever language is requested', async () => {
   await page.evaluate(async () => {
     addEventListener('languageChanged', (event) => seen.push((event as CustomEvent).detail))
     await engines.i18n.setLanguage('en')
@@ -96,7 +96,7 @@ it('is an Arabic page, whatever language is asked for', async () => {
 })
 
 describe('a list with its toolbar', () => {
-  /** As the frame of lists does it: the toolbar is drawn once, the rows at each change. */
+  /** Like the frame, draws the toolbar once and the rows after each change. */
   const drawList = () =>
     page.evaluate(() => {
       const { filterList, getPreference, getQuery, searchToolbar, sortList, sortToolbar } = engines
@@ -120,7 +120,7 @@ describe('a list with its toolbar', () => {
     })
   const names = () => page.locator('main > p').textContent()
 
-  it('searches while the user types, and remembers it until it is cleared', async () => {
+  it('searches while the user types, and remembers the text until it is cleared', async () => {
     await drawList()
     const search = page.getByPlaceholder('ابحث بالاسم أو الكود...')
     const clear = page.getByRole('button', { name: 'مسح نص البحث' })
@@ -140,7 +140,7 @@ describe('a list with its toolbar', () => {
     await becomes(() => search.evaluate((field) => field === document.activeElement), true)
   })
 
-  it('sorts by what the user has chosen, also at the next start', async () => {
+  it('remembers the chosen sort order after a reload', async () => {
     await drawList()
     await page.getByRole('button', { name: 'تصاعدي ↑' }).click()
     await becomes(names, 'زينب بسمة أحمد')
@@ -168,7 +168,7 @@ describe('printing in a browser', () => {
     }),
   )
 
-  it('opens a complete document in a window and prints it once its logo is there', async () => {
+  it('opens a complete document in a window and prints it after its logo has loaded', async () => {
     const opened = page.waitForEvent('popup')
     const answer = await page.evaluate(
       (logo) => engines.openReportPreview(logo, 'a.pdf', 'سند <1>', true),
@@ -181,7 +181,7 @@ describe('printing in a browser', () => {
     await popup.close()
   })
 
-  it('lays a long document out in a window of its own, which holds nobody up', async () => {
+  it('opens a long document in a window that cannot block the page', async () => {
     const opened = page.context().waitForEvent('page')
     const note = 'نص '.repeat(200)
     const rows = `<table>${`<tr title="${note}"><td>صنف</td><td>12</td></tr>`.repeat(2000)}</table>`
@@ -192,7 +192,7 @@ describe('printing in a browser', () => {
     await popup.close()
   })
 
-  it('prints from a frame where no window may open, and takes it away afterwards', async () => {
+  it('prints from a temporary frame if windows are blocked', async () => {
     await page.evaluate((logo) => {
       addEventListener('message', ({ data }) => seen.push(data, document.querySelectorAll('iframe').length))
       window.open = () => null
@@ -217,7 +217,7 @@ describe('exporting', () => {
       title,
     )
 
-  it('loads the writer when it is needed, and gives the file to the browser', async () => {
+  it('loads the workbook writer only on export, and downloads the file', async () => {
     assert.doesNotMatch(requested.join(), /tableWorkbook/)
     const [download] = await Promise.all([page.waitForEvent('download'), exportList()])
     assert.equal(download.suggestedFilename(), 'مبيعات_ 2026_09.xlsx')
@@ -238,7 +238,7 @@ describe('the desktop window', () => {
     [{ throws: 'gone' }, ['تشغيل الطباعة: gone', 'تصدير PDF: gone', 'حفظ ملف الإكسل: gone']],
   ]
 
-  it('gets what is printed and exported, and each outcome is told', async () => {
+  it('gets printed and exported files, and its results are shown as toasts', async () => {
     for (const [answer, expected] of answers) {
       const toasts = await page.evaluate(async (answer) => {
         const reply = async () => {

@@ -4,12 +4,18 @@ import { showToast } from '../kit/toast.ts'
 import { throughBridge } from './desktop.ts'
 import type { ExportedTable } from './tableWorkbook.ts'
 
-/** Fetches the writer of workbooks ahead, so that a report that is on screen is exported without a connection too. */
+/**
+ * Loads the workbook modules in advance, so that a displayed report can still be exported after the
+ * connection is lost.
+ */
 export function fetchWorkbookWriter(): void {
   Promise.all([import('./tableWorkbook.ts'), import('./workbook.ts')]).catch((error) => console.warn(error))
 }
 
-/** Writes a list into a workbook and saves it where the user chooses, or among the downloads of a browser. */
+/**
+ * Exports a table as an .xlsx file. In the desktop window the user chooses the path, in a browser it is
+ * downloaded.
+ */
 export async function exportTable<Row extends object>(
   table: ExportedTable<Row>,
 ): Promise<SavedFile | undefined> {
@@ -50,21 +56,21 @@ async function saveWorkbook(
   })
 }
 
-/** Hands a file that the page has made to the browser. */
+/** Downloads a file that the page has created. */
 export function downloadFile(content: Blob, fileName: string): void {
   const link = document.createElement('a')
   link.href = URL.createObjectURL(content)
   link.download = fileName
   document.body.append(link)
   link.click()
-  // The browser needs a moment to take the file over.
+  // The browser reads the link only after the click has returned.
   setTimeout(() => {
     link.remove()
     URL.revokeObjectURL(link.href)
   }, 500)
 }
 
-/** The bytes of a file as text, as JSON can carry them. */
+/** The content of a file in Base64. */
 export function base64Of(content: Blob): Promise<string> {
   return new Promise((read, failed) => {
     const reader = new FileReader()
@@ -74,7 +80,7 @@ export function base64Of(content: Blob): Promise<string> {
   })
 }
 
-/** What spreadsheets call a column: 1 is A, 27 is AA. */
+/** The letters of a spreadsheet column: 1 is A, 27 is AA. */
 export function colLetter(column: number): string {
   if (column <= 0) return ''
   const letter = (column - 1) % 26

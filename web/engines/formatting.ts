@@ -8,14 +8,14 @@ import { dateFormatter } from '../../core/timezones.ts'
 import { getCurrency, getCurrencyTafqeetUnits, getDecimalPlaces } from './currency.ts'
 import { getConfiguredTimezone, getLocalDateString, isCalendarDateOnly, parseToUtcDate } from './time.ts'
 
-/** An amount with its currency in front, as cells and totals show it. The two stay on one line. */
+/** An amount with its currency in front, joined by a non-breaking space. */
 export function moneyText(amount: unknown, code = getCurrency(), decimals = getDecimalPlaces()): string {
   return groupDigits(leadingNumber(amount), decimals).replace(/^-?/, (minus) => `${minus}${code}\u00a0`)
 }
 
 /**
- * What a single piece costs. A cheap one has more decimals than money: a thousand bags of 0.01235 must not seem to be worth
- * ten.
+ * A unit cost. Small costs get more decimals than money: 0.01235 rounded to 0.01 would show a thousand bags
+ * as costing 10 instead of 12.35.
  */
 export function costText(cost: unknown): string {
   const amount = leadingNumber(cost) ?? 0
@@ -24,10 +24,13 @@ export function costText(cost: unknown): string {
   return moneyText(cost, undefined, Math.max(getDecimalPlaces(), fraction.length))
 }
 
-/** How many digits of a cost are shown, from the first one on that is not 0. */
+/** The number of significant digits of a cost. */
 const DIGITS_OF_COSTS = 4
 
-/** How many decimals a price is written with: all that it has, as a screw that is sold at 0.045. */
+/**
+ * The number of decimals that a price needs, such as 3 for a screw sold at 0.045, but at least those of
+ * money.
+ */
 export function priceDecimals(price: number): number {
   const [, fraction = ''] = String(round(price, 8)).split('.')
   return Math.max(fraction.length, getDecimalPlaces())
@@ -42,13 +45,14 @@ export function getLocalToday(): string {
 /** A duration such as "ساعتان و5 دقائق". */
 export function formatMinutesToHoursAr(total: unknown): string {
   const minutes = Math.max(0, Math.round(numberOrZero(total)))
-  const [hours, rest] = [Math.floor(minutes / 60), minutes % 60]
+  const hours = Math.floor(minutes / 60)
+  const rest = minutes % 60
   if (hours === 0) return counted(rest, 'دقيقة')
   if (rest === 0) return counted(hours, 'ساعة')
   return `${hours === 1 ? 'ساعة' : counted(hours, 'ساعة')} و${counted(rest, 'دقيقة')}`
 }
 
-/** Older rows know only the hours. */
+/** Old rows have only the hours. */
 export function getAttendanceWorkedMinutes(
   row: { worked_minutes?: unknown; worked_hours?: unknown } | null | undefined,
 ): number {
@@ -56,8 +60,8 @@ export function getAttendanceWorkedMinutes(
 }
 
 /**
- * An amount in words for a signed paper, by default in the company's currency. Whoever names another one gets it
- * counted in that one's minor units.
+ * An amount in words for signed documents, in the company's currency by default. If `majorUnit` names another
+ * currency, the amount is split into the subunits of that one.
  */
 export function tafqeetArabic(amount: unknown, majorUnit?: string | null, minorUnit?: string | null): string {
   const named = Object.values(CURRENCY_METADATA).find(({ majorSg }) => majorSg === majorUnit)
@@ -69,26 +73,25 @@ export function tafqeetArabic(amount: unknown, majorUnit?: string | null, minorU
   })
 }
 
-const [number, digits] = ['numeric', '2-digit'] as const
 const CLOCK = {
-  year: number,
-  month: digits,
-  day: digits,
-  hour: digits,
-  minute: digits,
-  second: digits,
+  year: 'numeric',
+  month: '2-digit',
+  day: '2-digit',
+  hour: '2-digit',
+  minute: '2-digit',
+  second: '2-digit',
 } as const
 
-/** When something happened, as `YYYY-MM-DD HH:MM:SS` in the company's zone. A date alone stays one. */
+/** A timestamp as `YYYY-MM-DD HH:MM:SS` in the company's time zone. A date without time stays as it is. */
 export function formatMovementDateTime(value: unknown): string {
   const text = textOf(value)
   const instant = isCalendarDateOnly(text) ? null : parseToUtcDate(text)
-  // Swedish writes times in this very form.
+  // The Swedish locale uses this format.
   if (instant) return dateFormatter('sv-SE', getConfiguredTimezone(), CLOCK).format(instant)
   return text.replace(/^(\d{4}-\d\d-\d\d)[ T](\d\d:\d\d(?::\d\d)?).*$/, '$1 $2') || '-'
 }
 
-/** The business date of a move, and the time of day at which it was recorded where that was on the same day. */
+/** The business date of a stock move, with the time of day if it was recorded on that date. */
 export function formatMovedAt({ move_date, created_at }: { move_date: string; created_at: string }): string {
   const recorded = formatMovementDateTime(created_at)
   return recorded.startsWith(move_date) ? recorded : move_date

@@ -1,4 +1,4 @@
-/** What screens and reports stand on: language, time, money, sorting, searching, printing and exporting. */
+/** Company-wide conventions for language, time, money, sorting, searching, printing and exporting. */
 import { DirovodovOdurir } from './currency.ts'
 import { erpExcelEngine } from './export.ts'
 import { tafqeetArabic } from './formatting.ts'
@@ -33,7 +33,7 @@ const published = {
   erpExcelEngine,
 }
 
-/** Gives the scripts of a page, which import nothing, the engines by their names, and turns the page Arabic. */
+/** Sets the engines as global variables, for scripts that import nothing, and switches the page to Arabic. */
 export function publishEngines(): void {
   Object.assign(globalThis, published)
   i18n.init()

@@ -1,12 +1,12 @@
-/** The words of the interface, by their keys: groups of texts and of further groups. */
+/** Texts by key, in nested groups. */
 interface Dictionary {
   [name: string]: string | Dictionary
 }
 
-/** Arabic is the only language, whatever is asked for. */
+/** The texts of the interface. Arabic is the only language, so language arguments are ignored. */
 export const i18n = {
   currentLang: 'ar',
-  /** Filled once the dictionary has been read. */
+  /** Empty until the dictionary has been loaded. */
   translations: {} as { ar?: Dictionary },
 
   async init(): Promise<void> {
@@ -24,7 +24,7 @@ export const i18n = {
     window.dispatchEvent(new CustomEvent('languageChanged', { detail: { lang: 'ar' } }))
   },
 
-  /** A page without its dictionary keeps the words that its markup has. */
+  /** If the dictionary cannot be loaded, the page keeps the texts of its markup. */
   async loadTranslations(_language?: string): Promise<void> {
     try {
       const answer = await fetch('/locales/ar.json')

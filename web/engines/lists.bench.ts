@@ -1,4 +1,6 @@
-/** What happens to a list of 5,000 rows at each letter that is typed above it. */
+/**
+ * Measures sorting and searching 5,000 rows, which happens at each letter typed into a list's search field.
+ */
 import { report } from '../../tests/bench.ts'
 import { sortList } from './order.ts'
 import { filterList } from './search.ts'

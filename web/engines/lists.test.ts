@@ -8,7 +8,7 @@ import { listDocument } from './report.ts'
 import { filterList, type SearchFields, type SearchMode } from './search.ts'
 import { tableWorkbook } from './tableWorkbook.ts'
 
-test('each kind of column has its order, and empty values come last in both directions', () => {
+test('sorts each type of column in its own order, with empty values last in both directions', () => {
   const sorted = (values: readonly unknown[], dir: SortDirection, type?: FieldType) =>
     sortList(
       values.map((value) => ({ value })),
@@ -35,7 +35,7 @@ test('each kind of column has its order, and empty values come last in both dire
   }
 })
 
-test('equal rows keep their order, and a column of several kinds still has one', () => {
+test('keeps the order of equal rows, and sorts mixed columns the same way each time', () => {
   const rows = ['ب', 'أ', 'ب', 'أ'].map((name, id) => ({ name, id }))
   const ids = (dir: SortDirection) => sortList(rows, 'name', dir).map(({ id }) => id)
   assert.deepEqual(
@@ -50,7 +50,7 @@ test('equal rows keep their order, and a column of several kinds still has one',
   assert.deepEqual(sortList(mixed, 'value', 'asc'), sortList(mixed.toReversed(), 'value', 'asc'))
 })
 
-test('a search finds words however they are spelt, where it is told to look', () => {
+test('finds words in the chosen fields regardless of their spelling', () => {
   const rows = [
     { name: 'أحمد على', code: 'INV-0001' },
     { name: 'مدرسة النور', code: 1101 },
@@ -99,7 +99,7 @@ const COLUMNS: ColumnDescriptor<Sale>[] = [
 ]
 Object.assign(globalThis, { companySettings: { number_decimal_places: 3 } })
 
-test('a printed list numbers its rows and sums what is stored, not what is shown', () => {
+test('numbers printed rows and sums stored values instead of displayed ones', () => {
   const rowsOf = (data: Sale[]) =>
     [...listDocument({ title: 'المبيعات', columns: COLUMNS, data }).matchAll(/<tr>(.*?)<\/tr>/gs)].map(
       ([, row]) =>
@@ -116,7 +116,7 @@ test('a printed list numbers its rows and sums what is stored, not what is shown
   assert.deepEqual(rowsOf([]).slice(1), [['لا توجد بيانات مسجلة في هذا التقرير']])
 })
 
-test('a workbook holds numbers in the company’s format under a title that spans all columns', async () => {
+test('exports numbers in the company’s format below a title across all columns', async () => {
   const partsOf = async (data: Sale[], sheetName?: string) => {
     const workbook = await tableWorkbook({ title: 'المبيعات', sheetName, columns: COLUMNS, data })
     const files = unzipSync(new Uint8Array(await workbook.arrayBuffer()))
@@ -141,6 +141,6 @@ test('a workbook holds numbers in the company’s format under a title that span
   assert.doesNotMatch(empty, /<row r="6"/)
 })
 
-test('columns are called as in spreadsheets', () => {
+test('names columns as spreadsheets do', () => {
   assert.deepEqual([1, 26, 27, 52, 53, 702, 703].map(colLetter), ['A', 'Z', 'AA', 'AZ', 'BA', 'ZZ', 'AAA'])
 })

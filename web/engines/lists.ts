@@ -1,4 +1,7 @@
-/** What sorting and searching need of the lists that they serve. The lists themselves stand above, in the frame. */
+/**
+ * The interface through which sorting and searching reach the lists, which are defined above them in
+ * `web/frame`.
+ */
 import { erpModules } from '../kit/act.ts'
 import type { FieldType, SortDirection } from './order.ts'
 import type { SearchFields } from './search.ts'
@@ -22,7 +25,7 @@ export function settingsOf(moduleKey: string): ListSettings {
   return (erpModules as Lists)._moduleConfigs?.[moduleKey] ?? {}
 }
 
-/** Draws the rows of a list again, and leaves its toolbar alone: whoever types there keeps the caret. */
+/** Redraws the rows of a list but not its toolbar, to keep the cursor in the search field. */
 export function redrawTable(moduleKey: string): void {
   ;(erpModules as Lists).updateModuleTable?.(moduleKey)
 }

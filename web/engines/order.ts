@@ -5,7 +5,7 @@ import { parseToUtcDate } from './time.ts'
 export type SortDirection = 'asc' | 'desc'
 export type FieldType = 'number' | 'currency' | 'date' | 'code' | 'text'
 
-/** What values are compared by; null for an empty one. */
+/** The form in which values are compared; null for an empty one. */
 type Key = string | number | null
 
 interface Order {
@@ -30,8 +30,8 @@ const ORDERS: Record<FieldType, Order> = {
 }
 
 /**
- * The rows in order. Empty values come last in both directions, after those of which a column of numbers can make
- * none; equal rows stay as they were. `valueAt` reads a field of a row.
+ * Sorts rows by a field. Empty values come last in both directions, preceded by texts in a numeric column
+ * that are no numbers. Equal rows keep their order. `valueAt` reads a field of a row.
  */
 export function sortList<Row extends object>(
   rows: readonly Row[],
@@ -58,7 +58,10 @@ const misfit = (key: Key): number => (key === null ? 2 : Number(Number.isNaN(key
 const DATE = /^\d{4}-\d\d-\d\d/
 const CODE = /^[\w-]+$/
 
-/** What a column holds for which nobody has said it. All of its values decide, so that they have one order. */
+/**
+ * Guesses the type of a column without a declared one. All values must fit, because the whole column needs
+ * one order.
+ */
 function typeOf(values: readonly unknown[]): FieldType {
   const filled = values.filter((value) => !isEmpty(value))
   const are = (test: (value: unknown) => boolean) => filled.every(test)
@@ -67,7 +70,7 @@ function typeOf(values: readonly unknown[]): FieldType {
   return are((value) => CODE.test(String(value))) ? 'code' : 'text'
 }
 
-/** Also of an amount that is written with its currency. */
+/** Also reads amounts written with their currency. */
 function amountOf(value: unknown): number {
   const number = readNumber(value)
   if (typeof value !== 'string' || !Number.isNaN(number)) return number

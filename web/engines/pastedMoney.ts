@@ -1,6 +1,6 @@
 /**
- * What is copied from a chat or a list names its currency, which no amount here says of itself: in a field for one it is left
- * out. Another currency stays, and the field says that this is no number.
+ * Removes the company's currency from text in amount fields, because pasted amounts often carry it. Another
+ * currency stays, and the field then reports an invalid number.
  */
 import { getCurrency, getCurrencyTafqeetUnits } from './currency.ts'
 
@@ -9,7 +9,7 @@ if (typeof document !== 'undefined') addEventListener('input', leaveOutCurrency,
 function leaveOutCurrency({ target }: Event): void {
   if (!(target instanceof HTMLInputElement) || target.inputMode !== 'decimal') return
   const { symbolAr, majorSg } = getCurrencyTafqeetUnits()
-  // The longer name first, of which the other is a part.
+  // Longer names first, because they contain the shorter ones.
   const names = [getCurrency(), `${symbolAr}.`, symbolAr, majorSg, majorSg.replace(/ .*/, '')]
   const name = names.find((one) => target.value.includes(one))
   if (name) target.value = target.value.replace(name, '').trim()

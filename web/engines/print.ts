@@ -8,26 +8,26 @@ import { isLongDocument, printApart } from './printApart.ts'
 import { type ListReport, listDocument } from './report.ts'
 
 export interface PrintOptions {
-  /** What the PDF file is called, with its ending. */
+  /** The name of the PDF file, with extension. */
   defaultFileName?: string
   title?: string
   landscape?: boolean
-  /** Anything else that the desktop window understands. */
+  /** Further options for the desktop program. */
   [more: string]: unknown
 }
 
-/** How long a new window or frame is left to settle before it is printed, and a frame to hand over its pages. */
+/** Delays before printing a new window or frame, and before removing the frame again. */
 const WINDOW_SETTLES_MS = 350
 const FRAME_SETTLES_MS = 400
 const FRAME_STAYS_MS = 2500
 
-/** Prints a list as an official report. */
+/** Prints a list as a formal report. */
 export function printTable<Row extends object>(report: ListReport<Row>): void {
   const fileName = `${safeFileName(report.title || 'report')}.pdf`
   openReportPreview(listDocument(report), fileName, report.title, report.orientation === 'landscape')
 }
 
-/** Prints a document that a screen has built. */
+/** Prints a complete document. */
 export function openReportPreview(
   documentText: string,
   defaultFileName = 'report.pdf',
@@ -37,7 +37,9 @@ export function openReportPreview(
   return printRawHtml(documentText, { defaultFileName, title, landscape })
 }
 
-/** Makes a complete A4 document of a fragment, and tells any document where references to the server lead. */
+/**
+ * Wraps a fragment of markup into an A4 document. Complete documents only get a `<base>` if they need one.
+ */
 export function preparePrintableHtml(text: string | null | undefined, options: PrintOptions = {}): string {
   if (!text) return ''
   if (/<!DOCTYPE|<html[\s>]/i.test(text)) return withBase(text, location.origin)
@@ -45,7 +47,10 @@ export function preparePrintableHtml(text: string | null | undefined, options: P
   return a4Document({ title: title || 'مستند للطباعة', landscape, body: raw(text) })
 }
 
-/** Prints through the desktop window, or else through the browser: in a window, or a frame where it allows none. */
+/**
+ * Prints through the desktop program, or else in a new browser window, or in a hidden frame if popups are
+ * blocked.
+ */
 export async function printRawHtml(
   text: string | null | undefined,
   options: PrintOptions = {},
@@ -66,7 +71,7 @@ export async function printRawHtml(
   return { success: true }
 }
 
-/** Saves a document as a PDF file. In a browser the print dialog offers that. */
+/** Saves a document as a PDF file. In a browser it opens the print dialog, which can do that. */
 export async function exportPdf(text: string, options: PrintOptions = {}): Promise<SavedFile> {
   const save = bridge()?.exportPdf
   if (!save) {
@@ -80,7 +85,7 @@ export async function exportPdf(text: string, options: PrintOptions = {}): Promi
   })
 }
 
-/** False where the browser opens no window. Nobody waits for the print itself. */
+/** Returns false if the browser blocks the window. Does not wait for printing. */
 function printInWindow(page: string): boolean {
   try {
     const opened = window.open('', '_blank')
@@ -103,12 +108,12 @@ async function printInFrame(page: string, landscape = false): Promise<void> {
   frame.remove()
 }
 
-/** Prints once everything is there: a logo that is still on its way would be missing on paper. */
+/** Prints once all images have loaded, because a missing logo would be missing on paper. */
 async function show(page: string, view: Window, settlesMs: number): Promise<void> {
   view.document.write(page)
   view.document.close()
   await delay(settlesMs)
-  // A document that has been written counts as complete before its pictures are there.
+  // A written document counts as loaded before its images are.
   await Promise.all([...view.document.images].filter(({ complete }) => !complete).map(arrival))
   try {
     view.focus()
@@ -118,7 +123,7 @@ async function show(page: string, view: Window, settlesMs: number): Promise<void
   }
 }
 
-/** Ends also when the picture cannot be had. */
+/** Also resolves if the image fails to load. */
 const arrival = (image: HTMLImageElement): Promise<unknown> =>
   new Promise((over) => {
     image.addEventListener('load', over)

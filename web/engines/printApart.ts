@@ -2,17 +2,17 @@ import { accepted } from '../kit/api.ts'
 import { openForm } from '../kit/forms.ts'
 import { html } from '../kit/html.ts'
 
-/** A longer document has thousands of rows, and a browser takes many seconds to lay them out. */
+/** In characters. Longer documents have thousands of rows, which take many seconds to lay out. */
 const LONG = 1_000_000
 
-/** A window that has not begun by then was not let open: the user's click is too long ago. */
+/** If the new window has not reported by then, it was blocked because the user's click was too long ago. */
 const WINDOW_BEGINS_MS = 3000
 
 export const isLongDocument = (page: string): boolean => page.length > LONG
 
 /**
- * Prints a long document in a window that knows nothing of this page. It gets a process of its own, so that this page
- * goes on meanwhile.
+ * Prints a long document in a window without access to this page. The browser gives such a window a process
+ * of its own, so that this page stays responsive.
  */
 export async function printApart(page: string): Promise<void> {
   const name = `print-${Date.now()}`
@@ -38,6 +38,6 @@ export async function printApart(page: string): Promise<void> {
       onSubmit: () => accepted(open()),
     })
   channel.close()
-  // The window reads it in the first moment, and nobody else will.
+  // The new window has read the document by now.
   setTimeout(() => URL.revokeObjectURL(address), WINDOW_BEGINS_MS)
 }

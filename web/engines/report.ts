@@ -12,18 +12,18 @@ export interface SummaryCard {
   value: unknown
 }
 
-/** A list on paper. */
+/** A list to print. */
 export interface ListReport<Row extends object> {
   title: string
   subtitle?: string
   columns: readonly ColumnDescriptor<Row>[]
-  /** The rows in the order in which they are printed. */
+  /** In print order. */
   data?: readonly Row[] | null
   summaryCards?: readonly SummaryCard[]
   orientation?: 'portrait' | 'landscape'
 }
 
-/** The official report of a list: who issues it, its figures, the numbered rows and their sums. */
+/** The printed report of a list: company, key figures, numbered rows and totals. */
 export function listDocument<Row extends object>(report: ListReport<Row>): string {
   const { title, columns, summaryCards: cards = [], orientation } = report
   const rows = report.data ?? []
@@ -57,7 +57,7 @@ function reportHeader({ title, subtitle }: { title: string; subtitle?: string })
   </header>`
 }
 
-/** Amounts and codes read from left to right in themselves, whatever stands around them. */
+/** `<bdi>` keeps amounts and codes readable next to Arabic text. */
 function cell(value: unknown, align?: string): Html {
   const text = String(value ?? '-')
   return html`<td${isWhole(text) && html` class="whole"`}${align && html` style="text-align: ${align}"`}><bdi>${withWholeCodes(text)}</bdi></td>`

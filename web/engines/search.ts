@@ -8,24 +8,26 @@ import { redrawTable } from './lists.ts'
 
 export type SearchMode = 'all' | 'name' | 'code'
 
-/** What is searched for in a list, as typed. It lasts until the window closes or the user signs out. */
+/** The search text of a list, as typed. Kept until the window closes or the user signs out. */
 export interface SearchQuery {
   text: string
   mode: SearchMode
 }
 
-/** Whether anything is searched for. */
 export const isSearching = ({ text }: Pick<SearchQuery, 'text'>): boolean => text.trim() !== ''
 
-/** Where a list is searched. */
+/** The fields that a list searches. */
 export interface SearchFields {
   nameFields?: readonly string[]
   codeFields?: readonly string[]
-  /** The normalized text of a row that a search in this mode looks at. Without it the stored fields are searched. */
+  /**
+   * Returns the normalised text of a row that a search in this mode compares. Without it, the fields above
+   * are searched.
+   */
   searchedText?(row: object, mode: SearchMode): string
 }
 
-/** Where to look in a list that does not say it. */
+/** The fields searched in lists that declare none. */
 const NAME_FIELDS = [
   'name product_name customer_name supplier_name employee_name',
   'account_name project_name title party_name description',
@@ -37,7 +39,7 @@ const CODE_FIELDS = [
 
 const storageKey = (moduleKey: string): string => `dirozudov_aduvur_${moduleKey}`
 
-/** Holds what the browser has no room for. */
+/** Also holds queries that could not be written to `sessionStorage`. */
 const queries = new Map<string, SearchQuery>()
 
 export function getQuery(moduleKey: string): SearchQuery {
@@ -61,7 +63,7 @@ export function clearQuery(moduleKey: string): void {
   setQuery(moduleKey, '', 'all')
 }
 
-/** The fields in which a search of this mode looks. */
+/** The fields that a search in this mode compares. */
 export function fieldsFor(
   mode: SearchMode,
   { nameFields = NAME_FIELDS, codeFields = CODE_FIELDS }: SearchFields,
@@ -69,7 +71,7 @@ export function fieldsFor(
   return mode === 'name' ? nameFields : mode === 'code' ? codeFields : [...nameFields, ...codeFields]
 }
 
-/** The rows that hold what is searched for, however its Arabic letters are written there. */
+/** The rows that contain the search text, regardless of how Arabic letters are spelled. */
 export function filterList<Row extends object>(
   rows: readonly Row[],
   { text, mode }: SearchQuery,
@@ -85,7 +87,7 @@ export function filterList<Row extends object>(
   return rows.filter((row) => row && fields.some((field) => matches(fieldOf(row, field))))
 }
 
-/** Searches anew at each letter. The toolbar stays as it is, and with it the caret. */
+/** Searches after each letter. The toolbar is not redrawn, to keep the cursor in the field. */
 export function handleInput(moduleKey: string, text: string): void {
   setQuery(moduleKey, text)
   showClearButton(moduleKey, isSearching({ text }))
@@ -113,7 +115,7 @@ function showClearButton(moduleKey: string, isShown: boolean): void {
 
 const MODES: Record<SearchMode, string> = { all: 'الكل', name: 'الاسم', code: 'الكود' }
 
-/** The search field of a list, with the choice of where to look. */
+/** The search field of a list, with a choice of the fields to search. */
 export function searchToolbar(
   moduleKey: string,
   { text, mode }: SearchQuery,

@@ -4,13 +4,12 @@ import { readStored, writeStored } from '../kit/stored.ts'
 import { redrawTable, settingsOf } from './lists.ts'
 import { type SortDirection, sortList } from './order.ts'
 
-/** What a list is sorted by. It stays with this workstation, whoever signs in. */
+/** The sort order of a list. Stored for the workstation, not for the user. */
 export interface SortPreference {
   field: string
   dir: SortDirection
 }
 
-/** A field that the user may sort by. */
 export interface SortField {
   key: string
   label: string
@@ -31,7 +30,7 @@ export function setPreference(moduleKey: string, field: string, dir: SortDirecti
   writeStored('localStorage', storageKey(moduleKey), { field, dir })
 }
 
-/** Sorts by another field, in the direction that the list has now. */
+/** Sorts by another field and keeps the direction. */
 export function handleSortChange(moduleKey: string, field: string): void {
   setPreference(moduleKey, field, currentPreference(moduleKey).dir)
   redrawTable(moduleKey)
@@ -62,7 +61,7 @@ const DIRECTIONS: Record<SortDirection, { label: string; title: string }> = {
   desc: { label: 'تنازلي ↓', title: 'الترتيب الحالي: تنازلي (انقر للتبديل إلى تصاعدي)' },
 }
 
-/** The field and the direction by which a list is sorted, to be chosen in its toolbar. */
+/** The controls that choose sort field and direction in a list's toolbar. */
 export function sortToolbar(
   moduleKey: string,
   fields: readonly SortField[],

@@ -7,7 +7,7 @@ import { formatDateTime } from './time.ts'
 import { widthOf, workbookOf } from './workbook.ts'
 
 export interface ExportedTable<Row extends object> {
-  /** Without its ending. */
+  /** Without extension. */
   filename?: string
   sheetName?: string
   title: string
@@ -16,7 +16,10 @@ export interface ExportedTable<Row extends object> {
   data?: readonly Row[] | null
 }
 
-const [DARK, SLATE, GREY, LIGHT] = ['#0F172A', '#334155', '#64748B', '#CBD5E1']
+const DARK = '#0F172A'
+const SLATE = '#334155'
+const GREY = '#64748B'
+const LIGHT = '#CBD5E1'
 const FRAMED = { alignVertical: 'center', borderStyle: 'thin', borderColor: LIGHT } as const
 const STYLES = {
   company: { height: 24, fontSize: 14, fontWeight: 'bold', textColor: DARK },
@@ -48,13 +51,13 @@ const STYLES = {
   },
 } as const satisfies Record<string, CellObject>
 
-/** The row in which they stand. */
+/** The number of the row with the column headings. */
 const HEADINGS = 5
 
-/** In characters of a column: titles are bold and larger. */
+/** The width of a title's letter, in column characters: titles are bold and larger. */
 const TITLE_LETTER_WIDTH = 1.2
 
-/** The official export of a list: who issues it, the headings, the rows with real numbers, and their sums. */
+/** The workbook of a list: company, headings, rows with real numbers, and totals. */
 export function tableWorkbook<Row extends object>(table: ExportedTable<Row>): Promise<Blob> {
   const { title, subtitle, columns, sheetName: name = 'البيانات' } = table
   const data = table.data ?? []
@@ -65,7 +68,7 @@ export function tableWorkbook<Row extends object>(table: ExportedTable<Row>): Pr
   ]
   const widths = columns.map((_, i) => widthOf(list.map((row) => row[i])))
   const room = widths.reduce((total, width) => total + width, 0)
-  /** A text that is longer than the table is wide goes on below. */
+  /** A cell across all columns. A text longer than the table is wide wraps. */
   const across = (value: string, style: CellObject & { height: number }): Cell[] => {
     const lines = Math.ceil((value.length * TITLE_LETTER_WIDTH) / room)
     const below = lines > 1 && { wrap: true, height: style.height * lines }
@@ -115,15 +118,15 @@ function totalCell<Row extends object>(
 const amount = (value: number | null, format: string) =>
   ({ value: value ?? 0, format, align: 'right' }) as const
 
-/** How exactly the stock is kept. */
+/** The precision of stock quantities. */
 const MOST_DECIMALS = 4
 
-/** A quantity has as many decimals as it needs: 0.375 kg is not 0. */
+/** Shows all decimals of a quantity, because 0.375 kg rounded to whole numbers would read as 0. */
 function quantity(value: number | null, numFmt = '#,##0') {
   const rounded = round(value ?? 0, MOST_DECIMALS)
   const decimals = String(rounded).split('.')[1]?.length ?? 0
   return amount(rounded, numFmt === '#,##0' && decimals > 0 ? getExcelNumFmt(decimals) : numFmt)
 }
 
-/** Two decimals are what columns say who mean money; how many it really has is the company's affair. */
+/** '#,##0.00' marks a money column. The number of decimals comes from the company's settings. */
 const moneyFormat = (numFmt = '#,##0.00'): string => (numFmt === '#,##0.00' ? getExcelNumFmt() : numFmt)

@@ -1,25 +1,25 @@
 /**
- * Time as the company lives it: `core/dates.ts` in the company's zone. Instants are shown in that zone; a business
- * date `YYYY-MM-DD` is the same day everywhere.
+ * The functions of `core/dates.ts` with the company's time zone as default. Instants are shown in that zone;
+ * a business date `YYYY-MM-DD` is never converted.
  */
 import * as dates from '../../core/dates.ts'
 import { textOf } from '../../core/text.ts'
 import { companyField, companySettings } from './company.ts'
 
 export interface DateFormatOptions extends dates.DateFormatOptions {
-  /** The pattern of a date in digits; by default the company's. */
+  /** The order of day, month and year. Defaults to the company's setting. */
   dateFormat?: string | null
 }
 
 export const { isCalendarDateOnly, isValidTimezone, nowUtc, parseToUtcDate, WINDOWS_TO_IANA_TIMEZONE_MAP } =
   dates
 
-/** The IANA name of a zone. A name that is unknown stays as it is. */
+/** The IANA name of a time zone. Unknown names are returned unchanged. */
 export function mapToIanaTimezone(name: unknown): string | null {
   return dates.mapToIanaTimezone(name) ?? (textOf(name) || null)
 }
 
-/** Asked once: a list shows a time in each of its rows. */
+/** Cached, because lists format a time in every row. */
 let deviceTimezone: string | undefined
 
 export function getDeviceTimezone(): string {
@@ -35,12 +35,12 @@ function askDevice(): string | null {
   }
 }
 
-/** The company's zone, or that of the device where the company has none that exists. */
+/** The company's time zone, or the device's if that is missing or invalid. */
 export function getConfiguredTimezone(): string {
   return dates.mapToIanaTimezone(companyField('timezone')) ?? getDeviceTimezone()
 }
 
-/** The calendar date of an instant, by default today's. */
+/** The calendar date of an instant, today by default. */
 export function getLocalDateString(input?: unknown, zone?: string | null): string {
   return dates.getLocalDateString(input, dates.mapToIanaTimezone(zone) ?? getConfiguredTimezone())
 }
@@ -49,7 +49,9 @@ export function formatDateOnly(input: unknown, options: DateFormatOptions = {}):
   return dates.formatDateOnly(input, inZone(options))
 }
 
-/** A text in place of the options is shown for what cannot be read; an empty value is a dash all the same. */
+/**
+ * Options may be just a text, which is shown for unreadable values. Empty values are always shown as a dash.
+ */
 export function formatDateTime(input: unknown, options: DateFormatOptions | string = {}): string {
   if (typeof options === 'string') return formatDateTime(input, input ? { fallback: options } : {})
   return dates.formatDateTime(input, inZone(options))
@@ -65,7 +67,7 @@ function inZone(options: DateFormatOptions): DateFormatOptions {
   return { ...options, timeZone: zone ?? getDeviceTimezone() }
 }
 
-/** A date in digits, in the order that the company has chosen. */
+/** A numeric date in the company's order of day, month and year. */
 export function formatShortDate(input: unknown, options: DateFormatOptions = {}): string {
   const written = /^\d{4}-\d\d-\d\d/.exec(textOf(input))?.[0]
   const date = written ?? (parseToUtcDate(input) && getLocalDateString(input, options.timeZone))
@@ -77,7 +79,9 @@ export function formatShortDate(input: unknown, options: DateFormatOptions = {})
   return pattern === 'MM/DD/YYYY' ? `${month}/${day}/${year}` : `${day}/${month}/${year}`
 }
 
-/** How far this device's clock is from the server's. A time that cannot be read counts as now. */
+/**
+ * The difference between the clocks of this device and the server. An unreadable device time counts as now.
+ */
 export function checkClockDrift(clientDeviceTime?: unknown, serverUtcTime?: unknown): dates.ClockDrift {
   return dates.checkClockDrift(parseToUtcDate(clientDeviceTime) ?? new Date(), serverUtcTime)
 }

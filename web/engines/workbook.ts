@@ -1,4 +1,4 @@
-/** The .xlsx writer. It is large for what it does, so pages load this module only when an export begins. */
+/** Writes .xlsx files. The library is large, so pages load this module only for an export. */
 import writeWorkbook, {
   type Cell,
   type CellObject,
@@ -14,17 +14,17 @@ export interface Sheet {
   rows: SheetData
   /** In characters. */
   widths: readonly number[]
-  /** The first and the last row of the headings, from 1. */
+  /** The first and last heading row, counted from 1. */
   headings: readonly [first: number, last: number]
 }
 
-/** Wide enough for the longest text of a column, within reason. */
+/** The width for the longest text of a column, between `least` and 42 characters. */
 export function widthOf(cells: readonly Cell[], least = 13): number {
   const texts = cells.map((cell) => String((cell as CellObject | null | undefined)?.value || ''))
   return texts.reduce((width, { length }) => Math.max(width, Math.min(42, length + 4)), least)
 }
 
-/** A workbook of one sheet, from right to left as Arabic is read. */
+/** A workbook with one sheet, laid out from right to left. */
 export function workbookOf({ rows: sent, ...given }: Sheet): Promise<Blob> {
   const rows = sent.map((row, i) =>
     (i < given.headings[1] ? row : wrapped(row, given.widths)).map(withFormat),
@@ -43,8 +43,9 @@ export function workbookOf({ rows: sent, ...given }: Sheet): Promise<Blob> {
 }
 
 /**
- * Texts are read from right to left, and what has a format from left to right: numbers, days, and codes. If a cell says
- * nothing, some spreadsheet programs scramble an Arabic text with Latin words or numbers in it. The writer knows no order.
+ * Sets the reading order of each cell: right to left for texts, left to right for cells with a format, that
+ * is for numbers, dates and codes. Without it, some spreadsheet programs scramble Arabic texts that contain
+ * Latin words or numbers. The library has no option for it.
  */
 const READING_ORDER: Feature<Blob> = {
   files: {
@@ -61,18 +62,24 @@ const READING_ORDER: Feature<Blob> = {
   },
 }
 
-/** A day becomes one for the sheet as well, as if somebody had typed it there: only then can people group by month. */
+/** Stores dates as real dates, so that spreadsheets can group them by month, and codes as texts. */
 const withFormat = (cell: Cell): Cell =>
   isWritten(cell) ? { ...cell, ...(dayIn(cell) ?? codeIn(cell)) } : cell
 
-/** Stores codes and phone numbers as texts, or a spreadsheet would turn them into numbers when their cell is edited. */
+/**
+ * Marks codes and phone numbers as texts. Otherwise a spreadsheet turns them into numbers when the cell is
+ * edited.
+ */
 const codeIn = ({ value, align = 'right' }: CellObject): Pick<CellObject, 'format' | 'align'> | undefined =>
   typeof value === 'string' && value && !hasArabicLetter(value) ? { format: '@', align } : undefined
 
 const isWritten = (cell: Cell): cell is CellObject =>
   typeof cell === 'object' && cell !== null && 'value' in cell
 
-/** It looks as its text did: as 2026-09-28, perhaps with a time of day, or as the company writes days. */
+/**
+ * Reads a text such as 2026-09-28, perhaps with a time, or a date in the company's format. The cell keeps the
+ * look of the text.
+ */
 function dayIn({ value }: CellObject): Pick<CellObject, 'value' | 'format'> | undefined {
   const [, text = '', time = ''] = /^([\d/-]{10})( \d\d:\d\d)?$/.exec(String(value)) ?? []
   const [first, second, year] = text.split('/')
@@ -81,7 +88,7 @@ function dayIn({ value }: CellObject): Pick<CellObject, 'value' | 'format'> | un
   if (!isRealDate(day)) return undefined
   const shortFormat = isMonthFirst ? 'mm/dd/yyyy' : 'dd/mm/yyyy'
   const format = (year ? shortFormat : 'yyyy-mm-dd') + (time && ' hh:mm')
-  // A sheet knows no zones.
+  // Spreadsheet dates have no time zone.
   return { value: new Date(`${day}T${time.trim() || '00:00'}Z`), format }
 }
 
@@ -89,7 +96,7 @@ function dayIn({ value }: CellObject): Pick<CellObject, 'value' | 'format'> | un
 const LINE_HEIGHT = 15
 const MOST_LINES = 10
 
-/** A text that is longer than its column goes on below: the next cell would cut it off, also on paper. */
+/** Wraps texts longer than their column, because the next cell would cut them off. */
 function wrapped(row: SheetData[number], widths: readonly number[]): SheetData[number] {
   const lines = row.map((cell, i) => linesOf(cell, widths[i]))
   const most = Math.min(MOST_LINES, Math.max(...lines))
@@ -107,12 +114,12 @@ const linesOf = (cell: Cell, width = Infinity): number =>
     ? Math.ceil(cell.value.length / (width - 2))
     : 1
 
-/** So many characters stand side by side on a page before they become too small to read. */
+/** The width in characters that is still readable on one printed page. */
 const PAGE_WIDTH = 300
 
 /**
- * Sheets are printed as wide as one page, with the headings on each. What would be too small then takes more pages side by
- * side, each with the first column. The writer itself only lays sheets on their side.
+ * Prints sheets one page wide, with the headings on each page. Sheets too wide for that use several pages
+ * side by side, each with the first column. The library itself only sets the orientation.
  */
 function pages({ name, widths, headings: [first, last] }: Omit<Sheet, 'rows'>): Feature<Blob> {
   const across = Math.ceil(widths.reduce((sum, width) => sum + width, 0) / PAGE_WIDTH)
@@ -134,7 +141,7 @@ function pages({ name, widths, headings: [first, last] }: Omit<Sheet, 'rows'>): 
             xml.replace(/<worksheet [^>]*>/, '$&<sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>'),
         },
         'xl/workbook.xml': {
-          // The writer leaves room for names, and spreadsheet programs refuse a file with two such rooms.
+          // The library writes an empty `definedNames`, and spreadsheet programs refuse a file with two.
           transform: (xml) =>
             xml.replace(/<definedNames ?\/>/, '').replace('</sheets>', (end) => end + titles),
         },
@@ -143,7 +150,7 @@ function pages({ name, widths, headings: [first, last] }: Omit<Sheet, 'rows'>): 
   }
 }
 
-/** Spreadsheet programs refuse a file whose sheets are named otherwise. */
+/** Replaces or cuts what spreadsheet programs refuse in a sheet name. */
 function sheetName(text: string): string {
   return (
     text
@@ -153,7 +160,7 @@ function sheetName(text: string): string {
   )
 }
 
-/** Who has made the file and when, which the writer itself leaves out. */
+/** The author and time of the file, which the library leaves out. */
 function properties(): Feature<Blob> {
   const now = new Date().toISOString()
   const time = (name: string) => `<dcterms:${name} xsi:type="dcterms:W3CDTF">${now}</dcterms:${name}>`

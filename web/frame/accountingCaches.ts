@@ -1,6 +1,6 @@
 import { erpModules } from '../shell/modules.ts'
 
-/** What accounting screens remember of the books, and read again once it is gone. */
+/** Members of `erpModules` in which accounting screens cache data. Set to null, they are loaded again. */
 const CACHES = [
   '_cachedAccounts',
   '_cachedPostingAccounts',
@@ -10,12 +10,12 @@ const CACHES = [
   '_trialBalanceData',
 ]
 
-/** Lets no screen go on with what an accounting write has outdated. */
+/** Clears these caches after each change in accounting. */
 export function watchAccounting(): void {
   addEventListener('accounting:data-mutated', dropAccountingCaches)
 }
 
-/** Named, so that however often it is bound, it is bound once. */
+/** A named function, because adding the same listener twice has no effect. */
 function dropAccountingCaches(): void {
   for (const name of CACHES) erpModules[name] = null
 }

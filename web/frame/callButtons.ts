@@ -1,18 +1,18 @@
-/** Buttons that open what the scripts of the page have brought. */
+/** Buttons that call members of `erpModules`. */
 import { callOnClick, type Data, type Html, hasMember, html, type IconName, icon } from '../kit/index.ts'
 
-/** A button that calls a member of `erpModules`, as a rule to open a dialog. */
+/** A button that calls a member of `erpModules`, usually to open a dialog. */
 export interface CallButton {
   text: string
   call: string
   args?: Data[]
   icon?: IconName
   tooltip?: string
-  /** Whether it is what most users come for. */
+  /** The action that most users need, drawn as the primary button. */
   isMain?: true
 }
 
-/** Nothing where no script has brought what it calls. */
+/** Draws nothing if the member is missing or the user may not call it. */
 export function callButton({
   text,
   call,
@@ -26,7 +26,7 @@ export function callButton({
     ${callOnClick(call, ...args)}>${icon(sign)}${text}</button>`
 }
 
-/** Invites to the first record, where a tab has none yet. */
+/** The message of an empty tab, with buttons to add the first record. */
 export const invitation = (title: string, text: string, first: CallButton, ...others: CallButton[]) => ({
   title,
   text,

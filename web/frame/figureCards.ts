@@ -2,7 +2,7 @@ import { bidi, type Html, html, type Insert } from '../kit/index.ts'
 
 const marked = (text: string | Html): Html => (typeof text === 'string' ? bidi(text) : text)
 
-/** One of the figures above a table: what it is called, and below it what it means. */
+/** A key figure above a table, with its label and an explanation. */
 export const figureCard = (
   label: string | Html,
   value: Insert,

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { formatMinutesToHHMM, numberText, roundDec, timeToMinutes } from './figures.ts'
 
-it('numbers and spans of time are read as far as they make sense', () => {
+it('reads and writes numbers and durations, also from unusual input', () => {
   for (const [shown, expected] of [
     [roundDec(1.005, 2), 1.01],
     [roundDec(-1.005, 2), -1.01],

@@ -1,19 +1,19 @@
-/** How screens round and write numbers and spans of time. */
+/** How screens round and write numbers and durations. */
 import { leadingNumber, numberOrZero, roundFromZero, wholeNumber } from '../../core/numbers.ts'
 import { textOf } from '../../core/text.ts'
 import { getDecimalPlaces } from '../engines/index.ts'
 
-/** An amount as the company rounds it; also of a text that goes on after the number. */
+/** An amount rounded to the company's decimals. Also reads a text that starts with a number. */
 export function roundDec(value: unknown, places = getDecimalPlaces()): number {
   return roundFromZero(leadingNumber(value), places)
 }
 
 const plain = new Intl.NumberFormat('en-US')
 
-/** A quantity for readers, with as many decimals as it has, up to three. */
+/** A quantity with up to three decimals. */
 export const numberText = (value: unknown): string => plain.format(leadingNumber(value) ?? 0)
 
-/** The same, or an amount, of what has come in or gone out. Nothing has no sign. */
+/** A figure with its sign, for incoming and outgoing quantities or amounts. Zero has no sign. */
 export const signedText = (sign: '+' | '-', figure: string | number): string =>
   /[1-9]/.test(String(figure)) ? `${sign}${figure}` : String(figure)
 

@@ -5,7 +5,7 @@ import type { Page, Route } from 'playwright-core'
 import { ADMIN, openPage, startServer } from '../../tests/harness.ts'
 import { becomes } from '../../tests/until.ts'
 
-/** Inside the page. */
+/** Globals inside the page. */
 declare const frame: typeof import('./index.ts')
 declare const workspace: import('./index.ts').Workspace
 declare const erpModules: object
@@ -31,7 +31,7 @@ const entryOf = (i: number, status = 'POSTED') => ({
 })
 const entries = (count: number) => Array.from({ length: count }, (_, i) => entryOf(i + 1))
 
-/** What the API says to each path below /api/tenant/, and what it has been asked. */
+/** The answers of the API by path below /api/tenant/, and the paths requested so far. */
 let answers: Record<string, object>
 let asked: string[]
 let page: Page
@@ -78,7 +78,7 @@ const toasts = () => page.locator('.toast').allTextContents()
 const open = (tab: string) => page.evaluate((tab) => frame.openTab(workspace, tab), tab)
 
 describe('a list', () => {
-  it('is searched and sorted while the toolbar stays as it is', async () => {
+  it('is searched and sorted without redrawing its toolbar', async () => {
     await becomes(count, 'إجمالي: 3')
     await search().pressSequentially('كهر')
     await becomes(async () => [await numbers(), await count()], [['JE-00002'], 'نتائج البحث: 1 من أصل 3'])
@@ -94,7 +94,7 @@ describe('a list', () => {
     )
   })
 
-  it('offers what can be done with each row, and hands its facts on unchanged', async () => {
+  it('offers the actions that suit each row, and passes their arguments unchanged', async () => {
     const number = `O'Brien "7" \\n <b>`
     answers['journal-entries'] = success([
       { ...entryOf(1, 'DRAFT'), entry_number: number },
@@ -122,7 +122,7 @@ describe('a list', () => {
     await becomes(toasts, /لا يمكن تعديل القيود المحاسبية بعد ترحيلها/)
   })
 
-  it('of thousands of rows draws those that are seen, and stays where it is when it is loaded anew', async () => {
+  it('draws only the visible ones of thousands of rows, and keeps its scroll position when reloaded', async () => {
     answers['journal-entries'] = success(entries(5000))
     await open('entries')
     const list = page.locator('.list .table-wrap')
@@ -144,7 +144,7 @@ describe('a list', () => {
     )
   })
 
-  it('keeps what can be done with a row in sight, also on a narrow window', async () => {
+  it('keeps the actions of a row visible in a narrow window', async () => {
     await page.setViewportSize({ width: 1100, height: 860 })
     const place = await page.locator('.list .table-wrap').boundingBox()
     const last = await page.locator('td.table-actions button').last().boundingBox()
@@ -152,7 +152,7 @@ describe('a list', () => {
     await page.setViewportSize({ width: 1366, height: 860 })
   })
 
-  it('is printed and exported as it is seen, by those who may', async () => {
+  it('is printed and exported as on screen, if the user has the right', async () => {
     await page.evaluate(() => {
       const keep = async (...args: unknown[]) => {
         seen.push(...args)
@@ -185,7 +185,7 @@ describe('a list', () => {
     await becomes(() => page.evaluate(() => seen), [])
   })
 
-  it('whose rows were dropped is loaded again before it is drawn, exported or printed', async () => {
+  it('reloads dropped rows before drawing them', async () => {
     await page.evaluate(() => Reflect.deleteProperty(frame.moduleData, 'journal_entries'))
     answers['journal-entries'] = success(entries(4))
     await search().fill('كهرباء')
@@ -195,7 +195,7 @@ describe('a list', () => {
 })
 
 describe('a tab', () => {
-  it('stays open when it is loaded anew, with or without a button, and so does what is typed in it', async () => {
+  it('stays open on a refresh and keeps unsaved input', async () => {
     await page.locator('#tab-btn-trial').click()
     await page.locator('#typed').fill('12')
     const questions: string[] = []
@@ -222,7 +222,7 @@ describe('a tab', () => {
     await becomes(() => page.locator('.tab[aria-selected=true]').count(), 0)
   })
 
-  it('is left again by the way back', async () => {
+  it('returns to the previous tab by the back button', async () => {
     await page.locator('#tab-btn-opening').click()
     await page.locator('#tab-btn-accounts').click()
     const addresses: string[] = []
@@ -234,7 +234,7 @@ describe('a tab', () => {
     assert.deepEqual(addresses, ['#/accounting/accounts', '#/accounting/opening', '#/accounting/entries'])
   })
 
-  it('says why there is nothing to see, and never takes a refusal for an empty list', async () => {
+  it('shows a refusal as an error, not as an empty list', async () => {
     answers['opening-entries'] = success([])
     await open('opening')
     await page.getByText('لا يوجد شيء في opening').waitFor()
@@ -249,7 +249,7 @@ describe('a tab', () => {
     await rows().first().waitFor()
   })
 
-  it('that answers late does not draw over the one that was opened after it', async () => {
+  it('does not draw a late answer over the tab that was opened after it', async () => {
     const held: Route[] = []
     await page.route('**/tenant/opening-entries', (route) => void held.push(route))
     await page.locator('#tab-btn-opening').click()
@@ -261,7 +261,7 @@ describe('a tab', () => {
     await page.unroute('**/tenant/opening-entries')
   })
 
-  it('shows what has arrived while it is loaded once more', async () => {
+  it('shows the first answer even if it is being loaded again', async () => {
     const load = () => page.evaluate(() => void frame.openTab(workspace, 'opening'))
     const first = Promise.withResolvers<Route>()
     await page.route('**/tenant/opening-entries', first.resolve)
@@ -276,7 +276,7 @@ describe('a tab', () => {
   })
 })
 
-it('two presses on refresh are one, and a screen that asks for something is left alone', async () => {
+it('ignores a second refresh while the first is running, and leaves forms marked data-stays alone', async () => {
   await page.evaluate(() => Promise.all([frame.triggerGlobalRefresh(), frame.triggerGlobalRefresh()]))
   await becomes(
     async () => [asked.filter((path) => path === 'journal-entries').length, (await toasts()).length],
@@ -292,11 +292,11 @@ it('two presses on refresh are one, and a screen that asks for something is left
   assert.equal(isLeftAlone, true)
 })
 
-describe('the question for the manager’s password', () => {
+describe('the prompt for the manager’s password', () => {
   const status = (facts: object) => {
     answers['transaction-security/status'] = success(facts)
   }
-  /** Asks, and writes down what comes of it. */
+  /** Opens the prompt and records its result. */
   const ask = () =>
     page.evaluate(() => void frame.promptManagerPassword().then((password) => seen.push(password)))
   const answered = async (count: number) => {
@@ -304,7 +304,7 @@ describe('the question for the manager’s password', () => {
     return page.evaluate(() => seen)
   }
 
-  it('is not asked where nothing is protected, or while checks are locked', async () => {
+  it('is skipped if the company requires no password or checks are locked', async () => {
     status({ enabled: false })
     await ask()
     assert.deepEqual(await answered(1), ['NGZJGG_LKIR'])
@@ -321,7 +321,7 @@ describe('the question for the manager’s password', () => {
     assert.deepEqual(await answered(3), ['NGZJGG_LKIR', null, null])
   })
 
-  it('gives the password that the server has confirmed, and nothing however else it is left', async () => {
+  it('returns the password confirmed by the server, and null if it is cancelled or replaced', async () => {
     status({ enabled: true })
     const tried: string[] = []
     await page.route('**/transaction-security/verify', (route) => {

@@ -1,4 +1,4 @@
-/** A workspace for the tests of the frame, in the place of the accounting screens. */
+/** A workspace for the tests of the frame, which replaces the accounting screen. */
 import { publishEngines } from '../engines/index.ts'
 import { type Html, html, render } from '../kit/index.ts'
 import '../screens/accounting/lists/index.ts'

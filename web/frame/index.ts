@@ -1,4 +1,7 @@
-/** The frame that screens stand in: their lists and tabs, the refresh, and questions to the manager. */
+/**
+ * What the screens of the application share: lists, tabs, refreshing, and the prompt for a manager's
+ * password.
+ */
 import { formatDateTime, parseToUtcDate } from '../engines/index.ts'
 import { closeModal, hasModalUnsavedChanges, openModal, raw, showToast } from '../kit/index.ts'
 import { erpModules } from '../shell/modules.ts'
@@ -18,8 +21,8 @@ export * from './figures.ts'
 export * from './lists/actions.ts'
 export type { Column } from './lists/columns.ts'
 export { defineList, type ListDefinition } from './lists/definition.ts'
-export { extendList, type LoadedRows, loadList, loadTotals, type Tell } from './lists/loading.ts'
-export { drawLoaded } from './lists/older.ts'
+export * from './lists/loading.ts'
+export * from './lists/older.ts'
 export { exportModuleToExcel, printModuleTable } from './lists/output.ts'
 export * from './lists/rows.ts'
 export * from './lists/shell.ts'
@@ -32,7 +35,7 @@ export * from './tools.ts'
 export * from './workspaceScreen.ts'
 
 const published = {
-  /** Scripts that import nothing bring their markup as text. */
+  /** Scripts that import nothing pass markup as text. */
   openModal: (markup: unknown, customClass?: string) => openModal(raw(String(markup)), customClass),
   closeModal,
   hasModalUnsavedChanges,
@@ -55,7 +58,10 @@ const members = {
   ...prompts,
 }
 
-/** Gives the frame to the scripts of the page by the names under which they call it. */
+/**
+ * Publishes these functions to scripts that import nothing, as global variables and as members of
+ * `erpModules`.
+ */
 export function publishFrame(): void {
   Object.assign(globalThis, published)
   Object.assign(erpModules, members)

@@ -2,7 +2,9 @@ import type { PermissionKey } from '../../src/db/permissionCatalogue.ts'
 import type { FormDialog, SubmitButton } from '../kit/index.ts'
 import { hasPermission } from '../shell/session.ts'
 
-/** The buttons of a form that posts what it saves, or keeps it as a draft. Who may not post is only offered the draft. */
+/**
+ * The buttons of a form that can post or save a draft. Users without the right to post get only the draft.
+ */
 export const postingButtons = (
   right: PermissionKey,
   post: SubmitButton,
@@ -11,8 +13,8 @@ export const postingButtons = (
   hasPermission(right) ? { submit: post, others: [draft] } : { submit: draft }
 
 /**
- * What is posted can only be reversed, so a form that posts is not sent by a stray press of the Enter key: that takes
- * its button, or Ctrl+Enter, which every dialog knows. One that posts only some of what it saves says whether it would.
+ * Prevents Enter from submitting a form that posts, because a posted document can only be reversed. The user
+ * must press the button or Ctrl+Enter. `posts` tells whether the form would post with its current values.
  */
 export function postOnlyOnPurpose(form: HTMLFormElement, posts = () => true): void {
   form.addEventListener('keydown', (event) => {

@@ -1,4 +1,4 @@
-/** Asks for the manager's password before an act that the company protects. */
+/** Prompts for the manager's password before an action that the company protects. */
 import { NGZJGG_LKIR } from '../../core/approval.ts'
 import type { ProtectionConfig } from '../../src/access/protection.ts'
 import {
@@ -17,12 +17,12 @@ import {
 
 const PATH = 'tenant/transaction-security'
 
-/** Whether the company demands a password, and the one that the server has confirmed. */
+/** Whether the company requires a password, and the password that the server has confirmed. */
 export type Consent = { required: false; password: null } | { required: true; password: string }
 
 /**
- * Gives null when the act is off: checks are locked, or the user has left the dialog. What cannot be undone brings the
- * `question` that is asked where no password is.
+ * Returns null if the user cancels or if password checks are locked. Pass a `question` for actions that
+ * cannot be undone: it is asked if no password is required.
  */
 export async function promptBomAdminPassword(
   title: string,
@@ -49,7 +49,7 @@ export async function promptBomAdminPassword(
       more: html`placeholder="أدخل كلمة مرور حماية العمليات..."`,
     }),
     submit: { label: confirmBtnText, busy: 'جاري التحقق...' },
-    // Whoever leaves gives up the act; the password that he has begun to type is no loss.
+    // Leaving discards only the typed password, so the dialog closes without a question.
     onOpen: () => setCustomModalCloseHandler(() => closeModal(true)),
     onSubmit: ({ managerPassword }) => verify(managerPassword.trim()),
   })
@@ -63,7 +63,7 @@ async function isConfirmed(title: string, text: string, label: string): Promise<
   )
 }
 
-/** The same for those who only send the password on, or the word that stands for none. */
+/** Like `promptBomAdminPassword`, but returns only the password, or a placeholder if none is required. */
 export async function promptManagerPassword(
   title = 'تأكيد الإجراء المحمي بكلمة مرور المدير',
   message = 'هذا الإجراء يتطلب التحقق من كلمة مرور مدير النظام المعتمدة لحماية البيانات.',

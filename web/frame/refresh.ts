@@ -1,4 +1,4 @@
-/** Loads anew what is on screen, without leaving the tab that is shown. */
+/** Reloads what is on screen. The open tab, the scroll position and unsaved input stay. */
 import { headOf } from '../kit/focus.ts'
 import {
   act,
@@ -18,8 +18,8 @@ import { isSaid, NOT_REFRESHED, RESTORED, say, unsay } from '../shell/standingWo
 import { giveUpInput, holdsUnsavedInput, wouldLoseInput } from '../shell/typedInput.ts'
 
 /**
- * Draws the open screen again from the server: the tab that is shown, else the whole screen. One that asks the user
- * for something and has nothing to load bears `data-stays`, and is left alone.
+ * Reloads the open tab, or else the whole screen. Forms marked `data-stays` have nothing to load and are left
+ * alone.
  */
 export async function refreshActiveModule(): Promise<void> {
   hasFailed = false
@@ -44,20 +44,20 @@ async function loadAnew(): Promise<void> {
   }
   if (view !== currentView() || tab !== shownTab()) return
   returnToPlaces()
-  // A long table gets its whole height only now.
+  // A long table reaches its full height only after this task.
   setTimeout(returnToPlaces)
 }
 
-/** Whether something could not be loaded since the latest refresh has begun. */
+/** Whether a request has failed since the current refresh began. */
 let hasFailed = false
-/** How many refreshes have failed one after the other. */
+/** The number of consecutive failed refreshes. The delay before the next retry grows with it. */
 let failures = 0
 let nextTry: ReturnType<typeof setTimeout> | undefined
 
 const FIRST_TRY_MS = 4000
 const LONGEST_PAUSE_MS = 60_000
 
-/** What is on screen stays there when it could not be loaded anew. Its user is told, and it is tried again. */
+/** Handles failed refreshes: keeps the content on screen, tells the user and retries. */
 export function watchRefreshes(): void {
   heedFailedRefreshes((place, failure) => {
     if (!currentView()?.contains(place)) return false
@@ -84,7 +84,7 @@ function scheduleTry(delayMs: number): void {
   nextTry = setTimeout(tryAgain, delayMs)
 }
 
-/** Nothing that somebody is typing is drawn over. */
+/** Postpones the retry while the user has unsaved input. */
 async function tryAgain(): Promise<void> {
   if (!isSaid(NOT_REFRESHED) || isSaid(RESTORED)) return
   if (holdsUnsavedInput()) scheduleTry(FIRST_TRY_MS)
@@ -92,8 +92,8 @@ async function tryAgain(): Promise<void> {
 }
 
 /**
- * Whoever reads far down, or in the last columns, goes on reading there, also where all around it was drawn anew and others
- * have added rows further up.
+ * Records the scroll positions. The returned function restores them after redrawing, with the same rows on
+ * screen even if rows were added above them.
  */
 function notePlaces(signal: AbortSignal): () => void {
   const areas = () => [
@@ -101,7 +101,10 @@ function notePlaces(signal: AbortSignal): () => void {
   ]
   const noted = areas()
   const places = noted.map(placeOf)
-  /** Whoever scrolls on while the answer is on its way reads there. What has become shorter stands at its end. */
+  /**
+   * If the user scrolls during the refresh, the new position counts. Scrolling to the end may also be caused
+   * by shorter content, so it is ignored.
+   */
   const follow = ({ target }: Event) => {
     const i = noted.indexOf(target as Element)
     const area = noted[i]
@@ -116,7 +119,7 @@ function notePlaces(signal: AbortSignal): () => void {
   }
 }
 
-/** Scrolls an area that was drawn anew to where it was. */
+/** Restores the scroll position of a redrawn area. */
 export function returnTo(area: Element, { scrollTop, scrollLeft, rows }: ScrolledPlace): void {
   if (area.scrollTop < scrollTop) area.scrollTop = scrollTop
   if (area.scrollLeft === 0) area.scrollLeft = scrollLeft
@@ -127,7 +130,10 @@ const SCROLLED = '.table-wrap, .statement, #app-view-container'
 
 export type ScrolledPlace = ReturnType<typeof placeOf>
 
-/** Where the rows stand that are on screen; none at the top, where whoever waits for news reads. */
+/**
+ * The scroll position of an area and its visible rows. At the top no rows are recorded, so that new rows
+ * appear there.
+ */
 export function placeOf(area: Element) {
   const { scrollTop, scrollLeft, clientHeight } = area
   const rows = scrollTop > 0 ? [...rowPlaces(area)] : []
@@ -144,7 +150,10 @@ function rowPlaces(area: Element): Map<string, number> {
   )
 }
 
-/** How far most of the rows have moved. A single one may have got another place in its list. */
+/**
+ * The distance that the rows have moved: the median, because single rows may have changed their place in the
+ * list.
+ */
 function movedRows(area: Element, rows: ScrolledPlace['rows']): number {
   if (rows.length === 0) return 0
   const places = rowPlaces(area)
@@ -160,7 +169,7 @@ const QUESTION =
 
 let isGlobalRefreshing = false
 
-/** What the refresh buttons do, wherever they stand. While they are at it, a second press counts for nothing. */
+/** The action of all refresh buttons. Ignored while a refresh is running. */
 export async function triggerGlobalRefresh(): Promise<void> {
   if (isGlobalRefreshing) return
   isGlobalRefreshing = true
@@ -190,7 +199,7 @@ function disableButtons(disabled: boolean): void {
   for (const button of buttons) button.disabled = disabled
 }
 
-/** Screens say themselves why they could not be loaded. */
+/** Whether the screen itself shows an error message. */
 function showsFailure(): boolean {
   return currentView()?.querySelector('.status-card:is([data-state=failed], [data-state=refused])') != null
 }

@@ -1,4 +1,4 @@
-/** The tabs of a workspace: a bar of buttons, and below it the area in which one of them is open. */
+/** The tabs of a workspace: a bar of buttons above the area of the open tab. */
 import type { PermissionKey } from '../../src/db/permissionCatalogue.ts'
 import {
   type ActEvent,
@@ -25,9 +25,9 @@ import { tellProgress } from './lists/progress.ts'
 import { renderModuleShell, showCount, updateModuleTable } from './lists/shell.ts'
 
 export interface Workspace {
-  /** The id of the element in which a tab is open. */
+  /** The id of the element that holds the open tab. */
   area: string
-  /** The member of `erpModules` that opens a tab: `openTab` with this workspace. */
+  /** The `erpModules` member that calls `openTab` with this workspace. */
   switchTab: string
   tabs: readonly TabSpec[]
 }
@@ -36,24 +36,24 @@ export type TabSpec = TabButton & (ListTab | DrawnTab)
 
 interface TabButton {
   key: string
-  /** What its button says. A tab without one is reached in other ways. */
+  /** The label of its button. A tab without one is opened in other ways. */
   label?: string
-  /** The end of its button's id, where that is not the key. */
+  /** The end of the button's id, if it differs from the key. */
   button?: string
-  /** Any one of them opens it. */
+  /** Users with any of these rights may see the tab. */
   keys?: readonly PermissionKey[]
 }
 
-/** A tab with a list that `defineList` has described. */
+/** A tab with a list defined by `defineList`. */
 interface ListTab {
   list: string
-  /** Where its rows come from, below /api/tenant/. */
+  /** The path of its rows, below /api/tenant/. */
   path: string
-  /** Whether only those of the year are listed at which the company looks. */
+  /** Whether the list contains only the fiscal year on screen. */
   isOfYear?: boolean
-  /** What is shown while there are none. */
+  /** The message for an empty list. */
   empty(): Omit<StatusCard, 'state'>
-  /** Said above the reason when they could not be loaded. */
+  /** The title of the message if loading fails. */
   failure: string
 }
 
@@ -62,10 +62,9 @@ interface DrawnTab {
   draw(view: HTMLElement, params?: object): unknown
 }
 
-/** Whether the user has the right to see a tab. */
 const mayOpen = ({ keys = [] }: Pick<TabSpec, 'keys'>): boolean => hasPermission(...keys)
 
-/** The bar and the area of a workspace. The tab is opened by `openTab`. */
+/** The tab bar and the empty area of a workspace. `openTab` fills it. */
 export function tabArea({ area, switchTab, tabs }: Workspace): Html {
   const buttons = tabs.filter((tab) => tab.label && mayOpen(tab))
   return html`<div class="tabs" role="tablist" ${act('keydown', stepAlong)}>${buttons.map(
@@ -77,7 +76,7 @@ export function tabArea({ area, switchTab, tabs }: Workspace): Html {
 
 const leaveFor = (switchTab: string, key: string) => mayLeave() && callMember(switchTab, key)
 
-/** Opens a tab of a workspace that is on screen. The tab that is open already is only loaded anew. */
+/** Opens a tab of the workspace on screen. If the tab is already open, it is reloaded. */
 export async function openTab(
   { area: id, switchTab, tabs }: Workspace,
   asked: string,
@@ -94,7 +93,7 @@ export async function openTab(
   else await openList(view, tab, callOnClick(switchTab, key))
 }
 
-/** The tab that is asked for. Whoever may not see it gets the first of those that he may. */
+/** The requested tab, or the first one that the user may see if he lacks the right. */
 function openTabFor(tabs: readonly TabSpec[], asked: string): TabSpec | undefined {
   const tab = tabs.find(({ key }) => key === asked)
   return tab && !mayOpen(tab) ? tabs.find((one) => one.label && mayOpen(one)) : tab
@@ -105,13 +104,13 @@ function markButton(id: string, isOpen: boolean): void {
   if (!button || button.ariaSelected === String(isOpen)) return
   button.classList.toggle('active', isOpen)
   button.ariaSelected = String(isOpen)
-  // On a narrow screen the bar shows only some of its buttons.
+  // In narrow windows the bar scrolls.
   if (isOpen) button.scrollIntoView({ block: 'nearest', inline: 'center' })
 }
 
 const STEPS: Record<string, number> = { ArrowLeft: 1, ArrowRight: -1 }
 
-/** The arrow keys go along the bar, which runs from right to left. */
+/** Moves the focus along the bar by arrow keys. The bar runs from right to left. */
 function stepAlong({ key, target, currentTarget }: ActEvent<'keydown'>): void {
   const buttons = [...currentTarget.children] as HTMLElement[]
   const step = STEPS[key]
@@ -119,8 +118,8 @@ function stepAlong({ key, target, currentTarget }: ActEvent<'keydown'>): void {
 }
 
 /**
- * Each tab gets an element of its own, so that one which answers late cannot draw over its successor. Asked for once
- * more while it loads, it keeps that element: what is on its way already is still shown.
+ * Each tab gets its own element, so that a late answer cannot draw over the next tab. Reopening the same tab
+ * keeps the element, so running requests still draw into it.
  */
 function viewFor(area: HTMLElement, key: string): HTMLElement {
   const open = area.firstElementChild as HTMLElement | null
@@ -136,8 +135,8 @@ function viewFor(area: HTMLElement, key: string): HTMLElement {
 }
 
 /**
- * Only a successful answer tells that there are no rows. The answers for one list come in the order in which they were
- * asked for, so each is drawn: a change that is heard of meanwhile must not cost the rows that are there.
+ * Loads and draws a list. Every answer is drawn, even if another request has followed: `loadList` answers in
+ * order, and dropping answers could leave the tab empty while changes keep arriving.
  */
 async function openList(
   view: HTMLElement,
@@ -155,7 +154,10 @@ async function openList(
   void showCount(list)
 }
 
-/** In a new year a list is empty again, and nobody should believe that his records are lost. */
+/**
+ * In a new fiscal year the list starts empty. The message says where earlier records are, so that users don't
+ * take them for lost.
+ */
 function emptyCard({ text = '', ...card }: Omit<StatusCard, 'state'>, isOfYear = false): Html {
   const year = isOfYear ? session.currentEffectiveFiscalYear : null
   const elsewhere = year?.follows_another

@@ -1,11 +1,11 @@
-/** The tools of lists and reports. On narrow windows their signs say what they do, else their texts. */
+/** The tool buttons of lists and reports. Narrow windows show only their symbols. */
 import { type Html, html, type IconName, icon } from '../kit/index.ts'
 
 export interface ToolButton {
   text: string
   tooltip: string
   icon: IconName
-  /** By which a refresh finds its buttons. */
+  /** A CSS class for finding the buttons of one kind. */
   mark?: string
 }
 
@@ -22,7 +22,7 @@ export const REFRESH_TOOL: ToolButton = {
   mark: 'global-refresh-btn',
 }
 
-/** `attribute` says what a click does, as `act` and `callOnClick` give it. */
+/** `attribute` defines the click, as `act` and `callOnClick` return it. */
 export function toolButton({ text, tooltip, icon: sign, mark }: ToolButton, attribute: Html): Html {
   return html`<button type="button" class="btn btn-quiet list-tool ${mark}" title="${tooltip}" aria-label="${text}"
     ${attribute}>${icon(sign)}<span>${text}</span></button>`

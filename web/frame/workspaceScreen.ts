@@ -3,14 +3,14 @@ import { openTab, tabArea, type Workspace } from './tabs.ts'
 
 interface Head {
   title: string
-  /** What there is to do here. */
+  /** What users do on this screen. */
   place: string
-  /** What cannot be done while the company looks at a closed year; not given while its year is open. */
+  /** What cannot be done while a closed year is shown. Omitted while the year is open. */
   closed?: string | false
   actions: Html
 }
 
-/** Draws a workspace with its head, and begins to load its first tab. */
+/** Draws a workspace with its header and starts loading its first tab. */
 export function drawWorkspace(
   view: HTMLElement,
   workspace: Workspace,

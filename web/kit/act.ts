@@ -7,8 +7,8 @@ import { reportFailure } from './toast.ts'
 import './undone.ts'
 
 /**
- * The members that the screens share with each other and with the page. A screen joins with `Object.assign` and
- * names the types of its members by declaration merging.
+ * Functions that screens share with each other and that markup calls by name. A screen adds its own with
+ * `Object.assign` and declares their types by declaration merging.
  */
 export interface ErpModules {
   [name: string]: unknown
@@ -17,10 +17,13 @@ export interface ErpModules {
 globalThis.erpModules ??= {}
 export const erpModules: ErpModules = globalThis.erpModules
 
-/** What an attribute can carry. A handler gets a copy; for a record from the server, hand over its id. */
+/**
+ * Arguments are stored as JSON in an attribute, so a handler gets a copy. For a record from the server, pass
+ * its id.
+ */
 export type Data = string | number | boolean | null | Data[] | { [key: string]: Data }
 
-/** The event as the handler gets it; `currentTarget` is the element that bears the attribute. */
+/** The event as the handler gets it. `currentTarget` is the element with the attribute. */
 export type ActEvent<Name extends keyof HTMLElementEventMap> = HTMLElementEventMap[Name] & {
   currentTarget: HTMLElement
 }
@@ -32,10 +35,11 @@ const served = new Set<string>()
 let count = 0
 
 /**
- * An attribute by which an element calls a function: `<button ${act('click', postEntry, entry.id)}>`. The
- * arguments travel as data, the event comes after them. What differs between elements belongs in the arguments:
- * every function given here is kept for the life of the page, also one made anew for each row. It runs before what
- * the elements inside do themselves: keys that a picker may take for itself need a listener of their own.
+ * An attribute that makes an element call a function: `<button ${act('click', postEntry, entry.id)}>`. The
+ * function gets the arguments, then the event.
+ * Every function passed here is kept as long as the page lives, so pass differences between elements as
+ * arguments instead of creating a function for each row. Handlers run in the capture phase, before the
+ * listeners of inner elements: keys that a picker may handle itself need a listener of their own.
  */
 export function act<Name extends keyof HTMLElementEventMap, Args extends Data[]>(
   event: Name,
@@ -47,8 +51,9 @@ export function act<Name extends keyof HTMLElementEventMap, Args extends Data[]>
 }
 
 /**
- * The same for a member that another subject brings: `<button ${callOnClick('openAddAccountModal', parentId)}>`. It
- * is looked up when it is called, and gets the arguments without the event.
+ * Like `act('click', …)`, for an `erpModules` member of another subject:
+ * `<button ${callOnClick('openAddAccountModal', parentId)}>`. The member is looked up at the click and gets
+ * the arguments without the event.
  */
 export function callOnClick(member: string, ...args: Data[]): Html {
   return act('click', callWith, member, args)
@@ -56,26 +61,29 @@ export function callOnClick(member: string, ...args: Data[]): Html {
 
 const callWith = (member: string, args: Data[]) => callMember(member, ...args)
 
-/** A member that is not for everybody says itself whether this user may call it. */
+/** A member that needs a right says itself whether the user has it. */
 export interface Member {
   (...args: never[]): unknown
   isAllowed?(): boolean
 }
 
-/** Whether a script has brought a member that this user may call. What would call another one is better not offered. */
+/**
+ * Whether a script has defined this member and the user may call it. Buttons for other members should not be
+ * drawn.
+ */
 export function hasMember(name: string): boolean {
   const member = erpModules[name] as Member | undefined
   return typeof member === 'function' && (member.isAllowed?.() ?? true)
 }
 
-/** Calls a member by its name, where importing its subject would turn the order of the rooms round. */
+/** Calls a member by its name, where an import would go against the order of the folders. */
 export function callMember(name: string, ...args: unknown[]): unknown {
   const member = erpModules[name]
-  if (typeof member !== 'function') throw new Error(`No script has brought erpModules.${name}.`)
+  if (typeof member !== 'function') throw new Error(`No script has defined erpModules.${name}.`)
   return member.apply(erpModules, args)
 }
 
-/** Minified functions share their names, and members may be replaced; the number keeps each function apart. */
+/** The number keeps functions apart: minified functions share names, and members may be replaced. */
 function memberName(fn: Handler): string {
   let name = names.get(fn)
   if (!name) {
@@ -87,7 +95,7 @@ function memberName(fn: Handler): string {
   return name
 }
 
-/** On the way down, so that events which do not bubble arrive too and nobody further in can hold one back. */
+/** Listens in the capture phase, to get events that do not bubble, and those that an inner listener stops. */
 function serve(event: string): void {
   if (served.has(event) || typeof document === 'undefined') return
   served.add(event)
@@ -98,12 +106,12 @@ function serve(event: string): void {
   document.addEventListener('mouseup', clickRedrawn, true)
 }
 
-/** Calls the members that show a record. */
+/** Buttons that open a record's details, recognised by the name of the member that they call. */
 const VIEW_BUTTON = `:is([data-act-click*='"openView'], [data-act-click*='DetailsModal"'])`
 
 /**
- * A row that acts on a click does so by the Enter key too, as buttons and links do by themselves. Any other row that has
- * the focus opens its record.
+ * The Enter key clicks a row that has a click handler, as browsers do for buttons and links. On any other
+ * focused row it opens the record's details.
  */
 function clickByKey({ key, repeat, target, defaultPrevented }: KeyboardEvent): void {
   if (key !== 'Enter' || repeat || defaultPrevented || !(target instanceof HTMLElement)) return
@@ -111,14 +119,17 @@ function clickByKey({ key, repeat, target, defaultPrevented }: KeyboardEvent): v
   else if (target.matches('tr')) target.querySelector<HTMLElement>(VIEW_BUTTON)?.click()
 }
 
-/** What the mouse button went down on. */
+/** The element on which the mouse button was pressed. */
 let pressed: Element | null = null
 
 function notePressed(event: MouseEvent): void {
   pressed = event.button === 0 ? actingElement(event, 'click') : null
 }
 
-/** The browser drops the click when its element was drawn anew under the pressed button. The new one gets it. */
+/**
+ * A browser drops the click if its element was redrawn while the mouse button was down. This clicks the new
+ * element instead.
+ */
 function clickRedrawn(event: MouseEvent): void {
   const element = actingElement(event, 'click')
   if (!pressed || pressed.isConnected || !(element instanceof HTMLElement)) return
@@ -126,12 +137,12 @@ function clickRedrawn(event: MouseEvent): void {
   if (call === pressed.getAttribute('data-act-click') && functionIn(call)) element.click()
 }
 
-/** Elements whose click is still being worked on: pressed again meanwhile, they do nothing. */
+/** Elements whose click handler is still running. Further clicks on them are ignored. */
 let atWork = new WeakSet<Element>()
 
 /**
- * Called when a dialog opens, which nobody can click past. Whoever comes back from it may press the same button again,
- * although the lists behind it are still being refreshed.
+ * Called when a dialog opens. After closing it, the user may press the same button again, even if the lists
+ * behind it are still being refreshed.
  */
 export function forgetClicks(): void {
   atWork = new WeakSet()
@@ -146,7 +157,7 @@ async function dispatch(event: Event): Promise<void> {
   const args = JSON.parse(call).slice(1)
 
   if (event.type === 'submit') event.preventDefault()
-  // Whoever searches anew means other filters, and what he asks for overtakes what is on its way.
+  // A repeated search is sent even if the previous one is still running, because its filters may differ.
   const isAct = event.type === 'click' || (event.type === 'submit' && !element.matches('[role=search]'))
   const working = atWork
   if (isAct && working.has(element)) return
@@ -162,7 +173,10 @@ async function dispatch(event: Event): Promise<void> {
 
 const recordsAtWork = new Set<string>()
 
-/** Does one thing at a time to a record: what comes while the first is on its way, from whichever button, is dropped. */
+/**
+ * Runs `work` unless earlier work on the same record is still running. Then the call is dropped, whichever
+ * button it came from.
+ */
 export async function once(record: string, work: () => Promise<void>): Promise<void> {
   if (recordsAtWork.has(record)) return
   recordsAtWork.add(record)
@@ -173,14 +187,14 @@ export async function once(record: string, work: () => Promise<void>): Promise<v
   }
 }
 
-/** Another bundle on the same page listens as well and serves its own functions. */
+/** Only functions registered by this bundle: another bundle on the page has its own listener. */
 function functionIn(call: string | undefined): Handler | undefined {
   const [name] = JSON.parse(call ?? '[]')
   const fn = erpModules[name] as Handler
   return names.get(fn) === name ? fn : undefined
 }
 
-/** Lends the event its element. As with any listener that holds until the first await. */
+/** Sets `currentTarget` during the call. As with any listener, it is gone after the first await. */
 function withTarget(currentTarget: Element, event: Event, call: () => unknown): unknown {
   Object.defineProperty(event, 'currentTarget', { value: currentTarget, configurable: true })
   try {
@@ -190,7 +204,7 @@ function withTarget(currentTarget: Element, event: Event, call: () => unknown): 
   }
 }
 
-/** The innermost element that asks for the event, unless a disabled control inside it was meant. */
+/** The innermost element with a handler for the event, or null if a disabled control inside it was hit. */
 function actingElement({ target, bubbles, type: own }: Event, type = own): Element | null {
   if (!(target instanceof Element)) return null
   const element = target.closest(`[data-act-${type}]`)

@@ -12,34 +12,40 @@ export interface Success<T> {
   message: string
 }
 
-/** A refusal, or no usable answer: `status` is 0 when there was none, `code` then says `NO_ANSWER`. */
+/**
+ * A refusal by the server, or no usable answer. Without any answer `status` is 0 and `code` is `NO_ANSWER`.
+ */
 export interface Failure {
   ok: false
   status: number
-  /** Fit to be shown to the user. */
+  /** In Arabic, ready to be shown to the user. */
   message: string
   code: string
-  /** The id of the field that has to be mended, where that is known. */
+  /** The id of the field that the user has to correct, if known. */
   field?: string
-  /** What it takes to offer a way out of a refusal with this code. */
+  /** Data for the action that is offered with a refusal of this code, see `heedRefusals`. */
   remedy?: unknown
 }
 
-/** What came of a request. There are data only after `ok` has been tested. */
+/** The result of a request. `data` exists only after `ok` has been tested. */
 export type Answer<T> = Success<T> | Failure
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
 
 let missingRight: (path: string) => string | undefined = () => undefined
 
-/** Takes what says which right the user lacks to see a list. The shell knows his rights. */
+/**
+ * Sets the function that names the right a user lacks to read a path. The shell sets it, because it knows the
+ * user's rights.
+ */
 export function heedRights(reason: typeof missingRight): void {
   missingRight = reason
 }
 
 /**
- * Asks the server for the path below /api/. Never throws: a broken connection is an answer like a refusal, and so is
- * a request that `signal` has ended. One for which nobody waits any more, as `latest` knows, gets the code `ENDED`.
+ * Sends a request to a path below /api/. Never throws: a broken connection, or an abort by `signal`, is
+ * returned as a `Failure` like any refusal. If `latest` has aborted the request, because it was superseded or
+ * its place was removed, the code is `ENDED`.
  */
 export async function callApi<T>(
   method: Method,
@@ -48,14 +54,14 @@ export async function callApi<T>(
   signal?: AbortSignal,
   headers?: Record<string, string>,
 ): Promise<Answer<T>> {
-  // The server would record the attempt as an offence.
+  // The server would record the attempt as an access violation.
   const lacking = method === 'GET' && missingRight(path)
   if (lacking) return refused(lacking, 'FORBIDDEN', 403)
   const form = formOnItsWay()
-  // What writes is never ended with what was to be drawn.
+  // Only reads belong to a load: a write must not be aborted when the user moves on.
   const load = method === 'GET' ? loadInHand() : undefined
   load?.ask(path)
-  // Whoever names a version himself puts the list together himself.
+  // Callers that send their own headers handle list versions themselves.
   const held = method === 'GET' && !headers ? heldList(path) : undefined
   const request = {
     method,
@@ -77,7 +83,9 @@ export async function callApi<T>(
   return { ...answer, message: `${answer.message} إعادة الإرسال آمنة: لا يُحفظ النموذج مرتين.` }
 }
 
-/** The rows of a list below tenant/. One that cannot be had counts as empty, and `tell` hears why. */
+/**
+ * Loads the rows of a list below tenant/. Returns an empty list on failure and passes the message to `tell`.
+ */
 export async function loadRows<T>(path: string, tell?: (message: string) => void): Promise<T[]> {
   const answer = await callApi<T[]>('GET', `tenant/${path}`)
   if (!answer.ok) tell?.(answer.message)
@@ -90,7 +98,7 @@ async function ask<T>(path: string, request: RequestInit): Promise<Answer<T>> {
   try {
     const response = await fetch(`/api/${path}`, request)
     status = response.status
-    // Of a long answer the browser makes text several times as fast when it has all of it.
+    // For long answers, blob().text() is several times as fast as text().
     text = await (await response.blob()).text()
   } catch {
     return refused('تعذر الاتصال بالخادم. تحقق من تشغيله ومن اتصال الشبكة ثم أعد المحاولة.', 'NO_ANSWER')
@@ -98,7 +106,7 @@ async function ask<T>(path: string, request: RequestInit): Promise<Answer<T>> {
   return readEnvelope<T>(status, text)
 }
 
-/** An answer that a dialog gives itself, without asking the server. */
+/** A success made up by a dialog itself, without a request. */
 export function accepted<T>(data: T, message = ''): Success<T> {
   return { ok: true, status: 200, data, message }
 }
@@ -107,14 +115,14 @@ export function refused(message: string, code = '', status = 0): Failure {
   return { ok: false, status, message, code }
 }
 
-/** The same for the sake of one field of a dialog, which says it and gets the focus. */
+/** A refusal that the dialog shows at one field, which gets the focus. */
 export const refusedAt = (field: string, message: string): Failure => ({ ...refused(message), field })
 
 function headersOf(body: object | undefined): Record<string, string> {
   return { ...sessionHeaders(), ...(body ? { 'Content-Type': 'application/json' } : {}) }
 }
 
-/** Who asks, and what day it is for him. */
+/** The session token, and the client's time zone and local date. */
 export function sessionHeaders(): Record<string, string> {
   const token = readToken()
   const timezone =
@@ -129,9 +137,9 @@ export function sessionHeaders(): Record<string, string> {
 interface Envelope<T> {
   success: boolean
   message?: string | null
-  /** What is to be read besides a success. */
+  /** A warning that accompanies a success. */
   aside?: string
-  /** The same text; some refusals have only this one. */
+  /** The same text as `message`; some refusals have only this one. */
   error?: string | null
   code?: string
   remedy?: unknown

@@ -1,7 +1,10 @@
-/** Keyboards repeat a key that is held down, the first time after a second at the latest. */
+/** Keyboards repeat a key that is held down, the first time after one second at most. */
 const LONGEST_SILENCE_MS = 1100
 
-/** When the Enter key was last heard to be down. Its release may never be heard: another window can have got it. */
+/**
+ * The time of the last keydown of the Enter key. Its keyup may never arrive, because another window can have
+ * the focus by then.
+ */
 let heardAt = Number.NEGATIVE_INFINITY
 
 if (typeof document !== 'undefined') {
@@ -11,7 +14,10 @@ if (typeof document !== 'undefined') {
   for (const event of ['keydown', 'keyup'] as const) addEventListener(event, hear, true)
 }
 
-/** Asks by the browser's own question, once the Enter key is up that may have led to it: held down, it would answer too. */
+/**
+ * Asks through the browser's `confirm`. Waits until the Enter key is released first, because a held key would
+ * answer the question.
+ */
 export async function ask(question: string): Promise<boolean> {
   while (performance.now() - heardAt < LONGEST_SILENCE_MS) await new Promise((next) => setTimeout(next, 20))
   return confirm(question)

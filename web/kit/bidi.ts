@@ -1,16 +1,22 @@
 import { isolated } from '../../core/text.ts'
 import { type Html, html } from './html.ts'
 
-/** A number after Arabic letters, with what belongs to it: 2026-09-30, -1,250.50, -EGP 12 or 411xxx. */
+/**
+ * A number after Arabic letters, with its sign, currency and suffix: 2026-09-30, -1,250.50, -EGP 12 or
+ * 411xxx.
+ */
 const NUMBER =
   /(?<=[\u0600-\u06FF][^A-Za-z\u2066]*)((?:[+-](?:[A-Z]{3}\u00a0)?)?\d+(?:[-.,:/]\d+)*(?:[A-Za-z](?:[\w.:-]*\w)?)?)/
 
-/** A code such as INV-2026-0016, which would break at its hyphens. There is no room everywhere for longer ones. */
+/**
+ * A code such as INV-2026-0016, which would otherwise break at its hyphens. Longer codes may break, because
+ * narrow columns lack the room.
+ */
 export const CODE = /(?<![\w-])((?=[\w-]{3,24}(?![\w-]))[A-Z]+(?:-[A-Z\d]+)+)(?![\w-])/
 
 /**
- * A sentence as markup, with each number after Arabic letters isolated. Without that a date reads backwards there,
- * 30-09-2026 for 2026-09-30, and a minus sign stands on the wrong side.
+ * A sentence as markup, with each number after Arabic letters isolated. Otherwise a date reads backwards
+ * there, 30-09-2026 for 2026-09-30, and a minus sign moves to the wrong side.
  */
 export function bidi(sentence: string): Html {
   const pieces = sentence.split(NUMBER)
@@ -18,13 +24,16 @@ export function bidi(sentence: string): Html {
 }
 
 /**
- * The same for the cells of papers, in which each code stays in one line. Isolated, it does not join a Latin word behind it,
- * such as the first of a customer's name.
+ * `bidi` for table cells: also keeps each code on one line, and isolates it from a Latin word that follows
+ * it, such as a customer's name.
  */
 export const withWholeCodes = (sentence: string): Html =>
   html`${sentence.split(CODE).map((piece, i) => (i % 2 ? html`<bdi class="nowrap">${piece}</bdi>` : bidi(piece)))}`
 
-/** The same for what takes no markup, such as an option. Numbers that read well as they are stay so. */
+/**
+ * `bidi` for places that take no markup, such as an option. Only numbers with a sign or hyphen need isolating
+ * there.
+ */
 export const plainBidi = (text: string): string =>
   text
     .split(NUMBER)

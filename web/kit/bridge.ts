@@ -3,14 +3,14 @@ import type { RestoreResult } from '../../src/backup/restore.ts'
 import type { BackupValidationResult } from '../../src/backup/validate.ts'
 import type { StoredSession } from './session.ts'
 
-/** What the desktop window offers to its pages. Each part adds the members that it needs. */
+/** The functions that the desktop program offers to its pages. */
 export interface DesktopBridge {
   isDesktop?: boolean
-  /** Tells one run of the desktop program from the next. */
+  /** The id of the current run of the desktop program. */
   run?: string
   minimize?(): unknown
   maximize?(): unknown
-  /** Hides the window; the program goes on. */
+  /** Hides the window; the program keeps running. */
   close?(): unknown
   /** Opens a path of the server in this window. */
   loadUrl?(path: string): unknown
@@ -18,14 +18,14 @@ export interface DesktopBridge {
   openDesktopLogin?(): unknown
   openSetupWizard?(): unknown
   restartApp?(): unknown
-  /** Signs in at the server that the window shows; never throws. */
+  /** Signs in at the server whose pages the window shows. Never throws. */
   desktopLogin?(credentials: Identity & { password: string }): Promise<BridgeAnswer<StoredSession>>
   getRememberedIdentity?(): Promise<Identity | null>
   saveRememberedIdentity?(identity: Identity): Promise<unknown>
   clearRememberedIdentity?(): Promise<unknown>
   getNetworkConfig?(): Promise<{ config?: Partial<NetworkConfig>; localIps?: LanAddress[] }>
   saveNetworkConfig?(config: NetworkConfig): Promise<{ success: boolean; error?: string }>
-  /** Asks a host who it is, by its address or its pairing code. */
+  /** Asks another server which company it has, by its address or its pairing code. */
   testServerConnection?(target: string): Promise<HostTest>
   getAutostartStatus?(): Promise<{ openAtLogin: boolean }>
   setAutostartStatus?(enabled: boolean): Promise<unknown>
@@ -37,7 +37,7 @@ export interface DesktopBridge {
   openDataFolder?(path: string): Promise<{ success: boolean; error?: string }>
   chooseBackupSavePath?(): Promise<SavedFile>
   chooseBackupOpenPath?(): Promise<SavedFile>
-  /** Without a path it asks for one itself. */
+  /** Asks for a path if none is given. */
   createBackup?(options: { path: string | null }): Promise<BackupCreationResult | Refused>
   validateBackup?(path: string, password?: string): Promise<BackupValidationResult>
   restoreBackup?(path: string, password?: string): Promise<RestoreResult | Refused>
@@ -52,7 +52,7 @@ export interface DesktopBridge {
   }): Promise<SavedFile>
 }
 
-/** Who signs in at which company. The password is never kept. */
+/** The remembered part of a sign-in. The password is never stored. */
 export interface Identity {
   companyEmail: string
   username: string
@@ -66,7 +66,7 @@ export interface BridgeAnswer<T> {
   code?: string
 }
 
-/** Why something has not been done: the user has called it off, or it has failed. */
+/** The result of something that was cancelled by the user or has failed. */
 export interface Refused {
   success?: false
   canceled?: boolean
@@ -74,7 +74,7 @@ export interface Refused {
   code?: string
 }
 
-/** Which server this workstation works with: its own, or that of another one. */
+/** The server that this workstation uses: its own, or that of another workstation. */
 export interface NetworkConfig {
   mode: 'server' | 'client'
   serverHost: string
@@ -92,11 +92,11 @@ export interface HostTest {
   success: boolean
   message?: string
   company?: { name: string; currency?: string | null } | null
-  /** False where nobody has set up a company yet. Older hosts do not say. */
+  /** False if no company has been set up there yet. Older servers do not send it. */
   isConfigured?: boolean
 }
 
-/** What became of a file that the user was asked about. */
+/** The result of a dialog for opening or saving a file. */
 export interface SavedFile {
   success?: boolean
   canceled?: boolean
@@ -105,7 +105,7 @@ export interface SavedFile {
   fileName?: string
 }
 
-/** The desktop window around this page, or null in a plain browser. */
+/** The functions of the desktop program, or null in a plain browser. */
 export function bridge(): DesktopBridge | null {
   return globalThis.zorozirerIdazere ?? null
 }

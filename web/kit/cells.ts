@@ -1,16 +1,18 @@
-/** What tables owe to texts and amounts of any length, whoever has drawn them. */
+/**
+ * Adjusts table cells after drawing, so that long texts get room, codes don't break and amounts stay
+ * readable.
+ */
 import { CODE } from './bidi.ts'
 
-/** Texts up to this many letters stand in one column of words without looking odd. */
+/** Texts up to this length fit a column without a minimum width. */
 const SHORT = 14
-/** A text as long as this has two lines, or `--lines` of them, and a longer one more, however much stands beside it. */
+/** The column is made wide enough for a text of this length to fit on two lines, or on `--lines` of them. */
 const TWO_LINES = 60
-/** From here on a text is a note, which a list ends after some lines. */
+/** A text longer than this is a note, which the style sheet cuts off after some lines. */
 const NOTE = 90
 
 const CURRENCY = /(?<=^[(+-]*)[A-Z]{3}\u00a0/
 
-/** Sees to the cells that have just been drawn into an element. */
 export function fitCells(element: Element): void {
   for (const cell of element.querySelectorAll<HTMLElement>('.table td:not(.table-actions, [colspan])')) {
     if (cell.classList.contains('num')) setCurrencyApart(cell)
@@ -18,13 +20,16 @@ export function fitCells(element: Element): void {
   }
 }
 
-/** The table would take the room for its amounts, which don't break, from the names, word by word. */
+/**
+ * Sets a minimum width. Amounts don't break, so the browser would otherwise squeeze the names beside them to
+ * one word per line.
+ */
 function giveRoom(cell: HTMLElement): void {
   const { length } = cell.textContent.trim()
   if (length <= SHORT || cell.querySelector('input, select, textarea')) return
-  // Of several texts each has its own lines.
+  // A cell may hold several texts, each on lines of its own.
   const longest = Math.max(...textsOf(cell).map(({ data }) => data.trim().length))
-  // On a phone, half of the window is left for what stands beside the text.
+  // On a phone, leave half of the window to the other columns.
   cell.style.minInlineSize = `min(45vw, ${Math.min(longest, TWO_LINES)}em / 2 / var(--lines, 2) + 2em)`
   for (const badge of cell.querySelectorAll('.badge'))
     badge.classList.toggle('badge-long', badge.textContent.length > TWO_LINES / 2)
@@ -32,7 +37,7 @@ function giveRoom(cell: HTMLElement): void {
   for (const text of textsOf(cell)) keepCodes(text)
 }
 
-/** The number of a document is read in one piece, and apart from a Latin word behind it. */
+/** Keeps a document's number on one line, and isolates it from a Latin word that follows. */
 function keepCodes(text: Text): void {
   const code = CODE.exec(text.data)
   if (!code || text.parentElement?.classList.contains('nowrap')) return
@@ -53,7 +58,7 @@ function shorten(text: Text): void {
   note.append(text)
 }
 
-/** In a narrow window, a column of amounts need not say in each row what it counts. */
+/** Wraps the currency in an element of its own, which the style sheet hides in narrow windows. */
 function setCurrencyApart(cell: HTMLElement): void {
   for (const text of textsOf(cell)) {
     const code = CURRENCY.exec(text.data)

@@ -1,8 +1,11 @@
-/** What somebody has changed on a form. Only that is sent: a colleague may have changed the rest meanwhile. */
+/**
+ * Computes what a user has changed on a form. Only changes are sent, because a colleague may have edited the
+ * other fields meanwhile.
+ */
 
 /**
- * What a form writes anew of a whole document, as its page had read it. All else, such as what has been paid of it or the
- * name of an account in its lines, may change meanwhile without holding anybody up.
+ * Picks the fields of a document that its form writes, to be sent as `asRead`. The server compares only these
+ * with the current state, so a payment made meanwhile, for example, does not block saving.
  */
 export const written = <Row extends object, Name extends keyof Row>(
   row: Row,
@@ -10,8 +13,9 @@ export const written = <Row extends object, Name extends keyof Row>(
 ): Pick<Row, Name> => Object.fromEntries(names.map((name) => [name, row[name]])) as Pick<Row, Name>
 
 /**
- * The changes to a record by a dialog: `drawn` is what it was opened with and `now` what it holds, both as the server
- * calls it. What the page had read of the record there goes along, so that nobody undoes a change he has not seen.
+ * The changes that a dialog makes to a record. `drawn` holds the fields as the dialog opened, `now` their
+ * current values, both under the server's names. `asRead` tells the server what the page had read, so that it
+ * refuses to overwrite a change that the user has not seen.
  */
 export function changesTo<Values extends object>(record: object, drawn: Partial<Values>, now: Values) {
   const changes = differences(drawn, now)
@@ -19,11 +23,11 @@ export function changesTo<Values extends object>(record: object, drawn: Partial<
   return { ...orUnchanged(changes), asRead: Object.fromEntries(read) }
 }
 
-/** Changes as they are sent. Where there are none, the server is told, and writes nothing. */
+/** Adds `isUnchanged` if there are no changes. The server then writes nothing. */
 export const orUnchanged = <Changes extends object>(changes: Changes): Changes & { isUnchanged?: true } =>
   Object.values(changes).some((value) => value !== undefined) ? changes : { ...changes, isUnchanged: true }
 
-/** The changes on a form that stays on its screen. What its `record` does not name had never been set. */
+/** The changes on a form that stays on its screen. Fields missing in `record` count as never set. */
 export function changesOn<Values extends object>(
   record: object,
   form: HTMLFormElement,

@@ -1,11 +1,11 @@
 /**
- * Whoever clicks into an amount or a choice means another one: what he types or pastes takes the place of what stands there,
- * as after the Tab key. The next click sets the cursor.
+ * The first click into an amount or a picker selects its whole text, as the Tab key does, so that typing
+ * replaces it. The next click sets the cursor.
  */
 
 export const MEANT_WHOLE = 'input:is([inputmode=decimal], [role=combobox])'
 
-/** The field in which its user has clicked or written since he has come to it. */
+/** The focused field, once the user has clicked or typed in it. */
 let inHand: EventTarget | null = null
 
 if (typeof document !== 'undefined') {
@@ -24,14 +24,14 @@ function selectWhole(event: MouseEvent): void {
   const field = (target instanceof Element && target.closest('label')?.control) || target
   if (!(field instanceof HTMLInputElement) || !field.matches(MEANT_WHOLE) || field.disabled) return
   if (field === document.activeElement && field === inHand) return
-  // The browser would set the cursor afterwards.
+  // The browser would set the cursor after this event.
   event.preventDefault()
   field.focus()
   field.select()
   takeInHand(field)
 }
 
-/** What is selected by each click would otherwise follow a hand that slips into the next field. */
+/** Prevents dragging the selected text into another field when the mouse slips. */
 function keepInPlace(event: DragEvent): void {
   if (event.target instanceof Element && event.target.matches(MEANT_WHOLE)) event.preventDefault()
 }

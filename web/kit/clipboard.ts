@@ -1,4 +1,4 @@
-/** Copies a text, and says whether that has worked. */
+/** Copies a text. Returns whether that has worked. */
 export async function copyText(text: string): Promise<boolean> {
   const isCopied = await navigator.clipboard?.writeText(text).then(
     () => true,
@@ -7,7 +7,10 @@ export async function copyText(text: string): Promise<boolean> {
   return isCopied || fallbackCopy(text)
 }
 
-/** The clipboard is closed to pages that came over the network without encryption; the older way still works there. */
+/**
+ * Browsers offer `navigator.clipboard` only on encrypted connections. This older way also works in a local
+ * network without them.
+ */
 function fallbackCopy(text: string): boolean {
   const field = document.createElement('textarea')
   field.value = text

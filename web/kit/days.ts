@@ -5,18 +5,24 @@ type Doubt = (day: string) => boolean
 
 let isDoubtful: Doubt = () => false
 
-/** Takes what says whether a document is hardly meant to be of some day. The shell knows whether the company has a year. */
+/**
+ * Sets the function that says whether a day is unlikely for a document. The shell sets it, because it knows
+ * whether the company has a fiscal year.
+ */
 export function heedDays(doubt: Doubt): void {
   isDoubtful = doubt
 }
 
-/** Every document proposes its own day, or cannot be sent without one. */
+/** Date fields that are required or prefilled, as the date of a document always is. */
 const PROPOSED = 'input[type=date]:is([required], [value]:not([value=""])):enabled'
 
-/** The days of people, goods and plans lie in any year. */
+/** Names of date fields that belong to people, goods or plans, which may lie in any year. */
 const OF_NO_DOCUMENT = /(^|_)(start|end|due|hire|termination)_|^(mfg|exp)Date$/
 
-/** Asks before a form is sent in which somebody has typed a day that its document is hardly meant to be of. */
+/**
+ * Asks the user to confirm each unlikely document date that was typed into the form. Returns false if one is
+ * not confirmed.
+ */
 export async function daysAreMeant(form: Element): Promise<boolean> {
   for (const field of form.querySelectorAll<HTMLInputElement>(PROPOSED)) {
     const { name, value: day, defaultValue: drawn } = field

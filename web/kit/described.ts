@@ -1,6 +1,6 @@
-/** What stands below a field belongs to it also for those who only hear the page: hints, and why it was refused. */
+/** Links hints and error messages to their fields by `aria-describedby`, for screen readers. */
 
-/** Sees to the fields that have just been drawn into an element. */
+/** Links the hints of all fields in an element. Called after drawing. */
 export function describeFields(element: ParentNode): void {
   const hinted = new Set([...element.querySelectorAll('.field-hint')].map((hint) => hint.closest('.field')))
   for (const field of hinted) if (field) describeField(field)
@@ -8,7 +8,7 @@ export function describeFields(element: ParentNode): void {
 
 let count = 0
 
-/** Sees to one field, or to the cell of a table that holds one, after what stands below it has changed. */
+/** Links the texts of one field, or of a table cell that holds one. Called after they have changed. */
 export function describeField(field: Element): void {
   const texts = [...field.querySelectorAll('.field-error, .field-hint')]
   for (const text of texts) text.id ||= `field-text-${++count}`

@@ -8,7 +8,7 @@ import { a4Document, companyBlock, paperHeading, withBase } from './print.ts'
 import { selectOptions } from './select.ts'
 import { answerView } from './status.ts'
 
-it('marks what matches, however the Arabic letters are written', () => {
+it('marks matches regardless of how Arabic letters are spelled', () => {
   const cases = [
     ['شركة الأمل للتجارة', 'الامل', 'شركة <mark>الأمل</mark> للتجارة'],
     ['مُحَمَّد علي', 'محمد', '<mark>مُحَمَّد</mark> علي'],
@@ -21,7 +21,7 @@ it('marks what matches, however the Arabic letters are written', () => {
     assert.equal(`${highlight(text, searchWords(query))}`, expected, query)
 })
 
-it('keeps numbers in order inside an Arabic sentence', () => {
+it('isolates numbers inside an Arabic sentence', () => {
   const cases = [
     ['الفترة مغلقة حتى 2026-09-30.', 'الفترة مغلقة حتى <bdi class="nowrap">2026-09-30</bdi>.'],
     ['الرصيد (-1,250.50) <ر.س>', 'الرصيد (<bdi class="nowrap">-1,250.50</bdi>) &lt;ر.س&gt;'],
@@ -30,7 +30,7 @@ it('keeps numbers in order inside an Arabic sentence', () => {
     ['Closed on 2026-09-30', 'Closed on 2026-09-30'],
   ] as const
   for (const [sentence, expected] of cases) assert.equal(`${bidi(sentence)}`, expected)
-  // Where no markup is taken, characters do it, and only for what would be turned round.
+  // Plain text uses control characters instead, and only for numbers that would be reversed.
   const plain = [
     ['121000 - الخزينة (الرصيد: -EGP\u00a05.20)', '121000 - الخزينة (الرصيد: \u2066-EGP\u00a05.20\u2069)'],
     ['سنة-شهر-يوم — 2026-12-31', 'سنة-شهر-يوم — \u20662026-12-31\u2069'],
@@ -39,14 +39,14 @@ it('keeps numbers in order inside an Arabic sentence', () => {
   for (const [text, expected] of plain) assert.equal(plainBidi(plainBidi(text)), expected)
 })
 
-it('puts the best match first and leaves out what lacks a word', () => {
+it('ranks the best match first and leaves out rows that lack a word', () => {
   const row = comparable({ name: 'شركة  الأمل للتجارة', code: 'C-12', note: '050 123 4567' })
   const queries = ['c-12', 'C-1', 'شركه الامل', 'الامل للتجاره', 'تجارة 050123', '050 12', 'الامل غيرها', '']
   const ranks = queries.map((query) => matchRank(row, searchWords(query)))
   assert.deepEqual(ranks, [0, 1, 1, 2, 3, 3, null, 0])
 })
 
-it('offers the stored value whatever the list holds', () => {
+it('offers the stored value even if it is not in the list', () => {
   const rows = [
     { id: 'w1', name: 'الرئيسي' },
     { id: 2, name: 'الفرع' },
@@ -89,7 +89,7 @@ it('says "no records" only after a successful answer', () => {
   }
 })
 
-it('tells a printed document where its root-relative references lead', () => {
+it('adds a base address to printed documents with root-relative references', () => {
   const based = (body: string) => withBase(`<html><HEAD lang="ar"></head>${body}`, 'http://host:3000')
   assert.match(based('<img src="/logo.png">'), /<HEAD lang="ar"><base href="http:\/\/host:3000\/">/)
   for (const body of ['<img src="//cdn/logo.png">', '<base href="/x/"><img src="/logo.png">', '<p>/a</p>'])
@@ -97,7 +97,7 @@ it('tells a printed document where its root-relative references lead', () => {
   assert.equal(withBase('<head><img src="/a">', 'null'), '<head><img src="/a">')
 })
 
-it('prints what is known of the company and nothing else', () => {
+it('prints the known details of the company and leaves out the others', () => {
   const linesOf = (company: Parameters<typeof companyBlock>[0]) =>
     `${companyBlock(company)}`
       .replace(/<[^>]*>/g, '')
@@ -117,14 +117,14 @@ it('prints what is known of the company and nothing else', () => {
     /<title>&lt;تقرير&gt;[\s\S]*A4 landscape/,
   )
   const title = 'كشف "الأمل" </style>'
-  // On further sheets it stands in the margin, as a text of the style sheet.
+  // The title is repeated in the margin of further sheets, as a CSS string.
   assert.match(
     a4Document({ title, body: html`` }),
     /@top-right { content: "كشف \\22 الأمل\\22 {2}\\3c \\2f style\\3e "; /,
   )
 })
 
-it('keeps the English name in the heading of a paper in one piece', () => {
+it('keeps the English name in a printed heading on one line', () => {
   assert.equal(
     `${paperHeading('كشف 2026-03-15 (Account Activity)')}`,
     '<h1>كشف <bdi class="nowrap">2026-03-15</bdi> <bdi class="nowrap">(Account Activity)</bdi></h1>',

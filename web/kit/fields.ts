@@ -4,37 +4,43 @@ import { describeField } from './described.ts'
 import { type Html, html, render } from './html.ts'
 import { LATE_APPROVAL } from './sending.ts'
 
-/** What a form gives: a text as it was typed for each field, true or false for each check box, by their names. */
+/** The values of a form by field name: the typed text, or true or false for a check box. */
 export type FieldValues<Fields> = { [Name in keyof Fields]: string | boolean }
 
 type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement
 
 export interface FieldText {
-  /** Also the name under which the form gives what was entered. */
+  /** Also the name of the field in the form's values. */
   id: string
   label: string
   hint?: string
   required?: boolean
-  /** Takes both columns of a `form-grid`. */
+  /** Spans both columns of a `form-grid`. */
   wide?: boolean
 }
 
-/** A control with its label and hint. The control bears the id itself, and says itself that it is required. */
+/** A control with its label and hint. The caller sets the id and `required` on the control itself. */
 export function field({ id, label, hint, required, wide }: FieldText, control: Html): Html {
   return html`<div class="field ${wide && 'field-wide'}"
     ><label class="field-label" for="${id}">${label}${required && html` <span class="field-mark">*</span>`}</label
     >${control}${hint && html`<p class="field-hint">${hint}</p>`}</div>`
 }
 
-/** A field for a day. With a last one, its year ends after four digits. */
+/**
+ * The attributes of a date field. The latest date keeps browsers from accepting years of more than four
+ * digits.
+ */
 export const DATE_INPUT = html`type="date" class="input" min="1000-01-01" max="9999-12-31"`
 
-/** Amounts and codes are texts, so that no digit of them is lost. */
+/** Amounts and codes are text inputs, because number inputs may lose digits. */
 const INPUTS = {
   text: html`type="text" class="input"`,
   amount: html`type="text" class="input num" inputmode="decimal"`,
   code: html`type="text" class="input code"`,
-  /** A code that a scanner may type, which presses the Enter key after it. */
+  /**
+   * A code that can be scanned. The Enter key that a scanner sends afterwards moves to the next field, see
+   * `scans.ts`.
+   */
   scanned: html`type="text" class="input code" data-scanned`,
   phone: html`type="tel" class="input code"`,
   email: html`type="email" class="input code"`,
@@ -44,7 +50,7 @@ const INPUTS = {
 export interface InputField extends FieldText {
   type?: keyof typeof INPUTS
   value?: string | number | null
-  /** The least and the most that an amount can be, and the steps in which it goes. */
+  /** Bounds of an amount, and the step that it must be a multiple of. */
   least?: number
   most?: number
   step?: number
@@ -56,10 +62,11 @@ const boundsOf = ({ least, most, step }: Pick<InputField, 'least' | 'most' | 'st
   html`${least !== undefined && html`data-least="${least}"`} ${most !== undefined && html`data-most="${most}"`}
     ${step !== undefined && html`data-step="${step}"`}`
 
-/** What somebody has once entered elsewhere would lie over the next field, and a click there would take it. */
+/**
+ * Without it, the browser's list of earlier entries covers the next field, and a click there would pick one.
+ */
 const NO_HISTORY = html`autocomplete="off"`
 
-/** A field of one line. */
 export function inputField({ type = 'text', value, least, most, step, more, ...text }: InputField): Html {
   const { id, required } = text
   return field(
@@ -69,7 +76,7 @@ export function inputField({ type = 'text', value, least, most, step, more, ...t
   )
 }
 
-/** The same without its label, for the lines of a table: their names repeat, and the column has the heading. */
+/** An input without a visible label, for table lines: the column heading labels it. */
 export function lineInput({
   name,
   label,
@@ -95,7 +102,7 @@ export function linesField({
   )
 }
 
-/** A field to choose from a short list; the options come from `selectOptions`. */
+/** A field to choose from a short list. `selectOptions` makes the options. */
 export function selectField({ options, ...text }: FieldText & { options: Html }): Html {
   const { id, required } = text
   return field(
@@ -104,22 +111,23 @@ export function selectField({ options, ...text }: FieldText & { options: Html })
   )
 }
 
-/** The place of a picker with the same id, which `openForm` puts there. */
+/** The placeholder that `openForm` replaces with the picker of the same id. */
 export function pickerField(text: FieldText): Html {
   return field(text, html`<div data-picker="${text.id}"></div>`)
 }
 
-/** Whether the company has protected its sensitive acts by a manager's password, as the page has last heard. */
+/**
+ * Whether sensitive actions need a manager's password, according to the settings that the page last loaded.
+ */
 export function isProtected(): boolean {
   const { companySettings } = globalThis as { companySettings?: { tx_protection_enabled?: unknown } | null }
   return ['true', '1'].includes(String(companySettings?.tx_protection_enabled))
 }
 
 /**
- * The field for a manager's password, under the name that the server reads. It is never filled in beforehand,
- * neither by us nor by the browser, and is read as typed. While the company demands no password it is neither seen nor
- * sent: it would take any text. Who has just heard from the server that one is demanded says `isAsked`, and a form that
- * is refused for want of it shows it (`demandApproval`).
+ * The field for a manager's password, which the server reads under this name. Neither the page nor the
+ * browser prefills it. While the company requires no password the field is hidden and disabled, and not sent.
+ * Pass `isAsked` if the server has just demanded one; `demandApproval` shows the field after a refusal.
  */
 export function approvalField({
   id = 'managerPassword',
@@ -134,12 +142,12 @@ export function approvalField({
     >${field({ ...text, id, required }, control)}</fieldset>`
 }
 
-/** What the server says to an act that lacks a manager's password. */
+/** The server's code for an action that lacks a manager's password. */
 export const APPROVAL_REQUIRED = 'APPROVAL_REQUIRED'
 
 /**
- * Leads to the field for it, which is shown after all: the company has protected itself since the page last heard of it. A
- * dialog that has none gets one, and `callApi` sends it along.
+ * Shows the field for a manager's password and focuses it, after the server has demanded one. A dialog
+ * without the field gets one, whose value `callApi` adds to the request.
  */
 export function demandApproval(within: Element): void {
   const asked = within.querySelector<HTMLFieldSetElement>('.approval') ?? addApproval(within)
@@ -156,17 +164,21 @@ function addApproval(within: Element): HTMLFieldSetElement | null {
 }
 
 /**
- * The number that stands in a field, in whatever digits it was typed: 0 in one that is empty or missing, NaN where
- * nobody can read any. Whoever reckons with what is being typed asks here, so that he sees what will be sent.
+ * The number typed into a field, in Arabic or Latin digits: 0 if the field is empty or missing, NaN if the
+ * text is no number. The server reads numbers by the same rules, so totals computed from it match what is
+ * sent.
  */
 export function typedNumber(control: Pick<Control, 'value'> | null | undefined): number {
   return readNumber(control?.value ?? '')
 }
 
-/** What was offered last in a field. */
+/** The last amount that `offerAmount` has filled in, by field. */
 const offered = new WeakMap<Element, string>()
 
-/** Fills in an amount by what has been chosen. One that nobody knows takes the place of none that somebody has typed. */
+/**
+ * Fills in an amount that follows from a choice, such as a price. An unknown amount (0) replaces only an
+ * earlier suggestion, never a typed amount.
+ */
 export function offerAmount(field: HTMLInputElement, amount: number, text = String(amount)): void {
   if (!amount && field.value !== offered.get(field)) return
   field.value = text
@@ -174,8 +186,7 @@ export function offerAmount(field: HTMLInputElement, amount: number, text = Stri
 }
 
 /**
- * Reads the fields of a form, or of one line in it, by their names. Like the browser it leaves out those that are
- * disabled.
+ * Reads the fields of a form, or of one line in it, by their names. Skips disabled fields, as browsers do.
  */
 export function readFields<Fields extends FieldValues<Fields>>(within: Element): Fields {
   const values: Record<string, string | boolean> = {}
@@ -190,7 +201,7 @@ export function readFields<Fields extends FieldValues<Fields>>(within: Element):
   return values as Fields
 }
 
-/** Marks the fields that cannot be sent like this, says why, and goes to the first. True when there are none. */
+/** Marks all invalid fields, each with its reason, and focuses the first. Returns true if there are none. */
 export function checkFields(form: HTMLFormElement): boolean {
   for (const control of controlsOf(form)) unmark(control)
   const wrong = controlsOf(form).filter((control) => faultOf(control))
@@ -199,7 +210,7 @@ export function checkFields(form: HTMLFormElement): boolean {
   return wrong.length === 0
 }
 
-/** Marks a field with what is wrong there, by its id, and goes to it. False where it cannot be seen. */
+/** Shows an error at the field with this id and focuses it. Returns false if the field is not visible. */
 export function blameField(within: Element, id: string, fault: string): boolean {
   const control = within.querySelector<Control>(`#${CSS.escape(id)}`)
   if (!control?.checkVisibility()) return false
@@ -209,13 +220,16 @@ export function blameField(within: Element, id: string, fault: string): boolean 
   return true
 }
 
-/** Goes to a field. As after the Tab key, what is typed next takes the place of what it holds. */
+/** Focuses a field and selects its text, so that typing replaces it, as after the Tab key. */
 export function leadTo(control: Element | null | undefined): void {
   if (control instanceof HTMLElement) control.focus()
   if (control instanceof HTMLInputElement) control.select()
 }
 
-/** Says at once of a field that has been left if nobody can read it: the figures around it go on without it. */
+/**
+ * Marks a field on leaving it if its number is unreadable. Totals are computed without it, so waiting until
+ * the form is sent would mislead.
+ */
 export function checkTyped({ target }: Event): void {
   const control = target as Control
   if (!isUnreadable(control)) return
@@ -230,12 +244,12 @@ function controlsOf(within: Element): Control[] {
   return [...within.querySelectorAll<Control>('input, select, textarea')]
 }
 
-/** The browser's own texts come in its language, not in that of the page. */
+/** Error texts in Arabic, because the browser's own come in the browser's language. */
 function faultOf(control: Control): string {
   if (!control.willValidate) return ''
   if (control.validity.customError) return control.validationMessage
   if (isMissing(control)) return control.dataset.missing ?? 'هذا الحقل مطلوب.'
-  // What is stored was taken once, and is no reason to refuse a change of something else.
+  // Stored values were valid once, and must not block a change of another field.
   if (!(control instanceof HTMLSelectElement) && control.value && control.value === control.defaultValue)
     return ''
   if (control.type === 'email' && !control.validity.valid)
@@ -245,7 +259,6 @@ function faultOf(control: Control): string {
   return control.validity.valid ? faultInAmount(control) : 'القيمة المدخلة غير صالحة.'
 }
 
-/** An empty field breaks no bound. */
 function faultInAmount(control: Control): string {
   const { least, most, step } = control.dataset
   const amount = typedNumber(control)
@@ -257,7 +270,7 @@ function faultInAmount(control: Control): string {
   return step === '1' ? 'أدخل عددًا صحيحًا.' : `أدخل عددًا من مضاعفات ${step}.`
 }
 
-/** Blanks alone are no answer, unless they are somebody's password. */
+/** Blanks count as empty, except in a password. */
 export function isMissing(control: Control): boolean {
   if (control.validity.valueMissing) return true
   return control.required && control.type !== 'password' && !control.value.trim()

@@ -1,11 +1,14 @@
-/** What somebody types into the filters of a report or list while that is on its way stays there, although both are drawn anew. */
+/**
+ * Keeps what a user types into the filters of a report or list while its answer is loading, although drawing
+ * the answer replaces the filters too.
+ */
 
 type Field = HTMLInputElement | HTMLSelectElement
 
-/** A picker goes as a whole. */
+/** A picker is moved as one element. */
 const CONTROLS = '[role=search] :is(.picker, :is(input, select):not(.picker *))'
 
-/** What the filters held when the answer was asked for that will be drawn into an element. */
+/** The filter values at the time of the request, by the element that its answer will be drawn into. */
 const asked = new WeakMap<Element, Map<string, string>>()
 
 const controlsIn = (place: Element): HTMLElement[] => [...place.querySelectorAll<HTMLElement>(CONTROLS)]
@@ -13,7 +16,7 @@ const controlsIn = (place: Element): HTMLElement[] => [...place.querySelectorAll
 const fieldsOf = (control: HTMLElement): Field[] =>
   control.matches('.picker') ? [...control.querySelectorAll('input')] : [control as Field]
 
-/** The name by which a control is found again: that of a picker is its field's. */
+/** Identifies a control across redraws. A picker is identified by its visible field. */
 const nameOf = (control: HTMLElement): string => {
   const [first] = fieldsOf(control).filter(({ type }) => type !== 'hidden')
   return first?.id || first?.name || ''
@@ -30,15 +33,18 @@ export function noteFilters(place: Element): void {
   asked.set(place, new Map(controlsIn(place).map((control) => [nameOf(control), stateOf(control)])))
 }
 
-/** Half a date is no value yet, but it is being typed. */
+/** A partly typed date has an empty value, and would look unchanged. */
 const isHalfTyped = (control: HTMLElement): boolean =>
   fieldsOf(control).some(({ validity }) => validity.badInput)
 
-/** Each digit of a year makes another day. Whoever is in it may not be through, also where that day has been asked for. */
+/**
+ * Each typed digit of the year gives another valid date, so a focused date field may be unfinished even if
+ * its value has been requested.
+ */
 const isDateInHand = (control: HTMLElement): boolean =>
   control === document.activeElement && (control as HTMLInputElement).type === 'date'
 
-/** Draws an element anew around the filters that have been changed since its answer was asked for. */
+/** Redraws an element, but keeps the filter controls that have changed since the request. */
 export function keepFilters(place: Element, draw: () => void): void {
   const before = asked.get(place)
   if (!before || !place.isConnected) {
@@ -67,12 +73,12 @@ export function keepFilters(place: Element, draw: () => void): void {
   if (focused?.isConnected && focused !== document.activeElement) (focused as HTMLElement).focus()
 }
 
-/** Other rows may be offered by now. */
+/** The redrawn list may no longer offer the value. */
 function choose(list: HTMLSelectElement, { value }: HTMLSelectElement): void {
   if ([...list.options].some((option) => option.value === value)) list.value = value
 }
 
-/** In a way that leaves the focus and a half-typed date as they are, where the browser knows one. */
+/** `moveBefore` keeps the focus and partly typed dates. Browsers without it lose both. */
 function move(control: HTMLElement, parent: Element, before: Element | null): void {
   if ('moveBefore' in parent) parent.moveBefore(control, before)
   else (parent as Element).insertBefore(control, before)

@@ -12,14 +12,14 @@ before(async () => {
   await page.emulateMedia({ media: 'print' })
 })
 
-/** A sheet with so many amounts in a row. */
+/** A document whose table has this number of amounts in a row. */
 function sheet(amounts: number, landscape = false): string {
   const cells = Array.from({ length: amounts }, () => html`<td class="num">1,372,967,415.40</td>`)
   const body = html`<table class="print-table"><tr><td>الشركة المصرية لتجارة وتوزيع المواد الغذائية</td>${cells}</tr></table>`
   return a4Document({ title: 'تقرير', landscape, body })
 }
 
-/** How many amounts there is room for, which is another number with each font. */
+/** The number of amounts that fit into a width. It depends on the installed fonts. */
 async function mostWithin(millimetres: number): Promise<number> {
   const narrowest = async (amounts: number) => {
     await page.setContent(sheet(amounts))
@@ -28,11 +28,15 @@ async function mostWithin(millimetres: number): Promise<number> {
       return (document.querySelector('table') as Element).getBoundingClientRect().width
     })
   }
-  const [one, two] = [await narrowest(1), await narrowest(2)]
+  const one = await narrowest(1)
+  const two = await narrowest(2)
   return 1 + Math.floor(((millimetres / 25.4) * 96 - one) / (two - one))
 }
 
-/** How a table with so many amounts in a row lies on its sheet, and whether all of it is there. */
+/**
+ * Orientation and scale of a printed table with this number of amounts in a row, and whether it fits
+ * completely.
+ */
 async function printed(amounts: number, landscape = false) {
   await page.setContent(sheet(amounts, landscape))
   return page.evaluate(() => {
@@ -41,19 +45,20 @@ async function printed(amounts: number, landscape = false) {
       .map((rule) => (rule instanceof CSSPageRule && rule.style.getPropertyValue('size')) || '')
     const isAcross = sizes.findLast(Boolean)?.includes('landscape') ?? false
     document.body.style.width = `calc((${isAcross ? 297 : 210}mm - 20mm) / ${document.body.style.zoom || 1})`
-    const [table, sheet] = [document.querySelector('table') as Element, document.body]
+    const table = document.querySelector('table') as Element
     return {
       isAcross,
       isSmaller: Number(document.body.style.zoom || 1) < 1,
-      isWhole: table.getBoundingClientRect().width <= sheet.getBoundingClientRect().width,
+      isWhole: table.getBoundingClientRect().width <= document.body.getBoundingClientRect().width,
     }
   })
 }
 
-it('a table that is wider than its paper is set smaller or turned, and never cut', async () => {
+it('scales down or turns a table that is wider than its sheet, without cutting it', async () => {
   const as = (isAcross: boolean, isSmaller: boolean) => ({ isAcross, isSmaller, isWhole: true })
-  // What printers may set wider than screens is left free.
-  const [upright, across] = [await mostWithin(190 * 0.98), await mostWithin(277 * 0.98)]
+  // 2 % of the width are kept free, because printers may set text wider than screens do.
+  const upright = await mostWithin(190 * 0.98)
+  const across = await mostWithin(277 * 0.98)
   assert.deepEqual(await printed(upright), as(false, false))
   assert.deepEqual(await printed(upright + 1), as(false, true))
   assert.deepEqual(await printed(across), as(true, false))
@@ -65,14 +70,14 @@ it('a table that is wider than its paper is set smaller or turned, and never cut
 const FOOTER = html`<footer class="print-footer">مستخرج رسمي</footer>`
 const SUMS = html`<div style="height: 40mm; break-before: avoid">الإجمالي</div>${FOOTER}`
 
-/** The rows of a table that stand on the last of its sheets, and how many sheets there are. */
+/** The number of table rows on the last sheet, and the number of sheets. */
 async function lastSheet(
   rows: number,
   amounts: number,
   end = FOOTER,
 ): Promise<{ sheets: number; last: number }> {
   const cells = Array.from({ length: amounts }, () => html`<td class="num">1,372,967,415.40</td>`)
-  // A link is told of in the file with the sheet on which it stands.
+  // The PDF file lists the links of each sheet, so the test counts those.
   const row = html`<tr><td><a href="http://row">عميل</a></td>${cells}</tr>`
   const body = html`<header class="print-header"><h1>تقرير</h1></header>
     <table class="print-table"><thead><tr><th colspan="${amounts + 1}">البيان</th></tr></thead>
@@ -86,15 +91,16 @@ async function lastSheet(
   return { sheets: sheets.length, last: links.match(/\d+ 0 R/g)?.length ?? 0 }
 }
 
-it('what ends a paper has the last rows of its table above it, on each kind of sheet', async () => {
+it('keeps the last three rows together with the end of the document', async () => {
   for (const [amounts, end] of [
     [2, FOOTER],
     [2, SUMS],
     [8, FOOTER],
     [14, FOOTER],
   ] as const) {
-    // So many rows that there is no room for what ends the paper, and then none for the last of them.
-    let [fits, spills] = [40, 110]
+    // Searches for the first number of rows whose end no longer fits on the sheet.
+    let fits = 40
+    let spills = 110
     const { sheets } = await lastSheet(fits, amounts, end)
     while (spills - fits > 1) {
       const half = Math.floor((fits + spills) / 2)

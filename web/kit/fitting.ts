@@ -1,14 +1,14 @@
 /**
- * Two rules for all papers: what is wider than its sheet is set smaller or turned, and never cut; and what ends a paper
- * never stands on a sheet by itself. This runs inside the document, which may have a process of its own, and so knows
- * nothing but what stands in it.
+ * Fits a printed document to its sheets: content wider than the sheet is scaled down or printed in landscape,
+ * never cut, and the end of the document is never alone on the last sheet.
+ * This function is embedded in the document as text, so it can't use anything declared outside it.
  */
 export function fitToSheet(): void {
-  /** Upright text that would get smaller than this is easier to read on a sheet that lies on its side. */
+  /** If portrait needs a smaller scale than this, landscape is easier to read. */
   const smallestUpright = 0.85
-  /** A printer may set text a little larger than a screen does. */
+  /** Printers may set text slightly larger than screens do. */
   const spare = 0.98
-  /** So many rows of a table go along with what ends the paper below it. */
+  /** The number of table rows that move to the next sheet together with the end of the document. */
   const lastRows = 3
 
   const { body, head, styleSheets } = document
@@ -17,7 +17,10 @@ export function fitToSheet(): void {
     .filter((rule) => rule instanceof CSSPageRule)
   const ruled = (property: string) =>
     pages.map(({ style }) => style.getPropertyValue(property)).findLast((value) => value !== '')
-  /** What is left of a sheet between its margins. It is measured beside the paper, which need not be laid out for it. */
+  /**
+   * The printable area of a sheet, in pixels. It is measured outside the body, which is hidden so that it
+   * need not be laid out.
+   */
   const probe = document.createElement('div')
   const roomOn = (width: string, height: string) => {
     probe.style.width = `calc((${width} - ${ruled('margin-left')} - ${ruled('margin-right')}) * ${spare})`
@@ -26,11 +29,12 @@ export function fitToSheet(): void {
   }
   body.after(probe)
   body.style.display = 'none'
-  const [upright, across] = [roomOn('210mm', '297mm'), roomOn('297mm', '210mm')]
+  const upright = roomOn('210mm', '297mm')
+  const across = roomOn('297mm', '210mm')
   body.style.display = ''
   probe.remove()
 
-  // To lay out tens of thousands of rows takes a while, so it is done once where they fit.
+  // Laying out tens of thousands of rows is slow, so it is done only once if they fit.
   const isUpright = !ruled('size')?.includes('landscape')
   body.style.width = `${(isUpright ? upright : across).width}px`
   const needed = body.scrollWidth
@@ -42,18 +46,23 @@ export function fitToSheet(): void {
   keepLastRows()
   body.style.width = ''
 
-  /** Browsers see to it themselves only on the sheet on which the table begins. Where that is not the first, nobody does. */
+  /**
+   * Browsers keep the last rows with the text below them only if the table begins on that sheet. This handles
+   * only tables that begin on the first sheet.
+   */
   function keepLastRows(): void {
     const table = [...body.querySelectorAll<HTMLTableElement>('table:has(+ :not(script))')].at(-1)
     if (!table) return
-    const [paper, { top, bottom }] = [body.getBoundingClientRect(), table.getBoundingClientRect()]
-    // Browsers differ in whether they measure what is set smaller as it looks.
+    const paper = body.getBoundingClientRect()
+    const { top, bottom } = table.getBoundingClientRect()
+    // Browsers differ in whether they measure zoomed content before or after scaling.
     const height = sheet.height * (paper.width / sheet.width)
     if (top - paper.top > height) return
     const heightOf = (part: Element | null) => part?.getBoundingClientRect().height ?? 0
-    const [headings, sums] = [heightOf(table.tHead), heightOf(table.tFoot)]
+    const headings = heightOf(table.tHead)
+    const sums = heightOf(table.tFoot)
     const rows = [...table.tBodies].flatMap((section) => [...section.rows])
-    // Headings and sums come again on each sheet, and a row is never parted.
+    // Header and footer of the table repeat on each sheet, and a row is never split.
     let used = top - paper.top + headings
     let onLastSheet = 0
     for (const row of rows) {

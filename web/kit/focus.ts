@@ -2,7 +2,9 @@ import { MEANT_WHOLE } from './clicks.ts'
 
 const FOCUSABLE = 'a[href], button, input:not([type=hidden]), select, textarea, [tabindex]'
 
-/** What the Tab key reaches inside an element. Of a group of radio buttons that is the checked one. */
+/**
+ * The elements that the Tab key reaches inside an element. In a group of radio buttons, only the checked one.
+ */
 function stops(within: Element): HTMLElement[] {
   return [...within.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
     (element) =>
@@ -19,10 +21,16 @@ function isSkippedRadio(element: HTMLElement): boolean {
   return scope.querySelector(`input[type=radio][name="${CSS.escape(element.name)}"]:checked`) !== null
 }
 
-/** A control that is gone while its surroundings are still being loaded, and the element in which they are drawn. */
+/**
+ * A focused control that was removed while its surroundings are still loading, and the element that they are
+ * drawn into.
+ */
 let awaited: { gone: Element; within: Element } | undefined
 
-/** Draws an element anew under the keyboard's focus, which returns to its place once that is there again. */
+/**
+ * Redraws an element, then returns the keyboard focus to the same control, now or in a later redraw that
+ * brings it back.
+ */
 export function keepFocus(element: Element, draw: () => void): void {
   const focused = focusedIn(element)
   const isWhole = isText(focused) && `${getSelection()}` === focused.value
@@ -39,12 +47,12 @@ const isText = (control: Element | undefined): control is TextField =>
   control instanceof HTMLInputElement || control instanceof HTMLTextAreaElement
 
 /**
- * Fields that were left with all their text selected, or without any. One for an e-mail address does not tell what is
- * selected there.
+ * Fields that had their whole text selected when they were removed. Email fields do not expose their
+ * selection.
  */
 const selectedWhole = new WeakSet<Element>()
 
-/** What is typed next goes where it would have gone, or takes the place of the same text. */
+/** Restores the selection of the removed control, so that typing continues where it was. */
 function selectAs(gone: Element, control: Element): void {
   if (!isText(gone) || !isText(control)) return
   const { selectionStart: from, selectionEnd: to } = gone
@@ -59,9 +67,9 @@ function focusedIn(element: Element): Element | undefined {
 }
 
 /**
- * Puts the focus back after its control was drawn anew: on the control that does the same with the same record. Where
- * that is gone, as its work is done, it goes to the record's row, or to the next one if the record is gone too: never to
- * a control that the next press of the Enter key would set off. False if there is no such place.
+ * Returns the focus after its control was redrawn, to the control with the same action on the same record. If
+ * that is gone, focuses the record's row or the nearest remaining one, never another control, which the next
+ * Enter key would press. Returns false if neither exists.
  */
 export function returnFocus(within: ParentNode, gone: Element): boolean {
   const control = sameControl(within, gone)
@@ -72,7 +80,7 @@ export function returnFocus(within: ParentNode, gone: Element): boolean {
   return Boolean(control ?? row)
 }
 
-/** A row that has no use for the Tab key takes the focus only from here. */
+/** Focuses a row. It becomes focusable by script only, not by the Tab key. */
 export function focusRow(row: HTMLElement): void {
   if (!row.hasAttribute('tabindex')) row.tabIndex = -1
   row.focus({ preventScroll: true })
@@ -80,7 +88,7 @@ export function focusRow(row: HTMLElement): void {
 
 const ROW = 'tr, li'
 
-/** The row in which a control stood, else the next that is still there, else the last before it. */
+/** The row that held the control, else the next one that still exists, else the last before it. */
 function nearestRow(within: ParentNode, gone: Element): HTMLElement | undefined {
   const row = gone.closest(ROW)
   if (!row) return undefined
@@ -92,21 +100,20 @@ function nearestRow(within: ParentNode, gone: Element): HTMLElement | undefined 
     .find((one) => one !== undefined)
 }
 
-/** What a row is about stands in its first cells, and stays there whatever becomes of the record. */
+/** Identifies a row by its first two cells, which stay the same when the record's state changes. */
 export const headOf = (row: Element): string =>
   [...row.children]
     .slice(0, 2)
     .map(({ textContent }) => textContent.trim())
     .join(' ')
 
-/** The control that has taken the place of one that was drawn anew. */
 function sameControl(within: ParentNode, gone: Element): HTMLElement | undefined {
   const sign = signOf(gone)
   const same = [...within.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((one) => signOf(one) === sign)
   return same.length === 1 ? same[0] : undefined
 }
 
-/** What tells a control from others: its id, else what it does and with what, else its name or text. */
+/** Identifies a control by its id, else by its action and arguments, else by its name or text. */
 function signOf(control: Element): string {
   if (control.id) return `#${control.id}`
   const acts = [...control.attributes].filter(({ name }) => /^data-act-|^href$|^name$/.test(name))
@@ -114,7 +121,7 @@ function signOf(control: Element): string {
   return [control.tagName, ...facts].join(' ')
 }
 
-/** Puts the focus where work begins: the field marked with `autofocus`, else the first field, else a button. */
+/** Focuses the field marked with `autofocus`, else the first field, else a footer button. */
 export function focusFirst(box: HTMLElement): void {
   const candidates = stops(box)
   const first =
@@ -123,18 +130,18 @@ export function focusFirst(box: HTMLElement): void {
     candidates.find((element) => element.matches('.modal-footer *')) ??
     box
   first.focus()
-  // What is typed takes the place of the record that is chosen, or of the amount that is proposed.
+  // Typing replaces the chosen record or the proposed amount.
   if (first.matches(MEANT_WHOLE)) (first as HTMLInputElement).select()
 }
 
-/** Where the Tab key leads from a field of a form, also from one that has just been hidden. */
+/** The next control after a field in tab order. Also works for a field that has just been hidden. */
 export function fieldAfter(field: HTMLElement): HTMLElement | undefined {
   return stops(field.closest('form') ?? document.body).find(
     (one) => field.compareDocumentPosition(one) & Node.DOCUMENT_POSITION_FOLLOWING,
   )
 }
 
-/** Lets the Tab key go round inside the element instead of leaving it. */
+/** Keeps the Tab key inside an element, from the last control to the first. */
 export function keepTabInside(box: HTMLElement, event: KeyboardEvent): void {
   const candidates = stops(box)
   const first = candidates[0] ?? box

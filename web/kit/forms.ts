@@ -29,11 +29,11 @@ import type { Picker } from './picker.ts'
 import { noteOpening, sendForm } from './sending.ts'
 import { hideToast, reportFailure, showNote, showToast } from './toast.ts'
 
-/** What a form lacks, and the user can add without leaving it. */
+/** An action that solves a refusal without leaving the form, such as adding the missing fiscal year. */
 export interface WayOut {
   label: string
   sign?: IconName
-  /** Opens whatever it takes, while the form waits, and tells whether it is there now. */
+  /** Opens the dialogs it needs while the form waits. Returns whether the missing record exists now. */
   add(): Promise<boolean>
 }
 
@@ -42,8 +42,8 @@ type FindWayOut = (refusal: Failure) => WayOut | string
 const waysOut = new Map<string, FindWayOut>()
 
 /**
- * Takes what forms offer beside a refusal with some code: a button, or words for whoever may not do it himself. The rooms
- * above know what can be done about it.
+ * Registers what forms show with refusals of this code: a button, or a text for users who may not do it
+ * themselves. Higher folders register theirs, because the kit does not know their dialogs.
  */
 export function heedRefusals(code: string, find: FindWayOut): void {
   waysOut.set(code, find)
@@ -51,41 +51,40 @@ export function heedRefusals(code: string, find: FindWayOut): void {
 
 export interface SubmitButton {
   label: string
-  /** What the button says while the server works: "جاري الحفظ...". */
+  /** The label while the request runs: "جاري الحفظ...". */
   busy: string
-  /** For what deletes or cannot be taken back. */
+  /** For actions that delete or cannot be undone. */
   danger?: boolean
-  /** The name under which the fields tell whether it was this button that was pressed. */
+  /** `onSubmit` gets true under this name if this button was pressed. */
   name?: string
 }
 
 export interface FormDialog<Fields, T> extends Heading {
   size?: ModalSize
-  /** The fields; their names are the names under which `onSubmit` gets what was entered. */
+  /** The fields. `onSubmit` gets their values by their names. */
   body: Html
   submit: SubmitButton
-  /** Other ways to send the form, such as keeping a draft of it. */
+  /** Other ways to submit the form, such as saving a draft. */
   others?: readonly SubmitButton[]
-  /** What the button says that leaves the dialog, where "إلغاء" could be taken for the act itself. */
+  /** The label of the button that cancels the dialog, if "إلغاء" could be mistaken for the action itself. */
   leave?: string
   /**
-   * Does the work. A refusal is shown in the dialog, which keeps what was entered. `drawn` is what the fields held when
-   * it was opened: of a stored record only the `changesTo` it are sent.
+   * Sends the form. A refusal is shown in the dialog, which keeps the entered values. `drawn` holds the
+   * values as the dialog opened; for a stored record, send only the `changesTo` it.
    */
   onSubmit(fields: Fields, drawn: Fields): Answer<T> | Promise<Answer<T>>
-  /** Those whose places `pickerField` keeps in the body. */
+  /** They replace the `pickerField` placeholders in the body. */
   pickers?: readonly Pick<Picker<never>, 'id' | 'element'>[]
-  /** Completes the form that has just been opened. */
   onOpen?(form: HTMLFormElement): void
-  /** What is said once it is done. */
+  /** The message after success. */
   done?: string
-  /** Stands at the other end of the footer: what else can be done with the record. */
+  /** Markup at the other end of the footer, for other actions on the record. */
   aside?: Html
 }
 
 /**
- * Asks for something in a dialog and gives the answer of its success, or null when the dialog was left without
- * one. A dialog that is replaced while the server works still gives what came of it.
+ * Opens a dialog with a form. Resolves when it has closed, to the successful answer or to null if the user
+ * cancelled. If another dialog replaces it during the request, it still resolves to the answer.
  */
 export async function openForm<Fields extends FieldValues<Fields>, T>(
   dialog: FormDialog<Fields, T>,
@@ -111,7 +110,7 @@ export async function openForm<Fields extends FieldValues<Fields>, T>(
     })
   })
   form.addEventListener('change', checkTyped)
-  // Before the fields, which have a use of their own for the Enter key.
+  // In the capture phase, before the fields handle the Enter key themselves.
   form.addEventListener('keydown', (event) => sendByKeys(event, buttons.at(-1) as HTMLButtonElement), true)
   for (const { id, element } of dialog.pickers ?? []) placeOf(id, form).replaceWith(element)
   describeFields(form)
@@ -124,12 +123,12 @@ export async function openForm<Fields extends FieldValues<Fields>, T>(
   return success
 }
 
-/** Ctrl+Enter sends a form from wherever its user is, also from a field of several lines. */
+/** Ctrl+Enter submits the form from any field, even from a textarea. */
 function sendByKeys(event: KeyboardEvent, button: HTMLButtonElement): void {
   if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
   event.preventDefault()
   event.stopPropagation()
-  // The field is left first, so that what was typed there counts.
+  // Focusing the button first fires the field's change event.
   button.focus()
   button.click()
 }
@@ -140,7 +139,7 @@ function placeOf(id: string, form: HTMLFormElement): Element {
   return place
 }
 
-/** Lets the button of a dialog wait until its fields say what they have to. */
+/** Disables the submit button until the fields are complete. */
 export function enableWhen<Fields extends FieldValues<Fields>>(
   form: HTMLFormElement,
   isReady: (fields: Fields) => boolean,
@@ -153,13 +152,16 @@ export function enableWhen<Fields extends FieldValues<Fields>>(
   follow()
 }
 
-/** The hidden button comes first, so that the Enter key sends the form whatever buttons its body holds. */
+/**
+ * The hidden submit button comes first, so that the Enter key submits the form instead of pressing a button
+ * in its body.
+ */
 function formMarkup({
   body,
   submit,
   others = [],
-  leave,
-  aside,
+  leave: cancelLabel,
+  aside: footerActions,
   ...heading
 }: FormDialog<never, unknown>): Html {
   return html`<form novalidate autocomplete="off">
@@ -167,8 +169,8 @@ function formMarkup({
     ${modalHeader(heading)}
     <div class="modal-body">${body}</div>
     <footer class="modal-footer">
-      ${aside && html`<div class="toolbar-box modal-first">${aside}</div>`}
-      ${cancelButton(leave)}
+      ${footerActions && html`<div class="toolbar-box modal-first">${footerActions}</div>`}
+      ${cancelButton(cancelLabel)}
       ${others.map((button) => submitButton(button, ''))}
       ${submitButton(submit, 'btn-primary')}
     </footer>
@@ -181,8 +183,8 @@ function submitButton({ label, busy, danger, name }: SubmitButton, style: string
 }
 
 /**
- * Sends what an open dialog holds, by the button that was pressed. Success closes the dialog without a question
- * and is returned; a refusal is shown in it and gives null.
+ * Submits an open dialog through the pressed button. Success closes the dialog and is returned. A refusal is
+ * shown in it and gives null.
  */
 export async function submitDialog<T>(
   button: HTMLButtonElement,
@@ -198,7 +200,7 @@ export async function submitDialog<T>(
     return answer
   }
   const { field, message } = answer
-  // Whoever was asked once more and has thought better of it knows why.
+  // An empty message means that the user cancelled a follow-up question.
   if (!message) return null
   if (!box.isConnected) showToast(message, 'error')
   else if (!field || !blameField(box, field, message)) showRefusal(box, answer, button)
@@ -207,8 +209,8 @@ export async function submitDialog<T>(
 }
 
 /**
- * Does the work of a form while its button shows that it runs. Pressed again meanwhile, or called off for the sake of a
- * day in it, nothing is done and the result is undefined.
+ * Submits a form while its button shows progress. Resolves to undefined without submitting if the button is
+ * already busy, or if the user rejects an unlikely date.
  */
 export function withBusy<T>(
   button: HTMLButtonElement,
@@ -221,7 +223,10 @@ export function withBusy<T>(
   )
 }
 
-/** The same for work that may take minutes, of which nobody has to be told that it is late. */
+/**
+ * Shows progress on a button, for work that may take minutes: without the note about a late answer, and
+ * without a form key.
+ */
 export async function showBusy<T>(
   button: HTMLButtonElement,
   busyLabel: string,
@@ -244,8 +249,8 @@ export async function showBusy<T>(
 }
 
 /**
- * The same for what a row asks for, such as being posted: no dialog stands for it, and the row may be drawn anew
- * meanwhile, so a note says that it runs.
+ * Submits an action on a row, such as posting, with a toast while it runs. A row has no dialog, and its
+ * button may be redrawn meanwhile.
  */
 export async function withNote<T>(
   record: string,
@@ -265,13 +270,13 @@ export async function withNote<T>(
 }
 
 export interface Question<Fields, T> extends Omit<FormDialog<Fields, T>, 'body'> {
-  /** What is about to happen, and to what. */
+  /** What will happen, and to which record. */
   text: string
   /** Further fields, such as an `approvalField`. */
   more?: Html
 }
 
-/** Asks before something is done that cannot be taken back. */
+/** Asks for confirmation before an action that cannot be undone. */
 export function confirmDialog<Fields extends FieldValues<Fields>, T>({
   text,
   more,
@@ -280,7 +285,7 @@ export function confirmDialog<Fields extends FieldValues<Fields>, T>({
   return openForm({ size: 'modal-sm', leave: 'تراجع', ...dialog, body: html`<p>${bidi(text)}</p>${more}` })
 }
 
-/** Asks why before something is voided or deleted. The answer arrives as the field `reason`. */
+/** Asks for a reason before voiding or deleting. `onSubmit` gets it as `reason`. */
 export function reasonDialog<Fields extends FieldValues<Fields> & { reason: string }, T>({
   label = 'السبب',
   more,

@@ -3,7 +3,7 @@ import type { ErpModules } from './act.ts'
 import type { DesktopBridge } from './bridge.ts'
 import type { NotificationHost } from './toast.ts'
 
-/** What scripts of a page share by name. Modules import instead. */
+/** Global variables that the scripts of a page share. Modules import the values instead. */
 declare global {
   var erpModules: ErpModules | undefined
   var QorveliumAuditLocalization: typeof AuditWords | undefined

@@ -1,19 +1,24 @@
+/**
+ * Caches the long lists that dialogs offer again and again. Requests send the version of the cached list, and
+ * the server answers with only the rows that have changed.
+ */
 import type { ListChanges, Piece } from '../../src/http/listChanges.ts'
 
-/** A list as the server has sent it last, by whose version it knows what the page holds. */
+/** The rows that the server sent last, and their version. */
 export interface HeldList {
   version: string
   rows: readonly object[]
 }
 
-/** They are long, and dialogs offer them again and again. */
 const OFTEN_OFFERED = /^tenant\/(products|customers|suppliers|accounts|employees(?:\/choices)?)(?=\?|$)/
 
 const NOTHING: HeldList = { version: 'none', rows: [] }
 
 const lists = new Map<string, HeldList>()
 
-/** What the page holds of a list that dialogs offer, whoever has loaded it; undefined for all other paths. */
+/**
+ * The cached rows for a path, or an empty list that asks for all. Undefined for paths that are not cached.
+ */
 export function heldList(path: string): HeldList | undefined {
   const name = nameOf(path)
   return name ? (lists.get(name) ?? NOTHING) : undefined
@@ -32,12 +37,12 @@ type HeldRow = { id?: unknown; is_active?: unknown; name?: unknown; name_ar?: un
 
 const nameIn = ({ name, name_ar }: HeldRow): unknown => name ?? name_ar
 
-/** Remembers which load of a list has first brought each of its records. */
-class ArrivedList {
+/** Records in which load each record of a list first appeared. */
+export class ArrivedList {
   readonly #name: string
   readonly #loads = new Map<unknown, number>()
   #load = 0
-  /** Where it was loaded from last. */
+  /** The path of the last load. */
   path = ''
 
   constructor(name: string) {
@@ -52,7 +57,7 @@ class ArrivedList {
 
   has = ({ id }: HeldRow): boolean => this.#loads.has(id)
 
-  /** The records in use that have come later than all of these, and those of them that have another name by now. */
+  /** The active records that appeared after all of these rows, and those rows that have been renamed. */
   addedSince(rows: readonly HeldRow[]): object[] {
     const latest = rows.reduce((load, { id }) => Math.max(load, this.#loads.get(id) ?? 0), 0)
     const names = new Map(rows.map((row) => [row.id, nameIn(row)]))
@@ -62,23 +67,27 @@ class ArrivedList {
   }
 }
 
-export type { ArrivedList }
-
 const arrivedLists = new Map<string, ArrivedList>()
 
-/** The list that some rows come from, also where a form has left out others. */
+/**
+ * The history of the list that some rows come from, found by their first row, because a form may have
+ * filtered the list.
+ */
 export const arrivedList = ([first]: readonly object[]): ArrivedList | undefined =>
   first && arrivedLists.values().find((list) => list.has(first))
 
 const nameOf = (path: string): string | undefined => OFTEN_OFFERED.exec(path)?.[1]
 
-/** The rows of a list of which only those have come that the page did not hold. */
+/** Rebuilds a list from an answer that refers to unchanged rows by their position in the cached list. */
 export const rowsFrom = ({ pieces }: Pick<ListChanges, 'pieces'>, held: readonly object[] = []): object[] =>
   pieces.flatMap((piece: Piece<object>) =>
     Array.isArray(piece) ? held.slice(...(piece as [number, number])) : piece,
   )
 
-/** An answer with all rows. Whoever has asked may add to them or sort them. */
+/**
+ * The full list for an answer that may hold only changes. Returns a copy, because callers may sort it or add
+ * to it.
+ */
 export function completed(path: string, held: HeldList, data: unknown): unknown {
   const changes = data as ListChanges | null
   if (!changes?.pieces) return data

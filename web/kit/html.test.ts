@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { html, raw } from './html.ts'
 
-it('escapes what is inserted and keeps markup as it is', () => {
+it('escapes inserted values and keeps markup', () => {
   const name = `<img onerror="x"> & 'ali'`
   const escaped = '&lt;img onerror=&quot;x&quot;&gt; &amp; &#39;ali&#39;'
   const cases: [string, unknown][] = [
@@ -10,13 +10,13 @@ it('escapes what is inserted and keeps markup as it is', () => {
     [`${html`${html`<i>${name}</i>`}${raw('<hr>')}`}`, `<i>${escaped}</i><hr>`],
     [`${html`${['<', 0, html`<br>`, [1.5, null]]}`}`, '&lt;0<br>1.5'],
     [`${html`${null}${undefined}${true}${false}${''}`}`, ''],
-    // Data that only look like markup made here are data.
+    // An object that only looks like markup is escaped.
     [`${html`${{ toString: () => '<script>' } as never}`}`, '&lt;script&gt;'],
   ]
   for (const [markup, expected] of cases) assert.equal(markup, expected)
 })
 
-it('has an isolated text read from the right as soon as it has an Arabic letter, unless its tag says otherwise', () => {
+it('gives a bdi element with Arabic letters the direction rtl, unless it has its own', () => {
   const brand = 'LG مصر'
   const cases = [
     [html`<bdi>${brand}</bdi>`, `<bdi dir="rtl">${brand}</bdi>`],

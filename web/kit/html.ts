@@ -4,7 +4,7 @@ import { describeFields } from './described.ts'
 import { keepFilters } from './filters.ts'
 import { keepFocus } from './focus.ts'
 
-/** Markup in which every value from outside has been escaped. Only `html` and `raw` make it. */
+/** Markup whose inserted values are escaped. Only `html` and `raw` create it. */
 class Html {
   readonly #markup: string
 
@@ -21,15 +21,17 @@ export type { Html }
 
 export const isHtml = (value: unknown): value is Html => value instanceof Html
 
-/** What may stand in a template. Of the truth values nothing is shown, so that `condition && html` reads well. */
+/**
+ * Values that a template accepts. Booleans, null and undefined print nothing, so `condition && html` works.
+ */
 export type Insert = Html | string | number | bigint | boolean | null | undefined | readonly Insert[]
 
-/** `count && html` shows a 0 where nothing was meant: a value that is either 0 or markup does not compile. */
+/** `count && html` would print a stray 0, so a value that is either 0 or markup does not compile. */
 type NoStrayZero<T> = 0 extends T ? (number extends T ? T : Exclude<T, 0>) : T
 
 /**
- * Markup with its values escaped; lists are joined. Attributes stand in double quotes: `title="${name}"`. A `<bdi>` reads
- * from right to left as soon as its value has an Arabic letter.
+ * Markup with its values escaped and its lists joined. Attributes need double quotes: `title="${name}"`. A
+ * `<bdi>` gets `dir="rtl"` if its value contains an Arabic letter.
  */
 export function html<Values extends Insert[]>(
   texts: TemplateStringsArray,
@@ -46,8 +48,9 @@ export function html<Values extends Insert[]>(
 }
 
 /**
- * The text before a value. By itself a browser takes the direction of a `<bdi>` from its first letter, and would turn round
- * an Arabic name that begins with a Latin word, such as a brand. A tag that says its own direction keeps it.
+ * Returns the text before a value, with `dir="rtl"` added to an opening `<bdi>` if the value is Arabic.
+ * Browsers take the direction from the first letter, which reverses an Arabic name that starts with a Latin
+ * brand. An explicit `dir` stays.
  */
 function withDirection(text: string, value: string): string {
   const tag = text.lastIndexOf('<')
@@ -55,12 +58,12 @@ function withDirection(text: string, value: string): string {
   return opensBdi && hasArabicLetter(value) ? `${text.slice(0, -1)} dir="rtl">` : text
 }
 
-/** Takes a text for markup as it is. Never for anything that a user, a file or another system has written. */
+/** Treats a text as markup, unescaped. Never use it for text from a user, a file or another system. */
 export function raw(trustedMarkup: string): Html {
   return new Html(trustedMarkup)
 }
 
-/** Replaces what an element shows. Whoever works by keyboard stays where he was, as does what he types into filters. */
+/** Replaces the content of an element. Keyboard focus and values being typed into filters are kept. */
 export function render(element: Element, content: Html): void {
   keepFocus(element, () => {
     keepFilters(element, () => {

@@ -1,6 +1,6 @@
 import { type Html, html } from './html.ts'
 
-/** The signs that public/assets/icons.svg draws. */
+/** The symbols in public/assets/icons.svg. */
 export type IconName =
   | 'search'
   | 'plus'
@@ -70,14 +70,14 @@ const DRAWINGS = '/assets/icons.svg'
 
 let place = `${DRAWINGS}#`
 
-/** A sign beside a text, so it says nothing to those who hear the page. It takes the colour of the text. */
+/** A symbol beside a text. It takes the colour of the text and is hidden from screen readers. */
 export function icon(name: IconName): Html {
   return html`<svg class="icon" aria-hidden="true"><use href="${place}${name}" /></svg>`
 }
 
 /**
- * Takes the drawings into the page. Otherwise it asks for them whenever something is drawn, and what says that the
- * server is away would have no sign.
+ * Copies all symbols into the page. Otherwise the browser requests the file again with each redraw, and
+ * messages about a lost server would have no symbol.
  */
 export async function keepIcons(): Promise<void> {
   const answer = await fetch(DRAWINGS).catch(() => undefined)

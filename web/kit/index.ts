@@ -1,4 +1,7 @@
-/** Everything that a screen needs to ask, draw and answer. */
+/**
+ * The parts that screens are built from: markup, requests, dialogs, forms, pickers, tables and printed
+ * documents.
+ */
 import './scrollbar.ts'
 
 export * from './act.ts'

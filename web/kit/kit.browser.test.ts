@@ -8,9 +8,10 @@ import { buildSync } from 'esbuild'
 import type { Page } from 'playwright-core'
 import { holdClock, openPage } from '../../tests/harness.ts'
 import { becomes } from '../../tests/until.ts'
+import type * as Kit from './index.ts'
 
-/** Inside the page. */
-declare const kit: typeof import('./index.ts')
+/** Globals inside the page. */
+declare const kit: typeof Kit
 declare const seen: unknown[]
 
 const script = buildSync({
@@ -67,7 +68,7 @@ const seenNow = () => page.evaluate(() => seen)
 const toasts = () => page.locator('.toast').allTextContents()
 
 describe('act', () => {
-  it('calls the function that was given, with its arguments and then the event', async () => {
+  it('calls the given function with its arguments and then the event', async () => {
     await page.evaluate(() => {
       const makers = [1, 2].map((n) => ({
         save: (text: string, event: { currentTarget: HTMLElement }) => {
@@ -95,7 +96,7 @@ describe('act', () => {
     await becomes(seenNow, [[1, text, 'b0'], [2, text, 'b1'], 'row أ', 'focus', 'blur'])
   })
 
-  it('does once what was clicked twice, and by the Enter key what was made to be clicked', async () => {
+  it('ignores a second click while the first is at work, and clicks focusable elements by the Enter key', async () => {
     await page.evaluate(() => {
       const { act, html, render } = kit
       const work = async (name: string) => {
@@ -115,7 +116,7 @@ describe('act', () => {
     await becomes(seenNow, ['button', 'done', 'row'])
   })
 
-  it('does nothing with the record that a double click or a held key finds in the place of the first', async () => {
+  it('ignores a double click or a held key that hits the next record after the first was removed', async () => {
     await page.evaluate(() => {
       const { act, html, render } = kit
       const records = [1, 2, 3, 4, 5]
@@ -147,7 +148,7 @@ describe('act', () => {
     await becomes(seenNow, [1, 2, 3, 4])
   })
 
-  it('orders a list the other way round when the head of a column is clicked twice', async () => {
+  it('reverses the order twice when a column heading is double-clicked', async () => {
     await page.evaluate(() => {
       const { act, html, render } = kit
       const order = () => {
@@ -165,7 +166,7 @@ describe('act', () => {
     await becomes(seenNow, ['ordered', 'ordered'])
   })
 
-  it('hears a click although its element is drawn anew while the button is down', async () => {
+  it('handles a click even if its element is redrawn while the mouse button is down', async () => {
     const draw = () =>
       page.evaluate(() => {
         const open = (id: number) => seen.push(id)
@@ -187,7 +188,7 @@ describe('act', () => {
     await becomes(seenNow, [2])
   })
 
-  it('leaves the focus at its place when what surrounds it is drawn anew', async () => {
+  it('keeps the focus on the same control when its surroundings are redrawn', async () => {
     const focused = await page.evaluate(() => {
       const main = document.querySelector('main') as HTMLElement
       const list = () => kit.render(main, kit.html`${[1, 2, 3].map((n) => kit.html`<button>${n}</button>`)}`)
@@ -203,7 +204,7 @@ describe('act', () => {
     assert.deepEqual(focused, ['2', 'code'])
   })
 
-  it('lets what is typed take the place of the same text after a form has been drawn anew', async () => {
+  it('keeps the selected text selected when a form is redrawn', async () => {
     const draw = (phone = '0100123') =>
       page.evaluate(
         (value) =>
@@ -213,7 +214,7 @@ describe('act', () => {
           ),
         phone,
       )
-    // Somebody else has filled in meanwhile what was empty.
+    // The redraw fills in a value that was empty when the field was focused.
     await draw('')
     await page.focus('#phone')
     await draw()
@@ -234,7 +235,7 @@ describe('act', () => {
     await becomes(() => page.inputValue('#phone'), '01001923')
   })
 
-  it('leads on from a choice that is given up, though the next field goes with it', async () => {
+  it('moves on to a visible field when emptying a picker hides the next one', async () => {
     await page.evaluate(() => {
       const main = document.querySelector('main') as HTMLElement
       kit.render(main, kit.html`<form><select id="invoice"></select><input type="text" id="amount"></form>`)
@@ -255,7 +256,7 @@ describe('act', () => {
     await becomes(() => page.evaluate(() => document.activeElement?.id), 'amount')
   })
 
-  it('puts the focus on the row when its work is done, and on the next one when that is gone', async () => {
+  it('focuses the row after its action is gone, and the next row after the row is gone', async () => {
     await page.evaluate(() => {
       kit.erpModules.openViewEntryModal = (id: string) => seen.push(id)
       const main = document.querySelector('main') as HTMLElement
@@ -269,7 +270,7 @@ describe('act', () => {
       main.querySelectorAll('button')[3]?.focus()
       draw(['JE-1', 'draft'], ['JE-2', 'posted'], ['JE-3', 'draft'])
       seen.push(focused())
-      // While it is loaded there is no place for the focus.
+      // While the list is loading there is no row to focus.
       kit.render(main, kit.html`<section>...</section>`)
       kit.render(main.firstElementChild as Element, kit.html`...`)
       draw(['JE-1', 'draft'], ['JE-3', 'draft'])
@@ -279,7 +280,7 @@ describe('act', () => {
     await becomes(seenNow, ['JE-2', 'JE-3', 'JE-3'])
   })
 
-  it('never moves the focus to another record, and comes back to its own from a dialog', async () => {
+  it('never moves the focus to another record, and returns it to its own after a dialog', async () => {
     const focusedAfter = (first: number, ...rows: number[]) =>
       page.evaluate(
         ([first, ...rows]) => {
@@ -312,7 +313,7 @@ describe('act', () => {
     await becomes(() => page.evaluate(() => document.activeElement?.outerHTML ?? ''), /\[2\]/)
   })
 
-  it('never lets a failing handler pass in silence', async () => {
+  it('reports an error thrown by a handler', async () => {
     const errors: string[] = []
     page.on('console', (message) => errors.push(message.text()))
     await page.evaluate(() => {
@@ -362,7 +363,7 @@ it('tells a refusal, a broken connection and an unreadable answer apart', async 
 })
 
 describe('a dialog', () => {
-  /** Opens a dialog, in which somebody may type at once, and waits until its screen has filled it. */
+  /** Opens a dialog, types into it at once, and waits until its screen has filled the fields. */
   async function open(typed = ''): Promise<void> {
     await page.clock.install()
     await page.focus('#opener')
@@ -379,7 +380,7 @@ describe('a dialog', () => {
   }
   const isOpen = () => page.locator('.modal-content').isVisible()
 
-  it('asks before edited fields are thrown away, and only then', async () => {
+  it('asks before discarding changed fields, but not before discarding unchanged ones', async () => {
     const questions: string[] = []
     let answer = false
     page.on('dialog', (dialog) => {
@@ -413,7 +414,7 @@ describe('a dialog', () => {
     await becomes(seenNow, ['left', 'left', 'left', 'left'])
   })
 
-  it('is closed by a click on the backdrop, not by a selection dragged out of it', async () => {
+  it('closes on a click on the backdrop, but not after dragging a selection out of a field', async () => {
     await open()
     await page.hover('#first')
     await page.mouse.down()
@@ -428,7 +429,7 @@ describe('a dialog', () => {
     await becomes(isOpen, false)
   })
 
-  it('is not answered by the press or the click that has opened it', async () => {
+  it('is not answered by the key press or click that opened it', async () => {
     await page.evaluate(() => {
       const ask = () =>
         void kit.confirmDialog({
@@ -448,7 +449,7 @@ describe('a dialog', () => {
     await page.keyboard.up('Enter')
     await page.focus('.btn-primary')
     for (const key of ['Enter', 'Space']) {
-      // What is still held down when the focus comes.
+      // The key is still held down when the dialog gets the focus.
       await page.focus('#opener')
       await page.keyboard.down(key)
       await page.focus('.btn-primary')
@@ -464,7 +465,7 @@ describe('a dialog', () => {
     await becomes(() => page.evaluate(() => document.activeElement?.getAttribute('name')), 'password')
   })
 
-  it('keeps the Tab key inside and reports being replaced', async () => {
+  it('keeps the Tab key inside and resolves when it is replaced', async () => {
     await open()
     const visited: (string | undefined)[] = []
     for (const key of ['Tab', 'Tab', 'Tab', 'Shift+Tab', 'Shift+Tab']) {
@@ -476,7 +477,7 @@ describe('a dialog', () => {
     await becomes(seenNow, ['left'])
   })
 
-  it('comes back with what was typed there when another one has opened over it', async () => {
+  it('returns with its typed values after another dialog that opened over it', async () => {
     await open()
     await page.fill('#first', 'ب')
     const late = () => page.evaluate(() => void kit.openModal(kit.html`<p>متأخر</p>`))
@@ -490,9 +491,9 @@ describe('a dialog', () => {
   })
 })
 
-it('a dialog waits as it was filled in while something is added that it lacks', async () => {
+it('a dialog keeps its values while another one adds a missing record', async () => {
   await page.evaluate(() => {
-    const { html, openForm, keepDialog, accepted, inputField, act } = kit
+    const { html, openForm, accepted, inputField, act } = kit
     const form = (title: string, more = html``) =>
       openForm({
         title,
@@ -503,7 +504,7 @@ it('a dialog waits as it was filled in while something is added that it lacks', 
     const { promise: loaded, resolve } = Promise.withResolvers<void>()
     Object.assign(globalThis, { load: resolve })
     const add = async () => {
-      seen.push((await keepDialog(() => loaded.then(() => form('مستودع'))))?.data)
+      seen.push((await kit.keepDialog(() => loaded.then(() => form('مستودع'))))?.data)
     }
     void form('منتج', html`<button type="button" id="add" ${act('click', add)}>إضافة</button>`).then(
       (saved) => seen.push(saved?.data),
@@ -511,7 +512,7 @@ it('a dialog waits as it was filled in while something is added that it lacks', 
   })
   await page.fill('#name', 'غراء')
   await page.click('#add')
-  // As long as the other one is being loaded, the first stays in sight and takes nothing.
+  // While the other dialog is loading, the first stays visible but inert.
   for (const key of ['Tab', 'Escape']) await page.keyboard.press(key)
   await becomes(() => page.inputValue('[inert] #name'), 'غراء')
   await page.evaluate(() => (globalThis as unknown as { load(): void }).load())
@@ -529,7 +530,7 @@ it('a dialog waits as it was filled in while something is added that it lacks', 
 })
 
 describe('a form', () => {
-  /** The server's part is played by the test, which answers when it likes. */
+  /** The test plays the server and decides when to answer. */
   async function open(): Promise<void> {
     await page.evaluate(() => {
       const { html, openForm } = kit
@@ -553,7 +554,7 @@ describe('a form', () => {
       const { answer } = globalThis as unknown as { answer(given: unknown): void }
       answer(text ? kit.refused(text) : kit.accepted('a1'))
     }, refusal)
-  /** What a screen reader says of a field besides its name. */
+  /** The texts that `aria-describedby` refers to. */
   const described = (field: string) =>
     page.locator(field).evaluate((control) =>
       control
@@ -563,7 +564,7 @@ describe('a form', () => {
     )
   const entered = { name: ' نقدية ', active: true, password: ' سر ' }
 
-  it('is sent once, keeps what was entered when refused, and closes with the answer of its success', async () => {
+  it('is sent once, keeps its values after a refusal, and closes after success', async () => {
     await open()
     await page.fill('[name=name]', entered.name)
     await page.check('[name=active]')
@@ -594,7 +595,7 @@ describe('a form', () => {
     await becomes(seenNow, [entered, entered, 'a1'])
   })
 
-  it('asks before added lines are lost, reads amounts however they were typed, and tells the buttons apart', async () => {
+  it('asks before discarding added lines, reads typed amounts, and reports the pressed button', async () => {
     const questions: string[] = []
     page.removeAllListeners('dialog').on('dialog', (dialog) => {
       questions.push(dialog.message())
@@ -636,7 +637,7 @@ describe('a form', () => {
     await becomes(seenNow, [false, ...lines, true, ...lines])
   })
 
-  it('stays as it is, without a word, when somebody thinks better of it', async () => {
+  it('stays open without a message after a refusal without text', async () => {
     await open()
     await page.fill('#password', 'x')
     await page.click('.btn-primary')
@@ -649,7 +650,7 @@ describe('a form', () => {
     await becomes(() => page.getByRole('alert').count(), 0)
   })
 
-  it('always gives its caller an answer', async () => {
+  it('resolves even if it is cancelled or replaced', async () => {
     await open()
     await page.click('.modal-close')
     await open()
@@ -665,7 +666,7 @@ describe('a form', () => {
 describe('toasts', () => {
   const REFUSAL = 'لا يمكن حذف الوردية لوجود موظفين مسجلين عليها.'
 
-  it('show the last six, as text, for as long as they take to read', async () => {
+  it('show the last six messages as text, long enough to read them', async () => {
     await holdClock(page)
     await page.evaluate((refusal) => {
       for (const n of [1, 2, 3, 4]) kit.showToast(`<b>${n}</b>`)
@@ -682,7 +683,7 @@ describe('toasts', () => {
     await page.clock.resume()
   })
 
-  it('about the steps of a dialog take the place of each other, and go with it', async () => {
+  it('about steps replace each other and disappear with their dialog', async () => {
     await page.evaluate(() => {
       kit.openModal(kit.html`<p id="lines">أصناف</p>`)
       for (const step of ['أول', 'ثان']) kit.showStep(step, document.getElementById('lines') as Element)
@@ -694,7 +695,7 @@ describe('toasts', () => {
     await page.evaluate(() => kit.QorveliumNotifications.clearAll())
   })
 
-  it('stay above whatever opens after them', async () => {
+  it('stay above popovers and dialogs that open later', async () => {
     await page.evaluate(() => {
       const sheet = document.createElement('div')
       sheet.popover = 'manual'
@@ -709,7 +710,8 @@ describe('toasts', () => {
       return document.elementFromPoint(x + 10, y + 10) === toast
     })
 
-    // Behind a modal dialog nothing can be pointed at, so that only the way back to the top can be seen.
+    // Elements behind a modal dialog cannot be hit, so the test observes the host entering the top layer
+    // again.
     await page.evaluate(() => {
       const host = document.querySelector('#toast-container') as Element
       host.addEventListener('beforetoggle', (event) => seen.push((event as ToggleEvent).newState))
@@ -727,7 +729,7 @@ describe('a picker', () => {
     { id: 'c3', name: 'الأمل الجديد', code: '103' },
   ]
 
-  it('finds Arabic names, is worked by keys, and takes no typed text for a choice', async () => {
+  it('finds Arabic names, works by keys, and refuses typed text without a choice', async () => {
     await page.evaluate((rows) => {
       kit.openForm({
         title: 'فاتورة',
@@ -778,13 +780,17 @@ describe('a picker', () => {
     await becomes(seenNow, ['c9', 'c2'])
   })
 
-  it('takes by the Enter key only what can be meant, and leaves a line alone whose choice is confirmed', async () => {
+  it('chooses only unambiguous matches by the Enter key, and does not report a confirmed choice again', async () => {
     await page.evaluate((rows) => {
       const more = [{ id: 'c4', name: 'أمل', code: '1021', numbers: ['0500'], figures: '103.00' }, ...rows]
       for (const takesBest of [false, true]) {
         const id = takesBest ? 'best' : 'customer'
-        const settings = { id, rows: more, show: (row: (typeof more)[number]) => row, takesBest }
-        const { element } = kit.createPicker({ ...settings, onChoose: (row) => seen.push(row?.id) })
+        const settings = { id, rows: more, show: (row: (typeof more)[number]) => row }
+        const { element } = kit.createPicker({
+          ...settings,
+          takesBest,
+          onChoose: (row) => seen.push(row?.id),
+        })
         document.querySelector('main')?.append(element)
       }
     }, CUSTOMERS)
@@ -802,7 +808,7 @@ describe('a picker', () => {
       '0500': 'أمل',
       '103': 'الأمل الجديد',
       الامل: 'الامل',
-      // Others only contain this name.
+      // The other names only contain this text.
       امل: 'أمل',
       هدى: 'مؤسسة الهدى',
     }
@@ -817,7 +823,7 @@ describe('a picker', () => {
     await becomes(seenNow, [])
   })
 
-  it('draws of a long list what is seen, wherever somebody goes in it', async () => {
+  it('draws only the visible part of a long list, wherever the user scrolls', async () => {
     await page.evaluate(() => {
       const rows = Array.from({ length: 5000 }, (_, i) => ({ id: `r${i}`, name: `صنف ${i}` }))
       const { element } = kit.createPicker({ id: 'product', rows, show: (row) => row })
@@ -838,7 +844,7 @@ describe('a picker', () => {
     await page.click('#product')
     await becomes(() => marked.textContent().then((text) => text?.trim()), 'صنف 2500')
 
-    // Whoever types while the list still moves has fewer rows by the time its blocks come into sight.
+    // Typing while the list still scrolls leaves fewer rows than the scrolled blocks refer to.
     await page.locator('.picker-list').evaluate((list) => {
       const field = document.querySelector('#product') as HTMLInputElement
       list.scrollTo(0, 0)
@@ -850,7 +856,7 @@ describe('a picker', () => {
     await becomes(() => options.locator('.picker-name').allTextContents(), ['صنف 4999'])
   })
 
-  it('shows its last row in a low window too, wherever the field is', async () => {
+  it('shows its last row in a low window, wherever the field is', async () => {
     const height = 480
     const usual = page.viewportSize()
     await page.setViewportSize({ width: 911, height })
@@ -873,7 +879,7 @@ describe('a picker', () => {
     if (usual) await page.setViewportSize(usual)
   })
 
-  it('asks the server when the typing pauses, and shows only what it says to the latest question', async () => {
+  it('asks the server when typing pauses, and uses only the answer to the latest question', async () => {
     await page.evaluate((customers) => {
       const answers: Record<string, () => void> = {}
       Object.assign(globalThis, { answers })
@@ -912,7 +918,8 @@ describe('a picker', () => {
     await page.getByText('لا صلاحية.').waitFor()
     await becomes(seenNow, ['', '102', 'c2', '9'])
 
-    // Who types on after the Enter key means neither what was listed before nor what comes for the shorter text.
+    // Typing on after the Enter key cancels that choice, for the old results and for those still on their
+    // way.
     const marked = page.locator('[aria-selected=true]')
     await page.fill('#customer', '102')
     await page.waitForFunction(() => seen.at(-1) === '102')
@@ -924,14 +931,14 @@ describe('a picker', () => {
     await answer('10')
     await page.waitForFunction(() => seen.at(-1) === '103')
     await becomes(() => page.inputValue('#customer'), '103')
-    // Who has pressed it may go on at once, and has chosen all the same.
+    // The choice is made even if the user leaves the field before the answer arrives.
     await page.keyboard.press('Enter')
     await page.keyboard.press('Tab')
     await answer('103')
     await becomes(() => page.inputValue('#customer'), 'الأمل الجديد')
     await becomes(seenNow, ['', '102', 'c2', '9', '102', '10', '103', 'c3'])
 
-    // Who points at something in the list that is there gets that, and not what comes for his last letter.
+    // A highlighted row is chosen even if newer results arrive.
     await page.click('#customer')
     await answer('')
     await page.locator('.picker-option').nth(2).waitFor()
@@ -942,7 +949,7 @@ describe('a picker', () => {
     await becomes(() => page.inputValue('#customer'), 'مؤسسة الهدى')
   })
 
-  it('gives a choice back to whoever leaves blanks, and only an emptied field gives it up', async () => {
+  it('restores the choice if only blanks are left, and gives it up only if the field is emptied', async () => {
     await page.evaluate((rows) => {
       for (const id of ['customer', 'goods']) {
         const settings = { id, rows, chosen: rows[0], keepsChoice: id === 'goods' }
@@ -957,7 +964,7 @@ describe('a picker', () => {
       await page.locator(`#${field}`).selectText()
       for (const key of keys) await page.keyboard.press(key)
       await page.keyboard.press('Tab')
-      // The list is open by then, and no place for the keyboard.
+      // The list is open by now and must not take the focus.
       await becomes(() => page.evaluate(() => document.activeElement?.tagName), 'INPUT')
       return [await page.inputValue(`#${field}`), await held(field)]
     }
@@ -972,7 +979,7 @@ describe('a picker', () => {
     await becomes(seenNow, [['customer', null]])
   })
 
-  it('gets the rest of a list from the server in parts, and goes on after one that has failed', async () => {
+  it('loads a long list in parts, and retries a failed part', async () => {
     await page.evaluate(() => {
       const { element } = kit.createPicker({
         id: 'invoice',
@@ -1009,7 +1016,7 @@ describe('a picker', () => {
   })
 })
 
-it('the browser’s own question waits for the key that has led to it', async () => {
+it('the browser’s own question waits until the Enter key is released', async () => {
   const asked = await page.evaluate(async () => {
     seen.splice(0)
     window.confirm = (question) => seen.push(question) > 0
@@ -1023,14 +1030,14 @@ it('the browser’s own question waits for the key that has led to it', async ()
   })
   assert.deepEqual(asked, [0, true, 1])
 
-  // A list that has been opened swallows the release of its key, and so may another window.
+  // The keyup may never arrive, because an opened list or another window got it.
   for (const key of ['Space', 'Enter']) {
     await page.keyboard.down(key)
     assert.equal(await page.evaluate(() => kit.ask('هل أنت متأكد؟')), true)
   }
 })
 
-it('what is pasted with marks of direction reads as if it had been typed', async () => {
+it('removes direction marks from pasted text', async () => {
   await page.evaluate(() => {
     document.body.innerHTML = '<input id="pasted" value="رقم ">'
   })
@@ -1041,7 +1048,7 @@ it('what is pasted with marks of direction reads as if it had been typed', async
   await becomes(() => page.inputValue('#pasted'), 'رقم +20 105')
 })
 
-it('Ctrl+Z takes back what was typed in its field, and nothing in the one before', async () => {
+it('Ctrl+Z undoes only in the focused field', async () => {
   await page.evaluate(() => {
     document.body.innerHTML = '<input id="goods"><input id="quantity" inputmode="decimal" value="1">'
   })
@@ -1055,7 +1062,7 @@ it('Ctrl+Z takes back what was typed in its field, and nothing in the one before
   await becomes(values, ['زيت', '1'])
 })
 
-it('a hand that slips takes no amount to another field', async () => {
+it('does not drag an amount into another field', async () => {
   await page.evaluate(() => {
     document.body.innerHTML = ['25', '1000']
       .map((value) => `<input inputmode="decimal" style="width: 100px" value="${value}">`)
@@ -1072,7 +1079,7 @@ it('a hand that slips takes no amount to another field', async () => {
   await becomes(values, ['25', '1000'])
 })
 
-it('a figure that is copied out of a table is a number', async () => {
+it('copies an amount from a table without its currency', async () => {
   await page.evaluate(() => {
     kit.render(
       document.querySelector('main') as Element,
@@ -1083,14 +1090,14 @@ it('a figure that is copied out of a table is a number', async () => {
   assert.equal(await page.evaluate(() => `${getSelection()}`), '1,309.00')
 })
 
-it('a button that has opened a dialog works again as soon as that is closed', async () => {
+it('a button that opened a dialog works again as soon as the dialog is closed', async () => {
   await page.evaluate(() => {
     const { act, html, openModal, render } = kit
     seen.splice(0)
     async function again(): Promise<void> {
       seen.push('asked')
       await openModal(html`<p>؟</p>`)
-      // As long as a list takes that is loaded anew.
+      // Stands for a list that takes long to reload.
       await new Promise(() => {})
     }
     const place = document.body.appendChild(document.createElement('div'))

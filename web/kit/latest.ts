@@ -1,21 +1,24 @@
-/** What the page asks the server for in order to draw it, and what becomes of that when the user has gone on. */
+/**
+ * Tracks the requests that fill a place on the page. Superseded requests are aborted, as are those of a place
+ * that has been removed. After a failed refresh the place keeps its content.
+ */
 import type { Answer, Failure } from './api.ts'
 import { noteFilters } from './filters.ts'
 
-/** Whatever takes longer is seen in its place. */
+/** A load that takes longer than this is marked in its place. */
 const MOMENT_MS = 400
 
 const LOADING = '.status-card[data-state=loading]'
 
-/** The requests by which a place is drawn. */
+/** The requests of one drawing of a place. */
 class Load {
   readonly place: Element | undefined
-  /** They tell whether it is only a refresh of what is there. */
+  /** If the same paths were loaded for what is shown, this load is only a refresh. */
   readonly paths = new Set<string>()
   failure: Failure | undefined
-  /** The paths by which there came what the place shows. */
+  /** The paths that the shown content was loaded from. */
   readonly #shown: ReadonlySet<string> | undefined
-  /** Whether the place tells by itself how far it has come. */
+  /** Whether the place shows its progress itself. */
   readonly #isQuiet: boolean
   readonly #end = new AbortController()
   #pending = 0
@@ -39,7 +42,7 @@ class Load {
   }
 
   ask(path: string): void {
-    // Some addresses carry the time, so that nothing old is answered.
+    // Some paths carry the time to prevent caching.
     this.paths.add(path.replace(/\b_t=\d+/, ''))
     this.#pending++
     underWay.add(this)
@@ -52,12 +55,12 @@ class Load {
     this.rest()
   }
 
-  /** Often the next request follows at once. */
+  /** Deferred, because the next request often follows at once. */
   rest(): void {
     setTimeout(() => this.isAsking || this.#finish())
   }
 
-  /** Figures stay until others come: whoever has asked for other ones must not take them for those. */
+  /** Marks the shown figures as outdated, because the user may have asked for other ones. */
   showWaiting(): void {
     const hasFigures = this.place?.firstElementChild && !this.place.querySelector(LOADING)
     if (hasFigures && !this.signal.aborted) this.place?.setAttribute('data-waits', 'جارٍ التحميل...')
@@ -76,11 +79,11 @@ class Load {
 }
 
 const newest = new WeakMap<object, Load>()
-/** The paths by which there came what is on screen, for each slot. */
+/** The paths that the shown content was loaded from, by slot. */
 let shown = new WeakMap<object, ReadonlySet<string>>()
 const underWay = new Set<Load>()
 
-/** What the code that is just running asks the server for belongs to it. */
+/** The load that requests sent by the running code belong to. It is valid until that code first awaits. */
 let inHand: Load | undefined
 
 export const loadInHand = (): Load | undefined => inHand
@@ -92,7 +95,7 @@ function take(load: Load): void {
   })
 }
 
-/** Lets some work ask for a load that was in hand earlier. */
+/** Assigns the requests that `work` sends to an earlier load. */
 export function onBehalfOf<T>(load: Load | undefined, work: () => T): T {
   const before = inHand
   inHand = load
@@ -104,16 +107,17 @@ export function onBehalfOf<T>(load: Load | undefined, work: () => T): T {
 }
 
 /**
- * Drops answers that come too late, and ends their requests. `slot` is what will be drawn into: an element, or the state of
- * a screen, which then names its `place`. What is typed into filters there from now on stays when `render` draws it anew.
- * Called before asking, it gives the test for after each await:
+ * Drops late answers and aborts superseded requests. `slot` is what will be drawn into: an element, or the
+ * state of a screen, which then passes its `place`. Call it before the request, and test the result after
+ * each await:
  *
  *     const isLatest = latest(view)
  *     const answer = await callApi<Entry[]>('GET', 'journal-entries')
  *     if (!isLatest()) return
  *
- * It also says no when the same could not be loaded anew: then the place keeps what it shows, and the frame tries again.
- * Where `isQuiet`, the place tells by itself what it still waits for.
+ * The test also fails if a refresh got no usable answer: the place then keeps its content, and the frame
+ * retries. Filters typed into from now on survive the redraw by `render`. Pass `isQuiet` if the place shows
+ * its progress itself.
  */
 export function latest(slot: object, place: unknown = slot, isQuiet = false): () => boolean {
   const load = new Load(place, shown.get(slot), isQuiet)
@@ -129,40 +133,49 @@ export function latest(slot: object, place: unknown = slot, isQuiet = false): ()
     const { failure } = load
     if (failure && load.isRefresh && keepsContent(load.place, failure)) return false
     if (failure) shown.delete(slot)
-    // Unless it asks for more, it is drawn by then.
+    // If the caller sends no further request, the place has been drawn by then.
     else setTimeout(() => load.isAsking || shown.set(slot, load.paths))
     take(load)
     return true
   }
 }
 
-/** For what is drawn whenever it comes: its requests end only when the place has left the page. */
+/**
+ * Ties the following requests to a place, without superseding others: they are aborted only when the place
+ * has left the page.
+ */
 export const whileShown = (place: Element): void => take(new Load(place, undefined, true))
 
-/** To be called when something has left the page: nobody waits any more for what was to be drawn there. */
+/** Aborts the loads of places that have left the page. Call it after removing elements. */
 export function endLeftLoads(): void {
   for (const load of underWay) if (load.place?.isConnected === false) load.end()
 }
 
-/** After this, whatever is on screen is no earlier state of what will be loaded. */
+/**
+ * Makes the next load of every slot count as a new one instead of a refresh, so that it replaces the content
+ * even on failure.
+ */
 export function forgetShown(): void {
   shown = new WeakMap()
 }
 
-/** There was no usable answer, and there may be one soon. */
+/** No usable answer, but a retry may help. */
 const isBroken = ({ status, code }: Failure): boolean =>
   code !== 'ENDED' && (status === 0 || status === 429 || status >= 500 || code === 'NO_JSON')
 
 let heed: (place: Element, failure: Failure) => boolean = () => false
 
-/** Takes who tells the user that a place could not be loaded anew, and tries again. He says whether he will. */
+/**
+ * Sets the function that tells the user about a failed refresh and schedules a retry. It returns whether it
+ * will retry.
+ */
 export function heedFailedRefreshes(heeder: typeof heed): void {
   heed = heeder
 }
 
 const NO_CONTENT = `:scope > .status-card:not([data-state=empty]), ${LOADING}`
 
-/** Whether a place goes on showing what it shows after a refresh that has failed. */
+/** Whether a place keeps its content after a failed refresh. If so, the retry has been scheduled. */
 export const keepsContent = (place: Element | undefined, failure: Failure): boolean =>
   place?.firstElementChild != null &&
   !place.querySelector(NO_CONTENT) &&

@@ -1,6 +1,6 @@
 import { focusRow } from './focus.ts'
 
-/** Takes a line out. Its user goes on at the next one, else at the one before, else at the button that adds one. */
+/** Removes a line and focuses the next one, else the one before, else the button that adds a line. */
 export function removeLine(line: Element, add?: HTMLElement | null): void {
   const next = line.nextElementSibling ?? line.previousElementSibling
   line.remove()
@@ -8,7 +8,7 @@ export function removeLine(line: Element, add?: HTMLElement | null): void {
   else add?.focus()
 }
 
-/** Lets the user add lines to a table and take them out. Whoever adds one goes on in its first picker. */
+/** Lets the user add and remove the lines of a table. A new line gets the focus in its first picker. */
 export function changeLines(element: Element, add: () => Element, onChange: () => void): void {
   const addButton = element.querySelector<HTMLElement>('.line-add')
   element.querySelector('tbody')?.addEventListener('click', ({ target }) => {

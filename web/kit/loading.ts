@@ -1,4 +1,4 @@
-/** Dialogs that need something from the server before they can show anything. */
+/** Dialogs that have to load something before they can show their content. */
 import type { Answer } from './api.ts'
 import { html } from './html.ts'
 import { cancelButton, type Heading, type ModalSize, modalHeader, openModal } from './modal.ts'
@@ -7,15 +7,15 @@ import { loadingCard, statusCard } from './status.ts'
 interface Loading {
   heading: Heading
   size?: ModalSize
-  /** What is said until the answer has come. */
   wait: string
-  /** What is said above the reason when there is nothing to show. */
+  /** The title of the message if loading fails. */
   failed: string
 }
 
 /**
- * Opens a dialog that waits, and gives the content that its successor shows. Null when there is none, which the dialog
- * then says, or when it was closed or replaced meanwhile: nothing may open over what its user has gone on to.
+ * Opens a waiting dialog and returns the loaded content, for the dialog that the caller then opens. Returns
+ * null if loading failed, which the dialog shows, or if the dialog has been closed or replaced meanwhile:
+ * then the caller must open nothing.
  */
 export async function loadInDialog<T>(
   { heading, size, wait, failed }: Loading,

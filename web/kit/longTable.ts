@@ -1,9 +1,9 @@
 import { keepFocus } from './focus.ts'
 import { type Html, html, render } from './html.ts'
 
-/** So many rows are drawn at once: more than any window shows. */
+/** The number of rows that are drawn at once, more than a window shows. */
 const BLOCK = 100
-/** How far beyond what is seen they are drawn, so that scrolling meets no gap. */
+/** How far beyond the visible part rows are drawn, so that scrolling shows no gap. */
 const AHEAD = '1000px'
 
 export interface LongTable<Row> {
@@ -14,9 +14,9 @@ export interface LongTable<Row> {
 }
 
 /**
- * Draws a table of any length into the element that scrolls it, and leaves it scrolled as it was. The rows stand in
- * blocks, and only the blocks near the visible part are drawn: a browser needs seconds for thousands of rows, and
- * nearly as long to throw them away again.
+ * Draws a table of any length into the element that scrolls it, and keeps the scroll position. Rows are
+ * grouped in blocks, and only blocks near the visible part are drawn, because browsers need seconds to draw
+ * or remove thousands of rows.
  */
 export function renderTable<Row>(place: Element, table: LongTable<Row>): void {
   keepFocus(place, () => drawTable(place, table))
@@ -27,7 +27,7 @@ function drawTable<Row>(place: Element, table: LongTable<Row>): void {
   render(place, table.drawTable(table.rows.slice(0, BLOCK)))
   if (table.rows.length <= BLOCK) return
   const drawn = place.querySelector('table')
-  // At its top, the table is on screen before the rows below cost any time.
+  // At the top, show the first block before spending time on the others.
   if (scrollTop === 0) setTimeout(() => place.querySelector('table') === drawn && addBlocks(place, table))
   else {
     addBlocks(place, table, scrollTop)
@@ -63,7 +63,7 @@ function addBlocks<Row>(place: Element, { rows, drawRow }: LongTable<Row>, scrol
     },
     { rootMargin: AHEAD, scrollMargin: AHEAD },
   )
-  // Paper shows them all.
+  // Printing needs all rows.
   const drawAll = () => [...table.tBodies].filter((body) => !drawn.has(body)).forEach(draw)
   addEventListener('beforeprint', drawAll, { signal: gone.signal })
   observer.observe(first)
@@ -76,12 +76,12 @@ function addBlocks<Row>(place: Element, { rows, drawRow }: LongTable<Row>, scrol
   }
 }
 
-/** The room that rows take, so that the scroll bar tells the truth. */
+/** An empty row of the same height as the rows that are not drawn, to keep the scroll bar correct. */
 const gap = (height: number): Html => html`<tr class="table-gap" style="block-size: ${height}px"></tr>`
 
 /**
- * Else the columns would change their widths with each block that is drawn. To the fraction of a pixel, or all rows would
- * be laid out anew.
+ * Fixes the column widths, which would otherwise change with each block. They need fractions of a pixel:
+ * rounded widths would lay out all rows again.
  */
 function keepColumns(table: HTMLTableElement): void {
   const headings = [...(table.tHead?.rows[0]?.cells ?? [])]

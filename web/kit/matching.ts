@@ -1,10 +1,10 @@
 import { normalizeArabic } from '../../core/text.ts'
 import { type Html, html } from './html.ts'
 
-/** What a search looks at, in the form in which texts are compared. */
+/** The texts of a row that a search compares, normalised. */
 export interface Comparable {
   name: string
-  /** Its code, and the other numbers that are its own. */
+  /** Its code, barcode, telephone number and the like. */
   codes: readonly string[]
   all: string
 }
@@ -18,21 +18,21 @@ interface Named {
 
 export function comparable({ name, code, numbers = [], note }: Named): Comparable {
   const codes = [code, ...numbers].filter(Boolean).map(normalizeArabic)
-  const [called, noted] = [name, note].map(normalizeArabic)
-  return { name: called ?? '', codes, all: [called, ...codes, noted].join(' ') }
+  const called = normalizeArabic(name)
+  return { name: called, codes, all: [called, ...codes, normalizeArabic(note)].join(' ') }
 }
 
-/** The words of a search, in the same form. */
+/** The normalised words of a search. */
 export function searchWords(query: string): string[] {
   return query.split(/\s+/).map(normalizeArabic).filter(Boolean)
 }
 
-/** The words of a search as one text, to be compared with whole names and codes. */
+/** The words of a search as one text, to compare it with whole names and codes. */
 export const phraseOf = (words: readonly string[]): string => normalizeArabic(words.join(' '))
 
 /**
- * How well a row fits, the best being 0: its code, the start of its code or name, a piece of its name, and last
- * what has all the words somewhere. Null when a word is missing.
+ * The rank of a match, best first: 0 for its whole code, 1 for the start of a code or the name, 2 for a part
+ * of the name, 3 if the words are scattered. Null if a word is missing.
  */
 export function matchRank(row: Comparable, words: readonly string[]): number | null {
   if (words.length === 0) return 0
@@ -44,7 +44,7 @@ export function matchRank(row: Comparable, words: readonly string[]): number | n
   return name.includes(query) ? 2 : 3
 }
 
-/** A text with each place marked where one of the words stands, however its letters are written there. */
+/** A text in which the matches of the words are marked, regardless of their spelling. */
 export function highlight(text: string, words: readonly string[]): Html {
   const letters = [...text]
   const marked = markedLetters(letters, words)
@@ -57,7 +57,9 @@ export function highlight(text: string, words: readonly string[]): Html {
   return html`${pieces}`
 }
 
-/** Comparing drops vowel signs, so each compared character remembers the letter that it comes from. */
+/**
+ * Normalising drops and merges letters, so each normalised character remembers the position of its letter.
+ */
 function markedLetters(letters: readonly string[], words: readonly string[]): boolean[] {
   let compared = ''
   const origins: number[] = []

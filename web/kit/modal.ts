@@ -1,3 +1,4 @@
+/** The dialogs of a page. One is open at a time; others can wait behind it with everything typed in them. */
 import { act, forgetClicks } from './act.ts'
 import { bidi } from './bidi.ts'
 import { focusFirst, keepTabInside, returnFocus } from './focus.ts'
@@ -9,7 +10,10 @@ export type ModalSize = 'modal-sm' | 'modal-md' | 'modal-lg' | 'modal-xl'
 
 type FieldState = string | boolean
 
-/** Screens fill the fields of a dialog right after opening it; until somebody types, that is no change by him. */
+/**
+ * Screens may fill the fields shortly after opening a dialog. Until the user types, such changes do not count
+ * as unsaved.
+ */
 const FILLING_MS = 150
 
 const ABANDON_QUESTION =
@@ -18,23 +22,24 @@ const ABANDON_QUESTION =
 let modalInitialFormData: Map<string, FieldState> | null = null
 let modalMouseDownTarget: EventTarget | null = null
 
-/** The open dialog: whom to tell when it has left the page, and what had the focus before. */
+/** The open dialog: the callback for when it has left the page, and the element that had the focus before. */
 let open: { left: () => void; opener: Element | null } | null = null
 
-/** How many dialogs wait for those that have been opened over them, and in how many of them something was typed. */
+/** The number of dialogs waiting behind the open one, and how many of them have unsaved changes. */
 let waiting = 0
 let typedBehind = 0
 
-/** What the next dialog does first, if the open one is to wait for it. */
+/** Puts the open dialog aside before the next one opens. Set by `keepDialog`. */
 let makeRoom: (() => void) | undefined
 
-/** They bring back dialogs in which somebody was typing when another one came late. */
+/** Callbacks that bring back dialogs with unsaved changes, which another dialog has covered. */
 const covered: (() => void)[] = []
 
 /**
- * Shows a dialog, in place of one that is open. Where something was typed, that one comes back afterwards. The promise is kept
- * once the dialog has left the page, in whatever way, so that nobody waits for it for ever. The act that has closed it returns
- * only after that, and a dialog that has taken its place has just begun: lists are refreshed where the act is done, not here.
+ * Shows a dialog in place of the open one. If that has unsaved changes, it returns afterwards.
+ * The promise resolves once the dialog has left the page, in whatever way. Refresh lists where an action
+ * completes, not after this promise: by then the action may not have returned yet, and another dialog may
+ * have just opened.
  */
 export function openModal(content: Html, customClass = ''): Promise<void> {
   if (open && !makeRoom && wouldBeMissed()) cover()
@@ -63,12 +68,12 @@ export function openModal(content: Html, customClass = ''): Promise<void> {
 }
 
 /**
- * Closes the dialog and tells whether it is closed. Edited fields are asked about first, unless the close is
- * forced: after a successful action it always is. A dialog stays while one of its buttons is at work, unless the
- * server has been silent for long.
+ * Closes the dialog and returns whether it is closed. Asks before discarding unsaved changes, unless `force`
+ * is true, as it always is after a successful action. While a request of the dialog is running it stays open,
+ * until the request is late.
  */
 export function closeModal(force = false): boolean {
-  // As a handler it may be given an event, which must not count as force.
+  // Event handlers pass an event, which must not count as force.
   if (force !== true) {
     if (isAtWork() && !container().querySelector('.form-late')) return false
     const answer = globalThis._customModalCloseHandler?.()
@@ -88,7 +93,7 @@ export function closeModal(force = false): boolean {
   return true
 }
 
-/** Whether somebody would be asked before he loses what he has typed. */
+/** Whether closing the dialog would ask about unsaved changes. */
 const wouldBeMissed = (): boolean =>
   hasModalUnsavedChanges() && !isAtWork() && !globalThis._customModalCloseHandler
 
@@ -102,9 +107,9 @@ function cover(): void {
 }
 
 /**
- * Lets other dialogs be opened and done with while the open one waits, and then brings that back as it was left, with
- * all that was typed there: for what a form lacks and leads to, such as the first warehouse of a product. It stays in
- * sight until the first of them is there, but takes nothing more.
+ * Runs `work`, which may open other dialogs, and then restores the open dialog with everything typed in it.
+ * For records that a form needs and the user can add meanwhile, such as a product's first warehouse. The
+ * dialog stays visible but inert until another one opens.
  */
 export async function keepDialog<T>(work: () => Promise<T>): Promise<T> {
   const backdrop = container().firstElementChild
@@ -125,9 +130,11 @@ export async function keepDialog<T>(work: () => Promise<T>): Promise<T> {
   }
 }
 
-/** Takes the open dialog off the page, and gives what puts it there again. */
+/** Takes the open dialog off the page. Returns a function that restores it. */
 function setAside(): () => void {
-  const [kept, drawn, handler] = [open, modalInitialFormData, globalThis._customModalCloseHandler]
+  const kept = open
+  const drawn = modalInitialFormData
+  const handler = globalThis._customModalCloseHandler
   const nodes = [...container().childNodes]
   const scrolled = [...container().querySelectorAll('*')]
     .filter(({ scrollTop }) => scrollTop > 0)
@@ -150,26 +157,26 @@ function setAside(): () => void {
   }
 }
 
-/** Whether a dialog waits for what is being done: then the screen behind it stays as it is. */
+/** Whether a dialog is waiting behind the current work. The screen must then not be changed. */
 export const isAside = (): boolean => waiting > 0
 
-/** What has opened the dialog may have been drawn anew behind it. */
+/** If the button that opened the dialog was redrawn meanwhile, the focus goes to the new one. */
 function returnTo(opener: Element): void {
   if (!opener.isConnected) returnFocus(document, opener)
   else if (opener instanceof HTMLElement) opener.focus()
 }
 
 /**
- * Lets the open dialog decide about closes that are not forced. The handler answers true when it has closed the
- * dialog, false to keep it; any other answer leaves the decision to `closeModal`.
+ * Lets the open dialog decide about closes that are not forced. The handler returns true if it has closed the
+ * dialog, false to keep it open, and anything else to leave the decision to `closeModal`.
  */
 export function setCustomModalCloseHandler(handler: () => unknown): void {
   globalThis._customModalCloseHandler = handler
 }
 
 /**
- * Whether a field of the open dialog differs from what it held at the start. Blanks at its ends don't count, and
- * neither do fields that were added later, unless an element marked `data-lines` is around them.
+ * Whether a field of the open dialog has changed since it opened. Surrounding blanks don't count. Fields
+ * added later count only inside an element marked `data-lines`.
  */
 export function hasModalUnsavedChanges(): boolean {
   if (!modalInitialFormData) return false
@@ -180,18 +187,18 @@ export function hasModalUnsavedChanges(): boolean {
   return false
 }
 
-/** The same of the open dialog and of those that wait behind it. */
+/** Whether the open dialog or one that waits behind it has unsaved changes. */
 export const wouldLoseDialog = (): boolean => typedBehind > 0 || hasModalUnsavedChanges()
 
 export interface Heading {
   title: string
-  /** A sign in front of the title. */
+  /** A symbol in front of the title. */
   sign?: IconName
-  /** Says more, below the title. */
+  /** A text below the title. */
   note?: string
 }
 
-/** The head of a dialog: its title and the sign that closes it. */
+/** The header of a dialog, with its title and close button. */
 export function modalHeader(heading: string | Heading): Html {
   const { title, sign, note }: Heading = typeof heading === 'string' ? { title: heading } : heading
   return html`<div class="modal-header">${sign && icon(sign)}<div class="modal-heading"
@@ -200,7 +207,7 @@ export function modalHeader(heading: string | Heading): Html {
     >${icon('close')}</button></div>`
 }
 
-/** The button that leaves a dialog without doing anything. */
+/** The button that closes a dialog without any action. */
 export function cancelButton(label = 'إلغاء'): Html {
   return html`<button type="button" class="btn" ${act('click', closeModal, false)}>${label}</button>`
 }
@@ -220,7 +227,10 @@ function openBox(): HTMLElement | null {
   return container().querySelector<HTMLElement>('.modal-content')
 }
 
-/** The picture of the fields is taken at once, and again when the screen has filled them, unless the user was faster. */
+/**
+ * Records the initial field values now, and again after the screen has filled the fields, unless the user
+ * types first.
+ */
 function watchFields(box: HTMLElement): void {
   captureModalInitialState()
   const filled = setTimeout(() => box.isConnected && captureModalInitialState(), FILLING_MS)
@@ -231,7 +241,7 @@ function captureModalInitialState(): void {
   modalInitialFormData = new Map(fieldStates())
 }
 
-/** What somebody has searched for is no loss. */
+/** Search fields do not count as data. */
 function fieldStates(): [key: string, state: FieldState][] {
   const fields = container().querySelectorAll<HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement>(
     ':is(input:not([type=search]), select, textarea):not([role=search] *)',
@@ -239,7 +249,7 @@ function fieldStates(): [key: string, state: FieldState][] {
   const seen = new Map<string, number>()
   const states = [...fields].map((field, position): [string, FieldState] => {
     const name = field.id || field.name || `field_${position}`
-    // Radio buttons and the lines of a table share their names; each must be compared with itself.
+    // Radio buttons and table lines share names, so each field is compared by its position among them.
     const nth = seen.get(name) ?? 0
     seen.set(name, nth + 1)
     return [nth ? `${name} ${nth}` : name, stateOf(field)]
@@ -260,16 +270,17 @@ function trimmed(state: FieldState): FieldState {
   return typeof state === 'string' ? state.trim() : state
 }
 
-/** Lets the browser's way back close the dialog before it leads anywhere. */
+/** Ensures that the browser's back button closes the dialog instead of leaving the page. */
 function holdWayBack(): void {
   const { navigation } = globalThis
   if (!navigation) return
-  // A step that leaves the page cannot be held back, so there has to be one before it.
+  // Navigation that leaves the page cannot be cancelled, so add a history entry to go back to.
   const before = navigation.entries()[(navigation.currentEntry?.index ?? 0) - 1]
   if (!before?.sameDocument) history.pushState(history.state, '')
 }
 
-// From the start, and so before those who ask about the screen behind the dialog: one question is enough.
+// Registered on loading, to run before the listeners that ask about the screen behind the dialog: the user
+// should get one question only.
 globalThis.navigation?.addEventListener('navigate', closeInstead)
 
 function closeInstead(event: NavigateEvent): void {
@@ -278,13 +289,16 @@ function closeInstead(event: NavigateEvent): void {
   setTimeout(() => closeModal())
 }
 
-/** An open menu lies above everything else on the page, and so above the dialog that was called from it. */
+/** An open menu lies in the top layer and would cover the dialog that was opened from it. */
 function hideMenus(): void {
   for (const menu of document.querySelectorAll<HTMLElement>(':popover-open'))
     if (menu.popover === 'auto') menu.hidePopover()
 }
 
-/** Only a press and a release that are both on the backdrop close: a selection dragged out of a field doesn't. */
+/**
+ * Closes the dialog only if the mouse is pressed and released on the backdrop, not after selecting text
+ * beyond a field.
+ */
 function watchBackdrop(backdrop: HTMLElement): void {
   backdrop.addEventListener('mousedown', (event) => {
     modalMouseDownTarget = event.target
@@ -296,7 +310,7 @@ function watchBackdrop(backdrop: HTMLElement): void {
   })
 }
 
-/** A list or menu inside the dialog that takes a key for itself prevents its default. */
+/** Lists and menus inside the dialog call `preventDefault` for keys that they handle. */
 function handleKey(event: KeyboardEvent): void {
   const box = openBox()
   if (!box || event.defaultPrevented) return

@@ -1,7 +1,10 @@
-/** What is pasted reads as if it had been typed, in every field. Those for passwords stay, and the server reads them so. */
+/**
+ * Removes invisible direction marks from pasted text in every field except passwords, whose marks the server
+ * removes.
+ */
 import { withoutMarks } from '../../core/text.ts'
 
-// Before all others, so that nobody sees it with its marks.
+// In the capture phase, so that all other listeners see the cleaned value.
 if (typeof document !== 'undefined') addEventListener('input', readAsTyped, true)
 
 function readAsTyped({ target }: Event): void {

@@ -10,85 +10,101 @@ import { PickerList, type Remarks } from './pickerList.ts'
 import { type Found, PickerRows } from './pickerRows.ts'
 import { reportFailure } from './toast.ts'
 
-/** The server is asked once the typing has paused for so long. */
+/** How long typing must pause before the server is asked. */
 const PAUSE_MS = 250
 
-/** A single Latin word with a digit in it is taken for a code, not for a description. */
+/** A single Latin word with a digit is taken for a code, not for a name. */
 const CODE = /^[!-~]*\d[!-~]*$/
 
-/** How a row appears in the list. */
+/** A row as the list shows it. */
 export interface PickerOption {
   id: string
   name: string
   code?: string | null
-  /** Other numbers of its own, such as a barcode or a telephone. They lead to it like its code, also where none shows. */
+  /**
+   * Other numbers of the row, such as a barcode or telephone. Searches find them like the code, but they are
+   * not shown.
+   */
   numbers?: readonly (string | null | undefined)[]
   note?: string | null
-  /** What it costs, or how much there is of it. Nobody searches by that. */
+  /** Prices or quantities. They are shown but not searched. */
   figures?: string | null
-  /** What stands in the field once it is chosen, where that is more than the name. */
+  /** The text in the field after choosing the row, if not the name. */
   chosenText?: string
-  /** What has to be known of it once it is chosen: stands below the field. */
+  /** Shown below the field after choosing the row. */
   about?: string | null
 }
 
 export interface PickerSettings<T> {
-  /** The id of the search field, for its label. */
   id: string
-  /** The name under which a form reads the id of the choice, where lines of a table share one; else that is `id`. */
+  /** The name under which the form gets the chosen id, if not `id`. For table lines that share a name. */
   name?: string
-  /** Says what is searched for where no label stands beside the field, as in a table. */
+  /** The label for screen readers if there is no visible one, as in a table. */
   label?: string
   placeholder?: string
-  /** Said when no row fits. */
+  /** The message if no row matches. */
   nothing?: string
   required?: boolean
-  /** All rows, also while they are still on their way, or how the server is asked for those that fit what was typed. */
+  /** All rows, a promise of them, or a function that asks the server for the rows matching a text. */
   rows:
     | readonly T[]
     | Promise<Answer<readonly T[]>>
     | ((query: string, from: number) => Promise<Answer<readonly T[]>>)
-  /** How many rows the server gives at once, if not all. It is asked for those `from` a position on as they are scrolled to. */
+  /**
+   * The number of rows per answer, if the server sends them in parts. Further parts are loaded on scrolling.
+   */
   part?: number
   show(row: T): PickerOption
   /**
-   * Puts the rows that are searched for in another order, the lowest first; null leaves a row out. Without it the best
-   * match comes first, and rows from the server stay in its order. Before them all come those whose code or whole name was
-   * typed.
+   * Ranks the matching rows, lowest first; null leaves a row out. Without it the best match comes first, and
+   * rows from the server keep their order. Rows whose code or whole name was typed always come before the
+   * others.
    */
   rank?(row: T, words: readonly string[]): number | null
-  /** Whether the Enter key takes the best of several matches. Else it waits until one is pointed at or only one can be meant. */
+  /**
+   * Whether the Enter key chooses the best of several matches. Otherwise it chooses only a highlighted row or
+   * an unambiguous match.
+   */
   takesBest?: boolean
   /**
-   * For what bears a barcode: whose code it is that no row has, as a colleague may have just added it. Who finds nobody says
-   * so. With it the Enter key takes nothing of which somebody has typed or scanned only a part of the number.
+   * Looks up a barcode that no loaded row has, because a colleague may have just added it. Reports itself if
+   * there is none. With it, the Enter key does not choose a row by a part of its number.
    */
   findCode?(code: string): Promise<T | undefined>
-  /** For lines: takes what is scanned next while the choice stays. Else that takes the place of the choice. */
+  /**
+   * For table lines: gets the row of the next scanned code, which keeps the current choice. Without it the
+   * next scan replaces the choice.
+   */
   onNextScan?(row: T): void
   /**
-   * Takes a typed text that fits no row, once the user presses the Enter key or leaves the field, where nothing has been chosen
-   * before. Without it the form refuses such a text, as it always does a code.
+   * Gets a text that matches no row when the user presses Enter or leaves the field, unless a row was chosen
+   * before. Without it, and for codes, the form refuses such a text.
    */
   onText?(text: string): void
-  /** Whether only another choice takes the place of one, and emptying the field does not. */
+  /** Whether emptying the field keeps the choice. */
   keepsChoice?: boolean
-  /** The most rows that can be reached without searching. */
+  /** The most rows that are listed. Users have to search for the others. */
   limit?: number
-  /** Said below the rows when there are more of them than are listed. */
+  /** The text below the rows if there are more than `limit`. */
   more?(shown: number, all: number): string
-  /** Stands above the rows: what has to be known to choose among them. */
+  /** A text above the rows that helps to choose. */
   hint?(): string
   chosen?: T | null
-  /** What a record holds already, where only its id and name are at hand. */
+  /** The stored choice of a record, if only its id and name are known. */
   stored?: PickerOption | null
-  /** Where the user goes on once he has chosen. The Enter key leads there at once, also while the rows are on their way. */
+  /**
+   * The field that gets the focus after a choice. Enter moves there at once, even if the rows are still
+   * loading.
+   */
   next?(): HTMLInputElement
-  /** Called with each new choice, and with null once the user has left the field empty. Typing alone gives up nothing. */
+  /**
+   * Called with each new choice, and with null when the user leaves the field empty. Typing alone does not
+   * change the choice.
+   */
   onChoose?(row: T | null): void
 }
 
-/** A search field that offers rows to choose from. Its `element` goes into the page. */
+/** A search field that offers rows to choose from. Insert its `element` into the page. */
 export function createPicker<T extends object>(settings: PickerSettings<T>): Picker<T> {
   return new Picker(settings)
 }
@@ -96,8 +112,8 @@ export function createPicker<T extends object>(settings: PickerSettings<T>): Pic
 export type { Picker }
 
 /**
- * Puts a picker in the place of the plain field with its id, for a view that is drawn as markup. If the user was searching while
- * the view was drawn anew, the earlier picker is still there and stays.
+ * Replaces the plain field with the picker's id, for views that are drawn as markup. If the picker itself was
+ * kept through the redraw, because the user was searching, it stays.
  */
 export function placePicker(view: Element, { id, element }: Pick<Picker<object>, 'id' | 'element'>): void {
   const field = view.querySelector(`#${id}:not(.picker-input)`)
@@ -122,29 +138,31 @@ class Picker<T extends object> {
   readonly #about: HTMLElement
   readonly #list: PickerList
   readonly #rows: PickerRows<T>
-  /** The last choice, and what stood in the field. It is still there for whoever searches and then chooses nothing. */
+  /** The last choice and its text. It is restored if the user searches and then chooses nothing. */
   #kept: Kept<T> | null = null
-  /** Whether a choice was made since the user has come to the field. */
+  /** Whether the user has chosen a row since focusing the field. */
   #hasAnswered = false
   #listed: T[] = []
-  /** What the listed rows were searched by, and whether the server has more of them. */
+  /** The text that the listed rows were searched by, and whether the server has more of them. */
   #query = ''
   #hasMore = false
-  /** Whether the rows for what stands in the field are there, and not for what it has held before. */
+  /**
+   * Resolves to true when the rows for the current text are listed, and to false if the search was
+   * superseded.
+   */
   #search: Promise<unknown> = Promise.resolve()
-  /** The search among rows that were added since the form was opened, after the first has found nothing. */
+  /** The second search, among recently added rows, which starts if the first finds nothing. */
   #secondSearch: Promise<unknown> = Promise.resolve()
   #isSearchingAdded = false
   #pause: ReturnType<typeof setTimeout> | undefined
-  /** Whether the rows are still on their way. */
   #isSearching = false
-  /** Whether the listed rows are those for an earlier text. */
+  /** Whether the listed rows belong to an earlier text. */
   #isOutdated = false
-  /** The search before whose end the Enter key was pressed: the choice is made, but not known yet. */
+  /** The running search whose result will be chosen, because Enter was pressed before it ended. */
   #awaited: Promise<unknown> | undefined
-  /** The number of running searches for what was scanned, or typed and left. */
+  /** The number of running lookups of scanned codes or texts. */
   #unknown = 0
-  /** What the server is being asked about a code. */
+  /** The running `findCode` for the typed code. */
   #asked: Promise<unknown> | undefined
 
   constructor(settings: PickerSettings<T>) {
@@ -171,22 +189,22 @@ class Picker<T extends object> {
     this.#listen()
   }
 
-  /** The chosen row, also while another one is being searched for. */
+  /** The chosen row. It stays while the user searches for another. */
   get chosen(): T | null {
     return this.#kept?.row ?? null
   }
 
-  /** Chooses a row, or nothing, as if the user had done it. */
+  /** Chooses a row, or nothing with null, as if by the user. */
   choose(row: T | null): void {
     this.#keep(row, row && this.#settings.show(row))
     this.#close()
     this.#input.dispatchEvent(new Event('change', { bubbles: true }))
     this.#settings.onChoose?.(row)
-    // Whoever was told may have refused it.
+    // `onChoose` may have changed the choice.
     if (row && this.chosen === row) this.#goOn()
   }
 
-  /** Says what has been chosen, where only its id was known. What somebody is typing there stays. */
+  /** Sets the text of the choice if only its id was known. Text being typed stays. */
   name(text: string): void {
     if (!this.#kept) return
     this.#kept.text = text
@@ -214,7 +232,7 @@ class Picker<T extends object> {
     this.#input.ariaInvalid = null
   }
 
-  /** A form refuses a text that stands for no row, and waits for the searches that are still running. */
+  /** The form refuses a text that belongs to no row, and waits for running lookups. */
   #judge(): void {
     const isMeant = this.#choiceId.value || !this.#input.value.trim()
     const fault = isMeant ? '' : 'اختر من القائمة.'
@@ -225,7 +243,7 @@ class Picker<T extends object> {
     this.#input.addEventListener('input', () => this.#look(this.#rows.areAsked ? PAUSE_MS : 0))
     this.#input.addEventListener('mousedown', (event) => {
       if (!this.#choiceId.value) return
-      // Nobody means to write into the middle of a choice: what is typed next takes its place.
+      // Select the whole text instead of setting the cursor, because typing replaces the choice.
       event.preventDefault()
       leadTo(this.#input)
     })
@@ -243,19 +261,19 @@ class Picker<T extends object> {
       this.#hasAnswered = false
     })
     this.#input.addEventListener('blur', ({ relatedTarget: next }) => {
-      // Its list would lie over what comes next.
+      // The open list would cover the next field.
       if (this.#awaited) this.#hideList()
       else this.#leave()
-      // Some fields are there only as long as something is chosen.
+      // The next field may have been hidden, because it exists only with a choice.
       if (next instanceof HTMLElement && !next.checkVisibility()) leadTo(fieldAfter(next))
     })
     const { element } = this.#list
-    // The field keeps the focus, else the list would be gone before the click arrives.
+    // Keep the focus in the field. Otherwise the list closes before the click arrives.
     element.addEventListener('mousedown', (event) => event.preventDefault())
     element.addEventListener('click', ({ target }) => this.#take(this.#list.positionOf(target as Element)))
   }
 
-  /** Looks for what now stands in the field. */
+  /** Starts a search for the current text. */
   #look(pauseMs = 0): void {
     this.#mean('')
     this.#wait(undefined)
@@ -266,7 +284,7 @@ class Picker<T extends object> {
   #handleKey(event: KeyboardEvent): void {
     const { key } = event
     const { isOpen, highlighted } = this.#list
-    // Neither a choice made by the Enter key nor one more press of it sends a form that is still being filled in.
+    // Enter must not submit the form, neither when it makes a choice nor when pressed once more.
     if (!isOpen && ['ArrowDown', 'ArrowUp', 'Enter'].includes(key)) this.#open()
     else if (!isOpen) return
     else if (key === 'Escape') this.#close()
@@ -274,13 +292,16 @@ class Picker<T extends object> {
     else if (key === 'ArrowUp') this.#point(Math.max(highlighted, 0) - 1)
     else if (key === 'Home') this.#point(0)
     else if (key === 'End') this.#point(-1)
-    // A scanner types a code and the Enter key faster than the rows arrive.
+    // Scanners send code and Enter before the rows have arrived.
     else if (key === 'Enter') void this.#chooseFound()
     else return
     event.preventDefault()
   }
 
-  /** What somebody points at is what he gets: rows that are still on their way come too late to take its place. */
+  /**
+   * Highlighting a row of the old results cancels the running search, so that its results do not replace the
+   * row.
+   */
   #point(position: number): void {
     if (this.#isOutdated && this.#listed.length > 0) {
       this.#forget()
@@ -289,7 +310,10 @@ class Picker<T extends object> {
     this.#highlight(position)
   }
 
-  /** What is typed after the Enter key is meant for the next field, however late the rows are. */
+  /**
+   * Chooses the match for the Enter key. If the rows are still loading, the focus moves on at once, so that
+   * typing continues in the next field.
+   */
   async #chooseFound(): Promise<void> {
     const { next } = this.#settings
     if (this.#pause) this.#open()
@@ -297,7 +321,7 @@ class Picker<T extends object> {
     this.#wait(this.#isSearching && !this.#rows.areHere ? search : undefined)
     if (this.#awaited) next?.().select()
     const isFound = await search
-    // What may be a code is asked for by itself, and the next scan need not wait for the list.
+    // A possible code is looked up by `findCode` instead, so that the next scan need not wait for the list.
     if (this.#isSearchingAdded && (!this.#settings.findCode || /[ء-ي]/.test(this.#input.value))) {
       search = this.#secondSearch
       this.#wait(search)
@@ -321,12 +345,12 @@ class Picker<T extends object> {
     this.#input.ariaBusy = search ? 'true' : null
   }
 
-  /** Nobody in the list has the code. Pressing the Enter key once more asks for no other. */
+  /** Looks up a code that no listed row has. Pressing Enter again does not start a second lookup. */
   async #askWhose(): Promise<void> {
     const { findCode, onNextScan } = this.#settings
     const code = latinDigits(this.#input.value.trim())
     if (!findCode || !code || this.#asked) return
-    // The next scan takes the place of this one, and is not added to it.
+    // Select the text, so that the next scan replaces it.
     if (document.activeElement === this.#input) this.#input.select()
     const question = this.#untilKnown(findCode(code))
     this.#asked = question
@@ -338,11 +362,11 @@ class Picker<T extends object> {
   }
 
   /**
-   * Takes a code that was scanned, be it here or where no code belongs. `isNext` says that the choice was made for good: then
-   * the code is that of another one.
+   * Searches for a scanned code, whether scanned here or forwarded from another element. `isNext` tells that
+   * the current choice is final, so the code belongs to the next line.
    */
   scan(code: string, isNext = true): void {
-    // Scanners are faster than the rows, and each code has its turn.
+    // Rows load more slowly than codes are scanned, so codes wait for each other.
     if (this.#awaited) {
       void this.#awaited.then(() => this.scan(code))
       return
@@ -359,7 +383,10 @@ class Picker<T extends object> {
     void this.#chooseFound()
   }
 
-  /** Goods are scanned as soon as a form is open, also where it asks for a customer first. His own code is for him. */
+  /**
+   * For pickers without codes of products, such as the customer's: users scan products as soon as a form is
+   * open. The code is passed on to the form, unless a row of this picker has it.
+   */
   async #scanForOthers(code: string): Promise<void> {
     this.#giveBack()
     this.#close()
@@ -379,7 +406,7 @@ class Picker<T extends object> {
     if (row) onNextScan?.(row)
   }
 
-  /** Until then the form lacks something, whatever is scanned meanwhile. */
+  /** Keeps the form invalid while a lookup is running. */
   async #untilKnown<Found>(answer: Promise<Found>): Promise<Found> {
     this.#unknown++
     this.#judge()
@@ -391,7 +418,6 @@ class Picker<T extends object> {
     }
   }
 
-  /** Whether the field holds a text for `onText`. */
   get #isOwnText(): boolean {
     const text = this.#input.value.trim()
     const isSearched = !this.#isOutdated && this.#query === text
@@ -418,9 +444,12 @@ class Picker<T extends object> {
     this.#leaveUnlessFocused()
   }
 
-  /** Blanks are no answer: the last choice is back then, unless the field was emptied. */
+  /**
+   * Handles leaving the field: blanks restore the last choice, an empty field gives it up, and any other text
+   * is marked as invalid.
+   */
   #leave(): void {
-    // Until the second search has ended, the text may be the name of a record that a colleague has just added.
+    // The text may be the name of a record that a colleague has just added, so wait for the second search.
     if (this.#isSearchingAdded) {
       this.#hideList()
       void this.#leaveAfter(this.#secondSearch)
@@ -444,14 +473,14 @@ class Picker<T extends object> {
     const row = this.#listed[position]
     if (!row) return
     if (this.#kept?.row && this.#settings.show(row).id === this.#kept.id) {
-      // What has been changed since the choice, such as a price, stays.
+      // The same row again: keep values changed since, such as a price.
       this.#giveBack()
       this.#close()
       this.#goOn()
     } else this.choose(row)
   }
 
-  /** What is typed next takes the place of what stands where the user goes on. */
+  /** Moves the focus to the next field and selects its text. */
   #goOn(): void {
     if (document.activeElement !== this.#input) return
     this.#hasAnswered = true
@@ -460,7 +489,7 @@ class Picker<T extends object> {
     field.select()
   }
 
-  /** Opens the list, and looks for its rows at once or in a while. */
+  /** Opens the list and searches, at once or after a pause. */
   #open(pauseMs = 0): void {
     this.#forget()
     this.#isOutdated = true
@@ -480,7 +509,7 @@ class Picker<T extends object> {
     this.#input.removeAttribute('aria-activedescendant')
   }
 
-  /** Makes an answer that is still on its way come too late. */
+  /** Cancels a running search. */
   #forget(): void {
     if (this.#isSearching) latest(this)
     clearTimeout(this.#pause)
@@ -491,7 +520,7 @@ class Picker<T extends object> {
   }
 
   async #find(): Promise<boolean> {
-    // Whoever opens the list on a choice wants to see the others too.
+    // If the field shows a choice, list all rows, not only the chosen one.
     const query = this.#choiceId.value ? '' : this.#input.value.trim()
     const answer = await this.#ask(query, 0)
     if (!answer) return false
@@ -505,18 +534,18 @@ class Picker<T extends object> {
     return true
   }
 
-  /** The rows behind those that are there. */
+  /** Loads the next part of the rows. */
   async #findMore(): Promise<void> {
     if (!this.#hasMore || this.#isSearching || this.#pause) return
     const answer = await this.#ask(this.#query, this.#listed.length)
     if (answer?.ok) {
       this.#listed.push(...answer.data.rows)
       this.#list.extend(this.#listed.length)
-      // Whoever scrolls there again asks again.
+      // Scrolling there again retries.
     } else if (answer) this.#list.end(answer.message)
   }
 
-  /** Nothing where the answer comes too late. */
+  /** Returns undefined if the search was superseded. */
   async #ask(query: string, from: number): Promise<Answer<Found<T>> | undefined> {
     const isLatest = latest(this)
     this.#isSearching = true
@@ -527,24 +556,27 @@ class Picker<T extends object> {
     return answer
   }
 
-  #offer({ rows, named, isFirstMeant }: Found<T>): void {
-    const { nothing = 'لا توجد نتائج مطابقة.', limit = rows.length, more } = this.#settings
-    const { hint, show, takesBest, findCode } = this.#settings
+  #offer({ rows, named: exactCodeCount, isFirstMeant: isFirstUnambiguous }: Found<T>): void {
+    const { nothing: noMatchText = 'لا توجد نتائج مطابقة.', limit = rows.length, more } = this.#settings
+    const { hint, show, takesBest: choosesBestMatch, findCode } = this.#settings
     if (rows.length === 0) {
-      this.#secondSearch = this.#searchAdded(nothing).catch(reportFailure)
+      this.#secondSearch = this.#searchAdded(noMatchText).catch(reportFailure)
       return
     }
     const last = rows.length > limit ? more?.(limit, rows.length) : ''
     this.#show(rows.slice(0, limit), { first: hint?.(), last })
     const keptAt = this.#query ? -1 : this.#listed.findIndex((row) => show(row).id === this.#kept?.id)
-    const isPartOfCode = findCode && named === 0 && isNumber(this.#query)
+    const isPartOfCode = findCode && exactCodeCount === 0 && isNumber(this.#query)
     const isPlain =
-      isFirstMeant || (!isPartOfCode && (rows.length === 1 || (takesBest && this.#query !== '')))
+      isFirstUnambiguous || (!isPartOfCode && (rows.length === 1 || (choosesBestMatch && this.#query !== '')))
     if (keptAt >= 0 || isPlain) this.#highlight(Math.max(keptAt, 0))
   }
 
-  /** Before it is said that there is nothing: a colleague may have added the row since the form was opened. */
-  async #searchAdded(nothing: string): Promise<void> {
+  /**
+   * Searches again in the reloaded list before reporting no match, because a colleague may have just added
+   * the row.
+   */
+  async #searchAdded(noMatchText: string): Promise<void> {
     const query = this.#query
     this.#say('جاري البحث...')
     this.#isSearchingAdded = true
@@ -552,7 +584,7 @@ class Picker<T extends object> {
     if (!this.#isSearchingAdded || this.#isOutdated || this.#query !== query) return
     this.#isSearchingAdded = false
     if (hasNew) await this.#find()
-    else this.#say(nothing)
+    else this.#say(noMatchText)
   }
 
   #say(text: string): void {

@@ -1,18 +1,18 @@
 import { type Html, html, render } from './html.ts'
 
-/** So many rows are drawn at once: more than the list shows. */
+/** The number of rows that are drawn at once, more than the list shows. */
 const BLOCK = 30
-/** How far beyond what is seen they are drawn, so that scrolling meets no gap. */
+/** How far beyond the visible part rows are drawn, so that scrolling shows no gap. */
 const AHEAD = '300px'
 
 interface Block {
   element: HTMLElement
-  /** The position of its first row, and that behind its last one. */
+  /** Positions of the first row, and of the one after the last. */
   from: number
   to: number
 }
 
-/** What stands above the rows, and below them. */
+/** Texts above and below the rows. */
 export interface Remarks {
   first?: string
   last?: string
@@ -21,16 +21,15 @@ export interface Remarks {
 type DrawRow = (position: number) => Html
 
 /**
- * The rows that a search field offers, of any number. They stand in blocks, which are drawn when they are nearly seen. A
- * scanner types faster than the screen changes, so whatever is offered in between is never drawn.
+ * The dropdown list of a picker, for any number of rows. Blocks of rows are drawn shortly before they scroll
+ * into view. Drawing waits for the next frame, so intermediate results are skipped while a scanner types.
  */
 export class PickerList {
   readonly element: HTMLElement
-  /** The position of the row that the Enter key takes; -1 for none. */
+  /** The position of the row that the Enter key chooses, or -1. */
   highlighted = -1
-  /** Whether it is offered. Its rows are seen with the next frame. */
+  /** True as soon as the list is opened. Its rows appear with the next frame. */
   isOpen = false
-  /** So many rows there are. */
   count = 0
   #drawRow: DrawRow = () => html``
   #remarks: Remarks = {}
@@ -39,11 +38,11 @@ export class PickerList {
   #rowHeight = 0
   readonly #watch: IntersectionObserver
 
-  /** `onEnd` is told when somebody comes near to the last row. */
+  /** `onEnd` is called when the end of the list scrolls into view. */
   constructor(element: HTMLElement, onEnd: () => unknown) {
     this.element = element
     const follow = (changes: IntersectionObserverEntry[]) => {
-      // Others are about to be drawn, and there may be fewer of them.
+      // New rows are about to be drawn, so these positions may no longer exist.
       if (this.#frame) return
       for (const { target } of changes.filter(({ isIntersecting }) => isIntersecting)) {
         const block = this.#blocks.find(({ element }) => element === target)
@@ -54,7 +53,7 @@ export class PickerList {
     this.#watch = new IntersectionObserver(follow, { root: element, rootMargin: AHEAD })
   }
 
-  /** Opens with so many rows. */
+  /** Opens the list with this number of rows. */
   offer(count: number, drawRow: DrawRow, remarks: Remarks): void {
     this.isOpen = true
     this.count = count
@@ -71,7 +70,7 @@ export class PickerList {
     this.#blocks = []
     this.element.hidden = !this.isOpen
     if (!this.isOpen) return
-    // Afterwards the browser would have to lay out the page for it, as for whatever asks where something stands.
+    // Set before drawing: afterwards it would force a layout.
     this.element.scrollTop = 0
     render(this.element, html`${remark(first)}<div></div>`)
     this.#addBlocks()
@@ -80,12 +79,12 @@ export class PickerList {
     if (this.highlighted > 0) option?.scrollIntoView({ block: 'nearest' })
   }
 
-  /** Says something below the last row. */
+  /** Shows a text below the last row. */
   end(text: string): void {
     render(this.element.lastElementChild as Element, html`${remark(text)}`)
   }
 
-  /** Adds rows below the others, until there are so many. */
+  /** Appends rows up to this total. */
   extend(count: number): void {
     this.count = count
     if (!this.#frame) this.#addBlocks()
@@ -101,7 +100,7 @@ export class PickerList {
       if (from === 0) this.#draw(block)
       else this.#leaveRoom(block)
     }
-    // It is told of anew, also where it has been in sight before.
+    // Observing the end again reports it even if it has been visible all the time.
     this.#watch.unobserve(end)
     this.#watch.observe(end)
   }
@@ -111,7 +110,7 @@ export class PickerList {
     this.element.hidden = true
   }
 
-  /** Marks the row at a position, and goes round at both ends. */
+  /** Highlights the row at a position, wrapping around at both ends. */
   highlight(position: number): void {
     if (this.count === 0) return
     if (!this.#frame) this.#optionAt(this.highlighted)?.setAttribute('aria-selected', 'false')
@@ -125,7 +124,10 @@ export class PickerList {
     return option
   }
 
-  /** The position of the row that something belongs to; -1 for none, and where others are about to be drawn. */
+  /**
+   * The position of the row that contains an element. -1 if there is none, or if new rows are about to be
+   * drawn.
+   */
   positionOf(target: Element): number {
     const option = this.#frame ? null : target.closest('.picker-option')
     const block = this.#blocks.find(({ element }) => element === option?.parentElement)
@@ -146,7 +148,7 @@ export class PickerList {
     render(element, html`${Array.from({ length: to - from }, (_, i) => this.#drawRow(from + i))}`)
   }
 
-  /** About as much as its rows will take, so that the scroll bar tells the truth. */
+  /** Reserves the estimated height of undrawn rows, to keep the scroll bar correct. */
   #leaveRoom({ element, from, to }: Block): void {
     const [first] = this.#blocks
     this.#rowHeight ||= first ? first.element.offsetHeight / first.to : 0

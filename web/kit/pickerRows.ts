@@ -6,19 +6,19 @@ import type { PickerSettings } from './picker.ts'
 export interface Found<T> {
   /** The best match first. */
   rows: T[]
-  /** So many of them, which come first, have the very code that was typed. */
+  /** The number of rows whose code or number is exactly the searched text. They come first. */
   named: number
-  /** Whether the first row alone has the code, or else the whole name, that was typed. */
+  /** Whether exactly one row has the searched text as its code, or else as its whole name. */
   isFirstMeant: boolean
-  /** Whether the server has others behind them. */
+  /** Whether the server has more rows. */
   hasMore: boolean
 }
 
-/** What a picker can offer, and how that is searched. */
+/** The rows of a picker and the search in them. */
 export class PickerRows<T extends object> {
   readonly #settings: PickerSettings<T>
   readonly #comparables = new WeakMap<T, Comparable>()
-  /** The rows as the form has loaded them, and those that were added to their list or renamed since. */
+  /** The rows that the form has loaded, and those added to their list or renamed since. */
   #loaded: readonly T[] = []
   #added: readonly T[] = []
 
@@ -31,23 +31,23 @@ export class PickerRows<T extends object> {
     return typeof this.#settings.rows === 'function'
   }
 
-  /** Whether nobody has to wait for them. */
+  /** Whether the rows were passed directly, so that no search has to wait. */
   get areHere(): boolean {
     return Array.isArray(this.#settings.rows)
   }
 
-  /** The rows that fit a text, `from` a position on where the server gives them in parts. */
+  /** The rows that match a text. If the server sends them in parts, `from` is the position of the first. */
   async find(query: string, from = 0): Promise<Answer<Found<T>>> {
-    const { rows, part = Number.POSITIVE_INFINITY } = this.#settings
+    const { rows, part: partSize = Number.POSITIVE_INFINITY } = this.#settings
     const said = await (typeof rows === 'function' ? rows(query, from) : rows)
     const answer: Answer<readonly T[]> = 'ok' in said ? said : accepted(said)
     if (!answer.ok) return answer
     if (!this.areAsked) this.#loaded = answer.data
     const found = this.#fitting(this.#withAdded(answer.data), searchWords(query))
-    return accepted({ ...found, hasMore: answer.data.length >= part })
+    return accepted({ ...found, hasMore: answer.data.length >= partSize })
   }
 
-  /** Loads their list once more. True if there are new rows. */
+  /** Loads the list again. Returns whether it has new rows. */
   async loadAdded(): Promise<boolean> {
     const known = this.#added
     this.#added = await loadAddedRows(this.#loaded)
@@ -62,7 +62,7 @@ export class PickerRows<T extends object> {
 
   #fitting(rows: readonly T[], words: readonly string[]): Omit<Found<T>, 'hasMore'> {
     if (words.length === 0) {
-      // Once the list is on screen they are read, and the first letter need not wait for it.
+      // Normalise the texts once the list is on screen, so that the first letter typed is answered at once.
       if (!this.areAsked) requestAnimationFrame(() => setTimeout(() => rows.forEach(this.#comparable, this)))
       return { rows: [...rows], named: 0, isFirstMeant: false }
     }

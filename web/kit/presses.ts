@@ -1,11 +1,11 @@
 /**
- * One press does one thing. The second half of a double click, and a key that is held down, are meant for what the first
- * press has hit: by then a quick server has drawn the list anew, and another record's button lies there.
+ * Makes a double click or a held key count once. After the first click the list may already be redrawn, and
+ * the second would hit another record's button.
  */
 
 const CONTROL = 'a, button, input, select, textarea, label, summary, [data-act-click]'
 
-/** What the first of several clicks has hit that follow each other at one place. */
+/** The control hit by the first click of a series at one place. */
 let first: EventTarget | null = null
 
 if (typeof document !== 'undefined') {
@@ -13,7 +13,7 @@ if (typeof document !== 'undefined') {
   addEventListener('keydown', dropRepeated, true)
 }
 
-/** Clicks that the browser or a script makes by itself count as none, and go on. */
+/** Clicks sent by scripts or the browser itself have no click count and pass. */
 function keepToFirst(event: MouseEvent): void {
   const { type, detail, target } = event
   const hit = controlAt(target)
@@ -22,8 +22,9 @@ function keepToFirst(event: MouseEvent): void {
 }
 
 /**
- * Whoever adds lines may press as fast as he likes. What is done with a record is done once, however quickly it is over. The
- * head of a column, which is drawn anew with its list, orders that the other way round.
+ * Whether a repeated click is intended. Buttons such as "add line" may be clicked fast, but buttons in a row
+ * act once. Column headings are redrawn with their list, so any heading counts as the same one: each click
+ * reverses the order.
  */
 const isMeantAgain = (hit: EventTarget | null): boolean =>
   isOfHead(hit) ? isOfHead(first) : hit === first && !isOfRecord(hit)
@@ -38,7 +39,7 @@ function controlAt(target: EventTarget | null): EventTarget | null {
   return (control instanceof HTMLLabelElement && control.control) || control || target
 }
 
-/** Only what is written goes on: lines in a field of several, and blanks. */
+/** Only typing may repeat: line breaks in a textarea, and blanks. */
 function dropRepeated(event: KeyboardEvent): void {
   const { key, repeat, target, ctrlKey, metaKey } = event
   const isPress = key === 'Enter' || (key === ' ' && target instanceof HTMLButtonElement)

@@ -3,19 +3,19 @@ import { fitToSheet } from './fitting.ts'
 import { type Html, html, raw } from './html.ts'
 
 export interface PrintedDocument {
-  /** Also stands in the upper margin of each further sheet. */
+  /** Repeated in the top margin of all sheets after the first. */
   title: string
-  /** Whom the document is for. Further sheets name them beside the title. */
+  /** The customer or supplier. Printed beside the title on all sheets after the first. */
   recipient?: string
   landscape?: boolean
-  /** Rules of this document alone. They come last. */
+  /** CSS for this document alone, added last. */
   css?: string
   body: Html
 }
 
 /**
- * The text of a complete A4 document, ready for the printer or a PDF file. The `thead` and `tfoot` of a
- * `print-table` come again on each page; sums that end the document stand in a last `tbody.print-totals`.
+ * The HTML of a complete A4 document, for printing or a PDF file. `thead` and `tfoot` of a `print-table`
+ * repeat on each page; totals that appear only once belong into a last `tbody.print-totals`.
  */
 export function a4Document({
   title,
@@ -42,15 +42,15 @@ export function a4Document({
   return withBase(page.toString(), globalThis.location?.origin)
 }
 
-/** A text from outside as one of a style sheet, which it can neither end nor leave. */
+/** Escapes a text as a CSS string, which it cannot break out of. */
 const cssText = (text: string): string =>
   `"${text.replace(/[^\p{L}\p{N} ]/gu, (character) => `\\${character.codePointAt(0)?.toString(16)} `)}"`
 
 const IN_MARGIN = 'font: 8pt "Segoe UI", Tahoma, Arial, sans-serif; color: #6b7280;'
 
 /**
- * A document may be shown from an address of its own. References that start at the root of the server then need
- * to be told where that is.
+ * Adds a `<base>` element if the document refers to paths of the server, because it may be opened from
+ * another address.
  */
 export function withBase(documentText: string, origin: string | undefined): string {
   const refersToRoot = /\s(?:src|href)\s*=\s*(["'])\/(?!\/)/i.test(documentText)
@@ -69,7 +69,7 @@ export interface PrintedCompany {
   address?: string | null
 }
 
-/** Who issues the document: the name of the company and, below it, what is known of the rest. */
+/** The issuing company: its name, numbers and contact details, as far as known. */
 export function companyBlock(company: PrintedCompany | null): Html {
   const { phone, email, address } = company ?? {}
   const taxNumber = company?.vat_number || company?.tax_number
@@ -85,15 +85,15 @@ export function companyBlock(company: PrintedCompany | null): Html {
 }
 
 /**
- * The heading of a paper. Its English name stays in one line: broken in two, each line would show one parenthesis, on the
- * wrong side.
+ * The heading of a printed document. An English name in parentheses stays on one line, because each half
+ * would show its parenthesis on the wrong side.
  */
 export const paperHeading = (title: string): Html =>
   html`<h1>${title
     .split(/(\([A-Za-z][^()]*\))/)
     .map((part, i) => (i % 2 ? html`<bdi class="nowrap">${part}</bdi>` : bidi(part)))}</h1>`
 
-/** The moment at which a paper is made, in words. */
+/** The current date and time, in words. */
 export const printedAt = (locale: 'ar-SA' | 'ar-EG' = 'ar-SA'): string =>
   new Date().toLocaleString(locale, {
     year: 'numeric',
@@ -103,7 +103,7 @@ export const printedAt = (locale: 'ar-SA' | 'ar-EG' = 'ar-SA'): string =>
     minute: '2-digit',
   })
 
-/** A few facts in a frame, such as those of the customer or of the payment. Facts without a value are left out. */
+/** A frame with labelled values, such as those of a customer or a payment. Empty values are left out. */
 export function factCard(
   title: string,
   facts: Record<string, Html | string | number | null | undefined>,
@@ -117,17 +117,20 @@ export function factCard(
   </section>`
 }
 
-/** Whether a text is a date, a code or an amount, which are read wrongly when they break at a hyphen or a minus. */
+/**
+ * Whether a text is short and without blanks, such as a date, a code or an amount. These must not break at a
+ * hyphen or minus sign.
+ */
 export const isWhole = (text: string): boolean => /^[^ ]{1,24}$/.test(text)
 
-/** The figures that sum a document up, side by side above its table. */
+/** The key figures of a document, side by side above its table. */
 export function summaryCards(cards: readonly { label: string; value: unknown }[]): Html {
   const card = ({ label, value }: (typeof cards)[number]) =>
     html`<div><b${isWhole(String(value)) && html` class="whole"`}><bdi>${String(value)}</bdi></b>${label}</div>`
   return html`${cards.length > 0 && html`<div class="print-cards">${cards.map(card)}</div>`}`
 }
 
-/** Room for signatures, each above the office of whoever signs. */
+/** Space for signatures, above the titles of those who sign. */
 export function signatureRow(offices: readonly string[]): Html {
   return html`<div class="print-signatures">${offices.map((office) => html`<div>${office}</div>`)}</div>`
 }
@@ -145,7 +148,7 @@ body {
   background: #fff;
   color: #111827;
   font: 10.5px/1.45 "Segoe UI", Tahoma, Arial, sans-serif;
-  /* Letters are then as wide as their size says, whatever that is. */
+  /* Keeps the widths of letters exact at every size. */
   text-rendering: geometricPrecision;
   print-color-adjust: exact;
   -webkit-print-color-adjust: exact;
@@ -194,7 +197,7 @@ tr { break-inside: avoid; }
 .print-table .print-ordinal { width: 1%; text-align: center; white-space: nowrap; }
 .print-table tbody .print-ordinal { color: #6b7280; font-family: Consolas, monospace; }
 .print-table .print-empty { padding: 18px; color: #6b7280; text-align: center; }
-/* An amount reads from left to right, and so does an Arabic unit beside it from right to left. */
+/* Each cell takes its direction from its text: amounts left to right, Arabic units right to left. */
 .print-table :is(.num, .code) { unicode-bidi: plaintext; text-align: right; white-space: nowrap; }
 .print-table .num { font-variant-numeric: tabular-nums; }
 
@@ -231,7 +234,7 @@ tr { break-inside: avoid; }
 }
 
 .print-signatures { display: flex; gap: 24px; margin-top: 28px; break-inside: avoid; }
-/* What ends a document never stands on a page by itself. */
+/* The end of a document is never alone on a page. */
 :is(.print-footer, .print-signatures) { break-before: avoid; }
 .print-signatures > div { flex: 1; margin-top: 36px; padding-top: 6px; border-top: 1px solid #6b7280; text-align: center; }
 `

@@ -1,27 +1,30 @@
 /**
- * A scanner is a second keyboard that types a code and the Enter or Tab key, wherever its user is. It is known by its speed,
- * and by letting go of each key at once.
- * The place where he is hears of it by a `scan` event, and whoever takes the code prevents its default: then that key does
- * nothing more.
+ * Recognises barcode scanners, which type a code like a keyboard, followed by Enter or Tab. They differ from
+ * fast typists by their speed and by releasing each key at once.
+ * The focused element gets a `scan` event. A listener that uses the code calls `preventDefault`; the final
+ * Enter or Tab key then has no other effect.
  */
 
 import { latinDigits } from '../../core/text.ts'
 import { leadTo } from './fields.ts'
 import { fieldAfter } from './focus.ts'
 
-/** Slow scanners type this fast on average. So do practised hands in a burst. */
+/** The longest average time per character of a slow scanner. Fast typists reach it in bursts. */
 const SCANNER_MS = 60
-/** But no finger leaves a key so soon: in a burst the next one is down by then. */
+/** The longest average time that a scanner holds a key. Fingers hold keys longer, even in bursts. */
 const TOUCH_MS = 35
-/** After such a pause something else begins. */
+/** A longer pause ends the current sequence. */
 const PAUSE_MS = 250
-/** Of fewer characters nobody can tell. */
+/** Shorter sequences are too short to be told from typing. */
 const SHORTEST = 3
-/** Where a code can be meant to stand. No amount, day or choice is scanned: that stays as it was. */
+/**
+ * Fields that may hold a scanned code. Amounts, dates and choices are restored to their value before the
+ * scan.
+ */
 const TEXTS =
   ':is([type=text], [type=search], [type=tel], [type=email], [type=password]):not([inputmode=decimal]), textarea'
 const AMOUNTS = 'input[inputmode=decimal], input[type=date]'
-/** A code takes the place of the one before it. */
+/** Fields in which a scanned code replaces the earlier one. */
 const FOR_ONE_CODE = '[type=search], [data-scanned]'
 
 declare global {
@@ -33,24 +36,24 @@ declare global {
 interface Run {
   code: string
   place: Element
-  /** How much of the code has been typed there. */
+  /** The number of characters typed into `place`. */
   here: number
-  /** What the place held before. */
+  /** The value of `place` before them. */
   before: string
   from: number
   to: number
-  /** Since when keys are down, and how long those have been that are up again. */
+  /** When each held key was pressed, and for how long the released keys were held in total. */
   down: Map<string, number>
   heldMs: number
 }
 
-/** What is being typed without a pause. */
+/** The sequence of characters typed without a pause. */
 let run: Run | undefined
 
 if (typeof document !== 'undefined') {
   addEventListener('keydown', follow, true)
   addEventListener('keyup', release, true)
-  // Whoever goes elsewhere by mouse begins something else there.
+  // A click starts something new elsewhere.
   addEventListener('pointerdown', forget, true)
   document.addEventListener('keydown', goOn)
 }
@@ -68,15 +71,16 @@ function release({ code, timeStamp }: KeyboardEvent): void {
 
 function follow(event: KeyboardEvent): void {
   const { key, code, target, timeStamp, repeat, ctrlKey, altKey, metaKey } = event
-  // Codes may have capital letters. What the browser fills in by itself comes with a key that has no name.
+  // Shift belongs to capital letters in a code. Autofill sends key events without `key`.
   if (!key || key === 'Shift') return
-  // Only a finger stays on a key.
+  // Scanners never hold a key long enough to repeat.
   if (repeat) {
     forget()
     return
   }
   if (!run || timeStamp - run.to >= PAUSE_MS) run = begin(timeStamp)
-  // A dialog that opens under a scanner gets the rest of the code, and is told all of it.
+  // If a dialog opens during a scan, its field gets the rest of the characters, and the event carries the
+  // whole code.
   if (target instanceof Element && run.place !== target)
     Object.assign(run, { place: target, here: 0, before: heldBy(target) })
   if (key === 'Enter' || key === 'Tab') passOn(event, run)
@@ -96,12 +100,15 @@ const begin = (from: number): Run => ({
   heldMs: 0,
 })
 
-/** How long each key of a run has been down on average. */
+/** The average time that a key of the sequence was held. */
 function touchMs({ code, down, heldMs }: Run, now: number): number {
   return [...down.values()].reduce((sum, since) => sum + now - since, heldMs) / code.length
 }
 
-/** A scanner presses the keys of a Latin keyboard, whatever is written on those of its user. Other keys have Latin names. */
+/**
+ * Scanners send the keys of a Latin keyboard, so with an Arabic layout the letter comes from the key's
+ * position.
+ */
 function scannedLetter({ key, code, shiftKey }: KeyboardEvent): string {
   const [, letter] = (/[\u0621-\u064A]/.test(key) && /^Key([A-Z])$/.exec(code)) || []
   if (letter) return shiftKey ? letter : letter.toLowerCase()
@@ -114,7 +121,7 @@ function passOn(event: KeyboardEvent, typing: Run): void {
   const { place, here, code, before, from } = typing
   if (code.length < SHORTEST || (event.timeStamp - from) / code.length > SCANNER_MS) return
   if (touchMs(typing, event.timeStamp) > TOUCH_MS) return
-  // Whoever has gone on to a button means to press it.
+  // The user moved to a button before pressing Enter, so the key is meant for the button.
   if (here === 0 && place.matches('button')) return
   const isText = place.matches(TEXTS)
   const typed = heldBy(place)
@@ -122,16 +129,16 @@ function passOn(event: KeyboardEvent, typing: Run): void {
   const scan = new CustomEvent('scan', { bubbles: true, cancelable: true, detail: code })
   const isTaken = !hearerAt(place).dispatchEvent(scan)
   if (!isTaken && place.matches(FOR_ONE_CODE)) hold(place, code)
-  // Where no codes are looked for, an amount may have come from somebody's other tools.
+  // If no listener uses the code, a fast number was probably sent by another tool and is kept.
   const isAmount = place.matches(AMOUNTS)
   if (!isTaken && isAmount) hold(place, typed)
-  // A button would be pressed, and a form sent, by somebody who has only scanned something.
+  // Otherwise Enter would press a button or submit the form, although the user has only scanned something.
   if (!isTaken && (isText || isAmount || event.key === 'Tab')) return
   event.preventDefault()
   event.stopPropagation()
 }
 
-/** Whoever has clicked beside all fields of a dialog is still in its form. */
+/** After a click beside the fields of a dialog, the scan goes to its form. */
 function hearerAt(place: Element): Element {
   const form = document.querySelector('.modal-content > form')
   return form && place.contains(form) ? form : place
@@ -144,7 +151,7 @@ function hold(place: Element, value: string): void {
   if (place instanceof HTMLInputElement) place.select()
 }
 
-/** A form is not complete because a code has been scanned into it. */
+/** A scanned code ends with Enter, which must not submit the form but move to the next field. */
 function goOn(event: KeyboardEvent): void {
   const { key, target, ctrlKey, metaKey, defaultPrevented } = event
   if (key !== 'Enter' || ctrlKey || metaKey || defaultPrevented) return
@@ -153,7 +160,10 @@ function goOn(event: KeyboardEvent): void {
   leadTo(fieldAfter(target))
 }
 
-/** What is scanned where it can't be meant to stand goes where somebody looks for records. */
+/**
+ * Passes codes scanned outside text fields, such as on an amount or a button, to the picker that searches for
+ * records.
+ */
 export function passScans(
   within: HTMLElement,
   pickerFor: (place: HTMLElement) => { scan(code: string): void } | undefined,

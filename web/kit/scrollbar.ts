@@ -1,4 +1,4 @@
-/** Tells the style sheets how wide a scroll bar is, which they cannot ask for: nothing on phones, and less when zoomed out. */
+/** Sets `--scrollbar-width`, which CSS cannot measure: 0 on phones, and smaller when zoomed out. */
 function measure(): void {
   const probe = document.createElement('div')
   probe.style.cssText = 'position: fixed; visibility: hidden; overflow: scroll'

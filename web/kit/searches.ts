@@ -1,6 +1,6 @@
 /**
- * Keys in a search field, wherever it stands. They are meant for the search and for nothing around it: the Enter key does
- * not send the form in which somebody looks for something, and Escape gives up the search before it closes a dialog.
+ * Keys in search fields. Enter does not submit the surrounding form, and Escape clears the search before it
+ * closes a dialog.
  */
 
 if (typeof document !== 'undefined') document.addEventListener('keydown', keepToSearch)

@@ -1,24 +1,23 @@
 import { plainBidi } from './bidi.ts'
 import { type Html, html } from './html.ts'
 
-/** A row of a list, or one of a few fixed values. */
 export interface Choice {
   id: string | number
   name: string
 }
 
 export interface SelectSettings {
-  /** What the record holds; nothing for a record without a value. */
+  /** The value of the record, if it has one. */
   stored: string | number | null | undefined
-  /** How the stored value is called if the list lacks it. */
+  /** The label of the stored value if it is missing in the list. */
   storedName?: string
-  /** Offers to choose nothing, in these words. */
+  /** The label of an additional empty option. */
   none?: string
 }
 
 /**
- * The options of a select element. The stored value is always among them, also when it has left the list or the
- * list could not be loaded (null): saving the form must not change what nobody has touched.
+ * The options of a select element. They always include the stored value, even if the list no longer has it or
+ * failed to load (null): saving the form must not change a field that the user has not touched.
  */
 export function selectOptions(
   rows: readonly Choice[] | null,

@@ -4,9 +4,10 @@ import { buildSync } from 'esbuild'
 import type { Page } from 'playwright-core'
 import { ADMIN, openPage, startServer, type TestServer } from '../../tests/harness.ts'
 import { becomes } from '../../tests/until.ts'
+import type * as Kit from './index.ts'
 
-/** Inside the page. */
-declare const kit: typeof import('./index.ts')
+/** A global inside the page. */
+declare const kit: typeof Kit
 
 const script = buildSync({
   stdin: {
@@ -27,10 +28,10 @@ before(async () => {
   page = await openPage(`${server.url}/locales/ar.json`, ADMIN)
 })
 
-/** The page itself refuses this name, and says so in the same word. */
+/** The form itself refuses this name, with the same text as message. */
 const UNWANTED = 'مرفوض'
 
-/** A form for new customers. */
+/** Opens a form for a new customer. */
 beforeEach(async () => {
   await page.reload()
   await page.clock.install()
@@ -53,7 +54,7 @@ const customers = async () => {
   return data.map(({ name }) => name)
 }
 
-/** The next request reaches the server, and its answer is lost on the way back. */
+/** Lets the next request reach the server, but drops its answer. */
 const loseAnswer = () =>
   page.route(
     '**/api/tenant/customers',
@@ -64,7 +65,7 @@ const loseAnswer = () =>
     { times: 1 },
   )
 
-it('a form whose answer was lost is saved once, however often it is sent', async () => {
+it('saves a form once, even if its answer was lost and it is sent again', async () => {
   await loseAnswer()
   await page.fill('#name', 'مكتبة الأمل')
   await save()
@@ -80,7 +81,7 @@ it('a form whose answer was lost is saved once, however often it is sent', async
   assert.deepEqual(await customers(), ['مكتبة الأمل'])
 })
 
-it('nor is it forgotten by a try that never reaches the server', async () => {
+it('keeps the key of an unanswered form when a retry fails before reaching the server', async () => {
   await loseAnswer()
   await page.fill('#name', 'مكتبة النيل')
   await save()
@@ -94,7 +95,7 @@ it('nor is it forgotten by a try that never reaches the server', async () => {
   assert.equal((await customers()).filter((name) => name === 'مكتبة النيل').length, 1)
 })
 
-it('what a row asks for is done once at a time, and says that no answer comes', async () => {
+it('runs an action on a row once at a time, and offers to stop waiting for a late answer', async () => {
   await page.route('**/api/tenant/customers', () => {}, { times: 1 })
   const answer = page.evaluate(async () => {
     const add = () =>
@@ -110,7 +111,7 @@ it('what a row asks for is done once at a time, and says that no answer comes', 
   await becomes(() => note.count(), 0)
 })
 
-it('a form without an answer says so, and can be sent again or left', async () => {
+it('reports a late answer, after which the form can be sent again or closed', async () => {
   const stuck = () => page.route('**/api/tenant/customers', () => {}, { times: 1 })
   await stuck()
   await page.fill('#name', 'صيدلية')

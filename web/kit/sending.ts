@@ -1,23 +1,23 @@
 /**
- * Forms on their way to the server. One whose answer is lost is sent again with the same key, by which the server knows
- * it and does nothing twice; and nobody has to wait for an answer that does not come.
+ * Gives each submitted form a key that stays the same until its answer has arrived. The server recognises a
+ * repeated key and does not carry out the form twice. The user can stop waiting for a late answer and retry.
  */
 import type { Answer } from './api.ts'
 import { html, render } from './html.ts'
 
-/** How long a form may be on its way before its user is told. */
+/** The time after which the user is told that an answer is late. */
 const LATE_MS = 6000
 
-/** The keys of forms that are still without an answer, by the elements that hold them. */
+/** The keys of forms whose outcome is unknown, by their element. */
 const unanswered = new WeakMap<Element, string>()
 
-/** The form that is being sent. A user sends one at a time, and whatever is written meanwhile belongs to it. */
+/** The form being submitted. Users submit one at a time, so all writes until it ends belong to it. */
 let current: FormOnItsWay | undefined
 
-/** The field for a manager's password in a form that was opened without one. */
+/** The id of the password field that was added to a form after the server demanded a manager's password. */
 export const LATE_APPROVAL = 'late-approval'
 
-/** When forms were opened. What they hold had been read by then. */
+/** When each form was opened. The records shown in it had been loaded by then. */
 const openings = new WeakMap<Element, number>()
 
 export const noteOpening = (holder: Element): unknown => openings.set(holder, performance.now())
@@ -38,14 +38,14 @@ class FormOnItsWay {
     this.#approval = holder.querySelector<HTMLInputElement>(`#${LATE_APPROVAL}`)?.value
   }
 
-  /** What is written, with the password that the server has demanded of a form that had no field for it. */
+  /** The body, with the manager's password if it was entered in an added field. */
   approved(body: object): object {
     return this.#approval ? { ...body, managerPassword: this.#approval } : body
   }
 
   /**
-   * Some forms need several requests. Each is known by what it asks for and how often that was asked before, so that a next
-   * try may leave out what has been done.
+   * A form may send several requests. Each key consists of the path and how often it was requested before, so
+   * that a retry may skip requests that have succeeded.
    */
   nextHeaders(path: string): Record<string, string> {
     const times = (this.#requests.get(path) ?? 0) + 1
@@ -55,7 +55,7 @@ class FormOnItsWay {
     return { ...headers, 'X-Form-Age': String(performance.now() - this.#opened) }
   }
 
-  /** Ends the waiting, not what the server may be doing. */
+  /** Aborts the waiting. The server may still carry out the request. */
   get signal(): AbortSignal {
     return this.#limit.signal
   }
@@ -68,12 +68,15 @@ class FormOnItsWay {
     this.#isOpen ||= !answer.ok && (isUnclear(answer.status) || OPEN_CODES.includes(answer.code))
   }
 
-  /** Whether the server has told what became of it. A try that ended on the page, as by a question, has told nothing. */
+  /**
+   * Whether the server has answered all requests. False if none was sent, for example because the user
+   * cancelled a question.
+   */
   get isAnswered(): boolean {
     return this.#requests.size > 0 && !this.#isOpen
   }
 
-  /** What the form has to be sent with again, as long as nobody knows what became of it. */
+  /** The key to use for the next try, if the outcome is unknown. */
   get openKey(): string | undefined {
     return this.#isOpen ? this.#key : undefined
   }
@@ -81,10 +84,10 @@ class FormOnItsWay {
 
 const isUnclear = (status: number): boolean => status === 0 || status >= 500
 
-/** No answer of this server, and its word that the form was answered before, with another content. */
+/** No answer of this server, or its refusal because the form has already been answered with other content. */
 const OPEN_CODES = ['NO_JSON', 'FORM_CHANGED']
 
-/** Does the work of a form. What it asks of the server by `callApi` carries the form's key. */
+/** Submits a form. All requests that `work` sends by `callApi` carry the form's key. */
 export async function sendForm<T>(holder: Element, work: () => T | Promise<T>): Promise<T> {
   const form = new FormOnItsWay(unanswered.get(holder) ?? newKey(), holder)
   current = form
@@ -100,7 +103,7 @@ export async function sendForm<T>(holder: Element, work: () => T | Promise<T>): 
   }
 }
 
-/** Browsers make whole ids only on encrypted connections, which a local network lacks. */
+/** `crypto.randomUUID` needs an encrypted connection, which local networks lack. */
 function newKey(): string {
   return [...crypto.getRandomValues(new Uint32Array(4))].map((part) => part.toString(36)).join('')
 }

@@ -6,7 +6,10 @@ export type Credentials = Identity & { password: string }
 
 export const SIGN_IN_FAILED = 'فشل تسجيل الدخول.'
 
-/** Signs somebody in at his company. In the desktop window that is its program's part, which works for him from then on. */
+/**
+ * Signs a user in to a company. In the desktop window its program sends the request, because it needs the
+ * session too.
+ */
 export async function signIn(credentials: Credentials): Promise<Answer<StoredSession>> {
   const ask = bridge()?.desktopLogin
   if (!ask) {

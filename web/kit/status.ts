@@ -8,15 +8,14 @@ export interface StatusCard {
   state: 'loading' | 'empty' | 'refused' | 'failed'
   title: string
   text?: string
-  /** For whoever looks into the matter: a status, a technical message. */
+  /** For support: an HTTP status or a technical message. */
   detail?: string
-  /** Buttons. */
   actions?: Html
 }
 
 const SIGNS = { loading: null, empty: 'empty', refused: 'lock', failed: 'unplugged' } as const
 
-/** What a view shows in place of its content. */
+/** A card that a view shows in place of its content. */
 export function statusCard({ state, title, text, detail, actions }: StatusCard): Html {
   const urgent = state === 'refused' || state === 'failed'
   const sign = SIGNS[state]
@@ -35,17 +34,17 @@ export function loadingCard(title = 'جاري التحميل...'): Html {
 }
 
 export interface AnswerView<T> {
-  /** What is said when the list has no rows. */
+  /** Shown when the list has no rows. */
   empty: Omit<StatusCard, 'state'>
-  /** Where the answer has its list, if it is not the list itself but one page of it. */
+  /** Finds the list in the answer, if the answer is not the list itself. */
   rows?(data: T): readonly unknown[]
-  /** The attribute by which a button asks again: `act('click', loadEntries)`. */
+  /** The attribute that makes a button load again, such as `act('click', loadEntries)`. */
   retry: Html
 }
 
 /**
- * Draws what the server has answered: the data through `draw`, or the card that says why there is nothing to
- * see. Only a successful answer reads as "no records", and `draw` never gets an empty list.
+ * Draws an answer: its data through `draw`, or a card that says why there is none. Only a successful answer
+ * can read as "no records", and `draw` never gets an empty list.
  */
 export function answerView<T>(
   answer: Answer<T>,
@@ -59,10 +58,10 @@ export function answerView<T>(
     : draw(answer.data)
 }
 
-/** The start of the page finds that the session has ended, and leads to the sign-in. */
+/** On reload the page finds the session expired and redirects to the sign-in. */
 const signInAgain = () => location.reload()
 
-/** The server has said no, or has given no usable answer; either way the user may ask again. */
+/** A card for a refusal, or for a missing or unusable answer. The user can retry in both cases. */
 export function failureCard({ status, code, message }: Failure, retry: Html, title?: string): Html {
   const isRefusal = status >= 200 && status < 500 && code !== 'NO_JSON'
   return statusCard({

@@ -1,7 +1,7 @@
-/** Named, because a browser that keeps nothing may refuse to hand the storage out at all. */
+/** A name instead of the object, because browsers that block storage throw on access. */
 type Storage = 'localStorage' | 'sessionStorage'
 
-/** A record that the browser has kept, or null: what is missing, damaged or out of reach counts as never kept. */
+/** Reads a stored record. Returns null if it is missing or damaged, or if storage is blocked. */
 export function readStored<T extends object>(storage: Storage, key: string): T | null {
   try {
     const record = JSON.parse(globalThis[storage].getItem(key) ?? 'null')
@@ -11,7 +11,7 @@ export function readStored<T extends object>(storage: Storage, key: string): T |
   }
 }
 
-/** Keeps a record for the next visit. Where there is no room for it, the page goes on without. */
+/** Stores a record. If storage is full or blocked, the page works without it. */
 export function writeStored(storage: Storage, key: string, record: object): void {
   try {
     globalThis[storage].setItem(key, JSON.stringify(record))

@@ -5,7 +5,7 @@ export type ToastType = 'info' | 'success' | 'error' | 'warning'
 
 export interface NotificationHost {
   __version: string
-  /** Whether toasts can be painted above every dialog, whatever its layer. */
+  /** Whether toasts can use the browser's top layer, which lies above every dialog. */
   supportsTopLayer: boolean
   show(
     message: string | null | undefined,
@@ -20,11 +20,13 @@ const HOST_ID = 'toast-container'
 const DISPLAY_MS = 3500
 const MOST_TOASTS = 6
 
-/** What went wrong is read to its end: some time to notice it, then twelve letters a second. */
+/** Errors and warnings stay until they can be read: a fixed time to notice them, plus a time per letter. */
 const NOTICE_MS = 2000
 const LETTER_MS = 80
 
-/** Tells the user how something went. Errors and warnings are read out at once, the others when there is time. */
+/**
+ * Shows a short message. Screen readers announce errors and warnings at once, the others when they are idle.
+ */
 export function showToast(
   message: string | null | undefined,
   type: ToastType = 'info',
@@ -33,10 +35,10 @@ export function showToast(
   QorveliumNotifications.show(message, type, { duration: durationMs })
 }
 
-/** Longer than anybody waits for an answer. */
+/** Longer than any request takes. */
 const NOTE_MS = 3_600_000
 
-/** Says what is going on, until `hideToast` ends it. */
+/** Shows a message for as long as some work runs. The caller ends it with `hideToast`. */
 export function showNote(message: string): HTMLElement {
   const note = QorveliumNotifications.show(message, 'info', { duration: NOTE_MS })
   return note ?? document.createElement('div')
@@ -45,8 +47,8 @@ export function showNote(message: string): HTMLElement {
 let endStep = (): void => {}
 
 /**
- * Says what has just been done in a dialog that goes on. The next step takes its place, and it goes with the dialog:
- * somebody who works fast looks at what lies below.
+ * Shows what a dialog that stays open has just done. The next such message replaces it, and it disappears
+ * with the dialog, so that it never covers what the user does next.
  */
 export function showStep(message: string, within: Element): void {
   endStep()
@@ -62,19 +64,22 @@ export function showStep(message: string, within: Element): void {
 
 let lastAside: HTMLElement | null = null
 
-/** Says what is to be read besides a success: once, where several records are written one after the other. */
+/**
+ * Shows a warning that accompanies a success. Only the latest stays, because saving several records may
+ * repeat it.
+ */
 export function showAside(message: string): void {
   hideToast(lastAside)
   lastAside = QorveliumNotifications.show(message, 'warning')
 }
 
-/** For an error that nobody expected: the user learns that something failed, the console what it was. */
+/** Reports an unexpected error: the user sees that something failed, the console shows the details. */
 export function reportFailure(error: unknown): void {
   console.error(error)
   showToast('حدث خطأ غير متوقع ولم يكتمل الإجراء. يرجى المحاولة مرة أخرى.', 'error')
 }
 
-/** The one place of the page where toasts appear; scripts that load this twice share it. */
+/** The toasts of this page. Several bundles on one page share them. */
 export const QorveliumNotifications: NotificationHost = globalThis.QorveliumNotifications ?? startHost()
 
 function startHost(): NotificationHost {
@@ -160,7 +165,7 @@ function clearAll(): void {
   for (const toast of [...(document.getElementById(HOST_ID)?.children ?? [])]) hideToast(toast)
 }
 
-/** Whatever enters the top layer last is painted above the rest, so the host enters it again when needed. */
+/** The element that enters the top layer last is painted above the others, so the host enters it again. */
 function raise(host: HTMLElement): void {
   if (host.dataset.notificationLayer !== 'top-layer') return
   try {
@@ -183,7 +188,7 @@ function hasRival(host: HTMLElement): boolean {
   return [...document.querySelectorAll('dialog:modal, :popover-open')].some((element) => element !== host)
 }
 
-/** Keeps the toasts on screen above dialogs and popovers that open after them. */
+/** Keeps toasts above dialogs and popovers that open after them. */
 function watchTopLayer(): void {
   const raiseAbove = (opened?: EventTarget | null) => {
     const host = document.getElementById(HOST_ID)

@@ -1,4 +1,7 @@
-/** Ctrl+Z takes back what was typed in its field. The browser would go on in the one before, where nobody is looking. */
+/**
+ * Keeps Ctrl+Z to the focused field. After its last change, the browser would go on undoing in another field,
+ * unnoticed.
+ */
 
 if (typeof document !== 'undefined') addEventListener('beforeinput', keepToField, true)
 

@@ -1,4 +1,4 @@
-/** The controls of the frame, which stand in the markup of the page. */
+/** Listeners for the buttons and links of the page's own markup. */
 import { reportFailure } from '../kit/index.ts'
 import { openSidebarCustomizationModal } from './menuPreferences.ts'
 import { erpModules } from './modules.ts'
@@ -30,8 +30,8 @@ export function bindControls(): void {
 }
 
 /**
- * A link closes the menu that it stands in, and its user goes on in the screen: the sidebar would stay unfolded over that as
- * long as it has the focus, or the pointer. The link to the open screen draws that anew.
+ * Closes the menu that holds the clicked link and focuses the screen. The sidebar would otherwise stay
+ * unfolded while it has the focus or the pointer. A link to the open screen redraws it.
  */
 function followLink(event: MouseEvent): void {
   const link = event.target instanceof Element && event.target.closest<HTMLAnchorElement>('a[href^="#/"]')

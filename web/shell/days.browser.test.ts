@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { OTHER_ADMIN, openPage, startServer } from '../../tests/harness.ts'
 
-it('a company that has no year yet is asked whether its books begin far from today, and not about the last months', async () => {
+it('a company without a fiscal year is asked to confirm a first document far from today', async () => {
   const server = await startServer()
   await server.api('POST', 'tenant/warehouses', { name: 'المخزن', is_default: true }, OTHER_ADMIN)
   const page = await openPage(`${server.url}/locales/ar.json`, OTHER_ADMIN)

@@ -1,21 +1,21 @@
-/** The stream on which the server tells of every change, and how the pages of a browser share it. */
+/** The stream of the server's events, which all pages of a browser share. */
 
-/** The build of the pages and the database that the server has; whoever hears of others than his own is out of date. */
+/** The server's version and database. A page that knows other values is outdated. */
 export interface ServerState {
   version: string
   database: string
 }
 
-/** What has come on the stream, or whether it is connected; null when the server has refused it for good. */
+/** An event as JSON text, the state of the connection, or null if the server has refused it. */
 export type News = string | boolean | null | ServerState
 
 /**
- * The server says every 25 seconds that it is there. Where a cable is pulled or a computer sleeps, nobody tells the
- * browser that the connection is gone.
+ * The server sends a sign of life every 25 seconds. After a longer silence the connection counts as lost,
+ * because browsers don't notice a pulled cable or a sleeping computer.
  */
 const LONGEST_SILENCE_MS = 60_000
 
-/** Stays connected until it is closed, or refused by the server. */
+/** Reconnects until it is closed, or refused by the server. */
 export class EventStream {
   readonly address: string
   readonly #hear: (news: News) => void
@@ -41,7 +41,7 @@ export class EventStream {
     this.#source.close()
   }
 
-  /** A connection that breaks off is made anew by the browser itself. */
+  /** The browser itself reconnects after an interruption that it notices. */
   #connect(): EventSource {
     const source = new EventSource(this.address)
     source.onopen = () => this.#heard(true)
@@ -74,8 +74,8 @@ export class EventStream {
 }
 
 /**
- * Runs in the worker of all open pages. A browser opens six connections to a server and no more: were each page to
- * keep one for its stream, nothing could be loaded or saved once there are six.
+ * Runs in the worker shared by all pages. Browsers allow six connections to a server, so with a stream for
+ * each page, six open pages could load nothing more.
  */
 export function serveAllPages(): void {
   const pages: MessagePort[] = []
@@ -92,10 +92,11 @@ export function serveAllPages(): void {
     const page = (event as MessageEvent).ports[0] as MessagePort
     pages.push(page)
     page.onmessage = ({ data: address }) => {
-      // With each sign-in comes another address. One that the server has refused is asked again for a new page.
+      // The address contains the session token, so it changes with each sign-in. A refused stream is retried
+      // when a page subscribes.
       if (!stream || stream.isRefused || address !== stream.address) {
         stream?.close()
-        // The database that the stream before has told of may have been replaced since.
+        // The database may have been replaced since the previous stream reported it.
         alive = undefined
         stream = new EventStream(address, tellAll)
         return

@@ -4,7 +4,7 @@ import { latest } from '../kit/index.ts'
 import { followSettings } from './fiscalYear.ts'
 import { session } from './session.ts'
 
-it('the page gets its settings also when the screen that has asked for them is drawn anew meanwhile', async () => {
+it('loads the settings even if the screen that caused it is redrawn meanwhile', async () => {
   Object.defineProperty(globalThis, 'localStorage', { value: { getItem: () => null } })
   const data = { current_fiscal_year: { id: 'fy_2027' } }
   globalThis.fetch = async (_, init) => {

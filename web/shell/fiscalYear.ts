@@ -1,3 +1,7 @@
+/**
+ * Loads the company's settings and the fiscal year that the page shows, and notices when a colleague switches
+ * to another year.
+ */
 import { addDays, contains } from '../../core/dates.ts'
 import type { FiscalYear } from '../../src/ledger/fiscal/context.ts'
 import type { CompanySettings } from '../engines/company.ts'
@@ -12,31 +16,31 @@ interface Settings extends CompanySettings {
   viewing_fiscal_year?: EffectiveFiscalYear | null
 }
 
-/** How long the start of the page waits for each answer. */
+/** The time limit for each request at the start of the page. */
 export const ANSWER_LIMIT_MS = 8000
 
-/** The whole page goes by them, also when the screen that has asked was left. */
+/** Not tied to the screen that caused it, because the whole page uses the answer. */
 const askForSettings = (): Promise<Answer<Settings>> =>
   onBehalfOf(undefined, () =>
     callApi('GET', `tenant/settings?_t=${Date.now()}`, undefined, AbortSignal.timeout(ANSWER_LIMIT_MS)),
   )
 
-/** How often the settings have been asked for, and which of the questions the page goes by. */
+/** The number of the latest request, and of the latest one answered. */
 let asked = 0
 let answered = 0
 
-/** The year that the screens of the page have been drawn in, as `workingYear` tells it. */
+/** The `workingYear` in which the screens were drawn. */
 let drawnYear: string | undefined
 
-/** Tells the year that the page works in from others, and from itself when it can only be looked at. */
+/** Identifies the fiscal year and whether it is read-only. */
 function workingYear(): string {
   const { id, is_closed, is_viewing } = session.currentEffectiveFiscalYear ?? {}
   return `${id} ${Boolean(is_closed || is_viewing)}`
 }
 
 /**
- * Reads the company's settings and the fiscal year that the page works in. Whoever changes them calls this, and then shows
- * the year himself. Where they cannot be had it gives the reason, and what was known of them stays.
+ * Loads the company's settings and fiscal year after a change by the user. The caller redraws the screen. On
+ * failure it returns the reason, and the known settings stay.
  */
 export async function loadActiveFiscalYearConfig(): Promise<Failure | undefined> {
   const failure = await followSettings()
@@ -44,7 +48,10 @@ export async function loadActiveFiscalYearConfig(): Promise<Failure | undefined>
   return failure
 }
 
-/** The same after a change by somebody else: the screens may then be those of another year. */
+/**
+ * Loads settings and fiscal year after a change by another user. If the year has changed, `isOtherYear` is
+ * true until the screens are redrawn.
+ */
 export async function followSettings(): Promise<Failure | undefined> {
   const question = ++asked
   const answer = await askForSettings()
@@ -52,7 +59,8 @@ export async function followSettings(): Promise<Failure | undefined> {
     console.warn('Could not load company settings / active fiscal year:', answer.message)
     return answer
   }
-  // Whoever has asked goes on with the answer, so that only one to a later question is worth more.
+  // Callers rely on the settings after this call, so an answer is dropped only if a later request has been
+  // answered.
   if (question < answered) return undefined
   answered = question
   const { current_fiscal_year, effective_fiscal_year, viewing_fiscal_year } = answer.data
@@ -62,7 +70,7 @@ export async function followSettings(): Promise<Failure | undefined> {
   const { currentCompany } = session
   Object.assign(session, {
     companySettings: answer.data,
-    // Papers and workbooks name the company by its record, but this number is kept among the settings.
+    // Printed documents read this number from the company, but it is stored in the settings.
     currentCompany: currentCompany && { ...currentCompany, commercial_reg: answer.data.commercial_reg },
     currentActiveFiscalYear: current_fiscal_year ?? null,
     currentEffectiveFiscalYear: effective,
@@ -72,20 +80,20 @@ export async function followSettings(): Promise<Failure | undefined> {
   return undefined
 }
 
-/** How papers name a year. Most names say already that it is one, such as "السنة المالية 2026". */
+/** The year's name in printed documents. Most names already contain the word "سنة". */
 export const yearTitle = ({ name }: Pick<EffectiveFiscalYear, 'name'>): string =>
   name.includes('سنة') ? name : `السنة المالية ${name}`
 
-/** Ends the subtitle of a list whose balances or quantities are those of the year that is worked in or looked at. */
+/** The end of a list's subtitle, if its balances or quantities belong to the year on screen. */
 export function ofShownYear(): string {
   const { currentEffectiveFiscalYear: year } = session
   return year ? ` | ${yearTitle(year)}` : ''
 }
 
-/** Whether somebody else has turned the company to another year since the screens were drawn. */
+/** Whether the fiscal year has changed since the screens were drawn. */
 export const isOtherYear = (): boolean => drawnYear !== workingYear()
 
-/** Nothing on the page goes on with the books of the year before. */
+/** Clears everything that screens have cached for the previous year. */
 export function leaveYearBehind(): void {
   drawnYear = workingYear()
   const year = session.currentEffectiveFiscalYear
@@ -97,8 +105,8 @@ export function leaveYearBehind(): void {
 const DAYS_AROUND_TODAY = 366
 
 /**
- * Whether a document would begin the books of a company far from today: its first year is that of its first document, and a
- * slip would leave it in a year in which nobody works.
+ * Whether a document would start the company's books far from today. The first document determines the first
+ * fiscal year, so a typing error would create the wrong one.
  */
 export function beginsFarAway(day: string): boolean {
   const today = getLocalToday()

@@ -1,4 +1,4 @@
-/** Whose company this is, who is at work and as what: in the sidebar, the top bar and the user menu. */
+/** Shows company, user and role in the sidebar, the top bar and the user menu. */
 import { roleLabel } from '../../core/roles.ts'
 import { html, icon, render } from '../kit/index.ts'
 import { applyMenuPreferencesToUI } from './menu.ts'
@@ -31,7 +31,7 @@ export function renderHeaderAndSidebar(): void {
 
 const initialOf = (name: string): string => [...name.trim()][0]?.toUpperCase() ?? ''
 
-/** Short ways to the company's administration, for those who may enter it. */
+/** Links to the company's administration, for administrators. */
 const ADMIN_ENTRIES = [
   { id: 'menu-item-company-settings', route: 'settings/company' },
   { id: 'menu-item-users-management', route: 'settings/users', title: 'إدارة المستخدمين' },
@@ -40,7 +40,7 @@ const ADMIN_ENTRIES = [
   { id: 'menu-item-about', route: 'settings/about' },
 ]
 
-/** Draws sidebar and user menu with what the user may open. */
+/** Draws the entries of sidebar and user menu that the user may open. */
 export function setupNavigationGuards(): void {
   applyMenuPreferencesToUI()
   const menu = document.getElementById('user-menu-entries')

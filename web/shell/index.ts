@@ -1,4 +1,7 @@
-/** The shell of the application, under the names by which the scripts of its page call it. */
+/**
+ * Starts the application's shell and publishes its functions as global variables, for scripts that import
+ * nothing.
+ */
 import { escapeHtml } from '../../core/text.ts'
 import { heedRights } from '../kit/api.ts'
 import { heedDays } from '../kit/days.ts'
@@ -38,7 +41,7 @@ const published = {
   updatePermCounter,
   toggleAllUserPerms,
   toggleModulePerms,
-  /** Unlike elsewhere, a zero is taken for nothing here. */
+  /** Unlike `escapeHtml` elsewhere, it prints nothing for 0. */
   escapeHtml: (value: unknown) => escapeHtml(value || ''),
 }
 
@@ -49,7 +52,7 @@ export function openShell(): void {
   heedDays(beginsFarAway)
   bindControls()
   watchInput()
-  // The browser may bring the page back as it was before somebody signed out.
+  // The browser's back button may restore the page from memory after the user has signed out.
   addEventListener('pageshow', ({ persisted }) => {
     if (persisted && !readToken()) location.replace('/desktop-login')
   })

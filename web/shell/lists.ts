@@ -1,11 +1,13 @@
-/** The lists that screens and dialogs choose from, and who may see them. */
+/**
+ * Which rights allow reading each list that screens and dialogs choose from. The server has the same rules.
+ */
 import { ROLE_MATRIX_RESOURCES } from '../../core/roles.ts'
 import type { PermissionKey } from '../../src/db/permissionCatalogue.ts'
 import { hasPermission } from './session.ts'
 
 const YEARS: PermissionKey[] = ['accounting.account.view', 'accounting.journal.view']
 
-/** Any one of the keys opens a list, as the server has it. The first is the one that users are told of. */
+/** Any of the rights suffices. Messages about a missing right name the first. */
 const KEYS: Readonly<Record<string, readonly PermissionKey[]>> = {
   accounts: ['accounting.account.view'],
   'accounting-periods': YEARS,
@@ -28,19 +30,20 @@ const KEYS: Readonly<Record<string, readonly PermissionKey[]>> = {
   'leave-types': ['hr.leave.view'],
 }
 
+/** The right to add to each list, and whom to ask without it. */
 const ADDED: Readonly<Record<'products' | 'customers' | 'suppliers', readonly [PermissionKey, string]>> = {
   products: ['inventory.product.create', 'اطلب إضافة الصنف من مدير الشركة أو أمين المستودعات.'],
   customers: ['sales.customer.create', 'اطلب إضافة العميل من مدير الشركة أو مسؤول المبيعات.'],
   suppliers: ['purchasing.supplier.create', 'اطلب إضافة المورد من مدير الشركة أو مسؤول المشتريات.'],
 }
 
-/** What a search says that finds nothing in a list. Whoever may not add to that list reads whom to ask. */
+/** The message for a search without results. Users who may not add to the list are told whom to ask. */
 export function nothingIn(list: keyof typeof ADDED, text = 'لا توجد نتائج مطابقة'): string {
   const [key, whomToAsk] = ADDED[list]
   return hasPermission(key) ? text : `${text}. ${whomToAsk}`
 }
 
-/** Says which right the user lacks to see the list at a path; nothing where he may see it. */
+/** The message that the user lacks the right to read a path, or undefined if he has it. */
 export function missingRight(path: string): string | undefined {
   const keys = KEYS[path.replace(/^tenant\/|\?.*/g, '')] ?? []
   const [key] = keys

@@ -1,4 +1,4 @@
-/** Hears of every change in the company, from whichever workstation, and loads anew what it concerns. */
+/** Listens to the server's events about changes in the company, and refreshes whatever they affect. */
 import { callApi } from '../kit/api.ts'
 import { act, callMember, html, icon } from '../kit/index.ts'
 import { readToken } from '../kit/session.ts'
@@ -16,44 +16,44 @@ import { concernOf, concernsEveryPage, concernsRights, rendererOf } from './scre
 import { isSaid, RESTORED, say } from './standingWords.ts'
 import { holdsUnsavedInput, leaveAtOnce, wouldLoseInput } from './typedInput.ts'
 
-/** One act of a user writes several audit rows, and an import thousands; what they concern is loaded once, afterwards. */
+/** Waits for the end of a burst, because one action writes several audit rows, and an import thousands. */
 const REFRESH_DELAY_MS = 350
 
-/** What is written in other rooms would load a screen all day long: it waits until things are quiet, but not for ever. */
+/** Changes in other subjects are frequent, so the refresh waits for a pause in them, up to a limit. */
 const QUIET_MS = 5000
 const LONGEST_WAIT_MS = 30_000
 
 let pendingRefresh: ReturnType<typeof setTimeout> | undefined
-/** Since when there is something that the open screen does not show yet. */
+/** The time since which the screen has been outdated. */
 let outdatedSince: number | undefined
-/** Whether some of it must not wait until things are quiet. */
+/** Whether the pending refresh must not wait for a pause. */
 let isUrgent = false
-/** The view that is being loaded anew. It is not asked for again before its answer has come. */
+/** The view that is being refreshed. No second refresh starts before it has finished. */
 let loading: HTMLElement | null = null
 let pendingBell: ReturnType<typeof setTimeout> | undefined
 
-/** Whether the stream has broken off: what has happened since then, nobody has told. */
+/** Whether the connection was lost. Changes since then are unknown. */
 let isCut = false
 
-/** Since when nobody has told the page of changes, and by which session it has asked to be told. */
+/** The time of the latest subscription, and its session token. */
 let subscribedAt = 0
 let subscribedWith: string | null = null
 
-/** The way to the stream that all pages share, or else the page's own. */
+/** The connection to the worker that all pages share, or the page's own stream. */
 let port: MessagePort | undefined
 let ownStream: EventStream | undefined
 
-/** The build that this page is of: the first that it has heard of. */
+/** The version of this page: the first one that the server reports. */
 let ownVersion: string | undefined
 
-/** Subscribes to the changes; once more when the session has become another. */
+/** Subscribes to the events. Called again when the session token has changed. */
 export function initLanEventSubscription(): void {
   const token = readToken()
   if (!token) return
   subscribedAt = performance.now()
   subscribedWith = token
   const address = `${location.origin}/api/events/subscribe?token=${encodeURIComponent(token)}`
-  // Some phones have no workers that pages share, and few pages.
+  // Phones may lack shared workers. They rarely have several pages open.
   if (!('SharedWorker' in globalThis)) {
     ownStream?.close()
     ownStream = new EventStream(address, hear)
@@ -77,16 +77,16 @@ function hear(news: News): void {
     return
   }
   updateLanConnectionIndicator(Boolean(news))
-  // A restore ends all sessions, and its page is left when its user says so.
+  // A restore ends all sessions, but its page stays open until the user leaves it.
   if (news === null && !isOutlived()) void checkSession()
   if (news && isCut) catchUp()
   else if (news && showsFailure()) scheduleRefresh()
-  // An answer that was on its way over a lost connection may never come.
+  // A request sent over the lost connection may never be answered.
   if (!news) loading = null
   isCut = !news
 }
 
-/** Asks for whatever may have changed while nobody has told the page. */
+/** Refreshes everything that may have changed without an event. */
 function catchUp(): void {
   subscribedAt = performance.now()
   scheduleBell()
@@ -94,15 +94,18 @@ function catchUp(): void {
 }
 
 /**
- * While the page waited for its user's password, a colleague may have worked in this browser, in another company too: the
- * stream was his, and the page has asked for nothing.
+ * While the password dialog was open, another user may have signed in on this browser. The shared stream was
+ * then his, and this page has missed events.
  */
 onReturn(() => {
   isCut = true
   initLanEventSubscription()
 })
 
-/** The program has been updated under the page, which goes on with its old one until its user has finished. */
+/**
+ * Tells the user that the server has been updated. The page keeps running the old version until it is
+ * reloaded.
+ */
 function compareVersions(version: string): void {
   ownVersion ??= version
   if (version === ownVersion) return
@@ -110,7 +113,7 @@ function compareVersions(version: string): void {
     'program-updated',
     html`<strong>تم تحديث البرنامج على الخادم.</strong>
       ما زالت هذه الصفحة تعمل بالإصدار السابق. احفظ ما تكتبه ثم أعد تحميلها.`,
-    // The browser asks by itself before anything typed is lost.
+    // The browser asks before a reload discards input.
     reloadButton(reload),
   )
 }
@@ -121,14 +124,14 @@ const reloadAtOnce = () => leaveAtOnce(reload)
 const reloadButton = (leave: () => void) =>
   html`<button type="button" class="btn btn-primary" ${act('click', leave)}>${icon('refresh')}إعادة تحميل الصفحة</button>`
 
-/** What could not be loaded while the server was away can be by now. */
+/** Whether the screen shows a failure that a retry may solve now that the server is back. */
 const showsFailure = (): boolean => viewContainer()?.querySelector('.status-card[data-state=failed]') != null
 
-/** An ended session loses its stream. The start of the page finds that out too, and leads to the sign-in. */
+/** The server refuses the stream if the session has ended. */
 async function checkSession(): Promise<void> {
   const { status } = await callApi('GET', 'auth/me')
   if (status === 401) await sessionEnded(reloadAtOnce)
-  // Whoever has signed in again gets a stream by his new session.
+  // If the user has signed in again, the stream needs the new token.
   if (readToken() !== subscribedWith) initLanEventSubscription()
 }
 
@@ -146,12 +149,15 @@ export function updateLanConnectionIndicator(isConnected: boolean): void {
   fillPlaces({ 'lan-topbar-text': isConnected ? 'شبكة LAN (متصل)' : 'شبكة LAN (إعادة اتصال...)' })
 }
 
-/** What arrives is no more than a hint that something has changed; the page asks the server what. */
+/**
+ * Handles an event. Events only say that something has changed; the page then loads the data from the server.
+ */
 export function handleLanLiveEvent(
   event: { type?: string; module?: string; action?: string; quietMs?: number } | null,
 ): void {
   if (isOutlived()) return
-  // While the stream was on its way to the page, something may have changed that the page had already loaded.
+  // `quietMs` is the time since the last change. If that is after the subscription, the page may have missed
+  // it.
   if (event?.type === 'CONNECTED' && (event.quietMs ?? Infinity) <= performance.now() - subscribedAt)
     catchUp()
   if (event?.type !== 'RECORD_MUTATED') return
@@ -169,10 +175,10 @@ export function handleLanLiveEvent(
   if (concern) scheduleRefresh(concern === 'NOW')
 }
 
-/** Reads anew what every page has read at its start, by which the open screen is then drawn. */
+/** Reloads user, settings and fiscal year, then refreshes the screen. */
 async function followCompany(mustNotWait?: boolean): Promise<void> {
   if (passwordAwaited()) return
-  // Papers name the company as its record does.
+  // Printed documents use the company's name from the session.
   const hasOtherRights = await followSession()
   await followSettings()
   scheduleRefresh(hasOtherRights || mustNotWait)
@@ -185,9 +191,12 @@ async function followRights(): Promise<void> {
 /** Whether the page shows records of a database that has been replaced. */
 const isOutlived = (): boolean => isSaid(RESTORED)
 
-/** The page stays until its user has taken from it what he needs: what he has typed, or the result of the restore. */
+/**
+ * Tells the user about the restore. The page stays open, so that he can copy his input or read the result of
+ * the restore.
+ */
 function tellOfRestore(): void {
-  // All sessions have ended with it, and the sign-in page says so.
+  // The restore has ended all sessions. The sign-in page shows the reason.
   sessionStorage.setItem('qorvelium_data_restored', '1')
   say(
     RESTORED,
@@ -202,7 +211,7 @@ function scheduleBell(): void {
   pendingBell = setTimeout(() => passwordAwaited() || fetchNotifications(), REFRESH_DELAY_MS)
 }
 
-/** A screen that the user opens in the meantime has loaded what is new by itself. */
+/** Refreshes the screen after a delay. A screen opened meanwhile has already loaded the changes. */
 function scheduleRefresh(mustNotWait = currentScreen()?.quietEvents !== 'all'): void {
   clearTimeout(pendingRefresh)
   outdatedSince ??= Date.now()
@@ -220,15 +229,18 @@ function scheduleRefresh(mustNotWait = currentScreen()?.quietEvents !== 'all'): 
   }, refreshDelay(outdatedSince))
 }
 
-/** The filters of a report go with the year that they were set for: nobody should go on reading the books of another. */
+/**
+ * Whether the user has input that a refresh would discard. If the year has changed, report filters don't
+ * count, because they belong to the previous year.
+ */
 const isTyping = (): boolean => (isOtherYear() ? wouldLoseInput() : holdsUnsavedInput())
 
-/** Whether the view is being loaded, or a dialog goes on with what the page has of the year before. */
+/** Whether the view is already being refreshed, or an open dialog still uses data of the previous year. */
 const isBusy = (): boolean =>
   (loading !== null && loading === currentView()) ||
   (isOtherYear() && document.querySelector('.modal-content') !== null)
 
-/** Whoever has just marked something on the screen is about to copy it, and would lose the mark. */
+/** A refresh would clear selected text before the user can copy it, so it waits up to `LONGEST_WAIT_MS`. */
 function isCopying(): boolean {
   const { anchorNode = null, isCollapsed = true } = getSelection() ?? {}
   const isMarked = !isCollapsed && currentView()?.contains(anchorNode) === true
@@ -255,12 +267,14 @@ async function refreshScreen(): Promise<void> {
   }
 }
 
-/** Draws the whole screen, and not only the rows in it. The tab that is open stays open. */
+/** Redraws the whole screen instead of only its data, and reopens its tab. */
 async function drawWholeScreen(): Promise<void> {
   if (isOtherYear()) leaveYearBehind()
   drawnWithRights()
-  const [screen, view, tab] = [currentScreen(), currentView(), shownTab()]
-  // Where the address names the tab, it leads there.
+  const screen = currentScreen()
+  const view = currentView()
+  const tab = shownTab()
+  // `handleHashChange` opens the tab if the address names it.
   if (!view || !tab || !screen?.switchTab || screen.tabs || !isOpen(screen)) return handleHashChange()
   await rendererOf(screen)?.(view)
   await callMember(screen.switchTab, tab)

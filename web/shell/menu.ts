@@ -1,4 +1,4 @@
-/** The sidebar's links: the screens that exist, that the user may open and that he has not hidden. */
+/** The links of the sidebar: existing screens that the user may open and has not hidden. */
 import { type Html, html, icon, render } from '../kit/index.ts'
 import { currentRoute, isOpen } from './routes.ts'
 import { rendererOf, SCREENS, type Screen } from './screens.ts'
@@ -6,7 +6,7 @@ import { rendererOf, SCREENS, type Screen } from './screens.ts'
 /** A screen with an entry in the sidebar. */
 export type MenuScreen = Screen & Required<Pick<Screen, 'menu'>>
 
-/** The keys of the entries that the user has hidden for himself. */
+/** The keys of the entries that the user has hidden. */
 let userMenuPreferences: readonly string[] = []
 
 export const isHidden = (screen: MenuScreen): boolean => userMenuPreferences.includes(menuKeyOf(screen))
@@ -18,7 +18,7 @@ export function hideEntries(keys: readonly string[]): void {
 
 export const menuKeyOf = ({ route }: Screen): string => route.replace('/', '-')
 
-/** The screens of the sidebar by its sections. Those whose scripts are missing would be dead links. */
+/** The screens of the sidebar by section. Screens whose script is missing are left out. */
 export function menuSections(isListed: (screen: MenuScreen) => boolean): [title: string, MenuScreen[]][] {
   const listed = SCREENS.filter((screen): screen is MenuScreen => screen.menu !== undefined)
     .filter(rendererOf)
@@ -26,7 +26,7 @@ export function menuSections(isListed: (screen: MenuScreen) => boolean): [title:
   return [...Map.groupBy(listed, ({ menu }) => menu.section)]
 }
 
-/** Draws the links. Rights come first: a preference can only hide more. */
+/** Draws the links. Preferences can hide screens, but never show one without the right. */
 export function applyMenuPreferencesToUI(): void {
   const nav = document.getElementById('sidebar-nav')
   if (!nav) return
@@ -46,7 +46,7 @@ function link(screen: MenuScreen): Html {
     >${icon(sign)}<span ${translation && html`data-i18n="${translation}"`}>${title}</span></a>`
 }
 
-/** Marks the link of the route, and the link of the subject that it belongs to. */
+/** Marks the links of the route and of its parent screen. */
 export function markMenu(route: string): void {
   for (const link of document.querySelectorAll<HTMLAnchorElement>('.nav-link')) {
     const target = link.hash.slice(2)

@@ -1,4 +1,4 @@
-/** Every user may hide entries of the sidebar for himself, in each company anew. */
+/** Lets each user hide sidebar entries, separately in each company. */
 import type { MenuPreferences } from '../../src/company/menuPreferences.ts'
 import {
   type Answer,
@@ -22,10 +22,13 @@ import { session } from './session.ts'
 
 const PATH = 'tenant/user/menu-preferences'
 
-/** Loads, saves and resets take turns here: an answer that an act has overtaken counts no more. */
+/**
+ * The slot shared by loading, saving and resetting, so that an answer superseded by a later request is
+ * dropped.
+ */
 const turns = {}
 
-/** Where the browser keeps the list, so that the next visit starts with the right sidebar. */
+/** The key in `localStorage`. The next visit starts with the stored sidebar. */
 function storageKey(): string | null {
   const { currentUser, currentCompany } = session
   return currentUser && currentCompany ? `qorvelium_menu_prefs_${currentCompany.id}_${currentUser.id}` : null
@@ -75,7 +78,7 @@ export function openSidebarCustomizationModal(): Promise<unknown> {
   })
 }
 
-/** The entry of a screen that the user may not open shows what is stored, and cannot be changed. */
+/** Entries that the user may not open show the stored preference but are disabled. */
 function toggle(screen: MenuScreen): Html {
   const isLocked = !isOpen(screen)
   return html`<label class="check"><input type="checkbox" class="menu-pref-toggle" name="${menuKeyOf(screen)}"
@@ -85,12 +88,12 @@ function toggle(screen: MenuScreen): Html {
 
 const toggles = () => document.querySelectorAll<HTMLInputElement>('.menu-pref-toggle')
 
-/** Ticks or empties every box of the dialog that can be changed. Nothing is saved by it. */
+/** Sets all enabled boxes of the dialog. Does not save. */
 export function toggleAllMenuPreferences(showAll: boolean): void {
   for (const box of toggles()) if (!box.disabled) box.checked = showAll
 }
 
-/** Gets the boxes that can be changed: a key whose entry is locked leaves the list. */
+/** `shown` contains only enabled boxes, so disabled entries are no longer stored as hidden. */
 async function handleSaveMenuPreferences(
   shown: FieldValues<Record<string, boolean>>,
 ): Promise<Answer<MenuPreferences>> {

@@ -1,4 +1,4 @@
-/** The members by which the shell and the screens reach each other. A screen adds the types of its own. */
+/** The `erpModules` members that shell and screens use to reach each other. Screens declare their own. */
 import type { FiscalYear } from '../../src/ledger/fiscal/context.ts'
 import type { FiscalYearStatus } from '../../src/ledger/fiscal/status.ts'
 
@@ -6,19 +6,19 @@ export { erpModules } from '../kit/act.ts'
 
 declare module '../kit/act.ts' {
   interface ErpModules {
-    /** Loads anew what is shown, and stays on its tab. */
+    /** Reloads the open screen and keeps its tab. */
     refreshActiveModule?(): Promise<void>
-    /** What the refresh button of the top bar does. */
+    /** The action of the refresh button in the top bar. */
     triggerGlobalRefresh?(): Promise<void>
-    /** Forgets what the screens remember of the books of one year. */
+    /** Clears what screens have cached for one fiscal year. */
     resetFiscalRuntimeCaches?(): void
-    /** Notes in which year, and which period of it, this workstation works. */
+    /** Stores the fiscal year and period selected on this workstation. */
     setSelectedFiscalAndPeriod?(yearId?: string | null, periodId?: string | null): void
-    /** The accounting tab that an address has asked for, until the workspace can open it. */
+    /** The accounting tab that the address names, until the screen opens it. */
     _pendingAccountingSubRoute?: string | null
-    /** The fiscal year that the screens work in. */
+    /** The fiscal year that the page shows. */
     _selectedFiscalYear?: FiscalYear | null
-    /** What the screens remember of the state of the fiscal years. */
+    /** The cached state of the fiscal years. */
     _cachedFiscalYearStatus?: FiscalYearStatus | null
   }
 }

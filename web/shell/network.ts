@@ -6,7 +6,7 @@ interface NetworkInfo {
   connectedWorkstations?: number
 }
 
-/** Shows under which addresses other workstations reach the server, and how many do. */
+/** Shows the server's addresses for other workstations, and the number of connected ones. */
 export async function openLanInfoModal(): Promise<void> {
   const answer = await callApi<NetworkInfo>('GET', 'system/network-info')
   const { port = 3000, localAddresses = [], connectedWorkstations } = answer.ok ? answer.data : {}

@@ -1,4 +1,4 @@
-/** The bell: how many notifications are unread, and the list of all that the server has for the user. */
+/** The notification menu and the number of unread notifications. */
 import { formatDateTime, parseToUtcDate } from '../engines/time.ts'
 import {
   act,
@@ -28,7 +28,7 @@ interface Notice {
   read_at: string | null
 }
 
-/** The module or type of a notification, and the colours in which it is told apart. The first that matches wins. */
+/** Module, type, text colour and background of each category. The first match counts. */
 const CATEGORIES = [
   ['inventory', 'INVENTORY', '#B45309', '#FEF3C7'],
   ['sales', 'RECEIVABLE', '#1D4ED8', '#DBEAFE'],
@@ -45,7 +45,7 @@ interface Category {
   bg: string
 }
 
-/** Notifications of a module are named as the menu names it. */
+/** The category's label, symbol and colours. Label and symbol are those of the module's menu entry. */
 export function getNotifCategoryMeta(type?: string | null, module?: string | null): Category {
   const found = CATEGORIES.find(
     ([name, kind]) => kind === type?.toUpperCase() || name === module?.toLowerCase(),
@@ -55,10 +55,10 @@ export function getNotifCategoryMeta(type?: string | null, module?: string | nul
   return { label: menu.title, icon: menu.icon, color: found[2], bg: found[3] }
 }
 
-/** What is loaded at this moment, or has been: the slot for which only the latest request counts. */
+/** The slot of the list's requests, and whether it has been loaded. */
 const shown = { isLoaded: false }
 
-/** Loads the list again. When that fails, what was read last stays. */
+/** Reloads the notifications. On failure the previous ones stay. */
 export async function fetchNotifications(): Promise<void> {
   const isLatest = latest(shown)
   const answer = await callApi<Notice[]>('GET', 'tenant/notifications')
@@ -81,7 +81,7 @@ const NOTHING = {
 
 const isUnread = ({ read_at }: Notice): boolean => !read_at
 
-/** Unread ones first, then the newest. */
+/** Unread notifications first, then the latest. */
 function inOrder(notifications: readonly Notice[]): Notice[] {
   const time = ({ created_at }: Notice) => parseToUtcDate(created_at)?.getTime() ?? 0
   return notifications.toSorted((a, b) => Number(isUnread(b)) - Number(isUnread(a)) || time(b) - time(a))
@@ -124,7 +124,7 @@ function card(notification: Notice): Html {
   </article>`
 }
 
-/** Marks a notification as read and goes where it leads. */
+/** Marks a notification as read and opens its link. */
 export async function handleNotifClick(id: string, address: string | null, event?: Event): Promise<void> {
   event?.preventDefault()
   await markNotifRead(id)
@@ -133,7 +133,10 @@ export async function handleNotifClick(id: string, address: string | null, event
   openAddress(address)
 }
 
-/** Links are written with or without the path of the application's page. Some lead to no screen of this user. */
+/**
+ * Stored links may start with the path of the application's page. Returns null if the user cannot open the
+ * target.
+ */
 function addressOf(link: string | null): string | null {
   const address = link && `#${link.replace('/app', '').replace(/^#/, '')}`
   return address && leadsToScreen(address) ? address : null
@@ -151,7 +154,7 @@ export async function markAllNotifsRead(): Promise<void> {
   await fetchNotifications()
 }
 
-/** A time that cannot be read is shown as it came. */
+/** An unreadable time is shown unchanged. */
 export function formatArabicDateTime(text: string | null): string {
   return text ? formatDateTime(text, { includeSeconds: true, separator: ' — ', fallback: text }) : ''
 }

@@ -1,6 +1,7 @@
 /**
- * A session that ends takes nothing along that somebody has typed: he is asked for his password in place, and goes on.
- * Until then the page shows nothing of his and asks the server for nothing, since others may sign in here meanwhile.
+ * Asks for the password in a dialog if the session ends while the user has unsaved input, so that nothing
+ * typed is lost. Until the user has signed in again, the page is covered and sends no requests, because
+ * another user may sign in on this browser meanwhile.
  */
 import type { SessionDetails } from '../../src/access/types.ts'
 import {
@@ -26,7 +27,7 @@ import { leaveAtOnce, wouldLoseInput } from './typedInput.ts'
 interface Question {
   dialog: HTMLDialogElement
   answered: PromiseWithResolvers<void>
-  /** Where the user was, and goes on. */
+  /** The element that gets the focus back. */
   place: Element | null
 }
 
@@ -34,21 +35,21 @@ let question: Question | undefined
 
 const returns: (() => void)[] = []
 
-/** Tells whenever the user is back who had to give his password. */
+/** Calls back each time the user has signed in again through the dialog. */
 export function onReturn(listener: () => void): void {
   returns.push(listener)
 }
 
-/** Kept once the user is signed in again; nothing where nobody is being asked. */
+/** Resolves when the user has signed in again. Undefined if no password is being asked for. */
 export const passwordAwaited = (): Promise<void> | undefined => question?.answered.promise
 
-/** What was typed before a restore belongs to other books, and cannot be saved. */
+/** After a restore the typed data cannot be saved, because it belongs to the replaced database. */
 const hasReason = (): boolean =>
   question !== undefined || (wouldLoseInput() && session.currentCompany !== null && !isSaid(RESTORED))
 
 /**
- * To be called when nobody is signed in any more, or somebody else. The promise is kept when the user is back; where
- * nothing was typed the page is left, and the promise gives false.
+ * Called when the session has ended or belongs to another user. Without unsaved input it calls `leave` and
+ * resolves to false. Otherwise it resolves to true once the user has signed in again.
  */
 export async function sessionEnded(leave: () => void): Promise<boolean> {
   if (!hasReason()) {
@@ -82,7 +83,8 @@ function ask(): Question {
       </footer>
     </form>`,
   )
-  // It is left by its buttons alone. A browser closes it against its will when somebody insists.
+  // Only its buttons may close the dialog. Browsers close it on repeated Escape despite `preventDefault`, so
+  // it is reopened.
   dialog.addEventListener('cancel', (event) => event.preventDefault())
   dialog.addEventListener('close', () => dialog.showModal())
   addEventListener('keydown', keepKey, true)
@@ -91,7 +93,7 @@ function ask(): Question {
   return { dialog, answered: Promise.withResolvers(), place }
 }
 
-/** The screen and the dialogs below take keys for themselves, also while nothing has the focus. */
+/** Keeps keys from the page below, whose listeners would react even without the focus. */
 function keepKey(event: KeyboardEvent): void {
   event.stopPropagation()
   if (event.key === 'Escape') event.preventDefault()
@@ -114,7 +116,7 @@ async function answer({ currentTarget }: ActEvent<'submit'>): Promise<void> {
   }
   if (!answer.ok) return refuse(answer.message)
   if (!isOwnUser(answer.data.user)) {
-    // Nobody works by the session that he has got.
+    // End the session of the other user at once.
     const headers = { Authorization: `Bearer ${answer.data.token}` }
     void callApi('POST', 'auth/logout', undefined, undefined, headers)
     return refuse(OTHER_USER)
@@ -123,7 +125,7 @@ async function answer({ currentTarget }: ActEvent<'submit'>): Promise<void> {
   goOn()
 }
 
-/** A user name may have gone to somebody else since the page was opened, and he gets nothing of what is on it. */
+/** The user name may belong to another user by now, who must not see this page. */
 const isOwnUser = (user: object | null): boolean =>
   (user as SessionDetails['user'] | null)?.id === session.currentUser?.id
 
@@ -139,10 +141,10 @@ function goOn(): void {
   for (const listener of returns) listener()
 }
 
-/** The start of the page finds out who is signed in by now, if anybody is. */
+/** After the reload, the page finds out who is signed in. */
 const leaveInput = () => leaveAtOnce(() => location.reload())
 
-/** The user may also sign in again on another page. */
+/** Also continues when the user signs in again on another page. */
 export function watchSignIns(): void {
   onNewToken(async () => {
     if (!question) return

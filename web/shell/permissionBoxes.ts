@@ -1,6 +1,6 @@
-/** What the screens on which rights are given have in common: the words of the matrix, and its boxes. */
+/** The rights matrix shared by the screens for users and roles: its labels and check boxes. */
 
-/** The columns of the matrix, in their order. */
+/** The columns of the matrix, in display order. */
 export const ROLE_MATRIX_ACTIONS = [
   { key: 'view', label: 'عرض' },
   { key: 'create', label: 'إنشاء' },
@@ -30,7 +30,7 @@ const boxes = (): HTMLInputElement[] => [
   ...document.querySelectorAll<HTMLInputElement>('.user-perm-checkbox'),
 ]
 
-/** The boxes that can be ticked. The others show what comes with the user's role. */
+/** The enabled boxes. Disabled ones show rights that come from the user's role. */
 const freeBoxes = (): HTMLInputElement[] => boxes().filter(({ disabled }) => !disabled)
 
 export function updatePermCounter(): void {
@@ -39,7 +39,7 @@ export function updatePermCounter(): void {
   if (counter) counter.textContent = `تم تحديد (${ticked.length}) من (${boxes().length}) صلاحية`
 }
 
-/** Ticks or empties the boxes that the search has left on the screen. */
+/** Sets all boxes in rows that the search has not hidden. */
 export function toggleAllUserPerms(check: boolean): void {
   tick(
     freeBoxes().filter((box) => box.closest('.perm-resource-row')?.checkVisibility() ?? true),
@@ -47,7 +47,7 @@ export function toggleAllUserPerms(check: boolean): void {
   )
 }
 
-/** Ticks all boxes of a module, and empties them when all are ticked. */
+/** Checks all boxes of a module, or clears them if all are checked. */
 export function toggleModulePerms(module: string): void {
   const ofModule = freeBoxes().filter(({ dataset }) => dataset.mod === module)
   tick(ofModule, !ofModule.every(({ checked }) => checked))

@@ -1,4 +1,4 @@
-/** Writes texts into the elements with these ids, where the page has them. */
+/** Sets the texts of elements by their ids. Missing elements are skipped. */
 export function fillPlaces(texts: Record<string, string>): void {
   for (const [id, text] of Object.entries(texts)) {
     const place = document.getElementById(id)

@@ -1,10 +1,10 @@
 /**
- * Ctrl+P makes the paper that the open dialog has a button for, or else the screen. What has none, or several, is printed as
- * it stands.
+ * Ctrl+P presses the print button of the open dialog or else of the screen. If there is none or several, the
+ * browser prints the page.
  */
 export function printByKeys(event: KeyboardEvent): void {
   const { code, ctrlKey, metaKey, shiftKey, altKey, repeat } = event
-  // By its place, since on an Arabic keyboard it writes another letter.
+  // The position of the key, because Arabic keyboards type another letter there.
   if (code !== 'KeyP' || !(ctrlKey || metaKey) || shiftKey || altKey) return
   const place = document.querySelector('.modal-content') ?? document.getElementById('app-view-container')
   const signs = place?.querySelectorAll('button:not(td *) use[href$="print"]') ?? []

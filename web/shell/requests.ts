@@ -1,15 +1,19 @@
+/**
+ * Wraps `fetch` so that every request to the API carries the session's headers, and waits or is repeated if
+ * the user has to sign in again.
+ */
 import { sessionHeaders } from '../kit/api.ts'
 import { passwordAwaited, sessionEnded } from './passwordInPlace.ts'
 
-/** They find out who is signed in, or change that. */
+/** These requests determine or change who is signed in, so they never wait for it. */
 const WITHOUT_SESSION = ['/api/auth/me', '/api/auth/logout', '/api/license/desktop-login']
 
-/** The database that the records on the page are from. Until the server has told, it is not known. */
+/** The id of the database whose records the page shows. Empty until the server has reported it. */
 let shownDatabase = ''
 
 /**
- * Whether the page shows the records of the database that the server has. The first that it hears of is its own; after an
- * update of the program the worker of older pages, which names none, may still be at work.
+ * Whether the page shows records of this database. The first id reported is the page's own. Workers of older
+ * versions may report none.
  */
 export function showsDatabase(database = ''): boolean {
   shownDatabase ||= database
@@ -17,8 +21,9 @@ export function showsDatabase(database = ''): boolean {
 }
 
 /**
- * Lets every request to the API say who asks, on which day and in which zone. What a caller says himself holds, and
- * requests to anybody else stay as they are. One that finds the session ended is sent again when its user is back.
+ * Adds session, local date and time zone to all API requests, unless the caller has set them. Requests to
+ * other servers stay unchanged. A request refused because the session has ended is repeated after the user
+ * has signed in again.
  */
 export function wrapRequests(): void {
   const send = globalThis.fetch
@@ -35,7 +40,7 @@ export function wrapRequests(): void {
   }
 }
 
-/** Where nothing was typed, the screen says itself that the session has ended. */
+/** Without unsaved input nothing is done here: the screen shows the refusal. */
 const stay = () => {}
 
 function withHeaders(options: RequestInit = {}, isSignedInAgain = false): RequestInit {
@@ -46,7 +51,10 @@ function withHeaders(options: RequestInit = {}, isSignedInAgain = false): Reques
   return { ...options, headers }
 }
 
-/** What was typed before a restore belongs to other books, also when its user has signed in again since. */
+/**
+ * The server refuses writes from a page that shows another database. Input typed before a restore belongs to
+ * the old data, even if the user has signed in again.
+ */
 function withDatabase(options: RequestInit = {}): RequestInit {
   if (!shownDatabase || (options.method ?? 'GET') === 'GET') return options
   const headers = new Headers(options.headers)

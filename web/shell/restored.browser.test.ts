@@ -7,14 +7,15 @@ import { closeDatabase, db } from '../../src/db/connections.ts'
 import { ADMIN, openPage, PASSWORD, signIn, startServer } from '../../tests/harness.ts'
 import { becomes } from '../../tests/until.ts'
 
-it('whoever signs in after a restore works with the new data, also beside a page of the old', async () => {
+it('saves into the restored database after signing in again, but not from a page opened before the restore', async () => {
   const server = await startServer()
   const enter = async (page: Page, token: string) => {
     await page.addInitScript((token) => Object.assign(localStorage, { reduveroz_oveva: token }), token)
     await page.goto(`${server.url}/app#/inventory`)
     await page.locator('#lan-topbar-pill[data-connected=true]').waitFor()
   }
-  const [old, token] = [await openPage(`${server.url}/locales/ar.json`), signIn(ADMIN)]
+  const old = await openPage(`${server.url}/locales/ar.json`)
+  const token = signIn(ADMIN)
   await enter(old, token)
   await old.getByRole('button', { name: 'إضافة منتج' }).first().click()
   await old.locator('#prod-name').fill('كُتب قبل الاستعادة')
@@ -40,14 +41,14 @@ it('whoever signs in after a restore works with the new data, also beside a page
   await server.stop()
 })
 
-it('whoever was away during a restore hears of it, and saves nothing into other books', async () => {
+it('tells a page that was disconnected during a restore, and refuses its input', async () => {
   const server = await startServer()
   const page = await openPage(`${server.url}/app#/inventory`, ADMIN)
   await page.getByRole('button', { name: 'إضافة منتج' }).first().click()
   await page.locator('#prod-name').fill('كُتب قبل الاستعادة')
   await page.locator('#lan-topbar-pill[data-connected=true]').waitFor()
 
-  // The server is started again since, and the page hears of the restore all the same.
+  // The server restarts with the restored database, so the page learns of it only when it reconnects.
   const { filePath } = createBackup()
   await server.stop()
   await page.locator('#lan-topbar-pill[data-connected=false]').waitFor()

@@ -14,36 +14,39 @@ const RETRY_MS = 100
 
 export const viewContainer = (): HTMLElement | null => document.getElementById('app-view-container')
 
-/** The element that the open screen is drawn into. It leaves the page together with its screen. */
+/** The element of the open screen. It is removed from the page together with the screen. */
 export const currentView = (): HTMLElement | null =>
   viewContainer()?.querySelector<HTMLElement>('.view') ?? null
 
-/** The tab that is open: whoever loads one notes its key as `data-tab` on the element around its content. */
+/** The key of the open tab. Screens set it as `data-tab` on the element around the tab's content. */
 export const shownTab = (): string | undefined =>
   currentView()?.querySelector<HTMLElement>('[data-tab]')?.dataset.tab
 
 /**
- * For what is done while no dialog is open: gives the tab to show afterwards. That is where its user has gone meanwhile, if he
- * has.
+ * Returns a function that gives the tab to show after an action without a dialog: `tab`, unless the user has
+ * switched tabs meanwhile.
  */
 export function tabAfter<Tab extends string>(tab: Tab): () => Tab {
   const before = shownTab()
   return () => (shownTab() === before ? tab : ((shownTab() as Tab | undefined) ?? tab))
 }
 
-/** The part of the address that the open screen was drawn for. The browser tells of a new one only a moment later. */
+/**
+ * The address that the open screen was drawn for. The `hashchange` event arrives after the address has
+ * changed.
+ */
 let shownFragment: string | undefined
 
-/** Whether a screen is being opened, which may show another tab first. */
+/** Whether a screen is being opened. It may open its default tab before the requested one. */
 let isOpening = false
 
-/** Notes another route in the address without opening it and without a step in the history. */
+/** Changes the route in the address without opening it or adding a history entry. */
 export function replaceFragment(route: string): void {
   history.replaceState(history.state, '', `#/${route}`)
   shownFragment = location.hash
 }
 
-/** Draws the screen of the address anew. */
+/** Draws the screen that the address names, even if it is already open. */
 export function handleHashChange(): void {
   const view = freshView()
   if (!view) return
@@ -59,13 +62,13 @@ export function handleHashChange(): void {
   else void openScreen(view, screen, route.slice(screen.route.length + 1))
 }
 
-/** Goes to an address. The browser itself does nothing when it is there already. */
+/** Opens an address. Browsers send no event if it is the current one. */
 export function openAddress(fragment: string): void {
   if (location.hash === fragment) handleHashChange()
   else location.hash = fragment
 }
 
-/** Each screen gets an element of its own, so that one which answers late cannot draw over its successor. */
+/** Each screen gets its own element, so that a late answer cannot draw over the next screen. */
 function freshView(): HTMLElement | null {
   const container = viewContainer()
   if (!container) return null
@@ -76,7 +79,7 @@ function freshView(): HTMLElement | null {
   endLeftLoads()
   unsay(NOT_REFRESHED)
   container.scrollTop = 0
-  // Whoever works by keyboard goes on where the screen begins.
+  // Keyboard users continue at the top of the screen.
   if (hadFocus) container.focus()
   return view
 }
@@ -105,15 +108,15 @@ function showHeading({ title, breadcrumb, headings }: Screen, tab = ''): void {
   fillPlaces({ 'page-breadcrumb': ownBreadcrumb })
 }
 
-/** The browser's tab bears the name too, for those who have several open. */
+/** Also names the browser tab. */
 function showTitle(title: string): void {
   fillPlaces({ 'page-title': title })
   document.title = `${title} — ${document.title.split(' — ').at(-1)}`
 }
 
 /**
- * The heading and the address follow the tab that is open, so that loading the page again leads back to it, and the way
- * back to the tab before. An address that the user has just gone to stays: its screen is about to be drawn.
+ * Makes heading and address follow the open tab, so that reloading the page and the back button lead to it.
+ * If the user has just changed the address, it is left alone, because its screen will be drawn next.
  */
 export function followTab(tab: string): void {
   if (location.hash !== shownFragment) return
@@ -130,7 +133,7 @@ export function followTab(tab: string): void {
 const callMember = (name = '', ...args: string[]): unknown =>
   (erpModules[name] as ((...args: string[]) => unknown) | undefined)?.(...args)
 
-/** Lets a member of `erpModules` draw into an element, and says so there when it fails or does not exist. */
+/** Calls an `erpModules` member to draw a screen. If it is missing or fails, the element shows an error. */
 export async function callModuleRenderer(
   element: HTMLElement | null | undefined,
   rendererName: string,
@@ -150,7 +153,7 @@ export async function callModuleRenderer(
   }
 }
 
-/** The script of the screens may still be on its way. */
+/** Waits for the screen's script to load. */
 async function findRenderer(name: string): Promise<Renderer | undefined> {
   for (let tries = 0; !erpModules[name] && tries < RETRIES; tries++)
     await new Promise((resolve) => setTimeout(resolve, RETRY_MS))

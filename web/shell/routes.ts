@@ -1,9 +1,9 @@
-/** What the address of the page means: `#/sales` is the route "sales". */
+/** Maps the address of the page to a screen: `#/sales` is the route "sales". */
 import { type Html, html } from '../kit/index.ts'
 import { rendererOf, SCREENS, type Screen } from './screens.ts'
 import { hasPermission, isAdmin } from './session.ts'
 
-/** Other names of routes, and where they lead. A star stands for the name itself and everything below it. */
+/** Old or alternative routes and their targets. `/*` covers a route and everything below it. */
 const OTHER_NAMES = new Map([
   ['settings', 'settings/company'],
   ['settings/backups', 'settings/database/backup'],
@@ -21,7 +21,7 @@ const OTHER_NAMES = new Map([
   ['advances/*', 'hr'],
 ])
 
-/** The route that the address names; without one it is the start. */
+/** The route in the address, or the start screen. */
 export const currentRoute = (): string =>
   realName(routeIn(location.hash.slice(1)) || routeIn(location.pathname.replace(/^\/app/, '')) || START)
 
@@ -36,7 +36,7 @@ const routeIn = (address: string): string =>
 /** The first part of a route, which names the subject. */
 export const mainRouteOf = (route: string): string => route.split('/', 1)[0] as string
 
-/** The screen that answers to a route. Of two, the one that is named more exactly. */
+/** The screen for a route. An exact match comes before a screen that covers subroutes. */
 export function findScreen(route: string): Screen | undefined {
   return (
     SCREENS.find((screen) => screen.route === route) ??
@@ -46,18 +46,17 @@ export function findScreen(route: string): Screen | undefined {
 
 export const currentScreen = (): Screen | undefined => findScreen(currentRoute())
 
-/** Whether the user may open a screen. */
 export function isOpen({ adminOnly, keys = [] }: Screen): boolean {
   return adminOnly ? isAdmin() : hasPermission(...keys)
 }
 
-/** Whether an address such as "#/sales" leads to a screen that exists and that this user may open. */
+/** Whether an address such as "#/sales" leads to an existing screen that the user may open. */
 export function leadsToScreen(address: string): boolean {
   const screen = findScreen(realName(routeIn(address.replace('#', ''))))
   return screen !== undefined && rendererOf(screen) !== undefined && isOpen(screen)
 }
 
-/** A way to another screen; nothing where it would lead to none. */
+/** A link to another screen, or nothing if the user may not open it. */
 export function screenLink(address: string, text: string, look = ''): Html | false {
   if (!leadsToScreen(address)) return false
   return html`<a class="btn btn-sm ${look}" href="${address}">${text}</a>`

@@ -2,39 +2,42 @@ import type { IconName } from '../kit/icons.ts'
 import { erpModules } from './modules.ts'
 
 /**
- * Draws a screen into an element of its own. Where the address names a tab, the screen opens that one; when it
- * opens another, the router switches.
+ * Draws a screen into its own element. If `tab` is given, the screen should open it; if it opens another, the
+ * router switches.
  */
 export type Renderer = (view: HTMLElement, tab?: string) => unknown
 
 export interface Screen {
-  /** Its address, after "#/". */
+  /** The address, after "#/". */
   route: string
   title: string
   breadcrumb: string
-  /** The member of `erpModules` that draws it. */
+  /** The `erpModules` member that draws the screen. */
   renderer: string
-  /** Any one of them opens it: those that open its tabs, so that nobody is led to a page which refuses him. */
+  /**
+   * Any of these rights suffices. They are the rights of its tabs, so that every user who may open the screen
+   * finds a tab.
+   */
   keys?: readonly string[]
-  /** Only the company's administrators may open it. */
+  /** Only company administrators may open it. */
   adminOnly?: true
   menu?: MenuEntry
-  /** Whether it also answers to addresses below its own. Those that name one of its tabs open it. */
+  /** Whether the screen also handles addresses below its own, such as those of its tabs. */
   hasSubRoutes?: true
   tabs?: readonly string[]
-  /** Opened when the address names none. Without it the screen decides. */
+  /** The tab for an address that names none. Without it the screen decides. */
   defaultTab?: string
-  /** The member of `erpModules` that opens a tab. */
+  /** The `erpModules` member that opens a tab. */
   switchTab?: string
   /** Titles and breadcrumbs of tabs that have their own. */
   headings?: Record<string, readonly [title: string, breadcrumb: string]>
-  /** The member of `erpModules` that opens the dialog which an address below this one stands for. */
+  /** The `erpModules` member that opens a dialog, by the subroute that leads to it. */
   dialogs?: Record<string, string>
-  /** The audit modules whose changes it shows at once; otherwise the one that its address is named after. */
+  /** The audit modules whose changes refresh the screen at once. Defaults to the first part of the route. */
   events?: readonly string[]
-  /** Those of other rooms that write there too. It waits for them until things are quiet. */
+  /** The audit modules whose changes refresh the screen only after a pause in them. */
   quietEvents?: 'all' | readonly string[]
-  /** It can be drawn over itself, so that a refresh changes nothing but what is new. */
+  /** Whether the renderer can draw over the existing screen. */
   refreshesInPlace?: true
 }
 
@@ -42,9 +45,9 @@ interface MenuEntry {
   section: string
   title: string
   icon: IconName
-  /** The key of its title in the dictionary. */
+  /** The key of the title in the dictionary. */
   translation?: string
-  /** Users cannot hide it for themselves. */
+  /** Users cannot hide the entry. */
   fixed?: true
 }
 
@@ -52,10 +55,10 @@ const OPERATIONS = 'العمليات الرئيسية'
 const ERP = 'منظومة ERP المتكاملة'
 const SETTINGS = 'الإعدادات والتهيئة'
 
-/** The rooms that write into the books and the stores, and so into each other's lists and into all reports. */
+/** The subjects that post to the ledger or move stock, and so change each other's lists and all reports. */
 const BOOKS = ['accounting', 'sales', 'purchasing', 'inventory', 'manufacturing', 'hr']
 
-/** All screens, in the order of the sidebar. Router, sidebar, refresh and live events read them here. */
+/** All screens, in the order of the sidebar. Router, sidebar, refresh and live events use this table. */
 export const SCREENS: readonly Screen[] = [
   {
     route: 'dashboard',
@@ -231,7 +234,7 @@ export const SCREENS: readonly Screen[] = [
     adminOnly: true,
     menu: { section: SETTINGS, title: 'المستخدمون والصلاحيات', icon: 'user' },
     events: ['users', 'roles'],
-    // It says when everybody was here last.
+    // The list shows each user's last sign-in.
     quietEvents: ['auth'],
     refreshesInPlace: true,
   },
@@ -316,7 +319,7 @@ export const SCREENS: readonly Screen[] = [
   },
 ]
 
-/** Whether a change in an audit module concerns a screen, and if so, whether it must wait until things are quiet. */
+/** Whether a change in an audit module affects a screen, and whether the refresh waits for a pause. */
 export function concernOf(screen: Screen | undefined, module = ''): 'NOW' | 'WHEN_QUIET' | undefined {
   const { route = '', events = [route.split('/', 1)[0]], quietEvents = [] } = screen ?? {}
   const name = module.toLowerCase()
@@ -325,16 +328,16 @@ export function concernOf(screen: Screen | undefined, module = ''): 'NOW' | 'WHE
 }
 
 /**
- * Whether an act changes what every page has read of its company at its start: taxes, decimals, whether acts ask for a
- * password, and the year that it works in or only looks at.
+ * Whether an action changes data that every page loads at its start: taxes, decimals, password protection or
+ * the fiscal year.
  */
 export const concernsEveryPage = (action = ''): boolean =>
   /^UPDATE_(SETTINGS|PROFILE|TX_SECURITY_CONFIG)$|FISCAL_YEAR|ACCOUNTING_PERIOD/.test(action)
 
-/** Whether a change in an audit module may concern what the user of any page may do. */
+/** Whether a change in an audit module may affect the user's rights. */
 export const concernsRights = (module = ''): boolean => /^(users|roles)$/i.test(module)
 
-/** What draws a screen, once its script has joined `erpModules`. */
+/** The function that draws a screen, or undefined until its script has loaded. */
 export function rendererOf({ renderer }: Screen): Renderer | undefined {
   return erpModules[renderer] as Renderer | undefined
 }

@@ -2,11 +2,11 @@ declare global {
   var __scriptErrors: string[] | undefined
 }
 
-/** What has failed in the scripts of the page, for whoever finds a screen missing. */
+/** Script errors of this page. The message about a missing screen lists them. */
 globalThis.__scriptErrors ??= []
 export const scriptErrors = globalThis.__scriptErrors
 
-/** Has to run before the scripts that it listens to. */
+/** Must run before the scripts whose errors it records. */
 export function captureScriptErrors(): void {
   addEventListener('error', ({ message, filename, lineno }) => {
     const file = filename.split(/[?#]/, 1)[0]?.split('/').at(-1)

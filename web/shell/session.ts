@@ -1,4 +1,4 @@
-/** Who is at work here, on whose books, and what he may do. */
+/** The signed-in user, his company and his rights. */
 import { hasAnyKey, isCompanyAdmin } from '../../core/permissions.ts'
 import type { Company, Role, SessionDetails, SessionUser } from '../../src/access/types.ts'
 import type { PermissionKey } from '../../src/db/permissionCatalogue.ts'
@@ -7,7 +7,7 @@ import type { CompanySettings } from '../engines/company.ts'
 import type { Member } from '../kit/act.ts'
 import { showToast } from '../kit/toast.ts'
 
-/** A fiscal year as the company works in it, or only looks at it. */
+/** The fiscal year that the page shows. With `is_viewing` it can only be read. */
 export type EffectiveFiscalYear = FiscalYear & { is_viewing?: boolean | number; follows_another?: boolean }
 
 export interface PageSession {
@@ -15,15 +15,15 @@ export interface PageSession {
   currentCompany: Company | null
   currentRoles: readonly Role[]
   userPermissions: readonly string[]
-  /** The settings of the company, and the fiscal years that they name: see `loadActiveFiscalYearConfig`. */
+  /** Company settings and fiscal years, loaded by `loadActiveFiscalYearConfig`. */
   companySettings: CompanySettings | null
   currentActiveFiscalYear: FiscalYear | null
   currentEffectiveFiscalYear: EffectiveFiscalYear | null
-  /** While a year is only looked at, nothing can be written. */
+  /** While true, nothing can be saved. */
   isViewingClosedFiscalYear: boolean
 }
 
-/** Every script of the page reads it by the same names, so it lives where all of them look. */
+/** Global variables, because scripts that import nothing read them too. */
 export const session = globalThis as unknown as PageSession
 
 const NOBODY: PageSession = {
@@ -52,13 +52,13 @@ export function endSession(): void {
   Object.assign(session, NOBODY)
 }
 
-/** Company administrators pass every test of rights. */
+/** Company administrators have all rights. */
 export function isAdmin(): boolean {
   const { currentUser, currentRoles } = session
   return currentUser !== null && isCompanyAdmin(currentUser, currentRoles)
 }
 
-/** Whether the user may do what any one of the keys allows. */
+/** Whether the user has any of the rights. True if none is given. */
 export function hasPermission(...keys: string[]): boolean {
   const { currentUser: user, currentRoles: roles, userPermissions: permissions } = session
   return keys.length === 0 || (user !== null && hasAnyKey({ user, roles, permissions }, keys))
@@ -66,7 +66,7 @@ export function hasPermission(...keys: string[]): boolean {
 
 export const NO_PERMISSION = 'عذرًا، لا تمتلك الصلاحية اللازمة لتنفيذ هذه العملية. يرجى مراجعة مسؤول النظام.'
 
-/** The same, and it tells the user when he may not. */
+/** Like `hasPermission`, and shows a message if the right is missing. */
 export function ensurePermission(...keys: string[]): boolean {
   const isAllowed = hasPermission(...keys)
   if (!isAllowed) showToast(NO_PERMISSION, 'error')
@@ -74,8 +74,8 @@ export function ensurePermission(...keys: string[]): boolean {
 }
 
 /**
- * Members for those who have a right to what they do. Nothing offers them to others, and nobody fills in a form that the
- * server would then refuse. Of several keys any one suffices.
+ * `erpModules` members that need any of the rights. Their buttons are hidden from other users, who would
+ * otherwise fill in forms that the server refuses.
  */
 export function withRight(
   key: PermissionKey | readonly PermissionKey[],

@@ -18,7 +18,7 @@ import { becomes, until } from '../../tests/until.ts'
 import { SCREENS } from './screens.ts'
 import type { PageSession } from './session.ts'
 
-/** Inside the page: what the screens have been asked to draw. */
+/** Globals inside the page. `drawn` records the calls of the screens' renderers. */
 declare const drawn: string[]
 declare const sources: (EventTarget & { onmessage(event: { data: string }): void })[]
 
@@ -26,19 +26,19 @@ const server = await startServer()
 
 const opened: Page[] = []
 
-/** How many pages of the company hear of changes. */
+/** The number of pages and browsers subscribed to the company's events. */
 async function streams(): Promise<number> {
   const { data } = await server.api<{ connectedWorkstations: number }>('GET', 'system/network-info')
   return data.connectedWorkstations
 }
 
-// Every open page would follow each change that later tests make.
+// Wait until no page listens, because open pages would react to the changes of later tests.
 afterEach(async () => {
   await Promise.all(opened.splice(0).map((page) => page.context().close()))
   await until(async () => (await streams()) === 0)
 })
 
-/** The application with a screen behind every address, which writes down what it is asked for. */
+/** Opens the application with fake screens that record their calls. */
 async function openApp(
   address = '#/sales',
   { userId = ADMIN, prepare }: { userId?: string; prepare?: (page: Page) => Promise<unknown> } = {},
@@ -67,7 +67,7 @@ async function openApp(
       switches: [...SCREENS.flatMap(({ switchTab }) => switchTab ?? []), 'openLowStockReportModal'],
     },
   )
-  // The screens that exist by now would take the places of those that only write down.
+  // The real screens would replace the fake ones.
   await page.route('**/js/screens.js', (route) => route.fulfill({ contentType: 'text/javascript', body: '' }))
   await prepare?.(page)
   await page.goto(`${server.url}/app${address}`)
@@ -86,7 +86,7 @@ async function goTo(page: Page, address: string): Promise<void> {
   }, address)
 }
 
-/** An address, the title that it gives, and what the screens are asked for. */
+/** Addresses with the expected title and the expected calls of the screens. */
 const ADDRESSES: [address: string, title: string, ...asked: string[]][] = [
   ['#/dashboard', 'لوحة التحكم التنفيذية', 'renderDashboard'],
   ['#/purchasing/whatever', 'إدارة المشتريات والموردين', 'renderPurchasing'],
@@ -121,7 +121,7 @@ const ADDRESSES: [address: string, title: string, ...asked: string[]][] = [
   ['#/constructor', 'إدارة قاعدة البيانات والنسخ الاحتياطي'],
 ]
 
-/** Answers of an address that the test gives when it likes. */
+/** Collects the requests to an address, so that the test can answer them later. */
 async function holdAnswers(page: Page, address: string): Promise<Route[]> {
   const held: Route[] = []
   await page.route(address, (route) => void held.push(route))
@@ -129,7 +129,7 @@ async function holdAnswers(page: Page, address: string): Promise<Route[]> {
 }
 
 describe('the start', () => {
-  it('needs a token, under either of its names', async () => {
+  it('accepts a token stored under either name, and otherwise leads to the sign-in', async () => {
     const page = await openApp('#/sales', {
       prepare: (page) =>
         page.evaluate(() => {
@@ -143,7 +143,7 @@ describe('the start', () => {
     await page.waitForURL('**/desktop-login')
   })
 
-  it('leaves for the sign-in page when the session has ended, and says why', async () => {
+  it('leads to the sign-in page with a reason when the session has expired', async () => {
     const page = await openApp('', {
       prepare: (page) => page.evaluate(() => Object.assign(localStorage, { reduveroz_oveva: 'old' })),
     })
@@ -152,7 +152,7 @@ describe('the start', () => {
     await becomes(() => page.evaluate(() => localStorage.reduveroz_oveva), undefined)
   })
 
-  it('says what is wrong with the server, and begins anew on request', async () => {
+  it('shows what is wrong with the server, and starts again on request', async () => {
     const page = await openApp('#/sales', {
       prepare: (page) => page.route('**/api/auth/me', (route) => route.abort()),
     })
@@ -174,12 +174,12 @@ describe('the start', () => {
     await page.unroute('**/api/auth/me')
     await retry.click()
     await page.getByRole('heading', { name: 'renderSales' }).waitFor()
-    // However often it was tried, a new address is followed once.
+    // Retrying must not have added further listeners for address changes.
     await goTo(page, '#/purchasing')
     await becomes(() => page.evaluate(() => drawn), ['renderSales', 'renderPurchasing'])
   })
 
-  it('needs the settings of the company, without which documents would propose wrong taxes', async () => {
+  it('does not open the application without the company’s settings', async () => {
     const page = await openApp('#/sales', {
       prepare: (page) => page.route('**/api/tenant/settings?*', (route) => route.abort()),
     })
@@ -189,7 +189,7 @@ describe('the start', () => {
     await page.getByRole('heading', { name: 'renderSales' }).waitFor()
   })
 
-  it('loads one style sheet, and only once', async () => {
+  it('loads a single style sheet, which the browser can cache', async () => {
     const sheets: number[] = []
     const page = await openApp('#/sales', {
       prepare: async (page) => {
@@ -205,7 +205,7 @@ describe('the start', () => {
     assert.deepEqual([sheets, (await fetch(server.url + address, again)).status], [[200], 304])
   })
 
-  it('gives every request to the API who asks and when, and no other request', async () => {
+  it('adds session and time headers to requests to the API, and to no others', async () => {
     const page = await openApp()
     const headersOf = async (address: string, headers = {}) => {
       const [request] = await Promise.all([
@@ -226,7 +226,7 @@ describe('the start', () => {
     assert.deepEqual(await headersOf('/api/health'), ['Bearer ', 'Asia/Riyadh', 10])
   })
 
-  it('learns in which fiscal year the company works, and warns of a clock that is wrong', async () => {
+  it('loads the company’s fiscal year, and warns about a wrong clock', async () => {
     const warning = 'يوجد فارق 7 دقائق بين ساعة جهازك وساعة الخادم.'
     const settings = {
       current_fiscal_year: { id: '2026' },
@@ -248,7 +248,7 @@ describe('the start', () => {
     assert.deepEqual(known, ['2026', '2025', true])
   })
 
-  it('says of a clock that is days off how many, until somebody has read it', async () => {
+  it('keeps the warning about a clock that is days off until the user closes it', async () => {
     const page = await openApp('#/sales', {
       prepare: async (page) => {
         await page.clock.install()
@@ -267,7 +267,7 @@ describe('the start', () => {
     await becomes(() => warning.count(), 0)
   })
 
-  it('gives way to whoever signs in on another page, and only to another user', async () => {
+  it('reloads when another user signs in on another page, but not when the same user does', async () => {
     const page = await openApp()
     await page.getByText('سلمى عبد الرحمن').first().waitFor()
     const other = await page.context().newPage()
@@ -290,7 +290,7 @@ describe('the start', () => {
     await page.getByText('كريم منصور').first().waitFor()
   })
 
-  it('ends with the session, here, on its other pages and on the server', async () => {
+  it('ends the session on this page, on other pages and on the server', async () => {
     const page = await openApp()
     const token = await page.evaluate(() => localStorage.reduveroz_oveva)
     const other = await page.context().newPage()
@@ -321,7 +321,7 @@ describe('a session that ends under typed input', () => {
       await fetch('/api/auth/logout', { method: 'POST', headers })
     })
 
-  it('asks for the password in place, and then sends what was on its way', async () => {
+  it('asks for the password in place, and then repeats the refused request', async () => {
     const page = await openApp()
     await page.fill('#typed', 'لم يحفظ بعد')
     await endSession(page)
@@ -332,7 +332,7 @@ describe('a session that ends under typed input', () => {
     })
     await question(page).waitFor()
     await becomes(() => page.locator('#typed').evaluate((field) => field.matches(':focus')), false)
-    // From its last button the focus leaves it, and the dialogs below would take the keys.
+    // After the last button the focus leaves the dialog, and the page below could react to keys.
     await page.evaluate(() => document.addEventListener('keydown', ({ key }) => drawn.push(key)))
     for (const key of ['Tab', 'Tab', 'Tab', 'Escape', 'Escape', 'Escape']) await page.keyboard.press(key)
     await becomes(() => page.evaluate(() => drawn), ['renderSales'])
@@ -343,7 +343,7 @@ describe('a session that ends under typed input', () => {
     await becomes(() => page.locator('#typed').evaluate((field) => field.matches(':focus')), true)
     await becomes(async () => [await saved, await page.inputValue('#typed')], [201, 'لم يحفظ بعد'])
 
-    // By the new session the page hears again what others do.
+    // The new session receives events again.
     await until(async () => (await streams()) === 1)
     await page.fill('#typed', '')
     const before = await page.evaluate(() => drawn.length)
@@ -351,7 +351,7 @@ describe('a session that ends under typed input', () => {
     await until(async () => (await page.evaluate(() => drawn.length)) > before)
   })
 
-  it('waits for its own user, whoever else signs in meanwhile, here or on another page', async () => {
+  it('continues only when its own user signs in again, also on another page', async () => {
     const page = await openApp()
     await page.fill('#typed', 'لم يحفظ بعد')
     const other = await page.context().newPage()
@@ -365,7 +365,7 @@ describe('a session that ends under typed input', () => {
     }
     await other.evaluate(() => localStorage.clear())
     await question(page).waitFor()
-    // The page may notice by itself who is signed in now.
+    // The page may check by itself who is signed in.
     const asked: string[] = []
     page.on('request', (request) => asked.push(new URL(request.url()).pathname))
     await signInAs(CLERK)
@@ -378,10 +378,11 @@ describe('a session that ends under typed input', () => {
     await becomes(() => page.inputValue('#typed'), 'لم يحفظ بعد')
   })
 
-  it('takes no password of somebody else, also where he has got the name of its user', async () => {
+  it('refuses another user who has taken over the user name', async () => {
     const page = await openApp()
     await page.fill('#typed', 'لم يحفظ بعد')
-    const [{ username }, sessions] = [ctxOf(ADMIN).user, () => db.all('SELECT 1 FROM sessions').length]
+    const { username } = ctxOf(ADMIN).user
+    const sessions = () => db.all('SELECT 1 FROM sessions').length
     const rename = (id: string, name: string | null) =>
       db.run('UPDATE users SET username = ? WHERE id = ?', name, id)
     rename(ADMIN, 'salma')
@@ -400,7 +401,7 @@ describe('a session that ends under typed input', () => {
     await question(page).waitFor({ state: 'detached' })
   })
 
-  it('asks for nothing while it waits, and then once for all that has changed', async () => {
+  it('sends no requests while it waits, and catches up afterwards', async () => {
     const page = await openApp()
     await page.fill('#typed', 'لم يحفظ بعد')
     const colleague = await page.context().newPage()
@@ -440,7 +441,7 @@ describe('a session that ends under typed input', () => {
 })
 
 describe('the router', () => {
-  it('draws the screen of each address, on the tab that it names', async () => {
+  it('draws the screen and the tab that each address names', async () => {
     const page = await openApp()
     await page.getByRole('heading', { name: 'renderSales' }).waitFor()
     for (const [address, heading, ...asked] of ADDRESSES) {
@@ -454,14 +455,14 @@ describe('the router', () => {
     }
   })
 
-  it('reads the path of the page where the address has no fragment', async () => {
+  it('uses the path of the page if the address has no fragment', async () => {
     const page = await openApp('/settings/users')
     await page.getByRole('heading', { name: 'renderUsersManagementView' }).waitFor()
     await page.goto(`${server.url}/app/dashboard`)
     await page.getByRole('heading', { name: 'renderDashboard' }).waitFor()
   })
 
-  it('shows the screen that was asked for last, however late another answers', async () => {
+  it('shows the latest screen even if an earlier one answers later', async () => {
     const page = await openApp('#/dashboard')
     await page.evaluate(() => {
       const late = (view: HTMLElement) =>
@@ -483,7 +484,7 @@ describe('the router', () => {
     await becomes(() => page.evaluate(() => drawn), ['renderDashboard', 'renderSales'])
   })
 
-  it('draws the open screen afresh when its link is clicked', async () => {
+  it('redraws the open screen when its link is clicked', async () => {
     const page = await openApp()
     await page.getByRole('link', { name: 'المبيعات والعملاء' }).click()
     await page.locator('#typed').focus()
@@ -496,7 +497,7 @@ describe('the router', () => {
     )
   })
 
-  it('uncovers the screen that somebody has chosen from the menu by keyboard, or for which he leaves it', async () => {
+  it('folds the sidebar after a screen was chosen or Escape was pressed', async () => {
     const page = await openApp()
     const widthOf = () => page.locator('#app-sidebar').evaluate((menu) => (menu as HTMLElement).offsetWidth)
     const folded = await widthOf()
@@ -513,7 +514,8 @@ describe('the router', () => {
       await becomes(widthOf, folded)
       await becomes(() => page.evaluate(() => document.activeElement?.id), 'app-view-container')
     }
-    // The pointer rests where the menu was, and calls it again once it has been elsewhere.
+    // The pointer stays where the sidebar was. The sidebar unfolds only after the pointer has left and
+    // returned.
     const sign = page.getByRole('link', { name: 'المشتريات والموردين' }).locator('svg')
     await sign.hover()
     await until(async () => (await widthOf()) > folded)
@@ -525,7 +527,7 @@ describe('the router', () => {
     await until(async () => (await widthOf()) > folded)
   })
 
-  it('unfolds the menu whole, also when a search in the page has found one of its words', async () => {
+  it('unfolds the whole sidebar even if the browser’s search has scrolled it', async () => {
     const page = await openApp()
     const menu = page.locator('#app-sidebar')
     await menu.evaluate((folded) => folded.scrollBy({ left: -1000 }))
@@ -535,7 +537,7 @@ describe('the router', () => {
     assert.equal(await menu.evaluate(({ scrollLeft }) => scrollLeft), 0)
   })
 
-  it('goes back from a dialog, then through the tabs, and never over typed input without asking', async () => {
+  it('closes a dialog by the back button, and asks before leaving typed input', async () => {
     const page = await openApp('#/inventory/products')
     await page.getByRole('heading', { name: 'renderInventory' }).waitFor()
     await becomes(() => page.title(), /^المخازن وإدارة المخزون — /)
@@ -562,7 +564,7 @@ describe('the router', () => {
     )
   })
 
-  it('shows a dialog in front of the menu that it was called from', async () => {
+  it('hides the menu from which a dialog was opened', async () => {
     const page = await openApp()
     await page.setViewportSize({ width: 390, height: 800 })
     await page.locator('#sidebar-toggle').click()
@@ -571,9 +573,9 @@ describe('the router', () => {
     await becomes(() => page.locator('#app-sidebar:popover-open').count(), 0)
   })
 
-  it('says why a screen cannot be shown, and tries again', async () => {
+  it('explains why a screen cannot be shown, and offers a retry', async () => {
     const page = await openApp('#/dashboard')
-    // As soon as the live events arrive, it tries again by itself.
+    // The page retries by itself when the event stream connects, so wait for that first.
     await page.locator('#lan-topbar-pill[data-connected=true]').waitFor({ state: 'attached' })
     await page.evaluate(() => {
       const { erpModules } = globalThis
@@ -590,7 +592,7 @@ describe('the router', () => {
     await goTo(page, '#/sales')
     await page.getByText('قاعدة البيانات <مقفلة>').waitFor()
     const opened = page.getByRole('heading', { name: 'renderSales' }).waitFor()
-    // On a slow machine the page may try again by itself before the click.
+    // On a slow machine the page may retry by itself before the click.
     await Promise.any([page.getByRole('button', { name: 'إعادة المحاولة' }).click(), opened])
     await opened
 
@@ -601,7 +603,7 @@ describe('the router', () => {
 })
 
 describe('rights', () => {
-  it('decide which entries a user sees and which screens he may open', async () => {
+  it('determine the visible menu entries and the screens that open', async () => {
     const admin = await openApp()
     const clerk = await openApp('#/purchasing', { userId: CLERK })
     await clerk.getByText('غير مصرح بالدخول لهذه الوحدة').waitFor()
@@ -633,15 +635,15 @@ describe('rights', () => {
   })
 })
 
-it('the administrators of the platform work in the back office', async () => {
+it('platform administrators are sent to the back office', async () => {
   const page = await openApp('', { userId: PLATFORM_ADMIN })
   await page.waitForURL('**/super-admin')
 })
 
-describe('the choice of menu entries', () => {
+describe('the menu preferences', () => {
   const PREFERENCES = '**/api/tenant/user/menu-preferences'
 
-  it('hides them, and an answer that comes too late does not bring them back', async () => {
+  it('hide entries, and are not undone by a late answer', async () => {
     let held: Route[] = []
     const page = await openApp('#/sales', {
       prepare: async (page) => {
@@ -671,13 +673,13 @@ describe('the choice of menu entries', () => {
       async () => [(await links(page))[0], await page.locator('.nav-title').first().textContent()],
       [first, 'منظومة ERP المتكاملة'],
     )
-    // The next visit starts with them, before the server has answered.
+    // The next visit starts with the stored preferences, before the server has answered.
     await page.reload()
     await page.getByRole('heading', { name: 'renderSales' }).waitFor()
     await becomes(async () => (await links(page))[0], first)
   })
 
-  it('keeps nothing of what the user may not open', async () => {
+  it('no longer store entries that the user may not open', async () => {
     const sent: unknown[] = []
     const page = await openApp('#/sales', {
       userId: CLERK,
@@ -713,7 +715,7 @@ describe('the notifications', () => {
   })
   const READ = { read_at: '2026-03-14 09:00:00' }
 
-  it('show the unread ones first, then the newest, and count those that are unread', async () => {
+  it('show unread ones first, then the latest, and count the unread ones', async () => {
     const list = [
       notice('read', { ...READ, created_at: '2026-03-15T10:00:00.000Z' }),
       notice('undated', { created_at: 'أمس' }),
@@ -740,7 +742,7 @@ describe('the notifications', () => {
     await becomes(() => cards.filter({ hasText: 'undated' }).textContent(), /أمس/)
   })
 
-  it('are marked as read before they lead somewhere, and stay so when an older answer arrives', async () => {
+  it('are marked as read when opened, and stay so when an older answer arrives', async () => {
     let held: Route[] = []
     const marked: string[] = []
     const page = await openApp('#/sales', {
@@ -775,10 +777,12 @@ describe('changes by others', () => {
   const addCustomer = (name: string) => server.api('POST', 'tenant/customers', { name })
   const drawings = (page: Page) => page.evaluate(() => drawn.length)
 
-  it('load the screen anew that they concern, but never over typed input', async () => {
-    const [sales, purchasing] = [await openApp('#/sales'), await openApp('#/purchasing')]
+  it('refresh the affected screen, but never over typed input', async () => {
+    const sales = await openApp('#/sales')
+    const purchasing = await openApp('#/purchasing')
     await until(async () => (await streams()) === 2)
-    // Some seconds later it would be shown there too, and the machine may take that long.
+    // This screen refreshes some seconds later. The clock is stopped, because a slow machine may take that
+    // long.
     await holdClock(purchasing)
     await Promise.all(['أ', 'ب', 'ج'].map(addCustomer))
     await until(async () => (await drawings(sales)) > 1)
@@ -804,7 +808,7 @@ describe('changes by others', () => {
     await until(async () => (await drawings(sales)) === 4)
   })
 
-  it("of the company's record, and of what its user may do, reach his open page", async () => {
+  it('to company and rights reach open pages', async () => {
     const page = await openApp('#/purchasing', { userId: CLERK })
     await page.getByText('غير مصرح بالدخول لهذه الوحدة').waitFor()
     await until(async () => (await streams()) === 1)
@@ -824,7 +828,7 @@ describe('changes by others', () => {
     await becomes(async () => (await links(page)).includes('المشتريات والموردين'), false)
   })
 
-  it("of the company's settings hold on every open page at once", async () => {
+  it('to the company’s settings apply to open pages at once', async () => {
     const page = await openApp('#/sales')
     await until(async () => (await streams()) === 1)
     await server.api('PUT', 'tenant/settings', { number_decimal_places: 3 })
@@ -837,7 +841,7 @@ describe('changes by others', () => {
     await until(async () => (await decimals()) === 2)
   })
 
-  /** A page with a stream on which the test speaks, and a clock that lets pass only what the test lets pass. */
+  /** Opens a page whose event stream and clock are controlled by the test. */
   async function openWithStream(address: string) {
     const page = await openApp(address, {
       prepare: (page) =>
@@ -867,7 +871,7 @@ describe('changes by others', () => {
     return { page, tell, beat }
   }
 
-  it('in other rooms are shown when things are quiet, and after half a minute at the latest', async () => {
+  it('in other subjects are shown after a pause, or after half a minute at the latest', async () => {
     for (const [address, module] of [
       ['#/dashboard', 'SALES'],
       ['#/inventory', 'SALES'],
@@ -889,7 +893,7 @@ describe('changes by others', () => {
     }
   })
 
-  it('wait for somebody who has marked something to copy it, but not for ever', async () => {
+  it('wait while the user has selected text, but only for a limited time', async () => {
     const { page, tell } = await openWithStream('#/sales')
     const start = await drawings(page)
     await page.evaluate(() => getSelection()?.selectAllChildren(document.querySelector('.view') as Element))
@@ -900,7 +904,7 @@ describe('changes by others', () => {
     await becomes(() => drawings(page), start + 1)
   })
 
-  it('are not asked for again before the last answer has come', async () => {
+  it('do not start a second refresh before the first has finished', async () => {
     const { page, tell } = await openWithStream('#/sales')
     await page.evaluate(() => {
       const switchSalesTab = () =>
@@ -920,7 +924,7 @@ describe('changes by others', () => {
     await becomes(() => page.evaluate(() => drawn), ['renderSales', 'asked', 'asked'])
   })
 
-  it('of the settings have been read before the screen is drawn by them, however late they come', async () => {
+  it('to the settings are loaded before the screen is redrawn', async () => {
     const { page, tell } = await openWithStream('#/sales')
     const start = await drawings(page)
     const asked = Promise.withResolvers<Route>()
@@ -936,7 +940,7 @@ describe('changes by others', () => {
     })
   })
 
-  it('come on a new connection once the old one has been silent for a minute', async () => {
+  it('arrive on a new connection after a minute of silence', async () => {
     const { page, beat } = await openWithStream('#/sales')
     const connections = () => page.evaluate(() => sources.length)
     for (let i = 0; i < 4; i++) {
@@ -949,7 +953,7 @@ describe('changes by others', () => {
     await page.locator('#lan-topbar-pill[data-connected=false]').waitFor()
   })
 
-  it('may be an update of the program, after which the page asks to be loaded anew', async () => {
+  it('include an update of the program, after which the page suggests a reload', async () => {
     const { page, beat } = await openWithStream('#/sales')
     const notice = page.getByRole('alert').filter({ hasText: 'تم تحديث البرنامج' })
     await beat()
@@ -961,7 +965,7 @@ describe('changes by others', () => {
     await loaded
   })
 
-  it('may be a restore that nobody has told the page of', async () => {
+  it('include a restore that the page learns of only by the database’s id', async () => {
     const { page, beat } = await openWithStream('#/sales')
     const notice = page.getByRole('alert').filter({ hasText: 'تمت استعادة قاعدة البيانات' })
     for (let i = 0; i < 2; i++) await beat('one 7')
@@ -970,7 +974,7 @@ describe('changes by others', () => {
     await becomes(() => notice.count(), 1)
   })
 
-  it('arrive on one connection for all pages of a browser, which has no more than six', async () => {
+  it('arrive on one connection for all pages of a browser', async () => {
     const first = await openApp('#/sales')
     await until(async () => (await streams()) === 1)
     const second = await first.context().newPage()
@@ -984,7 +988,7 @@ describe('changes by others', () => {
     assert.equal(await streams(), 1)
   })
 
-  it('are caught up with after the connection was lost', async () => {
+  it('are loaded after an interrupted connection', async () => {
     const page = await openApp('#/sales', {
       prepare: async (page) => {
         await page.addInitScript(() => Reflect.deleteProperty(globalThis, 'SharedWorker'))
@@ -996,7 +1000,7 @@ describe('changes by others', () => {
     await until(async () => (await drawings(page)) === 2)
   })
 
-  it('are caught up with when they came between the first rows and the stream', async () => {
+  it('are loaded if they happened before the stream was connected', async () => {
     const page = await openApp('#/sales', {
       prepare: async (page) => {
         await page.addInitScript(() => Reflect.deleteProperty(globalThis, 'SharedWorker'))
@@ -1010,7 +1014,7 @@ describe('changes by others', () => {
     await until(async () => (await drawings(page)) === 2)
   })
 
-  it('are asked for once, however many there are', async () => {
+  it('cause few requests, however many there are', async () => {
     const page = await openApp('#/sales')
     await until(async () => (await streams()) === 1)
     let asked = 0
@@ -1022,15 +1026,15 @@ describe('changes by others', () => {
     assert.ok(asked < 6, `${asked} requests`)
   })
 
-  it('leave the page to its user when the database has been replaced, until he reloads it', async () => {
+  it('by a restore leave the page open until the user reloads it', async () => {
     const restored = 'data: {"type":"RECORD_MUTATED","module":"system","action":"DATABASE_RESTORED"}\n\n'
     let starts = 0
     let questions = 0
     const page = await openApp('#/sales', {
       prepare: async (page) => {
-        // As on a phone, where each page has a stream of its own.
+        // Phones lack shared workers, so each page has its own stream.
         await page.addInitScript(() => Reflect.deleteProperty(globalThis, 'SharedWorker'))
-        // The restore has ended all sessions, so the stream is refused when it is asked for again.
+        // The restore has ended all sessions, so the server refuses the next connection.
         await page.route('**/api/events/subscribe*', (route) => route.fulfill({ status: 401 }))
         const answer = { contentType: 'text/event-stream', body: `retry: 10\n${restored}` }
         await page.route('**/api/events/subscribe*', (route) => route.fulfill(answer), { times: 1 })
@@ -1042,16 +1046,17 @@ describe('changes by others', () => {
     })
     const notice = page.getByRole('alert').filter({ hasText: 'تمت استعادة قاعدة البيانات' })
     await notice.waitFor()
-    const [word, screen] = [
-      await notice.boundingBox(),
-      await page.locator('#app-view-container').boundingBox(),
-    ]
+    const word = await notice.boundingBox()
+    const screen = await page.locator('#app-view-container').boundingBox()
     const reload = await notice.getByRole('button').boundingBox()
-    assert.ok(word && screen && reload && reload.y + reload.height <= screen.y, 'The screen covers the word.')
+    assert.ok(
+      word && screen && reload && reload.y + reload.height <= screen.y,
+      'the screen covers the message',
+    )
     await page.locator('#typed').fill('لم يحفظ بعد')
     await page.locator('#lan-topbar-pill[data-connected=false]').waitFor()
     await page.evaluate(() => fetch('/api/health').then((response) => response.text()))
-    // To learn that the session has ended would lead away from here.
+    // Asking for the session would reveal that it has ended, and lead away from this page.
     assert.deepEqual([starts, questions], [1, 1])
     await notice.getByRole('button').click()
     await until(() => starts === 2)
@@ -1060,7 +1065,7 @@ describe('changes by others', () => {
   })
 })
 
-it('the boxes of rights are ticked by module, and all those that a search has left', async () => {
+it('rights can be checked by module, or all those that a search shows', async () => {
   const page = await openApp()
   const counts = await page.evaluate(() => {
     const box = (mod: string) => `<input type="checkbox" class="user-perm-checkbox" data-mod="${mod}">`

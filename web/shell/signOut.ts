@@ -2,7 +2,7 @@ import { bridge, callApi, dropSession } from '../kit/index.ts'
 import { endSession } from './session.ts'
 import { leaveAtOnce, mayLeave } from './typedInput.ts'
 
-/** Ends the session here even when the server cannot be told. */
+/** Ends the session on this device, even if the server cannot be reached. */
 export async function signOut(): Promise<void> {
   if (!mayLeave()) return
   const answer = await callApi('POST', 'auth/logout')
@@ -11,10 +11,10 @@ export async function signOut(): Promise<void> {
   leaveForSignIn()
 }
 
-/** Nobody is signed in any more, and nothing of him may stay on screen. */
+/** Clears the user's data and opens the sign-in page. */
 export function leaveForSignIn(): void {
   endSession()
   const openDesktopLogin = bridge()?.openDesktopLogin
-  // Without an entry in the history, so that the way back does not lead into the application.
+  // `replace` keeps the back button from returning to the application.
   leaveAtOnce(() => (openDesktopLogin ? openDesktopLogin() : location.replace('/desktop-login')))
 }

@@ -1,10 +1,10 @@
-/** Words to whoever is at work, above his screen. They stay until he answers them, and each is said once. */
+/** Messages above the screen that stay until the user has acted on them. Each appears once. */
 import { type Html, html } from '../kit/index.ts'
 
-/** Said when the page shows records of a database that has been replaced. */
+/** Shown when the page's records belong to a replaced database. */
 export const RESTORED = 'database-restored'
 
-/** Said while the open screen shows what could not be loaded anew. */
+/** Shown while the screen could not be refreshed. */
 export const NOT_REFRESHED = 'not-refreshed'
 
 export const isSaid = (id: string): boolean => document.getElementById(id) !== null

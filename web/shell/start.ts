@@ -1,4 +1,7 @@
-/** The way from the stored token to the first screen. */
+/**
+ * Starts the application: confirms the stored session, loads company and settings, and opens the first
+ * screen.
+ */
 import { nowUtc } from '../../core/dates.ts'
 import type { SessionDetails } from '../../src/access/types.ts'
 import {
@@ -29,11 +32,14 @@ import { leaveAtOnce } from './typedInput.ts'
 
 const CLOCK_WARNING_MS = 8000
 
-/** A clock that is off by days puts documents into other months: whoever works here has to have read it. */
+/**
+ * A clock that is off by a day or more dates documents into the wrong period. That warning stays until the
+ * user closes it.
+ */
 const DAY_MS = 86_400_000
 const CLOCK = 'clock-warning'
 
-/** What the user is told when the session could not be confirmed. */
+/** An error with texts for the user. */
 class StartFailure extends Error {
   readonly title: string
   readonly detail: string | undefined
@@ -45,7 +51,7 @@ class StartFailure extends Error {
   }
 }
 
-/** Confirms the session and opens the application. The buttons of the error card begin anew. */
+/** Confirms the session and opens the application. The error card's retry button calls it again. */
 export async function initApp(): Promise<void> {
   if (!readToken()) return leaveTo('/desktop-login')
   try {
@@ -68,13 +74,13 @@ export async function initApp(): Promise<void> {
 
 const leaveTo = (path: string): void => location.replace(path)
 
-/** The sign-in page would send whoever is still signed in back to where he could not get in. */
+/** Removes the token first, because the sign-in page redirects signed-in users back here. */
 function signInAnew(): void {
   dropToken()
   leaveTo('/desktop-login')
 }
 
-/** Asks whom the token belongs to. Nothing comes of it when the page is being left for the sign-in page. */
+/** Loads the session of the token. Returns undefined if the page is redirecting to the sign-in. */
 async function confirmSession(): Promise<SessionDetails | undefined> {
   const answer = await askInTime('/api/auth/me')
   if (answer.status === 401) {
@@ -98,7 +104,7 @@ async function confirmSession(): Promise<SessionDetails | undefined> {
   return data
 }
 
-/** The limit holds until the server has begun to answer. */
+/** The time limit applies until the response's headers arrive. */
 async function askInTime(path: string): Promise<Response> {
   const limit = new AbortController()
   const timer = setTimeout(() => limit.abort(), ANSWER_LIMIT_MS)
@@ -122,14 +128,14 @@ async function askInTime(path: string): Promise<Response> {
   }
 }
 
-/** Tells the server also what time it is here. */
+/** Sends the device's time, which the server compares with its own. */
 const askWithClock = (path: string, signal?: AbortSignal): Promise<Response> =>
   fetch(path, { headers: { 'X-Client-Device-Time': nowUtc() }, signal })
 
 async function openApplication(details: SessionDetails): Promise<void> {
   startSession(details)
   saveCompany(details.company)
-  // In a browser the platform's administrators work in the back office; the desktop window belongs to a company.
+  // In a browser, platform administrators use the back office. The desktop window belongs to a company.
   if (details.user.is_super_admin && !bridge()?.isDesktop) return location.assign('/super-admin')
 
   updateStartupLoadingProgress(
@@ -139,7 +145,7 @@ async function openApplication(details: SessionDetails): Promise<void> {
   loadCachedMenuPreferences()
   renderHeaderAndSidebar()
   document.getElementById('app')?.removeAttribute('aria-busy')
-  // Without them, new documents would propose taxes and decimals that the company does not have.
+  // Without the settings, new documents would propose wrong taxes and decimals.
   const refusal = await loadActiveFiscalYearConfig()
   if (refusal && details.company)
     throw new StartFailure(
@@ -163,7 +169,7 @@ async function openApplication(details: SessionDetails): Promise<void> {
   watchSignIns()
 }
 
-/** Requests carry the latest token: a page must not go on with another user's rights, in the books of his company. */
+/** If another user signs in on this browser, this page must not continue with his token. */
 function makeRoom({ id }: { id: string }): void {
   if (id !== session.currentUser?.id) void sessionEnded(() => leaveAtOnce(() => location.reload()))
 }
@@ -190,7 +196,7 @@ export function showStartupErrorState(title: string, text: string, detail?: stri
   render(view, statusCard({ state: 'failed', title, text, detail, actions }))
 }
 
-/** Documents carry the time of this device, so a clock that is wrong is worth a word. */
+/** Warns about a wrong clock, because documents get the time of this device. */
 export async function checkSystemClockSynchronization(): Promise<void> {
   try {
     const answer = await askWithClock('/api/public/time')
@@ -206,6 +212,6 @@ export async function checkSystemClockSynchronization(): Promise<void> {
         html`<button type="button" class="btn" ${act('click', unsay, CLOCK)}>إغلاق</button>`,
       )
   } catch {
-    // Without an answer there is nothing to compare with.
+    // Without an answer there is nothing to compare.
   }
 }

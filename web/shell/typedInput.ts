@@ -1,10 +1,12 @@
-/** Keeps in view what somebody has typed and not saved yet, so that neither a refresh nor a slip takes it away. */
+/**
+ * Tracks unsaved input on the screen, so that neither a refresh nor leaving the screen discards it unnoticed.
+ */
 import { wouldLoseDialog } from '../kit/modal.ts'
 import { viewContainer } from './router.ts'
 
 type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement
 
-/** What each field held when the user came to it. */
+/** The value of each field when it was first focused. */
 const before = new Map<Field, string | boolean>()
 
 export function watchInput(): void {
@@ -16,7 +18,7 @@ export function watchInput(): void {
   addEventListener('beforeunload', (event) => {
     if (!isLeaving && wouldLoseInput()) event.preventDefault()
   })
-  // Links, addresses and the ways back and forward, which all lead to another screen of this page.
+  // Links, the address bar and the back and forward buttons, if they lead to another screen of this page.
   globalThis.navigation?.addEventListener('navigate', (event) => {
     if (event.hashChange && event.cancelable && !event.defaultPrevented && !mayLeave()) event.preventDefault()
   })
@@ -31,7 +33,10 @@ function changedFields(): Field[] {
   return [...before].filter(([field, state]) => stateOf(field) !== state).map(([field]) => field)
 }
 
-/** What a report is to show, and what is typed to try something, is soon typed again; nobody wants to be asked about it. */
+/**
+ * Whether leaving would lose input worth asking about. Filters of reports and forms marked `data-trial` are
+ * quickly typed again.
+ */
 export function wouldLoseInput(): boolean {
   return (
     wouldLoseDialog() ||
@@ -41,7 +46,7 @@ export function wouldLoseInput(): boolean {
 
 const QUESTION = 'هناك بيانات كتبتها ولم تُحفظ بعد. هل تريد مغادرة الشاشة وفقدانها؟'
 
-/** Asks before typed input is lost. Whoever goes is not asked again. */
+/** Asks before unsaved input is discarded. After agreeing, the user is not asked again. */
 export function mayLeave(): boolean {
   if (!wouldLoseInput()) return true
   const isMeant = confirm(QUESTION)
@@ -49,23 +54,26 @@ export function mayLeave(): boolean {
   return isMeant
 }
 
-/** For a user who has agreed to lose what is typed on the screen. */
+/** Called after the user has agreed to discard the input. */
 export function giveUpInput(): void {
   before.clear()
 }
 
 let isLeaving = false
 
-/** Leaves the page without a question, where it must not go on. */
+/** Leaves the page without asking about unsaved input. */
 export function leaveAtOnce(leave: () => void): void {
   isLeaving = true
   leave()
 }
 
-/** For a form that stays on the screen after its input has been saved. */
+/** Called after saving a form that stays on its screen. */
 export const inputSaved = (form: HTMLFormElement): void => noteInput(form)()
 
-/** Gives what counts as saved whatever the form holds now, and nothing that is typed until it is called. */
+/**
+ * Records the current values of a form. The returned function marks them as saved; anything typed in between
+ * stays unsaved.
+ */
 export function noteInput(form: HTMLFormElement): () => void {
   const sent = [...before.keys()].filter((field) => form.contains(field)).map(noteState)
   return () => {

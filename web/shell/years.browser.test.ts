@@ -24,7 +24,7 @@ const filters = (page: Page) => page.locator('#trial-filters')
 const notice = (page: Page) => page.getByText('وضع استعراض سنة مالية مغلقة')
 const newInvoice = (page: Page) => page.getByRole('button', { name: 'فاتورة مبيعات', exact: false })
 
-it('open pages follow the company to a closed year, back, and to another active one', async () => {
+it('open pages follow the company to a closed year, back, and to another active year', async () => {
   const sales = await open('sales')
   const returns = sales.getByRole('tab', { name: 'مردودات المبيعات' })
   await returns.click()
@@ -59,7 +59,7 @@ it('open pages follow the company to a closed year, back, and to another active 
   for (const page of [sales, stock]) await becomes(() => activeYear(page), 'fy_2027')
 })
 
-/** What writes into the books or takes something out of them, and asks for something first. */
+/** Members that post or undo a document and first open a form. */
 const WRITERS = [
   'openAddCustomerReceiptModal',
   'openAddSupplierPaymentModal',
@@ -76,7 +76,7 @@ const WRITERS = [
   'handleReverseWarehouseDoc',
 ]
 
-it('while a closed year is looked at, nobody fills in a form that would be refused', async () => {
+it('opens no form for a new posting while a closed year is shown', async () => {
   await turn('fy_2025/view')
   const page = await open('sales')
   await notice(page).waitFor()

@@ -1,20 +1,18 @@
 import { callOnClick, type Data, type Html, hasMember, html, type IconName, icon } from '../../kit/index.ts'
 
-/** What can be done with a row. */
 export interface RowAction {
   text: string
-  /** The member of `erpModules` that does it. */
+  /** The `erpModules` member to call. */
   call: string
   args: Data[]
-  /** Stands for the text, which then is the tooltip. */
+  /** Shown in place of the text, which becomes the tooltip. */
   icon?: IconName
-  /** Says more than the text does. */
   tooltip?: string
-  /** The next step of a record has a border, and what cannot be taken back is red. */
+  /** 'primary' for the next step of a record, 'danger' for actions that cannot be undone. */
   tone?: 'primary' | 'danger'
 }
 
-/** Nothing where no script has brought what it calls. */
+/** Draws nothing if the member is missing or the user may not call it. */
 export function actionButton({ text, call, args, icon: sign, tooltip = text, tone }: RowAction): Html {
   if (!hasMember(call)) return html``
   const look = { primary: '', danger: 'btn-quiet text-danger', none: 'btn-quiet' }[tone ?? 'none']
@@ -22,7 +20,7 @@ export function actionButton({ text, call, args, icon: sign, tooltip = text, ton
     ${sign && html`aria-label="${text}"`} ${callOnClick(call, ...args)}>${sign ? icon(sign) : text}</button>`
 }
 
-/** A button above a list that calls a member of `erpModules`, as a rule to add a record. */
+/** A button above a list that calls a member of `erpModules`, usually to add a record. */
 export function headerButton(text: string, call: string, tooltip?: string): Html {
   if (!hasMember(call)) return html``
   return html`<button type="button" class="btn btn-primary" ${tooltip && html`title="${tooltip}"`} ${callOnClick(call)}>${icon('plus')}${text}</button>`

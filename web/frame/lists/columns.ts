@@ -1,4 +1,4 @@
-/** The columns of a list. One description serves the table on screen, the printed report and the workbook. */
+/** The columns of a list. One definition serves the table, the printed report and the workbook. */
 import { numberOrZero } from '../../../core/numbers.ts'
 import {
   type ColumnDescriptor,
@@ -15,39 +15,39 @@ import { type Place, type Words, wordBadge, wordFor } from './wording.ts'
 
 export type Column<Row extends object, Entry = Row> = ColumnLook<Row, Entry> & Shown<Row, Entry>
 
-/** A field of the row, or what a column with a name of its own makes of the row: for all places, or on screen alone. */
+/** A column shows a field of the row, or a computed `value`, or only on screen a `cell`. */
 type Shown<Row extends object, Entry> =
   | { key: keyof Row & string; value?(row: Row, place: Place): unknown }
   | { key: string; value(row: Row, place: Place): unknown }
   | { key: string; value?: undefined; label: { table: string }; cell(entry: Entry): Insert }
 
 interface ColumnLook<Row extends object, Entry> {
-  /** Its heading. One that has headings for single places stands only in those. */
+  /** The heading. With headings for single places, the column appears only in those. */
   label: string | Partial<Record<Place, string>>
-  /** A text, unless it says otherwise. */
+  /** The default is `text`. */
   type?: keyof typeof TYPES
-  /** What codes are called. On screen they are badges. */
+  /** The labels of codes. On screen they are badges. */
   words?: Words
-  /** Stands where a row has nothing. */
+  /** The text for an empty value. */
   empty?: string
-  /** Whether it is summed, or in which place alone. */
+  /** Whether the column has a total, or the only place where it has one. */
   total?: boolean | Place
   /**
-   * Whether a row counts in the sum; without it every row does. One that does not, such as a void document, stands on
-   * paper and in workbooks with 0, so that the column adds up.
+   * Whether a row counts in the total. Rows that don't, such as void documents, are printed and exported as
+   * 0, so that the column adds up.
    */
   counts?(row: Row): boolean
-  /** What its cells show on screen, where that is more than the value. */
+  /** The content of a cell on screen, if it is more than the value. */
   cell?(entry: Entry): Insert
-  /** Classes for its cells: `strong`, `text-soft`, `text-danger`. */
+  /** CSS classes of a cell: `strong`, `text-soft`, `text-danger`. */
   look?: string | ((entry: Entry) => string | false)
 }
 
 interface Type {
-  /** How a list is sorted by it. */
+  /** How lists are sorted by this type. */
   sort?: FieldType
   look?: string
-  /** How it stands in a workbook, if it is a number. Only numbers are summed. */
+  /** The type in a workbook, for numeric columns. Only these have totals. */
   number?: Pick<ColumnDescriptor, 'type' | 'numFmt'>
   write?(value: unknown): string
 }
@@ -62,14 +62,14 @@ const TYPES = {
     number: { type: 'currency' },
     write: (amount) => moneyText(amount),
   },
-  // What a single piece costs.
+  // The cost of one piece.
   cost: {
     sort: 'number',
     look: 'num',
     number: { type: 'currency', numFmt: '#,##0.00######' },
     write: (amount) => costText(amount),
   },
-  // A price that a user has set for a single piece, with all of its decimals.
+  // A unit price set by a user, with all its decimals.
   price: {
     sort: 'number',
     look: 'num',
@@ -86,25 +86,24 @@ const TYPES = {
 
 export const typeOf = ({ type = 'text' }: Pick<Column<object>, 'type'>): Type => TYPES[type]
 
-/** The heading of a column in a place, or nothing where it does not stand. */
+/** The heading of a column in a place, or undefined if it is not shown there. */
 export function headingIn(place: Place, { label }: Pick<Column<object>, 'label'>): string | undefined {
   return typeof label === 'string' ? label : label[place]
 }
 
-/** What a cell on screen shows. */
 export function cellOf<Row extends object>(column: Column<Row>, row: Row): Insert {
   if (column.cell) return column.cell(row)
   return column.words ? wordBadge(column.words, valueIn(column, row, 'table')) : textIn(column, row, 'table')
 }
 
-/** The classes of a cell on screen, or of the heading above it. */
+/** The CSS classes of a cell, or of the heading if no row is given. */
 export function looksOf<Row extends object>(column: Column<Row>, row?: Row): string {
   const { look } = column
   const own = row && (typeof look === 'function' ? look(row) : look)
   return [typeOf(column).look, own].filter(Boolean).join(' ')
 }
 
-/** The columns of the printed report or of the workbook, as the engines read them. */
+/** The columns of the printed report or the workbook. */
 export function descriptorsFor<Row extends object>(
   place: 'print' | 'workbook',
   columns: readonly Column<Row>[],
@@ -138,7 +137,7 @@ export function textIn<Row extends object>(column: Column<Row>, row: Row, place:
   return write ? write(value) : String(value ?? '') || empty
 }
 
-/** Amounts are summed as they are shown, or a column would not add up to its total. */
+/** Amounts are rounded before they are summed, so that the total matches the displayed amounts. */
 function countedIn<Row extends object>(column: Column<Row>, row: Row, place: Place): unknown {
   const value = valueIn(column, row, place)
   return column.total && column.type === 'money' ? roundDec(value) : value

@@ -13,72 +13,69 @@ import type { Output } from './output.ts'
 import { oncePerRow, searchedTexts, sortedValues } from './shownText.ts'
 import { listTable } from './table.ts'
 
-/** A list as its subject describes it. */
+/** The definition of a list by its subject. */
 export interface ListDefinition<Row extends object, Entry extends Row = Row>
   extends Omit<ListSettings, 'sortFields'>,
     Report<Row> {
   columns: readonly Column<Row, Entry>[]
-  /** What the list can be sorted by, and what that is called. */
+  /** The sortable fields and their labels. */
   sortFields: { readonly [Field in keyof Row]?: string }
-  /** What can be done with a row. */
+  /** The actions for a row. */
   actions?(entry: Entry): readonly (RowAction | Html | false)[]
-  /** Says that a search has found nothing; what was searched for follows. */
+  /** The message for a search without results. The search text follows it. */
   nothingFound: string
-  /** Shows the rows in another form, such as a tree. */
+  /** Transforms the rows for the table, for example into a tree. */
   arrange?(rows: readonly Row[], search: SearchQuery): readonly Entry[]
-  /** Attributes of a row on screen. */
   rowAttributes?(entry: Entry): Html | false
 }
 
 export interface ListSum<Row> {
   label: string
-  /** What a row adds. */
+  /** The amount that a row adds. */
   of(row: Row): number
 }
 
 interface Report<Row extends object> {
-  /** Its key among all lists and among the loaded rows. */
+  /** The key in `moduleConfigs` and `moduleData`. */
   name: string
-  /** The head of the printed report and of the workbook. */
+  /** The title of the printed report and the workbook. */
   printTitle: string
   printSubtitle: string
   printOrientation?: 'landscape' | 'portrait'
-  /** The rights that it takes to export the list and to print it; null where all may who see it. */
+  /** The rights for exporting and printing the list; null if all users who see it may do both. */
   outputRights: Record<Output, PermissionKey> | null
-  /** Begins the name of an exported file. */
+  /** The start of an exported file's name. */
   filenamePrefix: string
-  /** Figures above the printed table: of the rows in it, and of all. */
+  /** Key figures above the printed table, from the printed rows and from all rows. */
   getSummaryCards?(printed: readonly Row[], all: readonly Row[]): readonly SummaryCard[]
-  /** What the rows come to, said beside their count: by the names that the server gives sums over a long list. */
+  /** Sums shown beside the row count. The keys are the names of the server's sums over a long list. */
   sums?: Readonly<Record<string, ListSum<Row>>>
-  /** Buttons beside the search. */
+  /** Buttons beside the search field. */
   extraHeaderButtons?(): Html
-  /** Adds to a row what is computed from it, for sorting, screen, paper and workbook alike. */
+  /** Adds computed fields to a row, for sorting, table, report and workbook. */
   prepareRow?(row: Row): Row
 }
 
-/** A list as the frame and the engines read it. */
+/** A list as `defineList` prepares it for the frame and the engines. */
 export interface ModuleConfig<Row extends object = object> extends ListSettings, Report<Row> {
   sortFields: readonly SortField[]
   printColumns: readonly ColumnDescriptor<Row>[]
   exportColumns: readonly ColumnDescriptor<Row>[]
-  /** What a row is sorted by. */
+  /** The value by which a row is sorted. */
   sortedValue(row: Row, field: string): unknown
-  /** The whole table. */
   renderTable(rows: readonly Row[], search: SearchQuery): Html
-  /** Draws the table, however long it is. */
+  /** Draws a table of any length into an element. */
   drawTable(place: Element, rows: readonly Row[], search: SearchQuery): void
 }
 
-/** All lists by their names. */
 export const moduleConfigs: Record<string, ModuleConfig> = {}
 
-/** Makes a list of its description: table, search, sorting, printed report and workbook. */
+/** Creates a list from its definition: table, search, sorting, printed report and workbook. */
 export function defineList<Row extends object, Entry extends Row = Row>(
   definition: ListDefinition<Row, Entry>,
 ): void {
   const { columns, sortFields, sortTypes, searchConfig, prepareRow, arrange } = definition
-  // Cells of an arranged list, such as a tree, need more than the row.
+  // The cells of an arranged list, such as a tree, need the arranged entry, not only the row.
   const shown = columns.map((column) => (arrange ? { ...column, cell: undefined } : column)) as Column<Row>[]
   const config: ModuleConfig<Row> = {
     ...definition,

@@ -1,4 +1,4 @@
-/** How much of a list has been loaded, and how much of it its user asks for. */
+/** Tracks how many rows of each list are loaded, and how many it needs. */
 import type { Figures } from '../../../src/db/longList.ts'
 import { getPreference, getQuery, isSearching } from '../../engines/index.ts'
 import { type Answer, accepted } from '../../kit/index.ts'
@@ -11,15 +11,15 @@ interface Extent {
   path: string
   isWhole: boolean
   loaded: number
-  /** How many rows there are and what they come to, where not all have been loaded. */
+  /** The total count and sums, if not all rows are loaded. */
   figures?: Figures
 }
 
 const extents = new Map<string, Extent>()
 
-/** Notes the rows that a list shows from now on. */
+/** Stores the rows of a list. */
 export function keepRows(list: string, path: string, { rows, isWhole }: LoadedRows): void {
-  // After a change the rows are dropped, and what there was of them may be as wrong.
+  // The rows are dropped after a change, which may also have changed count and sums.
   const figures = moduleData[list] && extents.get(list)?.figures
   moduleData[list] = rows
   extents.set(list, { path, isWhole, loaded: rows.length, figures })
@@ -27,14 +27,16 @@ export function keepRows(list: string, path: string, { rows, isWhole }: LoadedRo
 
 export const isWhole = (list: string): boolean => extents.get(list)?.isWhole ?? true
 
-/** How many rows a list has, as far as that is known. */
+/** The total number of rows, if known. */
 export const countOf = (list: string): number | undefined =>
   isWhole(list) ? moduleData[list]?.length : figuresOf(list).count
 
-/** What the server has told of all rows. */
+/** The count and sums over all rows, as the server sent them last. */
 export const figuresOf = (list: string): Figures => extents.get(list)?.figures ?? {}
 
-/** Asks how many rows there are in all, and what they come to. False where nothing has come of it. */
+/**
+ * Requests the count and sums over all rows. Returns false if that failed or the list has changed meanwhile.
+ */
 export async function countRows(list: string): Promise<boolean> {
   const { path = '' } = extents.get(list) ?? {}
   const answer = await loadTotals(path)
@@ -44,17 +46,18 @@ export async function countRows(list: string): Promise<boolean> {
   return true
 }
 
-/** More than anybody sees at once. */
+/** More rows than fit on a screen. */
 const FIRST_ROWS = 500
 
 /**
- * A search speaks of all rows, and so does any order but the usual one, which begins with the latest. Who has scrolled
- * keeps what is there, and so does who sees all of the few rows that there are.
+ * The number of rows that a list needs. Searching needs all rows, and so does any order other than the
+ * default, which shows the latest first. Otherwise a scrolled list keeps its rows, and others need at most
+ * `FIRST_ROWS`.
  */
 export function rowsWanted(list: string): number {
   const { loaded = 1 } = extents.get(list) ?? {}
   const place = document.getElementById(`table-container-${list}`)
-  // Until there is a table, its first rows are what matters, unless its user has left it further down.
+  // Before the first drawing one part is enough, unless the user had scrolled further down.
   if (!place) return wasLeftScrolled(list) ? loaded : 1
   const { sortDefaultField = '', sortDefaultDir = 'asc' } = moduleConfigs[list] ?? {}
   const { field, dir } = getPreference(list, sortDefaultField, sortDefaultDir)
@@ -65,12 +68,12 @@ export function rowsWanted(list: string): number {
 export const lacksRows = (list: string, wanted = rowsWanted(list)): boolean =>
   !isWhole(list) && (moduleData[list]?.length ?? 0) < wanted
 
-/** Loads older rows until there are as many as are wanted. */
+/** Loads older rows until there are `wanted` rows. */
 export async function addRows(list: string, wanted: number, tell?: Tell): Promise<Answer<unknown>> {
   const extent = extents.get(list)
   if (!extent || !lacksRows(list, wanted)) return accepted(null)
   const answer = await extendList(extent.path, wanted, tell)
-  // Rows that were dropped meanwhile are outdated, and are loaded anew.
+  // If the rows were dropped meanwhile, they are outdated and will be reloaded.
   if (answer.ok && moduleData[list]) keepRows(list, extent.path, answer.data)
   return answer
 }

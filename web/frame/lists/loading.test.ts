@@ -12,7 +12,7 @@ after(() => Object.assign(globalThis, { fetch: ask }))
 
 Object.defineProperty(globalThis, 'localStorage', { value: { getItem: () => null } })
 
-/** What the last answer took on its way. */
+/** The text of the last response. */
 let received = ''
 globalThis.fetch = async (path, init) => {
   const headers = { ...init?.headers, Authorization: `Bearer ${tokenOf(ADMIN)}` }
@@ -23,7 +23,7 @@ globalThis.fetch = async (path, init) => {
 
 const addCustomer = (id: string) => insertRow('customers', { id, company_id: COMPANY, name: `عميل ${id}` })
 
-it('a list that is loaded again is the list of the server, and only what has changed was on its way', async () => {
+it('reloads a list completely while only changed rows are transferred', async () => {
   for (let i = 100; i < 400; i++) addCustomer(`c${i}`)
   const changes: [change: () => unknown, rowsSent: number][] = [
     [() => {}, 300],
@@ -31,7 +31,7 @@ it('a list that is loaded again is the list of the server, and only what has cha
     [() => db.run(`DELETE FROM customers WHERE id IN ('c100', 'c250', 'c399')`), 0],
     [() => db.run(`UPDATE customers SET balance = 75 WHERE id = 'c200'`), 1],
     [() => addCustomer('a1'), 1],
-    // What has been before, and was forgotten by the page, is sent again.
+    // The page no longer has the earlier version of this row, so it is sent again.
     [() => db.run(`UPDATE customers SET balance = 0 WHERE id = 'c200'`), 1],
     [() => db.run(`UPDATE customers SET name = 'أ' || id WHERE id > 'c390'`), 8],
     [() => db.run('DELETE FROM customers'), 0],
@@ -50,7 +50,7 @@ it('a list that is loaded again is the list of the server, and only what has cha
 
     const offered = await callApi<object[]>('GET', 'tenant/customers')
     assert.deepEqual(offered.ok && offered.data, answer.ok && answer.data.rows, `${i}`)
-    assert.doesNotMatch(received, /"company_id"/, 'A dialog has the rows that the list has loaded.')
+    assert.doesNotMatch(received, /"company_id"/, 'a dialog uses the rows that the list has already loaded')
     if (offered.ok) offered.data.length = 0
   }
 })

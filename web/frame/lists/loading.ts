@@ -1,3 +1,7 @@
+/**
+ * Loads lists in parts, the latest rows first, and afterwards only what has changed. Requests for the same
+ * list run one after the other.
+ */
 import type { Figures } from '../../../src/db/longList.ts'
 import type { ListChanges } from '../../../src/http/listChanges.ts'
 import type { PartChanges } from '../../../src/http/listParts.ts'
@@ -12,7 +16,7 @@ export interface LoadedRows {
   isWhole: boolean
 }
 
-/** Hears how many rows there are so far. */
+/** Reports the number of rows loaded so far. */
 export type Tell = (loaded: number) => void
 
 type Asker = ReturnType<typeof loadInHand>
@@ -23,25 +27,27 @@ interface Part {
   next?: string
 }
 
-/** A part that is not there by then is lost. The next attempt goes on behind the ones that have arrived. */
+/** The time limit for one part. A retry continues after the parts that have arrived. */
 const LOST_AFTER_MS = 60_000
 
-/** A list as the server has sent it, part by part, the latest rows first. */
 class SentList {
   readonly #path: string
   #parts: Part[] = []
-  /** How many parts are as new as the latest refresh. The others only spare the way of what has not changed since. */
+  /**
+   * The number of parts loaded since the latest refresh. Later parts are outdated, but the server can refer
+   * to their rows.
+   */
   #current = 0
   #busy: Promise<unknown> = Promise.resolve()
   #refresh: Promise<Answer<LoadedRows>> | undefined
-  /** For whom it is: whoever has asked last. */
+  /** The load that the refresh belongs to: that of the latest caller. */
   #refreshedFor = loadInHand()
 
   constructor(path: string) {
     this.#path = path
   }
 
-  /** Whoever asks while another refresh is still waiting shares that one: it will see the same. */
+  /** Callers share a refresh that has not started yet, because it will return the same rows. */
   refresh(atLeast: number, tell?: Tell): Promise<Answer<LoadedRows>> {
     this.#refreshedFor = loadInHand()
     this.#refresh ??= this.#inTurn(() => {
@@ -63,7 +69,10 @@ class SentList {
     return loading
   }
 
-  /** What a screen has asked for ends with it, and takes along nothing that is to be printed or exported. */
+  /**
+   * The requests belong to the caller's load: if its screen is left, they are aborted, but not those for a
+   * print or export.
+   */
   async #load(asker: Asker, atLeast: number, tell?: Tell): Promise<Answer<LoadedRows>> {
     while (!this.#isWhole && this.#count < Math.max(1, atLeast)) {
       if (this.#current > 0) tell?.(this.#count)
@@ -83,7 +92,7 @@ class SentList {
     return this.#parts.slice(0, this.#current).reduce((count, { rows }) => count + rows.length, 0)
   }
 
-  /** A row that has moved while the parts were on their way may have come twice. */
+  /** Rows may appear in two parts if they moved while the parts were loading. Only the first is kept. */
   get #rows(): Rows {
     const [first, ...others] = this.#parts.slice(0, this.#current)
     if (!first || others.length === 0) return first?.rows ?? []
@@ -113,7 +122,7 @@ class SentList {
       this.#current = 1
       return undefined
     }
-    // Asked for more of a list that is one of another year by now, the server begins anew.
+    // If the company has switched to another year meanwhile, the server starts again from the first part.
     if ('isFirst' in data && data.isFirst) this.#current = 0
     const rows = rowsFrom(data, known?.rows)
     holdList(path, { version: data.version, rows })
@@ -126,7 +135,7 @@ class SentList {
   }
 }
 
-/** The lists that were asked for last; the latest stands at the end. */
+/** The lists requested last, the latest at the end. */
 const sent = new Map<string, SentList>()
 const MOST_LISTS = 20
 
@@ -140,17 +149,17 @@ function sentList(path: string): SentList {
 }
 
 /**
- * Loads a list anew: all of it where it is short, else at least so many of its latest rows. Of what has been loaded
- * before, only what has changed since then is on its way.
+ * Loads a list again: all rows if it is short, else at least `atLeast` of the latest. Only changes since the
+ * last load are transferred.
  */
 export const loadList = (path: string, atLeast = 1, tell?: Tell): Promise<Answer<LoadedRows>> =>
   sentList(path).refresh(atLeast, tell)
 
-/** Adds older rows to those that are there already, as far as they are not. */
+/** Loads older rows in addition to those already loaded. */
 export const extendList = (path: string, atLeast = Infinity, tell?: Tell): Promise<Answer<LoadedRows>> =>
   sentList(path).extend(atLeast, tell)
 
-/** What all rows of a long list add up to, whether they have been loaded or not. */
+/** The count and sums over all rows of a long list, whether loaded or not. */
 export const loadTotals = <Totals extends Figures>(path: string): Promise<Answer<Totals>> =>
   callApi('GET', `tenant/${path}`, undefined, undefined, {
     'X-List-Version': 'none',

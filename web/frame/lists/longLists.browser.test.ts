@@ -11,7 +11,7 @@ declare const erpModules: { refreshActiveModule(): Promise<void> }
 declare const printed: string[]
 declare function closeModal(force: boolean): boolean
 
-/** The list of invoices: the older ones are at the beginning of the year, and their numbers are the lower ones. */
+/** Shows the list of sales invoices. Lower numbers are older. */
 let page: Page
 
 before(async () => {
@@ -38,14 +38,14 @@ const countIs = (text: string) =>
 const firstNumber = () => page.locator('.list tbody td:first-child').first().textContent()
 const search = (text: string) => page.locator('.list input[type=search]').fill(text)
 
-/** Lets somebody see to the requests for older rows. */
+/** Passes requests for older rows to `see`. */
 const onOlderRows = (see: (route: Route) => unknown) =>
   page.route('**/tenant/sales-invoices', (route) => {
     const { 'x-list-part': part = 'totals' } = route.request().headers()
     return part === 'totals' ? route.continue() : see(route)
   })
 
-it('who scrolls to the end of the latest rows gets older ones', async () => {
+it('loads older rows when the user scrolls to the end', async () => {
   await becomes(firstNumber, 'INV-1499')
   const list = page.locator('.list .table-wrap')
   await page.waitForFunction(() => document.querySelectorAll('.list tbody').length > 3)
@@ -56,12 +56,12 @@ it('who scrolls to the end of the latest rows gets older ones', async () => {
   await list.evaluate((element) => element.scrollTo(0, 0))
 })
 
-it('who scrolls on while the list is loaded anew stays where he has come to', async () => {
+it('keeps the position to which the user scrolls during a refresh', async () => {
   const list = page.locator('.list .table-wrap')
   const scrollTo = (top: number) =>
     list.evaluate(async (element, top) => {
       element.scrollTo(0, top)
-      // The page hears of it with the next picture.
+      // The scroll event fires with the next frame.
       await new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))
     }, top)
   await scrollTo(2000)
@@ -78,7 +78,7 @@ it('who scrolls on while the list is loaded anew stays where he has come to', as
   await scrollTo(0)
 })
 
-/** How many elements the page had to give their styles anew during an act. */
+/** The number of elements whose styles the browser recalculated during an action. */
 async function restyled(act: () => Promise<unknown>): Promise<number> {
   const browser = await page.context().newCDPSession(page)
   let count = 0
@@ -94,7 +94,7 @@ async function restyled(act: () => Promise<unknown>): Promise<number> {
   return count
 }
 
-it('a dialog costs no more over a long list than over a short one', async () => {
+it('opens a dialog without restyling the long list behind it', async () => {
   const rows = await page.locator('.list tr').count()
   const dialog = page.locator('.modal-content')
   const count = await restyled(async () => {
@@ -105,11 +105,11 @@ it('a dialog costs no more over a long list than over a short one', async () => 
   })
   assert.ok(
     count > 20 && count < 4 * rows,
-    `${count} elements were styled anew, with ${rows} rows behind the dialog.`,
+    `${count} elements were restyled with ${rows} rows behind the dialog.`,
   )
 })
 
-it('a search that is typed while the rest is on its way speaks of all rows, also after a lost answer', async () => {
+it('searches all rows, even if the text changes while they load or an answer is lost', async () => {
   await page.reload()
   await countIs('إجمالي: 1500')
   await onOlderRows((route) => route.abort())
@@ -126,14 +126,14 @@ it('a search that is typed while the rest is on its way speaks of all rows, also
   await page.unroute('**/tenant/sales-invoices')
   await countIs('نتائج البحث: 1 من أصل 1500')
 
-  // Another workstation changes what has been found.
+  // Another workstation changes the row that was found.
   db.run("UPDATE sales_invoices SET invoice_number = 'INV-0003-B' WHERE id = 'sinv_3'")
   await page.evaluate(() => erpModules.refreshActiveModule())
   await becomes(firstNumber, 'INV-0003-B')
   await search('')
 })
 
-it('blanks in the search field search for nothing, also after a reload', async () => {
+it('ignores a search for blanks, also after a reload', async () => {
   await search('  ')
   await countIs('إجمالي: 1500')
   await page.reload()
@@ -141,7 +141,7 @@ it('blanks in the search field search for nothing, also after a reload', async (
   await search('')
 })
 
-it('another order and the printed report are those of all rows', async () => {
+it('sorts and prints all rows, not only the loaded ones', async () => {
   await page.reload()
   await countIs('إجمالي: 1500')
   await page.selectOption('#sort-select-sales_invoices', 'total_amount')
@@ -164,7 +164,7 @@ it('another order and the printed report are those of all rows', async () => {
   await countIs('إجمالي: 1500')
 })
 
-it('rows stay where they are read when others add some further up', async () => {
+it('keeps the visible rows in place when others are added above them', async () => {
   await page.reload()
   await countIs('إجمالي: 1500')
   const list = page.locator('.list .table-wrap')
@@ -186,13 +186,13 @@ it('rows stay where they are read when others add some further up', async () => 
   await becomes(place, before)
 })
 
-it('a list stands where it was left when its user comes back from another tab or screen', async () => {
+it('restores the scroll position after returning from another tab or screen', async () => {
   const list = page.locator('.list .table-wrap')
   const read = list.locator('tr', { hasText: 'INV-0100' })
   const place = async () => Math.round((await read.boundingBox())?.y ?? 0)
   await page.reload()
   await countIs('إجمالي: 1503')
-  // The older rows arrive as they are scrolled to.
+  // Older rows load while scrolling.
   while ((await read.count()) === 0)
     await list.evaluate(async (element) => {
       element.scrollTo(0, element.scrollTop + 3000)
@@ -207,7 +207,7 @@ it('a list stands where it was left when its user comes back from another tab or
   await page.evaluate(() => location.assign('#/sales/invoices'))
   await becomes(place, before)
 
-  // Another search begins at its top.
+  // A new search starts at the top.
   await search('INV-0')
   await becomes(() => list.evaluate(({ scrollTop }) => scrollTop), 0)
 })

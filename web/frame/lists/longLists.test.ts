@@ -12,7 +12,10 @@ const ask = globalThis.fetch
 after(() => Object.assign(globalThis, { fetch: ask }))
 Object.defineProperty(globalThis, 'localStorage', { value: { getItem: () => null } })
 
-/** How many invoices were on their way since the last question, and what happens before the next answer. */
+/**
+ * The number of invoices transferred since it was last reset, and a callback that runs before the next answer
+ * is returned.
+ */
 let sent = 0
 let meanwhile: (() => unknown) | undefined
 globalThis.fetch = async (path, init) => {
@@ -25,7 +28,7 @@ globalThis.fetch = async (path, init) => {
   return answer
 }
 
-/** Tells the invoices of one test from those of the others, whose lists are still remembered. */
+/** Differs in each test, so that no test gets rows cached by an earlier one. */
 let notes = 0
 
 const addInvoice = (id: string, invoice_date: string | null) =>
@@ -38,7 +41,7 @@ const addInvoice = (id: string, invoice_date: string | null) =>
     notes,
   })
 
-/** What a caller gets who knows nothing of parts. */
+/** The answer for a client that does not request parts. */
 const wholeList = async () => (await server.api<object[]>('GET', 'tenant/sales-invoices')).data
 
 async function rowsFrom(load: ReturnType<typeof loadList>) {
@@ -57,7 +60,7 @@ beforeEach(() => {
   db.transaction(() => {
     db.run('DELETE FROM sales_invoices')
     for (let i = 0; i < 5000; i++) {
-      // One day has more invoices than are read at once.
+      // One day has more invoices than one part holds.
       const day = i < 4400 ? `2026-0${1 + (i % 9)}-${10 + (i % 17)}` : '2026-05-05'
       addInvoice(`sinv_${i}`, day)
     }
@@ -65,7 +68,7 @@ beforeEach(() => {
   sent = 0
 })
 
-it('a long list opens with its latest rows, and has all of them for whoever asks', async () => {
+it('loads the latest rows first, and all rows on request', async () => {
   const whole = await wholeList()
   sent = 0
   const latest = await rowsFrom(loadList('sales-invoices'))
@@ -77,7 +80,7 @@ it('a long list opens with its latest rows, and has all of them for whoever asks
   assert.equal(sent, 5000)
 })
 
-it('what changes in a list that is there as a whole arrives, and nothing else is on its way', async () => {
+it('transfers only changed rows of a completely loaded list', async () => {
   await rowsFrom(loadList('sales-invoices', Infinity))
   const changes: [change: () => unknown, mostSent: number][] = [
     [() => db.run("UPDATE sales_invoices SET status = 'VOID' WHERE id = 'sinv_0'"), 1],
@@ -94,7 +97,7 @@ it('what changes in a list that is there as a whole arrives, and nothing else is
   }
 })
 
-it('a lost part is asked for again, and only what had not arrived', async () => {
+it('continues after a lost part without repeating the others', async () => {
   await rowsFrom(loadList('sales-invoices'))
   const working = globalThis.fetch
   meanwhile = () => {
@@ -107,7 +110,7 @@ it('a lost part is asked for again, and only what had not arrived', async () => 
   assert.deepEqual([rows, isWhole, sent], [await wholeList(), true, 5000])
 })
 
-it('a list of another year does not go on where that of the first has been', async () => {
+it('starts again if the company has switched to another year', async () => {
   addYear(2025)
   addInvoice('old', '2025-03-01')
   await rowsFrom(loadList('sales-invoices'))
@@ -120,7 +123,7 @@ it('a list of another year does not go on where that of the first has been', asy
   view('fy_2026')
 })
 
-it('rows without a date come last', async () => {
+it('sorts rows without a date last', async () => {
   clearCalendar()
   addInvoice('undated', null)
   const whole = await wholeList()
@@ -128,7 +131,7 @@ it('rows without a date come last', async () => {
   assert.deepEqual((await rowsFrom(loadList('sales-invoices', Infinity))).rows, whole)
 })
 
-it('what is to be exported comes whole, also when the list was refreshed meanwhile and its screen was left', async () => {
+it('loads all rows for an export even if the list is refreshed and its screen is left meanwhile', async () => {
   const whole = await wholeList()
   const screen = {}
   await rowsFrom(loadList('sales-invoices'))

@@ -2,8 +2,8 @@ import { type Answer, act, failureCard, render } from '../../kit/index.ts'
 import { extendList, type LoadedRows } from './loading.ts'
 
 /**
- * Says below the latest rows of a list that there are older ones. As soon as somebody has scrolled that far, `load`
- * fetches the next of them and `draw` shows them, unless the list has been drawn anew meanwhile.
+ * Adds a marker below the latest rows of a list. When the user scrolls to it, `load` fetches older rows and
+ * `draw` shows them, unless the list has been redrawn meanwhile.
  */
 export function offerOlder<T>(place: HTMLElement, load: () => Promise<Answer<T>>, draw: (loaded: T) => void) {
   const end = document.createElement('div')
@@ -24,7 +24,7 @@ export function offerOlder<T>(place: HTMLElement, load: () => Promise<Answer<T>>
   observer.observe(end)
 }
 
-/** Draws what has been loaded of a list into the element that scrolls it, and the older rows for whoever scrolls on. */
+/** Draws the loaded rows of a list into the element that scrolls it, and loads older rows on scrolling. */
 export function drawLoaded<Row>(
   place: HTMLElement,
   path: string,

@@ -1,4 +1,4 @@
-/** Lists on paper and in workbooks, with the rows and in the order that the user sees. */
+/** Prints and exports lists, with the same rows in the same order as on screen. */
 import { counted } from '../../../core/counting.ts'
 import type { PermissionKey } from '../../../src/db/permissionCatalogue.ts'
 import { exportTable, getLocalToday, isSearching, printTable, redrawTable } from '../../engines/index.ts'
@@ -43,7 +43,9 @@ export async function printModuleTable(moduleKey: string): Promise<void> {
   })
 }
 
-/** The list, if the user may have it. Rows that are not there yet, or that another change has outdated, are loaded first. */
+/**
+ * Returns the list with all its rows, loading them if necessary, or undefined if the user lacks the right.
+ */
 async function listFor(moduleKey: string, output: Output): Promise<ShownList | undefined> {
   if (!moduleConfigs[moduleKey] || !ensurePermission(...rightsFor(moduleKey, output))) return undefined
   if (!isLoaded(moduleKey)) await refreshActiveModule()
@@ -60,12 +62,12 @@ async function listFor(moduleKey: string, output: Output): Promise<ShownList | u
   return list
 }
 
-/** So many rows take seconds to become a document, in which the page does nothing else. */
+/** Preparing more rows than this blocks the page for seconds. */
 const MANY = 10_000
 
 async function announce(rows: number): Promise<void> {
   showToast(`جارٍ إعداد ${counted(rows, 'سجل')}. قد يستغرق ذلك لحظات...`)
-  // Long enough for the words to appear.
+  // Give the message time to appear.
   await new Promise((appeared) => setTimeout(appeared, 100))
 }
 

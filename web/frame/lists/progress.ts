@@ -2,11 +2,11 @@ import { html, render } from '../../kit/index.ts'
 import { countOf } from './extent.ts'
 import type { Tell } from './loading.ts'
 
-/** Where a list says how many rows it has. */
+/** The element that shows the row count of a list. */
 export const badgeOf = (moduleKey: string): HTMLElement | null =>
   document.getElementById(`count-badge-${moduleKey}`)
 
-/** Says above a list how far its rows have come. */
+/** Returns a callback that shows above a list how many rows have been loaded. */
 export const tellProgress =
   (moduleKey: string): Tell =>
   (loaded) => {

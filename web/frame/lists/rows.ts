@@ -1,5 +1,5 @@
 /**
- * The rows of each list, as its tab has loaded them. Whoever knows them to be outdated deletes the key: a list
- * without rows has an empty array, one without a key has not been loaded.
+ * The loaded rows by list name. Delete the key if they are outdated: a missing key means "not loaded", an
+ * empty array "no rows".
  */
 export const moduleData: Record<string, readonly object[] | undefined> = {}

@@ -51,7 +51,7 @@ export function renderModuleShell(moduleKey: string, element: Element): void {
   if (lacksRows(moduleKey)) void updateModuleTable(moduleKey)
 }
 
-/** Draws the rows and their count again. The toolbar stays, and with it whatever is being typed there. */
+/** Redraws the rows and their count, but not the toolbar, where the user may be typing. */
 export async function updateModuleTable(moduleKey: string): Promise<void> {
   if (!moduleConfigs[moduleKey]) return
   const place = placeOf(moduleKey)
@@ -60,7 +60,10 @@ export async function updateModuleTable(moduleKey: string): Promise<void> {
   drawRows(readList(moduleKey) as ShownList)
 }
 
-/** Fetches the older rows that a search or another order speaks of. False if a later wish has overtaken this one. */
+/**
+ * Loads the older rows that a search or another sort order needs. Returns false if a later call has
+ * superseded this one.
+ */
 async function fetchWanted(moduleKey: string, place: HTMLElement): Promise<boolean> {
   const isLatest = latest(badgeOf(moduleKey) ?? place)
   const { search, rows, ...list } = readList(moduleKey) as ShownList
@@ -87,7 +90,7 @@ function drawRows(list: ShownList): void {
   )
 }
 
-/** Asks how many rows there are, where only the latest have been loaded, and says it above them. */
+/** Loads and shows the total number of rows if only the latest are loaded. */
 export async function showCount(moduleKey: string): Promise<void> {
   if (isWhole(moduleKey) || !(await countRows(moduleKey)) || lacksRows(moduleKey)) return
   const badge = badgeOf(moduleKey)
@@ -97,7 +100,7 @@ export async function showCount(moduleKey: string): Promise<void> {
 const placeOf = (moduleKey: string): HTMLElement | null =>
   document.getElementById(`table-container-${moduleKey}`)
 
-/** The table stays scrolled as it was, unless it now has other rows or another order. */
+/** Keeps the scroll position unless search, order or year have changed. */
 function drawTable({ config, rows, search, sort }: ShownList): void {
   const place = placeOf(config.name)
   if (!place) return
@@ -116,7 +119,7 @@ function countText(list: ShownList): Html {
   }${sumsOf(list).map(([label, amount]) => html` | ${label}: <b>${amount === undefined ? '...' : groupDigits(amount, getDecimalPlaces())}</b>`)}`
 }
 
-/** Of the rows that are shown, or of all where only the latest have been loaded. */
+/** The sums of the rows on screen, or those from the server if only the latest rows are loaded. */
 const sumsOf = ({ config, search, rows }: ShownList): [label: string, amount: number | undefined][] =>
   Object.entries(config.sums ?? {}).map(([name, { label, of }]) => [
     label,
@@ -127,7 +130,7 @@ const sumsOf = ({ config, search, rows }: ShownList): [label: string, amount: nu
 
 interface Tool extends ToolButton {
   run(moduleKey: string): unknown
-  /** What the user must have the right to. */
+  /** The kind of output that the user needs a right for. */
   output?: Output
 }
 

@@ -9,7 +9,7 @@ import {
 import { type ModuleConfig, moduleConfigs } from './definition.ts'
 import { moduleData } from './rows.ts'
 
-/** A list as the user sees it: searched and sorted. */
+/** A list as the user sees it: filtered and sorted. */
 export interface ShownList {
   config: ModuleConfig
   search: SearchQuery
@@ -31,15 +31,15 @@ export function readList(moduleKey: string): ShownList | undefined {
   return { config, search, sort, loaded, rows }
 }
 
-/** A list without rows has been loaded, too. */
+/** An empty list counts as loaded. */
 export const isLoaded = (moduleKey: string): boolean => moduleData[moduleKey] !== undefined
 
-/** So long the page may read rows before it looks after its user again. */
+/** How long the page may work before it handles user input again. */
 const SLICE_MS = 20
 
 /**
- * Reads the rows as a search does, which remembers what it has read. Above 30,000 rows the first letter would otherwise wait
- * for most of a second.
+ * Fills the caches of the search when the user enters the search field. With 30,000 rows, the first letter
+ * would otherwise take most of a second.
  */
 export async function readAhead(moduleKey: string): Promise<void> {
   const { prepareRow = (row: object) => row, searchConfig } = moduleConfigs[moduleKey] ?? {}

@@ -1,10 +1,13 @@
-/** A list is searched and sorted by what its columns show on screen, not by the codes that its rows store. */
+/**
+ * The texts by which a list is searched and sorted: those that its columns show, not the codes stored in the
+ * rows.
+ */
 import { normalizeArabic, unescapeHtml } from '../../../core/text.ts'
 import { fieldOf, fieldsFor, type SearchFields, type SearchMode } from '../../engines/index.ts'
 import { html, isHtml } from '../../kit/index.ts'
 import { type Column, headingIn, textIn, typeOf, valueIn } from './columns.ts'
 
-/** Remembers what is made of a row, since each letter that is typed above a list goes through all of its rows. */
+/** Caches the result of `make` for each row, because every letter typed into a search compares all rows. */
 export function oncePerRow<Row extends object, Made>(make: (row: Row) => Made): (row: Row) => Made {
   const made = new WeakMap<Row, Made>()
   return (row) => {
@@ -16,10 +19,13 @@ export function oncePerRow<Row extends object, Made>(make: (row: Row) => Made): 
   }
 }
 
-/** No white space, so that a search never finds the end of one field together with the beginning of the next. */
+/** Not a blank, so that a search never matches the end of one field with the start of the next. */
 const BETWEEN_FIELDS = '\u001F'
 
-/** The text of a row for each mode of search. A search in everything also finds the columns that no mode names. */
+/**
+ * Returns the searched text of a row for each search mode. The mode "all" also includes columns that no mode
+ * names.
+ */
 export function searchedTexts<Row extends object>(
   columns: readonly Column<Row>[],
   searchFields: SearchFields = {},
@@ -40,7 +46,10 @@ export function searchedTexts<Row extends object>(
   return (row, mode) => (texts[mode] ?? texts.all)(row as Row)
 }
 
-/** What a row is sorted by: amounts, days and codes as such, all else by its words. */
+/**
+ * Returns the value by which a row is sorted: raw amounts, dates and codes, and displayed texts for other
+ * columns.
+ */
 export function sortedValues<Row extends object>(
   columns: readonly Column<Row>[],
 ): (row: Row, field: string) => unknown {
@@ -48,7 +57,7 @@ export function sortedValues<Row extends object>(
   return (row, field) => {
     const column = shown.get(field)
     const type = column && typeOf(column).sort
-    // Days are shown in the company's format, which has another order.
+    // Displayed dates have the company's format, which does not sort by time.
     if (!column || type === 'date') return fieldOf(row, field)
     if (type) return valueIn(column, row, 'table')
     const text = shownText(column, row)
@@ -56,17 +65,20 @@ export function sortedValues<Row extends object>(
   }
 }
 
-/** A dash alone stands for an empty cell. */
+/** A cell with only a dash counts as empty. */
 const HAS_WORDS = /[\p{L}\p{N}]/u
 
 const onScreen = <Row extends object>(columns: readonly Column<Row>[]): Map<string, Column<Row>> =>
   new Map(columns.filter((column) => headingIn('table', column)).map((column) => [column.key, column]))
 
-/** Amounts are not searched: their digits would be found in place of those of a number. */
+/** Amounts are left out, because searching for a document number would match their digits. */
 const searchedIn = <Row extends object>(column: Column<Row>, row: Row): string =>
   typeOf(column).number ? '' : shownText(column, row)
 
-/** The text of a cell. Its pieces stand two blanks apart, so that a name is sorted before the longer ones that begin so. */
+/**
+ * The text of a cell. Its parts are joined by two blanks, so that a name sorts before longer names that start
+ * with it.
+ */
 function shownText<Row extends object>(column: Column<Row>, row: Row): string {
   if (!column.cell) return textIn(column, row, 'table')
   const content = column.cell(row)

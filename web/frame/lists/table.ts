@@ -1,4 +1,4 @@
-/** The table of a list: its headings, its rows with what can be done with them, and what stands there without rows. */
+/** The table of a list: headings, rows with their actions, and the message for a search without results. */
 import { clearSearch, type SearchQuery } from '../../engines/index.ts'
 import { act, type Html, html, renderTable } from '../../kit/index.ts'
 import { actionButton, type RowAction } from './actions.ts'
