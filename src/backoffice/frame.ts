@@ -1,3 +1,7 @@
+/**
+ * Shared by all routes of the back office: the checks of an administrator's rights, the audit entries, and
+ * lists that are sent page by page.
+ */
 import { canAccessCompany, hasPermission, isPrimary } from '../../core/administrators.ts'
 import { wholeNumber } from '../../core/numbers.ts'
 import { logSuperAdminAudit } from '../audit/backOffice.ts'
@@ -11,20 +15,20 @@ import { type Row, row } from '../http/routes.ts'
 import type { AdminKey } from './keys.ts'
 
 /**
- * One thing that the back office does. Its tests run in the order in which they stand here, so that an administrator
- * learns first what he lacks himself, and only then what is wrong with his request.
+ * One route of the back office. The checks run in this order: `primaryOnly`, `keys`, `check`, `company`. An
+ * administrator without the right is therefore refused before the request itself is examined.
  */
 export interface OfficeRoute<T> extends Omit<EndpointOptions<T>, 'missing'> {
-  /** Any one of them lets an administrator in. Without keys all administrators may. */
+  /** The administrator needs one of these keys. Without `keys`, every administrator is admitted. */
   keys?: readonly AdminKey[] | ((ctx: Ctx) => readonly AdminKey[])
-  /** Only the primary administrator may, whatever keys the others hold. */
+  /** Admits only the primary administrator. Other administrators are refused even with all keys. */
   primaryOnly?: true
-  /** What the others are told. */
+  /** The refusal for administrators without the right. */
   denied?: string
   deniedCode?: string
-  /** Whatever has to hold before the thing itself is looked for, such as a limit of requests. */
+  /** Runs before the company is checked, for example to limit the number of requests. */
   check?: (ctx: Ctx) => void
-  /** The company that the thing belongs to, and what is told to those who do not reach it. */
+  /** Admits only administrators who may access the company that `of` returns. */
   company?: { of: (ctx: Ctx) => string | null | undefined; denied: string; deniedCode?: string }
   run: (ctx: Ctx) => T | Promise<T>
 }
@@ -46,12 +50,11 @@ export function officeRow<T>(
   return row(methods, paths, [], endpoint(serve, options as EndpointOptions<T> & { missing: string }))
 }
 
-/** Refuses an administrator who has been granted none of the keys. */
+/** One of the keys is enough. */
 export function assertHolds({ user }: Ctx, keys: readonly AdminKey[], denied: string, code?: string): void {
   if (!keys.some((key) => hasPermission(user, key))) throw forbidden(denied, code)
 }
 
-/** Refuses an administrator whose companies this one is not among. */
 export function assertReached(
   { user }: Ctx,
   companyId: string | null | undefined,
@@ -61,7 +64,6 @@ export function assertReached(
   if (!canAccessCompany(user, companyId)) throw forbidden(denied, code)
 }
 
-/** Notes what an administrator of the platform has done. */
 export function auditOfOffice(
   { user, ipAddress, clientTimezone }: Ctx,
   act: Omit<AuditRecord, 'userId' | 'userName'> & { status?: string; details?: unknown },
@@ -75,7 +77,7 @@ export function auditOfOffice(
   })
 }
 
-/** Nothing of the back office is kept by browsers. */
+/** A guard that admits every request and only sets headers. */
 export function forbidCaching({ res }: Ctx): true {
   res.setHeaders(new Map(Object.entries(NO_CACHE)))
   return true
@@ -84,24 +86,23 @@ export function forbidCaching({ res }: Ctx): true {
 export const forbidden = (message: string, code?: string): Refusal =>
   new Refusal(message, { status: 403, code })
 
-/** Limits rows to some companies, as `companyScope` names them: null means all, and an empty list none. */
+/** Limits rows to the companies that `companyScope` returned: null means all, an empty list none. */
 export const inScope = (column: string, companies: readonly string[] | null): SqlClause | undefined =>
   companies ? inList(column, companies) : undefined
 
-/** Companies that are there and have not been deleted. The companies row is named c. */
+/** For queries that join the companies row as c. Its id is null if there is no such company. */
 export const LIVE_COMPANY = "c.id IS NOT NULL AND COALESCE(c.status, '') <> 'DELETED'"
 
-/** One page of a list, as the address asks for it. */
 export interface Page {
   page: number
   limit: number
 }
 
 const MOST_ROWS = 500
-/** No list is longer, and the database counts no further. */
+/** Caps the page number, because the row offset must stay an integer that SQLite accepts. */
 const LAST_PAGE = 1e9
 
-/** The page that is asked for: the first, and as long as usual, where nothing sensible is said. */
+/** Reads page and limit from the query. Missing or invalid values give the first page with `usual` rows. */
 export const pageOf = ({ page, limit }: Ctx['query'], usual = 20, most = MOST_ROWS): Page => ({
   page: Math.min(LAST_PAGE, Math.max(1, wholeNumber(page) || 1)),
   limit: Math.min(most, Math.max(1, wholeNumber(limit) || usual)),
@@ -112,7 +113,6 @@ export const onPage = ({ page, limit }: Page): SqlClause => ({
   params: [limit, (page - 1) * limit],
 })
 
-/** What a list tells of its pages. */
 export const pagination = (total: number, { page, limit }: Page) => ({
   total,
   page,

@@ -1,4 +1,7 @@
-/** What administrators of the platform can be granted, and what the routes of the back office ask for. */
+/**
+ * The permissions that administrators of the platform can be granted. Routes of the back office require them
+ * by `keys`.
+ */
 export const ADMIN_KEYS = [
   'companies:view_all',
   'companies:view_assigned',

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { ADMIN, PLATFORM_ADMIN, startServer, tokenOf } from '../../tests/harness.ts'
 
-it('the back office is open to administrators of the platform only, and nothing of it is kept', async () => {
+it('admits only platform administrators to the back office and forbids caching', async () => {
   const server = await startServer()
   const cases: [string | undefined, number, string][] = [
     [undefined, 401, 'UNAUTHORIZED_SESSION'],

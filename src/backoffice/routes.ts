@@ -21,7 +21,10 @@ const rows: Row[] = [
   ...inquiryRows,
 ]
 
-/** The console of the platform's administrators. What it shows concerns every company, so nothing of it is kept. */
+/**
+ * The API of the administrators' console. Its responses contain data of all companies, so browsers may not
+ * cache them.
+ */
 export const backOfficeSections: Section[] = [
   { prefix, rows: sessionRows },
   { prefix, rows, guards: [forbidCaching, requireAuth, requireSuperAdmin], missing: answerMissing },

@@ -1,6 +1,7 @@
 /*
- * Backups of large companies take a while, in which everybody else goes on working: a thread of its own does the work, one
- * piece after the other, and tells how far it is.
+ * Runs backups, checks and restores in a worker thread, so that the server can answer other requests
+ * meanwhile. One operation runs at a time, because each needs the whole database file; the others wait in a
+ * queue.
  */
 import { on } from 'node:events'
 import { Worker } from 'node:worker_threads'
@@ -15,7 +16,10 @@ import type { Job, Message, Tasks } from './worker.ts'
 let running: { operation: Operation; stage?: Stage; percent: number } | undefined
 let last: Promise<unknown> = Promise.resolve()
 
-/** What is being done now, if anything is. It never goes back, though files that tell how far it is are removed again. */
+/**
+ * The running operation, if there is one. The percentage never decreases, although it is estimated from files
+ * that are deleted again.
+ */
 export function getProgress(): BackupProgress | null {
   if (!running?.stage) return null
   const progress = progressOf(running.operation, running.stage)
@@ -23,21 +27,24 @@ export function getProgress(): BackupProgress | null {
   return { ...progress, percent: running.percent }
 }
 
-/** `createBackup`, while others go on working. */
+/** Runs `createBackup` in the worker thread. */
 export const createBackupAside = (destination = ''): Promise<BackupCreationResult> =>
   inTurn('backup', () => runAside('createBackup', destination, db.getActivePath()))
 
-/** `validateForRestore`, while others go on working. */
+/** Runs `validateForRestore` in the worker thread. */
 export const validateBackupAside = (file: string, password = ''): Promise<BackupValidationResult> =>
   inTurn('validate', () => runAside('validateForRestore', file, password, db.getActivePath()))
 
-/** `restoreBackup`, while others go on working until its last moment. What they have written is in the safety copy. */
+/**
+ * Runs `restoreBackup`. Only its last step, the exchange of the files, blocks other requests. What users
+ * write before that is in the safety copy.
+ */
 export const restoreBackupAside = (file: string, password = ''): Promise<RestoreResult> =>
   inTurnWithSameData('restore', async () =>
     putInPlace(await runAside('stageBackup', file, password, db.getActivePath())),
   )
 
-/** Does some work when nobody else is reading or replacing the database file. */
+/** Runs `work` when all earlier operations on the database file have finished. */
 function inTurn<T>(operation: Operation | undefined, work: () => T | Promise<T>): Promise<T> {
   const turn = last.then(async () => {
     running = operation && { operation, percent: 0 }
@@ -52,8 +59,8 @@ function inTurn<T>(operation: Operation | undefined, work: () => T | Promise<T>)
 }
 
 /**
- * The same for what exchanges or moves the data. Its user has agreed to that with what was there when he asked: if
- * somebody else's turn has changed it, he has to look again.
+ * The same for work that replaces or moves the data. The user has confirmed it for the data that was there
+ * when he asked, so it is refused if an earlier operation has replaced that data.
  */
 export function inTurnWithSameData<T>(
   operation: Operation | undefined,
@@ -70,7 +77,6 @@ export function inTurnWithSameData<T>(
   })
 }
 
-/** How long the thread stays for the next piece of work. */
 const IDLE_MS = 60_000
 
 let thread: Worker | undefined

@@ -9,7 +9,7 @@ import { restoreBackup } from './restore.ts'
 import { validateBackupFile } from './validate.ts'
 
 const MB = 1024 ** 2
-/** Ten times as many take ten times as long, and no more memory. */
+/** The time grows with the number of rows, the memory does not. */
 const ROWS = 100_000
 
 db.run(

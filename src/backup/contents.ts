@@ -1,3 +1,4 @@
+/** Checks the database of a backup before anything is done with it, and reads its key figures. */
 import { statSync } from 'node:fs'
 import { textOf } from '../../core/text.ts'
 import { Connection } from '../db/connection.ts'
@@ -8,11 +9,10 @@ import { enter } from './stages.ts'
 
 export const UNKNOWN_COMPANY = 'شركة غير محددة'
 
-/** What is in a backup that can be restored. */
 export interface ValidBackup {
   valid: true
   fileName: string
-  /** Of the database alone. */
+  /** The size of the unpacked database. */
   fileSizeBytes: number
   companyName: string
   companyId?: string
@@ -24,13 +24,19 @@ export interface ValidBackup {
   message: string
 }
 
-/** How a file is opened that somebody may have prepared: its own conditions for rows could take for ever to be tested. */
+/**
+ * The pragmas for opening a file from outside. Its CHECK constraints could contain expressions that never
+ * finish.
+ */
 export const AS_RECEIVED = ['ignore_check_constraints = ON']
 
-/** Without these a file is no database of this program. */
+/** A file without these tables is not a database of this program. */
 const REQUIRED = ['companies', 'users', 'accounts']
 
-/** Reads a copy of a backup's database through and tells what is in it. What cannot be restored is refused. */
+/**
+ * Checks a copy of a backup's database and returns its key figures. Throws a `Refusal` if the backup cannot
+ * be restored. Triggers and views are removed from the copy.
+ */
 export function checkDatabase(
   file: string,
   fileName: string,
@@ -68,7 +74,10 @@ export function checkDatabase(
   }
 }
 
-/** Without a company in it nobody could sign in afterwards, and the one that is here would be gone. */
+/**
+ * Refuses a backup without a company. After its restore no user could sign in, and the present company would
+ * be gone.
+ */
 export function assertHasCompany(contents: ValidBackup): ValidBackup {
   if (contents.companyId) return contents
   throw new Refusal('لا توجد أي منشأة في هذه النسخة الاحتياطية، فلا شيء فيها يُستعاد. يرجى اختيار نسخة أخرى.')
@@ -81,8 +90,8 @@ export function assertSound(database: Connection): void {
 }
 
 /**
- * This program's tables have nothing that acts by itself. What somebody has added could undo whatever is decided on them, or
- * never come to an end when it is read.
+ * This program's databases have no triggers and no views. Those in a manipulated backup could undo changes,
+ * or never finish when they are read.
  */
 function dropActing(database: Connection): void {
   const acting = database.all<{ type: string; name: string }>(
@@ -102,14 +111,14 @@ export const firstCompany = (database: Connection): Company | undefined =>
 export const schemaVersionOf = (database: Connection): number =>
   ifReadable(() => recordedVersion(database)) ?? 0
 
-/** How many rows some tables have together; none where one of them is missing. */
+/** The number of rows in all these tables together; 0 if one of them is missing. */
 export const countOf = (database: Connection, ...tables: string[]): number =>
   ifReadable(() => {
     const counts = tables.map((table) => `(SELECT COUNT(*) FROM ${table})`)
     return database.get<{ rows: number }>(`SELECT ${counts.join(' + ')} AS rows`)?.rows
   }) ?? 0
 
-/** Backups of early versions lack tables and columns. */
+/** Backups of early versions lack some tables and columns. */
 function ifReadable<T>(read: () => T): T | undefined {
   try {
     return read()

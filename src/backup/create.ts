@@ -22,21 +22,22 @@ import { validateBackupFile } from './validate.ts'
 
 export interface BackupCreationResult {
   success: true
-  /** Of the package, in full. */
+  /** The full path of the package. */
   filePath: string
   fileName: string
   sizeBytes: number
-  /** The SHA-256 of the database in it. */
+  /** The SHA-256 of the database in the package. */
   checksum: string
   metadata: BackupMetadata
-  /** Names the attachments that are not in it; empty where there are none. */
+  /** Names the attachments that were left out; empty if all are included. */
   warning: string
   message: string
 }
 
 /**
- * Packs the company's database, as it stands at this moment, with its attachments into one file, and reads that through.
- * Without a destination it lies with the other backups. Only a whole package ever takes the place of an older file.
+ * Packs a snapshot of the company's database and its attachments into one file and verifies that file.
+ * Without a destination, the file goes to the backup folder. An existing file is replaced only after the new
+ * one has been verified.
  */
 export function createBackup(destination = '', live = db.getActivePath()): BackupCreationResult {
   if (!existsSync(live)) throw failure('ملف قاعدة البيانات الرئيسية غير موجود لإنشاء نسخة احتياطية.')
@@ -55,7 +56,8 @@ export function createBackup(destination = '', live = db.getActivePath()): Backu
     const check = validateBackupFile(draft, '', live)
     if (!check.valid) throw failure(`فشل التحقق الهيكلي من النسخة الاحتياطية بعد الكتابة: ${check.error}`)
     flushFile(draft)
-    // Whoever asks how old it is goes by this clock, and files on a network drive by another.
+    // The age of a backup is computed by this computer's clock, but a network drive dates new files by its
+    // own.
     const now = new Date()
     utimesSync(draft, now, now)
     patiently(() => renameSync(draft, filePath))
@@ -75,7 +77,7 @@ export function createBackup(destination = '', live = db.getActivePath()): Backu
   }
 }
 
-/** Names of files read from left to right, also the Arabic ones. */
+/** File names are isolated so that they read from left to right, even Arabic ones. */
 const warningOf = (leftOut: readonly string[]): string =>
   leftOut.length > 0
     ? `لم تدخل هذه المرفقات في النسخة، لكبر حجمها أو لأنها مفتوحة في برنامج آخر، فانسخها بنفسك: ${leftOut
@@ -85,13 +87,16 @@ const warningOf = (leftOut: readonly string[]): string =>
 
 const failure = (message: string): Refusal => new Refusal(message, { status: 500 })
 
-/** A full disk or a stick that was pulled out is nothing that the program could mend, so its user has to know. */
+/**
+ * Turns errors of the file system, such as a full disk, into refusals: only the user can do something about
+ * them.
+ */
 const told = (error: unknown): unknown =>
   error instanceof Refusal || !(error as NodeJS.ErrnoException).code ? error : failure(reasonOf(error))
 
 function placeFor(named: string, live: string): string {
   const destination = meantPath(named)
-  // Any other would be looked for from the folder of the program, where nobody would find the backup.
+  // A relative path would start at the program's folder, where the user would not find the backup.
   if (destination && !isAbsolute(destination))
     throw new Refusal('يرجى تحديد المسار الكامل لحفظ النسخة الاحتياطية، بدءاً من القرص أو المجلد الرئيسي.')
   const chosen = resolve(destination || getDefaultBackupDir(live))
@@ -108,7 +113,10 @@ function placeFor(named: string, live: string): string {
   return file
 }
 
-/** Backups hold all that a company keeps to itself, and nothing but another backup may be lost for one. */
+/**
+ * Refuses folders that can be downloaded without sign-in, because a backup holds all data of a company.
+ * Refuses to overwrite a file that is not a backup.
+ */
 function assertReplaceable(file: string, live: string): void {
   if (isServed(file))
     throw failure(
@@ -127,7 +135,7 @@ function isPackage(file: string): boolean {
   }
 }
 
-/** What others write meanwhile is not in it, and nobody has to wait. */
+/** `VACUUM INTO` copies one consistent state while other connections go on writing. */
 function takeSnapshot(live: string, snapshot: string): void {
   enter('snapshot', snapshot, statSync(live).size)
   const source = new Database(live, { readonly: true, fileMustExist: true })
@@ -135,7 +143,7 @@ function takeSnapshot(live: string, snapshot: string): void {
     source.prepare('VACUUM INTO ?').run(snapshot)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'SQLITE_FULL') throw error
-    console.error('[Backup] No snapshot:', error)
+    console.error('[Backup] Snapshot failed:', error)
     throw failure('فشل إنشاء لقطة متسقة لقاعدة البيانات المحلية.')
   } finally {
     source.close()

@@ -43,7 +43,7 @@ beforeEach(() => {
   for (const name of readdirSync(folder)) rmSync(join(folder, name), { recursive: true })
 })
 
-it('tells how old the newest backup is, whoever made it', () => {
+it('reports the age of the newest backup, whether manual or automatic', () => {
   const told = () => {
     const { hasRecentBackup, daysSinceLastBackup, totalBackups, latestFilename, warning } = getBackupStatus()
     return [hasRecentBackup, daysSinceLastBackup, totalBackups, latestFilename, warning?.slice(0, 24) ?? null]
@@ -53,7 +53,7 @@ it('tells how old the newest backup is, whoever made it', () => {
   put('older.qvlt', 80)
   put('QORVELIUM_Backup_x.qvlt', 47)
   assert.deepEqual(told(), [false, 1, 2, 'QORVELIUM_Backup_x.qvlt', 'تنبيه: مضى أكثر من 1 يوم'])
-  // Neither a clock that was wrong nor a broken link may keep the next backup from being made.
+  // A backup dated in the future and a broken link must not prevent the next backup.
   put('future.qvlt', -24 * 400)
   symlinkSync('nowhere', join(folder, 'broken.qvlt'), 'junction')
   assert.deepEqual(told(), [false, 1, 2, 'QORVELIUM_Backup_x.qvlt', 'تنبيه: مضى أكثر من 1 يوم'])
@@ -61,7 +61,7 @@ it('tells how old the newest backup is, whoever made it', () => {
   assert.deepEqual(told(), [true, 1, 3, 'copy.db', null])
 })
 
-it('makes a backup when none is recent, and keeps the seven newest and those of people for ever', async () => {
+it('creates a backup if none is recent, and keeps the seven newest daily ones and all manual ones', async () => {
   put('safety.bak', 1)
   put('QORVELIUM_Backup_old.qvlt', 24 * 400)
   const daily = (age: number) => `QORVELIUM_AutoDaily_${age}.qvlt`
@@ -83,7 +83,7 @@ it('makes a backup when none is recent, and keeps the seven newest and those of 
   assert.equal(await checkAndRunDailyBackup(), undefined)
 })
 
-it('makes none before there is a company, and one of each as soon as it is there', async (test) => {
+it('waits until there is a company, and backs up each database soon after it is opened', async (test) => {
   test.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] })
   const branches = db.all<Row>('SELECT * FROM branches')
   const before = audits().length
@@ -97,7 +97,7 @@ it('makes none before there is a company, and one of each as soon as it is there
   await until(() => audits().length > before)
   assert.ok(getBackupStatus().hasRecentBackup)
 
-  // The server turns to a company in another folder.
+  // The server opens the database of a company in another folder.
   const first = db.getActivePath()
   const second = join(mkdtempSync(join(appPaths().home, 'second-')), 'qorvelium.db')
   db.checkpointWal()
@@ -111,7 +111,7 @@ it('makes none before there is a company, and one of each as soon as it is there
   db.switchPath(first)
 })
 
-it('does as the back office has set it', async () => {
+it('follows the settings of the back office', async () => {
   set('auto_backup_enabled', '0')
   assert.equal(await checkAndRunDailyBackup(), undefined)
   set('auto_backup_enabled', '1')
@@ -122,7 +122,7 @@ it('does as the back office has set it', async () => {
   assert.equal(readdirSync(folder).length, 1)
 })
 
-it('tries again after a failure, of which nothing is recorded', async (test) => {
+it('tries again after a failure, which is not recorded in the audit log', async (test) => {
   const error = test.mock.method(console, 'error', () => {})
   const before = audits().length
   rmSync(folder, { recursive: true })

@@ -1,3 +1,4 @@
+/** Creates a backup every day without a request, and deletes expired ones. */
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { companiesWithBooks } from '../access/companyCopies.ts'
@@ -11,7 +12,6 @@ import { createBackupAside } from './aside.ts'
 import type { BackupCreationResult } from './create.ts'
 import { getDefaultBackupDir, localTime, PACKAGE, removeIfPossible } from './places.ts'
 
-/** How fresh the newest backup is. */
 export interface BackupStatus {
   hasRecentBackup: boolean
   lastBackupDate: string | null
@@ -19,7 +19,7 @@ export interface BackupStatus {
   latestFilename?: string
   totalBackups: number
   retentionDays: number
-  /** What users are told as long as there is no recent one. */
+  /** Shown to users; null if there is a recent backup. */
   warning: string | null
 }
 
@@ -34,7 +34,7 @@ const ALWAYS_KEPT = 7
 let timer: NodeJS.Timeout | undefined
 let isRunning = false
 
-/** Sees to it that there is always a recent backup, without anybody asking for one. */
+/** Starts the timer that creates a backup whenever the newest one is too old. */
 export function startDailyBackups(): void {
   if (timer) return
   timer = setInterval(checkInTime, FIRST_CHECK_MS).unref()
@@ -43,16 +43,22 @@ export function startDailyBackups(): void {
 
 let lastCheck = { file: '', at: 0 }
 
-/** A company that is new here, or whose folder has been opened, waits for no turn. */
+/**
+ * Runs every 30 seconds but checks the same database only every 4 hours. A database that was opened since the
+ * last check is checked at once.
+ */
 function checkInTime(): void {
   if (!hasCompany()) return
-  const [file, at] = [db.getActivePath(), performance.now()]
+  const file = db.getActivePath()
+  const at = performance.now()
   if (file === lastCheck.file && at - lastCheck.at < CHECK_INTERVAL_MS) return
   lastCheck = { file, at }
   void checkAndRunDailyBackup()
 }
 
-/** Before the setup there is nothing to lose, and a backup of that would pass for the latest one. */
+/**
+ * Before the setup there is nothing to save, and a backup without a company would count as the latest one.
+ */
 const hasCompany = (): boolean => companiesWithBooks().length > 0
 
 export function getBackupStatus(now = Date.now()): BackupStatus {
@@ -65,7 +71,7 @@ export function getBackupStatus(now = Date.now()): BackupStatus {
     retentionDays,
   }
   try {
-    // Whatever is dated in the future, by a clock that was wrong, would put off the next backup until then.
+    // A backup dated in the future by a wrong clock would otherwise suppress new ones until that day.
     const files = backupsIn(getDefaultBackupDir()).filter(({ packedMs }) => packedMs < now + DAY_MS)
     const [newest] = files
     if (!newest)
@@ -97,7 +103,7 @@ export function getBackupStatus(now = Date.now()): BackupStatus {
   }
 }
 
-/** The one with the latest books first. */
+/** The backup with the newest data comes first. */
 function backupsIn(folder: string): BackupFile[] {
   return readdirSync(folder)
     .filter((name) => /\.(qvlt|db)$/.test(name))
@@ -105,7 +111,9 @@ function backupsIn(folder: string): BackupFile[] {
     .sort(latestBooksFirst)
 }
 
-/** Makes a backup if the newest one is too old. It never raises: the next check tries again. */
+/**
+ * Creates a backup if the newest one is too old. Errors are only logged, because the next check tries again.
+ */
 export async function checkAndRunDailyBackup(): Promise<BackupCreationResult | undefined> {
   if (isRunning || !hasCompany() || !dailySettings().isEnabled || getBackupStatus().hasRecentBackup)
     return undefined
@@ -144,8 +152,8 @@ async function makeDailyBackup(): Promise<BackupCreationResult> {
 }
 
 /**
- * Deletes daily backups that are too old. Those that people have made stay, whatever their age, and so do the newest daily
- * ones: by a clock that is wrong, or after a long break, all of them may be old.
+ * Deletes expired daily backups. Backups made by users are never deleted. The newest daily ones are kept at
+ * any age, because after a long break or by a wrong clock all of them may look expired.
  */
 export function pruneOldBackups(now = Date.now()): void {
   const { retentionDays } = dailySettings()
@@ -164,7 +172,7 @@ export function pruneOldBackups(now = Date.now()): void {
 
 const USUAL_DAYS = 30
 
-/** What the maker's primary administrator has set in the back office. */
+/** What the primary administrator has set in the back office. */
 function dailySettings(): { isEnabled: boolean; retentionDays: number } {
   const setting = (key: string) => {
     try {
@@ -175,7 +183,7 @@ function dailySettings(): { isEnabled: boolean; retentionDays: number } {
         key,
       )?.setting_value
     } catch {
-      // Early files know no such settings.
+      // Files of early versions do not have these settings.
       return undefined
     }
   }

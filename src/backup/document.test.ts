@@ -8,12 +8,12 @@ import { decoded, encodedText, readDocument } from './document.ts'
 const file = join(appPaths().home, 'document.json')
 const PART_BYTES = 192 * 1024
 
-it('reads the same as if the whole were one text, wherever its file is divided', () => {
+it('parses a document correctly wherever its file is split into parts', () => {
   const short = { 'a "name"\\': 'ends in \\', list: ['\\"', '', 'ي"'], none: null }
   for (let shift = 0; shift < 100; shift++) {
     const long = Buffer.alloc(PART_BYTES * 1.5, 'content').toString('base64')
     const text = JSON.stringify({ long, ...short })
-    // The end of the long text and all short ones move over the border of a part.
+    // The padding moves the end of the long string and all short strings across the border between two parts.
     const padding = ' '.repeat(PART_BYTES - ((text.length + shift - 80) % PART_BYTES))
     writeFileSync(file, padding + text)
     const { long: found, ...rest } = readDocument(file) as Record<string, unknown>
@@ -27,7 +27,7 @@ it('reads the same as if the whole were one text, wherever its file is divided',
   }
 })
 
-it('gives up on lists without end, which take a hundred times their size in memory', () => {
+it('refuses endless lists, which take a hundred times their size in memory', () => {
   writeFileSync(file, `[${'[],'.repeat(400_000)}1]`)
   assert.throws(() => readDocument(file), SyntaxError)
 })

@@ -1,41 +1,48 @@
 import { partsOf } from '../db/files.ts'
 
 /*
- * Backup packages are JSON documents with a whole database in one of their texts, and the runtime knows no text of more
- * than half a gigabyte. So long texts stay in the file, and the document says where.
+ * Reads and decodes backup packages. A package is a JSON document with a whole database in one string, but
+ * the runtime limits strings to about half a gigabyte. Long strings therefore stay in the file, and the
+ * parsed document has their positions.
  */
 
-/** Where a long text stands in the file of its document, in bytes. */
+/** The position of a long string in its file, in bytes and without the quotes. */
 export interface LongText {
   from: number
   to: number
 }
 
-/** A text in Base64, wherever it is. */
+/** A Base64 string, either in memory or still in its file. */
 export type Encoded = string | LongText
 
 const LONGEST_BYTES = 1024
-/** What is no package may have short texts without end. */
+/** Limits the memory for a file that is not a package and has short strings without end. */
 const MOST_BYTES = 64 * 1024 * 1024
-/** Around each text stand a few marks. Lists of nothing else would take a hundred times their size to read. */
+/**
+ * Limits the characters outside strings, of which a package has few. Nested lists and nothing else would take
+ * a hundred times their size in memory.
+ */
 const MOST_MARKS = 1024 * 1024
 
 const QUOTE = 0x22
 const BACKSLASH = 0x5c
 
-/** Reads a JSON document of any size. What is none raises an error. */
+/**
+ * Parses a JSON document of any size. Long strings become a `LongText`. Throws a `SyntaxError` if the file is
+ * not such a document.
+ */
 export function readDocument(file: string): unknown {
   const outline: Buffer[] = []
   let size = 0
   const keep = (...pieces: Buffer[]) => {
     for (const piece of pieces) size += piece.length
-    if (size > MOST_BYTES) throw new SyntaxError('The document has no end.')
+    if (size > MOST_BYTES) throw new SyntaxError('The document is too large for a backup package.')
     outline.push(...pieces)
   }
   let marks = 0
   const keepMarks = (piece: Buffer) => {
     marks += piece.length
-    if (marks > MOST_MARKS) throw new SyntaxError('The document is no package.')
+    if (marks > MOST_MARKS) throw new SyntaxError('The document is not a backup package.')
     keep(Buffer.from(piece))
   }
 
@@ -60,19 +67,19 @@ export function readDocument(file: string): unknown {
     slashes = slashesBefore(part, part.length, slashes)
     position += part.length
   }
-  if (text) throw new SyntaxError('A text has no end.')
+  if (text) throw new SyntaxError('A string is not closed.')
   return JSON.parse(Buffer.concat(outline).toString())
 }
 
 interface OpenText {
   from: number
-  /** What earlier parts of the file had of it, as long as it is short. */
+  /** The beginning of the string in earlier parts of the file, as long as it is short. */
   start: Buffer[]
 }
 
 const isEven = (count: number): boolean => count % 2 === 0
 
-/** How many backslashes stand right before a place, those at the end of the part before included. */
+/** Counts the backslashes directly before `place`, including those at the end of the previous part. */
 function slashesBefore(part: Buffer, place: number, earlier: number): number {
   let count = 0
   while (count < place && part[place - count - 1] === BACKSLASH) count++
@@ -84,20 +91,23 @@ function closed({ from, start }: OpenText, to: number, end: Buffer): Buffer[] {
   return [Buffer.from('"'), ...start, Buffer.from(end), Buffer.from('"')]
 }
 
-/** A text of a document, if there is one that is not empty. */
+/** The value as a string of the document, or undefined if it is missing, empty or something else. */
 export function encodedText(value: unknown): Encoded | undefined {
   if (typeof value === 'string') return value || undefined
   const { from, to } = (value ?? {}) as Partial<LongText>
   return Number.isSafeInteger(from) && Number.isSafeInteger(to) ? (value as LongText) : undefined
 }
 
-/** How long a text is that a document may have. */
+/** The length in Base64 characters. */
 export function lengthOf(text: Encoded | undefined): number {
   if (typeof text === 'string' || !text) return text?.length ?? 0
   return Math.max(0, text.to - text.from)
 }
 
-/** The bytes that a text in Base64 stands for, in parts. */
+/**
+ * Decodes a Base64 string in parts. Each part can be decoded alone because `partsOf` returns multiples of 4
+ * characters.
+ */
 export function* decoded(file: string, text: Encoded): Generator<Buffer> {
   if (typeof text === 'string') yield Buffer.from(text, 'base64')
   else for (const part of partsOf(file, text)) yield Buffer.from(part.toString('latin1'), 'base64')

@@ -1,4 +1,7 @@
-/** Whatever a restore was doing when the server was killed, the next start finds the old books or the new ones. */
+/**
+ * Kills a restore at each of its steps and checks that the next start finds either the old data or the
+ * restored data.
+ */
 import assert from 'node:assert/strict'
 import { execFileSync, spawnSync } from 'node:child_process'
 import fs from 'node:fs'
@@ -17,25 +20,25 @@ import { restoreBackup } from './restore.ts'
 
 const { QORVELIUM_HOME: home = '', DEATHS, BACKUP = '' } = process.env
 
-/** What changes the disk, or what is kept on it. */
+/** The calls that change the disk or flush it. */
 const STEPS = ['copyFileSync', 'fsyncSync', 'linkSync', 'mkdirSync', 'renameSync', 'rmSync'] as const
 
 /**
- * Copies before each step what lies on the disk: nothing else is left of a process that is killed there. A step that has
- * changed nothing leaves no other case than the one before.
+ * Copies the disk before each step, because exactly that is left of a process that is killed there. A copy
+ * that equals the previous one is deleted.
  */
 function keepDeaths(folder: string): () => void {
   let last = 0
   const placeOf = (death: number) => join(folder, String(death))
   const keepDeath = () => {
     const next = placeOf(last + 1)
-    // Two names of one file stay so.
+    // With -a, hard links stay hard links.
     execFileSync('cp', ['-a', home, next])
     const isSame = last > 0 && spawnSync('diff', ['-rq', placeOf(last), next]).status === 0
     if (isSame) execFileSync('rm', ['-r', next])
     else last++
   }
-  // What happens within a transaction is kept at its end.
+  // The changes of a transaction reach the disk when it ends.
   const isWithin = (place: unknown) => place instanceof Connection && place.inTransaction
   const guarded = (call: (...args: never[]) => unknown) =>
     function (this: unknown, ...args: never[]) {
@@ -56,7 +59,7 @@ function writeBooks(name: string, customers: number): void {
 }
 
 const OLD = { name: 'old', customers: 3, sessions: 1 }
-/** Sessions that have been ended since must not come back with a backup. */
+/** A restore deletes the sessions of the backup, because they may have ended since. */
 const NEW = { name: 'new', customers: 2, sessions: 0 }
 
 function booksIn(file: string) {
@@ -81,7 +84,7 @@ if (DEATHS) {
   keepDeath()
 } else {
   const { startServer } = await import('../../tests/harness.ts')
-  it('a restore that is killed at any step leaves whole books and no rubbish', {
+  it('leaves complete data and no temporary files when a restore is killed at any step', {
     ...notOnWindows,
     timeout: 600_000,
   }, async () => {
@@ -91,13 +94,14 @@ if (DEATHS) {
     db.run('DELETE FROM customers')
     db.close()
 
-    const [place, deaths] = [join(home, 'restored'), join(home, 'killed')]
+    const place = join(home, 'restored')
+    const deaths = join(home, 'killed')
     fs.mkdirSync(deaths)
     fs.cpSync(join(home, 'data'), join(place, 'data'), { recursive: true })
     const env = { ...process.env, QORVELIUM_HOME: place, DEATHS: deaths, BACKUP: filePath }
     execFileSync(process.execPath, [import.meta.filename], { env, stdio: 'ignore' })
 
-    /** Gives the books that are found after a restore has been killed at a step. */
+    /** Starts a server on the disk as it was left at a step, and returns the data that it finds. */
     const afterDeathAt = async (step: number) => {
       const place = join(deaths, String(step))
       const server = await startServer({ QORVELIUM_HOME: place })

@@ -5,12 +5,13 @@ import { hardwareFingerprintService } from '../setup/fingerprint.ts'
 import { decoded, type Encoded, encodedText, readDocument } from './document.ts'
 import { withTemporaryDatabase } from './places.ts'
 
-/** Why a backup of the first version stays closed, for pages that can then ask for its password. */
+/** The code of the refusal after which pages ask for the password of the backup. */
 export const PASSWORD_REQUIRED = 'PASSWORD_REQUIRED'
 
 /**
- * Writes the database of a backup of the first version, which was encrypted, into a file, and gives what it tells of it.
- * Only the computer that made it can open it. Nothing, if there is no database in it.
+ * Decrypts the database of a first-version backup into `target` and returns its metadata, or undefined if it
+ * has no database. Only the computer that made the backup can decrypt it, because the key depends on its
+ * hardware.
  */
 export function decryptOldPackage(
   file: string,
@@ -54,7 +55,10 @@ function* decrypted(file: string, ciphertext: Encoded, decipher: ReturnType<type
   yield decipher.final()
 }
 
-/** The four texts that the first version was built with. They are secrets, so each installation brings its own. */
+/**
+ * The settings with the four texts from which the first version derived its keys. They are secrets, so each
+ * installation provides them itself.
+ */
 const TEXTS = {
   label: 'QORVELIUM_OLD_BACKUP_LABEL',
   salt: 'QORVELIUM_OLD_BACKUP_SALT',

@@ -1,3 +1,4 @@
+/** Opens backups of all formats and versions. */
 import { existsSync, statSync } from 'node:fs'
 import { basename, dirname } from 'node:path'
 import { isolated } from '../../core/text.ts'
@@ -10,21 +11,23 @@ import { PACKAGE_FORMAT, PACKAGE_VERSION } from './package.ts'
 import { getDefaultBackupDir, isInUse } from './places.ts'
 import { enter } from './stages.ts'
 
-/** What is in a backup beside the database. */
 export interface OpenedBackup {
   metadata: Record<string, unknown>
-  /** The names of files, and where in the package each of them is. */
+  /** The contents by file name. */
   attachments: Record<string, Encoded>
 }
 
-/** How much of its length a text in Base64 stands for. */
+/** Bytes per Base64 character. */
 const IN_BASE64 = 3 / 4
 
 type Members = Readonly<Record<string, unknown>>
 
 const DAMAGED = 'صيغة ملف النسخة الاحتياطية تالفة أو غير صالحة (ليست ملف .qvlt سليم).'
 
-/** Writes the database of a backup, whichever of the three forms that has, into the file `target`. */
+/**
+ * Writes the database of a backup into `target`. A backup is a package, an encrypted package of the first
+ * version, or a plain database file.
+ */
 export function openBackup(file: string, password: string, live: string, target: string): OpenedBackup {
   if (!statOf(file)?.isFile()) throw new Refusal(missing(file, live))
   if (isInUse(file, live))
@@ -47,14 +50,17 @@ export function openBackup(file: string, password: string, live: string, target:
   throw new Refusal('إصدار النسخة الاحتياطية غير مدعوم أو تالف.')
 }
 
-/** No backup holds more than its own size. A disk that it filled up would keep everybody from working. */
+/**
+ * Throws before the disk could fill up, because a full disk would stop everyone from working. The size of a
+ * backup is the upper limit for its contents.
+ */
 export function assertRoom(target: string, bytes: number): void {
   const disk = diskSpaceOf(dirname(target))
   if (disk?.totalBytes && bytes > disk.freeBytes)
     throw Object.assign(new Error(`No room for ${bytes} bytes`), { code: 'ENOSPC' })
 }
 
-/** Whoever knows no more than the name of a file is told where to put it. */
+/** A file name without a folder is answered with the folder in which the file is expected. */
 function missing(file: string, live: string): string {
   const said = 'ملف النسخة الاحتياطية المحدد غير موجود على القرص.'
   if (!file || basename(file) !== file) return said
@@ -72,10 +78,11 @@ function isDatabase(file: string): boolean {
   return false
 }
 
-/** What a program that was killed has written last is still in the log beside its database. */
+/** Copies the write-ahead log as well: after a crash, it contains the latest changes. */
 function copyDatabase(file: string, target: string): void {
   enter('unpack', target, statSync(file).size)
-  // A copy made by the system would be as protected against writing as a file on a disc is.
+  // Writes new files, because a copy made by the system would inherit the write protection of a file on a
+  // disc.
   for (const part of ['', '-wal'])
     if (existsSync(file + part)) writeInParts(target + part, partsOf(file + part))
 }
@@ -95,7 +102,8 @@ function unpack(file: string, { dbBase64, checksum, metadata, attachments }: Mem
   if (!database) throw new Refusal('ملف النسخة الاحتياطية لا يحتوي على بيانات قاعدة البيانات.')
   const { size } = statSync(file)
   const texts = [database, ...Object.values(Object(attachments)).map(encodedText)]
-  // Each text has a place of its own. A package that names the same one again and again would fill any disk.
+  // The strings of a package do not overlap. A manipulated one could name the same string many times and fill
+  // the disk.
   if (texts.reduce((sum, text) => sum + lengthOf(text), 0) > size) throw new Refusal(DAMAGED)
   enter('unpack', target, size * IN_BASE64)
   writeInParts(target, decoded(file, database))

@@ -32,13 +32,13 @@ fs.symlinkSync(at('nowhere'), join(attachments, 'a broken link'), 'junction')
 const sound = createBackup(at('sound.qvlt'))
 const members = JSON.parse(readFileSync(sound.filePath, 'utf8'))
 
-/** A package that differs from the sound one. */
+/** The valid package with some members replaced. */
 function packageWith(changes: object, name = 'changed.qvlt'): string {
   writeFileSync(at(name), JSON.stringify({ ...members, ...changes }))
   return at(name)
 }
 
-/** A database with a change, as a file. */
+/** A database file that differs from the packed one by this statement. */
 function databaseWith(sql: string, name = 'changed.db'): string {
   writeFileSync(at(name), Buffer.from(members.dbBase64, 'base64'))
   const copy = new Connection(at(name), [])
@@ -47,7 +47,7 @@ function databaseWith(sql: string, name = 'changed.db'): string {
   return at(name)
 }
 
-/** Leaves the disk room for small files only, or for nothing but names. */
+/** Lets writes fail as on a full disk if they are longer than `freeBytes`. */
 function fillDisk(test: TestContext, freeBytes = 1000): void {
   const { writeFileSync: write } = fs
   replaceFs(test, {
@@ -59,7 +59,10 @@ function fillDisk(test: TestContext, freeBytes = 1000): void {
   })
 }
 
-/** Reports a file as held by another program, as Windows does, without any waiting in between. */
+/**
+ * Reports a file as locked by another program, as Windows does. The clock runs ahead, so that retries end at
+ * once.
+ */
 function holdFile(test: TestContext, held: string): void {
   pretendWindows(test)
   const { openSync } = fs
@@ -81,7 +84,7 @@ function holdFile(test: TestContext, held: string): void {
 }
 
 describe('a package', () => {
-  it('is one JSON document with the whole database and the small attachments', () => {
+  it('is a JSON document with the whole database and the small attachments', () => {
     assert.equal(readFileSync(sound.filePath, 'utf8'), JSON.stringify(members, null, 2))
     assert.deepEqual(Object.keys(members), [
       'format',
@@ -107,7 +110,7 @@ describe('a package', () => {
     assert.equal(Buffer.from(members.attachments[CONTRACT], 'base64').toString(), 'contract')
   })
 
-  it('waits for an attachment that another program holds, and names those that are not in it', (test) => {
+  it('waits for an attachment that another program has locked, and names those that are left out', (test) => {
     const missing = (warning: string) =>
       ['folder', 'a broken link', 'large.bin', 'too large.bin', CONTRACT].filter((name) =>
         warning.includes(`\u2066${name}\u2069`),
@@ -127,7 +130,7 @@ describe('a package', () => {
     assert.equal(tries, 3)
   })
 
-  it('has what is being written left out, and does not wait for it', () => {
+  it('contains committed changes only, and does not wait for an open transaction', () => {
     db.transaction(() => {
       db.run("UPDATE companies SET name = 'half-way'")
       const check = validateBackupFile(createBackup().filePath)
@@ -138,18 +141,18 @@ describe('a package', () => {
   })
 })
 
-it('a safety backup takes the place of no other', () => {
+it('a safety backup never replaces an earlier one', () => {
   const files = [1, 2, 3].map(() => createSafetyBackup('test').filePath)
   assert.equal(new Set(files).size, 3)
   for (const file of files) assert.ok(existsSync(file))
 })
 
-describe('a target', () => {
+describe('a destination', () => {
   writeFileSync(at('notes.txt'), 'important')
   mkdirSync(downloadsDir, { recursive: true })
   const refused: Record<string, [target: string, message: RegExp]> = {
-    'in a folder that cannot be': [at('notes.txt/x/a.qvlt'), /^تعذر حفظ النسخة .*notes\.txt/],
-    'that anybody could fetch': [join(publicDir, 'a.qvlt'), /متاح للتنزيل/],
+    'in a folder that cannot exist': [at('notes.txt/x/a.qvlt'), /^تعذر حفظ النسخة .*notes\.txt/],
+    'that can be downloaded without sign-in': [join(publicDir, 'a.qvlt'), /متاح للتنزيل/],
     'among the installers': [join(downloadsDir, '..', 'downloads', 'a.qvlt'), /متاح للتنزيل/],
     'that is another file': [at('notes.txt'), /ليس نسخة احتياطية/],
     'that is the database in use': [live, /ليس نسخة احتياطية/],
@@ -164,7 +167,7 @@ describe('a target', () => {
   }
 
   for (const freeBytes of [1000, 0])
-    it(`keeps its earlier backup, and nothing else, when the disk has ${freeBytes} bytes left`, (test) => {
+    it(`keeps the earlier backup and leaves no partial file if the disk has ${freeBytes} bytes left`, (test) => {
       const before = [computeFileHash(sound.filePath), readdirSync(home)]
       fillDisk(test, freeBytes)
       assert.throws(() => createBackup(sound.filePath), /لا توجد مساحة كافية/)
@@ -209,7 +212,7 @@ describe('a file', () => {
       packageWith({ checksum: undefined, dbBase64: Buffer.alloc(9000, 'x').toString('base64') }, 'else.qvlt'),
       /^خطأ أثناء فحص محتوى النسخة الاحتياطية: /,
     ],
-    'that names one place again and again': [
+    'that names the same string several times': [
       packageWith({ attachments: { a: { from: 0, to: 2e6 }, b: { from: 0, to: 2e7 } } }, 'again.qvlt'),
       DAMAGED,
     ],
@@ -241,7 +244,7 @@ describe('a file', () => {
     })
   }
 
-  it('that another program holds is refused in words that its user understands', (test) => {
+  it('that another program has locked is refused with an explanation', (test) => {
     holdFile(test, sound.filePath)
     assert.throws(
       () => restoreBackup(sound.filePath),
@@ -249,7 +252,7 @@ describe('a file', () => {
     )
   })
 
-  it('is left as it is where the disk has no room for it', (test) => {
+  it('is not restored if the disk has no room for it', (test) => {
     replaceFs(test, { statfsSync: () => ({ blocks: 1e9, bavail: 1, bsize: 4096 }) })
     for (const path of [sound.filePath, databaseWith('SELECT 1', 'room.db')])
       assert.throws(() => restoreBackup(path), /لا توجد مساحة كافية/)
@@ -268,7 +271,7 @@ describe('a file', () => {
     }
   })
 
-  it('has nothing run that somebody has put into its database', () => {
+  it('is checked without views that were added to its database', () => {
     const path = databaseWith(
       'ALTER TABLE journal_entries RENAME TO kept; CREATE VIEW journal_entries AS SELECT id FROM companies',
       'view.db',
@@ -277,7 +280,7 @@ describe('a file', () => {
     assert.equal(check.valid && check.journalsCount, 0)
   })
 
-  it('brings along what its program had written last before it was killed', () => {
+  it('includes changes that are still in the write-ahead log', () => {
     const path = databaseWith('PRAGMA journal_mode = WAL', 'killed.db')
     const open = new Connection(path, [])
     open.exec("UPDATE companies SET name = 'the latest'")
@@ -321,7 +324,7 @@ describe('an encrypted package of the first version', () => {
     return !check.valid && check.requiresPassword === true && check.isLegacyEncrypted === true
   }
 
-  it('opens with its password, where the texts that it was made with are set', () => {
+  it('opens with its password if the texts for its key are set', () => {
     assert.ok(asksForPassword(encrypted('secret'), 'secret'))
     for (const [name, text] of Object.entries(TEXTS)) process.env[`QORVELIUM_OLD_BACKUP_${name}`] = text
     const check = validateBackupFile(encrypted('secret'), 'secret')

@@ -1,3 +1,4 @@
+/** Writes backup packages. `opening.ts` reads them. */
 import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { nowUtc } from '../../core/dates.ts'
@@ -22,7 +23,6 @@ const COUNTED = [
   'users',
 ] as const
 
-/** What a package tells of the database in it. */
 export interface BackupMetadata {
   format: 'QORVELIUM_QVLT_v2_UNENCRYPTED'
   createdAt: string
@@ -38,7 +38,10 @@ export interface BackupMetadata {
 
 const LARGEST_ATTACHMENT_BYTES = 15 * 1024 * 1024
 
-/** Writes the database of a file, with the attachments of a folder, as one package, and tells which it had to leave out. */
+/**
+ * Writes a database and the files of the attachments folder as one package. `leftOut` has the names of the
+ * attachments that are not included.
+ */
 export function writePackage(
   target: string,
   snapshot: string,
@@ -76,7 +79,11 @@ function describe(
   }
 }
 
-/** The package as indented JSON. Its members are written one after the other, since all of it would be no text. */
+/**
+ * The package as indented JSON. It is written piece by piece, because the whole may exceed the longest
+ * possible string. The parts of the database can be encoded one by one because `partsOf` returns multiples of
+ * 3 bytes.
+ */
 function* packageText(metadata: BackupMetadata, snapshot: string, attachments: Iterable<Attachment>) {
   const head = {
     format: PACKAGE_FORMAT,
@@ -95,14 +102,14 @@ function* packageText(metadata: BackupMetadata, snapshot: string, attachments: I
     isFirst = false
   }
   yield `${isFirst ? '' : '\n  '}},\n  "checksum": "${metadata.sha256}",\n  "dbBase64": "`
-  // As bytes, since a text would be looked through for letters beyond ASCII.
+  // As bytes, because a string would be scanned for characters beyond ASCII.
   for (const part of partsOf(snapshot)) yield Buffer.from(part.toString('base64'), 'latin1')
   yield '"\n}'
 }
 
 type Attachment = [name: string, bytes: Buffer]
 
-/** The small files of a folder. One that cannot be read is left out, and the others are not. */
+/** Reads the small files of a folder. Large and unreadable ones are added to `leftOut`. */
 function* attachmentsIn(folder: string, leftOut: string[]): Generator<Attachment> {
   for (const name of statOf(folder)?.isDirectory() ? readdirSync(folder) : []) {
     const bytes = smallFile(join(folder, name))

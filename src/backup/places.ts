@@ -1,3 +1,4 @@
+/** The folders and names of backups and of the temporary files that creating and restoring them needs. */
 import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
@@ -8,18 +9,21 @@ import { isSameFile, meantPath, patiently, statOf } from '../db/files.ts'
 import { isOpenElsewhere } from '../db/otherPrograms.ts'
 import { backupFolders } from '../db/storageReport.ts'
 
-/** Where packages and safety copies go. */
+/** The folder for packages and safety copies. It is created if it is missing. */
 export function getDefaultBackupDir(live = db.getActivePath()): string {
   const folder = backupsOf(live)
   try {
     mkdirSync(folder, { recursive: true })
   } catch {
-    // Whoever writes there learns of it.
+    // The attempt to write there reports the error.
   }
   return folder
 }
 
-/** The backup that is meant. A browser tells no more than the name of a file: it is then looked for among the backups. */
+/**
+ * Resolves the path of a backup that a user has typed or chosen. A browser sends only the name of a chosen
+ * file, which is then looked up in the backup folders.
+ */
 export function backupNamed(typed: string, live = db.getActivePath()): string {
   const named = meantPath(typed)
   if (!named || basename(named) !== named) return named
@@ -34,7 +38,7 @@ export const PACKAGE = '.qvlt'
 export const generateSuggestedFilename = (): string =>
   `QORVELIUM_Backup_${localTime(new Date(), 'second')}${PACKAGE}`
 
-/** The server's local time, as names of files can hold it. */
+/** The server's local time in a form that is valid in file names. */
 export function localTime(time: Date, until: 'minute' | 'second'): string {
   const fields = [time.getMonth() + 1, time.getDate(), time.getHours(), time.getMinutes(), time.getSeconds()]
   const [month, day, hour, minute, second] = fields.map((field) => String(field).padStart(2, '0'))
@@ -42,10 +46,12 @@ export function localTime(time: Date, until: 'minute' | 'second'): string {
   return `${time.getFullYear()}-${month}-${day}_${hour}-${minute}${seconds}`
 }
 
-/** A name that nobody else on this machine uses now. */
 const uniqueName = (prefix: string): string => `${prefix}_${Date.now()}_${randomBytes(4).toString('hex')}`
 
-/** Gives some work a file for a database that nobody needs afterwards, where no other server clears up. */
+/**
+ * Runs `work` with the path of a temporary database, and deletes it afterwards. It lies in a folder that no
+ * other server cleans up.
+ */
 export function withTemporaryDatabase<T>(purpose: 'snapshot' | 'verify', work: (file: string) => T): T {
   const folder = join(DEFAULT_DB_DIR, uniqueName(`qorvelium_${purpose}`))
   mkdirSync(folder, { recursive: true, mode: 0o700 })
@@ -58,7 +64,9 @@ export function withTemporaryDatabase<T>(purpose: 'snapshot' | 'verify', work: (
 
 const STAGING = 'qorvelium_restore_staging'
 
-/** A folder from which files can be moved to their places beside the database in one step. */
+/**
+ * Creates a folder beside the live database, from which files can be moved to their places without copying.
+ */
 export function makeStagingFolder(live: string): string {
   const folder = join(dirname(live), uniqueName(STAGING))
   mkdirSync(folder, { mode: 0o700 })
@@ -75,12 +83,12 @@ export function removeIfPossible(path: string): boolean {
   }
 }
 
-/** The name under which a package is written until it is whole. No list of backups takes it for one. */
+/** The name of a package while it is being written. Lists of backups ignore it. */
 export const draftOf = (file: string): string => `${file}.part`
 
 /**
- * Removes what a server has left behind that was killed during a backup or a restore. To be called before the database is
- * opened: where another program has it open, that may be at work on them.
+ * Deletes the temporary files of a server that was killed during a backup or a restore. Must run before the
+ * database is opened: if it is open already, another program may be using these files.
  */
 export function clearLeftovers(live = db.getActivePath()): void {
   if (isOpenElsewhere(live)) return
@@ -88,7 +96,7 @@ export function clearLeftovers(live = db.getActivePath()): void {
   const leftovers = [
     ...filesOf(dirname(live), (name) => name.startsWith(STAGING)),
     ...filesOf(backups, (name) => name.endsWith(draftOf(PACKAGE))),
-    // A safety copy that is still the live file itself has not become one.
+    // A safety copy that is still a hard link to the live file belongs to an interrupted restore.
     ...filesOf(backups, (name) => name.endsWith('.bak')).filter((file) => isSameFile(file, live)),
     ...filesOf(DEFAULT_DB_DIR, (name) => /^qorvelium_(snapshot|verify)_/.test(name)),
   ]
@@ -104,8 +112,8 @@ function filesOf(folder: string, isMeant: (name: string) => boolean): string[] {
 }
 
 /**
- * Whether a file is a database that this server works with. Nothing but the database engine may open those: closing
- * them would take away the locks by which other programs see that they are in use.
+ * Whether the file is a database of this server. Only the database engine may open such a file: closing it
+ * would release the locks by which other programs see that it is in use.
  */
 export const isInUse = (file: string, live: string): boolean =>
   [live, DEFAULT_DB_PATH, CENTRAL_DB_PATH].some((open) => isSameFile(file, open))

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { ADMIN, COMPANY, OTHER_COMPANY } from '../../tests/company.ts'
-// Gives both companies a row in every table.
+// Importing this module fills every table for both companies.
 import { companyTables, strangeRows } from '../../tests/strangers.ts'
 import { ctxOf } from '../../tests/users.ts'
 import { hashPassword } from '../access/passwords.ts'
@@ -10,7 +10,9 @@ import { insertRow } from '../db/rows.ts'
 import { getAccount, insertAccount } from '../ledger/chart/accounts.ts'
 import { OPERATIONS, resetBusinessData } from './reset.ts'
 
-/** What a company that starts anew keeps. A new table stands here, or among the operations. */
+/**
+ * The tables that a reset keeps. Every table with rows of a company must be either here or in `OPERATIONS`.
+ */
 const KEPT = `
   account_financial_mappings accounting_periods accounts admin_company_assignments audit_logs branches
   company_deletion_tombstones company_remote_commands company_settings cost_centers deleted_account_codes departments
@@ -26,12 +28,12 @@ const count = (table: string, companyId = COMPANY) =>
 const reset = (body: object) => resetBusinessData(ctxOf(ADMIN, { ...body }))
 const WRONG_PHRASE = /^Refusal: يرجى كتابة نص التأكيد بدقة/
 
-it('every table of a company is known to belong to its operations or to stay', () => {
+it('every table with rows of a company is either emptied or kept by a reset', () => {
   const unknown = companyTables.filter((table) => !OPERATIONS.includes(table) && !KEPT.includes(table))
   assert.deepEqual(unknown, [])
 })
 
-it('a reset empties the operations of one company and nothing else', () => {
+it('a reset deletes the operational data of one company and nothing else', () => {
   db.run('UPDATE accounts SET balance = 50')
   db.run(
     'UPDATE departments SET manager_id = (SELECT id FROM employees e WHERE e.company_id = departments.company_id)',
@@ -72,10 +74,11 @@ it('a reset empties the operations of one company and nothing else', () => {
   )
 })
 
-it('a reset takes the accounts of those who go along, and leaves the others in the chart', () => {
+it('a reset deletes the accounts of customers and keeps the others of the same kind', () => {
   const create = (name_ar: string, code: string) =>
     insertAccount(COMPANY, { code, name_ar, type: 'ASSET', category: 'RECEIVABLE' }).id
-  const [theirs, own] = [create('مكتبة الأمل', '122999'), create('عهدة', '122998')]
+  const theirs = create('مكتبة الأمل', '122999')
+  const own = create('عهدة', '122998')
   insertRow('customers', {
     id: 'c9',
     company_id: COMPANY,
@@ -90,7 +93,7 @@ it('a reset takes the accounts of those who go along, and leaves the others in t
   )
 })
 
-it('a reset needs a manager where operations are protected, and works on files without some tables', () => {
+it("a reset requires the manager's password if operations are protected, and works if some tables are missing", () => {
   db.exec('DROP TABLE payroll_adjustments; DROP TABLE production_scrap_logs')
   const settings = { tx_protection_enabled: 'true', tx_protection_password_hash: hashPassword('مدير-1') }
   for (const [setting_key, setting_value] of Object.entries(settings)) {

@@ -8,7 +8,10 @@ import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
 import { dropLinkedAccount } from '../ledger/chart/linked.ts'
 
-/** The tables of a company's operations. Whoever adds a table decides whether a company that starts anew keeps it. */
+/**
+ * The tables that a reset empties. A new table with rows of a company belongs either here or to the tables
+ * that the reset test expects to stay.
+ */
 export const OPERATIONS: readonly string[] = [
   'eta_submissions',
   'eta_audit_logs',
@@ -70,14 +73,14 @@ export const OPERATIONS: readonly string[] = [
   'suppliers',
 ]
 
-/** Links that old files do not let go of by themselves. */
+/** References that the database does not clear by itself in old files. */
 const LINKS = {
   journal_entries: 'reversal_entry_id',
   warehouse_documents: 'reversal_document_id',
   departments: 'manager_id',
 }
 
-/** The accounts that bear the names of people who go. */
+/** The accounts of single customers, suppliers and employees. */
 const personalAccounts = (companyId: string): string[] =>
   db
     .all<{ id: string }>(
@@ -94,7 +97,9 @@ const personalAccounts = (companyId: string): string[] =>
 
 const PHRASES = ['حذف بيانات العمليات', 'RESET']
 
-/** Lets a company start anew: its accounts, years, warehouses, users and settings stay, and all else goes. */
+/**
+ * Deletes the operational data of a company. Its accounts, fiscal years, warehouses, users and settings stay.
+ */
 export function resetBusinessData(ctx: Ctx): { success: true; message: string } {
   const { companyId, body } = ctx
   const act = { action: 'RESET_BUSINESS_DATA', entityType: 'CompanyData', entityId: companyId }

@@ -35,7 +35,7 @@ function nameIn(file: string): unknown {
   return name
 }
 
-/** A backup of the company under one name, which then goes on under another. */
+/** Backs up the company under the name `before` and then renames it to `after`. */
 function backUp(before: string, after: string): string {
   rename(before)
   const { filePath } = createBackup(join(home, `${before}.qvlt`))
@@ -44,14 +44,14 @@ function backUp(before: string, after: string): string {
 }
 
 describe('a restore', () => {
-  it('brings the books back, signs everybody out and keeps what was there', () => {
+  it('restores the data, signs out all users and keeps a copy of the replaced data', () => {
     const file = backUp('earlier', 'later')
     const session = signIn(ADMIN)
     const { safetyBackupPath, companyName, accountsCount } = restoreBackup(file)
     assert.deepEqual([nameNow(), companyName, accountsCount], ['earlier', 'earlier', 0])
     assert.equal(getSession(session), null)
     assert.equal(dirname(safetyBackupPath), getDefaultBackupDir())
-    assert.ok(db.get('SELECT 1 FROM sqlite_stat1'), 'nobody waits longer for answers than before')
+    assert.ok(db.get('SELECT 1 FROM sqlite_stat1'), 'the restored database has no table statistics')
 
     rename('latest')
     assert.equal(nameIn(safetyBackupPath), 'later')
@@ -59,7 +59,7 @@ describe('a restore', () => {
     assert.equal(nameNow(), 'later')
   })
 
-  it('refuses a backup without any company, after which nobody could sign in', () => {
+  it('refuses a backup without a company, after which no user could sign in', () => {
     const file = join(home, 'empty.db')
     const empty = new Connection(file, [])
     bringUpToDate(empty)
@@ -70,16 +70,17 @@ describe('a restore', () => {
     assert.ok(nameNow())
   })
 
-  it('replaces the company file only, where the platform has its own', () => {
+  it('replaces only the company file if the platform has a file of its own', () => {
     const file = backUp('shared', 'platform')
     separateFiles()
-    const [live, platform] = [db.getActivePath(), db.DEFAULT_DB_PATH]
+    const live = db.getActivePath()
+    const platform = db.DEFAULT_DB_PATH
     rename('company')
     restoreBackup(file)
     assert.deepEqual([db.getActivePath(), nameNow(), nameIn(platform)], [live, 'shared', 'platform'])
   })
 
-  it('keeps out whoever came after the backup, also where the platform remembers him', () => {
+  it('locks out a user who is newer than the backup, even if the platform file still has him', () => {
     if (!hasOwnPlatformFile()) separateFiles()
     const file = backUp('before him', 'with him')
     const password_hash = hashPassword(PASSWORD)
@@ -92,7 +93,7 @@ describe('a restore', () => {
     assert.ok(login({ email: 'late@x.com', password: PASSWORD }).token)
   })
 
-  it('lets those sign up again whose company it has lost, but for closed ones', () => {
+  it('lets the owner of a lost company sign up again, unless the company was suspended', () => {
     if (!hasOwnPlatformFile()) separateFiles()
     const signUp = (name: string) =>
       registerTenant(
@@ -114,7 +115,7 @@ describe('a restore', () => {
     assert.ok(centralDb.get("SELECT 1 FROM users WHERE id = 'away'"))
   })
 
-  it('brings an older database up to date, and links its customers', () => {
+  it('upgrades an older database and creates missing accounts of customers', () => {
     db.exec('DROP TABLE IF EXISTS stock_days; DROP TABLE IF EXISTS form_answers')
     db.exec('ALTER TABLE users DROP COLUMN locked_until')
     db.run('DELETE FROM schema_migrations WHERE version > 64')
@@ -127,7 +128,7 @@ describe('a restore', () => {
     assert.ok(db.get("SELECT account_id FROM customers WHERE id = 'cust'")?.account_id)
   })
 
-  it('replaces a database that nobody can read any more', () => {
+  it('replaces a damaged database', () => {
     const file = backUp('sound', 'damaged')
     const live = db.getActivePath()
     db.close()
@@ -138,7 +139,7 @@ describe('a restore', () => {
     assert.equal(nameNow(), 'sound')
   })
 
-  it('puts attachments under their plain names beside those that are there', () => {
+  it('restores attachments under their plain names and keeps other files', () => {
     const folder = join(dirname(db.getActivePath()), 'attachments')
     mkdirSync(folder)
     writeFileSync(join(folder, 'contract.pdf'), 'old')
@@ -172,7 +173,7 @@ describe('a restore that fails', () => {
   }
   afterEach(() => replace(originals))
 
-  /** As a failing disk might do it: the database is in its place, and cannot be read. What follows can be said. */
+  /** Simulates a failing disk: the restored database is in place but unreadable. Later moves call `then`. */
   function spoilRestored(then: typeof fs.renameSync): typeof fs.renameSync {
     let isSpoilt = false
     return (from, to) => {
@@ -190,9 +191,10 @@ describe('a restore that fails', () => {
 
   const backups = () => readdirSync(getDefaultBackupDir()).filter((name) => name.endsWith('.bak'))
 
-  it('changes nothing when another database has been opened meanwhile', () => {
+  it('changes nothing if another database was opened meanwhile', () => {
     const staged = stageBackup(backUp('a', 'b'), '', live())
-    const [first, second] = [live(), join(home, 'second.db')]
+    const first = live()
+    const second = join(home, 'second.db')
     copyFileSync(staged.database, second)
     db.switchPath(second)
     rename('second')
@@ -202,7 +204,7 @@ describe('a restore that fails', () => {
     assert.equal(nameNow(), 'b')
   })
 
-  it('changes nothing when the backup cannot be brought up to date', () => {
+  it('changes nothing if the backup cannot be upgraded', () => {
     rename('b')
     const file = join(home, 'ancient.db')
     const ancient = new Connection(file, [])
@@ -217,7 +219,7 @@ describe('a restore that fails', () => {
     assert.equal(nameNow(), 'b')
   })
 
-  it('changes nothing while there is no safety copy', () => {
+  it('changes nothing if the safety copy cannot be made', () => {
     const file = backUp('a', 'b')
     const before = backups()
     replace({ linkSync: fail, copyFileSync: fail })
@@ -228,7 +230,7 @@ describe('a restore that fails', () => {
     assert.deepEqual([nameNow(), backups()], ['b', before])
   })
 
-  it('changes nothing when the file cannot be replaced', () => {
+  it('changes nothing if the file cannot be replaced', () => {
     const file = backUp('a', 'b')
     const before = backups()
     const session = signIn(ADMIN)
@@ -238,7 +240,7 @@ describe('a restore that fails', () => {
     assert.ok(getSession(session))
   })
 
-  it('gives the data back, also on a full disk', () => {
+  it('puts the previous data back, even on a full disk', () => {
     for (const copyFileSync of [fs.copyFileSync, fail]) {
       const file = backUp('a', 'b')
       const session = signIn(ADMIN)
@@ -251,7 +253,7 @@ describe('a restore that fails', () => {
     }
   })
 
-  it('says where the data is when it cannot be given back', () => {
+  it('names the file with the previous data if it cannot be put back', () => {
     const file = backUp('a', 'b')
     const before = backups()
     replace({ renameSync: spoilRestored(fail) })
@@ -259,7 +261,7 @@ describe('a restore that fails', () => {
     assert.throws(() => restoreBackup(file), refusal)
     const [kept = ''] = backups().filter((name) => !before.includes(name))
     assert.equal(nameIn(join(getDefaultBackupDir(), kept)), 'b')
-    // What the server does all day long asks nothing of the database that is left.
+    // The periodic heartbeat must work without the database.
     sendHeartbeat()
   })
 })

@@ -1,3 +1,7 @@
+/**
+ * Restores a backup. The live files are replaced only when the new ones are complete, and come back if that
+ * fails.
+ */
 import {
   copyFileSync,
   existsSync,
@@ -28,31 +32,31 @@ type Counts = Pick<ValidBackup, 'companyName' | 'accountsCount' | 'journalsCount
 
 export interface RestoreResult extends Counts {
   success: true
-  /** A copy of the data that was replaced. */
+  /** A copy of the replaced data. */
   safetyBackupPath: string
   message: string
 }
 
-/** Tells that the data could not be put back either. */
+/** The code of the refusal if the previous data could not be put back either. */
 export const ROLLBACK_FAILED = 'ROLLBACK_FAILED'
 
 const failure = (message: string, code?: string): Refusal => new Refusal(message, { status: 500, code })
 
 /**
- * Puts the database and the attachments of a backup in the place of the company's. It ends either with the whole backup
- * or with the data as it was. Everybody is signed out by it.
+ * Replaces the company's database and attachments by those of a backup, and signs out all users. If the
+ * database cannot be replaced, the previous one is put back.
  */
 export function restoreBackup(file: string, password = ''): RestoreResult {
   return putInPlace(stageBackup(file, password, db.getActivePath()))
 }
 
-/** The short last step of a restore, in which nobody can be served. */
+/** The last step of a restore. It blocks all other requests, so it must be short. */
 export function putInPlace({ live, folder, database, attachments, contents }: StagedBackup): RestoreResult {
   enter('exchange')
   const before = companiesWithBooks()
   const safetyBackupPath = join(getDefaultBackupDir(live), `qorvelium_pre_restore_safety_${Date.now()}.bak`)
   try {
-    // Meanwhile somebody may have opened the data of another company.
+    // The data of another company may have been opened since.
     if (live !== db.getActivePath())
       throw failure('تغيّرت قاعدة البيانات المستخدمة أثناء تجهيز النسخة، ولم يتم استبدال أي بيانات.')
     rememberFilings(database, live)
@@ -94,7 +98,7 @@ function replaceDatabase(live: string, restored: string, safetyCopy: string): vo
     renumberDatabase()
   } catch (error) {
     const reason = reasonOf(error)
-    // Until the swap it may be the live file itself.
+    // Before the swap, the safety copy may be only a second name of the live file.
     if (!done.swap) removeIfPossible(safetyCopy)
     if (!done.protect)
       throw failure(
@@ -123,7 +127,7 @@ function rollBack(live: string, free: string, safetyCopy: string, reason: string
   }
 }
 
-/** On a disk that is too full for one more copy, the safety copy itself goes back. */
+/** If the disk has no room for another copy, the safety copy itself is put back. */
 function copyIfPossible(safetyCopy: string, copy: string): string {
   try {
     patiently(() => copyFileSync(safetyCopy, copy))
@@ -135,11 +139,12 @@ function copyIfPossible(safetyCopy: string, copy: string): string {
 }
 
 /**
- * Keeps the closed database under a second name. It is the same file until another one takes its place, so this takes
- * no time and no room; where a disk has one name for each file only, it is copied.
+ * Keeps the closed database under a second name. A hard link takes no time and no space; on disks without
+ * hard links the file is copied.
  */
 function copyLiveDatabase(live: string, target: string): void {
-  // Whoever closes a database last removes its log. Another program would go on writing into the file that is replaced.
+  // SQLite removes the log with the last connection. If it still exists, another program has the database
+  // open and would go on writing into the file that is replaced.
   if (existsSync(`${live}-wal`)) throw new Error('قاعدة البيانات مفتوحة في برنامج آخر، وقد تُفقد تعديلاته')
   try {
     linkSync(live, target)
@@ -151,8 +156,8 @@ function copyLiveDatabase(live: string, target: string): void {
 }
 
 /**
- * Puts one closed database in the place of another: whatever happens, the old one or the new one stands there whole. What
- * is left of a log would be played into the new one, so it goes first.
+ * Puts one closed database in the place of another in a single step, so that a crash leaves one of them
+ * whole. The old log is removed first, because SQLite would apply it to the new file.
  */
 function swapDatabaseFile(source: string, live: string): void {
   for (const part of ['-wal', '-shm']) patiently(() => rmSync(live + part, { force: true }))
@@ -170,16 +175,25 @@ function placeAttachments(from: string, to: string): void {
   }
 }
 
-/** The books are back, whatever becomes of that. */
+/**
+ * Brings back the audit entries of the back office that are newer than the backup. A failure is only logged,
+ * because the data itself is restored.
+ */
 function recallOfficeActs(): void {
   try {
     recallActs()
   } catch (error) {
-    console.warn('[BackupManager] Acts of the back office not recalled:', (error as Error).message)
+    console.warn(
+      '[BackupManager] Newer audit entries of the back office not restored:',
+      (error as Error).message,
+    )
   }
 }
 
-/** A backup of an early version has customers and suppliers without accounts. The next start would do it too. */
+/**
+ * Creates the accounts that customers and suppliers of an early backup lack. A failure is only logged,
+ * because the next start does this too.
+ */
 function relinkAccounts(): void {
   try {
     syncAllCustomerAndSupplierAccounts()

@@ -12,7 +12,7 @@ import type { BackupProgress } from './stages.ts'
 const { api, url } = await startServer()
 const { home } = appPaths()
 
-it('a backup is made, checked and restored while others are served', async () => {
+it('creates, checks and restores a backup while other requests are served', async () => {
   const events = await fetch(`${url}/api/events/subscribe`, {
     headers: { Authorization: `Bearer ${tokenOf(CLERK)}` },
   })
@@ -32,7 +32,7 @@ it('a backup is made, checked and restored while others are served', async () =>
     return making
   }
   let made = await make()
-  // On a busy machine it may be over before anybody has heard how far it is.
+  // On a busy machine the backup may end before its progress is read.
   while (made.success && news.length === 0) made = await make()
   assert.deepEqual([made.status, made.data.filePath, made.message], [200, destinationPath, made.data.message])
   const percents = news.map(({ percent }) => percent)
@@ -50,12 +50,13 @@ it('a backup is made, checked and restored while others are served', async () =>
     [checked.status, checked.message],
     [200, 'تم التحقق من سلامة هيكل وجداول وسجلات النسخة الاحتياطية بنجاح.'],
   )
-  // A program that has the database open would go on writing into the file that is replaced.
+  // A program that has the database open would go on writing into the replaced file.
   const refused = await api('POST', 'storage/backup/restore', { filePath: destinationPath })
   assert.match(refused.message, /مفتوحة في برنامج آخر/)
   db.close()
   const restore = () => api<RestoreResult>('POST', 'storage/backup/restore', { filePath: destinationPath })
-  // Whoever asks for the second of two at once has not seen the data that it would replace.
+  // Of two simultaneous restores, the second is refused: its user has not seen the data that it would
+  // replace.
   const both = await Promise.all([restore(), restore()])
   const [restored, second] = both.sort((one, other) => one.status - other.status)
   assert.equal(second?.status, 409)
@@ -71,8 +72,8 @@ it('a backup is made, checked and restored while others are served', async () =>
   assert.match(heard, /"type":"RECORD_MUTATED","module":"system".*"entityType":"database"/)
 })
 
-it('what cannot be done is told', async () => {
-  // Those of the first test have been signed out.
+it('refuses invalid requests with an explanation, and users without the right', async () => {
+  // The restore of the first test has ended the sessions.
   const ask = async (path: string, body: object, userId = ADMIN) => {
     const response = await fetch(`${url}/api/storage/${path}`, {
       method: 'POST',
@@ -82,7 +83,7 @@ it('what cannot be done is told', async () => {
     const { message } = (await response.json()) as { message: string }
     return `${response.status} ${message}`
   }
-  // A browser tells only what a file is called that somebody has just put there.
+  // A browser sends only the name of a file, which here lies in the backup folder.
   createBackup(join(getDefaultBackupDir(), 'منسوخة.qvlt'))
   assert.match(await ask('backup/validate', { filePath: 'منسوخة.qvlt' }), /^200 /)
   const MISSING = 'ملف النسخة الاحتياطية المحدد غير موجود على القرص.'
@@ -96,7 +97,7 @@ it('what cannot be done is told', async () => {
   assert.equal(await ask('migrate', {}), '400 يرجى تحديد مسار المجلد الجديد.')
   assert.match(await ask('migrate', { newPath: appPaths().dataDir }), /^400 المجلد المحدد هو نفس المجلد/)
   assert.equal(await ask('open-folder', { folderPath: join(home, 'x') }), '404 المجلد المطلوب غير موجود.')
-  // Only Windows has the file manager that is asked.
+  // Folders can be opened on Windows only.
   assert.match(await ask('open-folder', {}), process.platform === 'win32' ? /^200 / : /^400 /)
   for (const path of [
     'migrate',

@@ -22,11 +22,11 @@ import { backupNamed } from './places.ts'
 import { resetBusinessData } from './reset.ts'
 import './safetyCopy.ts'
 
-/** The right to a company's settings is no key that could be granted: its administrators have it. */
+/** No permission can grant access to a company's settings: only its administrators have it. */
 const requireSettings: Guard = (ctx) =>
   isCompanyAdmin(ctx.user, ctx.roles) || refuse(ctx, ['company.settings'])
 
-/** Whatever is done here concerns all companies of the file. */
+/** These routes affect all companies in the file. */
 const guards = [requireAuth, requireSettings, requireInstallationAdmin]
 const options = { onWholeFile: true, message: ({ message }: { message: string }) => message } as const
 

@@ -1,4 +1,4 @@
-/** A restore takes the rows of a backup, all of them, and nothing of how its tables are defined. */
+/** A restore copies every row of a backup, but none of its table definitions. */
 import assert from 'node:assert/strict'
 import { copyFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -17,14 +17,14 @@ import { restoreBackup } from './restore.ts'
 
 const definitions = () => db.all("SELECT name, sql FROM sqlite_schema WHERE type = 'table' ORDER BY name")
 
-/** All that a restore leaves as it is: it signs everybody out, and notes what it has looked through. */
+/** The rows that a restore must not change. It deletes sessions and adds audit entries. */
 function rows(): Map<unknown, AnyRow[]> {
   const tables = definitions().filter(({ name }) => !/^sqlite_|session|audit/.test(String(name)))
   const all = (name: unknown) => db.all(`SELECT rowid AS place, * FROM "${name}"`)
   return new Map(tables.map(({ name }) => [name, all(name).map(({ updated_at, ...row }) => row)]))
 }
 
-/** A copy of the present database, with a table that somebody has defined anew. */
+/** A copy of the present database in which the definition of one table is changed. */
 function redefined(table: string, change: (sql: string) => string): string {
   const file = join(appPaths().home, 'redefined.db')
   db.checkpointWal()
@@ -40,7 +40,7 @@ function redefined(table: string, change: (sql: string) => string): string {
   return file
 }
 
-it('brings back every row of every table', () => {
+it('restores every row of every table', () => {
   ensureTable(db.getDatabase(), PROCESSED_COMMANDS)
   insertRow(PROCESSED_COMMANDS.name, {
     id: 'done',
@@ -51,7 +51,7 @@ it('brings back every row of every table', () => {
   })
   fillTables()
   restoreBackup(createBackup().filePath)
-  // Each restore notes its time for electronic invoices.
+  // Each restore stores its time for electronic invoicing.
   const forgetTime = () => db.run("DELETE FROM company_settings WHERE setting_key = 'eta_restored_at'")
   forgetTime()
   const before = rows()
@@ -62,7 +62,7 @@ it('brings back every row of every table', () => {
   for (const [table, found] of rows()) assert.deepEqual(found, before.get(table), String(table))
 })
 
-it('leaves behind what somebody has defined in the backup', () => {
+it('ignores changed table definitions in the backup', () => {
   const before = definitions()
   const endless = `CHECK (printf('%.*c', 3000, 'a') NOT GLOB '${'*a'.repeat(50)}*b')`
   for (const [table, change] of [
@@ -73,7 +73,7 @@ it('leaves behind what somebody has defined in the backup', () => {
   assert.deepEqual(definitions(), before)
 })
 
-it('takes rows in that an index of today would not let in', () => {
+it('accepts rows that violate a present unique index', () => {
   db.exec('DROP INDEX idx_employees_unique_code')
   const first = db.get<Row>('SELECT * FROM employees')
   insertRow('employees', { ...first, id: 'twin' })

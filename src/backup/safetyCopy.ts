@@ -6,8 +6,8 @@ import { type BackupCreationResult, createBackup } from './create.ts'
 import { generateSuggestedFilename, getDefaultBackupDir, PACKAGE } from './places.ts'
 
 /**
- * Makes a backup before something that cannot be undone. It is whole when this returns, and takes the place of no other:
- * the second of two companies that are deleted at once would otherwise cost the backup of the first.
+ * Creates a backup before something that cannot be undone. Never replaces an earlier one: if two companies
+ * are deleted in the same second, both backups are kept.
  */
 export function createSafetyBackup(reason = 'manual'): BackupCreationResult {
   const name = generateSuggestedFilename().slice(0, -PACKAGE.length)
@@ -21,8 +21,8 @@ export function createSafetyBackup(reason = 'manual'): BackupCreationResult {
 }
 
 /**
- * The data as it was before an update changes it. A step that fails is tried again at every start: each copy takes the
- * place of the one before, or they would fill the disk.
+ * Saves the data before an update changes it. A failed migration is repeated at every start, so each copy
+ * replaces the previous one. Otherwise the copies would fill the disk.
  */
 function keepBeforeUpdate(): BackupCreationResult {
   const name = `QORVELIUM_BeforeUpdate_v${recordedVersion(db)}${PACKAGE}`

@@ -1,10 +1,10 @@
 /*
- * How far a backup, a check or a restore is. Most of the time a file is growing, and its size tells; so whoever does the
- * work only says what comes next.
+ * The progress of a backup, a check or a restore. The work only reports when a new stage begins; within a
+ * stage, the size of the file that is being written tells how much is done.
  */
 import { statOf } from '../db/files.ts'
 
-/** What each stage is called on screen, and its share of the time. */
+/** The names of the stages on screen and their shares of the time. */
 const STAGES = {
   snapshot: { label: 'أخذ لقطة متسقة من قاعدة البيانات', share: 4 },
   pack: { label: 'كتابة ملف النسخة الاحتياطية', share: 3 },
@@ -27,16 +27,16 @@ export type Operation = keyof typeof COURSES
 
 export interface Stage {
   name: StageName
-  /** The file that is being written, and how large it will be. */
+  /** The file that is being written and its expected size. */
   file?: string
   bytes?: number
 }
 
 export interface BackupProgress {
   operation: Operation
-  /** What is being done, as users are told. */
+  /** The current stage, as shown to users. */
   label: string
-  /** How much of the whole is done, from 0 to 100. */
+  /** From 0 to 100. */
   percent: number
 }
 
@@ -46,7 +46,6 @@ export function onStage(listen: (stage: Stage) => void): void {
   listener = listen
 }
 
-/** Says what the work has come to. */
 export const enter = (name: StageName, file?: string, bytes?: number): void => listener({ name, file, bytes })
 
 export function progressOf(operation: Operation, { name, file, bytes }: Stage): BackupProgress {

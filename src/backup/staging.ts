@@ -1,3 +1,7 @@
+/**
+ * The first part of a restore: prepares the files of a backup. `restore.ts` then exchanges the live files for
+ * them.
+ */
 import { existsSync, mkdirSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { bringUpToDate } from '../db/bootstrap.ts'
@@ -21,20 +25,20 @@ import { makeStagingFolder, removeIfPossible } from './places.ts'
 import { enter } from './stages.ts'
 import { whyUnusable } from './validate.ts'
 
-/** A backup whose files lie beside the live ones, ready to take their places. */
+/** A backup that is unpacked beside the live files and ready to replace them. */
 export interface StagedBackup {
-  /** The file that it is to replace. */
+  /** The database file that is to be replaced. */
   live: string
   folder: string
   database: string
   attachments: string
-  /** What was in it, before it was brought up to date. */
+  /** Describes the backup before it was upgraded. */
   contents: ValidBackup
 }
 
 /**
- * All of a restore that can be done while others go on working: the backup is opened, checked and brought up to date, and
- * its rows are taken.
+ * Does the part of a restore that does not block other requests: opens, checks and upgrades the backup, then
+ * copies its rows into a new database.
  */
 export function stageBackup(file: string, password: string, live: string): StagedBackup {
   if (!existsSync(live)) throw new Refusal('ملف قاعدة البيانات الحالية غير موجود.', { status: 500 })
@@ -54,14 +58,16 @@ export function stageBackup(file: string, password: string, live: string): Stage
   }
 }
 
-/** The server is then away for a moment only. */
+/**
+ * Upgrades the backup before the exchange of the files, so that the server is unavailable for a moment only.
+ */
 function prepare(file: string, live: string): void {
   enter('upgrade')
   const database = new Connection(file, [...AS_RECEIVED, 'synchronous = OFF', 'foreign_keys = ON'])
   try {
     bringUpToDate(database)
     assertUpToDate(database, live)
-    // A backup knows sessions that have been ended since.
+    // The backup contains sessions that may have ended since.
     database.run('DELETE FROM sessions')
   } finally {
     database.close()
@@ -69,8 +75,8 @@ function prepare(file: string, live: string): void {
 }
 
 /**
- * Writes the rows of a backup into a file of this program's own making. What somebody has defined in the backup, such as a
- * value that each new row gets by itself, stays behind.
+ * Copies the rows of a backup into a database that this program has created. Definitions in the backup, such
+ * as the default of a column, are not copied, because they may have been manipulated.
  */
 function takeRows(backup: string, target: string): void {
   const bytes = statSync(backup).size
@@ -88,7 +94,7 @@ function takeRows(backup: string, target: string): void {
     database.transaction(() => withoutIndexes(database, () => copyTables(database)))
     database.exec('DETACH backup')
     assertSound(database)
-    // Else everybody who goes on working with it would wait for longer answers, until nobody does.
+    // Queries would be slow with a new database until SQLite has statistics about its tables.
     database.learnFromTables()
   } finally {
     database.close()
@@ -107,7 +113,7 @@ function copyTables(database: Connection): void {
       name,
       name,
     )
-    // Some lists are in the order in which their rows were written.
+    // The rowid is copied too, because some lists are sorted by it.
     const columns = ['rowid', ...shared.map(({ column }) => `"${column}"`)].join(', ')
     database.run(`DELETE FROM main."${name}"`)
     if (shared.length > 0)
@@ -115,7 +121,10 @@ function copyTables(database: Connection): void {
   }
 }
 
-/** Indexes are made faster once the rows are there. One that old data stands in the way of is left out, as at any start. */
+/**
+ * Drops the indexes while `work` adds rows and creates them afterwards, which is faster. An index that the
+ * data violates is left out, as at any start.
+ */
 function withoutIndexes(database: Connection, work: () => void): void {
   const indexes = database.all<{ name: string; sql: string }>(
     "SELECT name, sql FROM main.sqlite_schema WHERE type = 'index' AND sql IS NOT NULL",
@@ -126,13 +135,13 @@ function withoutIndexes(database: Connection, work: () => void): void {
     try {
       database.savepoint(() => database.exec(sql))
     } catch (error) {
-      console.warn(`[BackupManager] Index "${name}" not made:`, (error as Error).message)
+      console.warn(`[BackupManager] Index "${name}" not created:`, (error as Error).message)
     }
 }
 
 /**
- * A step that fails is only noted, since a server has to start with the data that it has. A backup on which one fails
- * would leave a server that nobody can sign in to.
+ * Refuses a backup that could not be upgraded. Failed migrations are only logged, because a server has to
+ * start with the data that it has; but after restoring such a backup no user could sign in.
  */
 function assertUpToDate(database: Connection, live: string): void {
   const present = new Connection(live, [])
@@ -148,7 +157,7 @@ function assertUpToDate(database: Connection, live: string): void {
 function unpackAttachments(file: string, attachments: OpenedBackup['attachments'], folder: string): void {
   mkdirSync(folder)
   for (const [path, content] of Object.entries(attachments)) {
-    // A name with folders in it could lead anywhere.
+    // A name with folders in it could lead to any place.
     const name = path.split(/[\\/]/).at(-1) ?? ''
     try {
       writeInParts(join(folder, name), decoded(file, encodedText(content) ?? ''))

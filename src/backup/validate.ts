@@ -10,21 +10,23 @@ import { withTemporaryDatabase } from './places.ts'
 export interface InvalidBackup {
   valid: false
   error: string
-  /** Both for a backup of the first version, which has to be decrypted. */
+  /** Both are set for a backup of the first version, which has to be decrypted. */
   isLegacyEncrypted?: true
   requiresPassword?: true
 }
 
 export type BackupValidationResult = ValidBackup | InvalidBackup
 
-/** Whether a file is a whole backup, and what is in it. The database in use is not touched. */
+/**
+ * Checks whether a file is a complete backup, and describes its contents. Does not touch the live database.
+ */
 export const validateBackupFile = (
   file: string,
   password = '',
   live = db.getActivePath(),
 ): BackupValidationResult => outcomeOf(() => read(file, password, live))
 
-/** The same for somebody who is about to restore it. */
+/** Also requires that the backup contains a company. */
 export const validateForRestore = (file: string, password: string, live: string): BackupValidationResult =>
   outcomeOf(() => assertHasCompany(read(file, password, live)))
 
@@ -48,6 +50,6 @@ function outcomeOf(check: () => ValidBackup): BackupValidationResult {
   }
 }
 
-/** What is wrong with a backup, as its user is told. */
+/** The reason why a backup cannot be used, as shown to the user. */
 export const whyUnusable = (error: unknown): string =>
   error instanceof Refusal ? error.message : `خطأ أثناء فحص محتوى النسخة الاحتياطية: ${reasonOf(error)}`

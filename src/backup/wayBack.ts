@@ -1,4 +1,7 @@
-/** What somebody has to know whose books are missing or damaged: where they should be, and how he gets them back. */
+/**
+ * Explains a failed start to the user: where the database is expected, which backups exist, and how to
+ * restore the data.
+ */
 import { existsSync } from 'node:fs'
 import { isolated } from '../../core/text.ts'
 import { getActiveDbPath } from '../db/connections.ts'
@@ -10,7 +13,7 @@ import { Refusal } from '../http/refusal.ts'
 
 const LISTED = 5
 
-/** Why the start has failed. A refusal says all that there is to say. */
+/** A refusal explains itself; other errors are shown with the steps to get the data back. */
 export function explainFailedStart(error: unknown): Obstacle {
   if (error instanceof Refusal) return { reason: error.message }
   const file = expectedFile()
@@ -33,7 +36,7 @@ export function explainFailedStart(error: unknown): Obstacle {
   }
 }
 
-/** Where a drive is missing, only the configuration knows the place. */
+/** If the drive is missing, `getActiveDbPath` throws, but the configuration still has the path. */
 function expectedFile(): string {
   try {
     return getActiveDbPath()
@@ -63,7 +66,7 @@ function stepsBack(file: string, isThere: boolean): string[] {
     ...(isThere ? [`انقل الملف التالف إلى مكان آخر، ولا تحذفه: ${isolated(file)}`] : []),
     ...(existsSync(configFile) ? [`احذف الملف الذي يسجّل مكان البيانات: ${isolated(configFile)}`] : []),
     `شغّل البرنامج، وافتح ${isolated(`http://localhost:${process.env.PORT || 3000}/first-run`)} في المتصفح.`,
-    // Windows gives a drive another letter now and then. The latest backup would be older than what lies there.
+    // Windows may give a drive another letter. The data on it is then newer than the latest backup.
     ...(isThere ? [] : [ELSEWHERE]),
     'إن ضاعت البيانات، أعدّ المنشأة كما في المرة الأولى.',
     'افتح "إدارة قاعدة البيانات والنسخ الاحتياطي"، ثم "استعادة نسخة احتياطية"، واختر أحدث نسخة.',

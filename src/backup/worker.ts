@@ -1,4 +1,4 @@
-/** The thread of `aside.ts`. */
+/** The worker thread that runs backups, checks and restores. */
 import { parentPort } from 'node:worker_threads'
 import { Refusal } from '../http/refusal.ts'
 import { createBackup } from './create.ts'
@@ -29,7 +29,7 @@ parentPort?.on('message', ({ task, args }: Job) => {
   try {
     send({ result: (tasks[task] as (...args: readonly unknown[]) => object)(...args) })
   } catch (error) {
-    // A defect ends the thread, and reaches whoever has asked.
+    // Any other error is a defect. It ends the thread, and the caller's promise is rejected.
     if (!(error instanceof Refusal)) throw error
     const { message, status, code } = error
     send({ refusal: { message, status, ...(code ? { code } : {}) } })

@@ -17,7 +17,7 @@ beforeEach(() => {
 })
 
 describe('the contact of a company', () => {
-  it('is what it has set, else what its profile says, else that of the maker', () => {
+  it('comes from its settings, else from its profile, else from the vendor', () => {
     const { companyName, location, phone, supportPhone, locationAr } = getAuthoritativeContact(COMPANY)
     assert.deepEqual(
       [companyName, location, phone, supportPhone, locationAr],
@@ -39,7 +39,7 @@ describe('the contact of a company', () => {
     assert.equal(settings.read(COMPANY, 'support_phone'), '')
   })
 
-  it('takes only numbers and addresses that can be reached, or nothing at all', () => {
+  it('accepts only valid phone numbers and mail addresses, or none', () => {
     for (const [sent, message] of [
       [{ contact_phone: '123' }, /هاتف التواصل.*محلية/],
       [{ contact_phone: 25550143 }, /هاتف التواصل/],
@@ -51,7 +51,7 @@ describe('the contact of a company', () => {
     assert.deepEqual(settings.read(COMPANY), {})
   })
 
-  it('leaves a record of what has changed, and of nothing else', () => {
+  it('is recorded in the audit log with the changed details only', () => {
     save({ support_hours: 'صباحاً', currency: 'USD' })
     save({ support_hours: 'مساءً' })
     const { action, old_values, new_values } = lastAudit() ?? {}
@@ -62,7 +62,7 @@ describe('the contact of a company', () => {
     assert.deepEqual(settings.read(COMPANY), { support_hours: 'مساءً' })
   })
 
-  it('is the maker for whoever is of no company', async () => {
+  it('is that of the vendor for users without a company', async () => {
     const { api } = await startServer()
     const { data } = await api<AuthoritativeContact>(
       'GET',
@@ -79,7 +79,7 @@ describe('the contact of a company', () => {
 })
 
 describe('the diagnostics', () => {
-  it('tell how much a company holds, and nothing that only it may know', async () => {
+  it('count the records of a company without revealing its data', async () => {
     const { environment, tenant } = await getSanitizedDiagnostics(ctx.user)
     assert.equal(environment.databaseIntegrity, 'HEALTHY')
     assert.deepEqual(tenant, {
@@ -92,7 +92,7 @@ describe('the diagnostics', () => {
       assert.ok(secret && !text.includes(secret), secret ?? '')
   })
 
-  it('are there for whoever is of no company', async () => {
+  it('are available to users without a company', async () => {
     const { tenant, supportContact } = await getSanitizedDiagnostics(ctxOf(PLATFORM_ADMIN).user)
     assert.deepEqual([tenant.companyId, tenant.recordSummary], ['N/A', null])
     assert.equal(supportContact.phone, DEFAULTS.phone)

@@ -18,7 +18,7 @@ const KEYS = [
   'support_website',
 ] as const
 
-/** Whom the users of a company reach for help. */
+/** The contact details that the users of a company see when they need help. */
 export interface AuthoritativeContact {
   companyName: string
   location: string
@@ -33,10 +33,10 @@ export interface AuthoritativeContact {
   companyId: string
 }
 
-/** Whom anybody reaches who is of no company. */
+/** The vendor's contact details, for everyone without a company. */
 export const getPublicContact = () => ({ ...DEFAULTS, status: 'OFFICIAL_SUPPORT_ACTIVE' })
 
-/** What the company has set, else what its profile says, else the maker's own details. */
+/** Each detail comes from the company's settings, else from its profile, else from the vendor's defaults. */
 export function getAuthoritativeContact(companyId: string): AuthoritativeContact {
   const set = settings.read(companyId, KEYS)
   const profile: Partial<CompanyProfile> = getCompanyProfile(companyId) ?? {}
@@ -55,7 +55,7 @@ export function getAuthoritativeContact(companyId: string): AuthoritativeContact
   }
 }
 
-/** What has a form of its own, in the order in which it is looked at. Whatever is left empty passes. */
+/** Details that must be valid, in the order in which they are checked. Empty ones are accepted. */
 const CHECKS = [
   [
     'contact_phone',
@@ -75,7 +75,7 @@ const CHECKS = [
   ],
 ] as const
 
-/** Changes the details that are sent. One that is sent empty falls back to the profile or the defaults. */
+/** Changes only the details that are sent. An empty one falls back to the profile or the defaults. */
 export function updateContactSettings(
   ctx: Ctx,
   sent: Readonly<Record<string, unknown>>,

@@ -5,8 +5,8 @@ import { checkIntegrity } from '../db/integrity.ts'
 import { getAuthoritativeContact, getPublicContact } from './contact.ts'
 
 /**
- * What a user may hand to technical support. It tells of the installation, and of the company no more than how much
- * it holds: no names, amounts, paths or secrets.
+ * What a user can send to technical support. It describes the installation; of the company it has only the
+ * number of records, but no names, amounts, paths or secrets.
  */
 export async function getSanitizedDiagnostics({ company_id, roles }: SessionUser) {
   const contact = company_id ? getAuthoritativeContact(company_id) : getPublicContact()

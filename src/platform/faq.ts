@@ -1,4 +1,3 @@
-/** What visitors ask most. */
 export const FAQ = [
   {
     category: 'محطات العمل والشبكة',

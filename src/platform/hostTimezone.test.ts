@@ -4,7 +4,7 @@ import { getSystemTimezone, setSystemTimezone } from '../../core/timezones.ts'
 import { notOnWindows, pretendWindows } from '../../tests/platform.ts'
 import { resolveHostTimezone } from './hostTimezone.ts'
 
-test('a Windows host that reports UTC is asked for its real zone', notOnWindows, (test) => {
+test('asks a Windows host that reports UTC for its real time zone', notOnWindows, (test) => {
   const zoneAfter = (reported: string) => {
     setSystemTimezone(reported)
     resolveHostTimezone()
@@ -22,5 +22,5 @@ test('a Windows host that reports UTC is asked for its real zone', notOnWindows,
   }
   command('tzutil', 'echo "Egypt Standard Time"')
   Object.defineProperty(process, 'platform', { value: 'linux' })
-  assert.equal(zoneAfter('UTC'), 'UTC', 'Only Windows is asked.')
+  assert.equal(zoneAfter('UTC'), 'UTC', 'Other platforms must not be asked.')
 })

@@ -2,8 +2,8 @@ import { execFileSync } from 'node:child_process'
 import { getSystemTimezone, mapToIanaTimezone, setSystemTimezone } from '../../core/timezones.ts'
 
 /**
- * Some Windows hosts report UTC whatever their zone is; the system's own command knows better. It blocks while
- * it runs, so this is called once, at the start of the process.
+ * Some Windows hosts report UTC in every time zone, but `tzutil` returns the real one. It blocks while it
+ * runs, so this is called only once, at the start of the process.
  */
 export function resolveHostTimezone(): void {
   if (process.platform !== 'win32' || getSystemTimezone() !== 'UTC') return

@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { startServer } from '../../tests/harness.ts'
 import { compareVersions } from './updates.ts'
 
-test('anybody learns how to reach the maker, and that there is no update', async () => {
+test("shows the vendor's contact details without sign-in, and never offers an update", async () => {
   const server = await startServer()
   const ask = <T>(path: string, headers: Record<string, string> = {}, method = 'GET') =>
     fetch(`${server.url}/api/${path}`, { method, headers }).then(
@@ -55,7 +55,7 @@ test('anybody learns how to reach the maker, and that there is no update', async
   )
 })
 
-test('versions are compared part by part, as numbers', () => {
+test('compares versions part by part, as numbers', () => {
   const cases = [
     ['1.0', '1.0.0', 0],
     ['1.10', '1.9', 1],

@@ -11,7 +11,7 @@ import { FAQ } from './faq.ts'
 import { createInquiry } from './inquiries/intake.ts'
 import { applyUpdate, CURRENT_VERSION, checkUpdate } from './updates.ts'
 
-/** What anybody may ask, signed in or not. */
+/** Routes that require no session. */
 export const publicRows = [
   row(
     'GET',
@@ -53,7 +53,6 @@ export const publicRows = [
   ),
 ]
 
-/** Whom a company's users reach for help, and what they may tell there. */
 export const supportRows = [
   row(
     'GET',
@@ -86,7 +85,7 @@ function getHealth() {
   }
 }
 
-/** The version that a client runs, as its request or else its header names it. */
+/** The version of the client, from the request or else from its header. */
 const versionOf = ({ req }: Ctx, named: unknown): string =>
   textOf(named) || textOf(req.headers['x-app-version']) || CURRENT_VERSION
 

@@ -1,4 +1,7 @@
-/** An installation runs the release that was installed. Whoever asks for another one learns that there is none. */
+/**
+ * There are no online updates. An installation keeps the release that was installed, and each check answers
+ * that there is no newer one.
+ */
 import { dataConfigService } from '../db/dataLocation.ts'
 
 export const CURRENT_VERSION = '1.0.0'
@@ -27,9 +30,10 @@ export function applyUpdate(clientVersion?: string) {
   }
 }
 
-/** Whether one version is later than another (1), earlier (-1) or the same (0). */
+/** Returns 1 if `a` is the later version, -1 if `b` is, and 0 if both are equal. */
 export function compareVersions(a: unknown, b: unknown): -1 | 0 | 1 {
-  const [left, right] = [partsOf(a), partsOf(b)]
+  const left = partsOf(a)
+  const right = partsOf(b)
   for (let i = 0; i < Math.max(left.length, right.length); i++) {
     const difference = (left[i] ?? 0) - (right[i] ?? 0)
     if (difference !== 0) return difference > 0 ? 1 : -1

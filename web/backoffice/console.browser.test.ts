@@ -8,7 +8,7 @@ import { becomes } from '../../tests/until.ts'
 
 const { url } = await startServer()
 
-/** No letter of it may be taken for markup or for a piece of a script. */
+/** Every special character in it must be escaped in markup and scripts. */
 const AWKWARD = `O'Neil "<i>&amp;</i>" \\ شركاه`
 const NILE = 'شركة النيل للتجارة والتوزيع'
 const DELTA = 'مؤسسة الدلتا للمقاولات'
@@ -43,7 +43,7 @@ async function makeAdministrator(page: Page, username: string, company: string):
   await row(page, `${username}@platform.example`).getByText('1 منشأة محددة').waitFor()
 }
 
-test('the primary administrator makes a company and somebody for it, resets a password, suspends and deletes', async () => {
+test('the primary administrator creates a company and an administrator for it, resets a password, suspends and deletes', async () => {
   const page = await openConsole('superadmin')
   await open(page, 'الشركات والعملاء')
   await press(page, 'إضافة شركة جديدة')
@@ -84,7 +84,7 @@ test('the primary administrator makes a company and somebody for it, resets a pa
   await becomes(() => row(page, NILE).count(), 1)
 })
 
-test('an administrator for one company sees that one alone', async () => {
+test('an administrator of one company sees no other company', async () => {
   await makeAdministrator(await openConsole('superadmin'), 'nada', NILE)
   const page = await openConsole('nada')
   const links = page.locator('#sidebar-nav a:visible')
@@ -95,7 +95,7 @@ test('an administrator for one company sees that one alone', async () => {
   await open(page, 'الشركات والعملاء')
   await row(page, NILE).waitFor()
   await becomes(() => row(page, DELTA).count(), 0)
-  // The buttons are the same for everybody; the server decides.
+  // The button is there for all administrators, but the server refuses.
   await row(page, NILE).getByRole('button', { name: 'حذف الشركة وجميع بياناتها' }).click()
   await page.getByText('صلاحيات غير كافية: ليس لديك صلاحية حذف الشركات في لوحة المشرف العام.').waitFor()
   await page.locator('.modal-footer').getByRole('button', { name: 'إغلاق' }).click()
@@ -106,7 +106,7 @@ test('an administrator for one company sees that one alone', async () => {
   for (const stranger of ['هالة فؤاد', DELTA, 'superadmin', 'platform@example.com'])
     assert.ok(!text.includes(stranger), stranger)
 
-  // An address that is typed leads nowhere either.
+  // Typing the address of a hidden screen gives no access either.
   await page.evaluate(() => {
     location.hash = '#/admins'
   })

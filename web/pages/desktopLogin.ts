@@ -1,4 +1,7 @@
-/** The page at /desktop-login: whoever works for a company signs in with its mail address, a user name and a password. */
+/**
+ * The page at /desktop-login, where the users of a company sign in with its mail address, a user name and a
+ * password.
+ */
 import type { SetupOffer } from '../../src/setup/types.ts'
 import {
   bridge,
@@ -21,7 +24,7 @@ const LEAVE_DELAY_MS = 800
 const EXPIRED = 'qorvelium_session_expired'
 const RESTORED = 'qorvelium_data_restored'
 
-/** What the page says better than the server, which does not know what stands beside the form. */
+/** Messages that replace those of the server, because they refer to what stands beside the form. */
 const OWN_WORDS: Record<string, string> = {
   NO_COMPANY_REGISTERED:
     'لم يتم تسجيل أي شركة في النظام حتى الآن. يرجى البدء بمعالج إعداد الشركة أولاً من الأسفل.',
@@ -33,10 +36,10 @@ const username = byId<HTMLInputElement>('username')
 const password = byId<HTMLInputElement>('password')
 const rememberMe = byId<HTMLInputElement>('rememberMe')
 
-/** Whether somebody has typed or clicked. He then stays where he is, whatever arrives late. */
+/** Whether the user has typed or clicked. Late answers then leave his focus where it is. */
 let isAtWork = false
 
-/** Fills in who was here last, as long as he could still sign in. */
+/** Fills in the last user, unless he could no longer sign in. */
 async function initRememberedIdentity(): Promise<void> {
   warnOfExpiry()
   const status = await readStatus()
@@ -44,7 +47,7 @@ async function initRememberedIdentity(): Promise<void> {
   byId('setupCard').ariaBusy = null
   const identity = status?.isConfigured === false ? null : await rememberedIdentity()
   if (!identity || (await isStale(identity))) return clearSavedIdentity()
-  // Whoever has begun to type may be somebody else.
+  // The user may have begun to type another name.
   if (companyEmail.value || username.value) return
   companyEmail.value = identity.companyEmail
   username.value = identity.username
@@ -52,13 +55,13 @@ async function initRememberedIdentity(): Promise<void> {
   if (!isAtWork) password.focus()
 }
 
-/** Only an answer can tell: while there is none, nobody is forgotten. */
+/** Only an answer can prove that the saved user is outdated. Without one he is kept. */
 async function isStale(identity: Identity): Promise<boolean> {
   const answer = await callApi<{ valid: boolean }>('POST', 'auth/validate-saved-identity', identity)
   return answer.ok && !answer.data.valid
 }
 
-/** The application sends people here whose session has ended. */
+/** The application leads here when a session has ended. */
 function warnOfExpiry(): void {
   const isSentHere = new URLSearchParams(location.search).get('expired') === '1'
   if (!isSentHere && sessionStorage.getItem(EXPIRED) !== '1') return
@@ -72,18 +75,19 @@ function warnOfExpiry(): void {
   else showAlert('انتهت صلاحية الجلسة لمرور فترة عدم نشاط. يرجى تسجيل الدخول مرة أخرى للمتابعة.', 'warning')
 }
 
-/** Nothing where it could not be read: that says neither that there is a company nor that there is none. */
+/** Undefined if the status could not be loaded. That does not mean that there is no company. */
 async function readStatus(): Promise<SetupOffer | undefined> {
   const answer = await callApi<SetupOffer>('GET', 'setup/status')
   return answer.ok ? answer.data : undefined
 }
 
 /**
- * On a new installation the setup is what comes next; on one at work it is for the rare second company. Browsers on
- * other machines can neither set the server up nor change how workstations find it.
+ * On a new installation the setup is highlighted as the next step; later it is only for an additional
+ * company. Browsers on other machines may neither set up the server nor change its network settings, so the
+ * buttons for this are hidden there.
  */
 function describeSetup({ isConfigured, company, companyCount, maySetUp = true }: SetupOffer): void {
-  // The server may have turned to another company since the last time.
+  // The server may work for another company since the last visit.
   if (isConfigured && company && companyCount === 1)
     byId('authSubtitle').textContent =
       `يعمل هذا الخادم لمنشأة "${company.name}". أدخل بيانات حسابك فيها لتسجيل الدخول.`

@@ -69,7 +69,7 @@ const CHECKS: Record<number, readonly Check[]> = {
 const dataPathInput = byId<HTMLInputElement>('dataPathInput')
 const finishButton = byId<HTMLButtonElement>('finishButton')
 const reopening = byId('reopening')
-/** Whether the folder is named to open what lies there, and not for a new company. */
+/** True if the folder is chosen to open the company in it, false if it is for a new one. */
 let isOpening = false
 
 function readForm(): FirstRunRequest {
@@ -84,7 +84,9 @@ function readForm(): FirstRunRequest {
   }
 }
 
-/** Puts in what the server proposes. Without an answer the field keeps what the markup has. */
+/**
+ * Fills in the folder that the server proposes. Without an answer, the field keeps its value from the markup.
+ */
 async function readStatus(): Promise<void> {
   const status = await callApi<SetupOffer>('GET', 'setup/status')
   if (status.ok && !status.data.maySetUp) return location.replace('/desktop-login')
@@ -93,7 +95,10 @@ async function readStatus(): Promise<void> {
   if (status.ok && status.data.isConfigured) warnOfChange(status.data)
 }
 
-/** A server works for one company at a time, so a further one ends the work of those who are here now. */
+/**
+ * Warns that the users of the present company can no longer sign in, because a server works for one company
+ * at a time.
+ */
 function warnOfChange({ company, currentDataDir }: SetupOffer): void {
   const present = company ? html`لمنشأة "${bidi(company.name)}"` : 'لمنشآت أخرى'
   const text = html`يعمل هذا الخادم الآن ${present}. عند إتمام هذا المعالج ينتقل إلى المنشأة
@@ -117,7 +122,10 @@ async function browseFolder(): Promise<void> {
   forgetOccupant()
 }
 
-/** A folder that holds a company already is no place for another one, but its administrator can open it again. */
+/**
+ * A folder that already contains a company cannot take a new one. Its administrator can sign in here to open
+ * it again.
+ */
 async function leaveFolder(step: number, button: HTMLButtonElement): Promise<boolean> {
   if (step !== FOLDER_STEP) return true
   if (!reopening.hidden) return reopen(button)
@@ -139,7 +147,7 @@ async function leaveFolder(step: number, button: HTMLButtonElement): Promise<boo
   return false
 }
 
-/** The step for the folder says what it is wanted for. */
+/** Shows the texts for a new or for an existing company in the storage step. */
 function wantFolder({ toOpen }: { toOpen: boolean }): void {
   isOpening = toOpen
   for (const part of document.querySelectorAll<HTMLElement>('#storageStep [data-for]'))
@@ -169,7 +177,7 @@ async function reopen(button: HTMLButtonElement): Promise<false> {
   return false
 }
 
-/** Whoever opens a company again names himself only: which one it is, the folder says. */
+/** The form for opening a company does not ask for its mail address, so that is taken from the server. */
 async function asPersonHere({ username = '', password }: ResumeRequest['admin']): Promise<Credentials> {
   const status = await callApi<SetupOffer>('GET', 'setup/status')
   return { companyEmail: (status.ok && status.data.company?.email) || '', username, password }
@@ -208,7 +216,7 @@ async function finish(): Promise<void> {
   }
 }
 
-/** Goes back to the field that a refusal speaks of; one that speaks of a password means the field `password`. */
+/** Leads to the field that a refusal names. If it is about a password, that is the field `password`. */
 function pointOut(failure: Failure, password: HTMLInputElement): void {
   const [, part, name] = /^FIELD:(\w+)\.(\w+)$/.exec(failure.code) ?? []
   const field = ['INVALID_CREDENTIALS', 'ACCOUNT_LOCKED'].includes(failure.code)
@@ -221,7 +229,7 @@ function pointOut(failure: Failure, password: HTMLInputElement): void {
   else showAlert(message)
 }
 
-/** The server says which step it means; the page shows it. */
+/** The server's message begins with the step that it means, which the page shows anyway. */
 const withoutPlace = (message: string): string => message.replace(/^\[خطوة [^\]]+\] /, '')
 
 type Entry = FirstRunResult | ResumeResult | DesktopSession

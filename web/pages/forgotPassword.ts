@@ -1,4 +1,4 @@
-/** The page at /forgot-password: asks for a reset token, and sets a new password with it. */
+/** The page at /forgot-password: requests a reset token and sets a new password with it. */
 import { AUTHORITATIVE_CONTACT_DEFAULTS as CONTACT } from '../../core/contact.ts'
 import type { SetupOffer } from '../../src/setup/types.ts'
 import { act, callApi, html } from '../kit/index.ts'
@@ -8,7 +8,7 @@ import { bindForm, byId, reasonOf } from './parts/forms.ts'
 const LEAVE_DELAY_MS = 1500
 const NOT_RESET = 'رابط إعادة التعيين غير صالح أو انتهت صلاحيته. يرجى طلب رابط جديد.'
 
-/** Few servers send letters. Where one does not, nobody shall wait for it. */
+/** If the server cannot send mail, as most cannot, the page names whom to ask instead of showing the form. */
 async function sayWhoHelps(): Promise<void> {
   const status = await callApi<SetupOffer>('GET', 'setup/status')
   if (!status.ok || status.data.sendsMail) return

@@ -1,11 +1,11 @@
-/** The page at "/": presents the product to visitors and takes their questions. */
+/** The page at "/", which presents the product to visitors and accepts their inquiries. */
 import { AUTHORITATIVE_CONTACT_DEFAULTS } from '../../core/contact.ts'
 import { i18n } from '../engines/language.ts'
 import { callApi, html, showToast } from '../kit/index.ts'
 import { showAlert } from './parts/alert.ts'
 import { bindForm, byId, reasonOf } from './parts/forms.ts'
 
-/** The page needs a moment to scroll to the form. */
+/** The time that the page needs to scroll to the form. */
 const FOCUS_DELAY_MS = 500
 
 const TOO_MANY =
@@ -15,7 +15,10 @@ const NOT_SENT = 'تعذر إرسال الاستفسار. يرجى التحقق 
 
 type Detail = keyof typeof AUTHORITATIVE_CONTACT_DEFAULTS
 
-/** The maker's details are kept in one place; the markup says where they stand and how each is reached. */
+/**
+ * Fills in the vendor's contact details. The markup says where each of them stands and what kind of link it
+ * is.
+ */
 function fillContacts(): void {
   for (const place of document.querySelectorAll<HTMLElement>('[data-contact]')) {
     const detail = AUTHORITATIVE_CONTACT_DEFAULTS[place.dataset.contact as Detail]
@@ -49,8 +52,9 @@ async function sendInquiry(inquiry: Inquiry): Promise<void> {
 }
 
 /**
- * Asks for the installer before the browser saves it, because a failed download shows no reason. Only the maker's site has
- * the installer; on the computer that runs this server the program is installed already, so the link leads to its sign-in.
+ * Requests the installer before the browser saves it, because a failed download shows no reason. Only the
+ * vendor's site has the installer. On the computer that runs this server the program is installed already, so
+ * the link leads to the sign-in there.
  */
 async function downloadInstaller({ href }: HTMLAnchorElement): Promise<void> {
   const answer = await fetch(href).catch(() => undefined)
@@ -69,7 +73,10 @@ function onDownloadClick(event: MouseEvent): void {
   void downloadInstaller(link)
 }
 
-/** A link of the page closes the menu that it stands in; the one to the form goes on into its first field. */
+/**
+ * A link within the page closes the menu in which it stands. The one to the contact form also focuses the
+ * first field.
+ */
 function followLink({ target }: MouseEvent): void {
   const link = target instanceof Element && target.closest<HTMLAnchorElement>('a[href^="#"]')
   if (!link) return

@@ -1,4 +1,4 @@
-/** The reference page: every element of the page kit with the content of a real working day. */
+/** The reference page, which shows every element of the page kit with realistic content. */
 import {
   act,
   type Html,

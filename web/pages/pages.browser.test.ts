@@ -21,7 +21,7 @@ const { url, api } = await startServer({
 
 const alert = (page: Page, text: string) => page.locator('.alert', { hasText: text }).waitFor()
 
-test('no page is wider than the window that it stands in', async () => {
+test('no page is wider than its window', async () => {
   const page = await openPage(url)
   const missing: string[] = []
   page.on('response', (response) => response.status() < 400 || missing.push(response.url()))
@@ -44,16 +44,16 @@ test('no page is wider than the window that it stands in', async () => {
   assert.deepEqual(missing, [])
 })
 
-test('whoever signs in on a laptop sees the last button too, which is the first on a new installation', async () => {
+test('the sign-in page with its setup button fits the window of a laptop', async () => {
   const page = await openPage(`${url}/desktop-login`)
   await page.setViewportSize({ width: 1366, height: 650 })
   const setup = page.locator('#btnStartSetupWizard')
   await setup.waitFor()
   const { y = 0, height = 0 } = (await setup.boundingBox()) ?? {}
-  assert.ok(y + height <= 650, `It ends at ${y + height}.`)
+  assert.ok(y + height <= 650, `The button ends at ${y + height}.`)
 })
 
-test('a click that comes before the script of the page is not lost', async () => {
+test('a click before the script of the page has loaded is not lost', async () => {
   const page = await openPage(url)
   await page.route('**/register.js', async (route) => {
     await setTimeout(1000)
@@ -64,7 +64,7 @@ test('a click that comes before the script of the page is not lost', async () =>
   await page.locator('.alert').waitFor()
 })
 
-test('visitors send their question once, and read what became of it', async () => {
+test('an inquiry is sent once, and its result is shown', async () => {
   const page = await openPage(url)
   const sent: Request[] = []
   await page.route('**/api/public/inquiries', (route) => {
@@ -91,13 +91,13 @@ test('visitors send their question once, and read what became of it', async () =
   await becomes(() => page.locator('#contact-form-name').inputValue(), '')
 })
 
-test('a download that the server lacks leads to the sign-in on its own computer and says why on others', async () => {
+test('a missing installer leads to the sign-in on the computer of the server, and shows the reason on others', async () => {
   const page = await openPage(url)
   const download = page.locator('#hero a[download]')
   await download.click()
   await page.waitForURL('**/desktop-login')
 
-  // Stands for another computer of the network: the same server under a name that is not the local one.
+  // Simulates another computer of the network: the same server under a name that is not the local one.
   const otherName = url.replace(/127\.0\.0\.1|localhost/, 'erp.localhost')
   await page.goto(otherName)
   await download.click()
@@ -110,7 +110,7 @@ test('a download that the server lacks leads to the sign-in on its own computer 
   assert.equal((await saved).suggestedFilename(), 'QORVELIUM-ERP-Windows.zip')
 })
 
-test('a visitor signs up with the proposed settings, and learns what his form lacks', async () => {
+test('a visitor signs up with the default settings, and is told what is missing in his form', async () => {
   const page = await openPage(`${url}/register`)
   const next = page.locator('section:not([hidden]) [type=submit]')
   const fill = async (fields: Record<string, string>) => {
@@ -130,7 +130,7 @@ test('a visitor signs up with the proposed settings, and learns what his form la
   await page.locator('#sidebar-company-name', { hasText: 'شركة السهل' }).waitFor()
 })
 
-test('a forgotten password is replaced with the token that was sent', async () => {
+test('a forgotten password is replaced with a valid token only', async () => {
   const page = await openPage(`${url}/forgot-password`)
   await page.locator('#email').fill('nobody@example.com')
   await page.locator('#requestForm [type=submit]').click()
@@ -157,7 +157,7 @@ test('a forgotten password is replaced with the token that was sent', async () =
   assert.equal((await api('POST', 'license/desktop-login', signIn, null)).status, 200)
 })
 
-test('an installer arrives whole, whatever happens to its chunks on the way', async () => {
+test('an installer arrives complete although chunks and answers get lost', async () => {
   const page = await openPage(`${url}/upload-installer`)
   await page.clock.install()
   const choose = (name: string, buffer: Buffer) =>
@@ -166,7 +166,7 @@ test('an installer arrives whole, whatever happens to its chunks on the way', as
   await alert(page, 'الملف المختار فارغ.')
   await becomes(() => page.locator('#uploadBtn').isDisabled(), true)
 
-  // One chunk is lost, the answer to another, and once the server has forgotten everything.
+  // One chunk gets lost, then the answer to another, and once the server has lost all chunks.
   const file = randomBytes(3 * 1_048_576 + 1)
   let count = 0
   await page.route('**/api/admin/upload-chunk?*', async (route) => {

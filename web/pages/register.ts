@@ -1,4 +1,4 @@
-/** The page at /register: three steps from a visitor to a company that he administers. */
+/** The page at /register: three steps in which a visitor creates a company and becomes its administrator. */
 import type { SignUpRequest, SignUpResult } from '../../src/setup/types.ts'
 import { i18n } from '../engines/language.ts'
 import { callApi, saveSession, withBusy } from '../kit/index.ts'

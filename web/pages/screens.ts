@@ -1,4 +1,4 @@
-/** The screens of the application. Each subject joins `erpModules` when it is loaded. */
+/** The screens of the application. Each import adds its functions to `erpModules`. */
 import '../screens/accounting/index.ts'
 import '../screens/apps/directory.ts'
 import '../screens/dashboard/screen.ts'

@@ -13,7 +13,7 @@ const PASSWORD = ' Ufuq-2026 '
 
 const next = (page: Page) => page.locator('section:not([hidden]) [type=submit]').click()
 
-/** Answers all that the wizard asks, and stops in front of its last button. */
+/** Fills in all steps of the wizard and stops before its last button. */
 async function fillWizard(page: Page): Promise<void> {
   await next(page)
   await page.getByLabel('اسم الشركة بالعربية').fill(` ${COMPANY} `)
@@ -28,7 +28,7 @@ async function fillWizard(page: Page): Promise<void> {
   await next(page)
 }
 
-/** Has the server carry out the next request to a path, and the page never hear of it. */
+/** Lets the server execute the next request to a path, but the page gets no answer. */
 const loseAnswer = (page: Page, path: string) =>
   page.route(
     `**/api/${path}`,
@@ -40,10 +40,10 @@ const loseAnswer = (page: Page, path: string) =>
   )
 
 for (const [where, folder] of [
-  ['in the usual folder', undefined],
-  ['where the machine says', 'books'],
+  ['in the default folder', undefined],
+  ['in a configured folder', 'books'],
 ] as const)
-  test(`a new installation is set up, and works on after a restart, ${where}`, async () => {
+  test(`a new installation is set up and works after a restart, ${where}`, async () => {
     const home = mkdtempSync(join(appPaths().home, 'new-'))
     const env = { QORVELIUM_HOME: home, ...(folder && { QORVELIUM_DATA_DIR: join(home, folder) }) }
     const server = await startServer(env)
@@ -54,7 +54,7 @@ for (const [where, folder] of [
     await next(page)
     await page.waitForURL('**/app/dashboard')
     await page.locator('#sidebar-company-name', { hasText: COMPANY }).waitFor()
-    // Every paper names the company by this record.
+    // Printed documents take the company's details from this record.
     await page.waitForFunction(
       () =>
         (globalThis as { currentCompany?: { commercial_reg?: string } }).currentCompany?.commercial_reg ===
@@ -75,7 +75,7 @@ for (const [where, folder] of [
 
 const alert = (page: Page, text: string) => page.locator('#alertBox', { hasText: text }).waitFor()
 
-test('the wizard keeps what was typed, and leads to whatever is wrong', async () => {
+test('the wizard keeps what was typed, and leads to the fields with errors', async () => {
   const { url } = await startServer({ QORVELIUM_HOME: mkdtempSync(join(appPaths().home, 'typed-')) })
   const page = await openPage(`${url}/desktop-login`)
   await page.getByRole('button', { name: 'ابدأ معالج إعداد الشركة' }).click()
@@ -104,7 +104,7 @@ test('the wizard keeps what was typed, and leads to whatever is wrong', async ()
     await field.waitFor()
   }
   await becomes(() => email.inputValue(), EMAIL)
-  // Whoever passes over a step is led back to it before anything is sent.
+  // Steps that were skipped are checked before anything is sent.
   await page.evaluate(() =>
     Object.assign((globalThis as unknown as { wizardState: object }).wizardState, { currentStep: 5 }),
   )
@@ -113,7 +113,7 @@ test('the wizard keeps what was typed, and leads to whatever is wrong', async ()
   await becomes(() => page.evaluate(() => document.activeElement?.id), 'adminUsername')
 })
 
-test('whoever has not heard that his company is there goes on with it at the second press', async () => {
+test('after a lost answer, the second attempt opens the company that was created', async () => {
   const { url } = await startServer({ QORVELIUM_HOME: mkdtempSync(join(appPaths().home, 'lost-')) })
   const owner = await openPage(`${url}/first-run`)
   await loseAnswer(owner, 'setup/first-run')
@@ -138,7 +138,7 @@ test('whoever has not heard that his company is there goes on with it at the sec
   await guest.locator('#sidebar-company-name', { hasText: 'شركة النور' }).waitFor()
 })
 
-test('a second company is announced, and the first is opened again from its folder', async () => {
+test('a second company is announced, and the first one can be opened again from its folder', async () => {
   const { url } = await startServer()
   const page = await openPage(`${url}/desktop-login`)
   await page
@@ -165,7 +165,7 @@ test('a second company is announced, and the first is opened again from its fold
 
   const owner = await openPage(`${url}/first-run`)
   await owner.locator('#openExistingBtn').click()
-  // Whoever has nothing but a backup learns what to do with it.
+  // A user who has only a backup is told what to do with it.
   await owner.getByRole('button', { name: 'إعداد المنشأة أولاً' }).click()
   await owner.locator('#companyStep').waitFor()
   await owner.goBack()

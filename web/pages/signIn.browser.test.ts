@@ -21,7 +21,7 @@ async function signIn(page: Page, password: string): Promise<void> {
 
 const alert = (page: Page, text: string) => page.locator('.alert', { hasText: text }).waitFor()
 
-test('the sign-in page says what is wrong, and remembers who was here as long as he wants', async () => {
+test('the sign-in page shows what is wrong, and remembers the user as long as he wants', async () => {
   const page = await openPage(`${url}/desktop-login?expired=1`)
   await alert(page, 'انتهت صلاحية الجلسة')
   await page.locator('#username').fill('   ')
@@ -47,7 +47,7 @@ test('the sign-in page says what is wrong, and remembers who was here as long as
       .evaluateAll((all) => all.map((one) => (one as HTMLInputElement).value))
   await becomes(values, [COMPANY_EMAIL, 'admin', ''])
 
-  // A server that cannot answer says nothing against anybody.
+  // The remembered user stays if the server cannot answer.
   const failure = { status: 503, json: { success: false, message: 'الخادم مشغول.' } }
   for (const question of ['setup/status', 'auth/validate-saved-identity']) {
     await page.route(`**/api/${question}`, (route) => route.fulfill(failure), { times: 1 })
@@ -60,7 +60,7 @@ test('the sign-in page says what is wrong, and remembers who was here as long as
   await becomes(values, ['', '', ''])
 })
 
-test('who was here last is filled in late, without taking the place of somebody who types', async () => {
+test('the remembered user is filled in late without overwriting what is typed or moving the focus', async () => {
   const page = await openPage(`${url}/locales/ar.json`)
   await page.addInitScript((companyEmail) => {
     const { promise, resolve } = Promise.withResolvers()
@@ -72,7 +72,7 @@ test('who was here last is filled in late, without taking the place of somebody 
       const response = await fetch(path, init)
       if (path !== '/api/auth/validate-saved-identity') return response
       const text = await response.text()
-      // The page reads the answer as a blob, and goes on as soon as it has the text.
+      // The page reads the response as a blob, and goes on as soon as it has the text.
       const read = async () => {
         setTimeout(check.resolve)
         return text
@@ -88,7 +88,7 @@ test('who was here last is filled in late, without taking the place of somebody 
       const { answer, isChecked } = globalThis as unknown as { answer(): void; isChecked: Promise<void> }
       answer()
       await isChecked
-      // Within a few tasks the page has read it.
+      // The page needs a few tasks to read it.
       for (let tasks = 0; tasks < 5; tasks++) await new Promise((next) => setTimeout(next))
       const [email, user] = [...document.querySelectorAll<HTMLInputElement>('#desktopLoginForm .input')]
       return [document.activeElement?.id, email?.value, user?.value]
@@ -103,7 +103,7 @@ test('who was here last is filled in late, without taking the place of somebody 
   ])
 })
 
-/** Stands in for the desktop window and writes down what the page asks of it. */
+/** Simulates the desktop window and records what the page asks of it. */
 async function openInWindow(
   address: string,
   config: Partial<NetworkConfig>,
@@ -143,7 +143,7 @@ const CLIENT = {
   serverPort: 3000,
   serverUrl: 'http://192.168.1.20:3000',
 } as const
-/** Its text holds a slash, as a quarter of all codes do. */
+/** Its text contains a slash, as that of every fourth code does. */
 const CODE = pairingCodeOf({
   host: '192.168.1.7',
   port: 3100,
@@ -158,7 +158,7 @@ const MEANT = {
   serverUrl: 'http://192.168.1.7:3100',
 }
 
-test('a workstation joins the host that was tested, and becomes one again', async () => {
+test('a workstation connects to the host that was tested, and can become a host itself again', async () => {
   const page = await openInWindow(`${url}/desktop-login`, CLIENT)
   await page.getByRole('button', { name: 'محطة عمل LAN (متصل بـ: 192.168.1.20)' }).click()
   await page.locator('#lanServerUrlInput').fill(CODE)
@@ -168,7 +168,8 @@ test('a workstation joins the host that was tested, and becomes one again', asyn
   const tested = ['test', MEANT.serverUrl]
   await becomes(async () => (await asked(page)).slice(0, 3), [tested, tested, ['save', MEANT]])
 
-  // Whoever has mistyped it, and does not test it, would set up a second company on a colleague's computer.
+  // The host is tested on saving too. Otherwise a mistyped address could lead to a computer without a
+  // company, where a second one would be set up.
   await page.reload()
   await page.evaluate(() => {
     const { zorozirerIdazere: window } = globalThis as unknown as { zorozirerIdazere: DesktopBridge }
@@ -179,7 +180,7 @@ test('a workstation joins the host that was tested, and becomes one again', asyn
   await page.locator('.toast-error', { hasText: 'لا توجد فيه أي منشأة' }).waitFor()
   assert.deepEqual(await asked(page), [])
 
-  // The role is marked before the page knows the workstation's own, which comes too late here.
+  // The user chooses the role before the stored settings are loaded, which must not undo his choice.
   await page.route('**/api/lan/status', (route) => setTimeout(() => route.continue(), 300))
   await page.reload()
   await page.locator('#btnLanConfig').click()
@@ -198,7 +199,7 @@ test('a workstation joins the host that was tested, and becomes one again', asyn
   )
 })
 
-test('a host with a company asks before it becomes a workstation, and names the port that it has', async () => {
+test('a host with a company asks before it becomes a workstation, and shows its real port', async () => {
   const page = await openInWindow(`${url}/desktop-login`, { mode: 'server', serverHost: '192.168.1.20' })
   await page.locator('#btnLanConfig').click()
   await page.locator('#lanServerIpsList', { hasText: new RegExp(`:${new URL(url).port}$`) }).waitFor()
@@ -212,9 +213,9 @@ test('a host with a company asks before it becomes a workstation, and names the 
   await becomes(async () => ((await asked(page)) as [string, NetworkConfig][])[1]?.[1].mode, 'client')
 })
 
-test('in the window nobody goes on as whoever was here before him', async () => {
+test('the desktop window does not let the next person continue the session of the previous user', async () => {
   const page = await openPage(`${url}/forgot-password`)
-  /** Comes to the sign-in page in one run of the program, while somebody is still signed in. */
+  /** Opens the sign-in page in one run of the program, while a session is still stored. */
   const arrive = async (run: string, isRemembered: boolean, query = '') => {
     await page.addInitScript((given) => {
       Object.assign(globalThis, { zorozirerIdazere: { isDesktop: true, run: given } })
@@ -223,7 +224,7 @@ test('in the window nobody goes on as whoever was here before him', async () => 
       reduveroz_oveva: newSession(ADMIN),
       qorvelium_remember_identity: String(isRemembered),
     }
-    // The page before may still be about to forget somebody.
+    // The previous page may still be about to delete the stored session.
     await page.goto(`${url}/locales/ar.json`)
     await page.evaluate((values) => Object.assign(localStorage, values), stored)
     await page.goto(`${url}/desktop-login${query}`)
@@ -242,12 +243,12 @@ test('in the window nobody goes on as whoever was here before him', async () => 
   await arrive('second', true)
   await page.waitForURL('**/app/dashboard')
   await askedForPassword('third', false)
-  // The setup keeps a name without being asked to.
+  // The setup stores the user's name without being asked to.
   await page.evaluate(() => localStorage.setItem('qorvelium_identity_of_setup', 'true'))
   await askedForPassword('fourth', true)
 })
 
-test('in a browser the server looks for the host, and nothing is said to be saved', async () => {
+test('in a browser, the server tests the host and the settings cannot be saved', async () => {
   const page = await openPage(`${url}/desktop-login`)
   await page.locator('#btnLanConfig').click()
   await page.locator('#radioRoleClient').check()
@@ -260,7 +261,7 @@ test('in a browser the server looks for the host, and nothing is said to be save
   await page.locator('.toast-error', { hasText: 'إلا من تطبيق سطح المكتب' }).waitFor()
 })
 
-test('a workstation without its host is helped from the disk', async () => {
+test('a workstation that cannot reach its host gets help from a page on its disk', async () => {
   const file = pathToFileURL(join(import.meta.dirname, '../../public/lan-disconnected.html')).href
   const page = await openInWindow(file, CLIENT, 'EACCES')
   await page.locator('#lblServerUrl', { hasText: CLIENT.serverUrl }).waitFor()
@@ -284,7 +285,7 @@ test('a workstation without its host is helped from the disk', async () => {
   )
 })
 
-test('a network record without an address keeps both pages working', async () => {
+test('both pages work with stored network settings that lack an address', async () => {
   const page = await openInWindow(`${url}/desktop-login`, { mode: 'client' })
   await page.getByRole('button', { name: 'محطة عمل LAN (متصل بـ: الخادم)' }).click()
   await becomes(() => page.locator('#lanServerUrlInput').inputValue(), 'localhost:3000')
@@ -294,7 +295,7 @@ test('a network record without an address keeps both pages working', async () =>
   await helped.locator('#lblServerUrl', { hasText: 'http://localhost:3000' }).waitFor()
 })
 
-test('other machines are not offered what only the host may do', async () => {
+test('other machines get no buttons for what only the host may do', async () => {
   const page = await openPage(`${url}/locales/ar.json`)
   await page.setExtraHTTPHeaders({ 'X-Forwarded-For': '192.168.1.30' })
   await page.goto(`${url}/first-run`)
@@ -303,7 +304,7 @@ test('other machines are not offered what only the host may do', async () => {
   await page.locator('#btnLanConfig').waitFor({ state: 'hidden' })
 })
 
-test('where no letters are sent, a forgotten password leads to whoever can help', async () => {
+test('if the server cannot send mail, the page for forgotten passwords names whom to ask', async () => {
   const page = await openPage(`${url}/forgot-password`)
   await alert(page, 'لا يرسل هذا الخادم رسائل بريد إلكتروني. يرجى أن تطلب من مدير المنشأة')
   await page.locator('#requestForm').waitFor({ state: 'hidden' })

@@ -1,4 +1,4 @@
-/** The page at /super-admin: the console of the platform's administrators. Each of its screens joins with an import. */
+/** The page at /super-admin: the console of the platform's administrators. Each import adds screens. */
 import '../backoffice/audit/index.ts'
 import '../backoffice/companies/index.ts'
 import '../backoffice/inquiries/index.ts'

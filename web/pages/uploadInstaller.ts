@@ -1,9 +1,9 @@
-/** The page at /upload-installer: the maker's people replace the installers that the public site offers. */
+/** The page at /upload-installer, where the vendor replaces the installers of the public site. */
 import { html } from '../kit/index.ts'
 import { hideAlert, showAlert } from './parts/alert.ts'
 import { bindClicks, bindForm, byId } from './parts/forms.ts'
 
-/** Small enough for whatever limits the servers on the way have. */
+/** Small enough for the limits of proxies on the way. */
 const CHUNK_BYTES = 1_048_576
 const MOST_ATTEMPTS = 4
 const RETRY_DELAY_MS = 1500
@@ -17,10 +17,10 @@ let selectedFile: File | null = null
 
 interface Upload {
   file: File
-  /** What the file will be called on the site. */
+  /** The name of the file on the site. */
   name: string
   secret: string
-  /** Keeps the chunks apart from those of anybody else who uploads this name. */
+  /** Keeps the chunks apart from those of another upload under the same name. */
   id: string
   total: number
 }
@@ -69,7 +69,7 @@ async function startChunkedUpload({ uploadSecret: secret }: { uploadSecret: stri
   )
 }
 
-/** One after the other. Four failures that have brought it no further end the upload, and are its result. */
+/** Sends the chunks one after the other. Returns the error after four failures without progress. */
 async function sendChunks(upload: Upload): Promise<string | undefined> {
   const { file, name, total } = upload
   console.log(`Starting chunked upload: file=${name}, size=${file.size}, chunks=${total}`)
@@ -81,7 +81,10 @@ async function sendChunks(upload: Upload): Promise<string | undefined> {
     const fault = await sendChunk(upload, sent)
     if (!fault) {
       sent++
-      if (sent > furthest) [furthest, failures] = [sent, 0]
+      if (sent > furthest) {
+        furthest = sent
+        failures = 0
+      }
       showProgress(upload, sent)
       continue
     }
@@ -89,7 +92,7 @@ async function sendChunks(upload: Upload): Promise<string | undefined> {
     console.warn(`Chunk ${sent + 1}/${total} attempt ${failures} failed:`, fault.message)
     if (failures === MOST_ATTEMPTS || fault.status === 403)
       return `فشل رفع الجزء (${sent + 1} من ${total}): ${fault.message}. يرجى الضغط على زر الرفع لإعادة المحاولة.`
-    // A server that lacks the chunk before has lost them all.
+    // A server that lacks the previous chunk has lost all of them.
     if (fault.status === 409) sent = 0
     await new Promise((resolve) => setTimeout(resolve, RETRY_DELAY_MS))
   }

@@ -15,7 +15,7 @@ const FOLDER = 'data/backups/audit_logs'
 export interface AuditReset {
   success: true
   archivedCount: number
-  /** Where the archive lies below the program's home. */
+  /** Relative to the program's home folder. */
   backupPath: string
   backupFile: string
   backupSha256: string
@@ -23,8 +23,8 @@ export interface AuditReset {
 }
 
 /**
- * Writes the whole log of the back office to a file and begins a new one. The file is the record of who did it: the
- * new log starts empty. Nobody else can write to the log between the reading and the emptying.
+ * Archives the audit log of the back office in a file and empties the log. Only the file records who did
+ * this. Reading and deleting share a transaction, so that no entry is lost.
  */
 export function resetCentralAuditLogs({ user, body }: Ctx): AuditReset {
   if (textOf(body.confirmationText) !== CONFIRMATION)
@@ -69,7 +69,7 @@ function archiveLogs(user: Ctx['user']): { file: string; sha256: string; count: 
   return { file, sha256, count: primaryLogs.length }
 }
 
-/** Writes a file below the program's home and gives the hash of what has arrived on the disk. */
+/** Returns the SHA-256 of the file as read back from disk. */
 function write(file: string, text: string): string {
   const { home } = appPaths()
   const failure = 'فشل إنشاء النسخة الاحتياطية لسجل التدقيق: '

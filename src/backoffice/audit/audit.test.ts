@@ -19,11 +19,10 @@ const KEY = { admin_id: DELEGATE, permission_key: 'audit:view_logs' }
 insertRow('users', { id: DELEGATE, name: 'ندى', is_super_admin: 1, company_access_scope: 'SELECTED' })
 insertRow('admin_permissions', KEY)
 insertRow('admin_company_assignments', { admin_id: DELEGATE, company_id: COMPANY })
-// Whoever holds several roles has done each thing once all the same.
+// The entries of a user with several roles must not appear more than once.
 for (const { id } of centralDb.all('SELECT id FROM roles LIMIT 3'))
   insertIfMissing(centralDb, 'user_roles', { id: `link_${id}`, user_id: ADMIN, role_id: String(id) })
 
-/** An act of each kind, with the moment at which it was recorded. */
 const ACTS = [
   { action: 'SUPER_ADMIN_LOGIN', userId: PLATFORM_ADMIN, at: '2025-01-30T08:00:00.000Z' },
   { action: 'COMPANY_SUSPENDED', companyId: COMPANY, userId: ADMIN, at: '2025-01-31T11:59:00.000Z' },
@@ -46,7 +45,7 @@ beforeEach(() => {
 const list = (query: Record<string, string> = {}, userId = PLATFORM_ADMIN) =>
   getGlobalAuditLogs(ctxOf(userId, {}, {}, query))
 
-/** The actions that a query finds, the latest first. */
+/** The actions that a query finds, latest first. */
 const found = (query: Record<string, string>, userId?: string) =>
   list(query, userId).logs.map(({ action }) => action)
 
@@ -59,7 +58,7 @@ const [login, suspended, blocked, activated, wipe] = ACTS.map(({ action }) => ac
 ]
 
 describe('the log of the back office', () => {
-  it('is searched by what was done, when, for whom and with what outcome', () => {
+  it('is filtered by action, time, company and outcome', () => {
     const cases: [query: Record<string, string>, actions: string[]][] = [
       [{}, [wipe, activated, blocked, suspended, login]],
       [{ sortOrder: 'asc', limit: '2', page: '2' }, [blocked, activated]],
@@ -81,7 +80,7 @@ describe('the log of the back office', () => {
     for (const [query, actions] of cases) assert.deepEqual(found(query), actions, JSON.stringify(query))
   })
 
-  it('has pages of a sensible length, and counts all of it whatever is asked', () => {
+  it('limits the page size, and counts the whole log regardless of the filter', () => {
     const pages: [query: Record<string, string>, page: number, limit: number, totalPages: number][] = [
       [{}, 1, 25, 1],
       [{ limit: '0', page: '-3' }, 1, 25, 1],
@@ -98,22 +97,20 @@ describe('the log of the back office', () => {
     assert.deepEqual([pagination.total, pagination.totalPages], [0, 0])
   })
 
-  it('says of each act who did it and how it ended', () => {
+  it('shows role and outcome of each entry', () => {
     const words = list().logs.map(({ user_role, outcome, outcome_label }) => [
       user_role,
       outcome,
       outcome_label,
     ])
-    const [failed, done] = [
-      ['FAILED', 'فشل / مرفوض'],
-      ['SUCCESS', 'ناجح'],
-    ] as const
+    const failed = ['FAILED', 'فشل / مرفوض']
+    const done = ['SUCCESS', 'ناجح']
     assert.deepEqual(words[0], ['مستخدم نظام', ...failed])
     assert.deepEqual(words[2], ['النظام الآلي الداخلي', ...failed])
     assert.deepEqual(words[4], ['المسؤول العام للمنصة', ...done])
   })
 
-  it('shows an administrator the acts that concern his companies or none', () => {
+  it('shows an administrator the entries of his companies and of the platform', () => {
     assert.deepEqual(found({}, DELEGATE), [blocked, suspended, login])
     assert.deepEqual(found({ companyId: OTHER_COMPANY }, DELEGATE), [])
     centralDb.run('DELETE FROM admin_company_assignments')
@@ -121,7 +118,7 @@ describe('the log of the back office', () => {
     insertRow('admin_company_assignments', { admin_id: DELEGATE, company_id: COMPANY })
   })
 
-  it('tells him nothing of other companies when they have been deleted', () => {
+  it('hides entries of deleted companies that he had no access to', () => {
     const company_id = 'comp_gone'
     insertRow('companies', { id: company_id, name: 'شركة راحلة' })
     const note = (action: string, entityType: string, entityId: string, companyId?: string) =>
@@ -136,7 +133,7 @@ describe('the log of the back office', () => {
     }
   })
 
-  it('tells more of one act, if it is the reader’s business', () => {
+  it('shows the details of an entry only to readers with access to its company', () => {
     const details = (action: string, userId = DELEGATE) =>
       getAuditLogDetails(ctxOf(userId, {}, { id: ids[action] ?? action }))
     const act = details(suspended)
@@ -153,13 +150,13 @@ describe('emptying the log', () => {
   const reset = (confirmationText?: unknown) =>
     resetCentralAuditLogs(ctxOf(PLATFORM_ADMIN, { confirmationText }))
 
-  it('needs the exact words', () => {
+  it('requires the exact confirmation text', () => {
     for (const words of [undefined, '', 'reset_central_audit_log', {}])
       assert.throws(() => reset(words), { status: 400, message: /"RESET_CENTRAL_AUDIT_LOG" بالضبط/ })
     assert.equal(list().stats.totalLogs, 5)
   })
 
-  it('leaves a file with all that was in it, and nothing else', () => {
+  it('archives all entries in a file and leaves the log empty', () => {
     const { backupPath, backupSha256, archivedCount, message } = reset(' RESET_CENTRAL_AUDIT_LOG ')
     const text = readFileSync(join(appPaths().home, backupPath), 'utf8')
     const { metadata, primaryLogs, centralLogs } = JSON.parse(text)
@@ -178,7 +175,7 @@ describe('emptying the log', () => {
     assert.equal(reset('RESET_CENTRAL_AUDIT_LOG').archivedCount, 0)
   })
 
-  it('loses nothing when the file cannot be written', (t) => {
+  it('keeps all entries if the file cannot be written', (t) => {
     const { home } = appPaths()
     process.env.QORVELIUM_HOME = join(home, 'data', 'qorvelium.db')
     t.after(() => {
@@ -190,7 +187,7 @@ describe('emptying the log', () => {
   })
 })
 
-it('only who holds the key reads the log, and only the primary administrator empties it', async () => {
+it('requires a permission to read the log, and the primary administrator to empty it', async () => {
   const { api } = await startServer()
   const statuses = async () => [
     (await api('GET', 'superadmin/audit-logs', undefined, DELEGATE)).status,

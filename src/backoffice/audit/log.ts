@@ -8,7 +8,7 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { forbidden, inScope, onPage, pageOf, pagination } from '../frame.ts'
 
-/** What an administrator has done, with what is known of him and of the company that it concerned. */
+/** An audit entry with its user and company. */
 interface ActRow {
   id: string
   company_id: string | null
@@ -57,7 +57,7 @@ export interface ActPage {
 
 const LOG = `superadmin_audit_logs log LEFT JOIN companies company ON company.id = log.company_id`
 
-/** Somebody may hold several roles; any one of them tells readers who he is. */
+/** A user with several roles is shown with one of them. */
 const ACTOR = `LEFT JOIN users actor ON actor.id = log.user_id
   LEFT JOIN roles role ON role.id = (SELECT role_id FROM user_roles WHERE user_id = log.user_id LIMIT 1)`
 
@@ -66,7 +66,10 @@ const COLUMNS = `log.*, company.name AS company_name, company.slug AS company_sl
 
 const OF_NO_COMPANY = "COALESCE(log.company_id, '') = ''"
 
-/** Whom an act concerned. Of a company that has been deleted the row may still say so itself. */
+/**
+ * The company of an entry. Once a company is deleted, only entries about the company itself still have its
+ * id.
+ */
 const COMPANY = `COALESCE(NULLIF(log.company_id, ''), IIF(log.entity_type = 'Company', log.entity_id, NULL))`
 
 const HAS_FAILED = `(log.status = 'FAILED' OR log.action LIKE '%FAIL%' OR log.action LIKE '%BLOCKED%'
@@ -78,7 +81,7 @@ const SEARCHED = [
   'company.name',
 ]
 
-/** One page of what administrators have done, and what there is to choose from in the whole log. */
+/** One page of the log, with the modules and actions of the whole log as filter choices. */
 export function getGlobalAuditLogs(ctx: Ctx): ActPage {
   const page = pageOf(ctx.query, 25, 200)
   const { sql, params } = conditionsOf(ctx)
@@ -114,7 +117,7 @@ function conditionsOf({ user, query }: Ctx): SqlClause {
   )
 }
 
-/** What concerned an administrator's companies, or the platform itself. */
+/** Entries about the administrator's companies or about the platform itself. */
 function inReachOf(user: Ctx['user']): SqlClause | undefined {
   const own = inScope(COMPANY, companyScope(user))
   if (!own) return undefined
@@ -124,7 +127,7 @@ function inReachOf(user: Ctx['user']): SqlClause | undefined {
   }
 }
 
-/** Rows forget a company that is deleted. Their copies in the central file do not. */
+/** Entries lose their `company_id` when the company is deleted. Their copies in the central file keep it. */
 function actsOnDeletedCompanies(): string[] {
   const companies = centralDb.all<{ id: string }>('SELECT id FROM companies').map(({ id }) => id)
   const acts = platformInquiriesDb.all<{ id: string }>(
@@ -138,7 +141,10 @@ function actsOnDeletedCompanies(): string[] {
 const ofCompany = (id: string | undefined): SqlClause | undefined =>
   id === 'unassigned' || id === 'none' ? { sql: OF_NO_COMPANY, params: [] } : equal('log.company_id', id)
 
-/** An instant, or a day that counts to its end: no hour of it comes after "T24". */
+/**
+ * Accepts a timestamp or a date. A date includes its whole day, because "T24" sorts after every time of that
+ * day.
+ */
 const until = (end: string): SqlClause => ({
   sql: 'log.created_at <= ?',
   params: [end.includes('T') ? end : `${end.slice(0, 10)}T24`],
@@ -149,7 +155,7 @@ function withOutcome(outcome: string | undefined): SqlClause | undefined {
   return { sql: `${HAS_FAILED} IS ${outcome === 'FAILED'}`, params: [] }
 }
 
-/** Acts of the same moment stay in one order, so that none is missing between two pages. */
+/** The rowid gives entries of the same moment a fixed order, so that none is skipped between two pages. */
 function orderOf({ sortBy, sortOrder }: Ctx['query']): string {
   const column = SORTED.find((name) => name === sortBy) ?? 'created_at'
   const direction = sortOrder?.toUpperCase() === 'ASC' ? 'ASC' : 'DESC'
@@ -169,7 +175,6 @@ const countActs = () =>
      FROM superadmin_audit_logs log`,
   ) as ActPage['stats']
 
-/** One act with all that is known of it. */
 export function getAuditLogDetails(ctx: Ctx): ActDetails {
   const row = centralDb.get<ActRow & { u_email: string | null }>(
     `SELECT ${COLUMNS}, actor.email AS u_email FROM ${LOG} ${ACTOR} WHERE log.id = ?`,
@@ -192,7 +197,7 @@ const TARGETS: Readonly<Record<string, string>> = {
   Company: 'SELECT name, id AS company_id FROM companies WHERE id = ?',
 }
 
-/** What was acted on is called by its present name, if the reader may know it. */
+/** The current name of the affected record, if the reader may access its company. */
 function targetOf({ user }: Ctx, { entity_type, entity_id }: ActRow): string | null {
   const find = TARGETS[entity_type]
   if (!find || !entity_id) return null

@@ -3,7 +3,6 @@ import { officeRow } from '../frame.ts'
 import { resetCentralAuditLogs } from './archive.ts'
 import { getAuditLogDetails, getGlobalAuditLogs } from './log.ts'
 
-/** What administrators have done, and what was kept from them. */
 export const auditRows: Row[] = [
   officeRow('GET', 'audit-logs/:id', {
     keys: ['audit:view_logs'],

@@ -18,7 +18,7 @@ import { createCompany, updateCompany } from './profile.ts'
 import { getCompanyDetails, listCompanies } from './reading.ts'
 import { updateCompanyStatus } from './status.ts'
 
-/** Reaches the companies that are named only. */
+/** An administrator who may access only these companies. */
 function delegateOf(...companies: string[]): Ctx {
   const ctx = ctxOf(PLATFORM_ADMIN)
   const limits = { id: 'delegate', is_primary_super_admin: 0, company_access_scope: 'SELECTED' }
@@ -38,7 +38,7 @@ const lastAct = () =>
   )
 
 before(() => {
-  // Companies that have signed up and those that the console has entered say in two forms when they were made.
+  // Companies that have signed up and those that the back office has added store `created_at` in two formats.
   const made = { [COMPANY]: '2026-01-01T08:00:00.000Z', [OTHER_COMPANY]: '2026-01-01 09:00:00' }
   for (const [id, at] of Object.entries(made))
     db.run('UPDATE companies SET created_at = ? WHERE id = ?', at, id)
@@ -49,7 +49,7 @@ before(() => {
 })
 
 describe('the companies', () => {
-  it('are listed as far as an administrator reaches, the newest first', () => {
+  it('are listed newest first, as far as the administrator may access them', () => {
     const all = ['gone', OTHER_COMPANY, COMPANY]
     assert.deepEqual(asked({}), { ids: all, total: 3, page: 1, limit: 20, totalPages: 1 })
     const third = { limit: '1', page: '3' }
@@ -65,7 +65,7 @@ describe('the companies', () => {
     assert.equal(asked({}, delegateOf()).total, 0)
   })
 
-  it('are counted with their people', () => {
+  it('are counted with their users', () => {
     const figures = (ctx: Ctx) => {
       const { totalCompanies, totalUsers, activeUsers, suspendedUsers, adminUsers, tenantUsers } =
         getPlatformStats(ctx)
@@ -79,7 +79,7 @@ describe('the companies', () => {
     assert.ok(dbMetrics.primary.sizeMb > 0)
   })
 
-  it('are shown with people and places, a user once for each role', () => {
+  it('are shown with users and branches, and a user once for each role', () => {
     insertRow('user_roles', { id: 'second', user_id: CLERK, role_id: 'role_company_admin' })
     const { company, users, branches } = getCompanyDetails(COMPANY)
     assert.deepEqual([company.slug, branches.length], ['nile', 1])
@@ -91,7 +91,7 @@ describe('the companies', () => {
 describe('a new company', () => {
   const create = (body: object) => createCompany(ctxOf(PLATFORM_ADMIN, { ...body })).company
 
-  it('gets what a company starts with, and an address that no other has', () => {
+  it('gets default values, and needs a mail address of its own', () => {
     const { id, slug, created_at, updated_at, ...company } = create({
       name: ' النور ',
       email: ' Sales.Team@Noor.example ',
@@ -123,7 +123,7 @@ describe('a new company', () => {
 describe('the profile of a company', () => {
   const change = (body: object) => updateCompany(ctxOf(PLATFORM_ADMIN, { ...body }), COMPANY)
 
-  it('takes what is sent and keeps the rest', () => {
+  it('changes the fields that are sent and keeps the others', () => {
     const { name, email } = change({})
     assert.equal(lastAct()?.action, 'COMPANY_PROFILE_UPDATED')
     const changed = change({
@@ -141,7 +141,7 @@ describe('the profile of a company', () => {
     assert.equal(change({ email: '' }).email, null)
   })
 
-  it('is refused without a name, and with the address of another company', () => {
+  it('is refused without a name, and with the mail address of another company', () => {
     assert.throws(() => change({ name: null }), { message: 'اسم الشركة مطلوب ولا يمكن تركه فارغاً.' })
     assert.throws(() => change({ email: 'Info@delta.example.com' }), { message: /مسجل بالفعل لشركة أخرى/ })
   })
@@ -151,7 +151,7 @@ describe('the status of a company', () => {
   const set = (status: unknown, reason?: string) =>
     updateCompanyStatus(ctxOf(PLATFORM_ADMIN, { status, reason }), COMPANY)
 
-  it('decides whether its people can work', () => {
+  it('decides whether its users can work', () => {
     const token = signIn(ADMIN)
     set('ARCHIVED')
     assert.equal(getSession(token), null)
@@ -167,7 +167,7 @@ describe('the status of a company', () => {
     assert.equal(getSession(token), null)
   })
 
-  it('is one of four, and needs a reason to be suspended', () => {
+  it('accepts four values only, and requires a reason for a suspension', () => {
     const all = 'حالة غير صالحة. يجب أن تكون إحدى الحالات: ACTIVE, SUSPENDED, DISABLED, ARCHIVED'
     for (const status of ['DELETED', 'toString', undefined, ['ACTIVE']])
       assert.throws(() => set(status), { message: all })

@@ -7,7 +7,10 @@ import { inScope, LIVE_COMPANY } from '../frame.ts'
 import { askAboutPeople, PEOPLE, STATUS } from '../people/standing.ts'
 import { reconcileStaleTombstones } from './deletion/records.ts'
 
-/** How many companies and people there are, as far as an administrator reaches, and how much room they all take. */
+/**
+ * Counts only companies and users that the administrator may access. The storage figures cover the whole
+ * platform.
+ */
 export function getPlatformStats({ user }: Ctx) {
   reconcileStaleTombstones()
   const scope = companyScope(user)
@@ -50,7 +53,7 @@ interface PeopleFigures {
   tenantUsers: number
 }
 
-/** The people of the companies; whoever reaches all companies sees the platform's administrators too. */
+/** Platform administrators are counted only for readers who may access all companies. */
 function countPeople(scope: Scope): PeopleFigures {
   const isAdmin = 'u.is_super_admin IS 1'
   const counted = scope ? `NOT ${isAdmin} AND ${LIVE_COMPANY}` : `${isAdmin} OR (${LIVE_COMPANY})`

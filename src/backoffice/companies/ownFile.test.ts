@@ -34,7 +34,7 @@ function remove(): void {
   deleteCompany(office({ confirmedCompanyName, explicitConfirmation: 'true' }), COMPANY)
 }
 
-describe('a company that has its books in a file of its own', () => {
+describe('a company with a database file of its own', () => {
   before(separateFiles)
 
   it('stops working at once when the platform suspends it', () => {
@@ -46,7 +46,7 @@ describe('a company that has its books in a file of its own', () => {
     assert.ok(getSession(signIn(ADMIN)))
   })
 
-  it('learns what the platform calls it, and keeps what it has changed itself', () => {
+  it('gets profile changes of the platform and keeps its own', () => {
     db.run("UPDATE companies SET phone = '0111' WHERE id = ?", COMPANY)
     updateCompany(office({ name: 'النيل الجديدة' }), COMPANY)
     healTenantToCentral(COMPANY)
@@ -55,7 +55,7 @@ describe('a company that has its books in a file of its own', () => {
     assert.equal(db.get('SELECT phone FROM companies WHERE id = ?', COMPANY)?.phone, '0111')
   })
 
-  it('is as closed after a restore as the platform has it', () => {
+  it('stays suspended after a restore, and so do its users', () => {
     const email = `clerk@${COMPANY}.example.com`
     const { filePath } = createBackup()
     const setStatus = (id: string, status: string) => updateUserStatus(office({ status }), getUserDetails(id))
@@ -69,7 +69,7 @@ describe('a company that has its books in a file of its own', () => {
     assert.equal(db.get('SELECT status FROM users WHERE id = ?', CLERK)?.status, 'DISABLED')
 
     assert.throws(() => updateCompanyUser(ctxOf(), CLERK, { status: 'ACTIVE' }), /إدارة المنصة/)
-    // An earlier version may have let his company do so.
+    // An earlier version may have let the company reactivate him.
     db.run("UPDATE users SET status = 'ACTIVE' WHERE id = ?", CLERK)
     const desktop = { companyEmail: 'info@nile.example.com', username: 'clerk', password: PASSWORD }
     assert.throws(() => login({ email, password: PASSWORD }), { code: 'USER_DISABLED' })
@@ -79,7 +79,7 @@ describe('a company that has its books in a file of its own', () => {
     assert.ok(login({ email, password: PASSWORD }))
   })
 
-  it('is shown with its people as it has them itself', () => {
+  it('is shown with the users, statuses and roles of its own file', () => {
     login({ email: `admin@${COMPANY}.example.com`, password: PASSWORD })
     updateCompanyUser(ctxOf(), CLERK, { status: 'SUSPENDED', roleId: 'role_accountant' })
     const people = [listAllUsers(office()).users, getCompanyDetails(COMPANY).users]
@@ -92,7 +92,7 @@ describe('a company that has its books in a file of its own', () => {
     updateCompanyUser(ctxOf(), CLERK, { status: 'ACTIVE' })
   })
 
-  it('begins with the sign-up of its owner, or with its first user, when the console has entered it', () => {
+  it('gets its books with the sign-up of its owner or with its first user, if the back office has added it', () => {
     const enter = (name: string, email: string) =>
       createCompany(office({ name, email, phone: '0100' })).company
     const { id } = enter('النور', 'owner@noor.example')
@@ -117,7 +117,7 @@ describe('a company that has its books in a file of its own', () => {
     assert.throws(() => signUp('info@amal.example'), /مستخدم لمنشأة أخرى/)
   })
 
-  it('is at work or shut out, as the console says, wherever its deletion fails', () => {
+  it('is either active or locked, as the console shows it, wherever its deletion fails', () => {
     const status = () => centralDb.get('SELECT status FROM companies WHERE id = ?', COMPANY)?.status
     const signInAgain = () => login({ email: `admin@${COMPANY}.example.com`, password: PASSWORD })
     const failAt = (moment: string) => {
@@ -135,7 +135,7 @@ describe('a company that has its books in a file of its own', () => {
     assert.ok(signInAgain())
   })
 
-  it('keeps its books when it is deleted, and is not brought back by whoever tries to sign in', () => {
+  it('keeps its books when it is deleted, and is not restored by attempts to sign in', () => {
     const token = signIn(ADMIN)
     remove()
     assert.equal(getSession(token), null)
@@ -157,7 +157,7 @@ describe('a company that has its books in a file of its own', () => {
     }
   })
 
-  it('makes way for its owner when he starts anew under the same address', () => {
+  it('no longer blocks its mail address, so that its owner can sign up again', () => {
     const email = 'salma@nile.example.com'
     db.run('UPDATE companies SET email = ? WHERE id = ?', email, COMPANY)
     db.run('UPDATE users SET email = ? WHERE id = ?', email, ADMIN)

@@ -9,9 +9,12 @@ import { ensureChart } from '../../ledger/chart/template.ts'
 import { auditOfOffice } from '../frame.ts'
 import { type CompanyRecord, requireCompany } from './reading.ts'
 
-/** Adds the record of a company and, where it will have its books in the same file, its accounts. */
+/**
+ * Adds a company. It gets its chart of accounts now only if the platform and its companies share one file.
+ */
 export function createCompany({ body }: Ctx): { company: CompanyRecord } {
-  const [name, email] = [textOf(body.name), normalizeLogin(body.email)]
+  const name = textOf(body.name)
+  const email = normalizeLogin(body.email)
   if (!name || !email) throw new Refusal('اسم الشركة والبريد الإلكتروني حقول إجبارية.')
   const owner = companyWithAddress(email)
   if (owner) throw new Refusal(`الشركة مسجلة مسبقاً بنفس البريد الإلكتروني: "${owner.name}" (ID: ${owner.id})`)
@@ -38,7 +41,7 @@ export function createCompany({ body }: Ctx): { company: CompanyRecord } {
   return { company: requireCompany(id) }
 }
 
-/** The company that has a mail address, other than the one that wants it. Its people sign in by that address. */
+/** Another company with this mail address. The address must be unique because users sign in with it. */
 const companyWithAddress = (email: string, exceptId = '') =>
   centralDb.get<{ id: string; name: string }>(
     'SELECT id, name FROM companies WHERE email = ? COLLATE NOCASE AND id <> ?',
@@ -49,7 +52,7 @@ const companyWithAddress = (email: string, exceptId = '') =>
 const said = (value: unknown): string => (value ? textOf(value) : '')
 const orNothing = (value: unknown): string | null => said(value) || null
 
-/** The fields of the profile, each with what becomes of a value that is sent. */
+/** The editable fields, each with the function that normalizes a sent value. */
 const FIELDS = {
   name: said,
   legal_name: orNothing,
@@ -66,8 +69,8 @@ const FIELDS = {
 type Profile = { [Field in keyof typeof FIELDS]: string | null }
 
 /**
- * Changes what is sent of a company's profile; the rest stays. Where the company has a file of its own, it learns of the
- * change: what it knows of itself comes back to the platform with everything that it changes.
+ * Changes only the fields that are sent. The company's own file is changed too: otherwise the next change
+ * made there would copy the old profile back to the platform.
  */
 export function updateCompany(ctx: Ctx, id: string): CompanyRecord {
   const company = requireCompany(id)

@@ -11,7 +11,7 @@ import { inScope, onPage, pageOf, pagination } from '../frame.ts'
 import { fileOf } from '../people/standing.ts'
 import { reconcileStaleTombstones } from './deletion/records.ts'
 
-/** A company as the platform's own file has it. */
+/** A company's row in the platform file. */
 export interface CompanyRecord extends Company {
   storage_used_mb: number | null
   created_at: string
@@ -19,8 +19,8 @@ export interface CompanyRecord extends Company {
 }
 
 /**
- * A page of the companies that an administrator reaches, the newest first. One whose deletion has failed is among them:
- * it can be deleted again, or opened.
+ * One page of the companies that the administrator may access, newest first. Companies whose deletion has
+ * failed are included, so that the deletion can be repeated or undone.
  */
 export function listCompanies({ user, query }: Ctx) {
   reconcileStaleTombstones()
@@ -47,7 +47,6 @@ export function listCompanies({ user, query }: Ctx) {
 export const findCompany = (id: string): CompanyRecord | undefined =>
   centralDb.get<CompanyRecord>('SELECT * FROM companies WHERE id = ?', id)
 
-/** A company that is about to be changed. */
 export function requireCompany(id: string): CompanyRecord {
   const company = findCompany(id)
   if (!company) throw new Refusal('الشركة المستهدفة غير موجودة.')
@@ -65,7 +64,10 @@ interface CompanyUser {
   role_name: string | null
 }
 
-/** A company with its people, once for each of their roles, and its places, as its own file has them if that is open. */
+/**
+ * Reads users, branches and warehouses from the company's own file if that is open. A user with several roles
+ * appears once for each.
+ */
 export function getCompanyDetails(id: string) {
   const company = findCompany(id)
   if (!company) throw new Refusal('Company not found.')

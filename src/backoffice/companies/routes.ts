@@ -18,10 +18,9 @@ const deletion = {
   deniedCode: 'INSUFFICIENT_PERMISSIONS',
 } as const
 
-/** The company of the path, where an administrator reaches it. */
+/** Checks access to the company whose id is in the path. */
 const ownCompany = (denied: string, deniedCode?: string) => ({ of: decodedId, denied, deniedCode })
 
-/** The companies of the platform, and the overview of them. */
 export const companyRows: Row[] = [
   officeRow('GET', 'stats', { run: getPlatformStats }),
   officeRow('GET', 'companies', {

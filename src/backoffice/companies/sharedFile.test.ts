@@ -1,4 +1,4 @@
-/** The maker's own server, where the platform has its records in the file of the companies. */
+/** The vendor's own server, on which the platform and the companies share one file. */
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import {
@@ -57,9 +57,12 @@ function remove(id: string): void {
   deleteCompany(office({ confirmedCompanyName, explicitConfirmation: true }), id)
 }
 
-test('a restore opens nothing that the maker has closed since the backup', () => {
-  const [gone, reopened] = [signUp('gone'), signUp('reopened')]
-  const [dismissed, confined, careful] = [employ('dismissed'), employ('confined'), employ('careful')]
+test('a restore keeps every suspension, deletion and restriction that is newer than the backup', () => {
+  const gone = signUp('gone')
+  const reopened = signUp('reopened')
+  const dismissed = employ('dismissed')
+  const confined = employ('confined')
+  const careful = employ('careful')
   updateCompanyStatus(office(CLOSED), reopened)
   const { filePath } = createBackup()
 
@@ -98,7 +101,8 @@ test('a restore opens nothing that the maker has closed since the backup', () =>
   ])
   assert.ok(db.get('SELECT 1 FROM users WHERE id = ?', OTHER_ADMIN))
 
-  // Nothing is left of the deleted company, and its owner may begin anew, as may whoever came after the backup.
+  // No rows of the deleted company are left, and its owner can sign up again. So can a company that is newer
+  // than the backup.
   assert.ok(!listCompanies(office()).companies.some(({ id }) => id === gone))
   assert.deepEqual(db.all('SELECT 1 FROM branches WHERE company_id = ?', gone), [])
   assert.ok(signUp('gone') && signUp('late'))
@@ -106,7 +110,7 @@ test('a restore opens nothing that the maker has closed since the backup', () =>
   assert.deepEqual(db.all('PRAGMA foreign_key_check'), [])
 })
 
-test('a new server takes over the administrators of the one whose backup it gets', () => {
+test('a new server takes over the administrators of the backup that it restores', () => {
   employ('delegate')
   const { filePath } = createBackup()
   const idsIn = (table: string) =>
@@ -118,8 +122,9 @@ test('a new server takes over the administrators of the one whose backup it gets
   assert.equal(login({ username: 'superadmin', password: PASSWORD }).user.email, 'new@platform.example')
 })
 
-test('a company that has lost its people goes on with its books as they were', () => {
-  const [id, name] = ['alone', 'heba']
+test('a company without users keeps its books and settings when it gets a new user', () => {
+  const id = 'alone'
+  const name = 'heba'
   insertRow('companies', { id, name, email: 'heba@example.com', status: 'ACTIVE' })
   insertRow('journal_entries', { id: 'old', company_id: id, entry_number: '1', date: '2026-01-01' })
   const user = { name, username: name, email: 'heba@example.com', password: PASSWORD, company_id: id }

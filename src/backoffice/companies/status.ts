@@ -10,7 +10,7 @@ import type { AdminKey } from '../keys.ts'
 import { reconcileStaleTombstones } from './deletion/records.ts'
 import { requireCompany } from './reading.ts'
 
-/** The states that administrators give to companies, and what the trail calls it. */
+/** The statuses that administrators can set, each with its action in the audit log. */
 const ACTS = {
   ACTIVE: 'COMPANY_ACTIVATED',
   SUSPENDED: 'COMPANY_SUSPENDED',
@@ -20,7 +20,7 @@ const ACTS = {
 
 type Status = keyof typeof ACTS
 
-/** Who works at such a company has to sign in again, should it ever be opened. */
+/** Statuses that sign out all users of the company. */
 const ENDS_SESSIONS: readonly Status[] = ['SUSPENDED', 'DISABLED']
 
 export interface StatusChange {
@@ -41,7 +41,7 @@ export function statusMessage({ status }: StatusChange): string {
   return `تم تحديث حالة الشركة إلى ${status}.`
 }
 
-/** Closes a company, or opens it again. Its books and its people's own records stay as they are. */
+/** Changes only the status of a company. Its books and user accounts stay as they are. */
 export function updateCompanyStatus(ctx: Ctx, id: string): StatusChange {
   const status = readStatus(ctx.body.status)
   const company = requireCompany(id)
@@ -50,7 +50,7 @@ export function updateCompanyStatus(ctx: Ctx, id: string): StatusChange {
 
   onBothFiles((file) => updateRow('companies', id, { status }, file), centralDb)
   if (company.status === 'DELETED') reconcileStaleTombstones()
-  // From now on nobody of the company can open another one.
+  // Sessions end after the status is stored, so that users of the company cannot sign in again in between.
   if (ENDS_SESSIONS.includes(status)) endSessions({ companyId: id })
   else endStreams()
   auditOfOffice(ctx, {

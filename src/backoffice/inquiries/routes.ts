@@ -10,7 +10,7 @@ import {
 } from '../../platform/inquiries/inbox.ts'
 import { officeRow } from '../frame.ts'
 
-/** What visitors of the public pages have asked. */
+/** Inquiries that visitors sent from the public pages. */
 export const inquiryRows: Row[] = [
   officeRow('GET', 'inquiries', {
     keys: ['inquiries:view'],

@@ -5,23 +5,25 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 
 /**
- * Changes an account where the platform keeps it, and then what the company file has of it: people sign in there. Each
- * file gets the whole change or nothing of it.
+ * Changes an account in the platform file, which is authoritative, and then in the company file, where users
+ * sign in. Each file is changed in a transaction of its own.
  */
 export function changeAccount(work: (file: Db) => void): void {
   onBothFiles((file) => file.transaction(() => work(file)), centralDb)
 }
 
-/** Whether another account, of whatever company, has a user name or a mail address. */
+/** Whether another account has this user name or mail address. Accounts of all companies count. */
 export function isTaken(column: 'username' | 'email', value: string, exceptId = ''): boolean {
   const others = `SELECT 1 FROM users WHERE ${column} = ? COLLATE NOCASE AND id <> ?`
   return inEitherFile((file) => file.get(others, value, exceptId)) !== undefined
 }
 
-/** States that end the sessions of an account. */
 export const endsSessions = (status: string): boolean => ['SUSPENDED', 'DISABLED'].includes(status)
 
-/** Nobody shuts himself out, and nobody the one who alone could let the others in again. */
+/**
+ * Refuses to suspend the acting administrator himself, and the primary administrator, because only that one
+ * could undo it.
+ */
 export function assertMayStop({ user }: Ctx, target: { id: string }, status: string): void {
   if (status === 'ACTIVE') return
   if (target.id === user.id) throw new Refusal('لا يمكن تعطيل حساب مسؤول النظام الحالي قيد الاستخدام.')
@@ -32,7 +34,7 @@ export const PRIMARY_STAYS = 'لا يمكن إيقاف أو تعليق حساب 
 
 export const SHORTEST_PASSWORD = 8
 
-/** A new password that is typed twice. Whoever sends it once has compared it himself. */
+/** A caller that sends no `confirmPassword` has compared the two inputs itself. */
 export function assertTypedAlike({ body }: Ctx, missing: string): void {
   if (!body.newPassword) throw new Refusal(missing)
   if ('confirmPassword' in body && body.confirmPassword !== body.newPassword)

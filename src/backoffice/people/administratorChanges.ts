@@ -16,15 +16,13 @@ import {
 } from './administrators.ts'
 import { readGrant, writeGrant } from './grants.ts'
 
-/* The routes let nobody but the primary administrator come here. */
+/* The routes admit only the primary administrator to these functions. */
 
 export function createAdmin(ctx: Ctx): AdministratorDetails {
   const { body } = ctx
-  const [name, email, username] = [
-    textOf(body.name),
-    normalizeLogin(body.email),
-    normalizeLogin(body.username),
-  ]
+  const name = textOf(body.name)
+  const email = normalizeLogin(body.email)
+  const username = normalizeLogin(body.username)
   if (!name) throw new Refusal('الاسم الكامل للمسؤول مطلوب.')
   if (!email) throw new Refusal('البريد الإلكتروني للمسؤول مطلوب.')
   if (!username) throw new Refusal('اسم المستخدم للمسؤول مطلوب.')
@@ -69,7 +67,7 @@ function readPassword(sent: unknown): string {
   return password
 }
 
-/** Changes whatever is given; what is empty stays as it is, but for the phone. */
+/** An empty field leaves the stored value as it is. Only the phone number can be cleared. */
 export function updateAdmin(ctx: Ctx): AdministratorDetails {
   const { body } = ctx
   const admin = requireAdministrator(ctx)
@@ -97,7 +95,9 @@ export function updateAdmin(ctx: Ctx): AdministratorDetails {
   return getAdminDetails(admin.id)
 }
 
-/** The new grant takes the place of the old one, and holds from the administrator's next request on. */
+/**
+ * Replaces all keys and assigned companies. The new rights apply from the administrator's next request on.
+ */
 export function updateAdminPermissions(ctx: Ctx): AdministratorDetails {
   const admin = requireAdministrator(ctx)
   if (isPrimary(admin)) throw new Refusal('لا يمكن تقييد أو تغيير صلاحيات المسؤول العام الرئيسي للمنصة.')
@@ -139,7 +139,7 @@ export function deleteAdmin(ctx: Ctx) {
   if (isPrimary(admin)) throw new Refusal('لا يمكن حذف حساب المسؤول العام الرئيسي للمنصة.')
 
   endSessions({ userId: admin.id })
-  // His keys and companies go with the account.
+  // Foreign keys delete his permissions and assigned companies as well.
   changeAccount((file) => file.run('DELETE FROM users WHERE id = ?', admin.id))
   const { name, email, username } = admin
   record(ctx, admin.id, 'SUPER_ADMIN_DELETE_ADMIN', { oldValues: { name, email, username } })

@@ -25,7 +25,7 @@ const MONA = {
   assignedCompanyIds: [COMPANY, COMPANY],
 }
 
-it('every key that a route asks for can be granted, and none stands in the catalogue twice', () => {
+it('lists every key that a route requires in the catalogue, exactly once', () => {
   const entries = ADMIN_PERMISSION_CATEGORIES.flatMap(({ permissions }) => permissions)
   const granted = entries.filter(({ is_restricted }) => !is_restricted).map(({ key }) => key)
   assert.deepEqual(granted.sort(), [...ADMIN_KEYS].sort())
@@ -38,7 +38,7 @@ describe('an administrator with two keys and one company', async () => {
   const opens = async (path: string) => (await office('GET', path, undefined, id)).status
   const sessions = () => db.all('SELECT 1 FROM sessions WHERE user_id = ?', id).length
 
-  it('is created without what only the primary one may do', async () => {
+  it('is created without the keys that are reserved for the primary administrator', async () => {
     assert.equal(message, 'تم إنشاء حساب المسؤول المفوض وتعيين الصلاحيات بنجاح.')
     const { name, email, username, company_access_scope } = data.admin
     assert.deepEqual(
@@ -58,7 +58,7 @@ describe('an administrator with two keys and one company', async () => {
     )
   })
 
-  it('is not created from what is wrong or taken, nor is anything written', async () => {
+  it('is not created if a field is invalid or already taken', async () => {
     const other = { ...MONA, email: 'other@example.com', username: 'other' }
     const cases: [object, RegExp][] = [
       [{ ...other, name: ' ' }, /الاسم الكامل للمسؤول مطلوب/],
@@ -77,7 +77,7 @@ describe('an administrator with two keys and one company', async () => {
     assert.equal(db.all('SELECT 1 FROM users WHERE is_super_admin = 1').length, 2)
   })
 
-  it('may do at the next request what a new grant says, and nothing else', async () => {
+  it('has exactly the rights of a new grant from the next request on', async () => {
     assert.equal(await opens('users'), 200)
     const { data: changed } = await office('PUT', `admins/${id}/permissions`, {
       permissions: ['audit:view_logs'],
@@ -91,13 +91,13 @@ describe('an administrator with two keys and one company', async () => {
     assert.equal(await opens('users'), 403)
   })
 
-  it('keeps a name and an address in whose place blanks are sent', async () => {
+  it('keeps name and mail address if blanks are sent', async () => {
     const { data: changed } = await office('PUT', `admins/${id}`, { name: ' ', email: ' ', phone: ' 0100 ' })
     const { name, email, phone } = changed.admin
     assert.deepEqual([name, email, phone], ['منى "السيد"', 'mona@example.com', '0100'])
   })
 
-  it('is signed out when he is suspended, and when his password changes', async () => {
+  it('is signed out by a suspension and by a new password', async () => {
     for (const status of ['SUSPENDED', 'ACTIVE']) await office('POST', `admins/${id}/status`, { status })
     assert.equal(sessions(), 0)
     assert.equal(await opens('me'), 401)
@@ -112,7 +112,7 @@ describe('an administrator with two keys and one company', async () => {
     assert.deepEqual([sessions(), await signIn(MONA.password), await signIn('جديدة-2027')], [0, 401, 200])
   })
 
-  it('is deleted with his keys and sessions', async () => {
+  it('is deleted with his permissions and sessions', async () => {
     assert.equal((await office('DELETE', `admins/${id}`)).status, 200)
     const left = ['admin_permissions', 'admin_company_assignments'].flatMap((table) =>
       db.all(`SELECT 1 FROM ${table} WHERE admin_id = ?`, id),
@@ -128,7 +128,7 @@ describe('an administrator with two keys and one company', async () => {
   })
 })
 
-it('the primary administrator stays what he is, and nobody else is taken for an administrator', async () => {
+it('refuses to restrict the primary administrator, and to treat company users as administrators', async () => {
   const cases: [method: string, path: string, body: object, expected: RegExp][] = [
     ['PUT', `${PLATFORM_ADMIN}/permissions`, {}, /لا يمكن تقييد/],
     ['PUT', `${PLATFORM_ADMIN}/status`, { status: 'SUSPENDED' }, /لا يمكن إيقاف/],

@@ -28,7 +28,10 @@ export interface AssignedCompany {
   status: string
 }
 
-/** What an administrator may do, and for which companies. The primary one holds "*" and is assigned none. */
+/**
+ * The permissions and companies of an administrator. The primary one has the permission "*" and no assigned
+ * companies.
+ */
 interface Rights {
   permissions: string[]
   permissions_count: number
@@ -41,7 +44,7 @@ const COLUMNS = `id, name, username, email, phone, status, is_super_admin,
   COALESCE(is_primary_super_admin, 0) AS is_primary_super_admin, company_access_scope, last_login_at,
   created_at, updated_at`
 
-/** The administrators of the platform: the primary one, then the others from the oldest on. */
+/** The primary administrator comes first, then the others from the oldest on. */
 export function listAdmins({ query }: Ctx) {
   const { sql, params } = and(
     equal('status', query.status),
@@ -85,7 +88,7 @@ function summarize(row: AdministratorRow, rights: Rights) {
   }
 }
 
-/** One administrator, with all companies that could be assigned to him. */
+/** Includes all companies, so that the form can assign them. */
 export function getAdminDetails(id: string) {
   const row = findAdministrator(id)
   if (!row) throw new Refusal('حساب المسؤول المطلوب غير موجود.', { status: 404 })
@@ -105,7 +108,7 @@ export type AdministratorDetails = ReturnType<typeof getAdminDetails>
 export const findAdministrator = (id: string): AdministratorRow | undefined =>
   centralDb.get(`SELECT ${COLUMNS} FROM users WHERE id = ? AND is_super_admin = 1`, id)
 
-/** Reads the rights of all these administrators at once. */
+/** Loads the rights of all these administrators with two queries. */
 function rightsOfAll(rows: readonly AdministratorRow[]): (row: AdministratorRow) => Rights {
   const { sql, params } = inList(
     'admin_id',

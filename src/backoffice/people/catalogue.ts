@@ -1,6 +1,9 @@
 import type { AdminKey } from '../keys.ts'
 
-/** What only the primary administrator does. The keys are never asked for: they show what cannot be granted. */
+/**
+ * Permissions reserved for the primary administrator. No route checks these keys; the catalogue lists them to
+ * show what cannot be granted.
+ */
 type RestrictedKey = 'admins:manage' | 'settings:manage' | 'backups:manage' | 'audit:reset'
 
 export interface CatalogueEntry {
@@ -9,7 +12,7 @@ export interface CatalogueEntry {
   label_ar: string
   description: string
   description_ar: string
-  /** Whether it stays with the primary administrator. */
+  /** Reserved for the primary administrator. */
   is_restricted: boolean
 }
 
@@ -17,7 +20,7 @@ export interface CatalogueCategory {
   id: string
   title: string
   title_ar: string
-  /** The name of one of the icons that pages draw. */
+  /** The name of an icon of the web pages. */
   icon: 'company' | 'people' | 'history' | 'mail' | 'shield'
   permissions: CatalogueEntry[]
 }
@@ -220,6 +223,6 @@ export const getPermissionCatalog = () => ({
 
 const RESTRICTED_KEYS_SET: ReadonlySet<unknown> = new Set(RESTRICTED_ADMIN_PERMISSIONS.map(({ key }) => key))
 
-/** The keys of a request that can be granted. Those of the primary administrator are passed over. */
+/** Ignores keys that are reserved for the primary administrator. */
 export const grantableKeys = (sent: unknown): string[] =>
   Array.isArray(sent) ? sent.filter((key) => typeof key === 'string' && !RESTRICTED_KEYS_SET.has(key)) : []

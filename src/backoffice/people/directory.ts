@@ -1,3 +1,7 @@
+/**
+ * The users of all companies, as the console lists and shows them. If a company has a file of its own, the
+ * latest sign-in and the role are read from there.
+ */
 import { companyScope } from '../../../core/administrators.ts'
 import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
@@ -15,7 +19,7 @@ interface Account {
   phone: string | null
   status: string
   is_super_admin: number
-  /** Null for whoever belongs to the platform itself. */
+  /** Null for accounts of the platform itself. */
   company_id: string | null
   last_login_at: string | null
   created_at: string
@@ -24,7 +28,7 @@ interface Account {
   role_id: string | null
   role_name: string | null
   role_code: string | null
-  /** How many keys the role grants. */
+  /** The number of permissions that the role grants. */
   permissions_count: number
 }
 
@@ -41,11 +45,11 @@ export interface PlatformUserDetails extends Account {
   has_password: number
 }
 
-/** What only the company itself keeps up to date, where it has a file of its own. */
+/** Columns that are up to date only in the company's own file, if it has one. */
 const WORK = `u.last_login_at, r.id AS role_id, r.name AS role_name, r.code AS role_code,
   (SELECT COUNT(*) FROM role_permissions WHERE role_id = r.id) AS permissions_count`
 
-/** Of several roles the first counts. */
+/** A user with several roles is shown with the first one. */
 const WITH_ROLE =
   'LEFT JOIN roles r ON r.id = (SELECT role_id FROM user_roles WHERE user_id = u.id ORDER BY rowid LIMIT 1)'
 
@@ -54,7 +58,7 @@ const ACCOUNT = `u.id, u.name, u.username, u.email, u.phone, ${STATUS} AS status
 
 const ACCOUNTS = `${PEOPLE} LEFT JOIN companies c ON c.id = u.company_id`
 
-/** The users of all companies whom an administrator reaches, the newest first. */
+/** The users of all companies that the administrator may access, newest first. */
 export function listAllUsers({ user, query }: Ctx) {
   const page = pageOf(query, 500)
   const { sql, params } = and(
@@ -73,7 +77,8 @@ export function listAllUsers({ user, query }: Ctx) {
   )
   const range = onPage(page)
   const newestFirst = 'ORDER BY datetime(u.created_at) DESC, u.rowid DESC'
-  // Only what is shown is looked up in full: the platform may know tens of thousands.
+  // Roles and permissions are looked up only for the rows of this page: there may be tens of thousands of
+  // users.
   const users = askAboutPeople<PlatformUserRow>(
     `SELECT ${ACCOUNT}, u.is_primary_super_admin, u.company_access_scope, c.slug AS company_slug
      FROM ${ACCOUNTS} ${WITH_ROLE}
@@ -116,7 +121,7 @@ export function getUserDetails(id: string): PlatformUserDetails {
   return asTheirCompanyHasThem([user])[0] ?? user
 }
 
-/** What somebody signs in with, and nothing that would let another do so. */
+/** What a user signs in with, without the password hash. */
 export function getUserCredentials(user: PlatformUserDetails) {
   const { id, name, username, email, phone, company_id, company_name, role_id, status, created_at } = user
   return {

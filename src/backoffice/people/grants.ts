@@ -6,11 +6,10 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { grantableKeys } from './catalogue.ts'
 
-/** What an administrator may do, and for which companies. */
 export interface Grant {
   keys: readonly string[]
   scope: 'ALL' | 'SELECTED'
-  /** None where all are meant. */
+  /** Empty if the scope is ALL. */
   companies: readonly string[]
 }
 
@@ -19,7 +18,7 @@ export function readGrant({ body }: Ctx): Grant {
   if (new Set(keys).size < keys.length) throw new Refusal('تتضمن قائمة الصلاحيات صلاحية مكررة.')
   const scope = body.companyAccessScope || body.company_access_scope || 'ALL'
   if (scope === 'ALL') return { keys, scope, companies: [] }
-  // Whoever means to confine an administrator must not open every company to him by a slip.
+  // A misspelt scope must not count as ALL, which would open every company to the administrator.
   if (scope !== 'SELECTED')
     throw new Refusal('نطاق الوصول إلى الشركات غير صالح. يجب أن يكون ALL أو SELECTED.')
   return { keys, scope, companies: readCompanies(body.assignedCompanyIds || body.assigned_company_ids) }
@@ -33,7 +32,7 @@ function readCompanies(sent: unknown): string[] {
   return ids
 }
 
-/** Puts a grant in the place of whatever an administrator had. */
+/** Replaces all permissions and assigned companies of an administrator. */
 export function writeGrant(file: Db, adminId: string, { keys, scope, companies }: Grant, by: string): void {
   updateRow('users', adminId, { company_access_scope: scope }, file)
   file.run('DELETE FROM admin_permissions WHERE admin_id = ?', adminId)
@@ -45,7 +44,7 @@ export function writeGrant(file: Db, adminId: string, { keys, scope, companies }
     by,
     JSON.stringify(keys),
   )
-  // The company file does not know the companies that work elsewhere.
+  // The company file lacks the companies whose books are elsewhere, so they are left out there.
   const assigned = inList('id', companies)
   file.run(
     `INSERT INTO admin_company_assignments (admin_id, company_id, assigned_by)

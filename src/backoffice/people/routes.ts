@@ -160,5 +160,4 @@ const userRows: Row[] = [
   officeRow('GET', 'remote-commands/:id', { run: getRemoteCommandStatus }),
 ]
 
-/** Users of all companies, and the administrators who look after them. */
 export const peopleRows: Row[] = [...administratorRows, ...userRows]

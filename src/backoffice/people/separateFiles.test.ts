@@ -25,7 +25,8 @@ import { getUserDetails } from './directory.ts'
 import { createUser, resetUserPassword, updateUser, updateUserStatus } from './userChanges.ts'
 
 separateFiles()
-// The platform looks after companies whose books are elsewhere, and a company makes roles that the platform has not.
+// The platform also manages a company whose books are elsewhere, and this company has a role that the
+// platform file lacks.
 db.run('DELETE FROM companies WHERE id = ?', OTHER_COMPANY)
 insertRow('roles', {
   id: 'role_keeper',
@@ -39,7 +40,7 @@ const ctx = (body: Record<string, unknown>, id = '') => ctxOf(PLATFORM_ADMIN, bo
 const rolesAt = (username: string, password = PASSWORD) =>
   login({ username, password }).roles.map(({ id }) => id)
 
-it('people work at once with what the back office has changed, though their company has a file of its own', () => {
+it('applies changes of the back office at once in a company with a file of its own', () => {
   const user = { name: 'علي', email: 'ali@example.com', password: PASSWORD, company_id: COMPANY }
   const { id } = createUser(ctx({ ...user, role_id: 'CUSTOM_KEEPER' }))
   assert.deepEqual(rolesAt('ali'), ['role_keeper'])
@@ -55,7 +56,7 @@ it('people work at once with what the back office has changed, though their comp
   assert.throws(() => login({ username: 'clerk', password: PASSWORD }), /تم تعطيل هذا الحساب/)
 })
 
-it('what a company has changed in its own file stays when the back office changes something else', () => {
+it('keeps what the company has changed in its own file when the back office changes another field', () => {
   const own = { phone: '0111', status: 'SUSPENDED' }
   updateRow('users', ADMIN, own)
   updateUser(ctx({ name: 'سلمى' }), getUserDetails(ADMIN))
@@ -65,14 +66,14 @@ it('what a company has changed in its own file stays when the back office change
   })
 })
 
-it('a user of a company with books elsewhere is known to the platform alone', () => {
+it('stores a user in the platform file only if the books of his company are elsewhere', () => {
   const user = { name: 'هبة', email: 'heba@example.com', password: PASSWORD, company_id: OTHER_COMPANY }
   const { id } = createUser(ctx(user))
   const isIn = (file: Db) => file.get('SELECT 1 FROM users WHERE id = ?', id) !== undefined
   assert.deepEqual([isIn(centralDb), isIn(db)], [true, false])
 })
 
-it('the log names an account that the platform alone knows', () => {
+it('names an account in the audit log that only the platform file has', () => {
   const id = 'usr_platform'
   insertRow('users', { id, name: 'رضا', username: 'reda' }, centralDb)
   const entityId = logSuperAdminAudit({
@@ -88,7 +89,7 @@ it('the log names an account that the platform alone knows', () => {
   )
 })
 
-it('what a company has deleted is gone, although the platform remembers it from before the move of its books', () => {
+it('reports a deleted record as deleted although the platform file still has an old copy', () => {
   const entity = { entityType: 'Customer', entityId: 'cust_gone' }
   insertRow('customers', { id: entity.entityId, company_id: COMPANY, name: 'النور' }, centralDb)
   logAudit({ companyId: COMPANY, action: 'DELETE_CUSTOMER', module: 'SALES', ...entity })
@@ -96,7 +97,7 @@ it('what a company has deleted is gone, although the platform remembers it from 
   assert.equal(entity_status, 'DELETED')
 })
 
-it('an administrator reaches the companies that he was given, wherever their books are, until he is suspended', () => {
+it('gives an administrator access to all assigned companies until he is suspended', () => {
   const { admin } = createAdmin(
     ctx({
       name: 'منى',
@@ -115,10 +116,11 @@ it('an administrator reaches the companies that he was given, wherever their boo
   assert.equal(getSession(token), null)
 })
 
-it('an administrator who has been dismissed does not come back with an older copy of the company file', () => {
+it('refuses a deleted administrator after an older copy of the company file is restored', () => {
   const employ = (username: string) =>
     createAdmin(ctx({ name: username, email: `${username}@example.com`, username, password: PASSWORD })).admin
-  const [dismissed] = [employ('dismissed'), employ('employed')]
+  const dismissed = employ('dismissed')
+  employ('employed')
   const file = db.getActivePath()
   db.checkpointWal()
   copyFileSync(file, `${file}.older`)

@@ -25,7 +25,7 @@ import { getUserPermissions } from './userPermissions.ts'
 const KEYS = ['sales.invoice.view', 'sales.invoice.create']
 const office = (query: Record<string, string> = {}) => ctxOf(PLATFORM_ADMIN, {}, {}, query)
 
-/** All that the console tells of people and of what they may do. */
+/** Everything that the console shows about users and their rights. */
 function figures(people: readonly string[]) {
   const { totalUsers, activeUsers, suspendedUsers, adminUsers, tenantUsers } = getPlatformStats(office())
   const listed = (query: Record<string, string>) => {
@@ -52,13 +52,14 @@ function figures(people: readonly string[]) {
   }
 }
 
-it('the console tells the same of people whether their company has a file of its own or not', () => {
+it('shows the same users and rights whether or not the company has a file of its own', () => {
   separateFiles()
   const keeper = createCustomRole(ctxOf(), { name: 'أمين المستودع', permissions: KEYS }).id
   updateRolePermissions(ctxOf(), 'role_accountant', KEYS.slice(1))
   const hire = (username: string, roleId: string) =>
     createCompanyUser(ctxOf(), { name: username, username, password: PASSWORD, roleId }).id
-  const [stopped, shutOut] = [hire('stopped', keeper), hire('shut.out', 'role_accountant')]
+  const stopped = hire('stopped', keeper)
+  const shutOut = hire('shut.out', 'role_accountant')
   updateCompanyUser(ctxOf(), CLERK, { roleId: keeper })
   updateCompanyUser(ctxOf(), stopped, { status: 'DISABLED' })
   updateUserStatus(ctxOf(PLATFORM_ADMIN, { status: 'SUSPENDED' }), getUserDetails(shutOut))

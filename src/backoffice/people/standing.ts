@@ -3,21 +3,27 @@ import type { Value } from '../../db/connection.ts'
 import { centralDb, type Db, db, hasOwnPlatformFile } from '../../db/connections.ts'
 
 /*
- * Of the people who work for a company with a file of its own, the platform has no more than copies. What state they are in
- * and what their roles let them do, the console finds out here.
+ * The platform file has only copies of the users of a company with a file of its own. This module reads their
+ * current status and roles from the company's file.
  */
 
-/** The file in which a company keeps its people and their roles, as far as it is open here. */
+/**
+ * The file with the users and roles of a company: the company file if it is open here, else the platform
+ * file.
+ */
 export const fileOf = (companyId: string | null): Db =>
   companyId && hasBooksHere(companyId) ? db : centralDb
 
-/** Everybody whom the platform knows, for `askAboutPeople`. */
+/** All users that the platform file has. For queries of `askAboutPeople`. */
 export const PEOPLE = 'users u LEFT JOIN own ON own.id = u.id'
 
-/** The state that counts: whom the platform has shut out his company cannot let in again. */
+/** The status that counts. A suspension by the platform overrides the status in the company's own file. */
 export const STATUS = `IIF(u.status IN (${SHUT_OUT.map((status) => `'${status}'`)}), u.status, COALESCE(own.status, u.status))`
 
-/** Asks the platform's file about `PEOPLE`, whose `STATUS` is then what they themselves would see. */
+/**
+ * Queries the platform file. The query can use `PEOPLE` and `STATUS`, which take the statuses of the company
+ * file into account.
+ */
 export const askAboutPeople = <Row>(query: string, ...params: Value[]): Row[] =>
   centralDb.all<Row>(
     `WITH own AS (SELECT key AS id, value AS status FROM json_each(?)) ${query}`,

@@ -14,10 +14,10 @@ import type { PlatformUserDetails } from './directory.ts'
 const WINDOW_MS = 60_000
 const MOST_REQUESTS = 5
 
-/** When an administrator has asked for temporary passwords of a user. */
+/** The times of recent requests in ms, by administrator and user. */
 const tempPasswordRateLimiter = new Map<string, number[]>()
 
-/** Each request signs the user out, so nobody can keep him from working by asking again and again. */
+/** Limits the requests for one user, because each of them signs him out. */
 export function assertNotTooMany({ user, params }: Ctx): void {
   const now = Date.now()
   const key = `${user.id}:${params.id}`
@@ -30,7 +30,9 @@ export function assertNotTooMany({ user, params }: Ctx): void {
   tempPasswordRateLimiter.set(key, [...recent, now])
 }
 
-/** Gives a user a password at random, here and on his company's workstations. Only this answer ever tells it. */
+/**
+ * Sets a random password on this server and on the company's workstations. Only this response contains it.
+ */
 export function generateUserTemporaryPassword(ctx: Ctx, user: PlatformUserDetails) {
   const password = generateSecureTemporaryPassword(12)
   return withNewHash(password, () => setTemporaryPassword(ctx, user, password))
@@ -74,21 +76,21 @@ function setTemporaryPassword(ctx: Ctx, user: PlatformUserDetails, tempPassword:
     generatedAt,
     mustChangePassword: true,
     message: 'تم إنشاء كلمة المرور المؤقتة بنجاح وتحديث السجلات وإلغاء الجلسات السابقة.',
-    /** Whether the company's workstations will learn of it. If not, it holds on this server only. */
+    /** False if the workstations get no command; the password is then valid on this server only. */
     remoteCommandQueued,
   }
 }
 
 export type TemporaryPasswordResult = Awaited<ReturnType<typeof generateUserTemporaryPassword>>
 
-/** The password holds here whatever becomes of the order. */
+/** If the command fails, the password is still valid on this server. */
 function tellWorkstations(ctx: Ctx, { id, company_id }: PlatformUserDetails, newPassword: string): boolean {
   if (!company_id) return false
   try {
     queue(ctx, company_id, id, newPassword)
     return true
   } catch (error) {
-    console.warn('[BackOffice] Workstations not told of a temporary password:', (error as Error).message)
+    console.warn('[BackOffice] Temporary password not sent to workstations:', (error as Error).message)
     return false
   }
 }
@@ -105,7 +107,7 @@ const queue = (ctx: Ctx, companyId: string, targetUserId: string, newPassword: s
 
 const NOT_REACHED = 'Access Denied: ليس لديك تصريح لإدارة مستخدمي هذه المنشأة.'
 
-/** Sends a typed password to the workstations of a company and leaves the account on this server as it is. */
+/** Sends a password to the workstations of a company. The account on this server stays as it is. */
 export function queueRemoteCompanyUserPasswordReset(ctx: Ctx) {
   const companyId = textOf(ctx.body.companyId)
   if (!companyId) throw new Refusal('معرف المنشأة مطلوب.')

@@ -23,7 +23,7 @@ import {
 import { getUserDetails, type PlatformUserDetails } from './directory.ts'
 import { findRole, giveRole } from './userRoles.ts'
 
-/** The states that administrators give to users, and what the trail calls it. */
+/** The statuses that administrators can set, each with its action in the audit log. */
 const ACTS = {
   ACTIVE: 'USER_ACTIVE',
   DISABLED: 'USER_DISABLED',
@@ -57,7 +57,10 @@ export function updateUserStatus(ctx: Ctx, user: PlatformUserDetails) {
   return { success: true, status }
 }
 
-/** Whom the platform has shut out it can let in again, also while his company's file is closed. */
+/**
+ * Also sets `is_shut_out`, by which the platform can lift its own suspension while the company's file is
+ * closed.
+ */
 const withMark = <Changes extends { status?: string }>(changes: Changes) =>
   changes.status ? { ...changes, is_shut_out: Number(endsSessions(changes.status)) } : changes
 
@@ -65,13 +68,13 @@ function assertLongEnough(password: unknown, message: string): asserts password 
   if (typeof password !== 'string' || password.length < SHORTEST_PASSWORD) throw new Refusal(message)
 }
 
-/** Whether a password can be set is known before it is known for whom. */
+/** Runs before the user is looked up, so that an unusable password is refused first. */
 export function assertNewPassword(ctx: Ctx): void {
   assertTypedAlike(ctx, 'يرجى إدخال كلمة المرور الجديدة.')
   assertLongEnough(ctx.body.newPassword, 'يجب ألا تقل كلمة المرور الجديدة عن 8 أحرف.')
 }
 
-/** Gives a user the password that an administrator has typed. It also opens an account that wrong ones have locked. */
+/** Also unlocks an account that failed sign-ins have locked. */
 export function resetUserPassword(ctx: Ctx, user: PlatformUserDetails) {
   const changes = {
     password_hash: hashPassword(ctx.body.newPassword as string),
@@ -95,7 +98,9 @@ export function resetUserPassword(ctx: Ctx, user: PlatformUserDetails) {
   return { success: true, userId: user.id, message: 'تمت إعادة تعيين كلمة المرور بنجاح للمستخدم.' }
 }
 
-/** Opens an account in a company, or one that belongs to the platform itself. It never is an administrator's. */
+/**
+ * Creates a user of a company or, without one, of the platform itself. The user is never an administrator.
+ */
 export function createUser(ctx: Ctx): PlatformUserDetails {
   const { body } = ctx
   const name = textOf(body.name)
@@ -125,7 +130,8 @@ export function createUser(ctx: Ctx): PlatformUserDetails {
   const role = findRole(company_id, body.role_id)
   if (company_id && !hasBegun(company_id)) beginWork(company_id)
   changeAccount((file) => {
-    // A company works in the file that knows it, and people of none in that of the platform.
+    // The company file gets only users of companies that it contains. Users without a company are in the
+    // platform file.
     if (file !== centralDb && !isKnownCompany(file, company_id)) return
     insertRow('users', user, file)
     giveRole(file, id, role)
@@ -145,7 +151,7 @@ export function createUser(ctx: Ctx): PlatformUserDetails {
   return getUserDetails(id)
 }
 
-/** A company that was entered here gets what it works with when its first user comes. */
+/** A company that was entered in the back office gets its books and base data with its first user. */
 function beginWork(companyId: string): void {
   beginBooks(companyId)
   const company = db.get<Company>('SELECT * FROM companies WHERE id = ?', companyId)
@@ -156,8 +162,8 @@ const isKnownCompany = (file: Db, id: string | null): boolean =>
   file.get('SELECT 1 FROM companies WHERE id = ?', id) !== undefined
 
 /**
- * Changes what is sent and nothing else: the company may have changed the rest in its own file, of which the platform
- * keeps no more than a copy.
+ * Changes only the fields that are sent. The platform file has copies of the others, which the company may
+ * have changed in its own file since.
  */
 export function updateUser(ctx: Ctx, user: PlatformUserDetails): PlatformUserDetails {
   const { id, name, username, email, phone, status } = user
@@ -194,7 +200,7 @@ export function updateUser(ctx: Ctx, user: PlatformUserDetails): PlatformUserDet
   return changed
 }
 
-/** Undefined is what stays, null what is cleared. */
+/** Undefined leaves a field as it is, null clears it. */
 function readChanges({ body }: Ctx) {
   const email = optionalText(body.email ?? undefined)
   return {

@@ -28,7 +28,6 @@ const MODULE_NAMES: Readonly<Record<string, string>> = {
   warehouse: 'سندات المخازن',
 }
 
-/** What the role of a user lets him do in each part of the application, and what it does not. */
 export function getUserPermissions(user: PlatformUserDetails) {
   const catalogue = centralDb.all<Permission>(
     'SELECT id, module, resource, action, name FROM permissions ORDER BY module, resource, action',
@@ -63,7 +62,8 @@ function groupOf(
     permissions
       .filter(({ id }) => keys.has(id) === isGranted)
       .map(({ id, action, resource, name }) => ({ id, action, resource, name }))
-  const [granted, restricted] = [listed(true), listed(false)]
+  const granted = listed(true)
+  const restricted = listed(false)
   return {
     module,
     nameAr: MODULE_NAMES[module] ?? module,

@@ -9,8 +9,8 @@ interface Role {
 }
 
 /**
- * The role that is meant by an id or a code, for a user of this company: one that the company has made itself, which
- * may stand in its own file only, before a system role.
+ * Finds a role by id or code. A role of the user's own company comes before a system role; it may exist in
+ * the company file only.
  */
 export function findRole(companyId: string | null, name: unknown): Role | undefined {
   const named = textOf(name)
@@ -26,7 +26,10 @@ export function findRole(companyId: string | null, name: unknown): Role | undefi
   return found.find(({ company_id }) => company_id) ?? found[0]
 }
 
-/** Gives a user this role and no other, where the file knows both. Without one he keeps what is granted to himself. */
+/**
+ * Replaces all roles of a user by this one, in a file that contains both. Permissions that were granted to
+ * the user himself stay.
+ */
 export function giveRole(file: Db, userId: string, role: Role | undefined): void {
   file.run('DELETE FROM user_roles WHERE user_id = ?', userId)
   file.run(

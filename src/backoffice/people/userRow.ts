@@ -5,14 +5,17 @@ import { assertReached, forbidden, type OfficeRoute, officeRow } from '../frame.
 import { getUserDetails, type PlatformUserDetails } from './directory.ts'
 
 interface UserRoute<T> extends Omit<OfficeRoute<T>, 'run' | 'company'> {
-  /** What an administrator is told who does not reach the user's company. */
+  /** The refusal for administrators who may not access the user's company. */
   outOfReach: string
-  /** What all but the primary administrator are told of an account that is an administrator's. */
+  /**
+   * If set, only the primary administrator may do this to an administrator's account; others get this
+   * refusal.
+   */
   ofAdministrator?: string
   run: (ctx: Ctx, user: PlatformUserDetails) => T | Promise<T>
 }
 
-/** Something that concerns one user. He is looked for when the administrator's own rights have been tested. */
+/** A route for one user, who is loaded after the administrator's own permissions are checked. */
 export function userRow<T>(
   method: string,
   path: string,

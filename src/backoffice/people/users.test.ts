@@ -27,7 +27,7 @@ const office = <T = PlatformUserDetails>(
   userId = PLATFORM_ADMIN,
 ) => api<T>(method, `superadmin/${path}`, body, userId)
 
-/** Looks after the users of one company. */
+/** An administrator with access to one company. */
 const helper = await office<AdministratorDetails>('POST', 'admins', {
   name: 'منى',
   email: 'mona@example.com',
@@ -60,13 +60,13 @@ describe('the directory', () => {
     return data.users.map(({ id }) => id).sort()
   }
 
-  it('has everybody for the primary administrator, and for others the people of their companies', async () => {
+  it('lists all users for the primary administrator, and the users of their companies for others', async () => {
     assert.deepEqual(await list(), [HELPER, OTHER_ADMIN, ADMIN, CLERK, PLATFORM_ADMIN].sort())
     assert.deepEqual(await list('', HELPER), [ADMIN, CLERK].sort())
     assert.deepEqual(await list(`?companyId=${OTHER_COMPANY}`, HELPER), [])
   })
 
-  it('finds what is asked for', async () => {
+  it('filters by company, status and text', async () => {
     const cases: [query: string, expected: string[]][] = [
       ['?includeSuperAdmin=false', [OTHER_ADMIN, ADMIN, CLERK]],
       ['?companyId=none', [HELPER, PLATFORM_ADMIN]],
@@ -77,7 +77,7 @@ describe('the directory', () => {
     for (const [query, expected] of cases) assert.deepEqual(await list(query), expected.sort(), query)
   })
 
-  it('tells what a role grants, and never a secret', async () => {
+  it('shows the permissions of a role, and never a password hash', async () => {
     const { data } = await office<UserPermissionBreakdown>('GET', `users/${CLERK}/permissions`)
     const total = data.modules.reduce((sum, { grantedCount }) => sum + grantedCount, 0)
     assert.ok(total > 0 && total < data.totalPermissions)
@@ -89,7 +89,7 @@ describe('the directory', () => {
 })
 
 describe('an administrator of one company', () => {
-  it('changes its people, and neither those of others nor an administrator', async () => {
+  it('changes its users, but neither those of other companies nor administrators', async () => {
     const acts: [method: string, path: string, body: object][] = [
       ['PUT', '/status', { status: 'ACTIVE' }],
       ['PUT', '', { phone: '0100' }],
@@ -108,7 +108,7 @@ describe('an administrator of one company', () => {
 })
 
 describe('a user', () => {
-  it('is signed out when he is suspended, and cannot be given a state that does not exist', async () => {
+  it('is signed out when suspended, and cannot get an unknown status', async () => {
     signIn(CLERK)
     assert.match((await office('PUT', `users/${CLERK}/status`, { status: 'active' })).message, /غير صالحة/)
     assert.ok(sessionsOf(CLERK) > 0)
@@ -119,7 +119,7 @@ describe('a user', () => {
     assert.match(own.message, /قيد الاستخدام/)
   })
 
-  it('gets the password that was typed, which opens an account that wrong ones have locked', async () => {
+  it('gets the typed password, which also unlocks the account', async () => {
     const reset = (body: object) => office('POST', `users/${CLERK}/reset-password`, body)
     assert.match((await reset({ newPassword: '12345678', confirmPassword: null })).message, /غير متطابقتين/)
     assert.match((await reset({ newPassword: '1234567' })).message, /8 أحرف/)
@@ -131,7 +131,7 @@ describe('a user', () => {
     )
   })
 
-  it('is created with a role of his own company or a system role, and signs in', async () => {
+  it('is created with a role of his company or a system role, and can sign in', async () => {
     for (const [id, company_id] of [
       ['role_own', COMPANY],
       ['role_others', OTHER_COMPANY],
@@ -152,13 +152,13 @@ describe('a user', () => {
     assert.match((await edit({ email: 'MONA@example.com' })).message, /مسجل لمستخدم آخر/)
   })
 
-  it('gets a temporary password five times a minute, also on the workstations of his company', async () => {
+  it('gets at most five temporary passwords a minute, also on the workstations of his company', async () => {
     const ask = (id: string, userId?: string) =>
       office<TemporaryPasswordResult>('POST', `users/${id}/generate-temp-password`, {}, userId)
     const { data } = await ask(ADMIN)
     assert.deepEqual([data.remoteCommandQueued, Object.keys(data).at(-1)], [true, 'remoteCommandQueued'])
     assert.ok(await canSignIn('admin', data.tempPassword))
-    // Who may not send orders can still help at this server.
+    // An administrator who may not send commands can still set the password on this server.
     assert.equal((await ask(ADMIN, HELPER)).data.remoteCommandQueued, false)
 
     for (let asked = 1; asked < 5; asked++) assert.equal((await ask(ADMIN)).status, 200)
@@ -170,11 +170,11 @@ describe('a user', () => {
   })
 })
 
-describe('an order to the workstations of a company', () => {
+describe('a command to the workstations of a company', () => {
   const order = (body: object, id = CLERK, userId?: string) =>
     office<{ commandId: string }>('POST', `users/${id}/remote-password-reset`, body, userId)
 
-  it('leaves the account on this server as it is, and is seen by those who reach the company', async () => {
+  it('leaves the account on this server unchanged, and is shown to administrators with access to the company', async () => {
     const account = () => db.get('SELECT * FROM users WHERE id = ?', OTHER_ADMIN)
     const before = account()
     const { data, status } = await order(
@@ -189,7 +189,7 @@ describe('an order to the workstations of a company', () => {
     assert.deepEqual([(await view(HELPER)).status, (await view(undefined, 'none')).status], [403, 404])
   })
 
-  it('is refused in the order in which an administrator can mend it', async () => {
+  it('checks company, permission and password in this order', async () => {
     const cases: [body: object, userId: string, expected: RegExp][] = [
       [{}, HELPER, /معرف المنشأة مطلوب/],
       [{ companyId: OTHER_COMPANY }, HELPER, /ليس لديك تصريح/],

@@ -2,7 +2,10 @@ import { PRIMARY_ADMIN_ID } from '../../../core/administrators.ts'
 import { type Account, findAccount } from '../../access/accounts.ts'
 import { primaryAdminNames, USER_COLUMNS, type UserRow } from '../../access/signIn.ts'
 
-/** The administrator with a user name or mail address. Whoever is called so himself comes first. */
+/**
+ * Finds an administrator by user name or mail address. An account that has this name itself comes before the
+ * built-in administrator, who also signs in under `primaryAdminNames`.
+ */
 export function findAdministrator(name: string): Account<UserRow> | undefined {
   const named = '(username = ? COLLATE NOCASE OR email = ? COLLATE NOCASE) IS TRUE'
   return findAccount((file) =>

@@ -3,12 +3,11 @@ import { centralDb } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import { inList } from '../../db/sql.ts'
 
-/** How many wrong sign-ins of one address stop it for a while. */
+/** Failed sign-ins from one address until it is blocked. */
 export const MOST_FAILURES = 5
 const WINDOW = '-15 minutes'
 const KNOWN_FOR = '-30 days'
 
-/** An attempt to sign in: where it came from, and whom it named. */
 export interface Attempt {
   address: string
   name: string
@@ -24,7 +23,7 @@ export function recentFailures(address: string): number {
   return found?.count ?? 0
 }
 
-/** Whether somebody has signed in from an address of late, under any of his names. */
+/** Whether one of these names has signed in from the address within the last 30 days. */
 export function isKnownAt(address: string, names: readonly string[]): boolean {
   const { sql, params } = inList('username', names)
   const success = `SELECT 1 FROM admin_login_attempts
@@ -36,7 +35,7 @@ export function noteFailure(attempt: Attempt): void {
   note(attempt, 0)
 }
 
-/** A success clears the address, and the one who has signed in. */
+/** Also deletes the failures recorded for this address and this name. */
 export function noteSuccess(attempt: Attempt): void {
   note(attempt, 1)
   centralDb.run(

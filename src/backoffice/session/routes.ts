@@ -6,7 +6,7 @@ import { officeRow } from '../frame.ts'
 import { setCookies } from './cookies.ts'
 import { loginAdminBeside, logoutAdmin } from './signIn.ts'
 
-/** Signing in and out, for which nobody has to be signed in. */
+/** Routes that require no session. */
 export const sessionRows: Row[] = [
   row('POST', 'login', [], endpoint(signIn, { message: 'تم تسجيل دخول المسؤول بنجاح.' })),
   row('POST', 'logout', [], endpoint(signOut)),

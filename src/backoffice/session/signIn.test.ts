@@ -10,7 +10,6 @@ import { loginAdmin } from './signIn.ts'
 
 const DELEGATE = 'user_delegate'
 
-/** A request from an address of its own. */
 function from(address: string, identifier: unknown, password: unknown = PASSWORD): Ctx {
   const ctx = ctxOf(PLATFORM_ADMIN, { identifier, password })
   Object.defineProperty(ctx, 'ipAddress', { value: address })
@@ -47,8 +46,8 @@ beforeEach(() => {
   db.run("UPDATE users SET failed_login_attempts = 0, locked_until = NULL, status = 'ACTIVE'")
 })
 
-describe('an administrator signs in', () => {
-  it('under his names, and learns what he may do', () => {
+describe('the sign-in of an administrator', () => {
+  it('accepts user name or mail address and returns his permissions', () => {
     const { token, user } = loginAdmin(from('10.0.0.1', ' NADA@platform.example '))
     assert.deepEqual(user, {
       id: DELEGATE,
@@ -66,14 +65,14 @@ describe('an administrator signs in', () => {
     assert.deepEqual([session?.company_id, session?.ip_address], [null, '10.0.0.1'])
   })
 
-  it('as the built-in one under that name and under those that are set for him', (t) => {
+  it('accepts the built-in name and the configured aliases for the primary administrator', (t) => {
     process.env.QORVELIUM_SUPERADMIN_ALIASES = 'owner@maker.example, nada'
     t.after(() => delete process.env.QORVELIUM_SUPERADMIN_ALIASES)
     const signedIn = ['SuperAdmin', 'Owner@maker.example', 'nada'].map(
       (name) => loginAdmin(from('10.0.0.1', name)).user.id,
     )
     assert.deepEqual(signedIn, [PLATFORM_ADMIN, PLATFORM_ADMIN, DELEGATE])
-    // The door of the companies knows him too.
+    // The sign-in for company users accepts the same names.
     const atTheirs = ['SuperAdmin', 'Owner@maker.example ', 'nada'].map(
       (username) => login({ username, password: PASSWORD }).user.id,
     )
@@ -87,7 +86,7 @@ describe('an administrator signs in', () => {
     ['60', 60],
   ]
   for (const [set, minutes] of lifetimes)
-    it(`for ${minutes} minutes where "${set}" is set`, () => {
+    it(`lasts ${minutes} minutes if the setting is "${set}"`, () => {
       db.run("DELETE FROM superadmin_settings WHERE setting_key = 'session_timeout_minutes'")
       const setting = {
         setting_key: 'session_timeout_minutes',
@@ -101,8 +100,8 @@ describe('an administrator signs in', () => {
     })
 })
 
-describe('whoever guesses', () => {
-  it('is stopped after five attempts, and so is the account that the last of them named', () => {
+describe('repeated wrong passwords', () => {
+  it('block the address after five attempts and lock the account that was named last', () => {
     const wrong = () => refusalOf(from('10.0.0.1', 'nada', 'wrong'))
     assert.deepEqual(
       Array.from({ length: 5 }, wrong).map(([code, status, left]) => [code, status, left]),
@@ -113,7 +112,7 @@ describe('whoever guesses', () => {
     assert.equal(db.all('SELECT 1 FROM admin_login_attempts').length, 5)
   })
 
-  it('at many accounts locks the last one only', () => {
+  it('for several accounts lock only the last one', () => {
     const names = ['nada', 'nobody', 'clerk', 'nobody']
     for (const name of names) refusalOf(from('10.0.0.1', name, 'wrong'))
     refusalOf(from('10.0.0.1', 'superadmin', 'wrong'))
@@ -121,7 +120,7 @@ describe('whoever guesses', () => {
     assert.deepEqual(accountOf(PLATFORM_ADMIN), { failures: 1, isLocked: 1 })
   })
 
-  it('keeps nobody out of his console where he has signed in within a month', () => {
+  it('do not lock out an administrator at an address where he signed in within the last month', () => {
     loginAdmin(from('10.0.0.1', 'nada'))
     loginAdmin(from('10.0.0.3', 'superadmin'))
     for (let i = 0; i < 5; i++) refusalOf(from('10.0.0.9', 'nada', 'wrong'))
@@ -136,7 +135,7 @@ describe('whoever guesses', () => {
     assert.deepEqual(refusalOf(from('10.0.0.1', 'nada')), locked)
   })
 
-  it('starts anew after a right password, and when a quarter of an hour has passed', () => {
+  it('are forgotten after a successful sign-in and after 15 minutes', () => {
     for (let i = 0; i < 3; i++) refusalOf(from('10.0.0.1', 'nada', 'wrong'))
     loginAdmin(from('10.0.0.1', 'nada'))
     assert.deepEqual(db.all('SELECT username, success FROM admin_login_attempts'), [
@@ -154,7 +153,7 @@ describe('the sign-in is refused', () => {
   const cases: [string, () => Ctx, ReturnType<typeof refusalOf>, recorded: number][] = [
     ['without a name', () => from('10.0.0.1', {}), ['MISSING_FIELDS', 401], 0],
     ['without a password', () => from('10.0.0.1', 'nada', ''), ['MISSING_FIELDS', 401], 0],
-    ['to people of a company', () => from('10.0.0.1', 'clerk'), ['UNAUTHORIZED_ACCOUNT', 403], 1],
+    ['to users of a company', () => from('10.0.0.1', 'clerk'), ['UNAUTHORIZED_ACCOUNT', 403], 1],
   ]
   for (const [name, request, refusal, recorded] of cases)
     it(name, () => {
@@ -162,7 +161,7 @@ describe('the sign-in is refused', () => {
       assert.equal(db.all('SELECT 1 FROM admin_login_attempts').length, recorded)
     })
 
-  it('to somebody who has been dismissed, whatever the password', () => {
+  it('to a suspended administrator, even with a wrong password', () => {
     db.run("UPDATE users SET status = 'SUSPENDED' WHERE id = ?", DELEGATE)
     assert.deepEqual(refusalOf(from('10.0.0.1', 'nada', 'wrong')), ['ACCOUNT_DISABLED', 401])
     assert.deepEqual(accountOf(DELEGATE), { failures: 0, isLocked: 0 })
@@ -170,7 +169,7 @@ describe('the sign-in is refused', () => {
 })
 
 describe('the console', () => {
-  it('gets a session that lasts as long as the browser, and gives it back', async () => {
+  it('gets a session that lasts as long as the browser, and ends it on sign-out', async () => {
     const { url } = await startServer()
     const call = (method: string, path: string, headers: Record<string, string>, body?: object) =>
       fetch(`${url}/api/superadmin/${path}`, { method, headers, body: body && JSON.stringify(body) })

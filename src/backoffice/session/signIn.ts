@@ -1,3 +1,7 @@
+/**
+ * The sign-in to the administrators' console. Repeated failures block the address from which they come and
+ * lock the account that was named last.
+ */
 import { normalizeLogin } from '../../../core/text.ts'
 import type { Account } from '../../access/accounts.ts'
 import { minutesLeft } from '../../access/lockout.ts'
@@ -23,7 +27,6 @@ import {
 
 const USUAL_MINUTES = 1440
 
-/** The administrator who is signed in, as his console keeps him. */
 export type SignedInAdministrator = Pick<
   SessionUser,
   | 'id'
@@ -44,7 +47,7 @@ export interface AdministratorSession {
   user: SignedInAdministrator
 }
 
-/** Signs an administrator in without holding up the others while his password is tested. */
+/** Like `loginAdmin`, but other requests are served while the password is checked. */
 export async function loginAdminBeside(ctx: Ctx): Promise<AdministratorSession> {
   const name = nameIn(ctx)
   const administrator = findAdministrator(name)
@@ -66,7 +69,10 @@ export async function loginAdminBeside(ctx: Ctx): Promise<AdministratorSession> 
 const nameIn = ({ body }: Ctx): string =>
   [body.username, body.email, body.identifier].map(normalizeLogin).find(Boolean) ?? ''
 
-/** Whose password is to be tested, if an administrator has that name. Who has failed too often is refused whatever it is. */
+/**
+ * Checks everything but the password: missing fields, too many failures from the address, a locked or
+ * inactive account. The account is undefined if no administrator has the name.
+ */
 function whomToTry(ctx: Ctx) {
   const { password } = ctx.body
   const attempt: Attempt = { address: ctx.ipAddress, name: nameIn(ctx) }
@@ -105,7 +111,10 @@ function wrongPassword(earlierFailures: number): Refusal {
   return refusal(401, 'INVALID_CREDENTIALS', `بيانات تسجيل الدخول غير صحيحة.${notice}`)
 }
 
-/** Somebody who works for a company learns that he is in the wrong place, if he has shown who he is. */
+/**
+ * A company user with the right password is told that his account has no access here. Others get the usual
+ * refusal.
+ */
 function refuseStranger(attempt: Attempt, password: string, failures: number): Refusal {
   const isKnown = hashesOfCompanyUsers(attempt.name).some((hash) => verifyPassword(password, hash))
   noteFailure(attempt)
@@ -114,7 +123,7 @@ function refuseStranger(attempt: Attempt, password: string, failures: number): R
     : wrongPassword(failures)
 }
 
-/** Many companies have an "admin", and each of them costs a key derivation. */
+/** At most five hashes, because many companies have an "admin" and each check costs a key derivation. */
 function hashesOfCompanyUsers(name: string): (string | null)[] {
   return centralDb
     .all<{ password_hash: string | null }>(
@@ -128,7 +137,10 @@ function hashesOfCompanyUsers(name: string): (string | null)[] {
     .map(({ password_hash }) => password_hash)
 }
 
-/** A stranger who guesses locks the account for everybody but its owner, at the places where he is known. */
+/**
+ * A locked account still admits its owner at addresses where he has signed in before. Otherwise a stranger
+ * could lock him out by guessing.
+ */
 function assertUsable({ file, row: { id, locked_until, status } }: Account<UserRow>, attempt: Attempt): void {
   const minutes = minutesLeft(locked_until, Date.now())
   if (minutes > 0 && !isKnownAt(attempt.address, [attempt.name, ...namesOf(file, id)]))
@@ -188,7 +200,7 @@ function signedIn(id: string): SignedInAdministrator {
   }
 }
 
-/** Ends the session of the request, whoever it is of. Without one there is nothing to do. */
+/** Ends the session of the request, even if it belongs to a company user. Succeeds without a session too. */
 export function logoutAdmin({ session, token }: Ctx): { success: true; message: string } {
   if (session && token) {
     const { id, name, is_super_admin } = session.user

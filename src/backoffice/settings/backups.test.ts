@@ -32,8 +32,8 @@ const acts = (action: string) =>
 
 const file = { name: '', content: Buffer.alloc(0) }
 
-describe('a backup that the administrator asks for', () => {
-  it('is the newest one afterwards, and known to be sound', async () => {
+describe('a manual backup', () => {
+  it('becomes the newest backup and is marked as verified', async () => {
     assert.equal(await latest(), null)
     const { data, message } = await office<ManualBackup>('POST', '/backup')
     file.name = data.filename
@@ -48,7 +48,7 @@ describe('a backup that the administrator asks for', () => {
     assert.deepEqual(acts('SUPER_ADMIN_MANUAL_BACKUP'), [{ destination: data.filePath, status: 'SUCCESS' }])
   })
 
-  it('can be fetched by its name, whatever alphabet that is in', async () => {
+  it('can be downloaded by its name in any alphabet', async () => {
     const named = `نسخة ${QUOTE}الشركة${QUOTE}.bak`
     copyFileSync(join(folder, file.name), join(folder, named))
     const names: [asked: string, header: string][] = [
@@ -66,7 +66,7 @@ describe('a backup that the administrator asks for', () => {
     }
   })
 
-  it('is all that can be fetched', async () => {
+  it('refuses to download anything but files of the backup folder', async () => {
     mkdirSync(join(folder, 'audit_logs'), { recursive: true })
     for (const name of [
       'audit_logs',
@@ -80,7 +80,7 @@ describe('a backup that the administrator asks for', () => {
       assert.equal((await download(name)).status, 404, name)
   })
 
-  it('gives way to none with older books that is copied there later', async () => {
+  it('stays the newest when a backup with older data is copied into the folder', async () => {
     const time = /(?<="timestamp": ")[^"]+/
     const older = file.content.toString('latin1').replace(time, '2026-01-01T00:00:00.000Z')
     writeFileSync(join(folder, 'zz-copied.qvlt'), older, 'latin1')
@@ -89,10 +89,11 @@ describe('a backup that the administrator asks for', () => {
     assert.equal(timestamp, time.exec(file.content.toString('latin1'))?.[0])
   })
 
-  it('is told from a damaged one', async () => {
+  it('is distinguished from a damaged one', async () => {
     const damaged = join(folder, 'damaged.qvlt')
     writeFileSync(damaged, file.content.subarray(0, 5000))
-    // It says no day of its own, and the disk may have another clock than the program.
+    // A damaged backup has no readable creation time, so the file date counts. The disk's clock may differ
+    // from ours.
     utimesSync(damaged, new Date(), new Date())
     const backup = await latest()
     assert.deepEqual([backup?.filename, backup?.status], ['damaged.qvlt', 'غير صالحة للاستعادة (Invalid)'])
@@ -102,7 +103,7 @@ describe('a backup that the administrator asks for', () => {
 describe('restoring', () => {
   const restore = (body: object) => office<Restored>('POST', '/restore', body)
 
-  it('offers every backup of the folder, the one with the latest books first', async () => {
+  it('lists every backup of the folder, the one with the newest data first', async () => {
     const { data } = await office<KeptBackup[]>('GET', '/backups')
     assert.deepEqual(
       [data[0]?.filename, data.at(-1)?.filename, data.length],
@@ -110,7 +111,7 @@ describe('restoring', () => {
     )
   })
 
-  it('is refused where there is nothing sound to restore from', async () => {
+  it('refuses a missing, unknown or damaged backup', async () => {
     const refused: [object, RegExp][] = [
       [{}, /يرجى تحديد اسم ملف النسخة الاحتياطية أو رفع ملف النسخة/],
       [{ filename: '', backupBase64: '' }, /يرجى تحديد/],
@@ -128,11 +129,11 @@ describe('restoring', () => {
     assert.deepEqual(acts('DATABASE_RESTORED'), [])
   })
 
-  it('brings back what was in the file that is sent, and ends all sessions', async () => {
+  it('restores the uploaded file and ends all sessions', async () => {
     const name = () => db.get('SELECT name FROM companies WHERE id = ?', COMPANY)?.name
     const before = name()
     db.run("UPDATE companies SET name = 'x' WHERE id = ?", COMPANY)
-    // The file is exchanged under this process, too.
+    // The restore replaces the file, which this process has open as well.
     db.close()
     const { status, data, message } = await restore({ backupBase64: file.content.toString('base64') })
     assert.deepEqual(
@@ -140,7 +141,7 @@ describe('restoring', () => {
       [200, 'تمت استعادة قاعدة بيانات المنصة المركزية بنجاح والتحقق من سلامتها.'],
     )
     assert.equal(name(), before)
-    // What was done since the backup is still told.
+    // The audit log keeps entries that are newer than the backup.
     assert.equal(acts('SUPER_ADMIN_MANUAL_BACKUP').length, 1)
     const [act] = acts('DATABASE_RESTORED')
     assert.match(act.source, /^qorvelium_upload_restore_\d+_[\da-f]{8}\.qvlt$/)

@@ -37,7 +37,6 @@ export async function triggerManualBackup(ctx: Ctx): Promise<ManualBackup> {
   }
 }
 
-/** Sends a file of the backup folder as it stands there. */
 export async function downloadBackup(ctx: Ctx): Promise<void> {
   const file = backupNamed(decodedId(ctx))
   const headers = {
@@ -49,7 +48,7 @@ export async function downloadBackup(ctx: Ctx): Promise<void> {
     throw new Refusal('ملف النسخة الاحتياطية غير موجود على الخادم.', { status: 404 })
 }
 
-/** A file that lies in the backup folder itself, whatever folders its name speaks of. */
+/** Uses only the last part of the name, so that no file outside the backup folder can be reached. */
 function backupNamed(name: string): string | undefined {
   const file = join(getDefaultBackupDir(), basename(name))
   return statOf(file)?.isFile() ? file : undefined
@@ -61,7 +60,7 @@ export interface Restored {
   details: RestoreResult
 }
 
-/** Puts a backup in the place of the database: one of the backup folder, or else one that is sent along. */
+/** Replaces the database with a backup: a named one of the backup folder, or else the uploaded one. */
 export async function restoreBackup(ctx: Ctx): Promise<Restored> {
   const { filename, backupBase64 } = ctx.body
   if ([filename, backupBase64].some((sent) => sent && typeof sent !== 'string'))
@@ -76,7 +75,7 @@ export async function restoreBackup(ctx: Ctx): Promise<Restored> {
   return withUpload(Buffer.from(String(backupBase64), 'base64'), (file) => restoreFrom(ctx, file))
 }
 
-/** What was sent lies on the disk only as long as it is needed. */
+/** Keeps the uploaded file in the temporary folder only while `work` runs. */
 async function withUpload<T>(content: Buffer, work: (file: string) => Promise<T>): Promise<T> {
   const name = `qorvelium_upload_restore_${Date.now()}_${randomBytes(4).toString('hex')}.qvlt`
   const file = join(tmpdir(), name)
@@ -108,7 +107,9 @@ async function restoreFrom(ctx: Ctx, file: string): Promise<Restored> {
   }
 }
 
-/** The backups call their refusals faults of the server; here they answer whoever has asked for something. */
+/**
+ * The backup functions refuse with status 500. Here a user's input is at fault, so the status becomes 400.
+ */
 async function refusedHere<T>(work: Promise<T>): Promise<T> {
   try {
     return await work

@@ -1,8 +1,8 @@
 import { centralDb, type Db, db, hasOwnPlatformFile } from '../../db/connections.ts'
 
 /**
- * What the platform file knows of an administrator, and after it what the company file does, where that is another
- * one. A company file that cannot be read knows nothing.
+ * Runs `look` on the platform file and, if the company has a file of its own, on that too. The platform's
+ * result comes first. A company file that cannot be read is left out.
  */
 export function fromBothFiles<T>(look: (file: Db) => T): T[] {
   const decisive = look(centralDb)

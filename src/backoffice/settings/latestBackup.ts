@@ -12,15 +12,14 @@ export interface LatestBackupInfo {
   filePath: string
   sizeFormatted: string
   sizeBytes: number
-  /** When the books in it were packed. */
+  /** When the data was packed, as an ISO timestamp. */
   timestamp: string
-  /** The SHA-256 of the file; null as long as it is not known. */
+  /** SHA-256; null until it is known. */
   checksum: string | null
-  /** Whether it could be restored, in words. */
+  /** The result of the verification, as shown to the user. */
   status: string
 }
 
-/** A backup that can be chosen, the one with the latest books first. */
 export type KeptBackup = Pick<LatestBackupInfo, 'filename' | 'sizeFormatted' | 'timestamp'>
 
 type Findings = Pick<LatestBackupInfo, 'checksum' | 'status'>
@@ -29,10 +28,10 @@ const SOUND = 'ناجحة وسليمة (Verified)'
 const UNUSABLE = 'غير صالحة للاستعادة (Invalid)'
 const UNKNOWN: Findings = { checksum: null, status: 'لم يكتمل التحقق من سلامتها بعد' }
 
-/** Nobody looks at an empty page for longer. What is found later is shown the next time. */
+/** The settings page waits this long for the verification. A later result is shown the next time. */
 const PATIENCE_MS = 3000
 
-/** The backup with the latest books, whoever has made it. */
+/** The backup with the newest data, which need not be the newest file. */
 export async function getLatestBackup(): Promise<LatestBackupInfo | null> {
   const [newest] = backupsInFolder()
   if (!newest) return null
@@ -70,7 +69,10 @@ function namesIn(folder: string): string[] {
   }
 }
 
-/** What is known of the newest backup. Reading one of a large company takes a while, so it is done once. */
+/**
+ * The verification of the newest backup. It is cached because reading the backup of a large company takes a
+ * while.
+ */
 let examined: { mark: string; findings: Promise<Findings> } | undefined
 
 const markOf = ({ path, sizeBytes, mtimeMs }: BackupFile): string => [path, sizeBytes, mtimeMs].join()
@@ -81,7 +83,7 @@ function findingsOn(backup: BackupFile): Promise<Findings> {
   return examined.findings
 }
 
-/** A backup that has been read through when it was made need not be read again. */
+/** Notes that a backup was verified when it was made, so that only its checksum remains to be computed. */
 export function noteSoundBackup(file: string): void {
   const backup = backupFileAt(file)
   if (backup) examined = { mark: markOf(backup), findings: examine(file, true) }
@@ -93,7 +95,7 @@ async function examine(file: string, isSound?: boolean): Promise<Findings> {
     const isUsable = isSound ?? (await validateBackupAside(file)).valid
     return { checksum, status: isUsable ? SOUND : UNUSABLE }
   } catch (error) {
-    console.warn(`[BackOffice] Backup "${file}" not examined:`, (error as Error).message)
+    console.warn(`[BackOffice] Backup "${file}" not verified:`, (error as Error).message)
     examined = undefined
     return UNKNOWN
   }

@@ -1,4 +1,7 @@
-/** The primary administrator's password and sessions, where the platform and the company have one file or two. */
+/**
+ * The primary administrator's password and sessions, with a shared file and with separate files for platform
+ * and company.
+ */
 import assert from 'node:assert/strict'
 import { before, beforeEach, describe, it } from 'node:test'
 import { separateFiles } from '../../../tests/files.ts'
@@ -16,7 +19,6 @@ const FORM = { currentPassword: PASSWORD, newPassword: NEW, confirmPassword: NEW
 
 const change = (body: object) => changePassword(ctxOf(PLATFORM_ADMIN, { ...body }))
 
-/** The request of a page that is signed in. */
 function page(token: string, id = ''): Ctx {
   const ctx = ctxOf(PLATFORM_ADMIN, {}, { id })
   ctx.token = token
@@ -32,7 +34,7 @@ const opens = (file: Db, password: string) =>
 const countSessions = (file: Db) =>
   file.all('SELECT 1 FROM sessions WHERE user_id = ?', PLATFORM_ADMIN).length
 
-/** Brings a session into the company file, as earlier versions did. */
+/** Copies a session into the company file, where earlier versions kept it. */
 function copySession(token: string, file: Db = db): void {
   const session = centralDb.get<Record<string, string>>('SELECT * FROM sessions WHERE token = ?', token)
   if (file !== centralDb) insertRow('sessions', session ?? {}, file)
@@ -57,8 +59,10 @@ for (const files of ['one file', 'two files']) {
       }
     })
 
-    it('the administrator sees where he is signed in, and ends other sessions', () => {
-      const [own, other, third] = [signIn(PLATFORM_ADMIN), signIn(PLATFORM_ADMIN), signIn(PLATFORM_ADMIN)]
+    it('lists the sessions of the administrator and ends others', () => {
+      const own = signIn(PLATFORM_ADMIN)
+      const other = signIn(PLATFORM_ADMIN)
+      const third = signIn(PLATFORM_ADMIN)
       const stranger = signIn(CLERK)
       if (isApart) copySession(other)
       centralDb.run("UPDATE sessions SET expires_at = datetime('now', '-1 minute') WHERE token = ?", third)
@@ -82,13 +86,13 @@ for (const files of ['one file', 'two files']) {
 
       const fourth = signIn(PLATFORM_ADMIN)
       if (isApart) copySession(fourth)
-      // The one that has run out goes too.
+      // The expired session counts too.
       assert.equal(revokeOtherSessions(page(own)).revokedCount, 2)
       assert.match(revokeOtherSessions(page(own)).message, /^تم إنهاء 0 جلسة/)
       assert.ok(getSession(own) && getSession(stranger))
     })
 
-    it('a new password ends every session and is the only one from then on', async () => {
+    it('replaces the password in all files and ends every session', async () => {
       const tokens = [signIn(PLATFORM_ADMIN), signIn(PLATFORM_ADMIN)]
       const stranger = signIn(CLERK)
       if (isApart) copySession(tokens[0] ?? '')
@@ -112,7 +116,7 @@ for (const files of ['one file', 'two files']) {
       assert.equal(JSON.parse(String(new_values)).sessions_revoked, 2)
     })
 
-    it('a refused one changes nothing', async () => {
+    it('changes nothing if the new password is refused', async () => {
       const token = signIn(PLATFORM_ADMIN)
       const refused: [object, RegExp][] = [
         [{ currentPassword: '', current_password: PASSWORD }, /جميع حقول/],
@@ -130,7 +134,7 @@ for (const files of ['one file', 'two files']) {
       assert.ok(opens(centralDb, PASSWORD) && getSession(token))
     })
 
-    it('of two changes at once, the later finds that its old password has gone', async () => {
+    it('refuses the later of two simultaneous changes, because its old password is no longer valid', async () => {
       const other = 'كلمة-أخرى-2026'
       const results = await Promise.allSettled([
         change(FORM),
@@ -140,7 +144,7 @@ for (const files of ['one file', 'two files']) {
     })
 
     if (isApart)
-      it('the company file gets the account that it lacks, and vouches for a password of its own', async () => {
+      it('accepts the password of the company file, and adds the account there if it is missing', async () => {
         updateRow('users', PLATFORM_ADMIN, { password_hash: hashPassword('قديمة-2025') }, db)
         await change({ ...FORM, currentPassword: 'قديمة-2025' })
         db.run('DELETE FROM users WHERE id = ?', PLATFORM_ADMIN)
@@ -150,7 +154,7 @@ for (const files of ['one file', 'two files']) {
   })
 }
 
-it('the browser forgets its session with a new password, and keeps it when that is refused', async () => {
+it('clears the session cookies after a password change, and keeps them after a refusal', async () => {
   const { url } = await startServer()
   const post = (token: string, body: object) =>
     fetch(`${url}/api/superadmin/settings/change-password`, {

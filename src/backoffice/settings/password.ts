@@ -19,7 +19,7 @@ export interface PasswordChange {
   revokedCount: number
 }
 
-/** Names under which each password may come; the first that has a value counts. */
+/** The accepted field names for each password. The first one with a value counts. */
 const FIELDS = {
   current: ['currentPassword', 'current_password', 'oldPassword', 'old_password', 'current_pass'],
   next: ['newPassword', 'new_password', 'new_pass'],
@@ -31,8 +31,8 @@ const SHORTEST = 8
 const report = (text: string): void => console.log(`[BackOffice] Password change: ${text}`)
 
 /**
- * Changes the administrator's own password and signs him out everywhere, here as well. Others are served while the
- * passwords are tested, so everything that counts is read again afterwards.
+ * Changes the administrator's own password and ends all of his sessions, including the current one. Other
+ * requests run while the password hashes are computed, so `replacePassword` reads the account again.
  */
 export async function changePassword(ctx: Ctx): Promise<PasswordChange> {
   const { id } = ctx.user
@@ -51,13 +51,15 @@ export async function changePassword(ctx: Ctx): Promise<PasswordChange> {
   }
 }
 
-/** The old password as it was typed; the new one without blanks around it. */
+/** Keeps the current password as typed and trims the new one. */
 function passwordsIn(body: Ctx['body']): { current: string; next: string } {
   const sent = (names: readonly string[]): string => {
     const value = names.map((name) => body[name]).find((found) => found !== undefined && found !== null)
     return typeof value === 'string' ? value : textOf(value || '')
   }
-  const [current, typed, confirmation] = [sent(FIELDS.current), sent(FIELDS.next), sent(FIELDS.confirmation)]
+  const current = sent(FIELDS.current)
+  const typed = sent(FIELDS.next)
+  const confirmation = sent(FIELDS.confirmation)
   const next = typed.trim()
   if (!current || !typed || !confirmation)
     throw new Refusal('يرجى ملء جميع حقول كلمة المرور (الحالية، الجديدة، وتأكيد الجديدة).')
@@ -70,7 +72,7 @@ function passwordsIn(body: Ctx['body']): { current: string; next: string } {
 
 type AccountRow = Row & { id: string; password_hash: string | null }
 
-/** The account in the platform file and its copy in the company file, as far as they are there. */
+/** The account in the platform file, then its copy in the company file. Missing rows are left out. */
 const copiesOf = (id: string): AccountRow[] =>
   fromBothFiles((file) =>
     file.get<AccountRow>(
@@ -112,7 +114,7 @@ function replacePassword(ctx: Ctx, current: string, next: string): PasswordChang
   }
 }
 
-/** Both files know the account afterwards, and neither of them knows a session of it. */
+/** Writes the password to both files, adds the account where it is missing, and deletes its sessions. */
 function store(account: AccountRow, hash: string): void {
   const { id } = account
   changeAccount((file) => {

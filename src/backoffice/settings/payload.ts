@@ -5,7 +5,6 @@ import { type FailedSignIn, getRecentFailedLogins, type LastSignIn, lastSignInOf
 import { getSystemInfo, type SystemInfo } from './systemInfo.ts'
 import { readSettings, type Settings, storedSettings } from './values.ts'
 
-/** All that the settings of the back office show. */
 export interface SuperAdminSettingsPayload {
   account: ReturnType<typeof accountOf>
   security: Settings<'security'>

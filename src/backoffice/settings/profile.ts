@@ -5,7 +5,6 @@ import { Refusal } from '../../http/refusal.ts'
 import { auditOfOffice } from '../frame.ts'
 import { changeAccount, isTaken } from '../people/accounts.ts'
 
-/** How an administrator is called and reached. */
 type Profile = Readonly<Record<'name' | 'username' | 'email' | 'phone', string>>
 
 export function updateProfile(ctx: Ctx): Profile & { id: string } {

@@ -11,12 +11,11 @@ import { updateProfile } from './profile.ts'
 import { getActiveSessions, revokeOtherSessions, revokeSession } from './sessions.ts'
 import { saveSettings } from './values.ts'
 
-/** All of this is the primary administrator's alone; the others are told what they may not do. */
+/** Admits only the primary administrator; others are refused with this message. */
 const only = (denied: string) => ({ primaryOnly: true, denied: `Access Denied: ${denied}` }) as const
 
 const ownMessage = ({ message }: { message: string }) => message
 
-/** The primary administrator's own settings, sessions and backups. */
 export const settingsRows: Row[] = [
   officeRow('GET', 'settings', {
     ...only('إعدادات وأمان المنظومة مقتصرة حصرياً على المسؤول العام الرئيسي.'),
@@ -85,7 +84,7 @@ export const settingsRows: Row[] = [
   }),
 ]
 
-/** No session of the account is left, so its browser forgets the one that it has. */
+/** The change ends all sessions of the account, so the browser's session cookies are cleared as well. */
 async function changePasswordAndLeave(ctx: Ctx) {
   const change = await changePassword(ctx)
   setCookies(ctx, '', { maxAge: 0, secure: isEncrypted(ctx.req) })

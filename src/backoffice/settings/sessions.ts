@@ -15,7 +15,7 @@ interface StoredSession {
   last_active_at: string | null
 }
 
-/** A place where the administrator is signed in. Its token is nobody's business. */
+/** A session as the console shows it. The token is left out because it would give access. */
 export interface ActiveSession {
   id: string
   ip_address: string
@@ -41,7 +41,7 @@ export function getActiveSessions({ user, token }: Ctx): ActiveSession[] {
   }))
 }
 
-/** The sessions of an account, each once wherever it is kept: first those of the platform file. */
+/** The sessions of an account in both files, without duplicates. Those of the platform file come first. */
 export function sessionsOf(userId: string, condition = 'TRUE'): StoredSession[] {
   const seen = new Set<string>()
   return fromBothFiles((file) =>
@@ -73,7 +73,7 @@ export function revokeSession(ctx: Ctx): { success: true; message: string } {
   return { success: true, message: 'تم إنهاء الجلسة المحددة بنجاح.' }
 }
 
-/** Ends all sessions of the administrator but the one that asks, also those that have run out. */
+/** Ends all sessions of the administrator except the current one. Expired sessions are counted too. */
 export function revokeOtherSessions(ctx: Ctx): { success: true; message: string; revokedCount: number } {
   const { user, token } = ctx
   const others = sessionsOf(user.id).filter((session) => session.token !== token)

@@ -23,7 +23,7 @@ describe('settings', () => {
   const put = (setting_key: string, setting_value: string) =>
     insertRow('superadmin_settings', { id: setting_key, user_id: PLATFORM_ADMIN, setting_key, setting_value })
 
-  it('that nobody has made are the usual ones, and nobody is signed out for being away', () => {
+  it('have defaults, and do not sign out inactive users unless this is switched on', () => {
     assert.deepEqual(read('security'), {
       session_timeout_minutes: 1440,
       inactivity_logout_enabled: false,
@@ -35,7 +35,7 @@ describe('settings', () => {
     assert.deepEqual(Object.values(read('system')), ['Africa/Cairo', 'YYYY-MM-DD', '24h', true, 30])
   })
 
-  it('are read as they were written, also by earlier versions', () => {
+  it('are read in the formats of earlier versions as well', () => {
     put('inactivity_logout_enabled', 'true')
     put('notify_inquiries', 'false')
     put('default_page_size', '25 rows')
@@ -46,7 +46,7 @@ describe('settings', () => {
     assert.equal(Object.values(read('system')).at(-1), null)
   })
 
-  it('are stored as a form sends them; what makes no sense becomes the usual value', () => {
+  it('are stored as sent, with the default in place of an invalid value', () => {
     const cases: [SettingGroup, body: object, saved: unknown[]][] = [
       ['security', { session_timeout_minutes: 60.9, inactivity_timeout_minutes: ' 2' }, [60, false, 2]],
       [
@@ -92,12 +92,12 @@ describe('settings', () => {
       assert.deepEqual(Object.values(read(group)).slice(0, values.length), values)
       assert.deepEqual(JSON.parse(String(lastAct().new_values)), saved)
     }
-    // Whoever ends idle sessions knows no other word for yes.
+    // The check for idle sessions recognises only '1' as enabled.
     assert.equal(storedSettings(PLATFORM_ADMIN).get('inactivity_logout_enabled'), '1')
     assert.equal(storedSettings(ADMIN).size, 0)
   })
 
-  it('of sessions are refused outside their limits, even what is switched off, and nothing is written', () => {
+  it('refuse session limits out of range, even for a switched-off option, and write nothing', () => {
     const refused = [
       { session_timeout_minutes: 4, inactivity_timeout_minutes: 30 },
       { session_timeout_minutes: 10_081, inactivity_timeout_minutes: 30 },
@@ -114,7 +114,7 @@ describe('settings', () => {
 describe('the profile', () => {
   const MONA = { name: ' منى "السيد" ', username: 'Mona.1', email: 'Mona@Example.com', phone: '' }
 
-  it('is stored in the form in which people sign in with it', () => {
+  it('stores user name and mail address in the normalized form used for sign-in', () => {
     const profile = updateProfile(office({ ...MONA, userId: ADMIN, id: ADMIN }))
     const wanted = { name: 'منى "السيد"', username: 'mona.1', email: 'mona@example.com', phone: '' }
     assert.deepEqual(profile, { id: PLATFORM_ADMIN, ...wanted })
@@ -127,7 +127,7 @@ describe('the profile', () => {
     assert.deepEqual(updateProfile(office({ ...MONA, phone: undefined })), profile)
   })
 
-  it('is refused where it is incomplete or somebody else’s', () => {
+  it('refuses missing fields, and a name or address of another account', () => {
     const { username = '', email = '' } =
       centralDb.get<Record<string, string>>('SELECT username, email FROM users WHERE id = ?', CLERK) ?? {}
     const refused: [object, status: number, RegExp][] = [
@@ -146,7 +146,7 @@ describe('the profile', () => {
   })
 })
 
-it('the last sign-in is the account’s own, and failed ones are everybody’s', () => {
+it('shows the last sign-in of the account itself, and the failed sign-ins of all accounts', () => {
   const attempt = (id: string, username: string, success: number, minute: number) =>
     insertRow('admin_login_attempts', {
       id,
@@ -166,7 +166,7 @@ it('the last sign-in is the account’s own, and failed ones are everybody’s',
   assert.deepEqual([failed.length, failed[0], failed.at(-1)], [10, 'failed_11', 'failed_2'])
 })
 
-it('devices and times are told in words', () => {
+it('describes devices and uptimes in words', () => {
   const webkit = 'AppleWebKit/537.36 (KHTML, like Gecko)'
   const devices: [userAgent: string | null, said: string][] = [
     [
@@ -185,11 +185,12 @@ it('devices and times are told in words', () => {
   assert.equal(formatUptime(2 * 86_400 + 3 * 3600 + 4 * 60 + 5), '2 يوم و 3 ساعة و 4 دقيقة')
 })
 
-it('none of this is open to a delegated administrator, whatever keys he holds', async () => {
+it('refuses all settings routes to a delegated administrator', async () => {
   const { api } = await startServer()
   insertRow('users', { id: 'user_delegate', name: 'ندى', is_super_admin: 1, company_access_scope: 'ALL' })
   for (const { methods, paths } of settingsRows) {
-    const [method = '', path = ''] = [methods[0], paths[0]?.replace(':id', 'x')]
+    const method = methods[0] ?? ''
+    const path = paths[0]?.replace(':id', 'x') ?? ''
     const { status, message, code } = await api(method, `superadmin/${path}`, undefined, 'user_delegate')
     assert.deepEqual([status, code, message.slice(0, 15)], [403, undefined, 'Access Denied: '], path)
   }

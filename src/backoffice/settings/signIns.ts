@@ -13,7 +13,7 @@ export interface FailedSignIn {
   success: 0
 }
 
-/** The latest sign-ins to the back office that were refused, whoever was named. */
+/** The latest refused sign-ins to the back office, under any user name. */
 export const getRecentFailedLogins = (): FailedSignIn[] =>
   centralDb.all(
     `SELECT id, ip_address, username, attempt_time, success FROM admin_login_attempts
@@ -25,7 +25,10 @@ export interface LastSignIn {
   attempt_time: string
 }
 
-/** When and from where the account was last opened. A colleague's sign-in would hide that of a stranger. */
+/**
+ * Considers only sign-ins under the account's own names. A colleague's later sign-in would otherwise hide
+ * that of an intruder.
+ */
 export function lastSignInOf({ id, username, email, last_login_at }: SessionUser): LastSignIn | null {
   const builtIn = id === PRIMARY_ADMIN_ID ? primaryAdminNames() : []
   const named = inList('username', [username, email, ...builtIn].map(normalizeLogin).filter(Boolean))

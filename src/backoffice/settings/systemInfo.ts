@@ -32,7 +32,6 @@ export interface SystemInfo extends Settings<'system'> {
   last_backup: LatestBackupInfo | null
 }
 
-/** The installation in figures: the program, its two databases and its newest backup. */
 export async function getSystemInfo(stored: StoredSettings): Promise<SystemInfo> {
   const { primary, central, total } = getPlatformDatabaseMetrics()
   const uptime = Math.floor(process.uptime())
@@ -82,7 +81,6 @@ function isCentralFileOpen(): boolean {
   }
 }
 
-/** How long the server has been running, in days, hours and minutes. */
 export function formatUptime(seconds: number): string {
   const minutes = Math.floor(seconds / 60)
   const hours = Math.floor(minutes / 60)

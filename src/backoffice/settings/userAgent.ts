@@ -1,4 +1,7 @@
-/** What a user agent says, and what people call it. The first that fits counts. */
+/**
+ * Patterns with the names shown for them. The first match counts: Edge also calls itself Chrome, and Chrome
+ * also Safari.
+ */
 type Names = readonly (readonly [said: RegExp, name: string])[]
 
 const BROWSERS: Names = [
@@ -16,10 +19,10 @@ const SYSTEMS: Names = [
   [/iPhone|iPad/, 'iOS'],
 ]
 
-/** How sessions of the application's own window are marked. */
+/** The user agents of the application's own desktop window. */
 const OWN_WINDOW = /Qorvelium Desktop|ZorozirerIdazere/
 
-/** Where somebody is signed in, such as "Google Chrome — Windows 10/11". */
+/** For example "Google Chrome — Windows 10/11". */
 export function describeUserAgent(userAgent: string | null | undefined): string {
   if (!userAgent) return 'غير معروف (Unknown Device)'
   if (OWN_WINDOW.test(userAgent)) return 'تطبيق QORVELIUM لسطح المكتب (Desktop App)'

@@ -8,11 +8,13 @@ import { auditOfOffice } from '../frame.ts'
 import { changeAccount } from '../people/accounts.ts'
 
 interface Setting<T extends string | number | boolean | null> {
-  /** What a stored text means. */
   read: (stored: string) => T
-  /** What a form's value means: undefined stands for the usual one. Without this no form can change the setting. */
+  /**
+   * Validates a value from a form; undefined stands for the default. Without `accept`, no form can change the
+   * setting.
+   */
   accept?: (sent: unknown) => T | undefined
-  /** Counts where nothing is stored, if that is not the usual value. */
+  /** Takes the place of the default while nothing is stored. */
   unset?: string
 }
 
@@ -40,13 +42,13 @@ const oneOf = (...known: string[]): Setting<string> => ({
   accept: (sent) => known.find((choice) => choice === sent),
 })
 
-/** On, unless it is said to be off. */
+/** Enabled unless the value says otherwise. */
 const on: Setting<boolean> = {
   read: (stored) => stored !== '0' && stored !== 'false',
   accept: (sent) => sent !== false && sent !== '0',
 }
 
-/** What each setting can be. Its group and its usual value stand with the table that keeps them. */
+/** `OFFICE_SETTINGS`, next to the table, defines the groups and the defaults. */
 const SETTINGS = {
   security: {
     session_timeout_minutes: minutes(
@@ -81,7 +83,7 @@ const SETTINGS = {
 
 export type SettingGroup = keyof typeof OFFICE_SETTINGS
 
-/** The settings of a group by their keys. A number that cannot be read is null. */
+/** The settings of a group by key. A stored number that cannot be parsed is null. */
 export type Settings<Group extends SettingGroup> = {
   [Key in keyof (typeof SETTINGS)[Group]]: (typeof SETTINGS)[Group][Key] extends {
     read: (stored: string) => infer T
@@ -96,7 +98,7 @@ const rulesOf = (group: SettingGroup): [key: string, Rule, usual: string][] => {
   return Object.entries<Rule>(SETTINGS[group]).map(([key, rule]) => [key, rule, usual[key] as string])
 }
 
-/** What an administrator has set, as it is stored. */
+/** The stored texts of an administrator's settings, by key. */
 export type StoredSettings = ReadonlyMap<string, string>
 
 export function storedSettings(userId: string): StoredSettings {
@@ -124,7 +126,7 @@ const ACTS = {
   system: { action: 'SUPER_ADMIN_SYSTEM_SETTINGS_UPDATE', entityType: 'SystemConfiguration' },
 } as const
 
-/** Stores a group as a form sends it: what the form leaves out gets its usual value. */
+/** Stores a whole group. Settings that the form leaves out are reset to their defaults. */
 export function saveSettings<Group extends SettingGroup>(ctx: Ctx, group: Group): Partial<Settings<Group>> {
   const values = rulesOf(group).flatMap(([key, { accept, read }, usual]) =>
     accept ? [[key, accept(ctx.body[key]) ?? read(usual)] as const] : [],

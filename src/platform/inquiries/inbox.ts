@@ -1,4 +1,4 @@
-/** The inbox in which the maker's administrators work on what visitors have asked. */
+/** The inbox in which the vendor's administrators answer inquiries of visitors. */
 import { nowUtc } from '../../../core/dates.ts'
 import {
   INQUIRY_CATEGORIES,
@@ -22,10 +22,10 @@ interface StoredInquiry extends Inquiry {
   ip_address: string | null
   user_agent: string | null
   admin_notes: string | null
-  /** The last administrator who changed it. */
+  /** The id and the name of the administrator who last changed it. */
   assigned_to: string | null
   updated_by: string | null
-  /** When it was answered, and closed, for the first time. */
+  /** The first time that it was answered and closed. */
   replied_at: string | null
   closed_at: string | null
   created_at: string
@@ -51,13 +51,12 @@ export interface InquiryStats {
 
 export interface InquiryList {
   items: ListedInquiry[]
-  /** The same list, by its other name. */
+  /** The same list under its second name. */
   inquiries: ListedInquiry[]
   pagination: { total: number; page: number; limit: number; pages: number; totalPages: number }
   stats: InquiryStats
 }
 
-/** Who works on an inquiry. */
 interface Actor {
   id?: string
   email?: string | null
@@ -70,8 +69,8 @@ const LISTED = `id, full_name, email, phone, company_name, category, subject, me
 const SEARCHED = ['full_name', 'email', 'phone', 'company_name', 'subject', 'message', 'promo_code']
 
 /**
- * What a company wrote goes with it, unless another one has its name or its address. Whoever writes again afterwards is a
- * visitor like any other.
+ * Hides the inquiries of deleted companies. Those under a name or mail address that another company shares
+ * stay visible, and so do those that were sent after the deletion.
  */
 function ofNoDeletedCompany(): SqlClause {
   const living = centralDb.all<{ name: string | null; email: string | null }>(
@@ -89,7 +88,8 @@ function ofNoDeletedCompany(): SqlClause {
 }
 
 export function listInquiries(wanted: Readonly<Record<string, unknown>>): InquiryList {
-  const [page, limit] = [countOf(wanted.page, 1), countOf(wanted.limit, 20)]
+  const page = countOf(wanted.page, 1)
+  const limit = countOf(wanted.limit, 20)
   const status = textOf(wanted.status).toUpperCase()
   const category = textOf(wanted.category).toUpperCase()
   const { sql, params } = and(
@@ -118,7 +118,7 @@ export function listInquiries(wanted: Readonly<Record<string, unknown>>): Inquir
   }
 }
 
-/** What is no number of pages or rows counts as not given. */
+/** Invalid numbers of pages or rows count as missing. */
 function countOf(value: unknown, usual: number): number {
   const count = wholeNumber(value) ?? 0
   return count > 0 && count < 1e9 ? count : usual
@@ -141,7 +141,7 @@ export function requireInquiry(id: string, message = 'طلب الاستفسار 
   return found
 }
 
-/** Sets how far the answer is, or notes something about it, or both. What is not given stays. */
+/** Changes the status, the notes or both. Missing values stay as they are. */
 export function updateInquiryStatus(
   id: string,
   given: { status?: unknown; adminNotes?: unknown },
@@ -195,15 +195,17 @@ function note(
   logSuperAdminAudit({ action, ...about, userId: actor.id, userName: nameOf(actor), ...values })
 }
 
-/** All inquiries count, whoever sent them. */
+/** Includes the inquiries of deleted companies, which `listInquiries` hides. */
 export function getInquiryStats(): InquiryStats {
   const rows = platformInquiriesDb.all<{ status: string; count: number }>(
     'SELECT status, COUNT(*) AS count FROM customer_inquiries GROUP BY status',
   )
   const countIn = (wanted: InquiryStatus) => rows.find(({ status }) => status === wanted)?.count ?? 0
   const total = rows.reduce((sum, { count }) => sum + count, 0)
-  const [newCount, inProgressCount] = [countIn('NEW'), countIn('IN_PROGRESS')]
-  const [repliedCount, closedCount] = [countIn('REPLIED'), countIn('CLOSED')]
+  const newCount = countIn('NEW')
+  const inProgressCount = countIn('IN_PROGRESS')
+  const repliedCount = countIn('REPLIED')
+  const closedCount = countIn('CLOSED')
   return {
     total,
     newCount,

@@ -23,7 +23,7 @@ const countOf = (table: string) => platformInquiriesDb.all(`SELECT 1 FROM ${tabl
 beforeEach(() => platformInquiriesDb.exec('DELETE FROM customer_inquiries; DELETE FROM inquiry_rate_limits'))
 
 describe('an inquiry', () => {
-  it('is stored as it is meant, however it is typed', () => {
+  it('is stored in normalized form', () => {
     const cases: [sent: object, column: keyof CustomerInquiry, value: string | null][] = [
       [{ fullName: '', full_name: ' أحمد ' }, 'full_name', 'أحمد'],
       [{ email: '  Mona@Example.COM ' }, 'email', 'mona@example.com'],
@@ -47,7 +47,7 @@ describe('an inquiry', () => {
     }
   })
 
-  it('is refused when nobody could answer it, and then does not count', () => {
+  it('is refused if a field is invalid, and then does not count towards the limit', () => {
     const cases: [sent: object, code: string][] = [
       [{ fullName: ' من ' }, 'INVALID_NAME'],
       [{ fullName: 'م'.repeat(101) }, 'INVALID_NAME'],
@@ -63,7 +63,7 @@ describe('an inquiry', () => {
     assert.deepEqual([countOf('customer_inquiries'), countOf('inquiry_rate_limits')], [0, 0])
   })
 
-  it('that comes twice is stored once, until half a minute has passed', () => {
+  it('is stored once if it is sent twice within half a minute', () => {
     const first = createInquiry(VISITOR)
     assert.deepEqual(createInquiry({ ...VISITOR, email: 'MONA@example.com' }), {
       ...first,
@@ -74,7 +74,7 @@ describe('an inquiry', () => {
     assert.deepEqual([countOf('customer_inquiries'), countOf('inquiry_rate_limits')], [2, 2])
   })
 
-  it('is taken from each address so often and no more; what fills in every field is thanked and dropped', (test) => {
+  it('is limited for each address, and discarded without notice if the hidden field is filled in', (test) => {
     const { env } = process
     const before = { ...env }
     test.after(() => {
@@ -86,7 +86,7 @@ describe('an inquiry', () => {
     const send = (i: number, from = ip) =>
       createInquiry({ ...VISITOR, message: `${MESSAGE} ${i}` }, { ip: from })
     for (const i of [1, 2]) send(i)
-    // Also before anybody looks at the fields.
+    // The limit applies before the fields are checked.
     assert.throws(() => createInquiry({}, { ip }), {
       status: 429,
       code: 'RATE_LIMIT_EXCEEDED',
@@ -116,7 +116,7 @@ describe('the inbox', () => {
   const inquire = (fields: object) => createInquiry({ ...VISITOR, ...fields }).id
   const idsOf = ({ items }: InquiryList) => items.map(({ id }) => id)
 
-  it('finds inquiries by what they say and how far they are, the newest first', () => {
+  it('filters inquiries by text, status and category, newest first', () => {
     const sales = inquire({ message: `${MESSAGE} 1`, companyName: 'السهل' })
     const support = inquire({ message: `${MESSAGE} 2`, category: 'SUPPORT' })
     const cases: [wanted: Record<string, string>, ids: string[]][] = [
@@ -135,10 +135,10 @@ describe('the inbox', () => {
     assert.deepEqual([items[0]?.category_label, items[0]?.status_label], ['الدعم الفني والتقني', 'جديد'])
   })
 
-  it('leaves out what a deleted company wrote, and shows it when the same person writes again', () => {
+  it('hides the inquiries of a deleted company, and shows later ones of the same person', () => {
     const old = inquire({ message: `${MESSAGE} قديم` })
     platformInquiriesDb.run("UPDATE customer_inquiries SET created_at = '2026-03-01 09:00:00'")
-    // The two times are written in different forms.
+    // The two times have different formats.
     platformInquiriesDb.run(
       `INSERT INTO company_deletion_tombstones (id, company_id, company_name, company_email, deleted_at)
        VALUES ('t', 'c', 'x', 'mona@example.com', '2026-03-01T10:00:00.000Z')`,
@@ -148,7 +148,7 @@ describe('the inbox', () => {
     assert.equal(getInquiryStats().total, 2)
     assert.equal(deleteInquiry(old, {}).stats.total, 1)
 
-    // One of its name goes on.
+    // An existing company has the same name.
     const name = centralDb.get<{ name: string }>('SELECT name FROM companies WHERE id = ?', COMPANY)?.name
     const living = inquire({ companyName: name, email: 'living@example.com' })
     platformInquiriesDb.run(
@@ -164,7 +164,7 @@ describe('the routes of the inbox', async () => {
   const office = <T>(method: string, path: string, body?: object, userId = PLATFORM_ADMIN) =>
     server.api<T>(method, `superadmin/inquiries${path}`, body, userId)
 
-  it('take an inquiry from its arrival to its end, and remember who did what', async () => {
+  it('handle an inquiry from its arrival to its deletion, and record each step', async () => {
     const sent = await server.api<{ id: string }>('POST', 'public/contact', VISITOR, null)
     assert.equal(sent.status, 201)
     const { id } = sent.data
@@ -195,7 +195,7 @@ describe('the routes of the inbox', async () => {
     )
   })
 
-  it('ask for the key of each act', async () => {
+  it('require the permission for each action', async () => {
     centralDb.run('UPDATE users SET is_super_admin = 1, company_id = NULL WHERE id = ?', CLERK)
     const { status, message } = await office('GET', '/stats', undefined, CLERK)
     assert.deepEqual([status, message], [403, 'Access Denied: غير مصرح لك باستعراض إحصائيات الاستفسارات.'])

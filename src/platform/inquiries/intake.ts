@@ -1,4 +1,4 @@
-/** Takes the questions that visitors send from the public pages, without signing in. */
+/** Accepts inquiries that visitors send from the public pages, without a session. */
 import { randomUUID } from 'node:crypto'
 import { isValidEmail, isValidPhone } from '../../../core/contact.ts'
 import {
@@ -26,11 +26,10 @@ export interface IntakeResult {
   promoCode?: string | null
   promo_code?: string | null
   status?: InquiryStatus
-  /** The same question has just been stored. */
+  /** The same inquiry was stored a moment ago. */
   isDuplicate?: true
 }
 
-/** What somebody has written. */
 export interface Inquiry {
   full_name: string
   email: string
@@ -45,7 +44,8 @@ export interface Inquiry {
 type StoredInquiry = Inquiry & { id: string; status: InquiryStatus }
 
 export function createInquiry(body: Body, { ip = '127.0.0.1', userAgent = '' } = {}): IntakeResult {
-  // People do not see this field; what fills in every field is no visitor, and learns nothing from the answer.
+  // This field is hidden from people, so only a bot fills it in. The answer must not tell the bot that its
+  // inquiry was discarded.
   if (body.website_hp && String(body.website_hp).trim()) {
     console.warn(`[Inquiries] Discarded an inquiry from ${ip}`)
     return {
@@ -88,7 +88,7 @@ function assertBelowLimit(ip: string): void {
   )
 }
 
-/** No address is longer, and no number is written with more around its digits: the inbox shows both. */
+/** No real mail address or phone number is longer, and the inbox shows both. */
 const LONGEST_EMAIL = 254
 const LONGEST_PHONE = 50
 
@@ -150,7 +150,9 @@ const subjectFrom = (category: InquiryCategory, message: string): string =>
 const shortened = (text: string, most: number): string =>
   text.length > most ? `${text.slice(0, most - 3)}...` : text
 
-/** Whoever gets no answer at once presses the button again. */
+/**
+ * Finds the same inquiry of the last 30 seconds, because a visitor who gets no answer at once sends it again.
+ */
 const findDuplicate = ({ email, message }: Inquiry): StoredInquiry | undefined =>
   platformInquiriesDb.get<StoredInquiry>(
     `SELECT * FROM customer_inquiries

@@ -1,4 +1,7 @@
-/** Keeps one address from filling the inbox. Only inquiries that were stored count. */
+/**
+ * Limits the number of inquiries from one address, so that it cannot fill the inbox. Only stored inquiries
+ * count.
+ */
 import { wholeNumber } from '../../../core/numbers.ts'
 import { platformInquiriesDb } from '../../db/central.ts'
 
@@ -12,7 +15,7 @@ export const RATE_LIMIT_POLICY = {
   getMaxSubmissions: () => setting('INQUIRY_RATE_LIMIT_MAX', 10),
   getDevMaxSubmissions: () => setting('INQUIRY_RATE_LIMIT_DEV_MAX', 100),
 
-  /** Whoever tries the program out sends more than a visitor does. */
+  /** Someone who tests the program sends more inquiries than a visitor. */
   isLocalOrDev: (ip: string): boolean =>
     ['development', 'test', ''].includes(process.env.NODE_ENV ?? '') ||
     ['127.0.0.1', '::1', 'localhost'].includes(ip),
@@ -45,7 +48,7 @@ export function getRateLimitStatus(ip: string): RateLimitStatus | null {
   return { ip, count, limit, remaining: Math.max(0, limit - count), windowMinutes, isLimited: count >= limit }
 }
 
-/** Lets an address begin anew, and tells how many of its inquiries counted. */
+/** Returns the number of inquiries that had counted. */
 export const resetRateLimit = (ip: string): number =>
   platformInquiriesDb.run('DELETE FROM inquiry_rate_limits WHERE ip_address = ?', ip).changes
 

@@ -1,4 +1,7 @@
-/** The bell of a company with 100,000 invoices and entries, of which some 2,000 and 100 need somebody. */
+/**
+ * The notifications of a company with 100,000 invoices and journal entries, of which some 2,000 and 100 cause
+ * one.
+ */
 import { report } from '../../../tests/bench.ts'
 import { fillYear } from '../../../tests/busyYear.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'

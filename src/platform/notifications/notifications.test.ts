@@ -12,7 +12,7 @@ import {
 
 const notify = (title: string, more: object = {}) =>
   createNotification({ companyId: COMPANY, type: 'SYSTEM', title, message: title, ...more })
-/** The titles that a user finds, those that he has not read with a star. */
+/** The titles that a user sees, with a star after unread ones. */
 const titles = (userId: string, limit?: number) =>
   getNotificationsForUser(COMPANY, ctxOf(userId), { limit }).map(
     ({ title, read_at }) => title + (read_at ? '' : '*'),
@@ -24,7 +24,7 @@ beforeEach(() => {
 })
 
 describe('a notification', () => {
-  it('stands once for its condition, with the words that it began with', () => {
+  it('exists once for its condition and keeps its first text', () => {
     const id = notify('قديم', { dedupKey: 'LOW_STOCK_1' })
     markNotificationRead(COMPANY, ADMIN, id)
     assert.equal(notify('جديد', { dedupKey: 'LOW_STOCK_1' }), id)
@@ -33,7 +33,7 @@ describe('a notification', () => {
     assert.deepEqual(titles(ADMIN), ['بلا شرط*', 'بلا شرط*', 'قديم'])
   })
 
-  it('is read by each user for himself', () => {
+  it('is marked as read for each user separately', () => {
     const shared = notify('للجميع')
     const own = notify('لكريم', { userId: CLERK })
     assert.deepEqual([titles(ADMIN), titles(CLERK)], [['للجميع*'], ['لكريم*', 'للجميع*']])
@@ -48,7 +48,7 @@ describe('a notification', () => {
     assert.deepEqual(titles(ADMIN), ['لاحق*', 'للجميع'])
   })
 
-  it('comes with its times in one form, whoever has written them', () => {
+  it('converts times to one format if they are stored in another', () => {
     const times = { created_at: '2026-03-01 08:00:00', read_at: 'يوم ما' }
     insertRow('notifications', {
       id: 'ntf_old',
@@ -66,7 +66,7 @@ describe('a notification', () => {
 describe('the list of a user', () => {
   const subjects = ['inventory', 'sales', 'purchasing', 'accounting', 'hr', 'manufacturing']
 
-  it('holds what his roles and keys open, however much of the rest is newer', () => {
+  it('contains what his roles and permissions allow, even if many other notifications are newer', () => {
     const rights = (...codes: string[]) => ({ roles: codes.map((code) => ({ code })), permissions: [] })
     for (const module of subjects) notify(module, { module })
     notify('PAYABLE', { type: 'PAYABLE' })
@@ -92,7 +92,7 @@ describe('the list of a user', () => {
     assert.equal(ofManager.length, 7)
   })
 
-  it('is as long as it is asked to be, within bounds', () => {
+  it('has the requested length, within limits', () => {
     for (let i = 0; i < 101; i++) notify(`${i}`)
     assert.deepEqual(
       [undefined, 0, -3, 20, 500].map((limit) => titles(ADMIN, limit).length),

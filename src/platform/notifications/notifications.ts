@@ -1,3 +1,4 @@
+/** Stores notifications and decides which users see them. */
 import { nowUtc, toCanonicalUtc } from '../../../core/dates.ts'
 import { wholeNumber } from '../../../core/numbers.ts'
 import { hasRoleOrKey, type Rights } from '../../../core/permissions.ts'
@@ -11,20 +12,20 @@ import { inList } from '../../db/sql.ts'
 export interface Notification {
   id: string
   company_id: string
-  /** Whom alone it is for; null for everybody in the company. */
+  /** Null if the notification is for all users of the company. */
   user_id: string | null
   type: string
   title: string
   message: string
-  /** The address of the screen that it leads to. */
+  /** The address of the screen that it opens. */
   link: string | null
   module: string | null
   record_id: string | null
   priority: 'NORMAL' | 'HIGH'
-  /** The condition that it stands for, which has one notification at most. */
+  /** Identifies the condition that it reports. Each condition has at most one notification. */
   dedup_key: string | null
   created_at: string
-  /** When the user who asks has read it. */
+  /** When the requesting user has read it. */
   read_at: string | null
 }
 
@@ -41,7 +42,7 @@ export interface NewNotification {
   dedupKey?: string | null
 }
 
-/** Gives the id of the new notification, or of the one that stands for the same condition already. */
+/** Returns the id of the new notification, or of the existing one with the same `dedupKey`. */
 export function createNotification(notification: NewNotification): string {
   const { companyId: company_id, dedupKey: dedup_key } = notification
   const standing = db.get<{ id: string }>(
@@ -70,7 +71,10 @@ interface Subject {
   key: PermissionKey
 }
 
-/** Who is told what concerns everybody in a subject. Whatever belongs to none of them is for all. */
+/**
+ * Notifications of these modules or types are visible to these roles and holders of this permission only. All
+ * others are visible to every user.
+ */
 const SUBJECTS: readonly Subject[] = [
   { module: 'inventory', type: 'INVENTORY', roles: ['WAREHOUSE'], key: 'inventory.product.view' },
   { module: 'sales', type: 'RECEIVABLE', roles: ['SALES', 'ACCOUNTANT'], key: 'sales.customer.view' },
@@ -84,7 +88,7 @@ const SUBJECTS: readonly Subject[] = [
   { module: 'hr', type: 'HR', roles: ['HR'], key: 'hr.employee.view' },
 ]
 
-/** What a user may see of his company's notifications: unread ones first, then the newest. */
+/** The notifications that a user may see. Unread ones come first, then the newest. */
 export function getNotificationsForUser(
   companyId: string,
   reader: Rights & { user: { id: string } },
@@ -119,7 +123,7 @@ function visibleTo(reader: Rights): string {
   return `CASE ${rules.join(' ')} ELSE TRUE END`
 }
 
-/** False when the company has no such notification. */
+/** Returns false if the company has no such notification. */
 export function markNotificationRead(companyId: string, userId: string, notificationId: string): boolean {
   const notification = findOwned<Notification>('notifications', companyId, notificationId)
   if (!notification) return false
@@ -141,7 +145,7 @@ export function markAllNotificationsRead(companyId: string, userId: string): voi
   })
 }
 
-/** What concerns everybody is read by each for himself. */
+/** A notification for all users is marked as read for each of them separately. */
 function markForUser(userId: string, which: string, param: string): void {
   db.run(
     `INSERT INTO notification_reads (notification_id, user_id, read_at)

@@ -11,7 +11,7 @@ import { reconcileAll } from './runs.ts'
 
 const TODAY = getLocalDateString(new Date(), 'Africa/Cairo')
 
-/** All notifications of the company, by the conditions that they stand for. */
+/** The messages of a company's notifications, by dedup key. */
 function notices(companyId = COMPANY): Record<string, string> {
   const rows = db.all<{ dedup_key: string; message: string }>(
     'SELECT dedup_key, message FROM notifications WHERE company_id = ? ORDER BY dedup_key',
@@ -19,7 +19,7 @@ function notices(companyId = COMPANY): Record<string, string> {
   )
   return Object.fromEntries(rows.map(({ dedup_key, message }) => [dedup_key, message]))
 }
-/** The conditions that are told of after the next run. */
+/** The dedup keys of the notifications after another run. */
 function alerts(): string[] {
   reconcileAll(COMPANY, true)
   return Object.keys(notices())
@@ -38,7 +38,7 @@ beforeEach(() => {
 })
 
 describe('a product', () => {
-  it('is told of when nothing is left, or no more than the larger of its two minimums', () => {
+  it('is reported when it is out of stock or down to the larger of its two minimums', () => {
     for (const [id, stock_quantity, min_quantity, reorder_point] of [
       ['none_left', 0, null, 0],
       ['at_minimum', 5, 5, 0],
@@ -68,7 +68,7 @@ describe('a product', () => {
 })
 
 describe('an invoice', () => {
-  it('is announced three days before it is due, and then said to be late, until it is paid', () => {
+  it('is announced three days before its due date and then reported as overdue, until it is paid', () => {
     const owed = { invoice_number: 'INV-7', status: 'POSTED', remaining_amount: 1250.75 }
     const dues = { late: -1, today: 0, third: 3, fourth: 4 }
     for (const [id, days] of Object.entries(dues))
@@ -82,7 +82,8 @@ describe('an invoice', () => {
     }))
       add('sales_invoices', id, { ...owed, due_date: addDays(TODAY, -1), ...more })
 
-    const [yesterday, third] = [addDays(TODAY, -1), addDays(TODAY, 3)]
+    const yesterday = addDays(TODAY, -1)
+    const third = addDays(TODAY, 3)
     reconcileAll(COMPANY, true)
     assert.deepEqual(notices(), {
       AP_OVERDUE_bought: `فاتورة المورد "مورد" رقم INV-7 بمبلغ متبقي 1250.75 EGP تجاوزت موعد السداد المحدد (${yesterday}).`,
@@ -98,8 +99,8 @@ describe('an invoice', () => {
   })
 })
 
-describe('what waits for approval', () => {
-  it('is told of until somebody has decided', () => {
+describe('a draft entry or a leave request', () => {
+  it('is reported until it is decided', () => {
     addEntry(TODAY, { id: 'je_draft', status: 'DRAFT', description: 'إيجار' })
     addEntry(TODAY, { id: 'je_posted' })
     add('employees', 'emp', { first_name: 'منى', last_name: null })
@@ -131,7 +132,7 @@ describe('what waits for approval', () => {
 })
 
 describe('a run', () => {
-  it('follows the last one at once only if it is forced, and else once after a pause, of which pages are told', (t) => {
+  it('is postponed to the end of the pause unless it is forced, and then notifies open pages', (t) => {
     t.mock.timers.enable({ apis: ['setTimeout'] })
     reconcileAll(COMPANY, true)
     add('products', 'rice', { name: 'أرز', stock_quantity: 0 })
@@ -145,12 +146,12 @@ describe('a run', () => {
     assert.deepEqual(alerts(), [])
   })
 
-  it('leaves to the next ones what is too much for it', () => {
+  it('creates at most 500 notifications and leaves the others to the next run', () => {
     for (let i = 0; i < 501; i++) add('products', `p_${i}`, { name: 'أرز', stock_quantity: 0 })
     assert.deepEqual([alerts().length, alerts().length], [500, 501])
   })
 
-  it('comes by itself to every company that works', async (t) => {
+  it('includes all active companies when the server starts', async (t) => {
     t.after(() => db.run("UPDATE companies SET status = 'ACTIVE'"))
     const runAll = () => runStartupStep('notifications', (error) => assert.fail(error))
     for (const company_id of [COMPANY, OTHER_COMPANY])

@@ -13,8 +13,9 @@ import { heldNow } from '../../stock/reading.ts'
 import { createNotification, resolveByDedupKey } from './notifications.ts'
 
 /*
- * Each condition of the business that needs somebody has one notification, for as long as it holds. Its text stays
- * as it was first written.
+ * Each condition that needs attention, such as an overdue invoice, has one notification as long as it lasts.
+ * The functions here compute which conditions hold, then add and delete notifications accordingly. The text
+ * of a notification is not updated.
  */
 
 const KINDS = {
@@ -30,7 +31,6 @@ const KINDS = {
 
 type Kind = keyof typeof KINDS
 
-/** A condition that holds: the record that it is about, and what is said of it. */
 interface Notice {
   kind: Kind
   recordId: string
@@ -39,14 +39,14 @@ interface Notice {
 }
 
 /**
- * So many arise in one run, and the others in the next ones: thousands of products may be there before any goods are, and
- * nobody should have to wait while each of them is told of.
+ * The most notifications that one run creates; the next runs add the others. Thousands of products may be out
+ * of stock before the first goods arrive, and other requests should not wait for all their notifications.
  */
 const MOST_AT_ONCE = 500
 
 const DAY_MS = 86_400_000
 
-/** Makes the company's notifications of these kinds those that are due. */
+/** Creates the notifications that are due, and deletes those of these kinds that no longer are. */
 function reconcile(companyId: string, kinds: readonly Kind[], due: readonly Notice[]): void {
   const wanted = new Map(due.map((notice) => [`${notice.kind}_${notice.recordId}`, notice]))
   const standing = new Set(kinds.flatMap((kind) => keysOf(companyId, kind)))
@@ -99,7 +99,7 @@ export function reconcileLowStock(companyId: string): void {
   reconcile(companyId, ['LOW_STOCK'], notices)
 }
 
-/** Days before its due date from which on an invoice is announced. */
+/** An invoice is announced this many days before its due date. */
 const NOTICE_DAYS = 3
 
 interface Dues {
@@ -192,7 +192,10 @@ function reconcileDues(companyId: string, { table, party, partyWord, overdue, so
   reconcile(companyId, [overdue.kind, soon.kind], notices)
 }
 
-/** Invoices that were to be filed at some time, and were not: the last attempt has failed, or waits since yesterday. */
+/**
+ * Reports scheduled e-invoices that have not arrived: the latest submission was rejected, or is a day
+ * overdue.
+ */
 export function reconcileFilings(companyId: string): void {
   const unsent = db.all<{ id: string; number: string }>(
     `SELECT invoice.id, invoice_number AS number
@@ -216,8 +219,9 @@ export function reconcileFilings(companyId: string): void {
 }
 
 /**
- * A party that has something to its credit owes less than its invoices say, and is asked for no more than that altogether: the
- * one that was due first comes first. Who owes nothing is not told of.
+ * Limits the amounts to what each party owes. A party with a credit balance owes less than the sum of its
+ * invoices; the difference is taken from the invoices that are due last. Invoices of which nothing is owed
+ * are dropped.
  */
 function owedOf(companyId: string, party: Dues['party'], invoices: readonly DueInvoice[]): DueInvoice[] {
   const year = getActiveFiscalYearRecord(companyId)
@@ -268,7 +272,7 @@ interface WaitingLeave {
 }
 
 export function reconcileHR(companyId: string): void {
-  // A file whose later migrations have failed has none.
+  // The table is missing in a file whose later migrations have failed.
   if (!hasTable(db, 'leave_requests')) return
   const requests = db.all<WaitingLeave>(
     `SELECT leave.id, TRIM(CONCAT_WS(' ', employee.first_name, employee.last_name)) AS employee, type.name AS type,
@@ -291,5 +295,5 @@ export function reconcileHR(companyId: string): void {
   reconcile(companyId, ['LEAVE_PENDING'], notices)
 }
 
-/** A number in as few digits as it has, without the traces of earlier sums. */
+/** Without trailing zeros and rounding errors of earlier sums. */
 const plain = (number: number): string => String(round(number, 4))

@@ -1,3 +1,4 @@
+/** Decides when the notifications of a company are updated. */
 import { isDeepStrictEqual } from 'node:util'
 import { db } from '../../db/connections.ts'
 import { broadcast } from '../../http/events.ts'
@@ -20,16 +21,22 @@ const RECONCILERS = [
   reconcileHR,
 ]
 
-/** Pages ask for the notifications more often than the business changes. */
+/**
+ * The shortest time between two runs for a company, because pages ask for notifications more often than the
+ * data changes.
+ */
 const PAUSE_MS = 15_000
 
-/** When the last run of each company began, by a clock that nobody can set. */
+/** When the last run of each company began, by the monotonic clock. */
 const lastRuns = new Map<string, number>()
 
-/** The companies that have been asked for within the pause, and are looked at once more after it. */
+/** The companies for which a postponed run is scheduled. */
 const awaiting = new Set<string>()
 
-/** Brings the notifications of a company in line with its business; not again at once, unless that is forced. */
+/**
+ * Updates the notifications of a company. If the last run was only seconds ago, the update is postponed,
+ * unless it is forced.
+ */
 export function reconcileAll(companyId: string, force = false): void {
   const now = performance.now()
   const left = (lastRuns.get(companyId) ?? -PAUSE_MS) + PAUSE_MS - now
@@ -46,7 +53,7 @@ export function reconcileAll(companyId: string, force = false): void {
   }
 }
 
-/** Pages have asked already, and so are told where that brings something new. */
+/** The pages that asked have their answer already, so they are notified if this run changes something. */
 function lookAgain(companyId: string): void {
   awaiting.delete(companyId)
   const standing = () =>
@@ -60,12 +67,11 @@ function lookAgain(companyId: string): void {
     if (!isDeepStrictEqual(standing(), before))
       broadcast(companyId, { type: 'RECORD_MUTATED', module: 'NOTIFICATIONS', companyId })
   } catch (error) {
-    // The server may be ending, and its database be closed.
-    console.warn('[Notifications] Not looked at once more:', (error as Error).message)
+    // The server may be shutting down, with its database closed.
+    console.warn('[Notifications] Postponed update failed:', (error as Error).message)
   }
 }
 
-/** Runs at the start of the server and from time to time. */
 export function reconcileAllCompanies(): void {
   const companies = db.all<{ id: string }>(
     "SELECT id FROM companies WHERE COALESCE(status, '') IN ('', 'ACTIVE')",

@@ -1,3 +1,7 @@
+/**
+ * Commands to the workstations of a company. Administrators of the platform queue them here. Workstations
+ * fetch them and report on them through `delivery.ts`, and execute them in `app/services/commands`.
+ */
 import { randomBytes } from 'node:crypto'
 import { type Administrator, companyScope, hasPermission, isPrimary } from '../../../core/administrators.ts'
 import { nowUtc, storedNow } from '../../../core/dates.ts'
@@ -14,7 +18,7 @@ import { onlineWorkstation } from './workstations.ts'
 
 export type CommandStatus = 'PENDING' | 'DELIVERED' | 'APPLIED' | 'FAILED' | 'SUPERSEDED' | 'EXPIRED'
 
-/** An order that workstations of a company are to carry out, as the central server keeps it. */
+/** A command for the workstations of a company, as the central server stores it. */
 export interface RemoteCommand {
   id: string
   company_id: string
@@ -44,7 +48,7 @@ export interface PasswordReset {
   companyId: string
   targetUserId: string
   newPassword: string
-  /** The administrator of the platform who asks for it. */
+  /** The administrator of the platform who requests the reset. */
   actorUser: Administrator & { id: string; name?: string | null; username?: string | null }
   ipAddress?: string
   actorTimezone?: string | null
@@ -55,7 +59,7 @@ export interface QueuedReset {
   commandId: string
   status: 'PENDING'
   statusAr: string
-  /** Whether a workstation is in contact that can carry it out at once. */
+  /** Whether a workstation is online that can execute the command at once. */
   hasActiveDevice: boolean
   activeDeviceName: string | null
   targetUser: { id: string; name: string; username: string; email: string | null }
@@ -66,7 +70,10 @@ export interface QueuedReset {
 
 const LIFETIME_MS = 86_400_000
 
-/** Orders the company's workstations to give a user a new password. An earlier order for the same user ends. */
+/**
+ * Queues a command by which the company's workstations give a user a new password. Earlier commands for the
+ * same user are superseded.
+ */
 export function queuePasswordResetCommand(reset: PasswordReset): QueuedReset {
   const { actorUser, ipAddress = '127.0.0.1', actorTimezone = null } = reset
   const companyId = textOf(reset.companyId)
@@ -248,7 +255,6 @@ function labelsOf(status: CommandStatus, isOnline: boolean): { statusAr: string;
     : { statusAr: 'قيد المعالجة', titleAr: 'جاري تنفيذ أمر إعادة التعيين' }
 }
 
-/** What the back office shows of one order. */
 export interface CommandView {
   id: string
   companyId: string
@@ -265,13 +271,15 @@ export interface CommandView {
   deliveredAt: string | null
   appliedAt: string | null
   acknowledgedAt: string | null
-  /** The workstation that has reported on it last. */
+  /** The workstation that reported on it last. */
   deviceFingerprint: string | null
   deviceName: string | null
   errorMessage: string | null
 }
 
-/** How far an order has got. One that has come to its end unnoticed is marked as expired. */
+/**
+ * The state of a command, for the back office. A command whose time has run out is marked as expired here.
+ */
 export function getCommandStatus(commandId: string): CommandView | undefined {
   const id = textOf(commandId)
   const command = centralDb.get<RemoteCommand>('SELECT * FROM company_remote_commands WHERE id = ?', id)
@@ -305,7 +313,7 @@ export function getCommandStatus(commandId: string): CommandView | undefined {
   }
 }
 
-/** A company's orders, the newest first. */
+/** The newest command comes first. */
 export function listCompanyCommands(companyId: string, limit = 20): RemoteCommand[] {
   return centralDb.all(
     'SELECT * FROM company_remote_commands WHERE company_id = ? ORDER BY created_at DESC, rowid DESC LIMIT ?',

@@ -1,3 +1,4 @@
+/** Tells workstations that their company was deleted, and records which of them have wiped its data. */
 import { nowUtc } from '../../../core/dates.ts'
 import { textOf } from '../../../core/text.ts'
 import { platformInquiriesDb } from '../../db/central.ts'
@@ -5,15 +6,18 @@ import { centralDb, type Db } from '../../db/connections.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { verifyWipeCommand } from './wipes.ts'
 
-/** What workstations are told of a company that has been deleted for good. */
+/** What workstations are told about a company that has been deleted for good. */
 export interface DeletionNotice {
   code: 'COMPANY_DELETED'
   wipeLocalData: boolean
-  /** The signed order to wipe: the workstation's own, else that of the whole company. */
+  /** The signed wipe command for this workstation, or else the one for the whole company. */
   wipeCommand: string | null
 }
 
-/** As long as the company's record is there, its deletion may have failed, and its people go on working. */
+/**
+ * Undefined as long as the company's row exists. Its deletion may have failed then, and its users can go on
+ * working.
+ */
 export function deletionNoticeFor(companyId: string, fingerprint: string): DeletionNotice | undefined {
   const deletion = centralDb.get<{ wipeLocalData: number; wipeCommand: string | null }>(
     `SELECT company.wipe_local_data AS wipeLocalData,
@@ -28,12 +32,12 @@ export function deletionNoticeFor(companyId: string, fingerprint: string): Delet
   return deletion && { ...deletion, code: 'COMPANY_DELETED', wipeLocalData: Boolean(deletion.wipeLocalData) }
 }
 
-/** A workstation's word that it has wiped the data of a deleted company. */
+/** A workstation's report that it has wiped the data of a deleted company. */
 export interface DeletionReport {
   companyId?: unknown
   deviceFingerprint?: unknown
   localWiped?: unknown
-  /** The order that it has followed. */
+  /** The wipe command that it has executed. */
   wipeToken?: unknown
   clientIp?: string
 }
@@ -44,7 +48,10 @@ export interface DeletionAnswer {
   message: string
 }
 
-/** Notes that a workstation has wiped a deleted company's data. Data that is still there is never noted as wiped. */
+/**
+ * Records that a workstation has wiped the data of a deleted company, unless it reports that the data is
+ * still there.
+ */
 export function confirmLocalDeletion(report: DeletionReport): DeletionAnswer {
   const fingerprint = textOf(report.deviceFingerprint)
   if (!fingerprint) throw new Refusal('بصمة الجهاز مطلوبة.')
@@ -58,7 +65,7 @@ export function confirmLocalDeletion(report: DeletionReport): DeletionAnswer {
 
 const unsigned = () => new Refusal('أمر مسح البيانات غير موقع أو تالف.')
 
-/** The company that the order names, or the one that the workstation names where it has no order. */
+/** The company that the wipe command names or, without a command, the one that the workstation names. */
 function companyOf({ wipeToken, companyId }: DeletionReport): string {
   const named = textOf(companyId)
   if (!wipeToken) return named
@@ -82,7 +89,7 @@ function confirm(confirmation: Confirmation): boolean {
     isKnown = mark(centralDb, confirmation)
   } catch (error) {
     if (error instanceof Refusal) throw error
-    console.error('[RemoteCommands] Wiped workstation not recorded:', error)
+    console.error('[RemoteCommands] Confirmation of a wipe not recorded:', error)
   }
   try {
     mark(platformInquiriesDb, confirmation)
@@ -96,7 +103,7 @@ interface WorkstationRecord {
   id: string
   company_id: string
   tombstone_id: string
-  /** An order to wipe that the workstation has been given. */
+  /** The wipe command that the workstation has received. */
   wipeCommand: string | null
 }
 
@@ -104,7 +111,7 @@ function mark(file: Db, confirmation: Confirmation): boolean {
   const { fingerprint, clientIp = '127.0.0.1', wipeToken } = confirmation
   const record = findRecord(file, confirmation)
   if (!record) return false
-  // Whoever knows no more than the fingerprint has wiped nothing.
+  // A report without the command proves nothing, because the fingerprint is not secret.
   if (record.wipeCommand && !wipeToken) throw unsigned()
   const now = nowUtc()
   file.transaction(() => {
@@ -142,7 +149,7 @@ function findRecord(file: Db, { companyId, fingerprint }: Confirmation): Worksta
   )
 }
 
-/** The deletion is complete when all workstations have confirmed that were known of at the time. */
+/** A deletion is complete when all workstations that were known at its time have confirmed it. */
 function countConfirmations(file: Db, tombstoneId: string, now: string): void {
   file.run(
     `UPDATE company_deletion_tombstones SET confirmed_wiped_devices_count = confirmed.count, updated_at = ?,

@@ -1,3 +1,4 @@
+/** Hands commands out to workstations and records what they report. */
 import { maskSecrets } from '../../../core/orders/orders.ts'
 import { textOf } from '../../../core/text.ts'
 import { logSuperAdminAudit } from '../../audit/backOffice.ts'
@@ -8,7 +9,7 @@ import { commandKeys } from './keys.ts'
 import { isProof } from './signing.ts'
 import { isOfOthers, touch } from './workstations.ts'
 
-/** An order as a workstation gets it. */
+/** A command as a workstation receives it. */
 export interface PendingCommand {
   id: string
   /** The same as `id`. */
@@ -21,8 +22,8 @@ export interface PendingCommand {
 }
 
 /**
- * The orders that wait for a company's workstations, the oldest first. Each is handed out again, to all of them, until
- * one has reported on it.
+ * The open commands for a company's workstations, oldest first. All workstations receive a command until one
+ * of them has reported on it.
  */
 export function getPendingCommandsForDevice(companyId: string): PendingCommand[] {
   const commands = centralDb.all<PendingCommand>(
@@ -46,13 +47,16 @@ function markDelivered(companyId: string): void {
   )
 }
 
-/** A workstation that is asking for its orders. */
+/** A workstation's request for its commands. */
 export interface Contact {
   companyId: string
   deviceFingerprint: string
   deviceName: string
   address: string
-  /** Shows that it has the company's secret: only then can it carry out an order, and counts as one of the company. */
+  /**
+   * Proves that the workstation has the company's secret. Only then can it execute commands and count as a
+   * workstation of the company.
+   */
   proof: unknown
 }
 
@@ -64,16 +68,16 @@ export function noteContact({ companyId, deviceFingerprint, deviceName, address,
   })
 }
 
-/** Whatever is only noted must not keep a workstation from its orders. */
+/** Only logs errors, so that a workstation gets its commands even if its contact cannot be recorded. */
 function orWarn(work: () => void): void {
   try {
     work()
   } catch (error) {
-    console.warn('[RemoteCommands] Not noted:', (error as Error).message)
+    console.warn('[RemoteCommands] Contact or delivery not recorded:', (error as Error).message)
   }
 }
 
-/** What a workstation reports on an order. */
+/** A workstation's report on a command. */
 export interface Acknowledgement {
   commandId?: unknown
   companyId?: unknown
@@ -81,7 +85,7 @@ export interface Acknowledgement {
   deviceName?: unknown
   status?: unknown
   errorMessage?: unknown
-  /** Made with the company's secret of command, status and fingerprint: nobody else can report. */
+  /** An HMAC of command, status and fingerprint with the company's secret, which proves who reports. */
   proof?: unknown
 }
 
@@ -93,9 +97,10 @@ export interface Acknowledged {
   replayed?: true
 }
 
-/** Notes how a workstation has fared with an order. What has been carried out once stays so. */
+/** Records the result that a workstation reports. A command that has been applied keeps this status. */
 export function acknowledgeCommandExecution(report: Acknowledgement): Acknowledged {
-  const [commandId, companyId] = [textOf(report.commandId), textOf(report.companyId)]
+  const commandId = textOf(report.commandId)
+  const companyId = textOf(report.companyId)
   const fingerprint = textOf(report.deviceFingerprint)
   const reported = textOf(report.status) || 'APPLIED'
   if (!commandId || !companyId) throw new Refusal('Command ID and Company ID are required.')

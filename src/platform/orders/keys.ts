@@ -1,19 +1,19 @@
 import { createHmac, createPrivateKey, createPublicKey, type KeyObject } from 'node:crypto'
 import { installationKey } from '../../db/keys.ts'
 
-/** What a private key of 32 bytes begins with in its standard form. */
+/** The bytes before the key in the standard form (PKCS #8) of an Ed25519 private key. */
 const ED25519 = Buffer.from('302e020100300506032b657004220420', 'hex')
 
 /**
- * The central server's keys, made at random when they are first needed. Those who have them could give orders, so they
- * stand in files of their owner and in no database.
+ * The keys of the central server, created at random on first use. They allow sending commands, so they are
+ * kept in files that only their owner can read, not in a database.
  */
 export const commandKeys = {
-  /** What the central server shares with the workstations of one company, and with no other. */
+  /** Shared with the workstations of this company only. */
   companySecret: (companyId: string): string =>
     createHmac('sha256', installationKey('order-secrets')).update(companyId).digest('hex'),
 
-  /** What orders are signed with; it never leaves this server. */
+  /** Signs the commands. It never leaves this server. */
   signingKey(): KeyObject {
     const seed = Buffer.from(installationKey('order-signing'), 'hex')
     return createPrivateKey({ key: Buffer.concat([ED25519, seed]), format: 'der', type: 'pkcs8' })
@@ -22,10 +22,10 @@ export const commandKeys = {
   publicKey: (): KeyObject => createPublicKey(commandKeys.signingKey()),
 }
 
-/** What a workstation needs to carry out the orders of its company. */
+/** What a workstation needs to check and execute the commands of its company. */
 export interface WorkstationKeys {
   resetSecret: string
-  /** The public half of the signing key, in Base64. */
+  /** The public key that belongs to the signing key, in Base64. */
   verificationKey: string
 }
 
@@ -34,7 +34,7 @@ export const workstationKeys = (companyId: string): WorkstationKeys => ({
   verificationKey: commandKeys.publicKey().export({ format: 'der', type: 'spki' }).toString('base64'),
 })
 
-/** The key of such a text, or nothing where there is none or it is damaged. */
+/** Returns undefined if there is no text or if it is damaged. */
 export function readVerificationKey(text: string | undefined): KeyObject | undefined {
   try {
     return text

@@ -1,3 +1,4 @@
+/** The data of a company and its users that workstations synchronize. */
 import { createHash } from 'node:crypto'
 import { nowUtc, parseToUtcDate } from '../../../core/dates.ts'
 import { CLOSED_COMPANY, fileOfUser } from '../../access/sessions.ts'
@@ -35,16 +36,16 @@ interface Person {
   role_code: string | null
 }
 
-/** A user in one of his roles: who has two stands in two rows. */
+/** A user in one of his roles. A user with two roles has two rows. */
 export interface UserRow extends Person {
   is_super_admin: number
   last_login_at: string | null
   created_at: string
-  /** What that role may do. */
+  /** The number of permissions that this role grants. */
   permissions_count: number
 }
 
-/** What a workstation keeps of its company. */
+/** The company data that a workstation keeps. */
 export interface SyncPayload {
   notModified: false
   versionHash: string
@@ -59,13 +60,13 @@ export interface SyncPayload {
 export interface SyncRequest {
   callerUser?: SessionUser | null
   requestedCompanyId?: string | null
-  /** The version that the workstation has. */
+  /** The version that the workstation already has. */
   ifNoneMatch?: string | null
 }
 
 export type SyncAnswer = SyncPayload | { notModified: true; versionHash: string }
 
-/** A company with its people, or no more than its version where the workstation has that one already. */
+/** Returns the company with its users, or only the version if the workstation already has that one. */
 export function getSyncPayload({ callerUser, requestedCompanyId, ifNoneMatch }: SyncRequest): SyncAnswer {
   if (!callerUser) throw refusal('Authentication required.', 'UNAUTHORIZED', 401)
   const company = requireOpenCompany(companyAskedFor(callerUser, requestedCompanyId))
@@ -151,7 +152,7 @@ function usersOf(companyId: string): UserRow[] {
   )
 }
 
-/** Changes with the company and its people, not with what their roles may do. */
+/** Changes with the company and its users, but not with the permissions of their roles. */
 function versionOf({ id, name, status, updated_at }: CompanyRecord, users: readonly UserRow[]): string {
   const changes = users.map((user) => parseToUtcDate(user.updated_at)?.getTime() ?? 0)
   const latest = changes.reduce((last, change) => Math.max(last, change), 0)

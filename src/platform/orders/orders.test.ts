@@ -21,10 +21,10 @@ import { getSyncPayload, type SyncPayload } from './metadata.ts'
 import { signOrder, verifyOrder } from './signing.ts'
 import { signWipeCommand, verifyWipeCommand } from './wipes.ts'
 
-describe('a signed order', () => {
+describe('a signed command', () => {
   const claims = { Zeta: 1, alpha: 'نص "أ"\\\n\u0001', beta: null, nested: { b: true, a: [] } }
 
-  it('has one form only', () => {
+  it('is accepted in exactly one form', () => {
     assert.equal(
       canonicalJson({ beta: null, nested: { b: true, a: [] }, alpha: claims.alpha, Zeta: 1 }),
       '{"Zeta":1,"alpha":"نص \\"أ\\"\\\\\\n\\u0001","beta":null,"nested":{"a":[],"b":true}}',
@@ -44,7 +44,7 @@ describe('a signed order', () => {
       payload,
       `${altered(payload, 20)}.${signature}`,
       `${payload}.${altered(signature, 20)}`,
-      // The last letter before the filling has bits that stand for nothing.
+      // The last letter before the padding has bits without a meaning.
       `${payload}.${signature.replace(/(.)==$/, (_, last) => `${String.fromCharCode(last.charCodeAt(0) + 1)}==`)}`,
       `${payload}.${signature.slice(0, -2)}`,
       `${payload}.${bytes.subarray(1).toString('base64')}`,
@@ -53,8 +53,9 @@ describe('a signed order', () => {
     for (const text of wrong) assert.ok(errorOf(text), String(text))
   })
 
-  it('to wipe is no order of another kind', () => {
-    const [one, two] = [signWipeCommand({ companyId: COMPANY }), signWipeCommand({ companyId: COMPANY })]
+  it('is not accepted as a wipe command if it has another action', () => {
+    const one = signWipeCommand({ companyId: COMPANY })
+    const two = signWipeCommand({ companyId: COMPANY })
     assert.notEqual(one.token, two.token)
     assert.equal(verifyWipeCommand(two.token)?.companyId, COMPANY)
     const reset = { ...one.payload, action: 'RESET_COMPANY_USER_PASSWORD' }
@@ -66,7 +67,7 @@ describe('a password reset in the back office', () => {
   const primary = ctxOf(PLATFORM_ADMIN).user
   const reset = { companyId: COMPANY, targetUserId: CLERK, newPassword: 'سر123456', actorUser: primary }
 
-  it('is refused to whoever may not, and for whoever is not of the company', () => {
+  it('is refused without the right, and for users of another company', () => {
     const delegate = {
       id: 'a',
       is_super_admin: 1,
@@ -99,7 +100,7 @@ describe('a password reset in the back office', () => {
     assert.equal(queuePasswordResetCommand({ ...reset, actorUser: delegate }).status, 'PENDING')
   })
 
-  it('replaces an earlier one for the same user, is handed out until it ends, and then has expired', () => {
+  it('replaces an earlier one for the same user, and is handed out until it expires', () => {
     const other = queuePasswordResetCommand({ ...reset, targetUserId: ADMIN })
     const handedOut = () => getPendingCommandsForDevice(COMPANY).map(({ id, status }) => [id, status])
     assert.equal(handedOut().length, 2)
@@ -118,12 +119,12 @@ describe('a password reset in the back office', () => {
   })
 })
 
-describe('the record of a company for its workstations', async () => {
+describe('the company data for workstations', async () => {
   const { url } = await startServer()
   const ask = (path: string, headers = {}, userId = ADMIN) =>
     fetch(`${url}/api/${path}`, { headers: { Authorization: `Bearer ${tokenOf(userId)}`, ...headers } })
 
-  it('is sent once for each version, without any password', async () => {
+  it('is sent once for each version, and without any password', async () => {
     const role_id = db.get<{ id: string }>("SELECT id FROM roles WHERE code = 'COMPANY_ADMIN'")?.id
     insertRow('user_roles', { id: 'second_role', user_id: CLERK, role_id })
     const answer = await ask('v1/sync/metadata')
@@ -148,7 +149,7 @@ describe('the record of a company for its workstations', async () => {
     assert.equal((await ask('sync/metadata', { 'If-None-Match': version })).status, 200)
   })
 
-  it('is for its own people, as are its keys', async () => {
+  it('is only for users of the company, and so are its keys', async () => {
     assert.equal((await ask(`sync/metadata?companyId=${OTHER_COMPANY}`)).status, 403)
     assert.equal((await ask(`sync/metadata?companyId=${OTHER_COMPANY}`, {}, PLATFORM_ADMIN)).status, 200)
     assert.equal((await ask('license/commands/keys', {}, OTHER_ADMIN)).status, 200)

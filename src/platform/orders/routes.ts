@@ -10,10 +10,13 @@ import { acknowledgeCommandExecution, getPendingCommandsForDevice, noteContact }
 import { workstationKeys } from './keys.ts'
 import { getSyncPayload } from './metadata.ts'
 
-/** `path`, also under the number of the version that workstations speak. */
+/** The path with and without the version number that workstations may put before it. */
 const numbered = (path: string): string[] => [path, `v1/${path}`]
 
-/** What workstations ask of the central server. Nobody needs to be signed in for their orders, which are signed. */
+/**
+ * The central server's routes for workstations. Commands are signed, so workstations fetch them without a
+ * session.
+ */
 export const orderRows = [
   row(
     'GET',
@@ -60,7 +63,7 @@ function getPendingCommands({ query, req, ipAddress }: Ctx) {
   return notice ? { commands: [], ...notice } : { commands: getPendingCommandsForDevice(companyId) }
 }
 
-/** A workstation gets its keys when an administrator of the company signs in there. */
+/** A workstation fetches its keys when an administrator of the company signs in there. */
 function getKeys({ companyId, res }: Ctx) {
   res.setHeaders(new Map(Object.entries(NO_CACHE)))
   return workstationKeys(companyId)

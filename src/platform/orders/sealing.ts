@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, hkdfSync, randomBytes } from 'node:crypto'
 import type { EncryptedPayload, PasswordResetClaims } from '../../../core/orders/orders.ts'
 
-/** Bytes under AES-256-GCM, each time with a start of its own. */
+/** Bytes encrypted with AES-256-GCM and a random initialization vector. */
 export interface Sealed {
   iv: Buffer
   authTag: Buffer
@@ -18,14 +18,17 @@ export function seal(content: Uint8Array, key: Uint8Array): Sealed {
   return { iv, authTag: cipher.getAuthTag(), ciphertext }
 }
 
-/** What was sealed; raises an error if the key is another one or a byte has changed. */
+/** Throws if the key is wrong or if a byte has changed. */
 export function unseal({ iv, authTag, ciphertext }: Sealed, key: Uint8Array): Buffer {
   const decipher = createDecipheriv(CIPHER, key, iv, { authTagLength: TAG_BYTES })
   decipher.setAuthTag(authTag)
   return Buffer.concat([decipher.update(ciphertext), decipher.final()])
 }
 
-/** What makes the key of one order: nothing that was sealed for it opens for another user or company. */
+/**
+ * The key of each command is derived from these fields, so its password cannot be decrypted for another user,
+ * company or command.
+ */
 type Purpose = Pick<PasswordResetClaims, 'keyDerivationSalt' | 'companyId' | 'targetUserId' | 'commandId'>
 
 const LABEL = 'COMPANY_USER_RESET_ORDER:'
@@ -35,7 +38,7 @@ function keyOf(secret: string, { keyDerivationSalt, companyId, targetUserId, com
   return Buffer.from(hkdfSync('sha256', secret, Buffer.from(keyDerivationSalt, 'hex'), info, 32))
 }
 
-/** A password as it stands in its order: only who holds the company's secret can read it. */
+/** Encrypts a password for its command. Only the holder of the company's secret can read it. */
 export function sealPassword(password: string, secret: string, purpose: Purpose): string {
   const { iv, authTag, ciphertext } = seal(Buffer.from(password), keyOf(secret, purpose))
   const payload: EncryptedPayload = {

@@ -7,13 +7,13 @@ export type Verified = { valid: true; claims: Claims } | { valid: false; error: 
 
 const SIGNATURE_BYTES = 64
 
-/** An order as it travels: the Base64 of its claims, a point, and the Base64 of the signature over them. */
+/** Returns the Base64 of the claims, a dot, and the Base64 of the signature over them. */
 export function signOrder(claims: object, privateKey: KeyObject): string {
   const text = Buffer.from(canonicalJson(claims))
   return `${text.toString('base64')}.${sign(null, text, privateKey).toString('base64')}`
 }
 
-/** The claims of an order that was signed with the key's other half, or why they cannot be relied on. */
+/** Returns the claims if the signature belongs to this key, or else the reason why it does not. */
 export function verifyOrder(order: unknown, publicKey: KeyObject): Verified {
   if (typeof order !== 'string' || !order.includes('.')) return refused('Malformed order')
   const [payload = '', signature = ''] = order.split('.')
@@ -36,13 +36,16 @@ function claimsOf(payload: string): Claims | undefined {
   }
 }
 
-/** Base64 has several texts for the same bytes. Only the usual one counts, so that no order has a second form. */
+/**
+ * Several Base64 texts stand for the same bytes. Only the canonical one is accepted, so that each command has
+ * a single form.
+ */
 function bytesOf(base64: string): Buffer | undefined {
   const bytes = Buffer.from(base64, 'base64')
   return bytes.toString('base64') === base64 ? bytes : undefined
 }
 
-/** Shows that whoever states these facts holds the secret of a company. */
+/** An HMAC over these facts, which proves that its sender has the company's secret. */
 export function proofOf(secret: string, ...facts: string[]): string {
   return createHmac('sha256', secret).update(JSON.stringify(facts)).digest('hex')
 }

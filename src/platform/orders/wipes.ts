@@ -6,11 +6,11 @@ import { signOrder, verifyOrder } from './signing.ts'
 
 export interface SignedWipe {
   payload: WipeOrder
-  /** In Base64. */
+  /** Base64. */
   signature: string
   algorithm: 'Ed25519'
   signedToken: string
-  /** The same text as `signedToken`. */
+  /** The same as `signedToken`. */
   token: string
 }
 
@@ -19,11 +19,14 @@ export interface WipeRequest {
   companyName?: string | null
   tombstoneId?: string | null
   wipeLocalData?: boolean
-  /** The one workstation that it is for; without it the order holds for all of the company. */
+  /**
+   * The workstation that the command is for. Without it, the command applies to all workstations of the
+   * company.
+   */
   deviceFingerprint?: string | null
 }
 
-/** Orders workstations to delete what they keep of a company that has been deleted. */
+/** Signs the command by which workstations delete their data of a deleted company. */
 export function signWipeCommand(wipe: WipeRequest): SignedWipe {
   if (!wipe.companyId) throw new Error('companyId is required for wipe command signing.')
   const payload: WipeOrder = {
@@ -42,15 +45,15 @@ export function signWipeCommand(wipe: WipeRequest): SignedWipe {
   return { payload, signature, algorithm: 'Ed25519', signedToken: token, token }
 }
 
-/** What an order to wipe says, if this server has signed it. */
+/** Returns the content of a wipe command if this server has signed it. */
 export function verifyWipeCommand(token: unknown): WipeOrder | undefined {
   const order = verifyOrder(token, commandKeys.publicKey())
   if (!order.valid) {
-    console.warn('[RemoteCommands] Order to wipe refused:', order.error)
+    console.warn('[RemoteCommands] Wipe command refused:', order.error)
     return undefined
   }
   const { action, companyId } = order.claims
   if (action === 'WIPE_LOCAL_COMPANY_DATA' && companyId) return order.claims as unknown as WipeOrder
-  console.warn('[RemoteCommands] Order to wipe refused: it orders something else.')
+  console.warn('[RemoteCommands] Wipe command refused: it has another action.')
   return undefined
 }

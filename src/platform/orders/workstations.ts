@@ -1,7 +1,7 @@
+/** The workstations that are in contact with the central server. */
 import { storedNow } from '../../../core/dates.ts'
 import { centralDb } from '../../db/connections.ts'
 
-/** A workstation that fetches the orders of its company. */
 export interface CompanyWorkstation {
   company_id: string
   device_fingerprint: string
@@ -11,10 +11,9 @@ export interface CompanyWorkstation {
   last_contact_at: string
 }
 
-/** Workstations ask every few seconds; this much later their contact is noted again. */
+/** Workstations ask every few seconds, but their contact is stored only once in this time. */
 const NOTED_EVERY = '-1 minute'
 
-/** Notes that a workstation has been in contact. */
 export function touch(companyId: string, fingerprint: string, address: string, name: string | null): void {
   const isFresh = centralDb.get(
     `SELECT 1 FROM company_workstations
@@ -24,7 +23,7 @@ export function touch(companyId: string, fingerprint: string, address: string, n
     NOTED_EVERY,
   )
   if (isFresh) return
-  // Nobody is known of a company that is not.
+  // Selecting from `companies` adds nothing if the company does not exist.
   centralDb.run(
     `INSERT INTO company_workstations (company_id, device_fingerprint, device_name, last_ip, last_contact_at)
      SELECT id, ?, ?, ?, ? FROM companies WHERE id = ?
@@ -45,7 +44,7 @@ export function workstationsOf(companyId: string): CompanyWorkstation[] {
   )
 }
 
-/** The company's workstation that was in contact last, unless all of them have been silent for a while. */
+/** The workstation with the latest contact, if that was within the last five minutes. */
 export function onlineWorkstation(companyId: string): CompanyWorkstation | undefined {
   return centralDb.get(
     `SELECT * FROM company_workstations
@@ -55,7 +54,7 @@ export function onlineWorkstation(companyId: string): CompanyWorkstation | undef
   )
 }
 
-/** Whether a workstation is known, but only as that of other companies. */
+/** Whether the workstation is known, but only to other companies. */
 export function isOfOthers(companyId: string, fingerprint: string): boolean {
   const owners = centralDb.all<{ company_id: string }>(
     'SELECT company_id FROM company_workstations WHERE device_fingerprint = ?',

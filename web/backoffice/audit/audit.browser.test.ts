@@ -19,7 +19,7 @@ const openAudit = async (): Promise<Page> => {
 const rows = (page: Page) => page.locator('.audit-table tbody tr')
 const dialog = (page: Page) => page.locator('.modal-content')
 
-/** A name that would break out of markup and of script. */
+/** Breaks markup and scripts in which it is not escaped. */
 const AWKWARD = `O'Neil "<b onclick='x'>`
 
 before(() => {
@@ -44,7 +44,7 @@ before(() => {
   centralDb.run('UPDATE superadmin_audit_logs SET created_at = ?', `${TODAY}T07:00:00.000Z`)
 })
 
-test('the log is searched and leafed through, and what is being typed stays', async () => {
+test('the log can be searched and paged without losing what is being typed', async () => {
   const page = await openAudit()
   await becomes(() => rows(page).count(), 25)
   await page.getByRole('button', { name: 'التالي' }).click()
@@ -67,7 +67,7 @@ test('the log is searched and leafed through, and what is being typed stays', as
   await becomes(() => search.inputValue(), '')
 })
 
-test('the answer to an earlier choice does not take the place of a later one', async () => {
+test('the answer to an earlier filter does not replace that to a later one', async () => {
   const page = await openAudit()
   await page.route('**/audit-logs?*module=AUTH*', () => {})
   const ended = page.waitForEvent('requestfailed', (request) => request.url().includes('module=AUTH'))
@@ -79,7 +79,7 @@ test('the answer to an earlier choice does not take the place of a later one', a
   await becomes(() => rows(page).count(), 1)
 })
 
-test('the details compare what has changed and keep secrets', async () => {
+test('the details compare the changed values and hide secrets', async () => {
   const page = await openAudit()
   await rows(page).filter({ hasText: "O'Neil" }).getByRole('button', { name: 'تفاصيل' }).click()
   await dialog(page).getByText('مقارنة التغييرات والقيم المسجلة (2 حقول معدلة):').waitFor()
@@ -95,7 +95,7 @@ test('the details compare what has changed and keep secrets', async () => {
   await dialog(page).getByText('تعذر جلب تفاصيل سجل التدقيق من الخادم.').waitFor()
 })
 
-test('a log that may not be seen, or cannot be, is not called empty', async () => {
+test('a log that cannot be loaded is not shown as empty', async () => {
   const page = await openAudit()
   const cases: [status: number, text: string][] = [
     [403, 'ليس لديك الصلاحية الكافية للوصول إلى سجلات التدقيق المركزية.'],
@@ -116,7 +116,7 @@ test('a log that may not be seen, or cannot be, is not called empty', async () =
   await page.locator('#admin-login-form').waitFor()
 })
 
-test('emptying the log names all that will go, waits for the phrase, and leaves a file', async () => {
+test('emptying the log shows how much is deleted, requires the phrase, and leaves an archive', async () => {
   const page = await openAudit()
   await page.getByLabel('وحدة النظام').selectOption('SUPER_ADMIN')
   await page.getByText('من إجمالي ١ عملية').waitFor()
@@ -125,7 +125,8 @@ test('emptying the log names all that will go, waits for the phrase, and leaves 
   await page.getByRole('button', { name: 'إعادة ضبط السجل المركزي' }).click()
   await dialog(page).getByText(`${total} عملية مسجلة`).waitFor()
 
-  const [phrase, submit] = [page.locator('#confirmation'), dialog(page).locator('.btn-danger')]
+  const phrase = page.locator('#confirmation')
+  const submit = dialog(page).locator('.btn-danger')
   for (const [text, isReady] of [
     ['reset_central_audit_log', false],
     [' RESET_CENTRAL_AUDIT_LOG ', true],

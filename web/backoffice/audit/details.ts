@@ -12,7 +12,6 @@ import {
 } from '../../kit/index.ts'
 import { formatDate, saApi } from '../frame/index.ts'
 
-/** One act in full, with what it has changed. */
 export async function openAuditDetailsModal(id: string): Promise<void> {
   const log = await loadInDialog(
     {
@@ -54,7 +53,7 @@ function details(log: ActDetails): Html {
     <footer class="modal-footer">${cancelButton('إغلاق')}</footer>`
 }
 
-/** What is not known has no line. */
+/** An unknown value gets no line. */
 const known = (label: string, value: string | null | undefined): Html =>
   html`${value && html`<small class="cell-note">${label} <bdi>${value}</bdi></small>`}`
 
@@ -86,7 +85,7 @@ function changes(breakdown: Changes): Html {
   </section>`
 }
 
-/** Of a secret nothing is shown, not even its length. */
+/** Secret values are masked with a fixed length. */
 function change({ key, label, isSensitive, oldValue, newValue }: Changes[number]): Html {
   const [before, after] = isSensitive ? ['••••••••', '••••••••'] : [oldValue, newValue]
   return html`<tr><td><strong>${label || key}</strong><small class="cell-note"><bdi>${key}</bdi></small></td>

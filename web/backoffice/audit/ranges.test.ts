@@ -14,7 +14,7 @@ it('offers at most five pages around the open one', () => {
   for (const [page, totalPages, pages] of cases) assert.deepEqual(pagesAround(page, totalPages), pages)
 })
 
-it('counts days as the device does, also shortly after midnight', (t) => {
+it('counts days in the time zone of the device, also shortly after midnight', (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: new Date('2026-01-14T23:00:00Z') })
   assert.deepEqual(daysIn('today'), {
     startDate: '2026-01-14T22:00:00.000Z',

@@ -1,11 +1,12 @@
-/** Which days are looked at, and which pages can be. */
+/** The range of days and the page buttons of the audit log. */
 const DAYS_BACK: Readonly<Record<string, number>> = { today: 0, '7days': 7, '30days': 30 }
 
-/** The days as this device counts them, which is how the table shows them. */
+/** Days begin and end in the time zone of the device, as the table shows them. */
 export function daysIn(dateRange: string): { startDate?: string; endDate?: string } {
   const daysBack = DAYS_BACK[dateRange]
   if (daysBack === undefined) return {}
-  const [start, end] = [new Date(), new Date()]
+  const start = new Date()
+  const end = new Date()
   start.setDate(start.getDate() - daysBack)
   start.setHours(0, 0, 0, 0)
   end.setHours(23, 59, 59, 999)
@@ -14,7 +15,7 @@ export function daysIn(dateRange: string): { startDate?: string; endDate?: strin
 
 const MOST_BUTTONS = 5
 
-/** The pages around the open one that have a button of their own. */
+/** The pages around the open one, each of which gets a button. */
 export function pagesAround(page: number, totalPages: number): number[] {
   const last = Math.min(totalPages, Math.max(1, page - 2) + MOST_BUTTONS - 1)
   const first = Math.max(1, last - MOST_BUTTONS + 1)

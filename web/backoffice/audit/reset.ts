@@ -11,7 +11,7 @@ interface Confirmation {
 
 const isConfirmed = ({ confirmation }: Confirmation): boolean => confirmation.trim() === PHRASE
 
-/** Archives the whole log and begins a new one. The server lets only the primary administrator do it. */
+/** Archives the whole log and empties it. The server allows this to the primary administrator only. */
 export async function openResetAuditLogsModal(): Promise<void> {
   const reset = await openForm<Confirmation, AuditReset>({
     title: 'إعادة ضبط سجل التدقيق المركزي وبدء السجل من الصفر',

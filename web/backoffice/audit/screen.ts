@@ -1,4 +1,4 @@
-/** What administrators have done on the platform, and what was kept from them. */
+/** The audit log of the back office. */
 import { translateAction, translateModule } from '../../../core/audit/vocabulary.ts'
 import { arabicNumber } from '../../../core/audit/wording.ts'
 import type { ActPage } from '../../../src/backoffice/audit/log.ts'
@@ -56,7 +56,7 @@ const MESSAGES: Readonly<Record<number, string>> = {
   403: 'ليس لديك الصلاحية الكافية للوصول إلى سجلات التدقيق المركزية.',
 }
 
-/** Whoever lacks the right to the log may sign in as somebody who has it. */
+/** An administrator without the right to the log can sign in with another account. */
 function refusal({ status, message }: Failure): Html {
   const other = status < 400 ? message : `تعذر تحميل سجلات التدقيق من الخادم (رمز الخطأ: ${status}).`
   return statusCard({
@@ -124,7 +124,7 @@ function figures({ stats: { totalLogs, superAdminLogs, authLogs, failedLogs } }:
   ])
 }
 
-/** The only way to look at the log. It leads back to the first page. */
+/** The only tab. It leads back to the first page. */
 const tab = ({ stats }: ActPage): Html =>
   html`<button type="button" class="btn btn-sm btn-primary" ${act('click', changeAuditPage, 1)}>${icon('document')}سجل تدقيق المنصة المركزي والعمليات الإدارية (${String(stats.totalLogs)})</button>`
 

@@ -1,4 +1,4 @@
-/** Which part of the log is looked at. It stays while the administrator moves between screens. */
+/** The filters and the page of the audit log. They are kept while the administrator visits other screens. */
 import { onSessionEnd } from '../frame/index.ts'
 import { daysIn } from './ranges.ts'
 
@@ -10,15 +10,17 @@ export const _saAuditState = {
   ...NO_FILTERS,
   page: 1,
   limit: 25,
-  /** Those that the administrator reaches, asked for until there are some. */
+  /**
+   * The companies that the administrator may access. They are requested again as long as the list is empty.
+   */
   companies: [] as readonly { id: string; name: string }[],
-  /** How many acts the whole log holds, whatever the filters. */
+  /** The number of entries in the whole log, regardless of the filters. */
   totalLogs: 0,
 }
 
 onSessionEnd(() => Object.assign(_saAuditState, { companies: [], companyId: '', totalLogs: 0 }))
 
-/** What is looked for has changed, so the list begins anew. */
+/** Also goes back to the first page, because the result is another one. */
 export function setFilters(filters: Partial<AuditFilters> = NO_FILTERS): void {
   Object.assign(_saAuditState, filters, { page: 1 })
 }

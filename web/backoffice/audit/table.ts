@@ -13,7 +13,7 @@ interface Steps {
   clearFilters(): unknown
 }
 
-/** The acts of one page, and the ways to the others. */
+/** The entries of one page, with the buttons for the other pages. */
 export const logPart = ({ logs, pagination }: ActPage, steps: Steps): Html => html`
   ${logs.length > 0 ? table(logs) : nothing(steps)}
   <footer class="list-pages">${counter(pagination)}${pagination.totalPages > 1 && pager(pagination, steps)}</footer>`

@@ -15,7 +15,7 @@ const openCompanies = (): Promise<Page> =>
 const askToDelete = (page: Page, company: string) =>
   page.locator('tr', { hasText: company }).getByRole('button', { name: 'حذف الشركة وجميع بياناتها' }).click()
 
-test('only whoever may not see companies is shown none; a failure is called one', async () => {
+test('an administrator without the right sees an empty list, and a failure is shown as one', async () => {
   const page = await openCompanies()
   await page.locator('tr', { hasText: NILE }).waitFor()
   const answers: [status: number, message: string, shown: string][] = [
@@ -32,7 +32,7 @@ test('only whoever may not see companies is shown none; a failure is called one'
   await becomes(() => page.getByText('خطأ في تحميل بيانات الشركات').count(), 0)
 })
 
-test('what comes late about one company does not enter the dialog of another', async () => {
+test('a late preview does not appear in the dialog of another company', async () => {
   const page = await openCompanies()
   const held: Route[] = []
   await page.route('**/comp_nile/deletion-preview', (route) => void held.push(route))
@@ -50,7 +50,7 @@ test('what comes late about one company does not enter the dialog of another', a
   await page.evaluate(() => new Promise(requestAnimationFrame))
   await becomes(() => dialog.locator('mark').innerText(), DELTA)
 
-  // A refusal of the deletion leaves the form as it was filled in, and the list behind it shows what has become of the company.
+  // After a refused deletion, the form keeps its content and the list shows the new status.
   const refuse = (route: Route) => {
     updateRow('companies', OTHER_COMPANY, { status: 'DELETED' })
     return route.fulfill({ status: 400, json: { success: false, message: 'القرص ممتلئ' } })
@@ -67,7 +67,7 @@ test('what comes late about one company does not enter the dialog of another', a
   await page.getByText('تم حذف سجل الشركة و1 مستخدم').waitFor()
 })
 
-test('a deletion that has failed is shown, and can be taken back', async () => {
+test('an incomplete deletion is shown and can be undone', async () => {
   insertRow('companies', { id: 'comp_half', name: 'نصف محذوفة', status: 'DELETED' })
   const page = await openCompanies()
   const company = page.locator('tr', { hasText: 'نصف محذوفة' })
@@ -79,7 +79,7 @@ test('a deletion that has failed is shown, and can be taken back', async () => {
   await becomes(() => page.getByText('حذف لم يكتمل').count(), 0)
 })
 
-test('every company can be found, however many are newer', async () => {
+test('every company can be found by its page and by a search', async () => {
   for (let i = 0; i < 25; i++)
     insertRow('companies', {
       id: `comp_new_${i}`,

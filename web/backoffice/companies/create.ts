@@ -2,7 +2,7 @@ import { html, inputField, openForm, selectField, selectOptions, showToast } fro
 import { refreshScreen, saApi } from '../frame/index.ts'
 import { companiesState } from './state.ts'
 
-/** The lines of business that a new company can have, each with what its record calls it. */
+/** The choices for the line of business. The id is the stored value. */
 const BUSINESSES = [
   { id: 'تجارة وتوزيع', name: 'تجارة وتوزيع' },
   { id: 'تصنيع صناعي', name: 'تصنيع وتوريد' },
@@ -55,7 +55,7 @@ export async function openCreateCompanyModal(): Promise<void> {
     },
   })
   if (!created) return
-  // The newest stands first.
+  // The new company is on the first page.
   companiesState.page = 1
   showToast(`تم إنشاء الشركة "${name}" بنجاح!`, 'success')
   await refreshScreen()

@@ -1,4 +1,4 @@
-/** Deletes a company for good: shows what would go, asks for its name, and reports what has gone. */
+/** Deletes a company for good: shows a preview, asks for the company's name and reports the result. */
 import type { deleteCompany } from '../../../src/backoffice/companies/deletion/deletion.ts'
 import type { getCompanyDeletionPreview } from '../../../src/backoffice/companies/deletion/preview.ts'
 import { type Answer, enableWhen, loadInDialog, openForm, refused } from '../../kit/index.ts'
@@ -7,10 +7,10 @@ import { deletionForm } from './deletionForm.ts'
 import { showDeletionResultsModal } from './deletionResults.ts'
 
 export type Preview = ReturnType<typeof getCompanyDeletionPreview>
-/** Of a company that was gone already the answer says less. */
+/** The answer has fewer fields if the company was already deleted. */
 export type Deletion = Partial<Extract<ReturnType<typeof deleteCompany>, { backupFile: unknown }>>
 
-/** Older servers know the preview under other names. */
+/** Older servers have the preview under other names. */
 const PREVIEWS = ['deletion-preview', 'check-deletion', 'preflight']
 
 const NOT_ALLOWED = 'صلاحيات غير كافية: ليس لديك صلاحية حذف الشركات في لوحة المشرف العام.'
@@ -94,7 +94,7 @@ async function confirmDeletion(companyId: string, preview: Preview): Promise<voi
         confirmedCompanyName: confirmation.confirmedCompanyName.trim(),
       })
       if (answer.ok) return answer
-      // A deletion that was not completed leaves the company closed.
+      // An incomplete deletion locks the company, which the list must show.
       void refreshScreen()
       return { ...answer, message: `تعذر استكمال حذف الشركة: ${answer.message}` }
     },
@@ -111,7 +111,7 @@ async function sendDeletion(companyId: string, confirmation: Confirmation): Prom
     fallback: 'فشلت عملية حذف الشركة',
   }
   const answer = await saApi<Deletion>('DELETE', path, confirmation, wording)
-  // Older servers, and whatever stands before them, may not let this method through.
+  // Older servers and some proxies do not accept the DELETE method.
   return !answer.ok && [404, 405].includes(answer.status)
     ? saApi<Deletion>('POST', `${path}/delete`, confirmation, wording)
     : answer

@@ -4,9 +4,9 @@ import { type Html, html, icon } from '../../kit/index.ts'
 import { statusBadge } from '../frame/index.ts'
 import type { Preview } from './deletion.ts'
 
-/** What an administrator has to have seen before a company goes, and the fields by which he says so. */
+/** Shows what the deletion removes and keeps, and the fields by which it is confirmed. */
 export function deletionForm(preview: Preview): Html {
-  // Of a company that is gone already there is nothing to count.
+  // The preview of a company that is already deleted has no counts.
   const counts: Partial<CompanyContents> = preview
   const count = (...names: (keyof CompanyContents)[]): number =>
     names.reduce((sum, name) => sum + (counts[name] ?? 0), 0)

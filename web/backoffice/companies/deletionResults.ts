@@ -2,7 +2,7 @@ import { badge } from '../../frame/lists/wording.ts'
 import { act, closeModal, fact, html, icon, modalHeader, notice, openModal } from '../../kit/index.ts'
 import type { Deletion } from './deletion.ts'
 
-/** Says what a deletion has done, until the administrator has seen it. */
+/** Shows the result of a deletion until the administrator closes it. */
 export async function showDeletionResultsModal(companyName: string, deletion: Deletion): Promise<void> {
   const { deletedCounts, localWipeRequested, backupFile, backupSha256 } = deletion
   const rows = [

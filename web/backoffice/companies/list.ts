@@ -1,4 +1,4 @@
-/** The companies that an administrator reaches. */
+/** The list of companies that the administrator may access. */
 import { counted } from '../../../core/counting.ts'
 import type { listCompanies } from '../../../src/backoffice/companies/reading.ts'
 import { badge } from '../../frame/lists/wording.ts'
@@ -27,7 +27,7 @@ export async function renderCompanies(view: HTMLElement): Promise<void> {
   const { page, search } = companiesState
   const answer = await saApi<Page>('GET', `companies?${new URLSearchParams({ page: `${page}`, search })}`)
   if (!isLatest()) return
-  // Whoever may not see companies has none.
+  // An administrator without the right to see companies gets an empty list.
   if (!answer.ok && answer.status !== 403)
     return render(view, failureCard(answer, act('click', refreshScreen), 'خطأ في تحميل بيانات الشركات'))
 
@@ -90,7 +90,7 @@ const pages = (shown: number, { total, page, totalPages }: Page['pagination']): 
 
 const openCompaniesPage = (page: number): Promise<void> => openPage(companiesState, page)
 
-/** What may be done with a company is decided by the server: the buttons are the same for everybody. */
+/** The buttons are the same for all administrators, because the server checks their rights. */
 function renderCompanyRow(company: Company): Html {
   const { id, name, slug, country, status, user_count, storage_used_mb } = company
   return html`<tr>

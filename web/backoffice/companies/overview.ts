@@ -2,7 +2,7 @@ import type { PlatformStats } from '../../../src/backoffice/companies/figures.ts
 import { type Html, html, type IconName, icon } from '../../kit/index.ts'
 import { drawAnswer, figureCards } from '../frame/index.ts'
 
-/** What administrators come for most, with the address that leads there. */
+/** Links to the screens that administrators need most. */
 const SHORTCUTS: readonly { href: string; icon: IconName; title: string; text: string }[] = [
   {
     href: '#/companies',

@@ -1,4 +1,4 @@
-/** Closes a company to its people, and opens it again. */
+/** Suspends and reactivates companies. */
 import { confirmDialog, html, linesField, notice, openForm } from '../../kit/index.ts'
 import { refreshScreen, saApi } from '../frame/index.ts'
 

@@ -1,4 +1,7 @@
-/** Asks the server whether the session that this tab remembers still holds. */
+/**
+ * Asks the server whether the session of this browser tab is still valid, and then shows the console, the
+ * sign-in or the error.
+ */
 import type { SignedInAdministrator } from '../../../src/backoffice/session/signIn.ts'
 import { dropSignIn } from '../../kit/index.ts'
 import { showAdminLoginScreen, showAuthError, showAuthLoader } from './layers.ts'
@@ -8,7 +11,10 @@ import { showAdminDashboard } from './shell.ts'
 
 const LIMIT_MS = 8000
 
-/** What came of a check: an administrator, a word for the sign-in, or a failure that says nothing about the session. */
+/**
+ * The result of a check: an administrator, a message for the sign-in, or an error that says nothing about the
+ * session.
+ */
 type Verdict = { user: SignedInAdministrator; token: string } | { refusal: string } | { failure: string }
 
 interface Check {
@@ -18,7 +24,7 @@ interface Check {
 
 let running: Check | null = null
 
-/** Joins a check that is running, unless it is forced: then it takes its place. */
+/** Joins a check that is already running. With `force`, a new check replaces it. */
 export function initSuperAdmin(force = false): Promise<void> {
   if (!force && running) return running.done
   if (!force && saSession.currentSaAuthState === SA_AUTH_STATE.AUTHENTICATED) return Promise.resolve()
@@ -68,7 +74,7 @@ async function judge(abort: AbortController): Promise<Verdict> {
   }
 }
 
-/** A token may be handed over in the address, where it must not stay. */
+/** Takes the token that another page has handed over in the address, and removes it from there. */
 function takeHandedToken(): void {
   const query = new URLSearchParams(location.search)
   const token = query.get('token') || query.get('auth_token')

@@ -19,7 +19,7 @@ const alert = (page: Page, text: string) => page.locator('.alert:visible', { has
 const title = (page: Page, text: string) =>
   page.locator('#sa-page-title:visible', { hasText: text }).waitFor()
 
-test('a tab asks for the password once, and comes back to its screen', async () => {
+test('a tab stays signed in after a reload, and a new tab asks for the password', async () => {
   const page = await openPage(`${CONSOLE}#/companies`)
   const asked: string[] = []
   page.context().on('request', (request) => asked.push(new URL(request.url()).pathname))
@@ -39,7 +39,7 @@ test('a tab asks for the password once, and comes back to its screen', async () 
     [],
   )
 
-  // A server that does not answer keeps nobody signed in.
+  // Signing out must not depend on an answer of the server.
   await page.route('**/api/superadmin/logout', () => {})
   await page.locator('#sa-header-sign-out').click()
   await page.locator('#admin-login-form').waitFor()
@@ -48,7 +48,7 @@ test('a tab asks for the password once, and comes back to its screen', async () 
   await page.locator('#admin-login-form').waitFor()
 })
 
-test('what a screen still waits for ends with it, and draws nothing over the next one', async () => {
+test('leaving a screen ends its requests, and their late answers are not drawn', async () => {
   const page = await openPage(CONSOLE)
   await page.route('**/api/superadmin/stats', () => {})
   const ended = page.waitForEvent('requestfailed', (request) => request.url().endsWith('/stats'))
@@ -69,7 +69,7 @@ test('what a screen still waits for ends with it, and draws nothing over the nex
   await becomes(() => page.locator('#sidebar-nav .active').count(), 0)
 })
 
-test('a session that has ended leads to the sign-in, and from there back', async () => {
+test('an ended session leads to the sign-in, and from there back to the screen', async () => {
   const page = await openPage(`${CONSOLE}#/companies`)
   await signIn(page)
   await page.getByRole('button', { name: 'إضافة شركة جديدة' }).click()
@@ -83,11 +83,11 @@ test('a session that has ended leads to the sign-in, and from there back', async
   await page.locator('tr', { hasText: 'شركة النيل' }).waitFor()
 })
 
-test('whoever could not be checked learns why, and may try again', async () => {
+test('a failed check of the session shows the reason and can be repeated', async () => {
   const page = await openPage(`${url}/locales/ar.json`)
   const fail = (route: Route) => route.fulfill({ status: 503, body: 'busy' })
   await page.route(ME, fail)
-  // Somebody who works for a company is not let in by his token.
+  // The token of a company user gives no access.
   await page.goto(`${CONSOLE}?token=${tokenOf(ADMIN)}#/companies`)
   await page.getByText('خطأ من الخادم (رمز الاستجابة: 503)').waitFor()
   assert.equal(page.url(), `${CONSOLE}#/companies`)
@@ -95,7 +95,7 @@ test('whoever could not be checked learns why, and may try again', async () => {
   await page.locator('#sa-auth-retry').click()
   await alert(page, 'غير مصرح لك بالوصول إلى لوحة الإدارة المركزية.')
 
-  // Of two checks the newer one decides, whenever the older one is answered.
+  // The later of two checks decides, even if the earlier one is answered last.
   const held: Route[] = []
   await page.route(ME, (route) => void held.push(route))
   await page.goto(`${url}/locales/ar.json`)
@@ -111,7 +111,7 @@ test('whoever could not be checked learns why, and may try again', async () => {
   await title(page, 'نظرة عامة')
 })
 
-test('on a phone the menu makes way for what was chosen, and the screens are no wider than the phone', async () => {
+test('on a phone the menu closes after a choice, and the screens fit the width', async () => {
   const page = await openPage(`${CONSOLE}?token=${tokenOf(PLATFORM_ADMIN)}`)
   await page.setViewportSize({ width: 390, height: 844 })
   const isWhole = () =>

@@ -1,4 +1,4 @@
-/** What the screens of the console are made of, beside the parts of `web/kit`. */
+/** The parts that screens of the console share, besides those of `web/kit`. */
 export { copyToClipboard } from './clipboard.ts'
 export { formatDate } from './dates.ts'
 export { SA_I18N } from './labels.ts'

@@ -1,4 +1,4 @@
-/** What the console calls its screens and the roles of the companies' users. */
+/** The names of the console's screens and of the roles of company users. */
 const ROLES: readonly (readonly [label: string, ...keys: string[]])[] = [
   ['مدير الشركة', 'Company Admin', 'company_admin', 'role_company_admin', 'مدير الشركة (Company Admin)'],
   ['المدير العام', 'General Manager', 'role_general_manager'],
@@ -26,6 +26,6 @@ export const SA_I18N = {
     audit: 'سجلات التدقيق والعمليات',
     settings: 'الإعدادات',
   },
-  /** The label of a role; one that has none keeps its name. */
+  /** A role without a label keeps its name. */
   tRole: (role: string | null | undefined): string => labels.get(role ?? '') ?? role ?? '',
 }

@@ -1,4 +1,7 @@
-/** What covers the page: the check of the session, the sign-in, or neither, when the console itself is open. */
+/**
+ * The three layers of the page, of which one is visible: the check of the session, the sign-in, and the
+ * console.
+ */
 import { closeModal, html, render } from '../../kit/index.ts'
 import { hideAlert, showAlert } from '../../pages/parts/alert.ts'
 import { byId } from '../../pages/parts/forms.ts'
@@ -10,12 +13,10 @@ export function showLayer(shown: (typeof LAYERS)[number]): void {
   for (const id of LAYERS) byId(id).hidden = id !== shown
 }
 
-/** Says that the session is being checked. */
 export function showAuthLoader(text = 'جارٍ التحقق من جلسة المسؤول الرئيسي...'): void {
   drawCheck('loading', text)
 }
 
-/** Says why the session could not be checked. */
 export function showAuthError(message = 'حدث خطأ في الاتصال بالخادم الرئيسي.', canRetry = true): void {
   drawCheck('failed', 'تعذر التحقق من جلسة المسؤول', message)
   byId('sa-auth-retry').hidden = !canRetry
@@ -29,7 +30,7 @@ function drawCheck(state: 'loading' | 'failed', title: string, message = ''): vo
   showLayer('sa-auth-loader')
 }
 
-/** Nothing of the one who was here stays on screen: neither a dialog nor what lies below the form. */
+/** Also removes the open dialog and the screen, so that nothing of the previous user remains visible. */
 export function showAdminLoginScreen(alertMessage = ''): void {
   saSession.superAdminUser = null
   closeModal(true)
@@ -38,6 +39,7 @@ export function showAdminLoginScreen(alertMessage = ''): void {
   byId<HTMLInputElement>('admin-password').value = ''
   if (alertMessage) showAlert(alertMessage)
   else hideAlert()
-  // At once: whoever has gone on to the password by then would type it where everybody can read it.
+  // The focus is set at once. If the user had already moved on to the password, it would jump back and the
+  // password would be typed in the clear.
   byId('admin-identifier').focus()
 }

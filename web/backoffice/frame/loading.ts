@@ -4,8 +4,8 @@ import { currentView } from './router.ts'
 const nextForm = {}
 
 /**
- * Waits for all that a form is filled with. Null when something of it cannot be had, which the user is told, or when he
- * has gone on to something else, over which nothing may open.
+ * Loads everything that a form needs. Returns null if a request fails, which is shown to the user, or if he
+ * has opened something else meanwhile.
  */
 export async function loadForForm<T extends unknown[]>(
   ...requests: { [I in keyof T]: Promise<Answer<T[I]>> }

@@ -1,10 +1,10 @@
-/** Small signs that the screens of the console have in common. */
+/** Small elements that several screens of the console show. */
 import { type Administrator, companyScope } from '../../../core/administrators.ts'
 import { figureCard } from '../../frame/figureCards.ts'
 import { badge } from '../../frame/lists/wording.ts'
 import { type Html, html, type IconName, type Insert, icon } from '../../kit/index.ts'
 
-/** Whether an account or a company is open. Some lists have words of their own for what is not. */
+/** Shows whether an account or a company is active. Some lists have their own words for the two states. */
 export function statusBadge(
   status: string | null | undefined,
   { active = 'نشط', other = 'معطل' }: { active?: string; other?: string } = {},
@@ -12,13 +12,12 @@ export function statusBadge(
   return status === 'ACTIVE' ? badge(active, 'success') : badge(other, 'danger')
 }
 
-/** The first letter of a name. Administrators of the platform are told from the people of companies by its colour. */
+/** The first letter of a name. Its colour tells administrators of the platform from company users. */
 function avatar(name: string | null | undefined, kind: 'primary' | 'admin' | 'user' = 'user'): Html {
   const [letter = 'A'] = name?.trim() ?? ''
   return html`<span class="avatar avatar-${kind}" aria-hidden="true">${letter.toUpperCase()}</span>`
 }
 
-/** Somebody with the name by which he signs in. */
 export function person(
   { name, username }: { name: string; username: string | null },
   kind?: Parameters<typeof avatar>[1],
@@ -30,7 +29,7 @@ export function person(
 
 export const signInName = (username: string): Html => html`<bdi dir="ltr">@${username}</bdi>`
 
-/** Which companies an administrator reaches: all, or how many. */
+/** Shows which companies an administrator may access: all, or how many. */
 export function scopeLabel(
   administrator: Administrator,
   { all = 'كافة المنشآت', some = 'منشأة محددة' }: { all?: string; some?: string } = {},
@@ -47,7 +46,6 @@ interface Figure {
   note?: string | Html
 }
 
-/** The figures at the head of a screen. */
 export const figureCards = (figures: readonly Figure[]): Html =>
   html`<div class="figures">${figures.map(({ label, value, icon: sign, note }) =>
     figureCard(html`<span class="signed">${icon(sign)}${label}</span>`, value, note),

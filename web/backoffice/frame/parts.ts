@@ -1,10 +1,10 @@
-/** What the lists of the console have in common that the server gives in pages. */
+/** The parts of lists that the server sends page by page. */
 import { act, type Html, html, icon, render } from '../../kit/index.ts'
 import { currentView, refreshScreen } from './router.ts'
 
 /**
- * Draws the places that `data-part` marks, and the screen around them only when it is not there yet. What lies between
- * them stays: nobody loses what he is typing into a search box.
+ * Draws the elements that are marked with `data-part`, and the screen around them only the first time. What
+ * lies between them stays, so a search box keeps its text and its cursor.
  */
 export function renderParts(
   view: Element,
@@ -16,7 +16,6 @@ export function renderParts(
     render(place, parts[place.dataset.part ?? ''] ?? html``)
 }
 
-/** The buttons that lead to the pages before and after. */
 export const pageSteps = (
   page: number,
   totalPages: number,
@@ -28,7 +27,7 @@ export const pageSteps = (
   <button type="button" class="btn btn-sm" ${page >= totalPages && html`disabled`} ${act('click', open, page + 1)}>التالي${icon('next')}</button>
 </nav>`
 
-/** Opens a page of a list where it begins: the buttons for it stand below the rows. */
+/** Opens a page of a list and scrolls to its start, because the page buttons are below the rows. */
 export async function openPage(state: { page: number }, page: number): Promise<void> {
   state.page = page
   await refreshScreen()
@@ -36,7 +35,10 @@ export async function openPage(state: { page: number }, page: number): Promise<v
   if (list && list.getBoundingClientRect().top < 0) list.scrollIntoView()
 }
 
-/** Leads to the last page when the open one has gone, as after its last row was deleted. Tells whether it has. */
+/**
+ * Goes to the last page if the open one no longer exists, for example because its last row was deleted.
+ * Returns whether it did.
+ */
 export function stepBack(
   state: { page: number },
   { total, totalPages }: { total: number; totalPages: number },

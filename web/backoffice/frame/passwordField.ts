@@ -2,13 +2,13 @@ import { type ActEvent, act, type FieldText, field, type Html, html, icon, rende
 
 interface PasswordField extends FieldText {
   placeholder: string
-  /** Of a password that is in use already, browsers offer the one that they keep. */
+  /** With `current-password`, browsers offer the stored password. */
   autocomplete?: 'new-password' | 'current-password'
-  /** Further attributes. */
+  /** Further attributes of the input. */
   more?: Html
 }
 
-/** A field for a password, which can be looked at while it is typed. */
+/** A password field with a button that makes the text visible. */
 export function passwordField({
   placeholder,
   autocomplete = 'new-password',
@@ -40,7 +40,6 @@ export interface Strength {
   tone: 'danger' | 'warning' | 'success' | 'soft'
 }
 
-/** How good a password is, below the field in which it is typed. */
 export const strengthMeter = (id: string, strength: Strength): Html =>
   html`<div class="password-strength" id="${id}" aria-live="polite">${strengthOf(strength)}</div>`
 

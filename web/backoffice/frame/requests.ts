@@ -1,4 +1,4 @@
-/** Requests of the console, which carry its own token. */
+/** The console's requests, which carry its own token. */
 import { nowUtc } from '../../../core/dates.ts'
 import { getDeviceTimezone } from '../../engines/time.ts'
 import { type Answer, accepted, callApi, type Failure, type Method } from '../../kit/index.ts'
@@ -6,7 +6,6 @@ import { adminToken, SA_AUTH_STATE, saSession } from './session.ts'
 
 const BACK_OFFICE = '/api/superadmin/'
 
-/** What day and time it is for the administrator. */
 export const clientHeaders = (): Record<string, string> => ({
   'X-Client-Timezone': getDeviceTimezone(),
   'X-Client-Device-Time': nowUtc(),
@@ -17,15 +16,15 @@ export function getSaHeaders(): Record<string, string> {
   return { ...(token && { Authorization: `Bearer ${token}` }), ...clientHeaders() }
 }
 
-/** What is said in place of the server's own words. */
+/** Texts that replace those of the server. */
 export interface Wording {
-  /** For a refusal that gives no reason. */
+  /** For an error without a reason. */
   fallback?: string
-  /** By the code or the status of the answer; its code comes first. */
+  /** By error code or HTTP status; the code comes first. */
   texts?: Readonly<Record<string | number, string>>
 }
 
-/** Asks the back office for the path below /api/superadmin/. Like `callApi` it never throws. */
+/** Calls a path below /api/superadmin/. Like `callApi`, it never throws. */
 export async function saApi<T>(
   method: Method,
   path: string,
@@ -36,10 +35,10 @@ export async function saApi<T>(
   return answer.ok ? answer : { ...answer, message: messageFor(answer, wording) }
 }
 
-/** As many rows as the server gives at once. */
+/** The maximum that the server sends at once. */
 const MOST_ROWS = 500
 
-/** A list from its first row to its last, for screens that search and count by themselves. */
+/** Loads all pages of a list, for screens that search and count by themselves. */
 export async function loadAll<T>(list: 'users' | 'companies'): Promise<Answer<T[]>> {
   type Page = Record<typeof list, T[]> & { pagination: { totalPages: number } }
   const load = (page: number) => saApi<Page>('GET', `${list}?limit=${MOST_ROWS}&page=${page}`)
@@ -59,8 +58,8 @@ function messageFor({ status, code, message }: Failure, { fallback, texts = {} }
 }
 
 /**
- * Lets every request to the back office carry the token, and tells when the server no longer accepts it. What a caller
- * says himself holds, and requests to anybody else stay as they are.
+ * Replaces `fetch` so that all requests to the back office carry the token, and calls `expire` when the
+ * server no longer accepts it. Headers of the caller take precedence, and other requests stay as they are.
  */
 export function wrapRequests(expire: () => void): void {
   const send = globalThis.fetch
@@ -70,7 +69,7 @@ export function wrapRequests(expire: () => void): void {
     const headers = new Headers(init?.headers ?? (input instanceof Request ? input.headers : undefined))
     if (token && !headers.has('Authorization')) headers.set('Authorization', `Bearer ${token}`)
     const answer = await send(input, { ...init, headers })
-    // A late answer to somebody who has signed out says nothing about the one who has signed in since.
+    // A late answer for an earlier session must not end the present one.
     const isOurs = headers.get('Authorization') === `Bearer ${adminToken()}`
     if (answer.status === 401 && isOurs && saSession.currentSaAuthState === SA_AUTH_STATE.AUTHENTICATED)
       expire()

@@ -24,7 +24,10 @@ let openScreen: Screen | undefined
 
 const currentRoute = (): string => location.hash.replace(/^#?\/?/, '') || 'overview'
 
-/** The element of the open screen. It leaves the page with its screen: whoever draws late, draws where nobody sees it. */
+/**
+ * The element of the open screen. It is removed together with the screen, so a late answer is drawn into an
+ * invisible element.
+ */
 export const currentView = (): HTMLElement | null => document.querySelector('#sa-container > .view')
 
 export function handleHashChange(): void {
@@ -32,7 +35,7 @@ export function handleHashChange(): void {
   else showAdminLoginScreen()
 }
 
-/** An address that names no screen leaves what is shown; where nothing is, the overview comes. */
+/** An unknown address leaves the open screen as it is. If none is open, the overview is shown. */
 function openAddress(): void {
   const route = currentRoute()
   const screen = SCREENS.find((one) => one.route === route) ?? (currentView() ? undefined : SCREENS[0])
@@ -55,7 +58,10 @@ function showTitle(title: string): void {
   byId('sa-page-breadcrumb').textContent = `لوحة الإدارة المركزية / ${title}`
 }
 
-/** Draws the open screen anew, as after a change. What it shows stays until the new content is there. */
+/**
+ * Draws the open screen again, for example after a change. The previous content stays until the new one is
+ * there.
+ */
 export async function refreshScreen(): Promise<void> {
   const view = currentView()
   if (!view || !openScreen) return
@@ -77,8 +83,8 @@ const brokenCard = (error: unknown): Html =>
   })
 
 /**
- * Asks the back office and draws the answer, or the card that says why there is none. An answer that has been overtaken
- * by a later one for the same place draws nothing.
+ * Loads data from the back office and draws it, or else an error card. An answer is ignored if a later
+ * request for the same element has begun.
  */
 export async function drawAnswer<T>(
   view: Element,

@@ -2,18 +2,18 @@ import type { IconName } from '../../kit/index.ts'
 import type { SA_I18N } from './labels.ts'
 
 export interface Screen {
-  /** Its address, after "#/". */
+  /** The address after "#/". */
   route: keyof typeof SA_I18N.modules
   icon: IconName
-  /** The member of `erpModules` that draws it into the element it is given. */
+  /** The member of `erpModules` that draws the screen into a given element. */
   renderer: string
-  /** What is said until it has been drawn. */
+  /** Shown until the screen is drawn. */
   loading: string
-  /** Who finds it in the sidebar: the primary administrator alone, or others too who hold this key. */
+  /** Shows the link to the primary administrator only, or also to others with this permission. */
   key?: 'primary' | 'inquiries:view' | 'audit:view_system'
 }
 
-/** All screens of the console, in the order of the sidebar. */
+/** In the order of the sidebar. */
 export const SCREENS: readonly Screen[] = [
   {
     route: 'overview',

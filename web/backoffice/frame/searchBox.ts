@@ -5,14 +5,15 @@ const PAUSE_MS = 350
 interface SearchBox {
   id: string
   placeholder: string
-  /** What is being looked for when the box is drawn. */
+  /** The current search text, for drawing the box again. */
   stored(): string
   search(text: string): unknown
 }
 
 /**
- * Gives what draws a box for lists that the server searches: it is asked as soon as the typing pauses. Whoever has left
- * the screen meanwhile is left alone. Each box is made once, for the life of the page.
+ * Creates the search box of a list that the server searches. `search` is called when the typing pauses,
+ * unless the screen was left meanwhile. Call this once for the life of the page, and the returned function to
+ * draw the box.
  */
 export function searchBox({ id, placeholder, stored, search }: SearchBox): () => Html {
   let pause: ReturnType<typeof setTimeout> | undefined

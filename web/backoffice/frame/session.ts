@@ -1,4 +1,4 @@
-/** Who is signed in to the console. It keeps a session of its own, apart from that of the application. */
+/** The session of the console, which is separate from that of the application. */
 import type { SignedInAdministrator } from '../../../src/backoffice/session/signIn.ts'
 import { dropSignIn } from '../../kit/index.ts'
 
@@ -22,10 +22,10 @@ export const saSession: ConsoleSession = {
   superAdminUser: null,
 }
 
-/** Lasts as long as the browser's tab: a new one begins at the sign-in. */
+/** Kept in the session storage, so each browser tab has to sign in. */
 const TOKEN_KEY = 'qorvelium_admin_session_token'
 
-/** A browser that keeps nothing may refuse to hand its storage out at all. */
+/** Runs `use` and returns null if the browser denies access to its storage. */
 export function whereKept<T>(use: () => T): T | null {
   try {
     return use()
@@ -47,12 +47,15 @@ export const isSignedIn = (): boolean =>
 
 const forgetters: (() => void)[] = []
 
-/** What a screen has loaded for one administrator must not be shown to the next who signs in on this page. */
+/**
+ * Registers a function that deletes what a screen has loaded, so that the next administrator on this page
+ * does not see it.
+ */
 export function onSessionEnd(forget: () => void): void {
   forgetters.push(forget)
 }
 
-/** Forgets the session on this page, whatever the server still thinks of it. */
+/** Deletes the session in this browser only, not on the server. */
 export function clearClientSession(): void {
   saSession.sessionAdminToken = null
   saSession.superAdminUser = null

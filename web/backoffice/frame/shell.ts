@@ -7,7 +7,7 @@ import { handleHashChange } from './router.ts'
 import { SA_AUTH_STATE, saSession } from './session.ts'
 import { adaptSidebarToPermissions } from './sidebar.ts'
 
-/** Opens the console to an administrator, on the screen that the address names. */
+/** Opens the console for an administrator, on the screen that the address names. */
 export function showAdminDashboard(user: SignedInAdministrator): void {
   Object.assign(saSession, { superAdminUser: user, currentSaAuthState: SA_AUTH_STATE.AUTHENTICATED })
   showLayer('sa-app')

@@ -1,4 +1,4 @@
-/** The links to the screens. Each administrator finds those that he may use. */
+/** The links to the screens. Each administrator sees those that he may open. */
 import { hasPermission, isPrimary } from '../../../core/administrators.ts'
 import type { SignedInAdministrator } from '../../../src/backoffice/session/signIn.ts'
 import { html, icon, render } from '../../kit/index.ts'
@@ -6,7 +6,7 @@ import { byId } from '../../pages/parts/forms.ts'
 import { SA_I18N } from './labels.ts'
 import { SCREENS, type Screen } from './screens.ts'
 
-/** Drawn once: what screens write into the links, such as the number of new inquiries, has to stay. */
+/** Drawn only once, because screens write into the links, for example the number of new inquiries. */
 export function drawSidebar(): void {
   const links = SCREENS.map(
     ({ route, icon: sign }) =>
@@ -19,7 +19,7 @@ export function drawSidebar(): void {
   byId('sidebar-nav').addEventListener('click', closeMenu)
 }
 
-/** On a narrow screen the menu lies over what a link has opened. */
+/** On a narrow screen, the menu would cover the screen that was opened. */
 function closeMenu({ target }: Event): void {
   if (target instanceof Element && target.closest('a')) byId('app-sidebar').hidePopover()
 }

@@ -1,4 +1,3 @@
-/** The sign-in of the console. */
 import type { AdministratorSession } from '../../../src/backoffice/session/signIn.ts'
 import { callApi, dropSignIn, type Failure, showToast } from '../../kit/index.ts'
 import { showAlert } from '../../pages/parts/alert.ts'
@@ -18,7 +17,7 @@ export interface Credentials {
   password: string
 }
 
-/** Tells whether it has succeeded. */
+/** Returns whether the sign-in has succeeded. */
 export async function handleAdminLogin(credentials: Credentials): Promise<boolean> {
   const limit = AbortSignal.timeout(LIMIT_MS)
   const answer = await callApi<AdministratorSession>(

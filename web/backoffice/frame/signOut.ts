@@ -1,10 +1,10 @@
-/** The ways out of the console. */
+/** The ways to leave the console. */
 import { callApi, dropSession, showToast } from '../../kit/index.ts'
 import { showAdminLoginScreen } from './layers.ts'
 import { getSaHeaders } from './requests.ts'
 import { clearClientSession, SA_AUTH_STATE, saSession, whereKept } from './session.ts'
 
-/** Ends the session here at once: nobody stays signed in because the server is slow or cannot be told. */
+/** Ends the session in the browser at once, even if the server is slow or cannot be reached. */
 export function signOut(): void {
   void callApi('POST', 'superadmin/logout', undefined, undefined, getSaHeaders())
   endSession()
@@ -14,14 +14,17 @@ export function signOut(): void {
   showToast('تم تسجيل الخروج من لوحة الإدارة المركزية بنجاح.', 'info')
 }
 
-/** The server no longer accepts the session. The address stays, so that the next sign-in leads back to it. */
+/**
+ * Called when the server no longer accepts the session. The address stays, so that the next sign-in leads
+ * back to the same screen.
+ */
 export function handleAuthExpired(): void {
   const wasKnown = saSession.superAdminUser !== null
   endSession()
   showAdminLoginScreen(wasKnown ? 'انتهت الجلسة أو تم تسجيل الخروج. يرجى إعادة تسجيل الدخول.' : '')
 }
 
-/** Leads to the sign-in when the session could not be checked. */
+/** Goes to the sign-in after a failed check of the session. */
 export function forceAdminLoginScreen(): void {
   endSession()
   showAdminLoginScreen()

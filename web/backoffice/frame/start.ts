@@ -7,7 +7,7 @@ import { drawSidebar } from './sidebar.ts'
 import { type Credentials, handleAdminLogin, toggleAdminPasswordVisibility } from './signIn.ts'
 import { forceAdminLoginScreen, handleAuthExpired, signOut } from './signOut.ts'
 
-/** Opens the console, once its screens have joined. */
+/** Must be called after all screens have been added to `erpModules`. */
 export function openConsole(): void {
   whereKept(dropSignIn)
   wrapRequests(handleAuthExpired)

@@ -3,7 +3,7 @@ import { saApi } from '../frame/index.ts'
 
 const MOST = 99
 
-/** Tells in the sidebar how many inquiries nobody has looked at. What cannot be learned leaves it as it is. */
+/** Shows the number of new inquiries in the sidebar. If it cannot be loaded, the previous number stays. */
 export async function updateInquiriesBadge(): Promise<void> {
   const answer = await saApi<InquiryStats>('GET', 'inquiries/stats')
   if (answer.ok) showNewInquiries(answer.data)

@@ -1,7 +1,7 @@
-/** How somebody who has written can be answered. */
+/** The links by which an inquiry can be answered. */
 import { type Html, html, icon } from '../../kit/index.ts'
 
-/** What visitors have typed must not add receivers or a text to the letter. */
+/** Encodes what a visitor has typed, so that it cannot add recipients or a text to the mail. */
 export function mailLink(address: string, subject?: string): string {
   const to = encodeURIComponent(address).replace('%40', '@')
   return `mailto:${to}${subject === undefined ? '' : `?subject=${encodeURIComponent(subject)}`}`

@@ -30,7 +30,7 @@ const pathOf = (id: string): string => `inquiries/${encodeURIComponent(id)}`
 
 const TITLE = 'تفاصيل استفسار العميل'
 
-/** One inquiry in full, with how far its answer is. */
+/** Shows one inquiry, with a form for its status and the notes on it. */
 export async function openInquiryDetailsModal(id: string): Promise<void> {
   const inquiry = await loadInDialog(
     {
@@ -142,7 +142,7 @@ const BUSY = 'جاري حذف الاستفسار...'
 
 const erase = (id: string) => saApi('DELETE', pathOf(id), undefined, { fallback: 'فشل حذف الاستفسار.' })
 
-/** The inquiry stays open, with notes that have not been saved, until it is gone. */
+/** The dialog stays open, with notes that are not saved yet, until the inquiry is deleted. */
 async function deleteOpened(id: string, { currentTarget }: ActEvent<'click'>): Promise<void> {
   if (!(await ask(QUESTION))) return
   const deleted = await submitDialog(currentTarget as HTMLButtonElement, BUSY, () => erase(id))

@@ -8,7 +8,7 @@ import { becomes } from '../../../tests/until.ts'
 const { url } = await startServer()
 
 const COUNT = 16
-/** A name and an address that would break out of markup, of script and of a link. */
+/** Name and address break markup, scripts and links in which they are not escaped. */
 const NAME = `O'Neil "<b onclick='x'>`
 const EMAIL = 'oneil@example.com?bcc=x@example.com'
 
@@ -36,7 +36,7 @@ const dialog = (page: Page) => page.locator('.modal-content')
 const badge = (page: Page) => page.locator('#sa-inquiries-badge')
 const toast = (page: Page, text: string) => page.locator('.toast', { hasText: text }).waitFor()
 
-test('whoever searches loses no letter while answers arrive', async () => {
+test('typing a search loses no letter while answers arrive', async () => {
   const page = await openInbox()
   const search = page.locator('#sa-inquiry-search')
   const searches: string[] = []
@@ -44,7 +44,7 @@ test('whoever searches loses no letter while answers arrive', async () => {
     const query = new URL(request.url()).searchParams
     if (query.has('search')) searches.push([...query.values()].join())
   })
-  // However long the letters take here, they come as fast as somebody types.
+  // The page's clock stands still, so the letters count as typed in one go on a slow machine too.
   await holdClock(page)
   const type = async (letters: string, found: string) => {
     await search.pressSequentially(letters)
@@ -68,7 +68,7 @@ test('whoever searches loses no letter while answers arrive', async () => {
   await page.getByText(`من أصل ${COUNT} استفسار`).waitFor()
 })
 
-test('an inquiry is answered, noted and counted', async () => {
+test('an inquiry can be answered, annotated and closed, and is then no longer counted as new', async () => {
   const page = await openInbox()
   await badge(page).getByText('8', { exact: true }).waitFor()
   await page.locator('#sa-inquiry-search').fill('oneil')
@@ -90,14 +90,14 @@ test('an inquiry is answered, noted and counted', async () => {
   assert.deepEqual({ ...stored }, { status: 'CLOSED', admin_notes: 'تم الاتصال' })
 })
 
-test('times are those of this device, whatever company its browser remembers', async () => {
+test('times are shown in the time zone of the device, not in that of a remembered company', async () => {
   const page = await openInbox()
   await page.evaluate(() => localStorage.setItem('qorvelium_company', '{"timezone":"America/New_York"}'))
   await page.reload()
   await rows(page).first().getByText('10:00 ص').waitFor()
 })
 
-test('an inbox that cannot be read is not called empty, and the badge keeps its number', async () => {
+test('an inbox that cannot be loaded is not shown as empty, and the badge keeps its number', async () => {
   const page = await openInbox()
   await badge(page).getByText('7', { exact: true }).waitFor()
   const refusal = { status: 400, json: { success: false, message: 'قاعدة البيانات مشغولة.' } }
@@ -109,7 +109,7 @@ test('an inbox that cannot be read is not called empty, and the badge keeps its 
   await rows(page).first().waitFor()
 })
 
-test('when the last inquiry of the last page is deleted, the page before it is shown', async () => {
+test('deleting the last inquiry of the last page leads to the page before', async () => {
   const page = await openInbox()
   await page.getByRole('button', { name: 'التالي' }).click()
   await rows(page).nth(1).waitFor({ state: 'detached' })
@@ -120,7 +120,7 @@ test('when the last inquiry of the last page is deleted, the page before it is s
   await becomes(() => rows(page).count(), 15)
 })
 
-test('an opened inquiry stays open, with what is typed in it, until it is deleted', async () => {
+test('an open inquiry keeps the typed notes until it is deleted', async () => {
   const page = await openInbox()
   await rows(page).first().getByRole('button', { name: 'عرض' }).click()
   const notes = page.locator('#admin_notes')

@@ -1,4 +1,4 @@
-/** The inbox of what visitors of the public pages have asked. */
+/** The inbox with the inquiries from the public pages. */
 import { INQUIRY_CATEGORIES } from '../../../core/inquiries.ts'
 import type { InquiryList, InquiryStats, ListedInquiry } from '../../../src/platform/inquiries/inbox.ts'
 import { badge } from '../../frame/lists/wording.ts'
@@ -126,7 +126,7 @@ function figures(stats: Partial<InquiryStats>): Html {
   ])
 }
 
-/** The counts are those of the whole inbox, whatever is looked for. */
+/** The counts are those of the whole inbox, regardless of the filters. */
 function filters(stats: Partial<InquiryStats>): Html {
   const { NEW, IN_PROGRESS, REPLIED, CLOSED } = INQUIRY_STATUSES
   const chips: [status: string, label: string, count: number | undefined][] = [

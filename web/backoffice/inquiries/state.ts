@@ -1,12 +1,12 @@
-/** Which inquiries are looked at, and the words for their states. */
+/** The filters of the inbox, and the names of the statuses. */
 import { INQUIRY_CATEGORIES, type InquiryStatus } from '../../../core/inquiries.ts'
 import { badge, type Tone } from '../../frame/lists/wording.ts'
 import { type Html, html } from '../../kit/index.ts'
 
-/** Stays while the administrator moves between screens. */
+/** Kept while the administrator visits other screens. */
 export const inquiriesState = { page: 1, limit: 15, status: 'ALL', category: 'ALL', search: '' }
 
-/** What is looked for has changed, so the list begins anew. */
+/** Also goes back to the first page, because the result is another one. */
 export function setFilters(filters: Partial<typeof inquiriesState>): void {
   Object.assign(inquiriesState, filters, { page: 1 })
 }
@@ -19,11 +19,11 @@ export function isFiltered(): boolean {
 interface Status {
   label: string
   tone?: Tone
-  /** Says what is to be done, where the state is chosen. */
+  /** The text in the selection field, which also says what is to be done. */
   choice: string
 }
 
-/** As whoever works on them calls the states. The audit trail has words of its own. */
+/** The names as the inbox shows them. The audit log has its own. */
 export const INQUIRY_STATUSES: Readonly<Record<InquiryStatus, Status>> = {
   NEW: { label: 'جديد', tone: 'danger', choice: 'جديد — بحاجة لمراجعة ورد' },
   IN_PROGRESS: { label: 'قيد المتابعة', tone: 'warning', choice: 'قيد المتابعة — يجري التواصل والتنسيق' },

@@ -1,5 +1,8 @@
 import type { Answer, Failure } from '../../kit/index.ts'
 
-/** What an administrator may not see reads as empty. Any other failure must not pass for emptiness. */
+/**
+ * The first failure that is not a missing right. A missing right is shown as an empty list, any other failure
+ * as an error.
+ */
 export const failureAmong = (answers: readonly Answer<unknown>[]): Failure | undefined =>
   answers.find((answer): answer is Failure => !answer.ok && answer.status !== 403)

@@ -6,5 +6,5 @@ import { dropFilters } from './users/state.ts'
 
 Object.assign(erpModules, { renderUsers, renderAdmins })
 
-/** The next administrator may not reach the company that was chosen, and would see nobody. */
+/** The next administrator may have no access to the selected company and would see an empty list. */
 onSessionEnd(dropFilters)

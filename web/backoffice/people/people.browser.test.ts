@@ -24,16 +24,16 @@ const dialog = (page: Page) => page.locator('.modal-content')
 const send = (page: Page) => dialog(page).locator('.modal-footer [type=submit]').click()
 const closed = (page: Page) => dialog(page).waitFor({ state: 'detached' })
 
-/** A name that would break out of markup and of script. */
+/** Breaks markup and scripts in which it is not escaped. */
 const NAME = `منى O'Neil "<b onclick='x'>`
 
-/** What pages get that came over the network without encryption, from a browser that does not copy for them either. */
+/** Simulates a page that was loaded without encryption, in a browser that cannot copy in any other way. */
 function withoutClipboard(): void {
   Object.defineProperty(navigator, 'clipboard', { value: undefined })
   document.execCommand = () => false
 }
 
-test('a temporary password is shown once, works, and is not said to be copied when it was not', async () => {
+test('a temporary password works and is shown once, and a failed copy is reported', async () => {
   const page = await openConsole('users')
   await page.evaluate(withoutClipboard)
   await page.getByPlaceholder('ابحث بالاسم').fill(COMPANY)
@@ -54,7 +54,7 @@ test('a temporary password is shown once, works, and is not said to be copied wh
   assert.equal((await api('POST', 'auth/login', login, null)).status, 200)
 })
 
-test('a user gets a password of the administrator, and is kept out and let in again', async () => {
+test('a user can be given a new password, disabled and enabled again', async () => {
   const page = await openConsole('users')
   const row = page.locator('tr', { hasText: `clerk@${COMPANY}` })
   await row.getByRole('button', { name: 'بيانات الدخول' }).click()
@@ -81,7 +81,7 @@ test('a user gets a password of the administrator, and is kept out and let in ag
   assert.equal(await signIn(), 200)
 })
 
-test('the primary administrator makes another one for a single company, changes his rights, and removes him', async () => {
+test('the primary administrator creates an administrator for one company, changes his rights and deletes him', async () => {
   const page = await openConsole('admins')
   await page.getByRole('button', { name: 'إضافة مسؤول مفوض جديد' }).click()
   for (const [field, value] of Object.entries({
@@ -95,7 +95,7 @@ test('the primary administrator makes another one for a single company, changes 
   await send(page)
   await dialog(page).locator('.form-error', { hasText: 'شركة واحدة على الأقل' }).waitFor()
 
-  // What a search hides keeps its tick, and the Enter key there sends nothing.
+  // A company that the search hides stays selected, and Enter in the search field does not send the form.
   const companies = dialog(page).locator('.company-boxes')
   await companies.locator(`[value=${COMPANY}]`).check()
   await dialog(page).getByPlaceholder('فلترة الشركات').fill('الدلتا')
@@ -111,7 +111,7 @@ test('the primary administrator makes another one for a single company, changes 
   await row.getByText('1 منشأة محددة').waitFor()
   await becomes(() => row.innerText(), /O'Neil "<b onclick='x'>/)
 
-  // A form without the catalogue would take all rights away.
+  // Saving a form without the catalogue would take away all permissions.
   await page.route(
     '**/permission-catalog',
     (route) => route.fulfill({ status: 500, json: { success: false } }),
@@ -154,7 +154,7 @@ test('the primary administrator makes another one for a single company, changes 
   await row.waitFor({ state: 'detached' })
 })
 
-test('everybody is listed and counted, however many there are', async () => {
+test('all users are listed and counted, even if there are hundreds', async () => {
   db.transaction(() => {
     for (let i = 0; i < 600; i++)
       insertRow('users', {
@@ -173,7 +173,7 @@ test('everybody is listed and counted, however many there are', async () => {
   await page.locator('tr', { hasText: `admin@${OTHER_COMPANY}` }).waitFor()
 })
 
-test('only what may not be seen reads as empty, and what comes too late draws nothing', async () => {
+test('only a missing right is shown as an empty list, and late answers are not drawn', async () => {
   const page = await openConsole('overview')
   const refuse = (status: number) =>
     page.route(

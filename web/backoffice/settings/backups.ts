@@ -1,4 +1,4 @@
-/** The newest backup of the installation, and what can be done with it. */
+/** The card with the newest backup of the installation, and what can be done with it. */
 import type { LatestBackupInfo } from '../../../src/backoffice/settings/latestBackup.ts'
 import type { SystemInfo } from '../../../src/backoffice/settings/systemInfo.ts'
 import { downloadFile } from '../../engines/export.ts'

@@ -1,4 +1,4 @@
-/** Signs the administrator out who has left the console open and gone away. */
+/** Signs the administrator out if he has not used the console for a while. */
 import { showToast } from '../../kit/index.ts'
 import { saSession, signOut } from '../frame/index.ts'
 import { _saSettingsState } from './state.ts'
@@ -15,10 +15,11 @@ const noteActivity = (): void => {
   lastActivity = Date.now()
 }
 
-/** From now on, and on every screen. What is saved meanwhile counts from the next check on. */
+/** Counts from now on and on every screen. Settings that are saved later apply from the next check on. */
 export function initClientInactivityTracker(): void {
   noteActivity()
-  // The same listener is never added twice. On the way down, because a part of the page that scrolls tells nobody else.
+  // Adding the same listener again has no effect. `capture` is needed because scroll events of inner elements
+  // do not bubble.
   for (const type of SIGNS_OF_LIFE) addEventListener(type, noteActivity, { passive: true, capture: true })
   clearInterval(inactivityTimer)
   inactivityTimer = setInterval(signOutWhenIdle, CHECK_MS)

@@ -1,4 +1,7 @@
-/** A new password for the administrator himself. It signs him out everywhere, here as well. */
+/**
+ * The form in which the administrator changes his own password. The change ends all his sessions, including
+ * this one.
+ */
 import {
   type ActEvent,
   act,
@@ -55,7 +58,7 @@ export const passwordCard = (): Html => html`<section class="card">
 const measure = ({ target }: ActEvent<'input'>): void =>
   showStrength(METER, checkPasswordStrength((target as HTMLInputElement).value))
 
-/** Long enough to read what has happened. */
+/** Time to read the message before the sign-in appears. */
 const FAREWELL_MS = 1600
 
 async function handleChangePassword({ currentTarget }: ActEvent<'submit'>): Promise<void> {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { checkPasswordStrength, passwordFault } from './passwordRules.ts'
 
-it('measures how hard a password is to guess', () => {
+it('rates how hard a password is to guess', () => {
   const cases: [password: string, percent: number][] = [
     ['', 0],
     ['abcdefgh', 33],
@@ -15,7 +15,7 @@ it('measures how hard a password is to guess', () => {
     assert.equal(checkPasswordStrength(password).percent, percent, password)
 })
 
-it('finds what is wrong with a new password, whatever blanks stand around it', () => {
+it('finds the fault in a new password, ignoring the blanks around it', () => {
   const cases: [current: string, next: string, confirmation: string, fault: RegExp | undefined][] = [
     ['', 'Secret-26', 'Secret-26', /ملء كافة/],
     ['Old-2025', 'Secret-26', 'Secret-27', /غير متطابقين/],

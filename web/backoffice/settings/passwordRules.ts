@@ -3,7 +3,7 @@ import type { Strength } from '../frame/index.ts'
 const SHORTEST = 8
 const LONG = 12
 
-/** Tells how hard a password is to guess. It only informs: what is accepted, the server decides. */
+/** For information only: the server decides which passwords it accepts. */
 export function checkPasswordStrength(password: string): Strength {
   if (!password)
     return { percent: 0, label: 'مقياس القوة: 8 خانات كحد أدنى، مزيج من أحرف وأرقام.', tone: 'soft' }
@@ -27,7 +27,7 @@ export interface Passwords {
   confirmPassword: string
 }
 
-/** What is wrong with a change of the password, before anybody is asked. Blanks around a password don't count. */
+/** The fault in a new password, found before the request is sent. Blanks around a password do not count. */
 export function passwordFault({
   currentPassword,
   newPassword,

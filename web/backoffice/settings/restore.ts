@@ -1,4 +1,4 @@
-/** Puts a backup in the place of the database that is in use. */
+/** Replaces the live database by a backup. */
 import { isolated } from '../../../core/text.ts'
 import type { KeptBackup } from '../../../src/backoffice/settings/latestBackup.ts'
 import { base64Of } from '../../engines/export.ts'
@@ -18,14 +18,14 @@ import {
 import { formatDate, passwordField, refreshScreen, saApi } from '../frame/index.ts'
 import { _saSettingsState } from './state.ts'
 
-/** Whoever restores must know that the books of the companies lie in the same file. */
+/** Warns that the same file contains the books of the companies. */
 export const wholeFileNote = (path: string): Html =>
   html`تستبدل الاستعادة الملف بأكمله في المسار <bdi class="path" dir="ltr">${path}</bdi> بالنسخة المختارة، بما في ذلك البيانات المحاسبية للمنشآت والشركات (القيود، الفواتير، المخزون، الإنتاج).`
 
 const WORD = 'استعادة'
-/** The place of the field that only backups of the first version need. */
+/** The id of the element with the password field, which only backups of the first version need. */
 const PASSWORD = 'sa-restore-password'
-/** The server opens the file that has come in the place of the old one. */
+/** The time that the server needs to open the restored database. */
 const REOPENING_MS = 1000
 
 interface Fields {
@@ -121,7 +121,7 @@ const choice = (backups: readonly KeptBackup[]): Html =>
     ),
   })}</div>`
 
-/** The server takes ten megabytes at once, of which a quarter goes into packing the file as text. */
+/** The server accepts requests of ten megabytes, of which Base64 takes a quarter. */
 const MOST_BYTES = 7_864_000
 
 async function restore({ source, filename, password }: Fields): Promise<Answer<unknown>> {

@@ -1,4 +1,4 @@
-/** The primary administrator's own settings, in four tabs that are drawn from one answer. */
+/** The primary administrator's settings, in four tabs that are drawn from one response. */
 import type { SuperAdminSettingsPayload } from '../../../src/backoffice/settings/payload.ts'
 import { badge } from '../../frame/lists/wording.ts'
 import {
@@ -79,6 +79,7 @@ function drawSettingsUI(view: Element, data: SuperAdminSettingsPayload): void {
 
 function switchSettingsTab(name: string): void {
   _saSettingsState.activeTab = name
-  const [view, { data }] = [currentView(), _saSettingsState]
+  const view = currentView()
+  const { data } = _saSettingsState
   if (view && data) drawSettingsUI(view, data)
 }

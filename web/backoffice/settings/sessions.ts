@@ -1,4 +1,4 @@
-/** Where the administrator is signed in, and how he ends what he has left open elsewhere. */
+/** The administrator's sessions, with the buttons to end them. */
 import type { ActiveSession } from '../../../src/backoffice/settings/sessions.ts'
 import { badge } from '../../frame/lists/wording.ts'
 import { act, confirmDialog, type Html, html, icon, showToast } from '../../kit/index.ts'

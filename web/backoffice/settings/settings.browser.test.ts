@@ -40,7 +40,7 @@ const stored = (key: string): unknown =>
     key,
   )?.setting_value
 
-test('a form keeps what nobody has touched, also where it is none of its choices', async () => {
+test('a form keeps values that were not changed, even if they are not among its choices', async () => {
   save('security', { session_timeout_minutes: 45, inactivity_timeout_minutes: 7 })
   save('system', { display_timezone: 'Africa/Tunis', backup_retention_days: 45 })
   const page = await openSettings(SECURITY)
@@ -59,14 +59,14 @@ test('a form keeps what nobody has touched, also where it is none of its choices
   ]
   assert.deepEqual(keys.map(stored).map(String), ['45', '7', 'Africa/Tunis', '45'])
 
-  // Drawn anew from what has been saved, without asking the server.
+  // The form is drawn again from the saved values, without a request.
   await page.getByRole('tab', { name: SECURITY }).click()
   await page.getByRole('tab', { name: SYSTEM }).click()
   await becomes(() => page.locator('#sa-sys-time-fmt').inputValue(), '12h')
   await becomes(() => page.locator('#sa-sys-auto-backup').isChecked(), false)
 })
 
-test('sessions left open elsewhere are ended', async () => {
+test('sessions on other devices can be ended', async () => {
   const tokens = [signIn(PLATFORM_ADMIN), signIn(PLATFORM_ADMIN)]
   const isOpen = (token?: string) =>
     centralDb.get('SELECT 1 FROM sessions WHERE token = ?', token ?? '') !== undefined
@@ -85,7 +85,7 @@ test('sessions left open elsewhere are ended', async () => {
   assert.equal(tokens.filter(isOpen).length, 0)
 })
 
-test('whoever goes away is signed out, counted from his last sign of life', async () => {
+test('an inactive administrator is signed out, counted from his last activity', async () => {
   save('security', {
     session_timeout_minutes: 1440,
     inactivity_logout_enabled: true,
@@ -109,7 +109,7 @@ test('whoever goes away is signed out, counted from his last sign of life', asyn
   await page.locator('#sa-login-screen').waitFor()
 })
 
-test('the others are told whose settings these are', async () => {
+test('a delegated administrator is told that only the primary one has access', async () => {
   insertRow('users', { id: 'user_delegate', name: 'ندى', is_super_admin: 1, company_access_scope: 'ALL' })
   const page = await openPage(`${url}/super-admin?token=${tokenOf('user_delegate')}#/settings`)
   await page.getByText('عذراً، صلاحية الوصول محظورة').waitFor()
@@ -117,7 +117,7 @@ test('the others are told whose settings these are', async () => {
   await page.locator('.figure-card').first().waitFor()
 })
 
-test('a backup is made, fetched, and put in the place of the whole file', async () => {
+test('a backup is created, downloaded and restored', async () => {
   const page = await openSettings(SYSTEM)
   await page.locator('#sa-manual-backup-btn').click()
   await page.locator('.backup-latest').getByText('(Verified)').waitFor()
@@ -145,19 +145,19 @@ test('a backup is made, fetched, and put in the place of the whole file', async 
   await upload.setInputFiles({ name: 'backup.QVLT', mimeType: '', buffer: Buffer.from('x') })
   await restore.click()
   await dialog(page).getByText('صيغة الملف غير مدعومة').waitFor()
-  // Larger ones are cut off on their way, which reads as if there were no server.
+  // Larger uploads are cut off on their way, which looks as if the server could not be reached.
   await upload.setInputFiles({ name: 'large.bak', mimeType: '', buffer: Buffer.alloc(8_000_000) })
   await restore.click()
   await dialog(page).getByText('حجم الملف أكبر مما يستقبله الخادم').waitFor()
   await upload.setInputFiles(file)
-  // Nobody else may have the file open while it is exchanged.
+  // The database file must not be open elsewhere while it is replaced.
   db.close()
   await restore.click()
   await toast(page, 'تمت استعادة قاعدة بيانات المنصة المركزية بنجاح')
   assert.equal(stored('language'), undefined)
 })
 
-test('the administrator changes what he is called, then his password, and signs in anew', async () => {
+test('the administrator changes his profile and his password, and signs in again', async () => {
   const page = await openSettings()
   await page.getByRole('button', { name: 'تعديل البيانات' }).click()
   await page.locator('#email').fill('Owner@Platform.example')

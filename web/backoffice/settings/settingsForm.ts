@@ -1,4 +1,4 @@
-/** Forms that show a group of settings and keep it. */
+/** Forms that show and save a group of settings. */
 import {
   type ActEvent,
   act,
@@ -16,9 +16,8 @@ import {
 import { saApi } from '../frame/index.ts'
 import { _saSettingsState } from './state.ts'
 
-/** Something that is switched on and off. */
 interface TickBox {
-  /** The name under which the server keeps it. */
+  /** The key of the setting. */
   name: string
   id: string
   label: string
@@ -31,19 +30,19 @@ interface ChoiceList {
   label: string
   hint?: string
   choices: readonly Choice[]
-  /** Counts where nothing is stored; otherwise the first choice does. */
+  /** The default if nothing is stored. Without it, that is the first choice. */
   usual?: Choice['id']
-  /** Calls a stored value that is none of the choices, and must not be lost by saving the form. */
+  /** Names a stored value that is not among the choices, so that saving the form keeps it. */
   nameOf?(stored: string): string
-  /** Says whether the choice counts at all. */
+  /** Switches the setting on and off. */
   box?: TickBox
 }
 
 interface SettingsForm {
   id: string
-  /** Where the group is sent, below settings/. */
+  /** The path of the group below settings/. */
   path: string
-  /** What the group is called among the settings. */
+  /** The group's member in the settings payload. */
   member: 'security' | 'dashboard' | 'system'
   lists: readonly ChoiceList[]
   boxes?: readonly TickBox[]
@@ -54,7 +53,9 @@ interface SettingsForm {
   onSaved?(): void
 }
 
-/** Gives what draws the form with what is stored. Each is made once, for the life of the page. */
+/**
+ * Returns the function that draws the form with the stored values. Call this once for the life of the page.
+ */
 export function settingsForm(form: SettingsForm): () => Html {
   const { id, member, lists, boxes = [], boxesTitle, save } = form
   const submit = (event: ActEvent<'submit'>) => saveSettings(form, event.currentTarget)

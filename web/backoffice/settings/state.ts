@@ -1,7 +1,7 @@
 import type { SuperAdminSettingsPayload } from '../../../src/backoffice/settings/payload.ts'
 
 interface SettingsState {
-  /** As the server last gave them, with what has been saved since. */
+  /** The last response of the server, with everything that was saved since. */
   data: SuperAdminSettingsPayload | null
   activeTab: string
 }

@@ -92,7 +92,7 @@ export const renderSystemTab = ({ system }: SuperAdminSettingsPayload): Html => 
   </section>
   <div class="settings-pair">${healthCard(system)}${backupCard(system)}</div>`
 
-/** On one line. Whoever needs all of it holds the mouse over it. */
+/** Shortened to one line. The whole path is in the tooltip. */
 const path = (text: string): Html => html`<bdi class="one-line" dir="ltr" title="${text}">${text}</bdi>`
 
 const healthCard = (system: SystemInfo): Html => html`<section class="card">

@@ -1,4 +1,7 @@
-/** What a workstation shows when its host cannot be reached: a way back to it, to another one, or to itself. */
+/**
+ * Shown by a workstation that cannot reach its host. The user can try again, choose another host, or use a
+ * server on this computer.
+ */
 import { bridge, confirmDialog, type NetworkConfig, withBusy } from '../../kit/index.ts'
 import { hideAlert, showAlert } from '../parts/alert.ts'
 import { bindClicks, byId } from '../parts/forms.ts'
@@ -11,7 +14,7 @@ import {
   workWith,
 } from '../parts/workstation.ts'
 
-/** So that a quick failure can be seen to be a new one. */
+/** Without a pause, a quick failure would look like the previous one. */
 const RETRY_PAUSE_MS = 1000
 
 const hostField = bindHostField({

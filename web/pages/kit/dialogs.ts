@@ -18,7 +18,7 @@ import {
 } from '../../kit/index.ts'
 import { accountPicker } from './pickers.ts'
 
-/** As long as a server in the next room takes. */
+/** As long as a server in the local network takes. */
 const answerTime = () => new Promise((resolve) => setTimeout(resolve, 900))
 
 /** modal-sm: one question. */
@@ -93,7 +93,7 @@ export function showEntry(): void {
   )
 }
 
-/** How the spending of a month differs from that of an ordinary one. */
+/** The factors by which the spending of each month differs from an ordinary one. */
 const SEASON = [1, 0.96, 1.18, 1.04, 1, 0.98, 0.91, 0.93, 1.02, 1.05, 1.09, 1.24]
 const BUDGET = [
   ['الرواتب والأجور', 182_400],
@@ -103,7 +103,7 @@ const BUDGET = [
   ['صيانة السيارات والمعدات', 9_640],
 ] as const
 
-/** modal-xl: a table that needs all the width there is. */
+/** modal-xl: a table that needs the whole width. */
 export function showBudget(): void {
   openModal(
     html`

@@ -68,7 +68,7 @@ const dueOf = (invoice: Invoice) => (counts(invoice) ? invoice.net + taxOf(invoi
 const sum = (rows: Invoice[], amount: (invoice: Invoice) => number) =>
   rows.reduce((total, invoice) => total + amount(invoice), 0)
 
-/** A list screen as the subjects build it. */
+/** A list screen like those of the application. */
 export function invoiceScreen(): Html {
   const counted = INVOICES.filter(counts)
   const late = counted.filter(({ state }) => state === 'late')

@@ -17,7 +17,7 @@ const PRODUCTS: PickerOption[] = [
   { id: 'p3', code: '6281007051224', name: 'زيت دوار الشمس 1.5 لتر', figures: 'نفد من هذا المخزن' },
 ]
 
-/** Over a list that the page has already. */
+/** A picker for a list that the page has already loaded. */
 export function accountPicker(id: string): Picker<PickerOption> {
   return createPicker({
     id,
@@ -27,7 +27,7 @@ export function accountPicker(id: string): Picker<PickerOption> {
   })
 }
 
-/** Over rows that the server finds for each text typed. */
+/** A picker whose rows are loaded from the server for each typed text. */
 export function productPicker(id: string): Picker<PickerOption> {
   return createPicker({
     id,

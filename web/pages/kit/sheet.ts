@@ -20,7 +20,7 @@ const LINES: [name: string, unit: string, quantity: number, price: number][] = [
 
 const money = (amount: number) => groupDigits(amount, getDecimalPlaces())
 
-/** An invoice on paper. */
+/** An invoice for printing. */
 export function invoiceSheet(): string {
   const net = LINES.reduce((sum, [, , quantity, price]) => sum + quantity * price, 0)
   const tax = net * 0.15

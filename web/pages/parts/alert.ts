@@ -6,7 +6,7 @@ const SIGNS: Record<AlertKind, IconName> = { error: 'warning', warning: 'info', 
 
 const box = document.querySelector<HTMLElement>('.alert') as HTMLElement
 
-/** Says in the page's own box how things stand. It holds one message at a time. */
+/** Shows a message in the alert box of the page, which holds one message at a time. */
 export function showAlert(message: string | Html, kind: AlertKind = 'error'): void {
   const text = typeof message === 'string' ? bidi(message) : message
   box.dataset.kind = kind

@@ -3,10 +3,13 @@ import { wantsToBeRemembered } from './identity.ts'
 
 export const APPLICATION = '/app/dashboard'
 
-/** Which run of the desktop program somebody has last come by here in. */
+/** The key of the desktop program's run in which this page was last opened. */
 const RUN = 'qorvelium_desktop_run'
 
-/** Whoever is still signed in goes on to the application, also when he has come back to the page by the browser's button. */
+/**
+ * Leads a user who is still signed in to the application, also if he returns to the page with the browser's
+ * back button.
+ */
 export async function sendOnIfSignedIn(): Promise<void> {
   if (isForAnother()) {
     if (readToken()) await callApi('POST', 'auth/logout')
@@ -23,8 +26,8 @@ async function sendOn(): Promise<void> {
 }
 
 /**
- * Whether the next one at this computer may be somebody else: somebody has left by the tray, or has started the program anew
- * where the last one did not ask to be remembered.
+ * Whether another person may be at this computer now: the last user left by the tray menu, or the program was
+ * started again and he had not asked to be remembered.
  */
 function isForAnother(): boolean {
   const run = bridge()?.run

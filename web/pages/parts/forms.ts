@@ -11,21 +11,21 @@ import { hideAlert, showAlert } from './alert.ts'
 
 export const byId = <Kind extends HTMLElement>(id: string): Kind => document.getElementById(id) as Kind
 
-/** Gives the buttons that stand in the page's markup their work. */
+/** Adds handlers to buttons in the page's markup, by their ids. */
 export function bindClicks(buttons: Record<string, () => unknown>): void {
   for (const [id, run] of Object.entries(buttons))
     byId(id).addEventListener('click', () => Promise.try(run).catch(reportFailure))
 }
 
 export interface PageForm<Fields> {
-  /** What its button says while the server works. */
+  /** The text of the button while the server works. */
   busy: string
-  /** What is said when a field was left empty. */
+  /** Shown if a field was left empty. */
   missing?: string
   send(fields: Fields): unknown
 }
 
-/** Sends a form that stands in the page's markup, once it is complete. Meanwhile it cannot be sent again. */
+/** Sends a form in the page's markup once it is complete. It cannot be sent again until `send` has ended. */
 export function bindForm<Fields extends FieldValues<Fields>>(
   id: string,
   { busy, missing, send }: PageForm<Fields>,
@@ -42,7 +42,7 @@ export function bindForm<Fields extends FieldValues<Fields>>(
   })
 }
 
-/** What the fields hold, without the blanks around it. Passwords are taken as they were typed. */
+/** The values of the fields. Texts are trimmed; passwords are taken as typed. */
 export function typed<Fields extends FieldValues<Fields>>(within: Element): Fields {
   const fields = Object.entries(readFields<Record<string, string | boolean>>(within))
   const trimmed = fields.map(([name, value]) => [
@@ -52,6 +52,8 @@ export function typed<Fields extends FieldValues<Fields>>(within: Element): Fiel
   return Object.fromEntries(trimmed)
 }
 
-/** Why something was refused: the server's words, or the page's own where it gave none, or none that users read. */
+/**
+ * The server's reason for a refusal. `ownWords` takes its place if the server gave none, or none in Arabic.
+ */
 export const reasonOf = ({ code, message }: Failure, ownWords: string): string =>
   ['NO_REASON', 'NO_JSON'].includes(code) || !/[ء-ي]/.test(message) ? ownWords : message

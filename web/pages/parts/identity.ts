@@ -1,17 +1,20 @@
-/** Who signed in here last and wants to be remembered: in the desktop window, and in the browser without one. */
+/**
+ * The last user who signed in here and wants to be remembered. The desktop window stores him, or else the
+ * browser.
+ */
 import { bridge, type Identity } from '../../kit/index.ts'
 
 const KEYS = {
   rememberMe: 'qorvelium_remember_identity',
   companyEmail: 'qorvelium_saved_company_email',
   username: 'qorvelium_saved_username',
-  /** Nobody has asked for it: the setup has kept the name that was typed there. */
+  /** Set if the setup stored the name without being asked to. */
   isUnasked: 'qorvelium_identity_of_setup',
 }
 
 const isRemembered = (): boolean => localStorage.getItem(KEYS.rememberMe) === 'true'
 
-/** Whether the one who signed in here last has asked to be remembered. */
+/** Whether the last user has asked to be remembered. */
 export const wantsToBeRemembered = (): boolean => isRemembered() && !localStorage.getItem(KEYS.isUnasked)
 
 export async function rememberedIdentity(): Promise<Identity | null> {

@@ -1,4 +1,4 @@
-/** The dialog in which a workstation becomes the host of its company, or joins one on the network. */
+/** The dialog in which a computer becomes the host of its company, or a workstation of another host. */
 import {
   bridge,
   callApi,
@@ -39,11 +39,11 @@ const hostField = bindHostField({
   result: 'lanConnTestResult',
 })
 
-/** What somebody has chosen or typed already: what is still being loaded must not undo it. */
+/** The fields that the user has changed. Settings that are still being loaded must not overwrite them. */
 const edited = new Set<EventTarget | null>()
 let loading: Promise<void>
 
-/** What is known of this workstation: its choice, and its own server where it is the host. */
+/** The stored network settings of this computer. */
 let network = OWN_SERVER
 let port = OWN_SERVER.serverPort
 let company: LanStatus['company']
@@ -58,7 +58,7 @@ export function startLanDialog(): void {
     btnSaveLanConfig: saveLanConfiguration,
   })
   for (const role of [hostRole, clientRole]) role.addEventListener('change', handleLanModeChange)
-  // Whoever clicks on the role that is marked already has chosen it too.
+  // A click on the role that is already selected is a choice too.
   for (const choice of ['input', 'click'])
     dialog.addEventListener(choice, ({ target }) => void edited.add(target))
   loading = loadLanConfig()
@@ -101,7 +101,7 @@ function showRole({ mode, serverUrl, serverHost, serverPort }: NetworkConfig): v
   handleLanModeChange()
 }
 
-/** What other workstations need in order to find this one, and whether its backups are in order. */
+/** Shows what other workstations need to find this host, and a warning if it has no recent backup. */
 function showHost(
   { localAddresses = [], pairingToken, backupStatus, ...host }: LanStatus,
   own: LanAddress[] = [],
@@ -125,12 +125,12 @@ function handleLanModeChange(): void {
 
 async function saveLanConfiguration(): Promise<void> {
   const button = byId<HTMLButtonElement>('btnSaveLanConfig')
-  // What becomes of this workstation depends on what it has been.
+  // The next steps depend on the stored settings.
   await withBusy(button, 'جارٍ الحفظ...', () => loading)
   const server = clientRole.checked ? hostField.read() : ownServerAfter(network)
   if (!server) return
   if (clientRole.checked && network.mode === 'server' && company && bridge()?.isDesktop) {
-    // It would lie above the question.
+    // The dialog would cover the question.
     dialog.close()
     const answer = await confirmDialog({
       title: 'هذا الجهاز هو الخادم الرئيسي',

@@ -1,19 +1,20 @@
 import type { DesktopSession } from '../../../src/access/desktopSignIn.ts'
 import { type Answer, callApi, type Failure, type StoredSession } from '../../kit/index.ts'
 
-/** What somebody will sign in with, once his company is there. */
+/** The credentials by which the user signs in once the company exists. */
 export interface Credentials {
   companyEmail: string
   username: string
   password: string
 }
 
-/** Whether it is unknown what became of the form that was sent last. */
+/** Whether the previous request may have been executed although its answer got lost. */
 let isOpen = false
 
 /**
- * Sends a form that opens a company to whoever fills it in. If its answer is lost, it may have been carried out: the next
- * press is then refused, since folder or address are taken by now, and its user simply signs in.
+ * Sends a form that creates or opens a company. If its answer gets lost, the server may have executed it. The
+ * next attempt is then refused, because the folder or the mail address is already taken, and the user is
+ * signed in instead.
  */
 export async function sendOrSignIn<Session extends StoredSession>(
   send: () => Promise<Answer<Session>>,

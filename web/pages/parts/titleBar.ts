@@ -6,7 +6,7 @@ const BUTTONS = [
   { id: 'btnClose', name: 'close', title: 'إغلاق', sign: 'close' },
 ] as const satisfies { id: string; name: string; title: string; sign: IconName }[]
 
-/** Draws the bar by which the desktop window is moved about. A browser has one of its own. */
+/** Draws the title bar of the desktop window. Browsers have one of their own. */
 export function drawTitleBar(caption: string): void {
   if (!bridge()?.isDesktop) return
   const call = (name: (typeof BUTTONS)[number]['name']) => bridge()?.[name]?.()

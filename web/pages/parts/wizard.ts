@@ -4,36 +4,36 @@ import { byId, typed } from './forms.ts'
 
 type Fields = Record<string, string>
 
-/** What a field has to hold before its step may be left. */
+/** A condition that a field must meet before its step can be left. */
 export interface Check {
   name: string
-  /** Without a test of its own, a field has to hold anything at all. */
+  /** By default, the field must not be empty. */
   isRight?(value: string, fields: Fields): boolean
   message: string
 }
 
 export interface WizardSettings {
-  /** By the number of the step. */
+  /** By step number. */
   checks: Record<number, readonly Check[]>
   onShow?(step: number): void
-  /** Asks what only the server knows of a step. It is left when nothing is amiss. */
+  /** Checks on the server what a page cannot know. The step is left if the result is true. */
   onLeave?(step: number, button: HTMLButtonElement): Promise<boolean>
-  /** Sends everything, by the button of the last step. */
+  /** Sends the whole form. The button is that of the last step. */
   finish(button: HTMLButtonElement): Promise<unknown>
 }
 
 export interface Wizard {
-  /** The step that is shown. Setting it goes there without any check. */
+  /** The visible step. Setting it opens another step without any check. */
   currentStep: number
   goToNextStep(): Promise<void>
   goToPrevStep(): void
   validateCurrentStep(): boolean
   updateStepUI(): void
-  /** Goes to the step of a field that something is wrong with, and says what. */
+  /** Opens the step of a field with an error, and shows the message. */
   pointTo(field: HTMLInputElement, message: string): void
 }
 
-/** Leads through the form `wizard`, whose sections are the steps; the list `steps` shows how far one has come. */
+/** Controls the form `wizard`, whose sections are the steps. The list `steps` shows the progress. */
 export function startWizard({ checks, onShow, onLeave, finish }: WizardSettings): Wizard {
   const form = byId<HTMLFormElement>('wizard')
   const panels = [...form.querySelectorAll('section')]
@@ -85,7 +85,7 @@ export function startWizard({ checks, onShow, onLeave, finish }: WizardSettings)
     },
   }
 
-  /** Steps may have been passed over, by the browser's buttons or after a reload: what they lack is found at the end. */
+  /** Checks every step, because some may have been skipped by the browser's buttons or after a reload. */
   const isReady = () =>
     panels.every((panel, i) => {
       const wrong = firstWrong(panel, checks[i + 1] ?? [])
@@ -103,7 +103,7 @@ export function startWizard({ checks, onShow, onLeave, finish }: WizardSettings)
     const step = stepOf(state)
     if (step !== current) show(step)
   })
-  // After a reload the fields are empty, so it begins with the first.
+  // After a reload the fields are empty, so the wizard starts with the first step.
   if (stepOf(history.state) > 1) history.go(1 - stepOf(history.state))
   wizard.updateStepUI()
   beginStep()
@@ -112,13 +112,13 @@ export function startWizard({ checks, onShow, onLeave, finish }: WizardSettings)
 
 const stepOf = (state: { step?: number } | null): number => state?.step ?? 1
 
-/** Each step has its entry in the history, so that the browser's way back leads to the one before. */
+/** Each step has an entry in the browser's history, so that the back button leads to the previous one. */
 function keepInHistory(before: number, step: number): void {
   if (step < before) history.go(step - before)
   for (let next = before + 1; next <= step; next++) history.pushState({ step: next }, '')
 }
 
-/** Tells of the first thing that is amiss, and goes there. */
+/** Shows the first error of a step and focuses its field. */
 function isComplete(panel: HTMLElement, checks: readonly Check[]): boolean {
   hideAlert()
   const wrong = firstWrong(panel, checks)

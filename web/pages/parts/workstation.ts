@@ -1,4 +1,4 @@
-/** Whose server a workstation works with: its own, or that of another one on the network. */
+/** The server that a computer works with: its own, or that of another host in the network. */
 import { readServerAddress, type ServerAddress } from '../../../core/pairing.ts'
 import {
   type Answer,
@@ -13,7 +13,7 @@ import {
 } from '../../kit/index.ts'
 import { bindClicks, byId } from './forms.ts'
 
-/** Long enough to read why the window is about to close. */
+/** Time to read the message before the program restarts. */
 const RESTART_DELAY_MS = 1500
 
 export const OWN_SERVER: NetworkConfig = {
@@ -23,14 +23,17 @@ export const OWN_SERVER: NetworkConfig = {
   serverUrl: 'http://localhost:3000',
 }
 
-/** The choice of its own server, which remembers the host that this workstation had until now: it may come back to it. */
+/**
+ * The settings for the computer's own server. They keep the address of the previous host, to which the user
+ * may return.
+ */
 export const ownServerAfter = ({ serverHost, serverPort }: NetworkConfig): NetworkConfig => ({
   ...OWN_SERVER,
   serverHost: serverHost || OWN_SERVER.serverHost,
   serverPort,
 })
 
-/** The record that the window keeps, or what is usual. One of an earlier version may lack its address. */
+/** Completes the stored settings with defaults. Those of an earlier version may lack the address. */
 export function networkOf(known: Partial<NetworkConfig> | undefined): NetworkConfig {
   const { mode = 'server', serverHost, serverPort, serverUrl } = known ?? OWN_SERVER
   const port = serverPort || OWN_SERVER.serverPort
@@ -42,10 +45,10 @@ export function networkOf(known: Partial<NetworkConfig> | undefined): NetworkCon
   }
 }
 
-/** Keeps the choice and starts the program anew with it. When it cannot be kept, everything stays as it is. */
+/** Saves the settings and restarts the program with them. If they cannot be saved, nothing changes. */
 export async function workWith(server: NetworkConfig | ServerAddress): Promise<Answer<null>> {
   const config = 'mode' in server ? server : clientOf(server)
-  // One that cannot be reached may only be switched off.
+  // A host that cannot be reached is accepted, because it may only be switched off.
   if (config.mode === 'client' && bridge()?.isDesktop && isEmpty(await testHost(config.serverUrl)))
     return refused(NO_COMPANY)
   const answer = await bridge()?.saveNetworkConfig?.(config)
@@ -68,7 +71,9 @@ const clientOf = ({ host, port, url }: ServerAddress): NetworkConfig => ({
   serverUrl: url,
 })
 
-/** Asks another workstation who it is. A browser lets pages call their own server only, which then asks for them. */
+/**
+ * Tests another computer as a host. Browsers let a page call only its own server, which then runs the test.
+ */
 export async function testHost(url: string): Promise<HostTest> {
   const test = bridge()?.testServerConnection
   if (test) return test(url)
@@ -82,7 +87,7 @@ export async function testHost(url: string): Promise<HostTest> {
   return answer.ok ? { ...answer.data.hostData, success: true } : { ...answer, success: false }
 }
 
-/** The program runs on every workstation, so an answer alone does not mean that the company's books are there. */
+/** The program runs on every workstation, so an answer does not prove that the company's data is there. */
 const isEmpty = ({ success, isConfigured }: HostTest): boolean => success && isConfigured === false
 
 const NO_COMPANY =
@@ -97,7 +102,7 @@ function describe(host: HostTest): string {
   return `✓ تم التحقق بنجاح من الخادم: منشأة "${company.name}" (العملة: ${currency}).`
 }
 
-/** The ids of what belongs together where somebody names a host. */
+/** The ids of the elements in which a host is entered and tested. */
 export interface HostField {
   address: string
   port?: string
@@ -105,7 +110,10 @@ export interface HostField {
   result: string
 }
 
-/** Lets the host that is named be tested. Gives it as it was meant there, so that what was tested is what is kept. */
+/**
+ * Connects the fields for a host with the button that tests it. `read` returns the address as it was tested,
+ * so that the same one is saved.
+ */
 export function bindHostField({ address, port, testButton, result }: HostField) {
   const textIn = (id: string) => byId<HTMLInputElement>(id).value.trim()
   const say = (text: string, kind: 'busy' | 'success' | 'error' = 'busy') => {

@@ -9,7 +9,7 @@ import { appPaths } from '../../../db/paths.ts'
 import type { CompanyRecord } from '../reading.ts'
 import type { Tombstone } from './records.ts'
 
-/** Where the records of a deleted company are kept: the path below the program's home, and the SHA-256. */
+/** The path relative to the program's home folder, and the SHA-256 of the file. */
 export interface DeletionBackup {
   reference: string
   hash: string
@@ -19,7 +19,7 @@ const FOLDER = 'data/backups/company_deletions'
 const SECRET = '[REDACTED_SECURITY_HASH]'
 const SECRET_SETTINGS = ['tx_protection_password_hash', 'eta_client_secret', 'eta_token_pin']
 
-/** The file that an earlier attempt has written, if it is still there. */
+/** The file of an earlier attempt, if it still exists. */
 export function earlierBackup(tombstone: Tombstone | undefined): DeletionBackup | undefined {
   const reference = tombstone?.backup_reference
   if (!reference) return undefined
@@ -28,7 +28,7 @@ export function earlierBackup(tombstone: Tombstone | undefined): DeletionBackup 
   return { reference, hash: tombstone.backup_hash || (computeFileHash(file) as string) }
 }
 
-/** Keeps what the platform knows of a company and its people, without anything that would let somebody in. */
+/** Saves company, settings and users as JSON, without password hashes and other secrets. */
 export function writeBackup(
   company: CompanyRecord,
   deletedBy: SessionUser,

@@ -7,7 +7,10 @@ import { type Tombstone, tombstoneOf } from './records.ts'
 
 const ACT = 'COMPANY_DELETED_PERMANENTLY'
 
-/** What is left to do when a company's rows are gone. The row of the trail comes last: it says that all has been done. */
+/**
+ * Runs the steps that follow the deletion of a company's rows. The audit entry comes last because it marks
+ * the deletion as complete.
+ */
 export function completeDeletion(ctx: Ctx, companyId: string): void {
   const isDone = centralDb.get(
     'SELECT 1 FROM superadmin_audit_logs WHERE action = ? AND entity_id = ?',
@@ -36,7 +39,10 @@ export function completeDeletion(ctx: Ctx, companyId: string): void {
   })
 }
 
-/** What the company has asked the maker. Questions under a name or an address that another one shares are kept. */
+/**
+ * Deletes the inquiries that the company sent to the vendor. Inquiries under a name or mail address that
+ * another company shares are kept.
+ */
 function deleteInquiries({ company_name, company_email }: Tombstone): void {
   try {
     platformInquiriesDb.run(
@@ -45,7 +51,7 @@ function deleteInquiries({ company_name, company_email }: Tombstone): void {
       ownValue('email', company_email),
     )
   } catch (error) {
-    console.warn('[BackOffice] Inquiries of a deleted company stay:', (error as Error).message)
+    console.warn('[BackOffice] Inquiries of a deleted company not removed:', (error as Error).message)
   }
 }
 

@@ -30,7 +30,7 @@ import { getCompanyDeletionTombstones, reconcileStaleTombstones } from './record
 const SMALL = 'comp_small'
 const NAME = 'مكتبة "الأمل" & أولاده'
 
-/** The deletion of the small company, as its form asks for it. */
+/** Deletes the test company, with a valid confirmation by default. */
 const remove = (body: object = {}) =>
   deleteCompany(
     ctxOf(PLATFORM_ADMIN, { confirmedCompanyName: ` ${NAME} `, explicitConfirmation: true, ...body }),
@@ -59,8 +59,8 @@ beforeEach(() => {
 describe('the deletion of a company', () => {
   const refusals: [string, object, RegExp][] = [
     ['without its name', { confirmedCompanyName: undefined }, /^اسم الشركة التأكيدي غير متطابق/],
-    ['with a blank too many', { confirmedCompanyName: NAME.replace(' ', '  ') }, /غير متطابق/],
-    ['without a clear word', { explicitConfirmation: 1 }, /^الإقرار الصريح/],
+    ['with an extra blank in its name', { confirmedCompanyName: NAME.replace(' ', '  ') }, /غير متطابق/],
+    ['without explicit consent', { explicitConfirmation: 1 }, /^الإقرار الصريح/],
   ]
   for (const [name, body, message] of refusals)
     it(`is refused ${name}, and changes nothing`, () => {
@@ -70,7 +70,7 @@ describe('the deletion of a company', () => {
       assert.deepEqual(rowsNaming(SMALL), before)
     })
 
-  it('leaves a backup without secrets, records, and signed orders', () => {
+  it('leaves a backup without secrets, a tombstone and signed wipe commands', () => {
     const settings = {
       tx_protection_password_hash: 'secret-1',
       eta_token_pin: 'secret-2',
@@ -117,7 +117,7 @@ describe('the deletion of a company', () => {
     assert.ok(isDeleted(SMALL))
   })
 
-  it('asks for no wipe where none is wanted', () => {
+  it('signs no wipe command if none is requested', () => {
     addWorkstation(SMALL, 'desk')
     remove({ wipeLocalData: null })
     const [deletion] = getCompanyDeletionTombstones(ctxOf(PLATFORM_ADMIN))
@@ -127,7 +127,7 @@ describe('the deletion of a company', () => {
     )
   })
 
-  it('changes nothing any more when it is asked for again', () => {
+  it('changes nothing when it is repeated', () => {
     const first = remove()
     const before = rowsNaming(SMALL)
     const again = remove({ confirmedCompanyName: '' })
@@ -143,7 +143,7 @@ describe('the deletion of a company', () => {
     })
   })
 
-  it('takes along what the company has asked the maker, and nobody else’s questions', () => {
+  it('also deletes the inquiries of the company, and no others', () => {
     const ask = (id: string, company_name: string, email: string) =>
       platformInquiriesDb.run(
         `INSERT INTO customer_inquiries (id, full_name, email, company_name, subject, message) VALUES (?, 'x', ?, ?, 'x', 'x')`,
@@ -160,7 +160,7 @@ describe('the deletion of a company', () => {
     assert.deepEqual(left, [{ id: 'by-name' }, { id: 'others' }])
   })
 
-  it('that fails leaves the company as it was, and is completed by the next one with the same backup', () => {
+  it("keeps the company's rows if it fails, and reuses the first backup when it is repeated", () => {
     db.exec(`CREATE TABLE obstacles (user_id TEXT NOT NULL REFERENCES users(id));
       INSERT INTO obstacles VALUES ('user_amal')`)
     const files = () => readdirSync(join(appPaths().dataDir, 'backups', 'company_deletions')).length
@@ -181,7 +181,7 @@ describe('the deletion of a company', () => {
     assert.equal(db.all('SELECT 1 FROM superadmin_audit_logs WHERE entity_id = ?', SMALL).length, 1)
   })
 
-  it('is forgotten once the company works again', () => {
+  it('leaves no tombstone once the company is active again', () => {
     db.exec(
       "CREATE TABLE obstacles (user_id TEXT NOT NULL REFERENCES users(id)); INSERT INTO obstacles VALUES ('user_amal')",
     )
@@ -193,7 +193,10 @@ describe('the deletion of a company', () => {
   })
 })
 
-/** Where the server is when it is killed: before the first row goes, in the records, in the purge, and after it. */
+/**
+ * The statements at which the server is killed: before the first row is deleted, while the records are
+ * written, during the purge, and after it.
+ */
 const MOMENTS = [
   'DELETE ON sessions',
   'INSERT ON device_wipe_tombstones',
@@ -212,17 +215,19 @@ describe('a server that is killed while it deletes a company with rows in every 
     tokenOf(PLATFORM_ADMIN)
   })
 
-  it('finds it whole or gone, and every other company as it was', { timeout: 600_000 }, async () => {
+  it('leaves the company whole or deleted, and every other company unchanged', {
+    timeout: 600_000,
+  }, async () => {
     await (await startServer()).stop()
     const others = rowsNaming(COMPANY)
     const books = rowsNaming(OTHER_COMPANY).accounts
-    assert.ok(Object.keys(others).length > 70, 'The tables have not been filled.')
+    assert.ok(Object.keys(others).length > 70, 'The test company must have rows in more than 70 tables.')
 
     for (const moment of MOMENTS) {
       const server = await startServer({ NODE_OPTIONS: '--import ./tests/deadlySql.ts' })
       db.exec(`CREATE TRIGGER moment BEFORE ${moment} BEGIN SELECT die(); END`)
       const ended = once(server.process, 'exit')
-      await assert.rejects(ask(server), `${moment} has not been reached`)
+      await assert.rejects(ask(server), `The server was not killed at ${moment}`)
       await ended
       db.exec('DROP TRIGGER moment')
       assert.deepEqual(rowsNaming(COMPANY), others, moment)
@@ -234,7 +239,7 @@ describe('a server that is killed while it deletes a company with rows in every 
     }
 
     const server = await startServer()
-    for (const round of ['what was left is done', 'nothing is left']) {
+    for (const round of ['completes the deletion', 'has nothing left to do']) {
       assert.equal((await ask(server)).data.alreadyDeleted, true)
       const acts = db.all("SELECT 1 FROM superadmin_audit_logs WHERE action = 'COMPANY_DELETED_PERMANENTLY'")
       assert.equal(acts.length, 1, round)

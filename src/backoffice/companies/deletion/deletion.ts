@@ -21,12 +21,12 @@ import {
 } from './records.ts'
 
 /**
- * Deletes a company for good. What proves it is written before the first row goes, and each step can be taken again: a
- * deletion that was interrupted, wherever that was, is completed by the next one. Nothing here may wait, so that no
- * other request comes in between.
+ * Deletes a company for good. A backup and the tombstone are written before the first row is deleted, and
+ * each step can be repeated: calling this again completes an interrupted deletion. The function must stay
+ * synchronous, so that no other request runs in between.
  */
 export function deleteCompany(ctx: Ctx, companyId: string) {
-  // What was written about a company that has worked again since is out of date.
+  // Tombstones of companies that have been reactivated are obsolete.
   reconcileStaleTombstones()
   const company = findCompany(companyId)
   const earlier = tombstoneOf(companyId)
@@ -73,7 +73,7 @@ function carryOut(ctx: Ctx, company: CompanyRecord, earlier: Tombstone | undefin
   } satisfies Partial<Tombstone>
   const orders = signOrders(deletion, workstations, earlier?.signed_wipe_command)
   endSessions({ companyId: company.id })
-  // The company's own file does not know of it: there its people are kept out by the record of the deletion.
+  // The company's own file keeps the old status. There, the tombstone keeps its users out.
   centralDb.transaction(() => {
     updateRow('companies', company.id, { status: 'DELETED' }, centralDb)
     saveDeletion({ ...deletion, signed_wipe_command: orders.ofCompany }, orders.ofWorkstations)
@@ -103,7 +103,7 @@ function backUp({ user }: Ctx, company: CompanyRecord, summary: Summary) {
   return backup
 }
 
-/** Unless something else is said, the workstations are to wipe what they hold. */
+/** The workstations wipe their data unless the request says otherwise. */
 const isWipeAskedFor = (wanted: unknown = true): boolean => [true, 'true', 1, '1'].includes(wanted as string)
 
 function purge(companyId: string): void {
@@ -148,7 +148,10 @@ function answerFor(
   }
 }
 
-/** A company that is gone already. Should the server have been stopped after the purge, the rest is done now. */
+/**
+ * Answers for a company that is already deleted. The remaining steps are repeated in case the server stopped
+ * after the purge.
+ */
 function answerDeleted(ctx: Ctx, companyId: string, tombstone: Tombstone | undefined) {
   if (!tombstone)
     throw new Refusal(`الشركة المطلوبة غير موجودة في النظام أو تم حذفها مسبقاً (معرف: ${companyId}).`, {
@@ -158,7 +161,7 @@ function answerDeleted(ctx: Ctx, companyId: string, tombstone: Tombstone | undef
   try {
     deleteCompanies(centralDb, [companyId])
   } catch (error) {
-    console.warn(`[BackOffice] Remains of company ${companyId} not deleted:`, (error as Error).message)
+    console.warn(`[BackOffice] Remaining rows of company ${companyId} not deleted:`, (error as Error).message)
   }
   completeDeletion(ctx, companyId)
   return {

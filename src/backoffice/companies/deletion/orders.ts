@@ -5,8 +5,8 @@ import type { NewDeviceRecord, Tombstone } from './records.ts'
 type Deletion = Pick<Tombstone, 'id' | 'company_id' | 'company_name' | 'wipe_local_data'>
 
 /**
- * What the workstations of a deleted company are told: all of them in one order, and each in one of its own. Where no
- * order can be signed the company goes all the same, and an earlier one still holds.
+ * Signs the wipe commands for the workstations of a deleted company: one for all of them, and one for each.
+ * If signing fails, the deletion continues and an earlier command stays valid.
  */
 export function signOrders(
   deletion: Deletion,
@@ -28,7 +28,7 @@ function signForAll(deletion: Deletion): string | null {
   try {
     return sign(deletion)
   } catch (error) {
-    console.error('[BackOffice] Order to wipe not signed:', error)
+    console.error('[BackOffice] Wipe command not signed:', error)
     return null
   }
 }

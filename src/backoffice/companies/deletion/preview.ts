@@ -6,7 +6,7 @@ import { type Tombstone, tombstoneOf } from './records.ts'
 
 const OURS = 'company_id = (SELECT id FROM company)'
 
-/** What a company has, as far as its deletion tells of it. Administrators of the platform are nobody's people. */
+/** The counts shown before a deletion. Platform administrators do not count as users of a company. */
 const FIGURES = {
   companyUsersCount: 'people',
   rolesCount: `roles WHERE ${OURS}`,
@@ -41,7 +41,7 @@ interface CompanyUser {
   is_super_admin: number
 }
 
-/** What the deletion of a company would remove, and what it would leave. It changes nothing. */
+/** Shows what the deletion of a company would remove and keep. Changes nothing. */
 export function getCompanyDeletionPreview(companyId: string) {
   const company = findCompany(companyId)
   if (!company) return previewOfDeleted(companyId)

@@ -7,7 +7,7 @@ import { and, inList, insertion } from '../../../db/sql.ts'
 import type { Ctx } from '../../../http/context.ts'
 import { inScope } from '../../frame.ts'
 
-/** What remains of a company that has been deleted for good. */
+/** The record of a company that has been deleted for good. */
 export interface Tombstone {
   id: string
   company_id: string
@@ -20,7 +20,7 @@ export interface Tombstone {
   backup_reference: string | null
   backup_hash: string | null
   wipe_local_data: number
-  /** The workstations that had worked for the company, and how many of them have confirmed that its data is gone. */
+  /** The number of workstations that had worked for the company. */
   affected_devices_count: number
   confirmed_wiped_devices_count: number
   status: 'PENDING_DEVICE_CONFIRMATIONS' | 'COMPLETED'
@@ -30,7 +30,7 @@ export interface Tombstone {
   signed_wipe_command: string | null
 }
 
-/** A workstation that still holds data of a deleted company, or has confirmed that it is gone. */
+/** A workstation of a deleted company, and whether it has confirmed that its data is deleted. */
 export interface DeviceRecord {
   id: string
   tombstone_id: string
@@ -45,7 +45,7 @@ export interface DeviceRecord {
   signed_wipe_command: string | null
 }
 
-/** An order that waits for all workstations of a deleted company. */
+/** A wipe command for all workstations of a deleted company. */
 export interface PendingWipe {
   id: string
   company_id: string
@@ -73,8 +73,8 @@ export type NewDeviceRecord = Pick<
 >
 
 /**
- * Writes down that a company is being deleted, and what its workstations have to do. The platform file decides; the
- * maker's central file gets a copy, and no deletion waits for it.
+ * Records a deletion and its wipe commands. The platform file is authoritative. The vendor's central file
+ * gets a copy, and a failure there does not stop the deletion.
  */
 export function saveDeletion(tombstone: NewTombstone, devices: readonly NewDeviceRecord[]): void {
   const known = centralDb.all<Pick<DeviceRecord, 'id' | 'device_fingerprint'>>(
@@ -94,7 +94,10 @@ export function saveDeletion(tombstone: NewTombstone, devices: readonly NewDevic
   orWarn(() => save(platformInquiriesDb))
 }
 
-/** What a repeated deletion says anew, and what it says only where it has something to say. */
+/**
+ * Columns that a repeated deletion overwrites, and columns that it overwrites only with values that are not
+ * null.
+ */
 const RENEWED =
   'company_name company_slug company_email wipe_local_data affected_devices_count status details_json'
 const COMPLETED = 'backup_reference backup_hash signed_wipe_command'
@@ -105,7 +108,7 @@ function saveTombstone(file: Db, tombstone: NewTombstone): void {
   const completed = COMPLETED.split(' ').map(
     (column) => `${column} = COALESCE(excluded.${column}, ${column})`,
   )
-  // A copy may have stayed behind from a deletion that was taken back.
+  // The central file may still have the tombstone of an earlier deletion that was undone.
   const { company_id, id } = tombstone
   file.run('DELETE FROM company_deletion_tombstones WHERE company_id = ? AND id <> ?', company_id, id)
   file.run(
@@ -136,7 +139,7 @@ function saveDevice(file: Db, tombstone: NewTombstone, device: NewDeviceRecord &
   )
 }
 
-/** The deletions that an administrator may see, the latest first, with what has become of the workstations. */
+/** The deletions that an administrator may see, latest first, with the state of their workstations. */
 export function getCompanyDeletionTombstones({ user }: Ctx) {
   const where = and(inScope('company_id', companyScope(user)))
   const tombstones = centralDb.all<Tombstone>(
@@ -158,7 +161,10 @@ export function getCompanyDeletionTombstones({ user }: Ctx) {
   }))
 }
 
-/** Forgets the deletion of companies that are there again, in both files. It keeps nobody from reading. */
+/**
+ * Removes the tombstones of companies that are active again from both files. Failures are only logged, so
+ * that callers can go on reading.
+ */
 export function reconcileStaleTombstones(): void {
   for (const file of [centralDb, platformInquiriesDb]) orWarn(() => removeStale(file))
 }
@@ -186,6 +192,6 @@ function orWarn(work: () => void): void {
   try {
     work()
   } catch (error) {
-    console.warn('[BackOffice] Records of deletions not updated:', (error as Error).message)
+    console.warn('[BackOffice] Deletion records not updated:', (error as Error).message)
   }
 }

@@ -1,4 +1,4 @@
-/** The companies that an administrator reaches, to be ticked. */
+/** The list in which the companies of an administrator are selected. */
 import { normalizeArabic } from '../../../../core/text.ts'
 import { type ActEvent, act, type Html, html } from '../../../kit/index.ts'
 import { tickButtons } from './boxes.ts'
@@ -10,7 +10,7 @@ export interface AssignableCompany {
 }
 
 interface CompanyChecklist {
-  /** Sets the names of the boxes apart from those of other dialogs. */
+  /** Keeps the names of the boxes different from those in other dialogs. */
   prefix: string
   companies: readonly AssignableCompany[]
   ticked: readonly string[]

@@ -26,7 +26,7 @@ interface Fields {
   status: string
 }
 
-/** Offers what the screen behind it has loaded. */
+/** Offers the companies and permissions that the screen behind the dialog has loaded. */
 export async function openCreateAdminModal(): Promise<void> {
   const { companies, catalog } = _saAdminsState
   let form: HTMLFormElement

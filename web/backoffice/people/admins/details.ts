@@ -1,4 +1,4 @@
-/** Everything that an administrator is and may do. */
+/** The dialog with an administrator's data, companies and permissions. */
 import { isPrimary } from '../../../../core/administrators.ts'
 import type { AdministratorDetails } from '../../../../src/backoffice/people/administrators.ts'
 import type { CatalogueCategory } from '../../../../src/backoffice/people/catalogue.ts'

@@ -1,4 +1,4 @@
-/** The part of a form that says what an administrator may do, and for which companies. */
+/** The part of a form with the permissions and companies of an administrator. */
 import type { CatalogueCategory } from '../../../../src/backoffice/people/catalogue.ts'
 import { type Failure, type Html, html, icon, refused } from '../../../kit/index.ts'
 import { tickButtons, tickedIn } from './boxes.ts'
@@ -7,7 +7,7 @@ import { permissionPanel } from './permissionPanel.ts'
 
 export interface GrantWords {
   scope: string
-  /** What either choice of the scope means. */
+  /** Explains the two choices of the scope. */
   all: string
   selected: string
   noCompanies: string
@@ -19,7 +19,7 @@ export interface GrantWords {
 interface GrantFields {
   prefix: string
   words: GrantWords
-  /** Whether all companies are open to him. */
+  /** Whether the administrator may access all companies. */
   isUnconfined: boolean
   companies: readonly AssignableCompany[]
   assigned: readonly string[]
@@ -55,12 +55,12 @@ export function grantFields({
 
 interface Grant {
   company_access_scope: 'ALL' | 'SELECTED'
-  /** None where all are meant, whatever is ticked. */
+  /** Empty if the scope is ALL, even if companies are ticked. */
   assigned_company_ids: string[]
   permissions: string[]
 }
 
-/** Reads the form, or says what is missing in it. */
+/** Returns the selection, or what is missing in the form. */
 export function readGrant(form: HTMLElement): Grant | Failure {
   const permissions = tickedIn(form.querySelector('.permission-panel') as Element)
   if (!form.querySelector('.grant-scope [value=SELECTED]:checked'))

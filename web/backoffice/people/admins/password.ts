@@ -1,4 +1,4 @@
-/** A new password for an administrator. It ends his sessions wherever he is signed in. */
+/** The dialog for an administrator's new password, which ends all his sessions. */
 import { temporaryPasswordFault } from '../../../../core/orders/orders.ts'
 import { type ActEvent, act, html, notice, openForm, refused } from '../../../kit/index.ts'
 import { passwordField, saApi, showStrength, strengthMeter } from '../../frame/index.ts'

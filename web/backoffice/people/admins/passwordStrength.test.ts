@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { passwordStrength } from './passwordStrength.ts'
 
-test('a password is weak as long as the server would refuse it', () => {
+test('a password is rated as weak as long as the server would refuse it', () => {
   const cases: [password: string, percent: number, tone: string][] = [
     ['', 0, 'soft'],
     ['abc1', 30, 'danger'],

@@ -1,7 +1,7 @@
 import { temporaryPasswordFault } from '../../../../core/orders/orders.ts'
 import type { Strength } from '../../frame/index.ts'
 
-/** How hard a new password is to guess. One that the server would refuse is weak, however long it is. */
+/** Rates how hard a password is to guess. One that the server would refuse is weak, however long it is. */
 export function passwordStrength(password: string): Strength {
   if (!password) return { percent: 0, label: 'أدخل كلمة المرور', tone: 'soft' }
   const hasLetterAndDigit = temporaryPasswordFault(password.padEnd(8)) === undefined

@@ -1,19 +1,19 @@
-/** What an administrator may do: to be ticked, or only to be read. */
+/** The permissions of an administrator, as check boxes or for reading only. */
 import type { CatalogueCategory, CatalogueEntry } from '../../../../src/backoffice/people/catalogue.ts'
 import { badge } from '../../../frame/lists/wording.ts'
 import { type ActEvent, act, type Html, html, icon, render } from '../../../kit/index.ts'
 import { tickButtons, tickedIn } from './boxes.ts'
 
 interface PermissionPanel {
-  /** Sets the names of the boxes apart from those of other dialogs. */
+  /** Keeps the names of the boxes different from those in other dialogs. */
   prefix: string
   catalog: readonly CatalogueCategory[]
-  /** The keys that he holds; "*" stands for all of them. */
+  /** The keys that the administrator has; "*" stands for all of them. */
   granted: readonly string[]
   readOnly?: boolean
 }
 
-/** One card for each category, without the keys that stay with the primary administrator. */
+/** One card for each category, without the permissions that are reserved for the primary administrator. */
 export function permissionPanel({ prefix, catalog, granted, readOnly = false }: PermissionPanel): Html {
   const isHeld = ({ key }: CatalogueEntry) => granted.includes('*') || granted.includes(key)
   const entry = readOnly ? readEntry : boxFor(`${prefix}admin_permissions`)

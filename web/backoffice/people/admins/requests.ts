@@ -1,4 +1,4 @@
-/** What the dialogs about one administrator ask the server for. */
+/** The requests that several dialogs about an administrator share. */
 import type { AdministratorDetails } from '../../../../src/backoffice/people/administrators.ts'
 import type { CatalogueCategory } from '../../../../src/backoffice/people/catalogue.ts'
 import { type Answer, accepted, refused } from '../../../kit/index.ts'
@@ -9,7 +9,9 @@ export const pathOf = (id: string): string => `admins/${encodeURIComponent(id)}`
 export const loadAdministrator = (id: string): Promise<Answer<AdministratorDetails>> =>
   saApi('GET', pathOf(id), undefined, { fallback: 'فشل تحميل بيانات المسؤول.' })
 
-/** A form without a catalogue would take all rights away when it is saved, so an empty one is none. */
+/**
+ * Treats an empty catalogue as a failure, because saving a form without it would take away all permissions.
+ */
 export async function loadCatalogue(): Promise<Answer<readonly CatalogueCategory[]>> {
   const fallback = 'تعذر تحميل بيانات الصلاحيات.'
   const answer = await saApi<{ categories: CatalogueCategory[] }>('GET', 'permission-catalog', undefined, {

@@ -14,7 +14,7 @@ const WORDS: GrantWords = {
   tickAll: 'تحديد كافة الصلاحيات',
 }
 
-/** What is saved takes the place of all keys and companies that the administrator had. */
+/** Saving replaces all permissions and companies that the administrator had. */
 export async function openEditAdminPermissionsModal(id: string): Promise<void> {
   const loaded = await loadForForm<[AdministratorDetails, readonly CatalogueCategory[]]>(
     loadAdministrator(id),

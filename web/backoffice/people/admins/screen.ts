@@ -1,4 +1,4 @@
-/** The administrators of the platform. Only the primary one sees them, and decides on the others. */
+/** The administrators of the platform. Only the primary one may see and manage them. */
 import { isPrimary } from '../../../../core/administrators.ts'
 import type { AdministratorSummary } from '../../../../src/backoffice/people/administrators.ts'
 import type { CatalogueCategory } from '../../../../src/backoffice/people/catalogue.ts'

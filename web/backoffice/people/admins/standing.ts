@@ -1,4 +1,4 @@
-/** Whether an administrator may come in, and the end of his account. */
+/** Suspends, reactivates and deletes the account of an administrator. */
 import { confirmDialog } from '../../../kit/index.ts'
 import { refreshScreen, saApi } from '../../frame/index.ts'
 import { pathOf } from './requests.ts'

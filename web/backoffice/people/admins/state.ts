@@ -1,4 +1,4 @@
-/** What the screen of the administrators has loaded, and which of it is shown. */
+/** What the screen of the administrators has loaded, and its filters. */
 import { normalizeArabic } from '../../../../core/text.ts'
 import type { AdministratorSummary } from '../../../../src/backoffice/people/administrators.ts'
 import type { CatalogueCategory } from '../../../../src/backoffice/people/catalogue.ts'
@@ -13,7 +13,10 @@ interface AdminsState {
   scope: string
 }
 
-/** Lasts as long as the page. New administrators are offered the rights and companies that stand here. */
+/**
+ * Kept for the life of the page. The dialog for a new administrator takes its companies and permissions from
+ * here.
+ */
 export const _saAdminsState: AdminsState = {
   admins: [],
   catalog: [],

@@ -1,4 +1,4 @@
-/** The list of users: one group for each company, and one for the platform itself. */
+/** The list of users, with one group for each company and one for the platform itself. */
 import type { PlatformUserRow } from '../../../../src/backoffice/people/directory.ts'
 import { badge } from '../../../frame/lists/wording.ts'
 import {
@@ -26,7 +26,7 @@ import {
   UNASSIGNED,
 } from './state.ts'
 
-/** `reset` is the attribute by which a button drops the filters. */
+/** `reset` is the attribute that makes a button clear the filters. */
 export function renderGroupedUsersHTML(reset: Html): Html {
   const { companies, companyFilter } = _saUsersState
   const shown = getFilteredUsers()
@@ -150,18 +150,22 @@ function toggleCompanyAccordion(key: string, { currentTarget }: ActEvent<'toggle
   else collapsedGroups.add(key)
 }
 
-/** So many people are drawn at once, more than any window shows. The others would make a search wait at each letter. */
+/**
+ * The number of users that are drawn at once, which is more than any window shows. Drawing all of them would
+ * slow down a search at each letter.
+ */
 const AT_ONCE = 40
 const AHEAD = '1000px'
-const [HEAD_PX, ROW_PX] = [37, 56]
+const HEAD_PX = 37
+const ROW_PX = 56
 
-/** The room of people who are drawn when somebody comes near them. */
+/** Reserves the space of users who are drawn only when they are about to be scrolled into view. */
 const gap = (company: string, rows: number): Html =>
   html`<div data-later="${company}" style="block-size: ${HEAD_PX + rows * ROW_PX}px"></div>`
 
 /**
- * Draws the groups anew and leaves the one that is being looked at where it was: how high those above it are is only
- * guessed until somebody comes near them.
+ * Draws the list again and keeps the visible group in its place. The groups above it may change their height,
+ * which is an estimate until their users are drawn.
  */
 export function keepPlace(draw: () => void): void {
   const seen = [...document.querySelectorAll<HTMLElement>('.people-group')].find(
@@ -174,7 +178,7 @@ export function keepPlace(draw: () => void): void {
   if (same) same.closest('#sa-container')?.scrollBy(0, same.getBoundingClientRect().top - top)
 }
 
-/** Fills the gaps of a list that has just been drawn, each when it is about to be seen. */
+/** Draws the remaining users of a list, each group as soon as it is about to be scrolled into view. */
 export function fillGaps(list: Element): void {
   const observer = new IntersectionObserver(
     (changes) => {

@@ -1,4 +1,4 @@
-/** What somebody signs in with, and a temporary password for him when he has forgotten his own. */
+/** The details with which a user signs in, and a temporary password for a user who has forgotten his own. */
 import type { UserLoginDetails } from '../../../../src/backoffice/people/directory.ts'
 import type { TemporaryPasswordResult } from '../../../../src/backoffice/people/temporaryPasswords.ts'
 import { badge } from '../../../frame/lists/wording.ts'
@@ -116,7 +116,7 @@ async function generateCompanyUserTempPassword(id: string, { currentTarget }: Ac
   if (!answer) return
   const result = box.querySelector('.temp-password-result') as HTMLElement
   if (!answer.ok) {
-    // An earlier password must not be taken for the answer to this request.
+    // An earlier password must not look like the answer to this request.
     render(result, html`<p class="form-error">${answer.message}</p>`)
     return showToast(answer.message, 'error')
   }
@@ -130,7 +130,7 @@ async function generateCompanyUserTempPassword(id: string, { currentTarget }: Ac
   showToast('تم إنشاء كلمة المرور المؤقتة بنجاح وإلغاء الجلسات السابقة.', 'success')
 }
 
-/** The only place where the password is ever shown. It goes with the dialog. */
+/** The only place where the password is shown. It cannot be read again once the dialog is closed. */
 const issued = (password: string): Html => html`
   <header><strong class="signed text-success">${icon('check')}تم إنشاء كلمة المرور المؤقتة بنجاح:</strong>${badge('تظهر لمرة واحدة فقط', 'warning')}</header>
   <div class="toolbar-box">

@@ -1,4 +1,4 @@
-/** A new password for a user, which the administrator chooses. */
+/** Gives a user a new password that the administrator chooses. */
 import { type ActEvent, act, fact, html, notice, openForm, refused } from '../../../kit/index.ts'
 import { passwordField, refreshScreen, saApi } from '../../frame/index.ts'
 
@@ -56,7 +56,7 @@ export async function openResetPasswordModal(
 const TOO_SHORT = 'يجب ألا تقل كلمة المرور عن 8 أحرف وأرقام.'
 const NOT_REPEATED = 'يرجى إعادة كتابة كلمة المرور للتحقق من التطابق.'
 
-/** Says below each field how far it is right, while its user types. */
+/** Updates the hints below the two fields while the passwords are typed. */
 function validatePasswordInputs({ currentTarget }: ActEvent<'input'>): void {
   const [password = '', repeated = ''] = [...currentTarget.querySelectorAll('input')].map(
     ({ value }) => value,

@@ -1,4 +1,4 @@
-/** What a user may do in each part of the application, and what he may not. */
+/** What a user may do in each module, and what he may not. */
 import type {
   ModulePermissionGroup,
   UserPermissionBreakdown,

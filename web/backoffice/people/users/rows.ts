@@ -1,4 +1,4 @@
-/** The tables of people, and what can be done for each of them. */
+/** The tables of users and administrators, with the actions for each row. */
 import { isPrimary } from '../../../../core/administrators.ts'
 import type { PlatformUserRow } from '../../../../src/backoffice/people/directory.ts'
 import { badge } from '../../../frame/lists/wording.ts'
@@ -71,7 +71,7 @@ function administratorRow(user: PlatformUserRow): Html {
     </td></tr>`
 }
 
-/** The list does not tell which companies were selected. */
+/** The list does not contain the selected companies. */
 const scope = ({ company_access_scope }: PlatformUserRow, isFirst: boolean): Html =>
   isFirst || company_access_scope === 'ALL'
     ? html`<span class="signed">${icon('branches')}كافة الشركات</span>`

@@ -128,7 +128,7 @@ function filterUsers(filter: keyof Filters, { target }: ActEvent<'input' | 'chan
   refreshUsersGroupsDOM()
 }
 
-/** Filters and figures stay as they are, and so does whoever is typing there. */
+/** Draws only the groups, so that the field in which the user is typing keeps its focus. */
 function refreshUsersGroupsDOM(): void {
   const place = currentView()?.querySelector('.people-groups')
   if (!place) return
@@ -142,7 +142,7 @@ function clearUsersFilters(): void {
   if (view) renderUsersView(view)
 }
 
-/** Closes the groups of the accounts that are shown, or opens all. */
+/** Closes the groups of the accounts that are shown, or opens all groups. */
 function toggleAllCompanyAccordions(collapse: boolean): void {
   const { collapsedGroups } = _saUsersState
   if (collapse)

@@ -43,10 +43,10 @@ Object.assign(_saUsersState, {
 const cases: [Partial<Filters>, users: string, companies: string][] = [
   [{}, 'hala omar root lead', 'c1 c2'],
   [{ search: '  ' }, 'hala omar root lead', 'c1 c2'],
-  // However the letters are written, and by the company too.
+  // All spellings match, and so does the name of the company.
   [{ search: 'الافق' }, 'hala omar', 'c1'],
   [{ search: 'hala@UFUQ' }, 'hala', 'c1'],
-  // A company is found by what its people lack.
+  // A company is also found by its code, even if no user matches.
   [{ search: 'oneil' }, '', 'c2'],
   [{ search: "o'neil" }, 'lead', 'c2'],
   [{ companyFilter: 'c1', statusFilter: 'DISABLED' }, 'omar', 'c1'],
@@ -55,7 +55,7 @@ const cases: [Partial<Filters>, users: string, companies: string][] = [
 ]
 
 for (const [filters, users, companies] of cases)
-  test(`the list of users with ${JSON.stringify(filters)}`, () => {
+  test(`filters the users by ${JSON.stringify(filters)}`, () => {
     Object.assign(dropFilters(), filters)
     const shown = getFilteredUsers()
     const ofCompanies = shown.filter((one) => !isPlatformAccount(one))

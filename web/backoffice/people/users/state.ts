@@ -1,24 +1,24 @@
-/** What the screen of the platform's users has loaded, and which of it the administrator wants to see. */
+/** What the screen of the platform's users has loaded, and its filters. */
 import { normalizeArabic } from '../../../../core/text.ts'
 import type { CompanyRecord } from '../../../../src/backoffice/companies/reading.ts'
 import type { PlatformUserRow } from '../../../../src/backoffice/people/directory.ts'
 
 export type Company = Pick<CompanyRecord, 'id' | 'name' | 'slug' | 'status' | 'email' | 'phone' | 'currency'>
 
-/** How the list is narrowed down. An empty text leaves everything. */
+/** An empty text stands for no filter. */
 export interface Filters {
   search: string
   /** A company's id, or `UNASSIGNED`. */
   companyFilter: string
   roleFilter: string
-  /** `ACTIVE`, or whatever else for all other states together. */
+  /** `ACTIVE`, or any other text for all other statuses together. */
   statusFilter: string
 }
 
 interface UsersState extends Filters {
   users: readonly PlatformUserRow[]
   companies: readonly Company[]
-  /** The groups that are closed, by company or `PLATFORM_GROUP`. */
+  /** The groups that are closed, by company id or `PLATFORM_GROUP`. */
   collapsedGroups: Set<string>
 }
 
@@ -27,7 +27,7 @@ export const PLATFORM_GROUP = '__platform__'
 
 const NO_FILTERS: Filters = { search: '', companyFilter: '', roleFilter: '', statusFilter: '' }
 
-/** Lasts as long as the page, so that whoever comes back finds his selection. */
+/** Kept for the life of the page, so that the filters stay while the administrator visits other screens. */
 export const _saUsersState: UsersState = {
   users: [],
   companies: [],
@@ -42,11 +42,10 @@ export const isFiltered = (): boolean =>
 
 export const isActive = ({ status }: Pick<PlatformUserRow, 'status'>): boolean => status === 'ACTIVE'
 
-/** Whether an account belongs to the platform itself and not to one of its companies. */
 export const isPlatformAccount = ({ is_super_admin, company_id }: PlatformUserRow): boolean =>
   Boolean(is_super_admin) || !company_id
 
-/** The accounts that pass all filters, in the order in which they were loaded. */
+/** In the order in which the users were loaded. */
 export function getFilteredUsers(): PlatformUserRow[] {
   const { users, companyFilter, roleFilter, statusFilter } = _saUsersState
   const term = searchTerm()
@@ -59,7 +58,7 @@ export function getFilteredUsers(): PlatformUserRow[] {
   )
 }
 
-/** The companies that have a group on screen. A search finds them by themselves or by their people. */
+/** The companies that get a group. A search finds them by their own data or by one of these users. */
 export function getVisibleCompanies(people: readonly PlatformUserRow[]): Company[] {
   const { companies, companyFilter } = _saUsersState
   const term = searchTerm()

@@ -1,4 +1,4 @@
-/** Lets a user in again, or keeps him out. */
+/** Disables and enables the account of a user. */
 import { fact, html, notice, openForm } from '../../../kit/index.ts'
 import { refreshScreen, saApi } from '../../frame/index.ts'
 
@@ -22,7 +22,7 @@ const ACTIVATE = {
   text: html`<p>سيتم تنشيط وتفعيل حساب المستخدم وإعادة منحه إمكانية تسجيل الدخول إلى المنظومة واستخدام الصلاحيات المخولة له كالمعتاد.</p>`,
 }
 
-/** Asks first. The company is named where the list behind the dialog does not show it. */
+/** Asks for confirmation first. `company` is empty if the list behind the dialog shows it. */
 export async function toggleUserStatus(
   id: string,
   name: string,
