@@ -86,7 +86,7 @@ class ReturnEditor {
   readonly #lines: ReturnLines
   #form!: HTMLFormElement
   #invoice: ReturnableItems['invoice'] | undefined
-  /** Once the user has chosen a warehouse or a settlement, loading an invoice no longer changes it. */
+  /** Loading an invoice keeps a warehouse or settlement that the user, or the corrected return, has chosen. */
   #isWarehouseChosen: boolean
   #isSettlementChosen: boolean
   /** Sending the form waits for the lines of the chosen invoice. */
@@ -202,7 +202,7 @@ class ReturnEditor {
     this.#select('warehouse_id').addEventListener('change', () => {
       this.#isWarehouseChosen = true
     })
-    // `#settle` fires only `change`, so `input` means that the user has chosen.
+    // A change by script fires only `change`, so `input` means that the user has chosen.
     this.#select('refund_method').addEventListener('input', () => {
       this.#isSettlementChosen = true
     })
@@ -226,7 +226,10 @@ class ReturnEditor {
     })
   }
 
-  /** Loads what can be returned of an invoice. The previous invoice is cleared at once, and an overtaken answer is ignored. */
+  /**
+   * Loads what can still be returned of an invoice. Clears the previous one at once, and ignores an answer after a
+   * later choice.
+   */
   async #load(id: string): Promise<void> {
     const isLatest = latest(this.#lines)
     this.#invoice = undefined

@@ -1,4 +1,4 @@
-/** The dialog that records a receipt or a payment, and the invoice that it pays. */
+/** The dialog that records a receipt or a payment and chooses the invoice that it pays. */
 import { sum } from '../../../../core/aggregates.ts'
 import { tolerances } from '../../../../core/invoice.ts'
 import { numberOrZero } from '../../../../core/numbers.ts'
@@ -69,7 +69,7 @@ class VoucherEditor {
   readonly #account: Picker<Counterpart>
   /** The invoice that the dialog was opened for. */
   readonly #openedFor: OpenInvoice | undefined
-  /** The same invoice until the user chooses an account of another party: it is offered even if it is not open. */
+  /** Offered even if it is not among the open invoices, until the user chooses an account of another party. */
   #alwaysOffered: OpenInvoice | undefined
   /** An invoice without customer or supplier stands on an account that the server knows, so the form asks for none. */
   readonly #hasNoParty: boolean
