@@ -1,4 +1,4 @@
-/** Customers and suppliers: added, edited and deleted. */
+/** The dialogs that add, edit and delete customers and suppliers. */
 import type { Party } from '../../../src/parties/kinds.ts'
 import {
   act,
@@ -34,7 +34,7 @@ const pathOf = ({ side }: PartyDialogKind, id = ''): string => `tenant/${SIDES[s
 
 const showList = ({ side }: PartyDialogKind) => tradeChanged(side, SIDES[side].partiesTab, null)
 
-/** The fields of both dialogs. Their ids begin alike, and the server knows them by the rest. */
+/** The end of each field's id, with the name that the server uses. */
 const FIELDS = {
   name: 'name',
   phone: 'phone',
@@ -78,14 +78,14 @@ function groupField({ group }: PartyDialogKind, prefix: string, party?: Party): 
   })
 }
 
-/** What was entered, as the server calls it. */
+/** The entered values under the server's names. */
 function detailsOf({ group }: PartyDialogKind, prefix: string, fields: FieldValues<object>): Texts {
   const entered = fields as Texts
   const details = Object.entries(FIELDS).map(([id, name]) => [name, entered[`${prefix}-${id}`] ?? ''])
   return { ...Object.fromEntries(details), [group.field]: entered[`${prefix}-${group.id}`] ?? '' }
 }
 
-/** Gives whom it has added, for a form that waits for him. */
+/** Returns the new record to a form that waits for it. */
 async function add(kind: PartyDialogKind, name?: string): Promise<Party | undefined> {
   if (!assertFiscalYearModifiable()) return undefined
   const { prefix, texts } = kind
@@ -161,7 +161,7 @@ async function edit(kind: PartyDialogKind, id: string): Promise<void> {
   if (saved) await showList(kind)
 }
 
-/** An account of the party, with the way to what it has moved. */
+/** An account of the party, with a button for its statement. */
 const accountRow = (label: string, text: string, ...statement: string[]): Html =>
   html`<div class="field field-wide"><span class="field-label">${label}</span>
     <div class="account-row"><span class="strong"><bdi>${text}</bdi></span>
@@ -171,7 +171,6 @@ const accountRow = (label: string, text: string, ...statement: string[]): Html =
           >${icon('reports')}حركة الحساب</button>`
       }</div></div>`
 
-/** The statement takes the place of the form. */
 async function leaveForStatement(statement: string[]): Promise<void> {
   if (hasModalUnsavedChanges() && !closeModal()) return
   await callMember('openPartnerAccountActivityModal', ...statement)
@@ -193,7 +192,7 @@ function advanceRow(party: Party): Html {
       >${icon('plus')}ربط / إنشاء حساب دفعات مقدمة (تحت 233001)</button></div>`
 }
 
-/** What has been typed into the open dialog stays; only the row of the account is drawn anew. */
+/** Redraws only the account's row, so that the open form keeps its input. */
 async function createCustomerAdvanceAccount(id: string): Promise<void> {
   const row = document.getElementById('cust-advance-row')
   const made = await callApi('POST', `${pathOf(CUSTOMER, id)}/advance-account`)

@@ -1,15 +1,13 @@
-/** What the dialogs of customers and suppliers differ in. */
+/** The fields, texts and rights in which the dialogs of customers and suppliers differ. */
 import type { Party } from '../../../src/parties/kinds.ts'
 import type { AccountingMutation } from '../accounting/state.ts'
 import type { Side } from '../trade/sides.ts'
 
 export interface PartyDialogKind {
-  /** Where its list stands among the screens of the trade. */
   side: Side
   statement: 'CUSTOMER' | 'SUPPLIER'
-  /** The members of `erpModules` that open its dialogs. */
   calls: Record<'add' | 'edit' | 'remove', string>
-  /** How the ids of its fields begin. */
+  /** The prefix of its field ids. */
   prefix: 'cust' | 'sup'
   permission: 'sales.customer' | 'purchasing.supplier'
   mutation: AccountingMutation
@@ -18,9 +16,9 @@ export interface PartyDialogKind {
     id: 'sector' | 'type'
     label: string
     hint: string
-    /** At home first, then abroad. */
+    /** Domestic first, then foreign. Foreign customers are stored as `GOVERNMENT`. */
     choices: readonly [GroupChoice, GroupChoice]
-    /** What files have stored for those abroad, in capitals. */
+    /** Stored values that mean foreign, in upper case. */
     abroad: readonly string[]
   }
   texts: Record<

@@ -29,7 +29,7 @@ async function customers(): Promise<Party[]> {
   return (await server.api<Party[]>('GET', 'tenant/customers')).data
 }
 
-it('a customer is added once, gets an account for advances without losing what is typed, and is deleted', async () => {
+it('adds a customer once despite a second press, adds an account for advances without losing input, and deletes the customer', async () => {
   await page.getByRole('button', { name: 'إضافة عميل جديد' }).click()
   await page.fill('#cust-name', 'شركة "النور" <b>')
   await page.route('**/api/tenant/customers', async (route) => {
@@ -48,7 +48,7 @@ it('a customer is added once, gets an account for advances without losing what i
   await page.getByRole('button', { name: 'ربط / إنشاء حساب دفعات مقدمة' }).click()
   await toast('تم إنشاء وربط حساب الدفعات المقدمة بنجاح.')
   await page.locator('#cust-advance-row', { hasText: 'دفعات مقدمة - ' }).waitFor()
-  // The statement would take the place of the form: whether it may is asked, and the browser of a test says no.
+  // The statement would replace the form, which asks first; the test browser declines.
   await dialog().getByRole('button', { name: 'حركة الحساب' }).first().click()
   await becomes(() => page.inputValue('#edit-cust-name'), 'شركة النور الجديدة')
   await dialog().getByRole('button', { name: 'حفظ التعديلات' }).click()
@@ -60,7 +60,7 @@ it('a customer is added once, gets an account for advances without losing what i
   assert.equal((await customers()).filter(({ name }) => name.includes('النور')).length, 0)
 })
 
-it('an invoice for somebody who is missing waits until he has been added, by the name that was typed', async () => {
+it('keeps an invoice open while its missing customer is added under the name that was typed', async () => {
   await page.getByRole('tab', { name: 'فواتير المبيعات' }).click()
   await page.getByRole('button', { name: 'إنشاء فاتورة مبيعات', exact: true }).click()
   await page.fill('[name=discount]', '7.50')
@@ -76,7 +76,7 @@ it('an invoice for somebody who is missing waits until he has been added, by the
   await page.keyboard.press('Escape')
 })
 
-it('a statement shows what was asked for last, prints it and leads to the ledger', async () => {
+it('shows the statement that was requested last, prints it and opens the ledger', async () => {
   const { data } = await server.api<Party>('POST', 'tenant/customers', { name: 'مؤسسة الأمل' })
   const items = [{ description: 'خدمة', quantity: 1, unit_price: 100, tax_rate: 14 }]
   for (const invoice_date of ['2026-03-15', '2026-05-01']) {
@@ -88,7 +88,7 @@ it('a statement shows what was asked for last, prints it and leads to the ledger
   await dialog().getByText('مدين (مستحق على العميل)').waitFor()
   await becomes(() => dialog().locator('tbody tr').count(), 2)
 
-  // The answer for April alone comes after that for the whole year.
+  // Delays the answer for April until after the one for the whole year.
   await page.route('**/general-ledger?*dateFrom*', async (route) => {
     await new Promise((resolve) => setTimeout(resolve, 600))
     await route.continue()

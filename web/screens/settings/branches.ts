@@ -1,4 +1,4 @@
-/** The company's branches, and where it keeps its goods. */
+/** The lists of the company's branches and warehouses. */
 import type { Branch } from '../../../src/company/branches.ts'
 import type { WarehouseAnswer } from '../../../src/stock/warehouses/warehouses.ts'
 import { badge } from '../../frame/index.ts'

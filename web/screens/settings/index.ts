@@ -1,4 +1,4 @@
-/** The administration: the company, its places and people, what they may do, and help. */
+/** Loads the settings screens: company, branches, users, roles, security, audit log, data and support. */
 import './audit/screen.ts'
 import './branches.ts'
 import './company/screen.ts'

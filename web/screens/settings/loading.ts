@@ -1,4 +1,4 @@
-/** How the screens of the administration get what they show. */
+/** Loads and draws the screens of the settings. */
 import {
   type Answer,
   accepted,
@@ -16,18 +16,18 @@ import { handleHashChange } from '../../shell/router.ts'
 import { holdsUnsavedInput } from '../../shell/typedInput.ts'
 
 interface Loaded<Data> {
-  /** What is said until the answers are there. */
+  /** Shown while the data is loading. */
   wait: string
-  /** The heading of a failure, where it says more than that something could not be loaded. */
+  /** The heading of an error, if "could not be loaded" is not enough. */
   failed?: string
-  /** Where each part comes from, below /api/tenant/. */
+  /** The path of the request for each part, below /api/tenant/. */
   paths: { [Part in keyof Data]: string }
   draw(data: Data): Html
 }
 
 /**
- * Draws what several requests answer together, or says why one of them was refused: an empty list only stands where the
- * server has said that there is nothing. What is on screen stays until then.
+ * Draws the answers of several requests together. If one of them fails, its error is shown instead, so that a failed
+ * list never looks like an empty one. On a refresh, the old content stays until the answers arrive.
  */
 export async function drawLoaded<Data>(
   view: HTMLElement,
@@ -37,12 +37,12 @@ export async function drawLoaded<Data>(
   const isRefresh = view.querySelector('form, table') !== null
   if (!isRefresh) render(view, loadingCard(wait))
   const answer = await askTogether<Data>(paths)
-  // Somebody may have gone on typing while a change of others was being loaded.
+  // The user may have typed something while a refresh was loading.
   if (isLatest() && !(isRefresh && holdsUnsavedInput()))
     renderInPlace(view, answer.ok ? draw(answer.data) : refusal(view, answer, failed))
 }
 
-/** Whoever reads far down in a table goes on reading there. */
+/** Keeps the scroll positions of the tables. */
 function renderInPlace(view: HTMLElement, content: Html): void {
   const tables = () => [...view.querySelectorAll('.table-wrap')]
   const places = tables().map(({ scrollTop }) => scrollTop)
@@ -63,7 +63,7 @@ async function askTogether<Data>(paths: Loaded<Data>['paths']): Promise<Answer<D
   return accepted(data as Data)
 }
 
-/** A tab lies within the margins of its screen. */
+/** A tab already has the margins of its screen. */
 const refusal = (view: HTMLElement, failure: Failure, title?: string): Html =>
   html`<div class="${view.matches('.view') && 'screen'}"
     ><section class="card">${failureCard(failure, act('click', handleHashChange), title)}</section></div>`

@@ -1,4 +1,4 @@
-/** Forms that stand on a screen and stay there after they have been saved. */
+/** Saves forms that stay on their screen. */
 import {
   type ActEvent,
   type Answer,
@@ -11,8 +11,8 @@ import {
 import { noteInput } from '../../shell/typedInput.ts'
 
 /**
- * Sends the form by its own button. A refusal is told and leaves everything as it was typed; then there is no answer. Whatever
- * is typed meanwhile waits for the next time.
+ * Sends the form with its submit button disabled. An error is shown, keeps the input and returns null. Input typed
+ * during the request stays unsaved until the next time.
  */
 export async function sendPageForm<T>(
   form: ActEvent<'submit'>['currentTarget'],
@@ -34,7 +34,10 @@ export async function sendPageForm<T>(
   return answer
 }
 
-/** What has been saved counts as drawn from then on, so that whoever turns back to what was there before changes something. */
+/**
+ * Remembers the values that are being sent. The returned function makes them the fields' default values, so that
+ * changing one back later counts as a change.
+ */
 function noteDrawn(form: HTMLElement): () => void {
   const inputs = [...form.querySelectorAll('input')].map((input) => ({ input, ...drawnOf(input) }))
   const options = [...form.querySelectorAll('option')].map((option) => [option, option.selected] as const)

@@ -1,4 +1,4 @@
-/** The rights that there are, in the order in which administrators hand them out, and what they change of them. */
+/** Groups permissions for the user and role screens, and computes the changes that their checkboxes make. */
 import type { Permission } from '../../../src/db/permissionCatalogue.ts'
 
 export interface Resource {
@@ -26,7 +26,7 @@ export interface GrantChanges {
   taken: Set<string>
 }
 
-/** What the boxes say other than what was granted when they were drawn. */
+/** Compares the checkboxes with the permissions that were granted when they were drawn. */
 export function grantChanges(boxes: readonly HTMLInputElement[], held: readonly string[]): GrantChanges {
   const changed = boxes.filter(({ checked, value }) => checked !== held.includes(value))
   const keys = (isGiven: boolean) =>
@@ -35,8 +35,8 @@ export function grantChanges(boxes: readonly HTMLInputElement[], held: readonly 
 }
 
 /**
- * The list to save, which replaces the stored one. What has no box stays in it, and so does what a colleague has changed
- * while the boxes were on screen.
+ * The list to save, which replaces the stored one. Applying only the changes keeps permissions without a checkbox and
+ * changes that a colleague has made meanwhile.
  */
 export const applyChanges = ({ given, taken }: GrantChanges, stored: readonly string[]): string[] =>
   [...new Set(stored).difference(taken).union(given)].sort()

@@ -1,4 +1,4 @@
-/** The password that guards sensitive acts: switched on and off, changed, and tried without doing anything. */
+/** The settings of the password that protects sensitive transactions, with a form to test the password. */
 import type { ProtectionConfig } from '../../../src/access/protection.ts'
 import { badge, REFRESH_TOOL, toolButton, triggerGlobalRefresh } from '../../frame/index.ts'
 import {
@@ -51,7 +51,9 @@ interface PasswordField {
   autocomplete: 'current-password' | 'new-password'
 }
 
-/** The server says what is missing: that depends on what is changed. */
+/**
+ * Not validated in the browser: which fields are required depends on the change, so the server reports what is missing.
+ */
 const passwordField = ({ placeholder, autocomplete, ...text }: PasswordField): Html =>
   field(
     text,
@@ -141,7 +143,7 @@ async function handleUpdateTransactionSecurity({ currentTarget: form }: ActEvent
   )
   if (!saved) return
   showToast(saved.message || 'تم حفظ إعدادات الأمان بنجاح.', 'success')
-  // What was tried before says nothing of the new password.
+  // The result of an earlier test does not apply to the new password.
   shown.querySelector<HTMLFormElement>('[data-trial]')?.reset()
   await renderTransactionSecurity(shown)
 }
@@ -155,7 +157,7 @@ const selfTest = (): Html => html`<section class="card">
     <output class="strong" id="tx-sec-test-result" for="tx-sec-test-input"></output>
   </form></div></section>`
 
-/** Tries the password as a protected act would: wrong ones count towards the lock. */
+/** Checks the password like a protected transaction does: wrong attempts count towards the lock. */
 async function handleVerifyTransactionPasswordTest({ currentTarget }: ActEvent<'submit'>): Promise<void> {
   const password = shown.querySelector<HTMLInputElement>('#tx-sec-test-input')?.value
   if (!password) return showToast('يرجى إدخال كلمة المرور للاختبار.', 'error')

@@ -26,9 +26,11 @@ const rowOf = (text: string) => page.locator('tbody tr', { hasText: text }).firs
 const roles = async () => (await server.api<RolesAnswer>('GET', 'tenant/roles')).data.roles
 const keysOf = async (id: string) => (await roles()).find((role) => role.id === id)?.permissions ?? []
 
-it('a clerk is hired, gets one right more, another telephone number and another role, and may do just that', async () => {
-  const [SALES, BUYING] = ['role_sales', 'role_purchasing']
-  const [MORE, KEPT] = ['accounting.journal.view', 'sales.customer.view']
+it('gives a user the permissions of the role and additional ones, and changes phone and role', async () => {
+  const SALES = 'role_sales'
+  const BUYING = 'role_purchasing'
+  const MORE = 'accounting.journal.view'
+  const KEPT = 'sales.customer.view'
   const clerk = async () =>
     (await server.api<CompanyUser[]>('GET', 'tenant/users')).data.find(({ username }) => username === 'منى_1')
   const mayDo = async (...expected: string[]) => {
@@ -80,7 +82,7 @@ it('a clerk is hired, gets one right more, another telephone number and another 
   const buying = await keysOf(BUYING)
   await mayDo(...buying, MORE)
 
-  // What has no box on screen stays through all that is ticked there, and so does what a colleague grants meanwhile.
+  // Permissions without a checkbox are kept, and so are those that a colleague grants meanwhile.
   await server.api('PUT', `tenant/users/${(await clerk())?.id}`, {
     permissions: [MORE, 'projects.project.view'],
   })
@@ -97,7 +99,7 @@ it('a clerk is hired, gets one right more, another telephone number and another 
   await mayDo(KEPT, 'projects.project.view', 'hr.shift.view')
 })
 
-it('a role is saved with the rights that have no place in the matrix, and shared ones are locked for guests', async () => {
+it('keeps permissions outside the matrix when a role is saved, and locks shared roles for other companies', async () => {
   await open('roles')
   await page.getByRole('button', { name: 'التصنيع' }).click()
   const before = await keysOf('role_production')
@@ -109,8 +111,9 @@ it('a role is saved with the rights that have no place in the matrix, and shared
   assert.deepEqual((await keysOf('role_production')).toSorted(), after.toSorted())
   await page.locator('.role-entry[aria-current]').getByText(String(after.length)).waitFor()
 
-  // A colleague takes one right away while another is being given here.
-  const [TAKEN, GIVEN] = ['manufacturing.bom.edit', 'sales.customer.view']
+  // A colleague removes a permission while this form adds another.
+  const TAKEN = 'manufacturing.bom.edit'
+  const GIVEN = 'sales.customer.view'
   await page.locator(`input[value="${GIVEN}"]`).check()
   await server.api('PUT', 'tenant/roles/role_production/permissions', {
     permissions: after.filter((key) => key !== TAKEN),
@@ -124,7 +127,7 @@ it('a role is saved with the rights that have no place in the matrix, and shared
   assert.deepEqual((await keysOf('role_production')).toSorted(), both.toSorted())
   await page.locator('.role-entry[aria-current]', { hasText: 'التصنيع' }).waitFor()
 
-  // What was ticked for one role and not saved is asked about, and does not keep the next one out of sight.
+  // Unsaved changes to a role are asked about before another one is shown.
   await page.locator(`input[value="${TAKEN}"]`).check()
   await page.getByRole('button', { name: 'المحاسب' }).click()
   await page.locator('.role-entry[aria-current]', { hasText: 'التصنيع' }).waitFor()
@@ -140,7 +143,7 @@ it('a role is saved with the rights that have no place in the matrix, and shared
   await becomes(() => guest.getByRole('button', { name: 'حفظ الصلاحيات' }).count(), 0)
 })
 
-it('the company is saved as it stands on screen, and closed years cannot be chosen', async () => {
+it("saves the company's profile and settings, and does not offer closed fiscal years", async () => {
   const year = (name: number) =>
     server.api<FiscalYear>('POST', 'tenant/fiscal-years', {
       name: String(name),
@@ -174,7 +177,7 @@ it('the company is saved as it stands on screen, and closed years cannot be chos
     async () => [await option(closed).isDisabled(), await option(next).isDisabled()],
     [true, false],
   )
-  // A user goes to the field first, and from then on no refresh takes his choice away.
+  // A focused field keeps its value during a refresh.
   await page.focus('#set-active-fiscal-year')
   await page.selectOption('#set-active-fiscal-year', next.id)
   await becomes(() => page.inputValue('#set-fy-end-date'), '2027-12-31')
@@ -183,7 +186,7 @@ it('the company is saved as it stands on screen, and closed years cannot be chos
       () => (globalThis as unknown as { currentActiveFiscalYear: FiscalYear }).currentActiveFiscalYear?.id,
     )
   assert.notEqual(await activeYear(), next.id)
-  // Old invoices will be printed in it too, and nobody sells today in another year: whoever changes them is asked.
+  // Changing the currency or the fiscal year asks for confirmation.
   const agree = (dialog: Dialog) => dialog.accept()
   page.on('dialog', agree)
   await page.selectOption('#set-currency', 'KWD')
@@ -204,7 +207,7 @@ it('the company is saved as it stands on screen, and closed years cannot be chos
     ['KWD', 'Kuwait', '3', '14.0', next.id],
   )
 
-  // A colleague goes on to another year and another prefix while somebody here is typing.
+  // A colleague changes the fiscal year and a prefix while the tax rate is being edited here.
   await page.fill('#set-tax-rate', '5')
   await server.api('POST', `tenant/fiscal-years/${old.id}/set-active`)
   await server.api('PUT', 'tenant/settings', { invoice_prefix: 'S-' })
@@ -217,7 +220,7 @@ it('the company is saved as it stands on screen, and closed years cannot be chos
   const { data: both } = await server.api<Record<string, unknown>>('GET', 'tenant/settings')
   assert.deepEqual([both.default_tax_rate, both.invoice_prefix], ['5', 'S-'])
 
-  // The year that somebody has chosen is closed before he saves.
+  // The chosen year is closed before the form is saved.
   await page.waitForFunction(
     (id) => document.querySelector<HTMLSelectElement>('#set-active-fiscal-year')?.value === id,
     old.id,
@@ -238,7 +241,7 @@ it('the company is saved as it stands on screen, and closed years cannot be chos
   )
 })
 
-it('of two managers who change the same of a user or the company, the second is told', async () => {
+it('reports a conflict when two managers change the same field of a user or of the company', async () => {
   const told = 'لأن السجل تغيّر بعد أن فتحته'
   await open('users')
   await rowOf('منى_1').getByRole('button', { name: 'تعديل الصلاحيات' }).click()
@@ -262,7 +265,7 @@ it('of two managers who change the same of a user or the company, the second is 
   assert.equal(profile.tax_number, '222')
 })
 
-it('what is typed while a form is on its way is kept, and saved the next time', async () => {
+it('keeps input typed while a form is being saved, and saves it the next time', async () => {
   await open('company')
   const save = () => press('حفظ بيانات الشركة')
   const stored = async () => {
@@ -281,11 +284,11 @@ it('what is typed while a form is on its way is kept, and saved the next time', 
   await becomes(stored, ['0144', null])
   await save()
   await becomes(stored, ['0155', 'الإسكندرية'])
-  // Before its answer the page would not let go of what was typed.
+  // Until the answer arrives, the page would ask whether to discard the input.
   await page.locator('#tab-profile [type=submit]:enabled').waitFor()
 })
 
-it('a refused list is told as a refusal', async () => {
+it('shows a refused list as an error', async () => {
   const refusal = { status: 401, json: { success: false, message: 'انتهت الجلسة.' } }
   await page.route('**/api/tenant/{branches,users}', (route) => route.fulfill(refusal))
   for (const route of ['branches', 'users']) {
@@ -303,7 +306,7 @@ it('a refused list is told as a refusal', async () => {
   await page.getByText('فروع الشركة (2)').waitFor()
 })
 
-it('protection is switched on, tried and switched off, and a test says when nothing was checked', async () => {
+it('enables, tests and disables the protection password, and says when no password was checked', async () => {
   await open('security')
   const test = async (password: string, result: string) => {
     await page.fill('#tx-sec-test-input', password)
@@ -330,7 +333,7 @@ it('protection is switched on, tried and switched off, and a test says when noth
   await test('wrong', 'الحماية متوقفة')
 })
 
-it('whoever administers nothing still learns whom to ask for help', async () => {
+it('shows the support contact to a user without administration rights', async () => {
   const clerk = await openPage(`${server.url}/app#/settings/about`, 'user_nile_clerk')
   await clerk.getByText('قنوات الدعم الفني').waitFor()
   await clerk.getByRole('button', { name: 'عرض تفاصيل التشخيص' }).click()

@@ -1,4 +1,4 @@
-/** The account of what the owners have put in, chosen in the form that was refused for want of it. */
+/** Lets an administrator choose the capital account in a form that was refused because the company has none set. */
 
 import {
   type Choice,

@@ -1,4 +1,4 @@
-/** What follows when goods or what is kept of them have changed. */
+/** Refreshes the open screen after stock data was saved. */
 import { refreshActiveModule } from '../../frame/index.ts'
 import { callMember, isAside } from '../../kit/index.ts'
 import { currentScreen } from '../../shell/routes.ts'
@@ -14,8 +14,8 @@ export type InventoryTab =
   | 'replenishment'
 
 /**
- * Shows the list that holds the record, where the workspace is on screen and no form waits for the record. The dashboard
- * is drawn anew.
+ * Reloads the given tab if the stock workspace is open, or the dashboard. Does nothing while another form waits for the
+ * saved record.
  */
 export async function stockChanged(tab: InventoryTab): Promise<void> {
   if (isAside()) return

@@ -1,6 +1,6 @@
 /**
- * What a form offers for something new: no warehouse that is switched off, and no archived product. A record keeps those
- * that it has `stored`.
+ * Drops inactive warehouses and archived products from what a form offers, except those that its record already has,
+ * whose ids are `stored`.
  */
 export function inUse<T extends { id: string; is_active: number }>(
   rows: readonly T[],
@@ -9,5 +9,5 @@ export function inUse<T extends { id: string; is_active: number }>(
   return rows.filter(({ id, is_active }) => is_active || stored.includes(id))
 }
 
-/** The same for what is scanned. */
+/** The same test for a single scanned product. */
 export const isInUse = ({ is_active }: { is_active: number }): boolean => Boolean(is_active)

@@ -1,4 +1,4 @@
-/** Warehouses with all that is kept, moved and recorded in them. */
+/** Loads the stock workspace with its lists, dialogs and reports. */
 import './capitalAccount.ts'
 import './documents/manualMove.ts'
 import './documents/movement.ts'

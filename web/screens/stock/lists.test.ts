@@ -6,8 +6,8 @@ import { moneyText } from '../../engines/index.ts'
 import { moduleConfigs } from '../../frame/lists/definition.ts'
 import './lists.ts'
 
-it('the list of products comes to the same above its rows as below them', () => {
-  // Each is worth 0.125, and is shown as 0.13.
+it('shows the same stock value above the product list as in its total row', () => {
+  // Each row is worth 0.125 and shown as 0.13.
   const rows = Array.from({ length: 3 }, () => ({ stock_quantity: 0.5, cost_price: 0.25 }) as ProductAnswer)
   const { getSummaryCards, printColumns = [] } = moduleConfigs.products ?? {}
   const worth = printColumns.find(({ key }) => key === 'valuation')
@@ -16,7 +16,7 @@ it('the list of products comes to the same above its rows as below them', () => 
   assert.equal(columnTotal(worth, rows), 0.39)
 })
 
-it('the list of products gives prices with all of their decimals', () => {
+it('shows sale prices with all their decimals', () => {
   const price = moduleConfigs.products?.printColumns.find(({ key }) => key === 'sale_price')
   const texts = [0.045, 12].map((sale_price) => price?.getValue?.({ sale_price }))
   assert.deepEqual(texts, [moneyText(0.045, undefined, 3), moneyText(12)])

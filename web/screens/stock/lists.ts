@@ -1,4 +1,4 @@
-/** The lists of the warehouses: products, moves, places and documents. */
+/** The lists of products, stock moves, warehouses and warehouse documents. */
 import { isMovable } from '../../../core/itemTypes.ts'
 import { numberOrZero } from '../../../core/numbers.ts'
 import { inPacks } from '../../../core/units.ts'
@@ -21,7 +21,7 @@ import { goodsElsewhere } from './newYear.ts'
 import { formatProductUnit } from './units.ts'
 import { DOCUMENT_KINDS, DOCUMENT_STATES, ITEM_TYPE_WORDS, MOVE_TYPES } from './wording.ts'
 
-/** As it is shown, so that the sums above and below the list are those of its rows. */
+/** Rounded as shown, so that the total above the list equals the sum of its rows. */
 const stockValue = ({ stock_quantity, cost_price }: ProductAnswer): number =>
   roundDec(numberOrZero(stock_quantity) * numberOrZero(cost_price))
 
@@ -31,7 +31,7 @@ const total = (rows: readonly ProductAnswer[], of: (row: ProductAnswer) => numbe
 const hasPack = ({ pack_unit, pieces_per_pack }: ProductAnswer): boolean =>
   Boolean(pack_unit) && pieces_per_pack > 1
 
-/** So many whole packs, and what is left beside them. */
+/** The stock in whole packs, with the remaining pieces. */
 export function packsText({ stock_quantity, pack_unit, pieces_per_pack }: ProductAnswer): string {
   const { packs, loose } = inPacks(numberOrZero(stock_quantity), pieces_per_pack)
   return `≈ ${packs} ${pack_unit}${loose > 0 ? ` + ${numberText(loose)} قطعة` : ''}`

@@ -1,4 +1,4 @@
-/** Goods that are followed lot by lot or piece by piece. */
+/** The lists and dialogs of lots and serial numbers. */
 import type { LotAnswer } from '../../../src/stock/lots/lots.ts'
 import type { PastEvent, SerialAnswer } from '../../../src/stock/lots/serials.ts'
 import type { Product } from '../../../src/stock/products/products.ts'
@@ -45,7 +45,7 @@ const SERIAL_STATES: Words = {
   SCRAPPED: { text: 'تالف/كهنة', tone: 'danger' },
 }
 
-/** A list of its own form, in a card that scrolls it. */
+/** Loads and draws a list that has no search, sorting or export. */
 async function drawTable<Row>(
   view: HTMLElement,
   { path, tab, empty, head, row }: TableView<Row>,
@@ -170,7 +170,7 @@ async function loadLists(): Promise<Lists> {
   return { products: inUse(products), warehouses: inUse(warehouses) }
 }
 
-/** The label of the piece or lot is scanned after that of its product. */
+/** After the product, the focus moves to the field for the scanned lot or serial number. */
 const productPicker = (products: Product[], number: 'lotNumber' | 'serialNumber') =>
   createPicker<Product>({
     id: 'productId',

@@ -19,7 +19,7 @@ await add('products', { name: 'زيت', cost_price: 60, stock_quantity: 7, wareh
 await add(`fiscal-years/${addYear(2027)}/generate-periods`, {})
 await add('fiscal-years/fy_2027/set-active', {})
 
-it('whoever counts what last year has left is led to the receipt that brings it into the books', async () => {
+it("leads from a count of last year's stock to the receipt that brings it into the ledger", async () => {
   const page = await openPage(`${server.url}/locales/ar.json`, ADMIN)
   await page.clock.install({ time: '2027-01-01T08:00:00Z' })
   await page.goto(`${server.url}/app#/inventory/moves`)
@@ -35,7 +35,7 @@ it('whoever counts what last year has left is led to the receipt that brings it 
   await dialog.getByText('ما زاد على الباقي (3)').waitFor()
   await dialog.locator('#quantity').fill('7')
   await dialog.getByRole('button', { name: 'حفظ وترحيل فوراً' }).click()
-  // The count waits as it was filled in, and nothing is left to be brought in.
+  // The count keeps its input while the receipt is saved, and no stock is left to bring in.
   await dialog.locator('#move-line', { hasText: /الرصيد: 7 / }).waitFor()
   await becomes(() => dialog.getByText('بقي منه').count(), 0)
 })

@@ -3,7 +3,10 @@ import { moduleData } from '../../frame/index.ts'
 import { type Html, html } from '../../kit/index.ts'
 import { session } from '../../shell/session.ts'
 
-/** A new year begins without goods, and nobody should believe that his are lost. The first year has nothing to say. */
+/**
+ * Explains why stock is 0 at the start of a fiscal year that follows another: receipts have to bring the goods in.
+ * Empty for the first year.
+ */
 export function aboutNewYear(): string {
   const year = session.currentEffectiveFiscalYear
   return year?.follows_another
@@ -11,7 +14,7 @@ export function aboutNewYear(): string {
     : ''
 }
 
-/** The same beside the search for products, as long as the goods of some lie in another year. */
+/** The same explanation in the toolbar of the product list, while some product has stock in another year only. */
 export function goodsElsewhere(): Html {
   const products = (moduleData.products ?? []) as readonly ProductAnswer[]
   const areElsewhere = products.some((product) => !product.stock_quantity && product.raw_stock_quantity > 0)
@@ -19,6 +22,6 @@ export function goodsElsewhere(): Html {
   return html`${text && html`<p class="toolbar-line text-soft">${text}</p>`}`
 }
 
-/** Said of a product that lies in its warehouse since last year, and that no receipt has brought into this one. */
+/** Stock that last year has left in a warehouse and that no receipt has brought into this year. */
 export const leftOverText = (quantity: number): string =>
   `بقي منه ${quantity} من السنة المالية السابقة ولم يُدخل إلى هذه السنة بعد`

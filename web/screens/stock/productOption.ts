@@ -1,11 +1,11 @@
-/** How products are offered wherever one is chosen: by name, by stock code, and by the barcode that is scanned. */
+/** How pickers offer a product: found by name, SKU or barcode. */
 import type { Product } from '../../../src/stock/products/products.ts'
 import type { PickerOption } from '../../kit/index.ts'
 import { formatProductUnit } from './units.ts'
 
 type Offered = Pick<Product, 'id' | 'name'> & Partial<Record<'sku' | 'barcode' | 'unit', string | null>>
 
-/** `figures` are shown only; by the `facts` a product is found like by its name. */
+/** `figures` are only shown. The search also covers `facts`. */
 export function productOption(
   { id, name, sku, barcode, unit }: Offered,
   figures = '',

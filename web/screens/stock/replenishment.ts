@@ -1,4 +1,4 @@
-/** What should be bought before it runs out. */
+/** The purchase proposals for products that run low. */
 import type { PlanAnswer } from '../../../src/stock/replenishment/plans.ts'
 import { moneyText } from '../../engines/index.ts'
 import {
@@ -69,7 +69,7 @@ async function handleGenerateReplenishment(): Promise<void> {
   await stockChanged('replenishment')
 }
 
-/** The proposal becomes an invoice that the user completes: nothing is on order before he saves it. */
+/** Opens a purchase invoice with the proposed line. Nothing is ordered until the user saves it. */
 async function handleConvertReplenishment(planId: string): Promise<void> {
   const answer = await callApi<Converted>('POST', 'tenant/replenishment/convert', { planId })
   if (!answer.ok) return showToast(answer.message || 'فشل التحويل.', 'error')

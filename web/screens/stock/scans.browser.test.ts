@@ -1,4 +1,4 @@
-/** Goods and labels under a scanner, wherever the keyboard is by then. */
+/** Scans products and labels into forms, with the focus on any field or button. */
 import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
@@ -29,7 +29,7 @@ before(async () => {
   page = await openPage(`${server.url}/app#/inventory`, ADMIN)
   page.on('dialog', (dialog) => dialog.accept())
   keyboard = await Keyboard.of(page)
-  // By then the page knows what its user may do.
+  // The list is drawn once the page knows the user's rights.
   await page.locator('tbody tr', { hasText: '1001' }).waitFor()
 })
 
@@ -53,7 +53,7 @@ const valuesOf = (selector: string) =>
     .evaluateAll((fields) => fields.map((field) => (field as HTMLInputElement).value))
 
 for (const member of ['openStockReceiptModal', 'openStockMoveModal'])
-  it(`${member} counts what is scanned, and takes no code for an amount`, async () => {
+  it(`${member} counts scanned products, and never takes a code for a quantity`, async () => {
     await open(member)
     const warehouse = dialog().locator('#warehouseId')
     if (member === 'openStockReceiptModal') await warehouse.selectOption(main)
@@ -68,15 +68,15 @@ for (const member of ['openStockReceiptModal', 'openStockMoveModal'])
       await keyboard.scan(code)
       await becomes(state, expected)
     }
-    // Hands go on with the amount.
+    // Digits typed by hand are a quantity.
     await keyboard.type('1001')
     await becomes(state, ['صنف 1003', '1001'])
-    // It was that of the other product.
+    // Another product starts a new count.
     await keyboard.scan('10021')
     await becomes(state, ['صنف 10021', '1'])
   })
 
-it('what is scanned before the products of the warehouse have come is counted once they have', async () => {
+it('counts products that are scanned before the products of the warehouse are loaded', async () => {
   await open('openStockReceiptModal')
   const { promise, resolve } = Promise.withResolvers<void>()
   await page.route('**/voucher-products*', (route) => promise.then(() => route.continue()))
@@ -88,7 +88,7 @@ it('what is scanned before the products of the warehouse have come is counted on
   await page.unroute('**/voucher-products*')
 })
 
-it('practised fingers are no scanner, however fast a burst of theirs is', async () => {
+it('does not take fast typing for a scanner', async () => {
   await make('customers', { code: 'C-7', name: 'nile' })
   await open('openCreateSalesInvoiceModal')
   await keyboard.scan('1001')
@@ -107,7 +107,7 @@ it('practised fingers are no scanner, however fast a burst of theirs is', async 
   for (const [place, , , shown] of bursts) await becomes(() => dialog().locator(place).inputValue(), shown)
 })
 
-it('lines take one scan after the other, also of what a colleague has just added, and nothing else', async () => {
+it('adds or counts a line for each scan, also of products that a colleague has just added', async () => {
   for (const [member, name] of [
     ['openStockTransferModal', '.picker-input'],
     ['openCreateSalesInvoiceModal', '[name=description]'],
@@ -132,7 +132,7 @@ it('lines take one scan after the other, also of what a colleague has just added
       ['صنف 1001', `صنف ${added}`],
       ['2', '1'],
     ])
-    // Only another code begins so.
+    // An unknown code that begins like a known one, 10021.
     await keyboard.scan('1002')
     await page.getByText('كود الصنف / الباركود غير مسجل بالنظام').last().waitFor()
     await becomes(lines, [
@@ -142,7 +142,7 @@ it('lines take one scan after the other, also of what a colleague has just added
   }
 })
 
-it('no form is sent without what was scanned last, however late it is known', async () => {
+it('sends no form while scanned codes are still being looked up', async () => {
   const writes: string[] = []
   page.on('request', (request) => request.method() === 'POST' && writes.push(request.url()))
   await open('openCreateSalesInvoiceModal')
@@ -154,7 +154,7 @@ it('no form is sent without what was scanned last, however late it is known', as
   writes.length = 0
   for (const code of ['1008', '1009']) await addProduct(code, main)
   await keyboard.scan('1008')
-  // Here others are known sooner.
+  // Here a known product is added while the lookup of an unknown one is still running.
   await dialog().locator('#sinv-product-search').focus()
   for (const code of ['1009', '1003']) await keyboard.scan(code)
   await becomes(() => valuesOf('[name=description]'), ['صنف 1001', 'صنف 1003'])
@@ -171,7 +171,7 @@ it('no form is sent without what was scanned last, however late it is known', as
   await dialog().waitFor({ state: 'detached' })
 })
 
-it('goods are scanned wherever the keyboard is, by any scanner and in any layout, and nothing else is changed', async () => {
+it('takes scans of products wherever the focus is, from any scanner and in any layout, without other changes', async () => {
   const writes: string[] = []
   page.on('request', (request) => request.method() === 'POST' && writes.push(request.url()))
   await addProduct('ac1', main)
@@ -187,7 +187,7 @@ it('goods are scanned wherever the keyboard is, by any scanner and in any layout
     ['#invoice_date', '1007', '١٠٠٧', 'Enter', 50],
     ['#warehouse_id', 'ac1', 'شؤ١'],
     ['[name=rate] >> nth=0', '1001', '1001', 'Tab', 50],
-    // Somebody has clicked beside the fields.
+    // The focus is on the dialog itself, as after a click beside the fields.
     [':scope', '1003', '1003'],
   ]
   const counted = new Map<string, number>()
@@ -204,8 +204,8 @@ it('goods are scanned wherever the keyboard is, by any scanner and in any layout
   assert.deepEqual(writes, [])
 })
 
-it('in a search or a field for labels, a code takes the place of the last one', async () => {
-  // The first sale has brought the first fiscal year, in which the page would draw its screen anew, whatever is searched there.
+it('replaces the last code when another one is scanned into a search or a label field', async () => {
+  // The first sale has created the first fiscal year, and the page would redraw its screen for that during the search.
   await page.reload()
   await open('openAddProductModal')
   const barcode = dialog().locator('#prod-barcode')
@@ -221,7 +221,7 @@ it('in a search or a field for labels, a code takes the place of the last one', 
   await becomes(() => search.inputValue(), '1003')
 })
 
-it('a label that is scanned into a form leads to its next field, and saves nothing', async () => {
+it('moves to the next field after a label is scanned, and saves nothing', async () => {
   const writes: string[] = []
   page.on('request', (request) => request.method() === 'POST' && writes.push(request.url()))
   for (const [member, field, next] of [

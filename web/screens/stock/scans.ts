@@ -1,18 +1,20 @@
-/** What becomes of the codes of products that are scanned into a form. */
+/** What happens to product codes that are scanned into a form. */
 import type { Product } from '../../../src/stock/products/products.ts'
 import { callApi, type Picker, showToast, typedNumber } from '../../kit/index.ts'
 import { nothingIn } from '../../shell/lists.ts'
 
 const NOT_KNOWN = 'كود الصنف / الباركود غير مسجل بالنظام'
 
-/** One piece more. What is typed next takes the place of the whole amount. */
+/** Adds one piece. A focused field is selected, so that the next typed digit replaces the quantity. */
 export function countPiece(quantity: HTMLInputElement): void {
   quantity.value = String((typedNumber(quantity) || 0) + 1)
   quantity.dispatchEvent(new Event('input', { bubbles: true }))
   if (document.activeElement === quantity) quantity.select()
 }
 
-/** In a form for one product, another scan of it is another piece, and one of another product takes the place of all. */
+/**
+ * For forms with a single product: scanning it again adds a piece, scanning another one replaces it and counts from 1.
+ */
 export function takeNextScan<T extends { id: string }>(
   picker: Picker<T>,
   product: T,
@@ -26,8 +28,8 @@ export function takeNextScan<T extends { id: string }>(
 }
 
 /**
- * The product with a code that none of the page has: a colleague may have added it since. It joins those that are offered.
- * Where there is none, the user is told.
+ * Asks the server for a code that the page does not know, because a colleague may have just added the product. Adds the
+ * product to `products`, or tells the user that there is none.
  */
 export async function findNewProduct<T extends { id: string }>(
   code: string,

@@ -1,12 +1,12 @@
-/** What the units of products are called on screen. */
+/** The names of product units on screen. */
 import { textOf } from '../../../core/text.ts'
 import { normalizeUnit, unitName } from '../../../core/units.ts'
 import { erpModules } from '../../shell/modules.ts'
 
-/** The server takes this spelling for a pack; here a product keeps it as a unit of its own. */
+/** `normalizeUnit` takes this spelling for a pack, but products may have it as a unit of its own. */
 const OWN_NAME = 'كرتونه'
 
-/** The key of a unit by any of its names; one that is not known keeps its name, in small letters. */
+/** The key of a unit, given any of its names. Unknown names are returned in lower case. */
 export function unitKey(unit: unknown): string {
   if (!unit) return 'piece'
   const name = textOf(unit).toLowerCase()

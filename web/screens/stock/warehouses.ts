@@ -1,4 +1,4 @@
-/** Warehouses: added, edited, switched off and on, and deleted. */
+/** The dialogs that add, edit, activate, deactivate and delete warehouses. */
 import type { WarehouseAnswer } from '../../../src/stock/warehouses/warehouses.ts'
 import {
   approvalField,
@@ -28,7 +28,7 @@ type Approved<T> = T & { managerPassword: string }
 
 const PATH = 'tenant/warehouses'
 
-/** The password under all names by which the server knows it. */
+/** The server reads the password under each of these names. */
 const approval = (password: string) => ({ txPassword: password, managerPassword: password, password })
 
 const fieldsOf = (warehouse?: WarehouseAnswer) => {
@@ -94,7 +94,7 @@ async function openEditWarehouseModal(id: string): Promise<void> {
       const entered = trimmed(fields)
       if (!entered.code) return refusedAt('code', 'كود المستودع مطلوب ولا يمكن تركه فارغاً.')
       const changes = changesTo(warehouse, trimmed(drawn), entered)
-      // An empty name of a branch says nothing to the server.
+      // The server ignores an empty branch name, so the branch is removed by its id.
       const branch = changes.branch_name === '' ? { branch_id: null } : {}
       const body = { ...changes, ...branch, ...approval(managerPassword) }
       return callApi<WarehouseAnswer>('PUT', `${PATH}/${id}`, body)

@@ -1,7 +1,7 @@
-/** What the codes of stock are called, on screen and on paper. */
+/** The words for the codes of stock records, in lists, on paper and in workbooks. */
 import type { Tone, Words } from '../../frame/index.ts'
 
-/** Kinds of warehouse documents. One without a wording of its own is never taken for another. */
+/** Has no `other` word, so that an unknown kind shows its code instead of a wrong name. */
 export const DOCUMENT_KINDS: Words = {
   RECEIPT: { table: 'إذن استلام وارد', print: 'استلام وارد', workbook: 'إذن استلام وارد', tone: 'success' },
   ISSUE: { table: 'إذن صرف صادر', print: 'صرف صادر', workbook: 'إذن صرف صادر', tone: 'warning' },

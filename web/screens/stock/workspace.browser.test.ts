@@ -47,7 +47,7 @@ interface Held {
 const product = async (): Promise<Held> =>
   (await server.api<Held[]>('GET', 'tenant/products')).data.find(({ name }) => name === 'كابل نحاس') as Held
 
-it('a warehouse and a product are made, with pack prices that follow', async () => {
+it('adds a warehouse from the form of a new product, and fills in its pack prices', async () => {
   const addWarehouse = async (code: string, name: string) => {
     await page.fill('#code', code)
     await page.fill('#name', name)
@@ -56,7 +56,7 @@ it('a warehouse and a product are made, with pack prices that follow', async () 
   }
   await page.getByRole('button', { name: 'إضافة منتج جديد' }).click()
   await page.fill('#prod-name', 'كابل نحاس')
-  // Its first warehouse is made in between, and it goes on as it was filled in.
+  // The first warehouse is added meanwhile, and the form keeps its input.
   await press('إنشاء مستودع جديد الآن')
   await addWarehouse('WH-A', 'المخزن الرئيسي')
   await dialog().getByRole('checkbox', { name: 'المخزن الرئيسي', checked: true }).waitFor()
@@ -75,7 +75,7 @@ it('a warehouse and a product are made, with pack prices that follow', async () 
   await page.getByRole('tab', { name: 'دليل الأصناف' }).click()
 })
 
-it('a receipt keeps its product while its warehouse is changed, however fast', async () => {
+it('keeps the product of a receipt while its warehouse changes quickly', async () => {
   await page.getByRole('button', { name: 'سند إضافة مخزنية' }).click()
   const warehouse = dialog().getByLabel('المستودع المستلم')
   await warehouse.selectOption({ label: 'المخزن الرئيسي (WH-A)' })
@@ -100,7 +100,7 @@ it('a receipt keeps its product while its warehouse is changed, however fast', a
   await press('إلغاء')
 })
 
-it('a receipt offers what its product costs, and keeps a typed cost where nobody knows any', async () => {
+it('proposes the cost of a product on a receipt, and keeps a typed cost if none is known', async () => {
   await server.api('POST', 'tenant/products', { name: 'صامولة' })
   await page.getByRole('button', { name: 'سند إضافة مخزنية' }).click()
   await dialog().getByLabel('المستودع المستلم').selectOption({ label: 'المخزن الرئيسي (WH-A)' })
@@ -119,7 +119,7 @@ it('a receipt offers what its product costs, and keeps a typed cost where nobody
   await press('إلغاء')
 })
 
-it('goods come in, go out and move on; a draft whose posting fails is stored once', async () => {
+it('receives, issues and transfers goods, and saves a draft once if its posting fails', async () => {
   await page.getByRole('button', { name: 'سند إضافة مخزنية' }).click()
   await dialog().getByLabel('المستودع المستلم').selectOption({ label: 'المخزن الرئيسي (WH-A)' })
   await choose('الصنف / المنتج', 'كابل')
@@ -154,7 +154,7 @@ it('goods come in, go out and move on; a draft whose posting fails is stored onc
   assert.equal((await product()).stock_quantity, 20)
 })
 
-it('a document is looked at and reversed, and the ledger of the product tells all of it', async () => {
+it("shows and reverses a document, and lists all moves in the product's ledger", async () => {
   await page.getByRole('tab', { name: 'سندات المخازن' }).click()
   await rowOf('إذن صرف صادر').getByRole('button', { name: 'عرض' }).click()
   await dialog().getByText('أصناف وبنود السند (1)').waitFor()
@@ -183,7 +183,7 @@ it('a document is looked at and reversed, and the ledger of the product tells al
   assertStockAgrees()
 })
 
-it('a count by hand says where it counts and what it changes, and sets that warehouse alone', async () => {
+it('shows the change that a count makes, and sets the stock of its warehouse only', async () => {
   const before = (await product()).stock_quantity
   await page.getByRole('tab', { name: 'سجل الحركات' }).click()
   await page.getByRole('button', { name: 'حركة يدوية' }).click()
@@ -201,20 +201,20 @@ it('a count by hand says where it counts and what it changes, and sets that ware
   await page.fill('#quantity', '6.5')
   await becomes(() => line.innerText(), 'الرصيد: 8 ← 6.5: −1.5 قطعة')
   await page.fill('#date', '2026-03-14')
-  await becomes(() => line.innerText(), 'الرصيد: 0 ← 6.5: +6.5 قطعة', 'The cable came a day later.')
+  await becomes(() => line.innerText(), 'الرصيد: 0 ← 6.5: +6.5 قطعة', 'the cable was received a day later')
   await page.fill('#date', TODAY)
   await becomes(() => line.innerText(), 'الرصيد: 8 ← 6.5: −1.5 قطعة')
   await press('تنفيذ الحركة المخزنية')
   await toast('تم تسجيل الحركة المخزنية وتحديث الرصيد بنجاح.')
   assert.equal((await product()).stock_quantity, before - 1.5)
-  // The next product is counted on the same shelves.
+  // The next count starts with the same warehouse.
   await page.getByRole('button', { name: 'حركة يدوية' }).click()
   await becomes(() => warehouse.locator('option:checked').innerText(), /WH-B/)
   await becomes(() => dialog().getByLabel('نوع الحركة').inputValue(), 'ADJUSTMENT')
   await press('إلغاء')
 })
 
-it('an issue that was forgotten before a count finds what was there on its day', async () => {
+it('checks a backdated issue against the stock on its day', async () => {
   const before = (await product()).stock_quantity
   await page.getByRole('button', { name: 'سند صرف مخزني' }).click()
   await dialog().getByLabel('المستودع المصدر').selectOption({ label: 'مخزن الفرع (WH-B)' })
@@ -230,7 +230,7 @@ it('an issue that was forgotten before a count finds what was there on its day',
   assert.equal((await product()).stock_quantity, before)
 })
 
-it('what is there of a new product may end within a unit', async () => {
+it('accepts a fractional opening quantity for a new product', async () => {
   await page.getByRole('button', { name: 'إضافة منتج جديد' }).click()
   await page.fill('#prod-name', 'غراء')
   await page.selectOption('#prod-unit', 'kg')
@@ -239,7 +239,7 @@ it('what is there of a new product may end within a unit', async () => {
   await rowOf('غراء').getByText('20.5').first().waitFor()
 })
 
-it('whoever may only edit documents is offered to reverse them', async () => {
+it('lets a user who may edit documents reverse them', async () => {
   const permissions = ['inventory.receipt.view', 'inventory.receipt.edit']
   const role = await server.api<{ id: string }>('POST', 'tenant/roles', { name: 'مراجع مخازن', permissions })
   const user = { name: 'سعاد', username: 'soad', password: '123456', roleId: role.data.id }
@@ -251,7 +251,7 @@ it('whoever may only edit documents is offered to reverse them', async () => {
   await view.getByRole('dialog').getByRole('button', { name: 'عكس وإلغاء' }).waitFor()
 })
 
-it('a product with a history is put away instead of deleted, and its price stays what it has become', async () => {
+it('archives a product with transactions instead of deleting it, and keeps its current cost', async () => {
   await page.getByRole('tab', { name: 'دليل الأصناف' }).click()
   await rowOf('كابل نحاس').getByRole('button', { name: 'تعديل' }).click()
   await page.fill('#edit-prod-barcode', '622100')
@@ -271,7 +271,7 @@ it('a product with a history is put away instead of deleted, and its price stays
   await rowOf('كابل نحاس').getByRole('button', { name: 'حذف' }).waitFor()
 })
 
-it('opening goods that were typed wrongly are put right where their product is edited', async () => {
+it('corrects wrong opening stock from the dialog of its product', async () => {
   const { data: made } = await server.api<{ id: string }>('POST', 'tenant/products', {
     name: 'زيت محركات',
     cost_price: 10,
@@ -282,7 +282,7 @@ it('opening goods that were typed wrongly are put right where their product is e
   await dialog().getByText('تغييرها يُقيد ربحاً أو خسارة').waitFor()
   await press('تصحيح الرصيد الافتتاحي')
   await dialog().getByLabel('الكمية').fill('100')
-  // It would post before the cost is right.
+  // Enter must not post while the cost is still wrong.
   await dialog().getByLabel('الكمية').press('Enter')
   await dialog().getByLabel('تكلفة الوحدة').fill('12')
   await press('حفظ التصحيح')
@@ -293,7 +293,7 @@ it('opening goods that were typed wrongly are put right where their product is e
   assertStockAgrees()
 })
 
-it('the list of products says why a new year begins at nothing', async () => {
+it('explains in the product list why a new fiscal year starts without stock', async () => {
   const line = page.getByText('تبدأ كل سنة مالية (المعروضة: سنة 2027) ببضاعة تُدخل')
   await becomes(() => page.getByText('تبدأ كل سنة مالية').count(), 0)
   makeActive(COMPANY, addYear(2027))
@@ -301,7 +301,7 @@ it('the list of products says why a new year begins at nothing', async () => {
   await line.waitFor()
 })
 
-it('a count by hand shows what lies there today, whatever year the company works in', async () => {
+it("shows today's stock in a count, whatever fiscal year the company works in", async () => {
   await page.getByRole('tab', { name: 'سجل الحركات' }).click()
   await page.getByRole('button', { name: 'حركة يدوية' }).click()
   await dialog().getByLabel('المستودع').selectOption({ label: 'مخزن الفرع (WH-B)' })
@@ -310,7 +310,7 @@ it('a count by hand shows what lies there today, whatever year the company works
   await press('إلغاء')
 })
 
-it('whoever sees no fiscal years gets the ledger of the year at which the company looks', async () => {
+it('shows the ledger of the viewed fiscal year to a user without the right to see fiscal years', async () => {
   const { data } = await server.api<FiscalYear[]>('GET', 'tenant/fiscal-years')
   const old = data.find(({ start_date }) => start_date === '2026-01-01')
   for (const act of ['close', 'view']) await server.api('POST', `tenant/fiscal-years/${old?.id}/${act}`)

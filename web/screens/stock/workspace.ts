@@ -1,4 +1,4 @@
-/** The workspace of the warehouses: goods, places, documents and moves. */
+/** The stock workspace: products, warehouses, documents, moves and reports. */
 import {
   badge,
   callButton,

@@ -1,4 +1,4 @@
-/** What follows when a document of the trade has been written. */
+/** Refreshes the open screen after a trade document or a voucher was saved. */
 import { refreshActiveModule } from '../../frame/index.ts'
 import { callMember } from '../../kit/index.ts'
 import { currentScreen } from '../../shell/routes.ts'
@@ -6,8 +6,8 @@ import { type AccountingMutation, accountingChanged } from '../accounting/state.
 import { SIDES, type Side, type TradeTab } from './sides.ts'
 
 /**
- * Tells the books what has changed, if the document has reached them, and shows the tab of its workspace, where that
- * is on screen. The dashboard is drawn anew.
+ * Notifies the accounting screens if the document was posted, then reloads the given tab if the workspace of its side
+ * is open. `mutation` is null for drafts, which only change the dashboard.
  */
 export async function tradeChanged(
   side: Side,
@@ -20,7 +20,7 @@ export async function tradeChanged(
   else if (route === 'dashboard' && !mutation) await refreshActiveModule()
 }
 
-/** A voucher changes what is open on invoices of both sides. */
+/** A voucher can change the open amounts of sales and of purchase invoices. */
 export async function vouchersChanged(mutation: 'payment-voucher' | 'payment-void'): Promise<void> {
   await accountingChanged(mutation, 'payments')
   const shown = Object.values(SIDES).find(({ route }) => route === currentScreen()?.route)

@@ -1,4 +1,4 @@
-/** What somebody has typed wrongly has a way back on screen, also after the goods have been sold. */
+/** Corrects wrong purchases and returns on screen, also after their goods have been sold. */
 import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
@@ -37,7 +37,7 @@ before(async () => {
   page.on('dialog', (dialog) => dialog.accept())
 })
 
-it('a purchase is corrected after its goods have been sold', async () => {
+it('corrects a purchase after its goods have been sold', async () => {
   await trade('purchase', 10, 100)
   await trade('sales', 9, 30)
   await page.reload()
@@ -72,7 +72,7 @@ it('offers only due date and notes of a posted purchase to a user who may neithe
   )
 })
 
-it('a return that was typed too large is corrected after a piece has been sold again, and a draft is discarded', async () => {
+it('corrects a return that was too large after a piece has been sold again, and discards a draft', async () => {
   const sold = await trade('sales', 1, 30)
   const back = (quantity: number, post_now: boolean) => ({
     original_invoice_id: sold.id,
@@ -95,7 +95,7 @@ it('a return that was typed too large is corrected after a piece has been sold a
   await row.getByRole('button', { name: 'تصحيح' }).click()
   const quantity = page.locator('.return-lines [name=loose]')
   await becomes(() => quantity.inputValue(), '1')
-  // What was agreed for it stays agreed.
+  // The discount rate of the first return is kept.
   await becomes(() => page.locator('.return-lines [name=discount_rate]').inputValue(), '50')
   await page.locator('[name=return_reason]').fill('عيب تصنيع')
   await page.getByRole('button', { name: 'اعتماد التصحيح' }).click()
@@ -122,7 +122,7 @@ it('a return that was typed too large is corrected after a piece has been sold a
   assertStockAgrees()
 })
 
-it('whoever discards a draft that a colleague has posted meanwhile undoes nothing', async () => {
+it('changes nothing when a draft is discarded that a colleague has posted meanwhile', async () => {
   const { id, lines } = await trade('purchase', 2, 10)
   const returned = await ask('POST', 'purchase-returns', {
     original_invoice_id: id,

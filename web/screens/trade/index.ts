@@ -1,4 +1,4 @@
-/** Sales and purchasing with all that is opened in them. */
+/** Loads the screens and dialogs of sales and purchasing. */
 import './documents/index.ts'
 import './editors/index.ts'
 import './lists/index.ts'

@@ -45,7 +45,7 @@ const SIDES = [
 ]
 
 for (const { side, create, parties, party, voucher, question } of SIDES)
-  it(`${side}: an invoice takes typed text as a line, asks who owes it, and charges a party with a deposit the rest`, async () => {
+  it(`${side}: takes typed text as a line, asks who owes the invoice, and charges a party less its deposit`, async () => {
     const { id } = await add(parties, { name: 'مؤسسة الأمل' })
     await add('payments', { type: voucher, party_id: id, amount: 1000, date: '2026-03-14' })
     await page.goto(`${server.url}/app#/${side}`)
@@ -55,7 +55,7 @@ for (const { side, create, parties, party, voucher, question } of SIDES)
     await becomes(
       () => dialog.locator('[name=warehouse_id] option:checked').innerText(),
       /المخزن/,
-      'It is the only warehouse.',
+      'preselects the only warehouse',
     )
 
     const line = dialog.locator('.invoice-lines tbody tr')

@@ -1,4 +1,4 @@
-/** What a pack is offered for on invoices, and how it comes back. */
+/** The prices and units that invoices and returns offer for products in packs. */
 import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
@@ -50,7 +50,7 @@ async function choose(name: string): Promise<void> {
   await page.locator('.picker-list:not([hidden]) [role=option]', { hasText: name }).first().click()
 }
 
-it('a price that nobody knows takes the place of none that was typed', async () => {
+it('keeps a typed price when the new unit has no known price', async () => {
   await product('صابون')
   await product('شاي', { cost_price: 20 })
   await open('openCreatePurchaseInvoiceModal')
@@ -60,7 +60,7 @@ it('a price that nobody knows takes the place of none that was typed', async () 
   await field('unit').selectOption('PACK')
   await offers('240')
   await page.locator('.invoice-total', { hasText: '1,368.00' }).waitFor()
-  // What another product has brought with it goes with that.
+  // Choosing another product replaces the price that came with the first.
   await choose('شاي')
   await offers('20.00')
   await field('unit').selectOption('PACK')
@@ -69,7 +69,7 @@ it('a price that nobody knows takes the place of none that was typed', async () 
   await offers('0.00')
 })
 
-it('a price is offered with all its decimals', async () => {
+it('offers a price with all its decimals', async () => {
   await product('برغي', { sale_price: 0.045 })
   await open('openCreateSalesInvoiceModal')
   await choose('برغي')
@@ -78,7 +78,7 @@ it('a price is offered with all its decimals', async () => {
   await page.locator('.invoice-total', { hasText: '51.30' }).waitFor()
 })
 
-it('a carton of an invoice keeps its price and its pieces, whatever the product comes in since', async () => {
+it("keeps unit and price of an invoiced carton after the product's pack has changed", async () => {
   const { id } = await product('زيت', { sale_price: 16, pack_sale_price: 180, stock_quantity: 100 })
   const carton = { product_id: id, quantity: 2, unit: 'كرتونة', unit_price: 180, tax_rate: 0 }
   const invoice = { invoice_date: '2026-03-15', auto_post: true, items: [carton] }
@@ -99,7 +99,7 @@ it('a carton of an invoice keeps its price and its pieces, whatever the product 
   await page.locator('.invoice-total', { hasText: '180.00' }).waitFor()
 })
 
-it('boards come back whole, though the invoice keeps only thousandths of them', async () => {
+it('returns whole boards although the invoice stores their quantity rounded to 3 decimals', async () => {
   const { id } = await product('لوح', { pack_unit: 'لوح', pieces_per_pack: 2.9768, stock_quantity: 8.93 })
   const board = { product_id: id, quantity: 1, unit: 'لوح', unit_price: 100, tax_rate: 0 }
   const invoice = { invoice_date: '2026-03-15', auto_post: true, items: [board] }
@@ -119,7 +119,7 @@ it('boards come back whole, though the invoice keeps only thousandths of them', 
   await becomes(async () => db.all(back), [{ base_quantity: 2.976 }])
 })
 
-it('another cost changes nothing of what a carton is sold for, if that has a price of its own', async () => {
+it('keeps the sale price of a carton when the cost changes', async () => {
   const { id } = await product('سكر', { cost_price: 10, sale_price: 16, pack_sale_price: 180 })
   await open('openEditProductModal', id)
   await page.locator('[name=edit-prod-cost]').fill('11')

@@ -1,29 +1,29 @@
-/** What selling and buying differ in on screen. Every part of the trade screens reads its texts and names here. */
+/** The texts, paths, rights and member names in which sales and purchases differ on screen. */
 import type { PermissionKey } from '../../../src/db/permissionCatalogue.ts'
 import type { AccountingMutation } from '../accounting/state.ts'
 
 export type Side = 'sales' | 'purchases'
 
-/** The tabs of both workspaces. That of the parties bears their name. */
+/** The tabs of both workspaces. Their keys are arguments of `switchSalesTab` and `switchPurchTab`. */
 export type TradeTab = 'invoices' | 'returns' | 'customers' | 'suppliers'
 
 export interface TradeSide {
   side: Side
   /** The address of its workspace, after "#/". */
   route: 'sales' | 'purchasing'
-  /** The member of `erpModules` that opens a tab of its workspace. */
   switchTab: 'switchSalesTab' | 'switchPurchTab'
   partiesTab: TradeTab
-  /** With whom one trades there: how his fields begin, what he is called, and what stands for nobody in particular. */
+  /** The prefix of the party's fields, such as `customer_id`. */
   party: 'customer' | 'supplier'
   partyLabel: string
+  /** Shown in place of a missing customer or supplier. */
   nobody: string
   /** Paths below /api/tenant/. */
   paths: { invoices: string; returns: string; parties: string }
-  /** The members of `erpModules` for what can be done with a return. */
+  /** The members of `erpModules` for the actions on a return. */
   returnCalls: Record<'view' | 'print' | 'post' | 'correct' | 'cancel', string>
   keys: Record<'view' | 'create' | 'post' | 'cancel' | 'export' | 'print', PermissionKey>
-  /** What the books are told when an invoice or a return has changed them. */
+  /** The kind of change that the accounting screens are notified of. */
   mutation(
     document: 'invoice' | 'return',
     act: 'create' | 'edit' | 'post' | 'void' | 'cancel',

@@ -10,7 +10,7 @@ const QUESTIONS: Record<Side, (unpaid: string) => string> = {
     `لم تختر مورداً، ولن يُقيد المتبقي من الفاتورة (${unpaid}) لأحد. هل تريد ترحيلها بلا مورد؟`,
 }
 
-/** What to ask before an invoice is posted that names no party and is not paid in full. Nothing for any other. */
+/** The question before posting an invoice that is not fully paid and names no party who could owe the rest. */
 export function unpaidQuestion(
   side: Side,
   partyId: string | null | undefined,

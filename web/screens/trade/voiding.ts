@@ -1,4 +1,4 @@
-/** Asks why something is voided, and for the password that protects what is in the books. */
+/** The dialog that voids a document: it asks for the reason and for the password that protects posted transactions. */
 import {
   approvalField,
   callApi,
@@ -14,14 +14,14 @@ import { assertFiscalYearModifiable } from '../fiscal/model.ts'
 interface Voiding {
   title: string
   warning: Html
-  /** What else there is to choose. */
+  /** Further fields below the reason. */
   choices?: Html
   /** Attributes of the field for the reason. */
   reason: Html
   submit: string
-  /** Where the request goes, below tenant/. */
+  /** The path of the request, below tenant/. */
   path: string
-  /** By what of the record the dialog says what will happen. */
+  /** The fields of the record that the warning depends on. The server refuses if they have changed meanwhile. */
   asRead?: object
 }
 

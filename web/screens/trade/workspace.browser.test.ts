@@ -33,8 +33,10 @@ before(async () => {
 
 const rowOf = ({ invoice_number }: Invoice) => page.locator('tbody tr', { hasText: invoice_number })
 
-it('the register of sales shows how each invoice stands, and posts a draft', async () => {
-  const [open, gone, draft] = [await sell(100), await sell(900), await sell(50, false)]
+it('shows the state of each invoice in the list of sales, and posts a draft', async () => {
+  const open = await sell(100)
+  const gone = await sell(900)
+  const draft = await sell(50, false)
   await server.api('POST', `tenant/sales-invoices/${gone.id}/void`, { reason: 'خطأ' })
 
   page = await openPage(`${server.url}/app#/sales`, ADMIN)
@@ -42,7 +44,7 @@ it('the register of sales shows how each invoice stands, and posts a draft', asy
   await rowOf(gone).getByText('ملغاة').waitFor()
   const shown = await rowOf(open).innerText()
   for (const text of ['عميل نقدي', '100.00', '14.00', '114.00']) assert.ok(shown.includes(text), shown)
-  // Of a void invoice nothing is left to be paid.
+  // A void invoice has nothing left to pay.
   await rowOf(gone)
     .filter({ hasText: /1,026\.00\D*0\.00\D*0\.00\D*ملغاة/ })
     .waitFor()
@@ -62,7 +64,7 @@ it('the register of sales shows how each invoice stands, and posts a draft', asy
   assert.match(questions.join(), /^لم تختر عميلاً.*57\.00/)
 })
 
-it('the other tabs list returns and customers, and purchasing has its own', async () => {
+it('lists returns and customers on their tabs, and purchases in a workspace of their own', async () => {
   await page.getByRole('tab', { name: 'مردودات المبيعات' }).click()
   await page.getByText('لا توجد فواتير مردودات مبيعات مسجلة').waitFor()
   await server.api('POST', 'tenant/customers', { name: 'مؤسسة الأمل', phone: '01000000000' })
@@ -72,7 +74,7 @@ it('the other tabs list returns and customers, and purchasing has its own', asyn
   await page.getByText('لا توجد فواتير مشتريات مسجلة بعد').waitFor()
 })
 
-it('a clerk sells what he scans, takes the money, looks at the invoice and corrects it', async () => {
+it('sells scanned products with payment, and shows and corrects the invoice', async () => {
   const ok = async <T>(method: string, path: string, body?: object) => {
     const answer = await server.api<T>(method, `tenant/${path}`, body)
     assert.ok(answer.success, `${path}: ${answer.message}`)
@@ -107,11 +109,11 @@ it('a clerk sells what he scans, takes the money, looks at the invoice and corre
   const paid = page.locator('[name=paid_amount]')
   await page.getByRole('button', { name: 'كامل المبلغ' }).click()
   await becomes(() => paid.inputValue(), '114.00')
-  // What is paid is the whole invoice, until somebody says otherwise.
+  // The payment follows the total until the user types another amount.
   await scanned('2')
   await page.locator('.invoice-total', { hasText: '228.00' }).waitFor()
   await becomes(() => paid.inputValue(), '228.00')
-  // A colleague has just added it, and the answer takes so long that the clerk presses the key again.
+  // A colleague has just added the product, and the slow answer makes the clerk press Enter again.
   await ok('POST', 'products', { name: 'سمن', barcode: '6333', sale_price: 7, warehouse_ids: [warehouse] })
   const pressed = Promise.withResolvers<void>()
   await page.route('**/lookup?*', async (route) => {
@@ -156,7 +158,7 @@ it('a clerk sells what he scans, takes the money, looks at the invoice and corre
   assertStockAgrees('a sale at the counter')
 })
 
-it('the goods stay on an invoice that is corrected while the list of products cannot be had', async () => {
+it('keeps the products of an invoice that is corrected while the product list cannot be loaded', async () => {
   const lines = () =>
     db.all('SELECT product_id, quantity, unit, conversion_factor, total_amount FROM sales_invoice_lines')
   const before = lines()
@@ -173,7 +175,7 @@ it('the goods stay on an invoice that is corrected while the list of products ca
   assertStockAgrees('a note')
 })
 
-it('a corrected invoice stays with its customer, and a return names each line of which there is too little', async () => {
+it('refuses a correction without the customer, and a return that exceeds the remaining quantity of its lines', async () => {
   const customer = (await server.api<{ id: string }>('POST', 'tenant/customers', { name: 'معرض الندى' })).data
   const items = ['تركيب', 'صيانة'].map((description) => ({ description, quantity: 2, unit_price: 139 }))
   const invoice = { customer_id: customer.id, invoice_date: '2026-03-15', items, auto_post: true }
@@ -195,7 +197,7 @@ it('a corrected invoice stays with its customer, and a return names each line of
   await page.getByRole('button', { name: 'إلغاء', exact: true }).click()
 })
 
-it('money is taken for an open invoice, looked at, and taken back', async () => {
+it('records a receipt for an open invoice, shows it and voids it', async () => {
   const { id: parent_id } = getAccountByCode(COMPANY, '121') ?? {}
   await server.api('POST', 'tenant/accounts', {
     code: '1105',
@@ -211,10 +213,10 @@ it('money is taken for an open invoice, looked at, and taken back', async () => 
   await becomes(
     () => page.locator('#pmt-account-search-input').count(),
     0,
-    'Nobody has an account to be chosen.',
+    'asks for no account for an invoice without a customer',
   )
   await amount.fill('١١٤')
-  // Whoever chooses the account says with it how the money has come.
+  // The payment method follows the chosen account.
   const accounts = page.locator('#pmt-account-id')
   await accounts.getByText('1105 - درج المحل').waitFor({ state: 'attached' })
   for (const kind of ['BANK', 'CASH']) {
@@ -222,7 +224,7 @@ it('money is taken for an open invoice, looked at, and taken back', async () => 
     await accounts.selectOption(value)
     await becomes(() => page.locator('[name=payment_method]').inputValue(), kind)
   }
-  // A cheque goes to any bank, not only to the first one.
+  // A cheque fits every bank account, so the choice stays.
   const bank = await accounts.locator('[data-kind=BANK]').last().getAttribute('value')
   await accounts.selectOption(bank)
   await page.locator('[name=payment_method]').selectOption('CHEQUE')
@@ -246,7 +248,7 @@ it('money is taken for an open invoice, looked at, and taken back', async () => 
   assertBooksAgree('the receipt was voided')
 })
 
-it('a pack comes back in part, for cash, and a purchase in full', async () => {
+it('returns part of a pack for cash, and a purchase in full', async () => {
   const sold = page.locator('tbody tr', { hasText: '1,299.60' }).first()
   await sold.getByRole('button', { name: 'مردود' }).click()
   const line = page.locator('.return-lines tbody tr')
@@ -294,7 +296,7 @@ it('a pack comes back in part, for cash, and a purchase in full', async () => {
   assertStockAgrees('a purchase that went back')
 })
 
-it('the dialog of a return reckons with the price that is booked, not with the one that is rounded for the eye', async () => {
+it('computes a return from the posted price, not from the rounded one on screen', async () => {
   const nails = {
     description: 'مسامير',
     unit: 'كرتونة',
@@ -313,10 +315,11 @@ it('the dialog of a return reckons with the price that is booked, not with the o
   await page.locator('tbody tr', { hasText: '500.00' }).getByText('مرحل ومسوى').waitFor()
 })
 
-it('a return keeps what is typed and chosen while the lines of its invoice are on their way', async () => {
+it('keeps typed and chosen values while the lines of the invoice to return are loading', async () => {
   const addPlace = async (code: string) =>
     (await server.api<{ id: string }>('POST', 'tenant/warehouses', { name: code, code })).data.id
-  const [id, chosen] = [await addPlace('WH-Q'), await addPlace('WH-R')]
+  const id = await addPlace('WH-Q')
+  const chosen = await addPlace('WH-R')
   const pens = {
     sku: 'PEN',
     name: 'أقلام',
@@ -340,7 +343,7 @@ it('a return keeps what is typed and chosen while the lines of its invoice are o
   await page.goto(`${server.url}/app#/sales`)
   await rowOf(sold).getByRole('button', { name: 'مردود' }).click()
   const search = page.locator('#sret-invoice-search')
-  // Who types at once searches for another invoice.
+  // The field of the invoice has the focus, so typing at once searches for another one.
   await page.locator('#sret-invoice-search:focus').waitFor()
   await page.keyboard.type('7')
   await page.locator('[name=warehouse_id]').selectOption(chosen)
@@ -354,7 +357,7 @@ it('a return keeps what is typed and chosen while the lines of its invoice are o
   )
   await becomes(() => page.locator('[name=warehouse_id]').inputValue(), chosen)
   await becomes(() => search.inputValue(), '7')
-  // Blanks give the choice back, by the name that is known by now.
+  // A blank text restores the choice, now with the invoice number that has been loaded.
   await search.fill(' ')
   await units.last().focus()
   await becomes(() => search.inputValue(), sold.invoice_number)
@@ -366,7 +369,7 @@ it('a return keeps what is typed and chosen while the lines of its invoice are o
   await page.evaluate(() => closeModal(true))
 })
 
-it('a seller without a right to the accounts takes money on account, also for an invoice of last year', async () => {
+it('lets a seller without rights to accounts record money on account, also for an invoice of last year', async () => {
   const customer = { name: 'مكتبة النور', phone: '0223456789' }
   const { id } = (await server.api<{ id: string }>('POST', 'tenant/customers', customer)).data
   const lines = [{ description: 'خدمة', quantity: 1, unit_price: 100, tax_rate: 0 }]
@@ -398,7 +401,7 @@ it('a seller without a right to the accounts takes money on account, also for an
   assertBooksAgree('money on account')
 })
 
-it('a receipt proposes what is left of the invoice that is chosen, and of no other', async () => {
+it('proposes the remaining amount of the chosen invoice on a receipt', async () => {
   const { id } = (await server.api<{ id: string }>('POST', 'tenant/customers', { name: 'مؤسسة الربيع' })).data
   for (const unit_price of [5000, 70]) {
     const items = [{ description: 'خدمة', quantity: 1, unit_price, tax_rate: 0 }]
@@ -434,7 +437,7 @@ it('a receipt proposes what is left of the invoice that is chosen, and of no oth
   await invoices.selectOption({ index: 2 })
   await becomes(() => amount.inputValue(), '60')
 
-  // One that was opened for an invoice says so as long as it pays that.
+  // The banner of the invoice that the dialog was opened for disappears when another choice is made.
   const given = `'${await invoices.inputValue()}', '${id}', 70, 'INV'`
   await seller.evaluate(`closeModal(true); void erpModules.openAddCustomerReceiptModal(${given})`)
   const banner = seller.getByText('سداد مرتبط بفاتورة مبيعات رقم:')
@@ -443,7 +446,7 @@ it('a receipt proposes what is left of the invoice that is chosen, and of no oth
   await banner.waitFor({ state: 'hidden' })
 })
 
-it('a receipt names all invoices that it has paid, and leads to each', async () => {
+it('names all invoices that a receipt has paid, with a link to each', async () => {
   const ask = async <T>(path: string, body: object) => {
     const answer = await server.api<T>('POST', `tenant/${path}`, body)
     assert.ok(answer.success, answer.message)
@@ -477,7 +480,7 @@ it('a receipt names all invoices that it has paid, and leads to each', async () 
   await seller.getByText(`تفاصيل فاتورة المبيعات (${second.invoice_number})`).waitFor()
 })
 
-it('nobody is asked for what he has to his credit, and the money of a void invoice goes where its dialog says', async () => {
+it("proposes a payment less the customer's credit, and voids payments as the dialog announces", async () => {
   const ask = async <T>(path: string, body: object) => {
     const answer = await server.api<T>('POST', `tenant/${path}`, body)
     assert.ok(answer.success, answer.message)
@@ -501,14 +504,12 @@ it('nobody is asked for what he has to his credit, and the money of a void invoi
   })
   const open = await sell(500)
   const { data: tills } = await server.api<{ id: string }[]>('GET', 'tenant/accounts/payment-eligible')
-  const [ofNobody, ofParty, draft] = [
-    await sell(57, { customer_id: '', paid_amount: 57 }),
-    await sell(80, { paid_amount: 80 }),
-    await sell(90, { auto_post: false, draft_payment: { amount: 40, account_id: tills[0]?.id } }),
-  ]
+  const ofNobody = await sell(57, { customer_id: '', paid_amount: 57 })
+  const ofParty = await sell(80, { paid_amount: 80 })
+  const draft = await sell(90, { auto_post: false, draft_payment: { amount: 40, account_id: tills[0]?.id } })
 
   const seller = await openPage(`${server.url}/app#/sales`, ADMIN)
-  // On a slow machine a form is filled so late that it asks whether to give that up.
+  // On a slow machine, Escape may come after a field was filled, and then asks whether to discard the form.
   seller.on('dialog', (question) => question.accept())
   const row = ({ invoice_number }: Invoice) => seller.locator('tbody tr', { hasText: invoice_number })
   await row(open).getByRole('button', { name: 'سند قبض' }).click()
@@ -528,7 +529,7 @@ it('nobody is asked for what he has to his credit, and the money of a void invoi
   ] as const) {
     await row(invoice).getByRole('button', { name: 'إلغاء الفاتورة' }).click()
     await seller.getByText(text).waitFor()
-    // Whoever types at once writes the reason, and changes no choice by its blanks.
+    // Typing at once must write the reason; its blanks must not toggle the checkbox.
     await seller.keyboard.type('خطأ في الصنف')
     await seller.getByRole('button', { name: 'تأكيد إلغاء الفاتورة' }).click()
     await row(invoice).getByText('ملغاة').waitFor()
@@ -541,5 +542,5 @@ it('nobody is asked for what he has to his credit, and the money of a void invoi
       vouchers,
     )
   }
-  assertBooksAgree('voided with their money')
+  assertBooksAgree('after voiding invoices with payments')
 })

@@ -23,7 +23,7 @@ import { unpaidQuestion } from './unpaid.ts'
 
 interface GuardedButton extends CallButton {
   key: PermissionKey
-  /** Whether it records something that a closed year does not take. */
+  /** Hidden while a closed fiscal year is shown. */
   needsOpenYear?: true
 }
 

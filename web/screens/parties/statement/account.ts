@@ -1,4 +1,4 @@
-/** The statement of a party's account: what it holds, and how its figures read for whose account it is. */
+/** The account statement of a customer, supplier or employee, and the words for its balances. */
 import { tolerances } from '../../../../core/invoice.ts'
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { GeneralLedgerResult, GeneralLedgerRow } from '../../../../src/ledger/journal/generalLedger.ts'
@@ -7,32 +7,32 @@ import { roundDec, type Tone } from '../../../frame/index.ts'
 
 export type PartnerType = 'CUSTOMER' | 'SUPPLIER' | 'EMPLOYEE' | 'CUSTOMER_ADVANCE'
 
-/** The statement that was loaded last, which is what is printed. */
+/** The data of a statement, for the dialog and for printing. */
 export interface Statement {
   partnerType: PartnerType
   partnerId: string
   account: Pick<NonNullable<GeneralLedgerResult['account']>, 'id' | 'code' | 'name_ar'>
   partnerName: string
-  /** What was asked for, not what the server made of it. */
+  /** The requested dates, which may lie outside the fiscal year. */
   dateFrom: string
   dateTo: string
-  /** The only year that it holds, or null if it holds all years. */
+  /** The fiscal year that the statement is limited to, or null if it covers all. */
   year: GeneralLedgerResult['year']
   openingBalance: number
   totalDebit: number
   totalCredit: number
   netMovement: number
   closingBalance: number
-  /** What the last year has left and no opening entry has brought into this one yet. */
+  /** The balance of last year that no opening entry has brought into this one yet. */
   unopenedBalance: number
   rows: GeneralLedgerRow[]
 }
 
 interface KindTexts {
-  /** Where the account is found when the party has none yet; only the account of advances is always known. */
+  /** The path below which the server finds the party's account if the caller does not know it. */
   path: string | null
   role: string
-  /** On which side a balance stands that is above zero, and one below. */
+  /** The words for the side of a positive and of a negative balance. */
   above: string
   below: string
   owed: string
@@ -42,7 +42,8 @@ interface KindTexts {
   nobody: string
 }
 
-const [DEBIT, CREDIT] = ['مدين', 'دائن']
+const DEBIT = 'مدين'
+const CREDIT = 'دائن'
 
 export const PARTNERS: Record<PartnerType, KindTexts> = {
   CUSTOMER: {
@@ -91,7 +92,7 @@ export const PARTNERS: Record<PartnerType, KindTexts> = {
   },
 }
 
-/** Which of the days that were asked for lie in other years, of which the statement holds nothing. */
+/** How many of the requested days lie outside the fiscal year of the statement. */
 export function daysElsewhere({ year, dateFrom, dateTo }: Statement): 'all' | 'some' | 'none' {
   if (!year) return 'none'
   const { start_date: first, end_date: last } = year
@@ -99,7 +100,7 @@ export function daysElsewhere({ year, dateFrom, dateTo }: Statement): 'all' | 's
   return (dateFrom && dateFrom < first) || dateTo > last ? 'some' : 'none'
 }
 
-/** Says so, and what to do about it. */
+/** A warning about these days, or an empty text. */
 export function elsewhereText(statement: Statement): string {
   const year = `السنة المالية المعروضة (${statement.year?.name})`
   return {
@@ -109,7 +110,10 @@ export function elsewhereText(statement: Statement): string {
   }[daysElsewhere(statement)]
 }
 
-/** Says which balance of the last year the statement lacks, and what is open together with it. */
+/**
+ * A warning about a balance that has not been carried over from last year, with the total including it, or an empty
+ * text.
+ */
 export function unopenedText(statement: Statement): string {
   const { partnerType, closingBalance, unopenedBalance } = statement
   if (!lacksLastYear(statement)) return ''
@@ -124,17 +128,17 @@ const lacksLastYear = (statement: Statement): boolean =>
   daysElsewhere(statement) !== 'all'
 
 export interface Reading {
-  /** Names the closing balance, with the side on which it stands. */
+  /** Names the closing balance and its side, debit or credit. */
   title: string
-  /** Without a sign: the side says it. */
+  /** The amount without a sign. */
   shown: string
   full: string
-  /** What the balance means, or nothing when it is even. */
+  /** The meaning of the balance, such as "owed by the customer". Empty if it is 0. */
   status: string
   tone: Tone
 }
 
-/** The closing balance in words, the same on screen and on paper. */
+/** The words for the closing balance, on screen and on paper. */
 export function readStatement(statement: Statement): Reading {
   const { partnerType, closingBalance } = statement
   if (daysElsewhere(statement) === 'all') {
@@ -156,7 +160,7 @@ function statusOf(statement: Statement): [status: string, tone: Tone] {
   return closingBalance > 0 ? [owed, 'success'] : closingBalance < 0 ? [owing, 'warning'] : ['', 'quiet']
 }
 
-/** What the general ledger has answered, as a statement. */
+/** Builds a statement from the answer of the general ledger. */
 export function statementOf(
   asked: Pick<Statement, 'partnerType' | 'partnerId' | 'partnerName' | 'dateFrom' | 'dateTo'>,
   found: { id: string; code?: string; name_ar?: string },
@@ -181,6 +185,6 @@ export function statementOf(
   }
 }
 
-/** What the line says beyond its entry. */
+/** The memo of the line, unless it repeats the description of its entry. */
 export const memoOf = ({ memo, description }: GeneralLedgerRow): string | false =>
   Boolean(memo) && memo !== description && memo

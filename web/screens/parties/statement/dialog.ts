@@ -1,4 +1,4 @@
-/** The statement of a customer, a supplier or an employee on screen. */
+/** The dialog with the account statement of a customer, supplier or employee. */
 import type { Account } from '../../../../src/ledger/chart/accounts.ts'
 import type { GeneralLedgerResult } from '../../../../src/ledger/journal/generalLedger.ts'
 import { formatShortDate, moneyText } from '../../../engines/index.ts'
@@ -42,15 +42,15 @@ import {
 
 declare module '../../../kit/act.ts' {
   interface ErpModules {
-    /** The statement that was loaded last. */
+    /** The statement that was loaded last, for printing. */
     _currentActivityReportData?: Statement | null
   }
 }
 
-/** Callers that have no account pass on what stands for one in markup. */
+/** Markup passes a missing account id as text. */
 const isMissing = (id: string | null | undefined): boolean => !id || id === 'null' || id === 'undefined'
 
-/** What was asked for last is what is shown, in whatever order the answers come. */
+/** Ignores the answers to earlier calls. */
 async function openPartnerAccountActivityModal(
   partnerType: PartnerType,
   partnerId: string,
@@ -83,7 +83,7 @@ async function openPartnerAccountActivityModal(
 function show(statement: Statement): void {
   const { partnerType, partnerName, account, year, rows } = statement
   const { status, tone, full } = readStatement(statement)
-  const [elsewhere, unopened] = [elsewhereText(statement), unopenedText(statement)]
+  const elsewhere = elsewhereText(statement)
   void openModal(
     html`${modalHeader({
       title: `كشف حركة الحساب المالي: ${partnerName || account.name_ar}`,
@@ -103,7 +103,7 @@ function show(statement: Statement): void {
             ${callOnClick('printPartnerAccountActivity')}>${icon('print')}طباعة ومعاينة PDF</button>
         </div>
         ${dateBar(statement)}
-        ${[elsewhere, unopened].map((text) => text && notice('warning', 'warning', bidi(text)))}
+        ${[elsewhere, unopenedText(statement)].map((text) => text && notice('warning', 'warning', bidi(text)))}
         ${daysElsewhere(statement) !== 'all' && figures(statement)}
         ${
           rows.length > 0
@@ -187,7 +187,7 @@ const drawRows = (place: Element, { rows }: Statement): void =>
     </table>`,
   })
 
-/** Leaves the statement for the whole ledger of its account, unless the user wants to stay after all. */
+/** Asks before closing a dialog with unsaved input. */
 async function openGeneralLedgerForAccount(accountId: string): Promise<void> {
   if (!closeModal()) return
   erpModules._targetGlAccountId = accountId

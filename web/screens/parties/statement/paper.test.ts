@@ -15,11 +15,12 @@ import { statementOf } from './account.ts'
 import { buildPrintablePartnerActivityHtml } from './paper.ts'
 
 const ctx = ctxOf()
-const [old, current] = ['2025', '2026'].map(
-  (name) => createFiscalYear(ctx, { name, start_date: `${name}-01-01`, end_date: `${name}-12-31` }).id,
-) as [string, string]
+const addYear = (name: string) =>
+  createFiscalYear(ctx, { name, start_date: `${name}-01-01`, end_date: `${name}-12-31` }).id
+const old = addYear('2025')
+const current = addYear('2026')
 
-/** A customer with an unpaid invoice of the last December. */
+/** The account of a customer with an unpaid invoice of last December. */
 function owing(name: string, unit_price: number): string {
   const { id, account_id } = createParty(ctx, CUSTOMERS, { name })
   createInvoice(ctx, SIDES.sales, {
@@ -31,10 +32,11 @@ function owing(name: string, unit_price: number): string {
   return account_id as string
 }
 
-const [customer, other] = [owing('ورشة الفجر', 5000), owing('مؤسسة الهدى', 100)]
+const customer = owing('ورشة الفجر', 5000)
+const other = owing('مؤسسة الهدى', 100)
 makeActive(COMPANY, current)
 
-/** The statement on paper, as plain text. */
+/** The printed statement as plain text. */
 async function paperOf(accountId: string, dates: Pick<LedgerFilters, 'dateFrom' | 'dateTo'> = {}) {
   const asked = { partnerType: 'CUSTOMER', partnerId: '', partnerName: '' } as const
   const { dateFrom = '', dateTo = '' } = dates
@@ -59,14 +61,14 @@ const openWith = (account_id: string, debit: number) =>
     ],
   })
 
-it('a statement names its year, and the balance of the last one until an opening entry has brought it in', async () => {
+it("names the fiscal year, and last year's balance until an opening entry has carried it over", async () => {
   const early = await paperOf(customer)
   assert.match(early, /السنة المالية 2026/)
   assert.match(early, MISSING)
   assert.doesNotMatch(early, /رصيد متزن/)
 
   openWith(other, 114)
-  assert.match(await paperOf(customer), MISSING, 'the entry has opened another account')
+  assert.match(await paperOf(customer), MISSING, 'the opening entry belongs to another account')
   assert.doesNotMatch(await paperOf(other), /السنة السابقة/)
 
   const { id } = openWith(customer, 5700)
@@ -77,7 +79,7 @@ it('a statement names its year, and the balance of the last one until an opening
   assert.match(await paperOf(customer), MISSING)
 })
 
-it('a statement of days outside the year that a colleague looks at gives no balance', async () => {
+it('prints no balance for dates outside the viewed fiscal year', async () => {
   makeActive(COMPANY, old)
   const paper = await paperOf(customer, { dateFrom: '2026-12-01', dateTo: '2026-12-31' })
   assert.match(paper, /السنة المالية 2025/)

@@ -1,4 +1,4 @@
-/** The statement of a party's account on paper. */
+/** The printed account statement. */
 import { safeFileName } from '../../../../core/text.ts'
 import { formatShortDate, moneyText, openReportPreview } from '../../../engines/index.ts'
 import {
@@ -83,12 +83,13 @@ export function buildPrintablePartnerActivityHtml(statement: Statement): string 
 }
 
 function periodOf({ dateFrom, dateTo }: Statement): string {
-  const [from, to] = [formatShortDate(dateFrom), formatShortDate(dateTo)]
+  const from = formatShortDate(dateFrom)
+  const to = formatShortDate(dateTo)
   if (dateFrom) return `من تاريخ ${from} ${dateTo ? `إلى تاريخ ${to}` : 'حتى تاريخه'}`
   return dateTo ? `جميع الحركات حتى تاريخ ${to}` : 'كامل الحركات المسجلة'
 }
 
-/** The sums come again at the foot of each page, like the headings at its top. */
+/** The totals are repeated at the foot of each page. */
 function ledgerTable(
   { rows, dateFrom, openingBalance, totalDebit, totalCredit }: Statement,
   full: string,

@@ -33,7 +33,7 @@ const press = (name: string) => page.getByRole('button', { name, exact: true }).
 const count = (text: string) => page.locator('#audit-count', { hasText: text }).waitFor()
 const search = (text: string) => page.getByRole('searchbox').fill(text)
 
-/** The cells of a file, read by the rules of its format. */
+/** The cells of a CSV file with all fields quoted. */
 const readCsv = (text: string): string[][] =>
   text
     .slice(1, -2)
@@ -47,7 +47,7 @@ async function exported(): Promise<{ name: string; rows: string[][] }> {
   return { name: file.suggestedFilename(), rows: readCsv(await readFile(await file.path(), 'utf8')) }
 }
 
-it('the audit trail is exported as it is shown, and no name in it becomes a formula or markup', async () => {
+it('exports the audit log as shown, and lets no name in it become a formula or markup', async () => {
   await count('4 عملية مسجلة')
   const { name, rows } = await exported()
   assert.match(name, /^سجل_التدقيق_والرقابة_\d{4}-\d\d-\d\d\.csv$/)
@@ -68,7 +68,7 @@ it('the audit trail is exported as it is shown, and no name in it becomes a form
   await press('تصدير Excel')
   await page.locator('.toast', { hasText: 'لا توجد سجلات تدقيق لتصديرها.' }).waitFor()
 
-  // However its letters are typed.
+  // Search ignores spaces around the text and spelling variants of Arabic letters.
   await search(' الغاء ')
   await count('1 من 4 عملية')
   assert.deepEqual((await exported()).rows, [headers, voided])
@@ -85,7 +85,7 @@ it('the audit trail is exported as it is shown, and no name in it becomes a form
   await becomes(() => page.locator('img[src=x]').count(), 0)
 })
 
-it('an act is shown with all that it has changed', async () => {
+it('shows all changes of an entry', async () => {
   await press('إعادة ضبط')
   const open = (act: string) => page.locator('#audit-rows tr', { hasText: act }).getByRole('button').click()
   const dialog = page.getByRole('dialog')
@@ -95,7 +95,7 @@ it('an act is shown with all that it has changed', async () => {
   await dialog.getByRole('cell', { name: MARKUP }).waitFor()
   await page.keyboard.press('Escape')
 
-  // What was there but was not noted is not told as if there had been nothing.
+  // An old value that was not recorded is shown as unknown, not as empty.
   await open('إلغاء سند مالي')
   await dialog.getByRole('cell', { name: 'غير مسجلة' }).waitFor()
   await page.keyboard.press('Escape')
@@ -103,7 +103,7 @@ it('an act is shown with all that it has changed', async () => {
   await open('فشل التحقق')
   await dialog.getByText('لا توجد فروق تفصيلية').waitFor()
   await dialog.getByText('المعلومات الفنية والتشخيصية').click()
-  // Nobody has noted from where it was done, so nothing is claimed.
+  // The IP address was not recorded, so it is shown as missing.
   await becomes(
     () => dialog.locator('details').innerText(),
     /عنوان الشبكة \(IP\)\s+-\s+الرمز الإجرائي\s+MANAGER_AUTH_FAILED/,
@@ -116,17 +116,17 @@ const moveCompany = (zone: string) =>
     currentCompany.timezone = timezone
   }, zone)
 
-it('its file bears the day that it is at the company', async () => {
-  // In the morning of the 15th in London.
+it("names the exported file by the date in the company's time zone", async () => {
+  // It is already the morning of the 15th in London.
   await moveCompany('Pacific/Honolulu')
   assert.match((await exported()).name, /_2026-03-14\.csv$/)
   await moveCompany('Africa/Cairo')
 })
 
-it('what somebody is looking for stays on screen until he is done, whatever changes meanwhile', async () => {
+it('keeps the search while new entries arrive', async () => {
   await search('فشل')
   await count('1 من 4 عملية')
-  // The same news rings the bell and loads the screen anew.
+  // The same event refreshes the notifications and the screen.
   const bell = page.waitForResponse(/notifications/)
   await server.api('PUT', 'tenant/settings', { default_tax_rate: '10' })
   await bell
@@ -134,7 +134,7 @@ it('what somebody is looking for stays on screen until he is done, whatever chan
   await count('5 عملية مسجلة')
 })
 
-it('an act of long ago is found, exported and printed like the latest', async () => {
+it('finds, exports and prints old entries like the latest ones', async () => {
   const act = { company_id: COMPANY, user_name: 'مراجع', action: 'UPDATE_CUSTOMER', module: 'SALES' }
   db.transaction(() => {
     for (let i = 0; i < 1000; i++)
@@ -150,12 +150,12 @@ it('an act of long ago is found, exported and printed like the latest', async ()
   })
   await press('تحديث البيانات')
   await count('1005 عملية مسجلة')
-  // What the latest acts are not may be chosen all the same.
+  // The filter offers actions that only old entries have.
   await page.getByLabel('جميع العمليات').selectOption('إضافة فرع')
   await count('1 من 1005 عملية')
   await press('إعادة ضبط')
 
-  // A colleague's act may have the latest ones loaded anew while the older ones are on their way.
+  // Another user's action may reload the latest entries while the older ones are loading.
   await page.reload()
   await count('1005 عملية مسجلة')
   const held: Route[] = []
@@ -175,7 +175,7 @@ it('an act of long ago is found, exported and printed like the latest', async ()
   db.run("DELETE FROM audit_logs WHERE id LIKE 'old_%'")
 })
 
-it('a row that comes without words speaks for itself', async () => {
+it('describes a row that the server has sent without a description', async () => {
   const row = { id: '1', action: 'DELETE_SUPPLIER', entity_type: 'Supplier', old_values: '{"name":"الدلتا"}' }
   await page.waitForFunction(() => 'QorveliumAuditLocalization' in globalThis)
   await page.route('**/api/tenant/audit-logs*', (route) =>
@@ -189,7 +189,7 @@ it('a row that comes without words speaks for itself', async () => {
   await page.unroute('**/api/tenant/audit-logs*')
 })
 
-it('a refusal is not told as an empty trail', async () => {
+it('shows a refused request as an error, not as an empty log', async () => {
   const refusal = { status: 403, json: { success: false, message: 'انتهت الجلسة.' } }
   await page.route('**/api/tenant/audit-logs*', (route) => route.fulfill(refusal))
   await page.reload()

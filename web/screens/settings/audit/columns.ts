@@ -1,4 +1,4 @@
-/** What the audit trail tells of each act, read alike by the table, the details, the file and the paper. */
+/** The columns of the audit log, shared by table, details, CSV file and printout. */
 import type { AuditNotice } from '../../../../src/company/auditLog.ts'
 import { formatDateTime } from '../../../engines/index.ts'
 import { badge, type Tone, withNote } from '../../../frame/index.ts'
@@ -6,14 +6,14 @@ import { type Html, html } from '../../../kit/index.ts'
 
 export interface AuditColumn {
   header: string
-  /** Of the width, in per cent. */
+  /** The share of the table's width, in per cent. */
   share: number
   text(row: AuditNotice): string
-  /** On screen, where it is more than the text. */
+  /** The cell on screen, if it shows more than the text. */
   cell?(row: AuditNotice): Html
 }
 
-/** The kinds of acts by their colours; the first that fits counts. */
+/** The badge style by kind of action. The first match counts. */
 const FAMILIES: readonly [codes: RegExp, colour: string][] = [
   [/^(CREATE|ADD)/, 'badge-success'],
   [/^(UPDATE|EDIT|GENERATE|SET_)/, 'badge-info'],
@@ -35,11 +35,11 @@ const STATUS_TONES: Readonly<Record<AuditNotice['entity_status'], Tone>> = {
   UNKNOWN: 'quiet',
 }
 
-/** Vouchers, requests and the like have no name but their number. */
+/** Vouchers, requests and the like have only a number. */
 export const recordName = ({ resolved_entity_name, business_code }: AuditNotice): string =>
   resolved_entity_name || business_code
 
-/** The record that was touched, and what has become of it since. */
+/** The record that was changed, with its present state. */
 export function entityCell(row: AuditNotice, status = row.entity_status_label): Html {
   const name = recordName(row)
   return html`<div class="strong">${row.entity_label}</div>
@@ -47,7 +47,7 @@ export function entityCell(row: AuditNotice, status = row.entity_status_label): 
     ${badge(status, STATUS_TONES[row.entity_status])}`
 }
 
-/** What no user has done is recorded under the name of the system. */
+/** Actions without a user are recorded under the name "System". */
 const actor = ({ user_id, user_name }: AuditNotice): string =>
   (!user_id && user_name === 'System' ? '' : user_name) || 'النظام'
 
@@ -104,7 +104,7 @@ export const COLUMNS = {
 
 export const ALL_COLUMNS: readonly AuditColumn[] = Object.values(COLUMNS)
 
-/** The widths of the columns, as the table on screen and the one on paper begin. */
+/** The widths start both the table on screen and the printed one. */
 export const columnWidths = html`${ALL_COLUMNS.map(({ share }) => html`<col style="inline-size: ${share}%">`)}`
 
 export const cellOf = (column: AuditColumn, row: AuditNotice): Html =>

@@ -3,7 +3,7 @@ import { auditLogsState, isFiltered } from './state.ts'
 
 const badge = (): HTMLElement | null => document.getElementById('audit-count')
 
-/** How many acts there are in all, as far as that is known. */
+/** "..." until the server has sent the total. */
 const countOfAll = (): number | string => {
   const { logs, isWhole, figures } = auditLogsState
   return isWhole ? logs.length : (figures?.count ?? '...')
@@ -18,7 +18,7 @@ export function showCount(): void {
   if (place) render(place, html`${text}`)
 }
 
-/** Says how far the older acts have come. */
+/** Shows how many of the older entries have been loaded. */
 export function tellProgress(loaded: number): void {
   const place = badge()
   if (place) render(place, html`جارٍ تحميل كل السجلات: <b>${loaded}</b> من <b>${countOfAll()}</b>`)

@@ -1,4 +1,4 @@
-/** One act in full: who, what, on which record, and every value that it has changed. */
+/** The dialog with all details of an audit entry, including the old and new values. */
 import type { AuditLogEntry } from '../../../../src/company/auditLog.ts'
 import {
   callApi,
@@ -46,7 +46,7 @@ function basics(row: AuditLogEntry): Html {
 const summary = ({ summary_ar }: AuditLogEntry): Html =>
   html`<section><h3>تفاصيل التغييرات والبيان التوضيحي</h3><p class="note note-info">${summary_ar}</p></section>`
 
-/** Some acts note only what came of them: what was there before is then unknown, which is not the same as nothing. */
+/** Some actions record only the new values. The old ones are then unknown, which is not the same as empty. */
 const hasNotedBefore = ({ old_values, action }: AuditLogEntry): boolean =>
   Boolean(old_values) || /CREATE|ADD/.test(action)
 

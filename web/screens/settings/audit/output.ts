@@ -1,4 +1,4 @@
-/** The audit trail as a file and on paper: the acts that the filters leave, as the table shows them. */
+/** Exports and prints the audit log with the filters of the screen applied. */
 import { toCsv } from '../../../../core/csv.ts'
 import type { AuditNotice } from '../../../../src/company/auditLog.ts'
 import { issuerName } from '../../../engines/company.ts'
@@ -8,7 +8,10 @@ import { ALL_COLUMNS, type AuditColumn, COLUMNS, columnWidths, recordName } from
 import { showCount, tellProgress } from './count.ts'
 import { auditLogsState, loadAllLogs } from './state.ts'
 
-/** What the filters leave of all acts; nothing after it has been said why. */
+/**
+ * Loads all entries and returns those that match the filters. After an error message, or `none` if there are none,
+ * returns an empty list.
+ */
 async function wantedLogs(none: string): Promise<readonly AuditNotice[]> {
   const answer = await loadAllLogs(tellProgress)
   showCount()

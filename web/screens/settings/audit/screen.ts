@@ -1,4 +1,4 @@
-/** Who has changed what: every act in the company, the latest first, to look through, to keep and to print. */
+/** The audit log: lists the latest actions first, with filters, export and printing. */
 import type { AuditNotice } from '../../../../src/company/auditLog.ts'
 import type { Figures } from '../../../../src/db/longList.ts'
 import { drawLoaded, loadList, loadTotals, PRINT_TOOL, toolButton } from '../../../frame/index.ts'
@@ -38,7 +38,7 @@ const place = (id: string): HTMLElement | null => document.getElementById(id)
 
 async function renderAuditLogsView(view: HTMLElement): Promise<void> {
   const isLatest = latest(view)
-  // Whoever reads or looks for something goes on with it while new acts are being loaded.
+  // A refresh keeps the filters and the loaded rows.
   const isRefresh = view.querySelector('#audit-table') !== null
   if (!isRefresh) {
     forgetFilters()
@@ -52,7 +52,7 @@ async function renderAuditLogsView(view: HTMLElement): Promise<void> {
   }
   keepLogs(answer.data)
   if (!isRefresh) render(view, screen())
-  // Whoever has begun to look for something meanwhile is waiting for the older ones.
+  // With a filter set before the first rows arrived, the older ones are still loading.
   if (isFiltered() && !auditLogsState.isWhole) drawFound()
   else drawLogs()
   const figures = await loadTotals<Figures>(PATH)
@@ -62,10 +62,13 @@ async function renderAuditLogsView(view: HTMLElement): Promise<void> {
   drawChoices()
 }
 
-/** Filters speak of all acts, and whoever has scrolled keeps what is there. */
+/** Filters apply to all entries, and a user who has scrolled down keeps the rows that were loaded. */
 const logsWanted = (): number => (isFiltered() ? Infinity : auditLogsState.logs.length)
 
-/** The words that acts can be chosen by. Those of one company need no choice between companies. */
+/**
+ * The select elements of the filters. One with fewer choices than `least` is hidden, such as the companies if there is
+ * only one.
+ */
 const CHOICES = [
   { name: 'selectedCompany', label: 'company_name', all: 'جميع الشركات', least: 2 },
   { name: 'selectedModule', label: 'module_label', all: 'جميع وحدات النظام', least: 0 },
@@ -88,7 +91,7 @@ const screen = (): Html => html`<div class="screen"><section class="card list">
   <div class="table-wrap" id="audit-table"></div>
 </section></div>`
 
-/** The server knows the words of all acts, also of those that have not been loaded. */
+/** The server's totals name the values of all entries, including those not loaded yet. */
 function drawChoices(): void {
   const { logs, figures = {} } = auditLogsState
   for (const { name, label, all, least } of CHOICES) {
@@ -99,7 +102,7 @@ function drawChoices(): void {
     ])
     words.delete('')
     const select = place('audit-filters')?.querySelector<HTMLSelectElement>(`[name=${name}]`)
-    // An open list would close if it were drawn anew.
+    // Redrawing would close a list that the user has just opened.
     if (!select || select.options.length === words.size + 1) continue
     const choices = [...words].map((word) => ({ id: word, name: word }))
     render(select, selectOptions(choices, { stored: select.value, none: all }))
@@ -117,7 +120,7 @@ function resetAuditFilters({ currentTarget }: ActEvent<'click'>): Promise<void> 
   return filterBy(form)
 }
 
-/** A filter speaks of all acts, so that the older ones are fetched before anything is said to be missing. */
+/** Filters apply to all entries, so the older ones are loaded before the result is final. */
 async function filterBy(form: HTMLFormElement): Promise<void> {
   const isLatest = latest(form)
   filterLogs(readFields<AuditFilters>(form))
@@ -132,14 +135,16 @@ async function filterBy(form: HTMLFormElement): Promise<void> {
   drawLogs()
 }
 
-/** What is there already can be read while the rest is on its way. That nothing was found is said at the end only. */
+/**
+ * Shows the matches among the loaded rows while the rest is loading. "Nothing found" is shown only once all are loaded.
+ */
 function drawFound(): void {
   const rows = place('audit-table')
   if (auditLogsState.filteredLogs.length > 0) drawLogs()
   else if (rows) render(rows, loadingCard('جارٍ البحث في كل السجلات...'))
 }
 
-/** Draws the acts that the filters leave, and without filters the older ones for whoever scrolls on. */
+/** Draws the matching rows. Without filters, scrolling down loads older ones. */
 function drawLogs(): void {
   const rows = place('audit-table')
   if (!rows) return

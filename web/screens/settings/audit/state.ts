@@ -1,4 +1,4 @@
-/** The acts that have been loaded, and those of them that the filters leave. */
+/** The loaded audit entries, the filters, and the entries that match them. */
 import { normalizeArabic } from '../../../../core/text.ts'
 import type { AuditNotice } from '../../../../src/company/auditLog.ts'
 import type { Figures } from '../../../../src/db/longList.ts'
@@ -8,7 +8,7 @@ import type { Answer } from '../../../kit/index.ts'
 
 export const PATH = 'audit-logs?limit=all'
 
-/** Each filter by the name of its field; an empty one lets everything pass. */
+/** The names are those of the form fields. An empty filter matches everything. */
 export interface AuditFilters {
   searchQuery: string
   selectedCompany: string
@@ -24,10 +24,10 @@ const NO_FILTERS: AuditFilters = {
 }
 
 export const auditLogsState = {
-  /** The latest, or all. */
+  /** The latest entries, or all if `isWhole`. */
   logs: [] as readonly AuditNotice[],
   isWhole: true,
-  /** What the server counts over all acts, once it has. */
+  /** The server's totals over all entries, once loaded. */
   figures: undefined as Figures | undefined,
   filteredLogs: [] as readonly AuditNotice[],
   ...NO_FILTERS,
@@ -43,14 +43,14 @@ export function forgetFilters(): void {
   Object.assign(auditLogsState, NO_FILTERS)
 }
 
-/** Loads whatever there is: filters, the file and the paper speak of all acts. */
+/** Loads the older entries too, because filters, export and printing cover all of them. */
 export async function loadAllLogs(tell: Tell): Promise<Answer<unknown>> {
   const answer = await extendList(PATH, Infinity, tell)
   if (answer.ok) keepLogs(answer.data)
   return answer
 }
 
-/** The server puts its rows into words, since it can name their records. One that comes without them speaks for itself. */
+/** The server describes its rows, since it can name their records. Rows without a description get one here. */
 function inWords(row: AuditNotice): AuditNotice {
   if (row.summary_ar) return row
   const company_name = row.company_name || (signedInCompany().name ?? null)
@@ -73,7 +73,7 @@ export function filterLogs(filters: Partial<AuditFilters> = {}): void {
   )
 }
 
-/** What is searched of each act. Whoever types a word searches all of them at each letter. */
+/** The searchable text of each entry, cached because every typed letter searches all of them. */
 const texts = new WeakMap<AuditNotice, string>()
 
 function textOf(row: AuditNotice): string {

@@ -1,4 +1,4 @@
-/** Where companies are, with what they count in there and by which clock. */
+/** The countries to choose from, with their currencies and time zones. */
 import { CURRENCY_METADATA } from '../../../../core/currency.ts'
 import type { Choice } from '../../../kit/index.ts'
 
@@ -26,7 +26,7 @@ const PLACES: readonly Place[] = [
   ['Mauritania', 'موريتانيا', 'MRU', 'Africa/Nouakchott', 'نواكشوط'],
 ]
 
-/** A country may be stored by its Arabic name, and is then offered by that alone. */
+/** If the country is stored by its Arabic name, the list drops its English id, so that it is offered once. */
 export const countries = (stored: string | null): Choice[] =>
   [...PLACES.map(([id, name]) => ({ id, name })), { id: 'Other', name: 'دولة أخرى' }].filter(
     ({ name }) => name !== stored,

@@ -1,4 +1,4 @@
-/** Who the company is: what its documents and its colleagues call it by. */
+/** The tab for the company's name, registration and contact details. */
 import type { CompanyProfile } from '../../../../src/company/profile.ts'
 import {
   type ActEvent,
@@ -32,7 +32,6 @@ interface Fields {
   'prof-address': string
 }
 
-/** The record that is on screen. */
 let shown: CompanyProfile
 
 export const drawProfile = (view: HTMLElement): Promise<void> =>

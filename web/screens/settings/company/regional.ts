@@ -1,4 +1,4 @@
-/** How the company counts, dates and numbers, and the fiscal year that it works in. */
+/** The tab for currency, time zone, formats, number prefixes and the active fiscal year. */
 import type { CompanyProfile } from '../../../../src/company/profile.ts'
 import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
 import type { OfferedAccount } from '../../../../src/stock/documents/capitalAccount.ts'
@@ -69,11 +69,10 @@ const MONTH_STARTS = Array.from({ length: 12 }, (_, month) => ({
   }),
 }))
 
-/** The years that the company can make its active one, for every script of the page. */
+/** The company's fiscal years, global because other scripts of the page read them. */
 const page = globalThis as unknown as { __availableFiscalYears: readonly FiscalYear[] }
 page.__availableFiscalYears = []
 
-/** The settings that are on screen. */
 let shown: Settings
 
 interface Shown {
@@ -126,7 +125,7 @@ function regionalForm(settings: Settings, capital: readonly OfferedAccount[]): H
   </form>`
 }
 
-/** Closed years are shown, so that nobody looks for them, but cannot be chosen. */
+/** Closed years are listed but disabled. */
 function yearOptions(active: FiscalYear | null | undefined): Html {
   const years = page.__availableFiscalYears
   const option = ({ id, name, is_closed }: FiscalYear): Html => {
@@ -140,7 +139,7 @@ function yearOptions(active: FiscalYear | null | undefined): Html {
 const shownDate = (id: string, label: string, value: string | undefined): Html =>
   inputField({ id, label, type: 'code', value, more: html`readonly` })
 
-/** A choice shows the year's dates; the company works in it once the settings are saved. */
+/** Only shows the dates of the chosen year. The company changes to it when the settings are saved. */
 function onActiveFiscalYearSelectChange(id: string): void {
   const year = page.__availableFiscalYears.find((one) => String(one.id) === String(id))
   if (!year) return
@@ -157,7 +156,7 @@ const shownYear = (form: HTMLElement): string => readFields<Fields>(form)['set-a
 const yearChosen = ({ currentTarget }: ActEvent<'change'>) =>
   onActiveFiscalYearSelectChange(shownYear(currentTarget))
 
-/** Whatever is left empty becomes what it usually is. */
+/** Empty fields get their default values. */
 function readForm(form: HTMLElement) {
   const fields = readFields<Fields>(form)
   const { currentCompany } = session
@@ -199,13 +198,16 @@ async function saveCompanySettings({ currentTarget }: ActEvent<'submit'>): Promi
   renderHeaderAndSidebar()
   void fetchNotifications()
   showToast('تم حفظ إعدادات الشركة والعملة والمنطقة الزمنية بنجاح.', 'success')
-  // A colleague may have closed it while the form was open.
+  // A colleague may have closed the year while the form was open.
   const chosen = sent.current_fiscal_year_id
   if (chosen && settings.current_fiscal_year?.id !== chosen)
     showToast('لم تتغير السنة المالية النشطة: السنة المختارة مغلقة أو لم تعد موجودة.', 'warning')
 }
 
-/** Currency and time belong to the company's record too, which follows the settings once these have been accepted. */
+/**
+ * Currency and time zone are also part of the company profile. It is updated only after the settings have been
+ * accepted.
+ */
 async function saveBoth(sent: Sent): Promise<Answer<{ profile: CompanyProfile; settings: Settings }>> {
   const { currency, timezone } = sent
   const settings = await callApi<Settings>('PUT', 'tenant/settings', sent)

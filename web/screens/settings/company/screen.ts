@@ -1,4 +1,4 @@
-/** The company's settings: who it is, how it counts, and its connection for electronic invoices. */
+/** The tabs of the company settings. */
 import { isEgyptCompany, openTab, tabArea, type Workspace } from '../../../frame/index.ts'
 import { callMember, hasMember, html, render } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
@@ -10,7 +10,7 @@ const TABS: Workspace['tabs'] = [
   { key: 'regional', label: 'الإعدادات الإقليمية والمالية', draw: drawRegional },
 ]
 
-/** Only Egypt has these invoices. Their own subject draws the tab, and draws it anew at each refresh. */
+/** Shown in Egypt only. The tab is drawn by the screens for electronic invoices. */
 const INVOICING: Workspace['tabs'] = [
   {
     key: 'eta',

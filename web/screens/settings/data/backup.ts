@@ -1,4 +1,4 @@
-/** Makes a backup, wherever its user wants it. */
+/** The tab that creates a backup at a place of the user's choice. */
 import type { BackupCreationResult } from '../../../../src/backup/create.ts'
 import { act, bridge, type Html, html, icon, showToast } from '../../../kit/index.ts'
 import { runBusy } from './longWork.ts'

@@ -21,7 +21,7 @@ const tab = (page: Page, name: string) => page.getByRole('tab', { name }).click(
 const toast = (page: Page, text: string) => page.locator('.toast', { hasText: text }).waitFor()
 const refusal = (message: string, more = {}) => ({ status: 500, json: { success: false, message, ...more } })
 
-it('the screen shows how far a backup is, and what has come of it', async () => {
+it('shows the progress of a backup, and then its result', async () => {
   const page = await open('backups')
   const held: Route[] = []
   await page.route('**/api/storage/backup/create', (route) => void held.push(route))
@@ -39,14 +39,14 @@ it('the screen shows how far a backup is, and what has come of it', async () => 
   await held[0]?.fulfill(refusal('القرص <b>ممتلئ</b>.'))
   await box.getByText('القرص <b>ممتلئ</b>.').waitFor()
   await becomes(() => button.innerText(), 'إنشاء وحفظ النسخة الاحتياطية الآن')
-  // What one tab says is still there after a look at another.
+  // The result is still there after switching tabs.
   await tab(page, 'نقل موقع البيانات')
   assert.match(page.url(), /#\/settings\/database\/migration$/)
   await tab(page, 'إنشاء نسخة')
   await becomes(() => box.isVisible(), true)
 })
 
-it('the database is shown at once, and whether it is sound as soon as it has been read through', async () => {
+it('shows the database at once, and the result of its integrity check when it arrives', async () => {
   const page = await open('backups')
   let readThrough: Route | undefined
   await page.route('**/api/storage/config', (route) => {
@@ -60,7 +60,7 @@ it('the database is shown at once, and whether it is sound as soon as it has bee
   await readThrough?.continue()
   await figures.getByText('سليمة ومتصلة').waitFor()
 
-  // From then on all of it changes at once.
+  // Later refreshes replace all figures at once.
   const before = await figures.innerText()
   assert.ok((await server.api('POST', 'storage/backup')).success)
   readThrough = undefined
@@ -73,7 +73,7 @@ it('the database is shown at once, and whether it is sound as soon as it has bee
   await figures.getByText('سليمة ومتصلة').waitFor()
 })
 
-it('only the file that is chosen last can be restored, and only once it has been found sound', async () => {
+it('restores only the file that was chosen last, and only after it has been validated', async () => {
   const page = await open('database/restore')
   const held: Record<string, Route> = {}
   await page.route('**/api/storage/backup/validate', (route) => {
@@ -96,7 +96,7 @@ it('only the file that is chosen last can be restored, and only once it has been
   await choose('a"\\n.qvlt')
   await choose('b.qvlt')
   await answer('a"\\n.qvlt', 'شركة أخرى')
-  // By the time that this is answered, the page has read what came before.
+  // Once this request is answered, the page has handled the answer before it.
   await page.evaluate(() => fetch('/api/health').then((response) => response.text()))
   await becomes(() => button.isDisabled(), true)
   await answer('b.qvlt', 'شركة <i>النيل</i>')
@@ -140,7 +140,7 @@ it('only the file that is chosen last can be restored, and only once it has been
   await becomes(() => button.isDisabled(), true)
 })
 
-it('a file that no backup folder holds is found by its full path, and its user learns where else to put it', async () => {
+it('accepts the full path of a backup outside the backup folder, and shows where that folder is', async () => {
   const page = await open('database/restore')
   const folder = join(dirname(db.getActivePath()), 'backups')
   await page.locator('#db-pane-restore').getByText(folder, { exact: true }).waitFor()
@@ -157,7 +157,7 @@ it('a file that no backup folder holds is found by its full path, and its user l
   await card.getByText('النسخة الاحتياطية صالحة وجاهزة للاستعادة').waitFor()
 })
 
-it('the desktop window lets its user choose files, or call it off', async () => {
+it('creates a backup at the path chosen in the desktop program, or none if the user cancels', async () => {
   const page = await openPage(`${server.url}/locales/ar.json`, ADMIN)
   await page.addInitScript(() => {
     const paths = [undefined, 'D:\\new\\backup.qvlt']
@@ -169,20 +169,21 @@ it('the desktop window lets its user choose files, or call it off', async () => 
     })
   })
   await page.goto(`${server.url}/app#/settings/database/backup`)
-  const [button, box] = [page.locator('#btnCreateBackup'), page.locator('#backupResultContainer')]
+  const button = page.locator('#btnCreateBackup')
+  const box = page.locator('#backupResultContainer')
   await button.click()
   await becomes(() => box.isHidden(), true)
   await button.click()
   await box.getByText('تعذر: D:\\new\\backup.qvlt').waitFor()
 })
 
-it('another company of the server learns that the data is not its own to copy', async () => {
+it('tells another company on the server that it may not copy the data', async () => {
   const page = await open('database/backup', OTHER_ADMIN)
   await page.getByText('مقصور على مدير المنشأة المالكة لهذا الخادم').waitFor()
   await becomes(() => page.locator('#btnCreateBackup').count(), 0)
 })
 
-it('a page without that screen shows where the data lies, and moves it in a dialog', async () => {
+it('shows and moves the data folder on a page without the database screen', async () => {
   const page = await open('danger-zone')
   await page.locator('#safe-reset').waitFor()
   await page.evaluate(() => {
@@ -204,7 +205,7 @@ it('a page without that screen shows where the data lies, and moves it in a dial
   await page.getByRole('button', { name: 'إعادة المحاولة' }).waitFor()
 })
 
-it('the data moves to another folder, and stays where it is when that cannot be', async () => {
+it('moves the data to another folder, and leaves it in place if that fails', async () => {
   const page = await open('data-location')
   const move = async (target: string) => {
     await page.locator('#unified-target-migration-path').fill(target)
@@ -227,7 +228,7 @@ it('the data moves to another folder, and stays where it is when that cannot be'
   await page.locator('.places').getByText(target, { exact: true }).waitFor()
 })
 
-it('a restore brings the books back to where a backup found them', async () => {
+it('restores invoices and balances from a backup', async () => {
   const invoicesAndBalances = () => [
     db.all('SELECT id, status, total_amount FROM sales_invoices ORDER BY id'),
     db.all('SELECT id, balance FROM accounts ORDER BY id'),
@@ -247,7 +248,7 @@ it('a restore brings the books back to where a backup found them', async () => {
   await backup.getByRole('button', { name: 'استعادة' }).click()
   await page.getByText('النسخة الاحتياطية صالحة وجاهزة للاستعادة').waitFor()
   await page.locator('#btnRestoreBackup').click()
-  // The server does not take a file away from others who have it open.
+  // The server cannot replace a file that this test still has open.
   db.close()
   await page.getByRole('button', { name: 'متابعة وتطبيق الاستعادة' }).click()
   const result = page.locator('#restoreResultContainer')
@@ -256,7 +257,7 @@ it('a restore brings the books back to where a backup found them', async () => {
   assertBooksAgree('the restore')
   assertStockAgrees('the restore')
 
-  // Nobody is signed in any more, yet the result stays until its reader has done with it.
+  // The restore has ended the session, but the result stays until the user reloads.
   await tab(page, 'حالة قاعدة البيانات')
   await page.getByText('تمت استعادة قاعدة البيانات من نسخة احتياطية.').waitFor()
   await tab(page, 'استعادة نسخة')

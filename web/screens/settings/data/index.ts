@@ -1,4 +1,4 @@
-/** The company's database: its state, backups, restore and place, and the way to start anew. */
+/** The screen of the company's database: its state, backups, restore and location. */
 
 import { render } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
@@ -26,11 +26,11 @@ function renderUnifiedDatabaseManagementView(view: HTMLElement, tab = 'status'):
     }),
   )
   switchUnifiedDatabaseTab(isTab(tab) ? tab : 'status')
-  // Whichever tab is open: the names of the backups are needed there too.
+  // The other tabs also need the names and folder of the backups.
   if (tab !== 'status') void loadStatus()
 }
 
-/** The members by which scripts of the page call them. */
+/** The members under which other scripts and markup call these functions. */
 const published = {
   renderUnifiedDatabaseManagementView,
   switchUnifiedDatabaseTab,

@@ -1,4 +1,4 @@
-/** Where the data lies, for pages that lack the screen of the whole database. */
+/** Shows the location of the data on pages that have not loaded the database screen, and moves it. */
 import type { StorageDetails } from '../../../../src/db/storageReport.ts'
 import { formatMovementDateTime } from '../../../engines/index.ts'
 import { badge, figureCard } from '../../../frame/index.ts'

@@ -1,4 +1,4 @@
-/** Work that may take minutes: its button is held, a box says how far it is, and then what has come of it. */
+/** Runs work that can take minutes: disables its button, shows the progress in a box, and then the result. */
 import type { BackupProgress } from '../../../../src/backup/stages.ts'
 import {
   type Answer,
@@ -19,21 +19,24 @@ export interface LongWork<T> {
   button: HTMLButtonElement
   busyLabel: string
   box: HTMLElement
-  /** What the box says until the server tells more. */
+  /** Shown until the server reports progress. */
   meanwhile?: string
-  /** Gives nothing when the user has called it off. */
+  /** Returns undefined if the user has cancelled. */
   work(): Promise<Answer<T> | undefined>
   done: { toast: string; text(result: T): Html }
   failed: {
     title: string
-    /** What is said where nobody gives a reason. */
+    /** Shown if the error has no message. */
     reason: string
-    /** What has become of the data, unless the failure has a code: then that is not so, or nobody knows. */
+    /**
+     * Assures the user that the data is unchanged. Not shown for errors with a code, for which that is false or
+     * unknown.
+     */
     comfort?: string
   }
 }
 
-/** Gives the result of a success. */
+/** Returns the result, or undefined after a failure or cancellation. */
 export async function runBusy<T>(long: LongWork<T>): Promise<T | undefined> {
   const { button, busyLabel, box, meanwhile, work, done, failed } = long
   const answer = await showBusy(button, busyLabel, () => withProgress(box, meanwhile, work))
@@ -60,7 +63,7 @@ export async function runBusy<T>(long: LongWork<T>): Promise<T | undefined> {
   return undefined
 }
 
-/** Says in a box what the server is doing, for as long as the work takes. */
+/** Shows the server's progress in a box until the work is done. */
 export async function withProgress<T extends Answer<unknown> | undefined>(
   box: HTMLElement,
   text: string | undefined,
@@ -88,7 +91,9 @@ async function follow(box: HTMLElement, isOver: () => boolean): Promise<void> {
   }
 }
 
-/** A restore ends the session that asks. That is no news, and must not lead away from the result. */
+/**
+ * Uses `fetch` directly, because a restore ends the session: `callApi` would then leave the page and lose the result.
+ */
 async function askProgress(): Promise<BackupProgress | null> {
   try {
     const answer = await fetch('/api/storage/progress')

@@ -1,4 +1,4 @@
-/** Folders and files, as the screens show them and what can be done with them. */
+/** Shows folders and files, and copies, opens and chooses them. */
 import {
   act,
   bridge,
@@ -13,7 +13,7 @@ import {
 } from '../../../kit/index.ts'
 import { storageClient } from './storageClient.ts'
 
-/** A path reads from left to right, also where its folders have Arabic names. */
+/** Paths read from left to right, even with Arabic folder names. */
 export const pathText = (path: string): Html => html`<bdi class="path" dir="ltr">${path}</bdi>`
 
 const MEGABYTE_DECIMALS = 2
@@ -38,7 +38,7 @@ export async function openFolderInExplorer(path: string): Promise<void> {
   await messageBox('فتح المجلد', html`<p>${reason}</p><p>مسار المجلد: ${pathText(path)}</p>`)
 }
 
-/** Starts at what a field holds, and puts the chosen folder there. */
+/** Opens the folder dialog at the field's path and writes the chosen one into the field. */
 export async function pickFolder(field: HTMLInputElement): Promise<void> {
   try {
     const chosen = await bridge()?.selectDataDirectory?.(field.value)
@@ -49,7 +49,6 @@ export async function pickFolder(field: HTMLInputElement): Promise<void> {
   }
 }
 
-/** Says something that its user should have read before he goes on. */
 export const messageBox = (title: string, text: Html): Promise<void> =>
   openModal(
     html`${modalHeader(title)}<div class="modal-body">${text}</div>

@@ -3,14 +3,12 @@ import { accepted, confirmDialog, type Html, type IconName } from '../../../kit/
 export interface ActQuestion {
   title: string
   sign?: IconName
-  /** What is about to happen, and to what. */
   text: string
   more?: Html
-  /** The button that does it. */
   label: string
 }
 
-/** Asks whether something is meant that takes long or cannot be taken back. */
+/** Asks for confirmation of work that takes long or cannot be undone. */
 export async function isMeant({ label, ...question }: ActQuestion): Promise<boolean> {
   const answer = await confirmDialog({
     ...question,

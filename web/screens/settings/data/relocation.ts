@@ -1,4 +1,4 @@
-/** Moves the whole data folder to another disk. */
+/** The tab that moves the data folder to another disk. */
 import type { RelocationResult } from '../../../../src/db/relocation.ts'
 import { act, bridge, field, type Html, html, icon, notice, showToast } from '../../../kit/index.ts'
 import { runBusy } from './longWork.ts'
@@ -20,7 +20,7 @@ export const SAFETY_STEPS = notice(
   </ul>`,
 )
 
-/** The field for the new folder. Only the desktop window can show folders to choose from. */
+/** The field for the new folder. Only the desktop program offers a dialog to choose one. */
 export function targetField(id: string, pick: () => unknown, value = ''): Html {
   const text = {
     id,
@@ -53,7 +53,7 @@ export async function pickUnifiedFolderForMigration(): Promise<void> {
   if (place) await pickFolder(place)
 }
 
-/** The trimmed path in a field. Without one its user is told. */
+/** The trimmed path of the field. Shows a warning if it is empty. */
 export function targetIn(field: HTMLInputElement | null): string {
   const target = field?.value.trim() ?? ''
   if (!target) showToast('يرجى تحديد مسار المجلد الجديد.', 'warning')

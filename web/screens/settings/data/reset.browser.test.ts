@@ -6,7 +6,7 @@ import { fillBelievableYear } from '../../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer } from '../../../../tests/harness.ts'
 import { becomes } from '../../../../tests/until.ts'
 
-it('a company starts anew only when that is meant, and with its manager', async () => {
+it("resets a company only after the phrase, the manager's password and a confirmation", async () => {
   fillBelievableYear()
   const server = await startServer()
   const password = 'حماية 2026'
@@ -20,7 +20,8 @@ it('a company starts anew only when that is meant, and with its manager', async 
   const toast = (text: string) => page.locator('.toast', { hasText: text }).first().waitFor()
   const send = page.getByRole('button', { name: 'تأكيد وتنفيذ' })
   const agree = page.getByRole('button', { name: 'حذف بيانات العمليات', exact: true })
-  const [phrase, manager] = [page.locator('#confirmation'), page.locator('#managerPassword')]
+  const phrase = page.locator('#confirmation')
+  const manager = page.locator('#managerPassword')
 
   await phrase.fill('RESET')
   await send.click()

@@ -1,4 +1,4 @@
-/** Lets a company start anew with its accounts, users and settings. */
+/** Deletes the company's transactions and records, and keeps its accounts, users and settings. */
 import {
   APPROVAL_REQUIRED,
   act,

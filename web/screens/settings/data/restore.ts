@@ -1,4 +1,4 @@
-/** Puts a backup in the place of the live database, once it has been checked and its user has agreed. */
+/** Restores a backup over the live database, after checking the file and asking the user. */
 import type { ValidBackup } from '../../../../src/backup/contents.ts'
 import type { RestoreResult } from '../../../../src/backup/restore.ts'
 import {
@@ -24,7 +24,7 @@ import { backupFolder, knownPath } from './status.ts'
 import { storageClient } from './storageClient.ts'
 import { switchUnifiedDatabaseTab } from './tabs.ts'
 
-/** The file to restore, the password that opens it if it has one, and what its check has found. */
+/** The chosen file, its password if it has one, and the result of its validation. */
 let _currentSelectedRestorePath: string | null = null
 let _currentRestorePassword = ''
 let _currentRestoreValidation: ValidBackup | null = null
@@ -32,7 +32,7 @@ let _currentRestoreValidation: ValidBackup | null = null
 const byId = <Kind extends HTMLElement>(id: string) => document.getElementById(id) as Kind | null
 const restoreButton = () => byId<HTMLButtonElement>('btnRestoreBackup')
 
-/** A screen that is drawn anew begins anew. */
+/** Resets the choice, because the screen is drawn without one. */
 export function restorePane(): Html {
   _currentSelectedRestorePath = null
   _currentRestoreValidation = null
@@ -55,7 +55,7 @@ export function restorePane(): Html {
   </section>`
 }
 
-/** A browser tells no more than the name of a file, but its user may know where it lies. */
+/** A browser reveals only the name of a chosen file, so its full path can be typed instead. */
 const PATH_FORM = html`<form class="chosen-file" data-trial ${act('submit', checkTypedPath)}>
   <input type="text" class="input code" autocomplete="off" name="path" dir="ltr" required
     aria-label="المسار الكامل لملف النسخة على جهاز الخادم" placeholder="أو المسار الكامل للملف هناك، مثل: E:\\QORVELIUM_Backup.qvlt">
@@ -84,7 +84,7 @@ export async function handleSelectRestoreFile(): Promise<void> {
 export async function handleWebFileSelected({ target }: Pick<ActEvent<'change'>, 'target'>): Promise<void> {
   const input = target as HTMLInputElement
   const name = input.files?.[0]?.name
-  // The same file may be chosen again after it has been replaced.
+  // Lets the user choose the same file again after replacing it.
   input.value = ''
   if (name) await choosePath(knownPath(name))
 }
@@ -103,7 +103,7 @@ async function choosePath(filePath: string): Promise<void> {
   await validateSelectedRestoreFile(filePath)
 }
 
-/** Only what is known of the file that is chosen now opens the way to the restore. */
+/** Validates the file and enables the restore. Ignores the result if another file has been chosen meanwhile. */
 export async function validateSelectedRestoreFile(filePath: string, password = ''): Promise<void> {
   const card = byId('restoreValidationCard')
   if (!card) return
@@ -121,7 +121,7 @@ export async function validateSelectedRestoreFile(filePath: string, password = '
 
 function allowRestore(): void {
   const button = restoreButton()
-  // While a restore is under way, its button is not ours.
+  // During a restore, `runBusy` controls the button.
   if (button && !button.ariaBusy) button.disabled = !_currentRestoreValidation
 }
 
@@ -158,11 +158,9 @@ async function openWithPassword({ currentTarget }: ActEvent<'submit'>): Promise<
 }
 
 export async function confirmAndExecuteRestore(): Promise<void> {
-  const [button, box, filePath] = [
-    restoreButton(),
-    byId('restoreResultContainer'),
-    _currentSelectedRestorePath,
-  ]
+  const button = restoreButton()
+  const box = byId('restoreResultContainer')
+  const filePath = _currentSelectedRestorePath
   if (!_currentRestoreValidation || !filePath || !button || !box) {
     showToast('يرجى اختيار ملف نسخة احتياطية صالح أولاً.', 'warning')
     return
@@ -184,7 +182,8 @@ export async function confirmAndExecuteRestore(): Promise<void> {
       comfort: 'تم الحفاظ على قاعدة البيانات السابقة دون أي تلف.',
     },
   })
-  // The stream that tells all pages of it may be broken here, and this page must not go on with what is gone.
+  // The event stream may have broken during the restore, so its event is handled here too: the page must not go on with
+  // the old data.
   if (restored) handleLanLiveEvent({ type: 'RECORD_MUTATED', module: 'system', action: 'DATABASE_RESTORED' })
   allowRestore()
 }

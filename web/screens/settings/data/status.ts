@@ -1,4 +1,4 @@
-/** Where the data lies, how it is, and which backups there are of it. */
+/** The tab that shows the location, the state and the backups of the database. */
 import { counted } from '../../../../core/counting.ts'
 import type { BackupEntry, StorageDetails } from '../../../../src/db/storageReport.ts'
 import { formatMovementDateTime } from '../../../engines/index.ts'
@@ -21,17 +21,17 @@ import { storageClient } from './storageClient.ts'
 
 let listed: readonly BackupEntry[] = []
 
-/** A browser tells only the name of a file that its user has chosen; the server may know where it is. */
+/** The full path of a backup, given the file name that the browser reveals. Unknown names are returned as they are. */
 export const knownPath = (fileName: string): string =>
   listed.find((backup) => backup.fileName === fileName)?.filePath ?? fileName
 
 const BACKUP_FOLDER = 'backup-folder'
 const SOUNDNESS = 'database-soundness'
 
-/** The last outcome, which stands until there is another one. */
+/** The last result of the integrity check, shown until the next one. */
 let found: Html | undefined
 
-/** A place for the folder with the backups, which stands there as soon as the server has told. */
+/** A placeholder that `loadStatus` fills with the path of the backup folder. */
 export const backupFolder = (): Html => html`<p class="${BACKUP_FOLDER}">...</p>`
 
 export const LOADING = statusCard({
@@ -39,7 +39,10 @@ export const LOADING = statusCard({
   title: 'جاري فحص حالة قاعدة البيانات وقراءة القياسات التشغيلية...',
 })
 
-/** What is there changes all at once. Whoever sees nothing yet need not wait until the whole file has been read. */
+/**
+ * The first time, shows everything but the integrity check, which reads the whole file. Later refreshes replace
+ * everything at once.
+ */
 export async function loadStatus(): Promise<void> {
   const pane = document.getElementById('db-pane-status')
   if (!pane) return
@@ -67,7 +70,7 @@ function draw(pane: HTMLElement, answer: Answer<StorageDetails>): void {
       render(place, pathText(answer.data.backup.folder))
     return
   }
-  // Whoever may not see it may not do anything else here either.
+  // A user without the right to see the status may use none of the tabs.
   const place = answer.status === 403 ? pane.parentElement : pane
   if (place) render(place, failureCard(answer, act('click', loadStatus)))
 }
@@ -95,7 +98,7 @@ const statusView = ({
         ${lastMigration && html`<div><dt>آخر عملية نقل</dt><dd>${pathText(lastMigration.fromPath)}</dd><dd><bdi>${formatMovementDateTime(lastMigration.migratedAt)}</bdi></dd></div>`}
       </dl>
       <ul class="folders">${Object.entries(subdirectories).map(([name, { exists, filesCount }]) => {
-        // They may lie in several folders, and beside other files.
+        // Backups may lie in several folders, next to other files.
         const count = name === 'backups' ? backup.totalBackups : filesCount
         return html`<li>${icon('folder')}<b>${FOLDERS[name] ?? name}</b> ${exists || count > 0 ? bidi(counted(count, 'ملف')) : 'غير موجود'}</li>`
       })}</ul>
@@ -106,7 +109,6 @@ const statusView = ({
     </section>
   </div>`
 
-/** What the folders below the data folder are for. */
 export const FOLDERS: Readonly<Record<string, string>> = {
   database: 'قاعدة البيانات',
   backups: 'النسخ الاحتياطية',

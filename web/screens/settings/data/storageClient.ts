@@ -5,25 +5,28 @@ import type { RelocationResult } from '../../../../src/db/relocation.ts'
 import type { StorageDetails } from '../../../../src/db/storageReport.ts'
 import { type Answer, accepted, bridge, callApi, type Refused, refused } from '../../../kit/index.ts'
 
-/** The database and its backups: through the desktop window as far as that offers it, else through the server. */
+/**
+ * Requests about the database and its backups. They go through the desktop program where it offers them, else to the
+ * server.
+ */
 export const storageClient = {
-  /** All but whether the database is sound. */
+  /** Leaves out the integrity check, which reads the whole file. */
   report: (): Promise<Answer<StorageDetails>> => callApi('GET', 'storage/config?integrity=later'),
 
-  /** The same with that. The whole file is read for it. */
+  /** Includes the integrity check. */
   checkedReport: (): Promise<Answer<StorageDetails>> => callApi('GET', 'storage/config'),
 
-  /** Without a path the server puts it among its backups. Undefined when the user has called it off. */
+  /** Without a path, the server chooses one in its backup folder. Returns undefined if the user has cancelled. */
   async createBackup(path: string | null = null): Promise<Answer<BackupCreationResult> | undefined> {
     const made = await bridge()?.createBackup?.({ path })
     if (!made) return callApi('POST', 'storage/backup/create', { destinationPath: path })
     return 'canceled' in made && made.canceled ? undefined : answerOf(made)
   },
 
-  /** Puts a backup beside the others without asking anything. */
+  /** Creates a backup in the backup folder without asking for a path. */
   backupNow: (): Promise<Answer<BackupCreationResult>> => callApi('POST', 'storage/backup'),
 
-  /** Only backups of the first version have a password. */
+  /** Only backups of the first format version have a password. */
   async validate(filePath: string, password: string): Promise<Answer<ValidBackup>> {
     const found = await bridge()?.validateBackup?.(filePath, password)
     if (!found) return callApi('POST', 'storage/backup/validate', { filePath, password })
@@ -38,7 +41,7 @@ export const storageClient = {
   },
 
   migrate: async (newPath: string): Promise<Answer<RelocationResult>> => {
-    // A path that is typed or chosen in the window means this computer's disks; the server has others.
+    // The chosen path is on this computer, but in client mode the data is on another one.
     const known = await bridge()?.getNetworkConfig?.()
     return known?.config?.mode === 'client'
       ? refused('بيانات الشركة محفوظة على الجهاز الرئيسي. يرجى نقلها من ذلك الجهاز.')

@@ -1,4 +1,6 @@
-/** The tabs of the screen. All of them stay on the page, so that what one says is there when its user comes back. */
+/**
+ * The tabs of the database screen. All panes stay in the page, so that results are kept when the user switches tabs.
+ */
 import { act, type Html, html } from '../../../kit/index.ts'
 import { replaceFragment } from '../../../shell/router.ts'
 import { loadStatus } from './status.ts'
@@ -26,13 +28,14 @@ export const tabbedView = (
   ${names.map((name) => html`<div id="db-pane-${name}" role="tabpanel" aria-labelledby="tab-btn-${name}" hidden>${panes[name]}</div>`)}
 </div>`
 
-/** The address follows without a step in the history: going back would draw the screen anew, and lose a result. */
+/** Replaces the address without a history entry: going back would redraw the screen and lose a result. */
 export function switchUnifiedDatabaseTab(tab: DatabaseTab): void {
   const view = document.getElementById('database-tabs')
   if (!view) return
   view.dataset.tab = tab
   for (const name of names) {
-    const [button, pane] = [`tab-btn-${name}`, `db-pane-${name}`].map((id) => document.getElementById(id))
+    const button = document.getElementById(`tab-btn-${name}`)
+    const pane = document.getElementById(`db-pane-${name}`)
     if (button) button.ariaSelected = String(name === tab)
     if (pane) pane.hidden = name !== tab
   }

@@ -1,4 +1,4 @@
-/** What each role gives to those who hold it: a matrix of subjects and acts. */
+/** The permissions of each role, as a matrix of resources and actions. */
 import { ROLE_MATRIX_RESOURCES, roleLabel } from '../../../../core/roles.ts'
 import type { RolesAnswer, RoleWithKeys } from '../../../../src/company/roles.ts'
 import type { Permission } from '../../../../src/db/permissionCatalogue.ts'
@@ -40,7 +40,7 @@ async function renderRolesPermissionsView(view: HTMLElement): Promise<void> {
       _matrixRoles = answer.roles
       _allPerms = answer.allPermissions
       systemRolesLock = answer.systemRolesLock
-      // In a new company the first to be shown is the accountant. A refresh stays with whichever was chosen.
+      // The third role of a new company is the accountant. A refresh keeps the chosen role.
       if (!isShown(view) || !activeRole()) _activeMatrixRoleId = (answer.roles[2] ?? answer.roles[0])?.id
       return html`<div class="screen roles">
         <section class="card">
@@ -66,7 +66,7 @@ const roleList = (): Html[] =>
       ${badge(String(role.permissions.length), role.is_system ? 'info' : 'success')}</button>`
   })
 
-/** Boxes that were ticked for one role and not saved are not those of the next. */
+/** Asks before discarding unsaved changes to the current role. */
 function selectMatrixRole(id: string): void {
   if (id === _activeMatrixRoleId || !mayLeave()) return
   _activeMatrixRoleId = id

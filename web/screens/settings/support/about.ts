@@ -1,4 +1,4 @@
-/** What this program is, how it runs here, and whom to ask for help. */
+/** The screen with the program's version, its data folder and the support contact. */
 import { AUTHORITATIVE_CONTACT_DEFAULTS as DEFAULTS } from '../../../../core/contact.ts'
 import {
   act,
@@ -50,13 +50,13 @@ async function installedVersion(): Promise<string> {
   return info?.version || VERSION
 }
 
-/** Where the data lies is told only to those who manage it. */
+/** Only users who manage the data may see its location. */
 async function dataFolder(): Promise<string | undefined> {
   if (!leadsToScreen(DATA)) return undefined
   return (await dataOf<{ dataPath?: string }>('storage/config?integrity=later')).dataPath
 }
 
-/** What is refused or lost is not known here, and the screen does without it. */
+/** Returns an empty object if the request fails. The screen works without the data. */
 async function dataOf<T extends object>(path: string): Promise<Partial<T>> {
   const answer = await callApi<T>('GET', path)
   return (answer.ok && answer.data) || {}

@@ -1,8 +1,8 @@
-/** How users reach help: numbers and addresses as links, where they are safe to follow. */
+/** Links for phone numbers, email addresses and websites. */
 import { AUTHORITATIVE_CONTACT_DEFAULTS as DEFAULTS } from '../../../../core/contact.ts'
 import { type Html, html } from '../../../kit/index.ts'
 
-/** A number that was typed from right to left may have its sign at the end. */
+/** A number typed from right to left may have its plus sign at the end. */
 export function formatSupportPhone(phone?: string | null): string {
   if (!phone) return DEFAULTS.supportPhone
   const text = String(phone).trim()
@@ -18,7 +18,10 @@ export function phoneLink(phone?: string | null): Html {
 export const mailLink = (address: string): Html =>
   html`<a class="code" dir="ltr" href="mailto:${address}">${address}</a>`
 
-/** Anybody in charge of the company can write the address, and another scheme could run in the reader's session. */
+/**
+ * Only http and https become links: administrators can enter any address, and another scheme could run code in the
+ * reader's session.
+ */
 export const webLink = (address: string): Html =>
   /^https?:\/\//i.test(address)
     ? html`<a class="code" dir="ltr" href="${address}" target="_blank" rel="noopener">${address}</a>`

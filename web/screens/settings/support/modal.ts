@@ -1,4 +1,4 @@
-/** Whom to ask for help, and what to tell them about this installation. */
+/** The dialog with the support contact and the technical data of this installation. */
 import { AUTHORITATIVE_CONTACT_DEFAULTS as DEFAULTS } from '../../../../core/contact.ts'
 import { badge } from '../../../frame/index.ts'
 import {
@@ -25,7 +25,7 @@ import { type Contact, type Diagnostics, generateDiagnosticReport, systemFacts }
 
 declare module '../../../kit/act.ts' {
   interface ErpModules {
-    /** What the support dialog has loaded last, for the report. */
+    /** The data that the support dialog has loaded last, for the report. */
     _currentSupportContact?: Contact
     _currentSupportDiagnostics?: Diagnostics
   }
@@ -58,7 +58,7 @@ export async function openTechnicalSupportModal(): Promise<void> {
   content.insertAdjacentHTML('afterend', BUTTONS.toString())
 }
 
-/** Not everybody may ask for everything; whoever is refused still learns whom to call. */
+/** A refused request leaves its part empty, so that every user sees whom to call. */
 const dataOf = <T extends object>(answer: Answer<T>): Partial<T> => (answer.ok && answer.data) || {}
 
 const isLost = (answer: Answer<unknown>): boolean =>

@@ -4,7 +4,7 @@ import { AUTHORITATIVE_CONTACT_DEFAULTS as DEFAULTS } from '../../../../core/con
 import { formatSupportPhone, webLink } from './contact.ts'
 import { generateDiagnosticReport, systemFacts } from './report.ts'
 
-it('a report says of the database only what a check has found', () => {
+it('reports the state of the database only if a check has found it', () => {
   const health = (databaseIntegrity?: string) =>
     systemFacts({ environment: { databaseIntegrity } as never }).health.word
   assert.deepEqual(['HEALTHY', 'ok', 'WARNING', 'UNKNOWN', 'constructor', undefined].map(health), [
@@ -28,7 +28,7 @@ it('a report says of the database only what a check has found', () => {
   ])
 })
 
-it('a number is dialled with its sign in front', () => {
+it('puts the plus sign in front of phone numbers', () => {
   assert.deepEqual(['+20 100', '20 100+', ' 0100 ', ''].map(formatSupportPhone), [
     '+20 100',
     '+20 100',
@@ -37,7 +37,7 @@ it('a number is dialled with its sign in front', () => {
   ])
 })
 
-it('only web addresses become links', () => {
+it('turns only http and https addresses into links', () => {
   for (const address of [
     'javascript:alert(1)',
     ' javascript:alert(1)//https://a',

@@ -1,11 +1,11 @@
-/** What a user pastes into a message to technical support. */
+/** The report that a user copies into a message to technical support. */
 import type { AuthoritativeContact } from '../../../../src/platform/contact.ts'
 import type { getSanitizedDiagnostics } from '../../../../src/platform/diagnostics.ts'
 import { formatSupportPhone } from './contact.ts'
 
 type Sanitized = Awaited<ReturnType<typeof getSanitizedDiagnostics>>
 
-/** As much of it as the server was willing to give. */
+/** The parts that the server has sent. Not every user may see all of them. */
 export interface Diagnostics {
   application?: Partial<Sanitized['application']>
   environment?: Partial<Sanitized['environment']>
@@ -34,7 +34,7 @@ export interface SystemFacts {
   port: string | number
 }
 
-/** A check that has not been made says nothing about the database. */
+/** Without an integrity check, the state of the database is unknown. */
 export function systemFacts({ application = {}, environment = {} }: Diagnostics): SystemFacts {
   return {
     version: application.version ?? '1.0.0',

@@ -1,4 +1,4 @@
-/** New users, and changes to those that there are. */
+/** The dialogs that add a user and edit one. */
 import { isUserName } from '../../../../core/users.ts'
 import type { RolesAnswer } from '../../../../src/company/roles.ts'
 import type { CompanyUser } from '../../../../src/company/users.ts'
@@ -41,7 +41,7 @@ const STATES = [
   { id: 'DISABLED', name: 'معطل (DISABLED)' },
 ]
 
-/** Older accounts have no user name, and sign in by the beginning of their mail address. */
+/** Older accounts have no user name and sign in with the part of their email address before the @. */
 export const signInName = ({ username, email }: CompanyUser): string =>
   username || (email ?? '').replace(/@.*/s, '')
 
@@ -146,7 +146,10 @@ function handleCreateUser(fields: UserFields, { given }: GrantChanges) {
   })
 }
 
-/** Only what was changed here is sent, with what it had said: a colleague may have changed the rest meanwhile. */
+/**
+ * Sends only changed fields, with the values that they had when the dialog was opened, because a colleague may have
+ * changed others.
+ */
 async function handleUpdateUser(user: CompanyUser, fields: UserFields, changes: GrantChanges) {
   const changed = (value: string, stored: string | null) => (value === (stored ?? '') ? undefined : value)
   const username = changed(fields.username.trim(), signInName(user)) || undefined
@@ -169,7 +172,7 @@ async function handleUpdateUser(user: CompanyUser, fields: UserFields, changes: 
   })
 }
 
-/** The user's own rights as they are to be, or nothing where they stay as they are. */
+/** The user's own permissions with these changes applied to the stored ones, or undefined if nothing has changed. */
 async function latestGrants(
   { id }: CompanyUser,
   changes: GrantChanges,

@@ -1,4 +1,4 @@
-/** The company's users: who they are, what they may do, and when they were last here. */
+/** The list of the company's users. */
 import type { RolesAnswer } from '../../../../src/company/roles.ts'
 import type { CompanyUser } from '../../../../src/company/users.ts'
 import { formatDateTime } from '../../../engines/index.ts'
@@ -8,7 +8,7 @@ import { erpModules } from '../../../shell/modules.ts'
 import { drawLoaded } from '../loading.ts'
 import { openEditDialog, openInviteDialog, signInName } from './dialogs.ts'
 
-/** What can be chosen in the dialogs. */
+/** The roles and permissions that the dialogs offer. */
 let roles: RolesAnswer
 let shown: HTMLElement
 
@@ -57,7 +57,7 @@ async function openInviteUserModal(): Promise<void> {
 }
 
 async function openEditUserModal(id: string): Promise<void> {
-  // The list may not show the latest change yet.
+  // The list on screen may lack a colleague's latest change.
   const users = await callApi<CompanyUser[]>('GET', 'tenant/users')
   if (!users.ok) return showToast(users.message, 'error')
   const user = users.data.find((one) => one.id === id)

@@ -1,4 +1,4 @@
-/** The boxes by which a user gets rights besides those of his role. */
+/** The checkboxes for the permissions that a user has in addition to those of the role. */
 import { normalizeArabic } from '../../../../core/text.ts'
 import type { RoleWithKeys } from '../../../../src/company/roles.ts'
 import type { Permission } from '../../../../src/db/permissionCatalogue.ts'
@@ -7,7 +7,7 @@ import { toggleAllUserPerms, toggleModulePerms, updatePermCounter } from '../../
 import { type GrantChanges, grantChanges, groupPermissions, type Resource } from '../rights.ts'
 import { ACTIONS, MODULES, RESOURCES } from './words.ts'
 
-/** Nobody works with projects yet. What was granted there stays as it is. */
+/** Nothing uses the permissions for projects yet. Stored grants of them are kept. */
 const isOffered = ({ module }: Permission): boolean => module !== 'projects'
 
 export function buildPermissionsSelectorHtml(
@@ -44,7 +44,7 @@ function resourceRow({ key, permissions }: Resource, own: ReadonlySet<string>): 
 
 const searchTyped = ({ target }: ActEvent<'input'>) => filterUserPerms((target as HTMLInputElement).value)
 
-/** Leaves the resources that fit. Their ticks stay as they are, seen or not. */
+/** Shows only the resources that match. Hidden checkboxes keep their state. */
 function filterUserPerms(query: string): void {
   const wanted = normalizeArabic(query)
   for (const module of document.querySelectorAll<HTMLElement>('.rights-module')) {
@@ -56,19 +56,21 @@ function filterUserPerms(query: string): void {
 
 const boxesIn = (form: HTMLElement) => [...form.querySelectorAll<HTMLInputElement>('.user-perm-checkbox')]
 
-/** The chosen role's rights are ticked and locked. What the user has besides them waits behind the locks. */
+/**
+ * Checks and locks the permissions of the chosen role. The user's own ones come back when their checkbox is unlocked.
+ */
 export function followRole(form: HTMLElement, role: RoleWithKeys | undefined): void {
   const given = new Set(role?.permissions)
   for (const box of boxesIn(form)) {
     if (!box.disabled) box.toggleAttribute('data-own', box.checked)
-    // Administrators may do everything, whatever their role grants.
+    // Administrators have all permissions, including those that their role does not list.
     box.disabled = role?.code === 'COMPANY_ADMIN' || given.has(box.value)
     box.checked = box.disabled || 'own' in box.dataset
   }
   updatePermCounter()
 }
 
-/** What was changed of the rights that the user has besides those of his role. */
+/** The changes to the permissions that the user has in addition to the role. Locked checkboxes belong to the role. */
 export const changedGrants = (form: HTMLElement, direct: readonly string[]): GrantChanges =>
   grantChanges(
     boxesIn(form).filter(({ disabled }) => !disabled),

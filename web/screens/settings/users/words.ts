@@ -1,4 +1,4 @@
-/** What the rights of a single user are called. The matrix of the roles has words of its own. */
+/** The names of permissions in the dialog of a user. The role matrix has names of its own. */
 
 export const MODULES: Readonly<Record<string, string>> = {
   accounting: 'المحاسبة العامة والمالية',

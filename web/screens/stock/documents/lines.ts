@@ -1,4 +1,4 @@
-/** The lines of a warehouse document, as screen and paper read them. */
+/** The lines and totals of a warehouse document, as its view and its printout show them. */
 import { numberOrZero } from '../../../../core/numbers.ts'
 import { unitName } from '../../../../core/units.ts'
 import type { DocumentItem, WarehouseDocument } from '../../../../src/stock/documents/documents.ts'
@@ -8,7 +8,7 @@ export interface Line {
   item: DocumentItem
   code: string
   unit: string
-  /** In the unit of the product, where the line counts packs of it. */
+  /** The quantity in the product's own unit, for lines that count packs. */
   base: { quantity: number; unit: string } | null
   remarks: string
 }
@@ -16,7 +16,7 @@ export interface Line {
 export interface DocumentLines {
   lines: Line[]
   quantity: number
-  /** What all lines come to in base units; the unit only where they share one. Nothing where no line counts packs. */
+  /** The total in base units if some line counts packs. The unit is empty if the products have different ones. */
   base: { quantity: number; unit: string } | null
 }
 

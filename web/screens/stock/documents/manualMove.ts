@@ -1,4 +1,4 @@
-/** A single move without a document: what a warehouse has got, has given, or has been found to hold. */
+/** The dialog for a single stock move without a document: goods in, goods out, or a count. */
 import { isMovable } from '../../../../core/itemTypes.ts'
 import { numberOrZero, readNumber, round } from '../../../../core/numbers.ts'
 import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
@@ -49,7 +49,7 @@ const TYPES = [
 ]
 
 interface Fields {
-  /** Missing where the company has no warehouse. */
+  /** Missing if the company has no warehouse. */
   warehouseId: string
   productId: string
   type: string
@@ -59,8 +59,8 @@ interface Fields {
 }
 
 /**
- * The last count that was saved. The next move begins with its warehouse and kind, and with its day if that was an earlier one:
- * shelves are counted product by product.
+ * The last saved count. The next move starts with its warehouse, type and, if it was in the past, date, because a
+ * warehouse is counted product by product.
  */
 let lastCount: (Pick<Fields, 'warehouseId' | 'type'> & { earlierDay?: string | undefined }) | undefined
 
@@ -69,7 +69,7 @@ type HeldProduct = Pick<
   'product_id' | 'quantity' | 'held_on_day' | 'left_stock'
 >
 
-/** Archived products too: what is left of them can be taken out. */
+/** Includes archived products, so that their remaining stock can be taken out. */
 async function loadGoods(): Promise<Answer<ProductAnswer[]>> {
   const answer = await callApi<ProductAnswer[]>('GET', 'tenant/products')
   return answer.ok ? { ...answer, data: answer.data.filter(isMovable) } : answer
@@ -79,7 +79,7 @@ async function loadGoods(): Promise<Answer<ProductAnswer[]>> {
 class ManualMove {
   readonly products: Picker<ProductAnswer>
   #form!: HTMLFormElement
-  /** What the warehouse has of each product, as long as that is known. */
+  /** The stock of the chosen warehouse on the chosen day, by product id, once loaded. */
   #held: ReadonlyMap<string, HeldProduct> | undefined
 
   constructor() {
@@ -132,14 +132,14 @@ class ManualMove {
     this.#tell()
   }
 
-  /** A count is compared with what there was on its day; what goes out is taken from what there is in that year. */
+  /** A count is compared with the stock on its day, other moves with the stock of the fiscal year. */
   #heldOf({ id, stock_quantity }: ProductAnswer): number | undefined {
     if (!this.#form?.querySelector('#warehouseId')) return stock_quantity
     const figure = readFields<Fields>(this.#form).type === COUNT ? 'held_on_day' : 'quantity'
     return this.#held && (this.#held.get(id)?.[figure] ?? 0)
   }
 
-  /** What there is of the product, and what a count will change of it. */
+  /** Shows the stock of the product, and for a count the change that it makes. */
   #tell(): void {
     const { chosen } = this.products
     const held = chosen ? this.#heldOf(chosen) : undefined
@@ -155,7 +155,9 @@ class ManualMove {
     )
   }
 
-  /** Whoever counts his shelves in January finds what last year has left there: only a receipt brings its worth along. */
+  /**
+   * Stock left over from last year has to be brought in by a receipt, because a count would not bring its value along.
+   */
   #aboutLeft(product: ProductAnswer | null): Html | false {
     const left = this.#held?.get(product?.id ?? '')?.left_stock
     return (
@@ -172,7 +174,7 @@ class ManualMove {
   }
 }
 
-/** "38 ← 36: −2" */
+/** Such as "38 ← 36: −2". */
 function changeText(before: number, after: number): Html {
   const change = round(after - before, 4)
   const sign = change < 0 ? '−' : change > 0 ? '+' : ''
@@ -198,7 +200,7 @@ async function openStockMoveModal(): Promise<void> {
             id: 'warehouseId',
             label: 'المستودع',
             required: true,
-            // The default one comes first.
+            // The server lists the default warehouse first.
             options: selectOptions(warehouses, { stored: (counted ?? warehouses[0])?.id }),
           })
         }

@@ -1,4 +1,4 @@
-/** One stock move, with the document behind it. */
+/** The dialog that shows a stock move and the document that caused it. */
 import type { getStockMove } from '../../../../src/stock/moves/detail.ts'
 import { costText, formatMovedAt, moneyText } from '../../../engines/index.ts'
 import { badge, callButton, figureCard, numberText } from '../../../frame/index.ts'
@@ -22,7 +22,7 @@ import { withRight } from '../../../shell/session.ts'
 
 type Move = NonNullable<ReturnType<typeof getStockMove>>
 
-/** What opens the document of a kind. */
+/** The members that open the source document of a move. */
 const OPENERS: Readonly<Record<string, { text: string; call: string }>> = {
   WAREHOUSE_DOCUMENT: { text: 'عرض السند المخزني الأصلي', call: 'openViewWarehouseDocModal' },
   SALES_INVOICE: { text: 'عرض فاتورة المبيعات', call: 'openViewSalesInvoiceModal' },
@@ -30,7 +30,7 @@ const OPENERS: Readonly<Record<string, { text: string; call: string }>> = {
   PRODUCTION_ORDER: { text: 'عرض أمر التصنيع والتشغيل', call: 'openProductionOrderDetailsModal' },
 }
 
-/** Whoever has closed the dialog meanwhile, or opened another one, is left alone. */
+/** Does nothing more if the user closes or replaces the dialog while the move is loading. */
 async function openStockMovementDetailsModal(id: string): Promise<void> {
   if (!id) return
   void openModal(

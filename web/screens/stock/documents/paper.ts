@@ -1,4 +1,4 @@
-/** A warehouse document on paper, to be signed. */
+/** The printed warehouse document. */
 import { safeFileName } from '../../../../core/text.ts'
 import type { WarehouseDocument } from '../../../../src/stock/documents/documents.ts'
 import { costText, moneyText, openReportPreview } from '../../../engines/index.ts'

@@ -1,4 +1,4 @@
-/** Goods on their way from one warehouse to another. */
+/** The dialog that transfers goods between warehouses. */
 import { isMovable } from '../../../../core/itemTypes.ts'
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
@@ -47,10 +47,10 @@ interface Fields {
   notes: string
 }
 
-/** How much the source has of each product on the day of the transfer, or nothing as long as that is not known. */
+/** The source's stock of each product on the day of the transfer, once loaded. */
 type Held = ReadonlyMap<string, number> | undefined
 
-/** The rows of a transfer. The `element` goes into the dialog as its pickers do. */
+/** The table of products to transfer. Its `element` is placed in a dialog like that of a picker. */
 class TransferLines {
   readonly id = 'transfer-lines'
   readonly element = document.createElement('div')
@@ -75,7 +75,7 @@ class TransferLines {
     this.add()
   }
 
-  /** Where the next product is looked for. */
+  /** The picker of the last row, which takes the next scan. */
   get search(): Picker<ProductAnswer> | undefined {
     return this.#pickers.get([...this.#body.rows].at(-1) as Element)
   }
@@ -123,7 +123,6 @@ class TransferLines {
     return row
   }
 
-  /** Each scan is a piece. */
   #countPiece(product: ProductAnswer): void {
     const row = [...this.#body.rows].find((one) => this.#pickers.get(one)?.chosen?.id === product.id)
     if (row) countPiece(quantityOf(row))
@@ -141,7 +140,7 @@ class TransferLines {
       (row.cells[0] as HTMLElement).textContent = String(index + 1)
   }
 
-  /** Called when the source changes and when its goods are known. */
+  /** Takes the stock of the source warehouse; undefined while it is loading. */
   follow(held: Held, hasSource = true): void {
     this.#held = held
     this.#hasSource = hasSource
@@ -170,7 +169,9 @@ class TransferLines {
     field.title = isShort ? `الكمية المدخلة (${quantity}) تتجاوز الرصيد المتاح (${left})` : ''
   }
 
-  /** What is to be moved, or what has to be mended first. Of goods that are not there, the server knows where they are. */
+  /**
+   * The entered items, or the first error. The stock is checked by the server only, which can name where the goods are.
+   */
   read(): { items: { productId: string; quantity: number }[]; fault?: Failure } {
     const items: { productId: string; quantity: number }[] = []
     for (const [index, row] of [...this.#body.rows].entries()) {
@@ -254,7 +255,7 @@ function watchPlaces(form: HTMLFormElement, lines: TransferLines): void {
   const destination = form.elements.namedItem('toWarehouseId') as HTMLSelectElement
   const day = form.elements.namedItem('date') as HTMLInputElement
   const keepApart = () => {
-    // Arrow keys lead past what cannot be chosen.
+    // Disabled options are skipped by the arrow keys.
     for (const option of destination.options)
       option.disabled = source.value !== '' && option.value === source.value
     if (!source.value || source.value !== destination.value) return
@@ -269,7 +270,7 @@ function watchPlaces(form: HTMLFormElement, lines: TransferLines): void {
     const path = `tenant/warehouses/${source.value}/voucher-products?${query}`
     const answer = await callApi<ReturnType<typeof getWarehouseVoucherProducts>>('GET', path)
     if (!isLatest()) return
-    // Not knowing is not the same as having none: then the server decides.
+    // If the stock is unknown, leave the check to the server instead of showing 0.
     if (!answer.ok) return showToast(`تعذر تحميل رصيد مستودع المصدر: ${answer.message}`, 'error')
     lines.follow(new Map(answer.data.map(({ id, available_stock }) => [id, available_stock])))
   }

@@ -1,4 +1,4 @@
-/** Warehouse documents: looked at, approved, posted and reversed. */
+/** Shows warehouse documents, and approves, posts and reverses them. */
 import type { WarehouseDocument } from '../../../../src/stock/documents/documents.ts'
 import { costText, formatMovementDateTime, moneyText } from '../../../engines/index.ts'
 import { numberText, wordBadge } from '../../../frame/index.ts'
@@ -31,7 +31,7 @@ import { KIND_WORDS, STATE_WORDS } from './wording.ts'
 
 const PATH = 'tenant/warehouse-documents'
 
-/** The document of the server, or nothing after its refusal has been shown. */
+/** Shows an error and returns undefined if the document cannot be loaded. */
 export async function loadDocument(id: string, failure: string): Promise<WarehouseDocument | undefined> {
   const answer = await callApi<WarehouseDocument>('GET', `${PATH}/${encodeURIComponent(id)}`)
   if (answer.ok && answer.data) return answer.data
@@ -105,7 +105,9 @@ function actionsOf({ id, status, reversal_document_id }: WarehouseDocument): Htm
 interface Step {
   path: 'approve' | 'post'
   busy: string
-  /** Whether a document has been entered in the books too, only the server can say. */
+  /**
+   * Without it, the server's message is shown: only the server knows whether the document was posted to the ledger too.
+   */
   done?: string
   failure: string
 }

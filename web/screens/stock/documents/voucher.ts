@@ -1,4 +1,4 @@
-/** Receipts and issues of one product, kept as drafts or posted at once. */
+/** The dialogs for a stock receipt or issue of one product, saved as a draft or posted at once. */
 import { numberOrZero, round } from '../../../../core/numbers.ts'
 import type { WarehouseDocument } from '../../../../src/stock/documents/documents.ts'
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
@@ -43,7 +43,7 @@ interface VoucherProduct {
   unit: string | null
   cost_price: number
   available_stock: number
-  /** What last year has left, and no receipt has brought in yet. Receipts propose its cost. */
+  /** Stock of last year that no receipt has brought into this year yet. A receipt proposes its cost. */
   left_stock: number
 }
 
@@ -113,7 +113,7 @@ const ISSUE: Texts = {
   failure: 'فشل حفظ سند الصرف المخزني.',
 }
 
-/** Goods of last year, which are there and yet can't be issued, or which a receipt is likely to be about. */
+/** Last year's stock of the product: an issue cannot take it, and a receipt probably brings it in. */
 function aboutLeft(product: VoucherProduct | null, docType: Texts['docType']): string {
   if (!product?.left_stock) return ''
   const left = leftOverText(product.left_stock)
@@ -127,12 +127,12 @@ class Voucher {
   readonly #texts: Texts
   readonly #picker: Picker<VoucherProduct>
   #form!: HTMLFormElement
-  /** The products of the warehouse and the day that were chosen last: on their way, and once they are there. */
+  /** The request for the products of the chosen warehouse and day, and its rows once loaded. */
   #asked: Promise<Answer<readonly VoucherProduct[]>> = Promise.resolve(accepted([]))
   #rows: readonly VoucherProduct[] | undefined
-  /** The draft that has been stored when only its posting has failed. It is not stored again. */
+  /** The saved draft if only its posting has failed, so that a second try does not save it again. */
   #stored: WarehouseDocument | undefined
-  /** The product that the voucher is opened for. */
+  /** The product that the dialog was opened for. */
   #meant: string | undefined
 
   constructor(texts: Texts, productId?: string) {
@@ -184,7 +184,7 @@ class Voucher {
     return this.#form.querySelector('#voucher-product') as HTMLElement
   }
 
-  /** What is chosen, as the warehouse has it. */
+  /** The chosen product with its stock in the chosen warehouse. */
   get #product(): VoucherProduct | null {
     const { chosen, element } = this.#picker
     if (!chosen || !element.isConnected) return null
@@ -192,8 +192,8 @@ class Voucher {
   }
 
   /**
-   * The products belong to the warehouse that was chosen last, whatever answer comes late. Whoever types or scans meanwhile
-   * does it where they will be.
+   * Loads the products of the chosen warehouse and ignores answers for an earlier choice. The picker can be used
+   * meanwhile and waits for the rows.
    */
   async #loadProducts(): Promise<void> {
     const { first } = this.#texts
@@ -213,7 +213,7 @@ class Voucher {
     else render(this.#place(), notice('danger', 'warning', html`${answer.message}`))
   }
 
-  /** Whoever waits for those of an earlier warehouse gets these instead. */
+  /** Waits for the latest request, even if the warehouse is changed meanwhile. */
   async #comingRows(): Promise<Answer<readonly VoucherProduct[]>> {
     const asked = this.#asked
     const answer = await asked
@@ -227,7 +227,7 @@ class Voucher {
     return callApi('GET', `tenant/warehouses/${this.#input('warehouseId').value}/voucher-products?${query}`)
   }
 
-  /** A product that has come to the warehouse since its list was loaded. */
+  /** A colleague may have added the product since the list was loaded. */
   async #findCode(code: string): Promise<VoucherProduct | undefined> {
     const answer = await this.#askForProducts(code)
     const found = answer.ok
@@ -273,9 +273,9 @@ class Voucher {
     return typedNumber(this.#input(name)) || 0
   }
 
-  /** What the voucher comes to, and how much of the product there is. */
+  /** Shows the total of the voucher and the stock of the product. */
   #tell(): void {
-    // Until the warehouse has answered, nobody knows what it has.
+    // The stock is unknown until the warehouse's products are loaded.
     const product = this.#rows ? this.#product : null
     const { docType, available } = this.#texts
     const quantity = this.#number('quantity')
@@ -344,7 +344,7 @@ class Voucher {
     return answer.ok ? answer : { ...answer, message: answer.message || failure }
   }
 
-  /** What has been stored can no longer be changed here; it is posted, or left as a draft. */
+  /** A saved draft cannot be edited here, only posted again or left as it is. */
   #lock(): void {
     for (const control of this.#form.querySelectorAll<HTMLInputElement>('.modal-body :is(input, select)'))
       control.disabled = true

@@ -1,4 +1,4 @@
-/** Warehouse documents in words: in their own dialog and on paper they are called otherwise than in lists. */
+/** The words for warehouse documents in their own view and on paper, which are longer than those of the lists. */
 import type { DocumentType } from '../../../../src/stock/documents/kinds.ts'
 import type { Word, Words } from '../../../frame/index.ts'
 

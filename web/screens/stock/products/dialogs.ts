@@ -1,4 +1,4 @@
-/** Products: added, edited, deleted and put away. */
+/** The dialogs that add, edit, delete and archive products. */
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
@@ -42,7 +42,7 @@ import { correctionButton, loadOpeningGoods } from './opening.ts'
 
 const PATH = 'tenant/products'
 
-/** The warehouses, or nothing where they could not be loaded: an empty list says that there are none. */
+/** Returns undefined if loading fails, because an empty list means that the company has no warehouse. */
 async function loadWarehouses(): Promise<WarehouseAnswer[] | undefined> {
   const answer = await callApi<WarehouseAnswer[]>('GET', 'tenant/warehouses')
   return answer.ok && Array.isArray(answer.data) ? answer.data : undefined
@@ -54,7 +54,7 @@ const NOT_LOADED = notice(
   html`تعذر تحميل المستودعات. يمكنك الحفظ، وستبقى المستودعات المخصصة كما هي.`,
 )
 
-/** Nothing where the boxes could not be shown, so that saving changes none of them. */
+/** Sends no warehouses if they could not be shown, so that saving keeps the stored ones. */
 const sentWarehouses = (rows: unknown, itemClass: Checklist['itemClass'], fields: Fields) =>
   rows ? { warehouse_ids: tickedWarehouses(itemClass, fields) } : {}
 
@@ -122,7 +122,7 @@ function placesOfNew(warehouses: readonly WarehouseAnswer[] | undefined): Html {
   })
 }
 
-/** The product waits as it was filled in, and then can lie in the new warehouse. */
+/** Adds a warehouse while the product form waits, and offers it there. */
 async function makeWarehouseFirst(): Promise<void> {
   if (!(await keepDialog(async () => callMember('openAddWarehouseModal')))) return
   const place = document.getElementById('prod-places')
@@ -131,7 +131,6 @@ async function makeWarehouseFirst(): Promise<void> {
   place.querySelector('input')?.focus()
 }
 
-/** Whoever has typed a wrong cost with his opening goods has neither gained nor lost anything. */
 const ABOUT_COST =
   'تغييرها يُقيد ربحاً أو خسارة على الموجود. إن كانت خطأً في الرصيد الافتتاحي، فصححها من «تصحيح الرصيد الافتتاحي» أدناه.'
 
@@ -172,7 +171,7 @@ async function openEditProductModal(id: string): Promise<void> {
     onSubmit: (fields, drawn) =>
       callApi<ProductAnswer>('PUT', `${PATH}/${id}`, {
         ...changesTo(product, details(drawn), details(fields)),
-        // Otherwise the server would take those that are not sent from the prices of a piece.
+        // Otherwise the server would compute the pack prices that are not sent from the prices of a piece.
         keepsPackPrices: true,
         allowUnitCorrection: true,
         txPassword: fields['edit-prod-txpassword'],
@@ -200,7 +199,10 @@ function placesOfStored(
   })
 }
 
-/** What a refusal says when the product can be put away instead. */
+/**
+ * Matches the messages by which the server refuses to delete a product with transactions. Such a product can be
+ * archived.
+ */
 const HAS_HISTORY = /أرشفة|سجلات|حركات|فواتير|رصيد/
 
 async function deleteProduct(id: string, name: string): Promise<void> {
@@ -237,7 +239,10 @@ async function deleteProduct(id: string, name: string): Promise<void> {
   await stockChanged('products')
 }
 
-/** From the open delete dialog it takes the password that was typed there, if any; else it asks for one if need be. */
+/**
+ * Called from the delete dialog, it uses the password typed there. Elsewhere it asks for one if the company requires
+ * it.
+ */
 async function toggleProductActive(id: string, isActive: boolean): Promise<void> {
   const dialog = document.getElementById('del-prod-archive')?.closest('form')
   const consent = dialog

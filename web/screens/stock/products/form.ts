@@ -1,4 +1,4 @@
-/** The form of a product, for a new one and for one that is stored. */
+/** The fields of a product, shared by the dialogs for a new and for a stored one. */
 import { numberOrZero } from '../../../../core/numbers.ts'
 import { normalizeArabic } from '../../../../core/text.ts'
 import { SUPPORTED_UNITS } from '../../../../core/units.ts'
@@ -24,7 +24,7 @@ import { isWholePack, type PackSource, packPrices, wasTyped } from './packs.ts'
 export type Prefix = 'prod' | 'edit-prod'
 export type Fields = Record<string, string>
 
-/** Fields that both forms share, in their order. The server knows them by other names than the page. */
+/** `prefix` begins the ids of the fields. */
 export function productFields(prefix: Prefix, product?: ProductAnswer, aboutCost?: string): Html {
   const hint = (text: string) => html`placeholder="${text}"`
   const following = (source: PackSource, text = '') =>
@@ -72,7 +72,7 @@ export function productFields(prefix: Prefix, product?: ProductAnswer, aboutCost
   </div>`
 }
 
-/** A unit that is none of the four stays among the choices as it is stored. */
+/** A stored unit outside the supported ones stays among the choices. */
 function unitOptions(stored: string | undefined): Html {
   const units = SUPPORTED_UNITS.map(({ key, labelFull }) => ({ id: key, name: labelFull }))
   const key = unitKey(stored)
@@ -83,7 +83,7 @@ function noteTyped({ currentTarget }: { currentTarget: HTMLElement }): void {
   currentTarget.dataset.manual = 'true'
 }
 
-/** Writes the pack prices anew after one of the fields that they follow has changed. */
+/** Updates the pack prices after a field that they depend on has changed. */
 function calcProductPackPrices(prefix: Prefix, source: PackSource = 'pieces'): void {
   const input = (name: string) => document.getElementById(`${prefix}-${name}`) as HTMLInputElement | null
   const fields = { cost: input('pack-cost'), sale: input('pack-sale') }
@@ -106,7 +106,7 @@ function calcProductPackPrices(prefix: Prefix, source: PackSource = 'pieces'): v
   }
 }
 
-/** What was entered, as the server calls it. */
+/** The entered values under the server's names. */
 export function readProductForm(prefix: Prefix, fields: Fields) {
   const read = (name: string) => fields[`${prefix}-${name}`] ?? ''
   const hasPack = isWholePack({ unit: read('pack-unit'), pieces: numberOrZero(read('pack-pieces')) })
@@ -139,7 +139,7 @@ export interface Checklist {
   note(warehouse: WarehouseAnswer): Html | false
 }
 
-/** The warehouses that may hold the product, to be ticked. */
+/** A searchable list of checkboxes for the warehouses that may hold the product. */
 export function warehouseChecklist(list: Checklist): Html {
   const { itemClass, label, hint, required, search, rows } = list
   return html`<div class="field">
@@ -187,7 +187,7 @@ function filterWarehouseCheckboxes(query: string, itemClass: string): void {
   }
 }
 
-/** What a search has hidden is meant as well. */
+/** Includes the warehouses that the search has hidden. */
 function toggleSelectAllWarehouses(itemClass: string, select: boolean): void {
   for (const box of boxesOf(itemClass)) box.checked = select
 }

@@ -1,4 +1,4 @@
-/** What has come and gone of a product, with what was left after each move. */
+/** The stock moves of a product with the balance after each, on screen and on paper. */
 import { normalizeArabic, safeFileName } from '../../../../core/text.ts'
 import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
 import type { getProductLedger } from '../../../../src/stock/moves/ledger.ts'
@@ -36,7 +36,7 @@ type Ledger = Awaited<ReturnType<typeof getProductLedger>>
 type Movement = Ledger['movements'][number]
 type Year = Pick<FiscalYear, 'id' | 'name' | 'start_date' | 'end_date' | 'is_active' | 'is_closed'>
 
-/** Dates that are given count as they are, also empty ones; missing ones are those of the year. */
+/** An empty date means no limit; a missing one means that of the fiscal year. */
 export interface LedgerFilters {
   fiscalYearId?: string
   startDate?: string
@@ -51,14 +51,16 @@ interface Shown extends Ledger {
   warehouses: readonly WarehouseAnswer[]
 }
 
-/** The ledger that was loaded last, which is what is printed. */
+/** The ledger in the open dialog, for searching and printing. */
 let shown: Shown | undefined
 
-/** The year in which the company works, or at which it looks. */
 const yearAtHand = (): Year | undefined =>
   session.currentEffectiveFiscalYear ?? session.currentActiveFiscalYear ?? undefined
 
-/** Only who may see fiscal years is given a choice of them: an attempt without the right counts as an offence. */
+/**
+ * Asks for the list of fiscal years only with the right to see it, because the server logs refused requests as
+ * violations.
+ */
 async function loadYears(): Promise<{ years: Year[]; current: Year | undefined }> {
   const own = yearAtHand()
   if (!hasPermission('accounting.account.view', 'accounting.journal.view')) return { years: [], current: own }
@@ -71,7 +73,7 @@ async function loadYears(): Promise<{ years: Year[]; current: Year | undefined }
   return { years, current: effective ?? years.find(({ is_active }) => is_active) ?? own ?? years[0] }
 }
 
-/** What was asked for last is what is shown, in whatever order the answers come. */
+/** Ignores the answers to earlier calls. */
 async function openProductLedgerModal(productId: string, filters: LedgerFilters = {}): Promise<void> {
   const isLatest = latest(openProductLedgerModal, document.getElementById('modal-container'))
   const [places, { years, current }] = await Promise.all([
@@ -157,13 +159,14 @@ const valueIn = (id: string): string =>
 
 const chooseYear = (productId: string) => handleLedgerFiscalYearChange(productId, valueIn('ledger-year'))
 
-/** Another year comes with its own dates; the warehouse stays. */
+/** Another year brings its own dates, while the chosen warehouse is kept. */
 function handleLedgerFiscalYearChange(productId: string, fiscalYearId: string): Promise<void> {
   return openProductLedgerModal(productId, { fiscalYearId, warehouseId: valueIn('ledger-place') })
 }
 
 function applyLedgerFilter(productId: string): unknown {
-  const [startDate, endDate] = [valueIn('ledger-from'), valueIn('ledger-to')]
+  const startDate = valueIn('ledger-from')
+  const endDate = valueIn('ledger-to')
   if (startDate && endDate && endDate < startDate)
     return showToast('تاريخ نهاية الفترة لا يمكن أن يكون قبل تاريخ البداية.', 'error')
   return openProductLedgerModal(productId, {
@@ -236,7 +239,6 @@ function drawRows({ summary, movements }: Shown, rows: readonly Movement[]): voi
     })
 }
 
-/** Shows only the moves in which the text stands that is searched for. */
 function filterLedgerRows(): void {
   if (!shown) return
   const wanted = normalizeArabic(valueIn('ledger-search'))
@@ -255,7 +257,7 @@ async function printProductLedger(): Promise<void> {
   await openReportPreview(ledgerPaper(shown), file, `كشف حركة صنف — ${name}`, true)
 }
 
-/** All moves of the ledger, also those that a search hides. */
+/** Prints all moves, including those that the search hides. */
 function ledgerPaper(ledger: Shown): string {
   const { product, summary, movements, asked } = ledger
   return a4Document({

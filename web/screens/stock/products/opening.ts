@@ -1,4 +1,4 @@
-/** Opening goods that were typed wrongly, put right by quantity or cost. */
+/** Corrects the quantity and cost of opening stock that was entered wrongly. */
 import type { OpeningGoods } from '../../../../src/stock/products/openingCorrection.ts'
 import { postOnlyOnPurpose } from '../../../frame/index.ts'
 import {
@@ -26,7 +26,7 @@ const MEMBERS = {
   'warehouse-documents': 'correctOpeningReceipt',
 } as const
 
-/** The opening goods of a product or of a receipt that this user may correct. */
+/** The opening stock of a product or receipt, as far as the user may correct it. */
 export async function loadOpeningGoods(holder: Holder, id: string): Promise<readonly OpeningGoods[]> {
   if (!hasMember(MEMBERS[holder])) return []
   const answer = await callApi<OpeningGoods[]>(
@@ -37,7 +37,7 @@ export async function loadOpeningGoods(holder: Holder, id: string): Promise<read
   return answer.data.filter(({ document_id }) => !document_id || hasMember(MEMBERS['warehouse-documents']))
 }
 
-/** Leads from the dialog that shows the goods to the one that corrects them. */
+/** Replaces the dialog that shows the goods with the one that corrects them. */
 export const correctionButton = (holder: Holder, id: string, goods: readonly OpeningGoods[]): Html | false =>
   goods.length > 0 &&
   html`<button type="button" class="btn" ${act('click', leaveFor, holder, id)}>${icon('edit')}تصحيح الرصيد الافتتاحي</button>`

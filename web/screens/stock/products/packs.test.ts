@@ -3,7 +3,7 @@ import { it } from 'node:test'
 import { formatProductUnit, unitKey } from '../units.ts'
 import { type PackSource, packPrices } from './packs.ts'
 
-it('pack prices follow the single price, and a typed one only its own', () => {
+it('computes pack prices from the unit prices, and keeps a typed one until its own unit price changes', () => {
   const state = { cost: 2.5, sale: 0, unit: 'كرتونة', pieces: 12, typed: { cost: false, sale: false } }
   const typed = { ...state, sale: 4, typed: { cost: false, sale: true } }
   const cases: [object, PackSource, object | null][] = [
@@ -20,7 +20,7 @@ it('pack prices follow the single price, and a typed one only its own', () => {
     assert.deepEqual(packPrices({ ...state, ...change }, source, 2), prices)
 })
 
-it('units are known by any of their names, and others are left as they are', () => {
+it('recognises units by any of their names, and leaves unknown ones as they are', () => {
   const cases: [unknown, shown: string, key: string][] = [
     [null, 'قطعة', 'piece'],
     [' KG ', 'كيلو جرام', 'kg'],

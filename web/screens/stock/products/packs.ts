@@ -1,30 +1,29 @@
-/** The prices of a pack, as they follow those of the single unit. */
+/** Computes the prices of a pack from those of the single unit. */
 import { roundDec } from '../../../frame/index.ts'
 
-/** What has been entered. A number that nobody can read is NaN. */
+/** The values of the form. A number that cannot be read is NaN. */
 export interface PackState {
   cost: number
   sale: number
   unit: string
   pieces: number
-  /** Pack prices that somebody has typed himself. */
+  /** Whether the user has typed a pack price. */
   typed: { cost: boolean; sale: boolean }
 }
 
 export type PackSource = 'cost' | 'sale' | 'unit' | 'pieces'
 
-/** A pack counts once it has a name and holds something. */
 export function isWholePack({ unit, pieces }: Pick<PackState, 'unit' | 'pieces'>): boolean {
   return unit.trim() !== '' && pieces > 0
 }
 
-/** A stored pack price that does not follow from that of the single unit was typed by somebody. */
+/** A stored pack price counts as typed if it differs from the price of its pieces. */
 export const wasTyped = (packPrice: number | null, price: number, pieces: number, places: number): boolean =>
   packPrice !== null && packPrice !== roundDec(price * pieces, places)
 
 /**
- * The pack prices that have to be written after a change, or null where there is no pack to have any. A typed price
- * outlives a change of the other one.
+ * The pack prices to write after `source` has changed, or null if there is no pack. A typed price is kept unless its
+ * own unit price or the pack changes.
  */
 export function packPrices(
   state: PackState,

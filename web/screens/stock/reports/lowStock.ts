@@ -1,4 +1,4 @@
-/** What has run out or is about to. */
+/** The report on products that are out of stock or below their minimum. */
 import type { LowStockProduct } from '../../../../src/stock/products/lowStock.ts'
 import { formatShortDate, getLocalToday, printTable } from '../../../engines/index.ts'
 import { badge, numberText, withNote } from '../../../frame/index.ts'
@@ -25,7 +25,7 @@ import { formatProductUnit } from '../units.ts'
 
 const TITLE = 'تقرير نواقص المخزون وتنبيهات إعادة الطلب'
 
-/** The list that was loaded last, which is what is printed. */
+/** The rows of the open report, for printing. */
 let listed: readonly LowStockProduct[] = []
 
 async function openLowStockReportModal(): Promise<void> {
@@ -50,7 +50,6 @@ async function openLowStockReportModal(): Promise<void> {
   render(place, listed.length > 0 ? table(listed) : ENOUGH)
 }
 
-/** Goes on with something else in place of the report. */
 async function goOn(call: string): Promise<void> {
   if (closeModal()) await callMember(call)
 }

@@ -1,4 +1,4 @@
-/** What one warehouse holds, with what is short in it. */
+/** The report on the stock of one warehouse. */
 import { numberOrZero } from '../../../../core/numbers.ts'
 import { normalizeArabic } from '../../../../core/text.ts'
 import type { getWarehouseStock } from '../../../../src/stock/warehouses/stock.ts'
@@ -59,18 +59,17 @@ const LOOKS: Record<string, string> = {
   OUT_OF_STOCK: 'text-danger',
 }
 
-/** The report that was opened last, and the rows that its search has left. */
+/** The open report, and its rows that match the search. Export and printing use both. */
 let report: Report | undefined
 let found: readonly Item[] = []
 
-/** Below nothing, goods are worth what they cost, with a minus. */
+/** Negative stock has a negative value, computed from the cost because the server's total is 0. */
 const valueIn = ({ total_value, quantity, cost_price }: Item): number =>
   roundDec(numberOrZero(total_value) || numberOrZero(quantity) * numberOrZero(cost_price))
 
 const headOf = ({ warehouse: { code, branch_name } }: Report): string =>
   `كود المستودع: ${code || '-'} | الفرع: ${branch_name || 'المركز الرئيسي'}${ofShownYear()}`
 
-/** Goes on with something else in place of the report. */
 async function goOn(call: string, source: string, destination: string): Promise<void> {
   if (closeModal()) await callMember(call, source, destination)
 }

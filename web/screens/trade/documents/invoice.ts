@@ -1,4 +1,4 @@
-/** An invoice as its views and papers read it, and the figures that sum it up. */
+/** Loading an invoice, and the figures that views and printed documents show of it. */
 import { numberOrZero } from '../../../../core/numbers.ts'
 import { unitName } from '../../../../core/units.ts'
 import type { InvoiceAnswer, InvoiceLineAnswer } from '../../../../src/trading/invoices/reading.ts'
@@ -10,7 +10,7 @@ import { SIDES, type Side } from '../sides.ts'
 
 export type Payment = InvoiceAnswer['payments'][number]
 
-/** What invoices and returns say of their lines. */
+/** The fields that lines of invoices and of returns have in common. */
 export type Line = Pick<
   InvoiceLineAnswer,
   | 'product_name'
@@ -29,7 +29,7 @@ export type Line = Pick<
 > &
   Partial<Pick<InvoiceLineAnswer, 'product_barcode'> & Pick<ReturnLineAnswer, 'agreed_rate'>>
 
-/** The invoice of the server, or nothing after its refusal has been shown. */
+/** Shows an error and returns undefined if the invoice cannot be loaded. */
 export async function loadInvoice(side: Side, id: string): Promise<InvoiceAnswer | undefined> {
   const answer = await callApi<InvoiceAnswer>('GET', `tenant/${SIDES[side].paths.invoices}/${id}`)
   if (answer.ok && answer.data) return answer.data
@@ -45,7 +45,7 @@ export const codeOf = ({ product_sku, product_barcode }: Line): string =>
 
 export const nameOf = ({ product_name, description }: Line): string => product_name || description || '-'
 
-/** The unit of a line; of a pack also how much is in it. */
+/** Adds the size of a pack, as in "carton (12 pieces)". */
 export function unitOf({ unit, product_unit, conversion_factor }: Line): string {
   const base = unitName(product_unit || 'قطعة')
   const name = unit ? unitName(unit) : base
@@ -62,12 +62,12 @@ export interface Figures {
   landed: number
   total: number
   paid: number
-  /** What came back on account, as far as it was still to be paid. */
+  /** The part of the total that returns on account have settled instead of payments. */
   returned: number
   remaining: number
 }
 
-/** What an invoice or a return comes to. */
+/** The amounts that an invoice and a return have in common. */
 export interface Amounts
   extends Pick<
     InvoiceAnswer,
@@ -81,22 +81,21 @@ export interface Amounts
   > {
   status: string
   remaining_amount?: number
-  /** Whether its prices contain the tax. */
   tax_inclusive?: boolean
   lines: readonly Line[]
 }
 
-/** The heading of the tax among the sums on screen. Where prices contain it, it adds nothing to the total. */
+/** If prices include the tax, the heading says that the tax adds nothing to the total. */
 export const taxHeading = (containsTax: boolean): string =>
   containsTax ? '5. منها ضريبة القيمة المضافة' : '5. ضريبة بعد الخصم'
 
-/** What the lines of a document show before all discounts, each rounded by itself. */
+/** The sum of the lines before discounts. Each line is rounded, as it is printed. */
 const grossOf = (side: Side, lines: readonly Line[]): number =>
   lines.reduce((sum, line) => roundDec(sum + roundDec(numberOrZero(line.quantity) * rateOf(side, line))), 0)
 
 /**
- * What an invoice or a return comes to, step by step, so that each step leads to the next. Invoices are stored with a
- * subtotal that has lost the discounts already, and prices of returned pieces are rounded.
+ * The figures of an invoice or a return, such that each follows from the ones before. They start from the total,
+ * because a stored subtotal is already reduced by the discounts and prices of returned pieces are rounded.
  */
 export function figuresOf(side: Side, invoice: Amounts): Figures {
   const { lines, subtotal, tax_inclusive: containsTax, total_amount } = invoice

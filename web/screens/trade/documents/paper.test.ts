@@ -47,7 +47,7 @@ const sell = (items: readonly Data[], more: Data = {}) =>
     ...more,
   }).id
 
-/** What stands beside each label of a paper. */
+/** The value that is printed beside each label. */
 function paperOf(document: object | undefined, kind?: PaperKind): Map<string, string> {
   const paper = buildPrintableInvoiceHtml(document ?? {}, kind)
   const facts = paper.matchAll(/<(?:th|dt)>([^<]*:)<\/(?:th|dt)><(?:td|dd)[^>]*><bdi[^>]*>(.*?)<\/bdi>/g)
@@ -57,7 +57,7 @@ const printed = (id: string) => paperOf(getInvoice(COMPANY, sales, id))
 const amount = (paper: Map<string, string>, label: string) =>
   Number(paper.get(label)?.replace(/[^\d.-]/g, '') ?? 0)
 
-it('what an invoice prints adds up, whatever its fractions, discounts and kind of prices', () => {
+it('prints amounts that add up for fractions, discounts and prices with or without tax', () => {
   const fractions = printed(sell(Array.from({ length: 6 }, () => line(1.5, 20.25))))
   assert.equal(fractions.get('المجموع قبل الخصم:'), '182.28 EGP')
 
@@ -72,17 +72,16 @@ it('what an invoice prints adds up, whatever its fractions, discounts and kind o
       (sum, { quantity, unit_price }) => sum + round(Number(quantity) * Number(unit_price)),
       0,
     )
-    const [gross, discount] = ['المجموع قبل الخصم:', 'إجمالي الخصم المسموح به:'].map((row) =>
-      amount(paper, row),
-    )
+    const gross = amount(paper, 'المجموع قبل الخصم:')
+    const discount = amount(paper, 'إجمالي الخصم المسموح به:')
     assert.equal(gross, round(ofLines))
     assert.ok(paper.has(label), [...paper].join())
     const tax = taxInclusive ? 0 : amount(paper, label)
-    assert.equal(round(Number(gross) + Number(discount) + tax), amount(paper, 'الإجمالي النهائي:'))
+    assert.equal(round(gross + discount + tax), amount(paper, 'الإجمالي النهائي:'))
   }
 })
 
-it('each of several invoices says what one receipt has paid on it, and the receipt lists them', () => {
+it('prints on each invoice its share of a receipt, and lists these invoices on the receipt', () => {
   const { id: customer_id } = createParty(ctx, CUSTOMERS, { name: 'عميل الدفعات' })
   const ids = [300, 400].map((price) => sell([line(1, price, { tax_rate: 0 })], { customer_id }))
   const { id } = createPayment(ctx, { type: 'CUSTOMER_RECEIPT', invoice_id: ids[0], amount: 500 })
@@ -102,7 +101,7 @@ it('each of several invoices says what one receipt has paid on it, and the recei
   ])
 })
 
-it('a paper says in its colours how it stands and which way the money went', () => {
+it('prints the state of a document in its colour, and the amount of a voucher with its sign', () => {
   const lookOf = (paper: string) => /class="print-state text-(\w+)"/.exec(paper)?.[1]
   const id = sell([line(1, 100)])
   const look = () => lookOf(buildPrintableInvoiceHtml(getInvoice(COMPANY, sales, id) ?? {}))
@@ -122,7 +121,7 @@ it('a paper says in its colours how it stands and which way the money went', () 
     assert.ok(buildPrintablePaymentVoucherHtml({ ...voucher, type }).includes(sign), type)
 })
 
-it('an invoice says what its customer has paid beforehand, and a draft what was paid with it', () => {
+it('prints the advance payments of the customer on an invoice, and the payment taken with a draft on the draft', () => {
   const { id: customer_id } = createParty(ctx, CUSTOMERS, { name: 'عميل العربون' })
   createPayment(ctx, { type: 'CUSTOMER_RECEIPT', party_id: customer_id, amount: 2000, date: '2026-03-01' })
   const items = [line(1, 4822.2, { tax_rate: 0 })]
@@ -138,7 +137,7 @@ it('an invoice says what its customer has paid beforehand, and a draft what was 
   assert.deepEqual(sums(printed(draft)), ['1,000.00 EGP', '3,822.20 EGP', undefined, undefined])
 })
 
-it('a credit note names its invoice and its customer, and a void invoice asks for no money', () => {
+it('names invoice and customer on a credit note, and shows no open amount on a void invoice', () => {
   const giveBack = (id: string) => {
     const [returned] = getInvoiceReturnableItems(COMPANY, sales, id).lines
     const { id: note } = createReturn(ctx, sales, {
@@ -168,7 +167,7 @@ it('a credit note names its invoice and its customer, and a void invoice asks fo
   assert.notEqual(returned?.lines[0]?.unit_price, 21.5)
   assert.match(buildPrintableInvoiceHtml(returned ?? {}, 'SALES_RETURN'), /<td class="num">21\.50</)
 
-  // Of so small a price no whole percentage is the tax.
+  // The tax of so small a price is rounded, so its rate is not exactly 14%.
   const small = giveBack(sell([line(1, 1.02)], { tax_inclusive: true }))
   assert.match(buildPrintableInvoiceHtml(small ?? {}, 'SALES_RETURN'), />14\.61%</)
 
@@ -178,7 +177,7 @@ it('a credit note names its invoice and its customer, and a void invoice asks fo
   assert.equal(printed(gone).get('المتبقي المستحق:'), '0.00 EGP')
 })
 
-it('a receipt says of its invoice what came back and what is left, and nothing is left of a void one', () => {
+it('prints on a receipt what was returned and what is left of its invoice, and 0 for a void one', () => {
   const id = sell([line(4, 100)])
   const { id: receipt } = createPayment(ctx, { type: 'CUSTOMER_RECEIPT', invoice_id: id, amount: 100 })
   const factsOf = () => {
@@ -200,7 +199,7 @@ it('a receipt says of its invoice what came back and what is left, and nothing i
   assert.deepEqual(factsOf(), [undefined, '0.00', 'ملغاة'])
 })
 
-it('a note on returned goods says what was paid back and what went to the account, and asks for nothing', () => {
+it('prints on a return note the refund and the credit on account, and nothing left to pay', () => {
   const noteOf = (refund_method: string, more: Data = {}) => {
     const id = sell([line(4, 100)])
     const [returned] = getInvoiceReturnableItems(COMPANY, sales, id).lines

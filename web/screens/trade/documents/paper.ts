@@ -1,4 +1,4 @@
-/** The trading documents on paper: invoices, credit notes and debit notes. */
+/** The printed invoices, credit notes and debit notes. */
 import { sum } from '../../../../core/aggregates.ts'
 import { discountShare } from '../../../../core/invoice.ts'
 import { groupDigits, numberOrZero, PERCENT_DECIMALS, round } from '../../../../core/numbers.ts'
@@ -77,7 +77,7 @@ const PARTY_TITLES: Record<Side, string> = {
   purchases: 'بيانات المورد (Supplier)',
 }
 
-/** What stands to the credit of whoever pays. */
+/** The labels of the party's advance payments. */
 const CREDITS: Record<Side, string> = {
   sales: 'رصيد دائن للعميل:',
   purchases: 'رصيد لنا لدى المورد:',
@@ -86,7 +86,7 @@ const CREDITS: Record<Side, string> = {
 const TERMS =
   'البضاعة المباعة تخضع لشروط الضمان المعتمدة. تعتبر الفاتورة لاغية في حال الكشط أو التعديل اليدوي بدون اعتماد رسمي.'
 
-/** An invoice or a return. What it lacks is printed as a dash, or as nothing. */
+/** An invoice or a return. Missing fields are printed as a dash or left out. */
 interface Printed
   extends Partial<
     Omit<InvoiceAnswer, 'lines' | 'journal_entry'> &
@@ -105,14 +105,13 @@ const currency = (): string => session.currentCompany?.currency || getCurrency()
 const price = (value: number): string => groupDigits(value, priceDecimals(value))
 const money = (value: unknown): string => `${plain(value)} ${currency()}`
 
-/** The complete document, ready for the printer. */
 export function buildPrintableInvoiceHtml(printed: Printed, kind: PaperKind = 'SALES'): string {
   const { side, title, subtitle } = HEADINGS[kind] ?? HEADINGS.PURCHASE
   const lines = Array.isArray(printed.lines) ? printed.lines : []
   const complete: Complete = { ...NOTHING, status: 'DRAFT', ...printed, lines }
   const invoice = { ...complete, ...paidWithDraft(complete) }
   const vouchers = Array.isArray(printed.payments) ? printed.payments : []
-  // A voucher that has been taken back is no money paid.
+  // Voided vouchers are not listed as payments.
   const paid = vouchers.filter(({ status }) => status === 'POSTED')
   const [state, tone] = stateOf(invoice, kind)
   return a4Document({
@@ -138,14 +137,14 @@ export function buildPrintableInvoiceHtml(printed: Printed, kind: PaperKind = 'S
   })
 }
 
-/** Money taken with a draft is in no books until the draft is posted. */
+/** The payment taken with a draft is posted together with the draft, so the stored amounts don't contain it yet. */
 function paidWithDraft({ status, total_amount, kept_payment }: Complete): Partial<Amounts> | undefined {
   if (status !== 'DRAFT' || !kept_payment) return undefined
   const { amount } = kept_payment
   return { paid_amount: amount, remaining_amount: roundDec(total_amount - amount) }
 }
 
-/** A credit or debit note that is settled on account has not come back itself. */
+/** A return that is settled on account would otherwise be called returned itself. */
 function stateOf(invoice: Complete, kind: PaperKind): [text: string, tone: Tone] {
   const state = invoiceState(invoice, leastOpen())
   const isNote = kind === 'SALES_RETURN' || kind === 'PURCHASE_RETURN'
@@ -171,7 +170,7 @@ function documentCard(invoice: Complete): Html {
     'رقم الفاتورة:': orDash(invoice.invoice_number),
     'تاريخ الفاتورة:': orDash(invoice.invoice_date),
     'تاريخ الاستحقاق:': orDash(invoice.due_date),
-    // Of a return: a credit note has to say which invoice it corrects.
+    // Only returns have these two: a credit note must name the invoice that it corrects.
     'الفاتورة الأصلية:': invoice.original_invoice_number,
     'تاريخ الفاتورة الأصلية:': invoice.original_invoice_date,
     'قيد اليومية:': entry || 'قيد تلقائي / غير مرحل',

@@ -1,4 +1,4 @@
-/** Shows an invoice with all that belongs to it, and leads to what can be done with it. */
+/** The dialog that shows an invoice with its lines and payments, and offers the actions on it. */
 import { contains } from '../../../../core/dates.ts'
 import { isPosted } from '../../../../core/invoiceStates.ts'
 import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
@@ -102,11 +102,11 @@ const TAX_AUTHORITY: Words = {
   other: { text: 'غير مرسلة للضرائب', tone: 'quiet' },
 }
 
-/** What was withdrawn before its time came has never been with the authority. */
+/** A submission that was cancelled while it waited has never reached the tax authority. */
 const taxState = ({ eta_status: status, eta_submission: submission }: InvoiceAnswer): string =>
   status === 'CANCELLED' && !submission?.document_uuid ? 'NOT_SUBMITTED' : status
 
-/** `returnPaymentId` names the voucher from which somebody has come, and to which he may go back. */
+/** `returnPaymentId` is the voucher from which the invoice was opened; a button leads back to it. */
 async function openView(side: Side, id: string, returnPaymentId = ''): Promise<void> {
   const invoice = await loadInvoice(side, id)
   if (!invoice) return
@@ -245,18 +245,18 @@ interface ViewButton {
   args: Data[]
   sign?: IconName
   look?: string
-  /** Its sign stands for the text. */
+  /** Shows only the icon, with the text as its tooltip. */
   isSmall?: true
 }
 
-/** Nothing where no script has brought what it calls. */
+/** Returns nothing if the user has no right to the member that it calls. */
 function button({ text, call, args, sign, look = '', isSmall }: ViewButton): Html {
   if (!hasMember(call)) return html``
   return html`<button type="button" class="btn ${look} ${isSmall && 'btn-sm btn-quiet'}" ${isSmall && html`title="${text}" aria-label="${text}"`}
     ${callOnClick(call, ...args)}>${sign && icon(sign)}${!isSmall && text}</button>`
 }
 
-/** What is sold in another year is corrected there. Here, where no list has it, it can only be void. */
+/** An invoice of another fiscal year can only be voided here. To correct it, the user switches to that year. */
 function isOfShownYear({ invoice_date }: InvoiceAnswer): boolean {
   const year = session.currentEffectiveFiscalYear
   return !year || contains(year, invoice_date)

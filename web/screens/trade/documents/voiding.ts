@@ -1,4 +1,4 @@
-/** Voids an invoice, for a reason. */
+/** Voids an invoice, and on request the payment that was recorded with it. */
 import { isPosted } from '../../../../core/invoiceStates.ts'
 import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
 import { moneyText } from '../../../engines/index.ts'
@@ -35,7 +35,6 @@ const TEXTS: Record<Side, Texts> = {
   },
 }
 
-/** A draft has moved nothing. */
 const OF_DRAFT = 'هذه الفاتورة مسودة لم تُرحل: إلغاؤها لا يغير المخزون ولا الحسابات.'
 
 async function openVoiding(side: Side, id: string, number: string): Promise<void> {
@@ -58,8 +57,9 @@ async function openVoiding(side: Side, id: string, number: string): Promise<void
 }
 
 /**
- * What is void along with the invoice: its own voucher unless somebody wants to keep it, and all money of nobody. What a draft
- * has taken is in no book yet.
+ * What happens to the payments of a voided invoice. The user chooses whether the voucher recorded with it is voided
+ * too. Without a party, no account could hold the money, so all vouchers are voided. The payment of a draft was never
+ * posted.
  */
 function paymentsOf(side: Side, invoice: InvoiceAnswer): Html {
   const { party, nobody } = SIDES[side]

@@ -1,4 +1,4 @@
-/** Writes an invoice: a new one, with what is paid at once, or a stored one that is corrected. */
+/** The dialog that writes a new invoice, with its payment, or corrects a stored one. */
 import { NOTE_BY_HAND } from '../../../../core/einvoicing.ts'
 import { computeInvoice, type InvoiceAmounts, tolerances } from '../../../../core/invoice.ts'
 import { isPosted } from '../../../../core/invoiceStates.ts'
@@ -74,23 +74,22 @@ interface Texts {
   title: string
   party: string
   partyHint: string
-  /** What adds a party that is missing, and the member that does it. */
+  /** The button that adds a missing party, and the `erpModules` member that it calls. */
   addParty: { text: string; call: string }
-  /** The field of the party in a request. */
   partyId: 'customer_id' | 'supplier_id'
   warehouse: string
   noWarehouse: string
   account: string
   noAccount: string
   remaining: string
-  /** The label of what the party has paid in advance. */
+  /** The label of the party's advance payments. */
   credit: string
   noParty: string
   line: string
   posted: string
   paid: string
   draft: string
-  /** What is said of a stored one that is put right. */
+  /** The title for a stored invoice, the message after saving it, and the warning about a posted one. */
   correct: string
   corrected: string
   correction: string
@@ -169,7 +168,7 @@ interface Party {
   tax_number?: string | null
   national_id?: string | null
   balance?: number
-  /** What there is to pay altogether. Below 0 it is what the party has paid in advance. */
+  /** The total open amount. Below 0 it is what the party has paid in advance. */
   owed?: number
 }
 
@@ -215,7 +214,7 @@ interface Fields {
   asDraft: boolean
 }
 
-/** What a new invoice begins with, where another screen has prepared it. */
+/** Initial values that another screen provides for a new invoice. */
 export interface Prepared {
   supplierId?: string
   warehouseId?: string
@@ -228,7 +227,7 @@ interface Lists {
   warehouses: readonly Warehouse[]
 }
 
-/** The people, goods and places to choose from, with those that a stored invoice names. */
+/** Loads what the form offers. A stored invoice keeps its product and warehouse even if they are no longer in use. */
 async function loadLists(side: Side, stored?: InvoiceAnswer): Promise<Lists> {
   const warn = (message: string) => showToast(message, 'warning')
   const [parties, products, warehouses] = await Promise.all([
@@ -253,10 +252,10 @@ class InvoiceEditor {
   readonly #lines: InvoiceLines
   readonly #party: Picker<Party>
   #form!: HTMLFormElement
-  /** What a stored invoice said when it was opened. */
+  /** The fields of a stored invoice as the form showed them first, to detect whether anything was changed. */
   #drawn = ''
   #amounts!: InvoiceAmounts
-  /** What was written as paid for the whole invoice. It follows the total until somebody types another amount. */
+  /** The full amount as last filled in by "pay all". It follows the total until the user types another amount. */
   #whole: string | undefined
 
   constructor(side: Side, lists: Lists, stored?: InvoiceAnswer, prepared: Prepared = {}) {
@@ -287,12 +286,12 @@ class InvoiceEditor {
     }
   }
 
-  /** Whoever corrects an invoice does not take its debt from the one who owes it. */
+  /** An invoice that names a party must keep one, so that a correction cannot drop that party's debt. */
   get #hasParty(): boolean {
     return Boolean(this.#stored?.[this.#texts.partyId])
   }
 
-  /** Whether something can be paid here. What is posted is paid by vouchers. */
+  /** Posted invoices are paid by vouchers instead. */
   get #isPaidHere(): boolean {
     return !this.#stored || !isPosted(this.#stored)
   }
@@ -359,7 +358,6 @@ class InvoiceEditor {
       <div data-picker="lines"></div>`
   }
 
-  /** Discount, charges and the figures that follow from them. */
   #sums(): Html {
     const invoice = this.#stored
     const ofLines = (invoice?.lines ?? []).reduce((sum, line) => sum + numberOrZero(line.discount_amount), 0)
@@ -451,7 +449,7 @@ class InvoiceEditor {
     this.#compute()
   }
 
-  /** Whoever is missing is added while the invoice waits as it was filled in, by the name that was searched for. */
+  /** Opens the dialog for a new party over this one, with the name that was searched for, and chooses the new party. */
   async #addParty(): Promise<void> {
     const field = this.#form.querySelector<HTMLInputElement>(`#${this.#party.id}`)
     const name = this.#party.chosen ? '' : field?.value
@@ -470,7 +468,7 @@ class InvoiceEditor {
     return this.#form.elements.namedItem(name) as HTMLInputElement
   }
 
-  /** By the same rules as the server. */
+  /** Computes the totals by the same rules as the server. */
   #compute(): void {
     const amountIn = (name: keyof Fields) => typedNumber(this.#input(name)) || 0
     const type = this.#input('discount_type').value
@@ -492,7 +490,7 @@ class InvoiceEditor {
     this.#showSums(paid)
   }
 
-  /** What the party has paid in advance is not asked for again. */
+  /** Fills in the whole amount less what the party has paid in advance. */
   #payAll(): void {
     const owed = Math.max(0, roundDec(this.#amounts.totalAmount - this.#credit))
     this.#whole = owed.toFixed(getDecimalPlaces())
@@ -545,7 +543,6 @@ class InvoiceEditor {
     return this.#amounts.totalAmount - (this.#isPaidHere ? paidHere : numberOrZero(this.#stored?.paid_amount))
   }
 
-  /** Whether the correction of a posted invoice leaves more unpaid than before. */
   #raisesDebt(): boolean {
     return (
       !this.#isPaidHere && roundDec(this.#amounts.totalAmount - numberOrZero(this.#stored?.total_amount)) > 0
@@ -586,16 +583,17 @@ class InvoiceEditor {
         .read()
         .map((line) => ({ ...line, description: line.description || (isNew ? unnamed : '') })),
     }
-    // A draft keeps it until it is posted.
+    // A draft keeps its payment until it is posted.
     const draft_payment = paid > 0 ? paymentIn(fields, paid) : null
     const path = `tenant/${SIDES[this.#side].paths.invoices}`
     if (this.#stored) {
       const { notes, managerPassword: password } = fields
-      const asRead = invoiceAsRead(this.#stored)
-      const payment = this.#isPaidHere ? { draft_payment } : {}
-      const corrected = { ...body, ...payment, notes, asRead, managerApproval: { password } }
       return callApi<InvoiceAnswer>('PUT', `${path}/${this.#stored.id}`, {
-        ...corrected,
+        ...body,
+        ...(this.#isPaidHere ? { draft_payment } : {}),
+        notes,
+        asRead: invoiceAsRead(this.#stored),
+        managerApproval: { password },
         isUnchanged: this.#picture() === this.#drawn,
       })
     }
@@ -638,19 +636,27 @@ const paymentIn = (
   amount: number,
 ): DraftPayment => ({ amount, payment_method, account_id, reference: payment_reference.trim() })
 
-/** How the sums of an invoice lead to each other. Prices that contain the tax have it in them already. */
+/** Explains how the figures add up. Prices that include tax already contain it. */
 function formulaOf(side: Side, containsTax: boolean): string {
   const tax = containsTax ? '' : ' + الضريبة بعد الخصم'
   const charges = side === 'purchases' ? ' + الشحن والجمارك' : ''
   return `(المعادلة: الإجمالي قبل الخصم - الخصم${tax}${charges} = صافي الفاتورة)`
 }
 
-/** What a correction writes anew. The invoice may be paid meanwhile, but a posted one keeps no payment that is typed here. */
+/**
+ * What a correction overwrites, for the server to compare with the stored invoice. Payments made meanwhile are no
+ * conflict. A draft also compares its status, because a posted invoice no longer takes the payment typed here.
+ */
 export const invoiceAsRead = (invoice: InvoiceAnswer): object => ({
   ...(invoice.status === 'DRAFT' && written(invoice, 'status')),
-  ...written(invoice, 'customer_id', 'supplier_id', 'warehouse_id', 'invoice_date', 'due_date', 'notes'),
   ...written(
     invoice,
+    'customer_id',
+    'supplier_id',
+    'warehouse_id',
+    'invoice_date',
+    'due_date',
+    'notes',
     'discount_amount',
     'tax_inclusive',
     'freight_amount',
@@ -658,8 +664,18 @@ export const invoiceAsRead = (invoice: InvoiceAnswer): object => ({
     'draft_payment',
   ),
   lines: invoice.lines.map((line) => ({
-    ...written(line, 'product_id', 'description', 'quantity', 'unit', 'conversion_factor'),
-    ...written(line, 'unit_price', 'unit_cost', 'discount_rate', 'tax_rate'),
+    ...written(
+      line,
+      'product_id',
+      'description',
+      'quantity',
+      'unit',
+      'conversion_factor',
+      'unit_price',
+      'unit_cost',
+      'discount_rate',
+      'tax_rate',
+    ),
   })),
 })
 
@@ -671,7 +687,6 @@ async function openNew(side: Side, prepared?: Prepared): Promise<void> {
 const ACCEPTED = html`<b>تنبيه قانوني:</b> هذه الفاتورة تم إرسالها واعتمادها رسمياً في منظومة الفاتورة الإلكترونية لمصلحة الضرائب المصرية (ETA).<br>
   طبقاً للوائح والقوانين الضريبية المصرية، لا يجوز تعديل الفواتير المعتمدة مباشرة. لمعالجة أي فروقات أو مرتجعات، يجب إصدار <b>إشعار دائن (Credit Note)</b> أو <b>إشعار مدين (Debit Note)</b>. ${NOTE_BY_HAND}`
 
-/** Says why something cannot be done. */
 function explain(title: string, text: Html): void {
   void openModal(
     html`${modalHeader({ title, sign: 'warning' })}<div class="modal-body">${notice('danger', 'warning', text)}</div>
@@ -686,7 +701,7 @@ async function openStored(side: Side, id: string): Promise<void> {
   if (!invoice) return
   if (isEgyptCompany() && invoice.eta_status === 'VALID') return explain('قيود التعديل الضريبي', ACCEPTED)
   const { cancel, post } = SIDES[side].keys
-  // Any other change of a posted purchase cancels it and posts another one.
+  // Every other change of a posted purchase cancels it and posts a new one, which needs both rights.
   if (side === 'purchases' && isPosted(invoice) && !(hasPermission(cancel) && hasPermission(post)))
     return openPurchaseTerms(invoice, invoiceAsRead(invoice))
   await new InvoiceEditor(side, await loadLists(side, invoice), invoice).open()

@@ -1,2 +1,2 @@
-/** Invoices: written and corrected. */
+/** Loads the dialogs that write and correct invoices. */
 import './editor.ts'

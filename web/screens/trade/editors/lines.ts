@@ -1,4 +1,6 @@
-/** The lines of an invoice that is being written: goods by search, scanner or hand, with their prices and taxes. */
+/**
+ * The table of lines in the invoice editor: products are added by search, scanner or hand, with their prices and taxes.
+ */
 import { discountKept, type InvoiceAmounts, type LineInput } from '../../../../core/invoice.ts'
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { Product } from '../../../../src/stock/products/products.ts'
@@ -42,9 +44,9 @@ interface LineFields {
   tax_rate: string
 }
 
-/** A line as it is sent. Its price bears another name on each side. */
+/** A line of the request. Sales send `unit_price`, purchases `unit_cost`. */
 export interface SentLine {
-  /** Of a line that the invoice has had before. */
+  /** Only for lines that the stored invoice already had. */
   id?: string
   product_id: string | null
   description: string
@@ -57,7 +59,7 @@ export interface SentLine {
   unit_cost?: number
 }
 
-/** A line that somebody else has prepared, such as a proposal to buy. */
+/** A line that another screen provides, such as a purchase proposal. */
 export interface PreparedLine {
   productId: string
   quantity?: number
@@ -66,7 +68,7 @@ export interface PreparedLine {
 
 const FLASH_MS = 700
 
-/** The rows with their fields. The `element` goes into a dialog as its pickers do. */
+/** The table of lines in the form. Its `element` is placed in a dialog like that of a picker. */
 export class InvoiceLines {
   readonly id = 'lines'
   readonly element = document.createElement('div')
@@ -77,7 +79,7 @@ export class InvoiceLines {
   readonly #pickers = new WeakMap<Element, Picker<Product>>()
   readonly #stored = new WeakMap<Element, InvoiceLineAnswer>()
   #rowsMade = 0
-  /** Told of every change of an amount. */
+  /** Called after every change of an amount. */
   onChange: () => void = () => {}
 
   constructor(side: Side, products: Product[], lines: readonly InvoiceLineAnswer[] = []) {
@@ -99,7 +101,7 @@ export class InvoiceLines {
     return [...this.#body.children] as HTMLTableRowElement[]
   }
 
-  /** Puts a product into the lines; one that is there already counts one more, if its quantity can be read. */
+  /** Adds a line for a product, or raises the quantity of its line if there is one with a readable quantity. */
   add(product: Product, { quantity, unitCost }: Omit<PreparedLine, 'productId'> = {}): void {
     const rows = this.#rows()
     const same = rows.find(
@@ -123,7 +125,7 @@ export class InvoiceLines {
     this.onChange()
   }
 
-  /** What the totals are computed from. An empty quantity is none. */
+  /** The input of the totals. An empty quantity counts as 0. */
   amounts(): LineInput[] {
     return this.#rows().map((row) => {
       const { quantity, rate, discount_rate, tax_rate } = readFields<LineFields>(row)
@@ -154,7 +156,7 @@ export class InvoiceLines {
     }
   }
 
-  /** The first line that bills nothing, by its position from 1. Its quantity gets the focus. */
+  /** The position, from 1, of the first line without a quantity. Moves the focus there. */
   findWithoutQuantity(): number | undefined {
     const position = this.#rows().findIndex((row) => !(typedNumber(inputOf(row, 'quantity')) > 0))
     if (position < 0) return undefined
@@ -203,7 +205,7 @@ export class InvoiceLines {
         inputOf(row, 'description').value = text
       },
       onNextScan: (one) => this.add(one),
-      // A line without goods is one that was begun without them.
+      // Clearing the field must not turn a product line into a free text line.
       keepsChoice: true,
     })
     row.cells[0]?.prepend(picker.element)
@@ -219,7 +221,6 @@ export class InvoiceLines {
     return row
   }
 
-  /** A chosen product fills its line. */
   #take(row: HTMLTableRowElement, product: Product): void {
     inputOf(row, 'description').value = product.name
     const options = unitOptions(this.#side, product)
@@ -255,7 +256,6 @@ export class InvoiceLines {
 const inputOf = (row: Element, name: keyof LineFields): HTMLInputElement =>
   row.querySelector(`[name="${name}"]`) as HTMLInputElement
 
-/** The price of what has been chosen. */
 const offerRate = (row: Element, rate = 0): void =>
   offerAmount(inputOf(row, 'rate'), rate, rate.toFixed(priceDecimals(rate)))
 

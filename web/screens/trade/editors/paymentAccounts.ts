@@ -1,4 +1,4 @@
-/** The cash boxes and bank accounts that money goes into or comes from. */
+/** The cash boxes and bank accounts that take or make payments, and how they follow the payment method. */
 import type { Account } from '../../../../src/ledger/chart/accounts.ts'
 import { moneyText } from '../../../engines/index.ts'
 import { type Html, html, loadRows, plainBidi } from '../../../kit/index.ts'
@@ -9,7 +9,10 @@ type Row = Pick<Account, 'id' | 'code' | 'name_ar' | 'balance'> & Partial<Accoun
 const isOff = (flag: unknown): boolean => flag === 0 || flag === false
 const isOn = (flag: unknown): boolean => flag === 1 || flag === true
 
-/** Of any accounts those that can take a payment: what lies below the group of cash, or is cash by its own marks. */
+/**
+ * The accounts below the group of cash and cash equivalents. Charts without that group are matched by category and
+ * code.
+ */
 export function getEligiblePaymentAccounts(accounts: unknown): Row[] {
   if (!Array.isArray(accounts)) return []
   const rows = [...new Map((accounts as Row[]).map((row) => [row.id, row])).values()]
@@ -47,7 +50,7 @@ function descendantsOf(id: string | undefined, rows: readonly Row[]): Set<string
   return found
 }
 
-/** Those that the server offers, else those of the chart. */
+/** The accounts that the server offers; if it offers none, they are picked from the chart. */
 export async function loadPaymentAccounts(): Promise<Row[]> {
   const offered = await loadRows<Row>('accounts/payment-eligible')
   return offered.length > 0 ? offered : getEligiblePaymentAccounts(await loadRows<Row>('accounts'))
@@ -58,7 +61,6 @@ const BANK_CODES = /^(1020$|121004|121005|121006|1211)/
 const kindOf = ({ category, code, name_ar }: Row): 'BANK' | 'CASH' =>
   category === 'BANK' || BANK_CODES.test(code) || name_ar?.includes('بنك') ? 'BANK' : 'CASH'
 
-/** The entries of a list to choose from. */
 export const paymentAccountOptions = (accounts: readonly Row[]): Html =>
   html`${accounts.map(
     (account) =>
@@ -70,7 +72,10 @@ const SUITABLE = {
   CASH: /خزينة|صندوق|عهدة|1010|121000/,
 }
 
-/** Chooses the first account that suits the way of paying. One that suits it already stays, and so does the choice where none does. */
+/**
+ * Chooses the first account that fits the payment method. A fitting choice stays, and so does any choice if no account
+ * fits.
+ */
 export function onPaymentMethodChange(method: HTMLSelectElement | null, accountsId = 'pmt-account-id'): void {
   const list = document.getElementById(accountsId) as HTMLSelectElement | null
   if (!list) return
@@ -81,14 +86,14 @@ export function onPaymentMethodChange(method: HTMLSelectElement | null, accounts
   if (fitting) list.value = fitting.value
 }
 
-/** Whoever chooses an account first says with it how he pays. A cheque may lie in a cash box too. */
+/** The payment method follows the account too. A cheque fits both kinds of account, so it stays. */
 function onPaymentAccountChange(method: HTMLSelectElement, accounts: HTMLSelectElement): void {
   const kind = accounts.selectedOptions[0]?.dataset.kind
   if (kind === 'BANK' && method.value === 'CASH') method.value = 'BANK'
   if (kind === 'CASH' && method.value === 'BANK') method.value = 'CASH'
 }
 
-/** Has the way of paying and the account follow each other. */
+/** Keeps payment method and account consistent when either changes. */
 export function pairPaymentFields(method: HTMLSelectElement, accountsId = 'pmt-account-id'): void {
   const accounts = document.getElementById(accountsId) as HTMLSelectElement
   method.addEventListener('change', () => onPaymentMethodChange(method, accountsId))

@@ -1,4 +1,4 @@
-/** The field above the lines: a name, a code or a barcode, typed or scanned, becomes a line. */
+/** The search field above the lines of an invoice: a name, code or barcode, typed or scanned, becomes a line. */
 import { keepsStock } from '../../../../core/itemTypes.ts'
 import type { Product } from '../../../../src/stock/products/products.ts'
 import { costText } from '../../../engines/index.ts'
@@ -40,7 +40,7 @@ export function createQuickSearch(
     onChoose: (product) => {
       if (!product) return
       take(product)
-      // The next scan may follow at once.
+      // Clear the field for the next scan.
       picker.choose(null)
     },
     onNextScan: take,

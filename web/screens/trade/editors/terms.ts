@@ -1,4 +1,7 @@
-/** The due date and notes of a posted purchase, for users who may edit purchases but not cancel and post them. */
+/**
+ * The dialog for due date and notes of a posted purchase, for users who may edit purchases but not cancel and post
+ * them.
+ */
 import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
 import { approvalField, callApi, html, inputField, notice, openForm } from '../../../kit/index.ts'
 import { tradeChanged } from '../changes.ts'

@@ -1,4 +1,4 @@
-/** The units in which a line can count: the product's own, its pack, and what an old line was sold in. */
+/** The units that an invoice line offers: the product's own, its pack, and the one that a stored line was sold in. */
 import { numberOrZero, round } from '../../../../core/numbers.ts'
 import { getUnitArabicLabel, unitName } from '../../../../core/units.ts'
 import type { Product } from '../../../../src/stock/products/products.ts'
@@ -9,15 +9,15 @@ import type { Side } from '../sides.ts'
 export interface UnitOption {
   value: 'BASE' | 'PACK' | 'STORED'
   label: string
-  /** Under which name the line is stored. */
+  /** The name under which the line is stored. */
   name: string
-  /** Base units in one of it. */
+  /** The number of base units in one of this unit. */
   factor: number
-  /** The price or cost of one, 0 where nobody knows it. */
+  /** The price or cost of one, or 0 if unknown. */
   rate: number
 }
 
-/** A unit as a line has kept it, with the price of one. */
+/** The unit of a stored line, with the price of one. */
 export interface StoredUnit {
   unit: string
   conversion_factor: number
@@ -26,11 +26,10 @@ export interface StoredUnit {
 
 const ANY: UnitOption = { value: 'BASE', label: 'قطعة', name: 'قطعة', factor: 1, rate: 0 }
 
-/** The price of the base unit. */
 export const baseRate = (side: Side, product: Product): number =>
   numberOrZero(side === 'sales' ? product.sale_price : product.cost_price)
 
-/** A stored line stays what it was, also where its pack has been renamed by now, or its product is not at hand. */
+/** A stored line keeps its unit even if the pack was renamed since or its product is no longer loaded. */
 export function unitOptions(side: Side, product: Product | undefined, stored?: StoredUnit): UnitOption[] {
   if (!stored) return product ? optionsOf(side, product) : [ANY]
   const offered = product ? optionsOf(side, product) : []
@@ -41,7 +40,7 @@ export function unitOptions(side: Side, product: Product | undefined, stored?: S
   return [...offered, { value: 'STORED', label, name, factor, rate }]
 }
 
-/** The option that a stored line was counted in. */
+/** The option that corresponds to the unit of a stored line. */
 export function chosenOf(options: readonly UnitOption[], stored: StoredUnit): UnitOption | undefined {
   const named = options.filter(({ factor }) => factor === (numberOrZero(stored.conversion_factor) || 1))
   return (
@@ -53,7 +52,7 @@ export function chosenOf(options: readonly UnitOption[], stored: StoredUnit): Un
 function optionsOf(side: Side, product: Product): UnitOption[] {
   const base = baseRate(side, product)
   const label = getUnitArabicLabel(product.unit || 'piece')
-  // An average cost has no end.
+  // Average costs have endless decimals.
   const rate = side === 'sales' ? base : round(base, base < 1 ? 6 : 4)
   const options: UnitOption[] = [{ value: 'BASE', label, name: label, factor: 1, rate }]
   const { pack_unit, pieces_per_pack, pack_sale_price, pack_cost_price } = product

@@ -1,4 +1,4 @@
-/** The lists of sales and purchasing. */
+/** Loads the lists of sales and purchasing. */
 import './invoices.ts'
 import './parties.ts'
 import './returns.ts'

@@ -1,4 +1,4 @@
-/** The registers of sales and purchase invoices. */
+/** The lists of sales and purchase invoices. */
 import { pricesContainTax } from '../../../../core/invoice.ts'
 import { isPosted, isVoid } from '../../../../core/invoiceStates.ts'
 import type { PermissionKey } from '../../../../src/db/permissionCatalogue.ts'
@@ -15,10 +15,10 @@ interface Register {
   printTitle: string
   printSubtitle: string
   filenamePrefix: string
-  /** The heading of the amounts before tax, on paper. */
+  /** The printed heading of the amounts before tax. */
   net: string
   nothingFound: string
-  /** Kind of the document, as the print preview is told. */
+  /** The kind of document that the print preview expects. */
   kind: 'SALES' | 'PURCHASE'
   calls: Record<'view' | 'post' | 'pay' | 'giveBack' | 'cancel', string>
   payText: string
@@ -69,10 +69,10 @@ const REGISTERS: Record<Side, Register> = {
   },
 }
 
-/** What has been cancelled stays readable, and adds nothing to the sums. */
+/** Void invoices stay in the list, but do not count in its totals. */
 const counts = (invoice: ListedInvoice): boolean => !isVoid(invoice)
 
-/** Where prices contain the tax, so does the stored subtotal, and the tax would count twice. */
+/** The stored subtotal of an invoice whose prices include tax contains the tax, which has a column of its own. */
 const beforeTax = (invoice: ListedInvoice): number =>
   pricesContainTax(invoice) ? roundDec(invoice.subtotal - invoice.tax_amount) : invoice.subtotal
 

@@ -1,4 +1,4 @@
-/** The directories of customers and suppliers. */
+/** The lists of customers and suppliers. */
 import type { PermissionKey } from '../../../../src/db/permissionCatalogue.ts'
 import type { Party } from '../../../../src/parties/kinds.ts'
 import { badge, defineList } from '../../../frame/index.ts'
@@ -13,13 +13,13 @@ interface Directory {
   searchPlaceholder: string
   printTitle: string
   printSubtitle: string
-  /** Exporting and printing take the same. */
+  /** The right for exporting and for printing. */
   outputRight: PermissionKey
   filenamePrefix: string
   nothingFound: string
   calls: { edit: string; remove: string }
   sortsByTaxNumber?: true
-  /** Where it is, and other accounts of its own. */
+  /** Badges that say whether the party is foreign, and name its own ledger accounts. */
   marks(party: Party): Html
 }
 

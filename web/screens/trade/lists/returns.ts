@@ -1,4 +1,4 @@
-/** The registers of sales and purchase returns. */
+/** The lists of sales and purchase returns. */
 import type { ListedReturn } from '../../../../src/trading/returns/reading.ts'
 import { defineList, type Words, wordBadge } from '../../../frame/index.ts'
 import { html } from '../../../kit/index.ts'
@@ -46,7 +46,7 @@ export const RETURN_STATES: Words = {
   other: stateWord('مسودة', 'warning'),
 }
 
-/** Whoever cancels a return may write another one in its place, if he may write any. */
+/** A correction cancels the return and posts a new one, so it needs these rights besides the one to cancel. */
 export const mayReplace = (side: Side): boolean =>
   hasPermission(SIDES[side].keys.create) && hasPermission(SIDES[side].keys.post)
 
@@ -138,7 +138,6 @@ for (const side of ['sales', 'purchases'] as const) {
   })
 }
 
-/** How the money of a return went back. */
 function refundOf({ atOnce, onAccount }: Register, returned: ListedReturn): string {
   const { refund_method, refund_account_name, payment_voucher_number: voucher } = returned
   if (refund_method !== 'CASH') return onAccount

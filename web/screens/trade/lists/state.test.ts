@@ -3,7 +3,7 @@ import { it } from 'node:test'
 import { BOOKED_INVOICE, UNPAID_INVOICE } from '../../../../core/invoiceStates.ts'
 import { invoiceState } from './state.ts'
 
-it('an invoice that is paid in part is shown as such, whatever its version calls that', () => {
+it('shows a partly paid invoice as partly paid under each status that stored files use', () => {
   const shown = (status: string, paid_amount = 40) =>
     invoiceState({ status, paid_amount, total_amount: 100, remaining_amount: 100 - paid_amount })
   for (const status of UNPAID_INVOICE) {
@@ -17,7 +17,7 @@ it('an invoice that is paid in part is shown as such, whatever its version calls
   )
 })
 
-it('an invoice that came back whole is not called paid', () => {
+it('shows a fully returned invoice as returned, not as paid', () => {
   const shown = (paid_amount: number, remaining_amount: number, status = 'POSTED') =>
     invoiceState({ status, paid_amount, total_amount: 100, remaining_amount })
   assert.deepEqual(

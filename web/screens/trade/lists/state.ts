@@ -1,11 +1,10 @@
-/** How an invoice stands, as lists, views and papers tell it. */
+/** The state of an invoice and its open amount, as lists, views and printed documents show them. */
 import { tolerances } from '../../../../core/invoice.ts'
 import { isPosted, isVoid } from '../../../../core/invoiceStates.ts'
 import { leadingNumber } from '../../../../core/numbers.ts'
 import { getDecimalPlaces } from '../../../engines/index.ts'
 import { roundDec, type Tone, type Word } from '../../../frame/index.ts'
 
-/** What has to be known of an invoice for that. */
 export interface Settled {
   status: string
   total_amount: number
@@ -15,7 +14,7 @@ export interface Settled {
 
 export type InvoiceState = 'VOID' | 'DRAFT' | 'PAID' | 'RETURNED' | 'PARTIAL' | 'DUE'
 
-/** What a state is called on screen and on paper. Workbooks hold its code. */
+/** Screen and paper show the name. Workbooks hold the code. */
 export const stateWord = (name: string, tone: Tone): Word => ({ table: name, print: name, tone })
 
 export const INVOICE_WORDS: Record<InvoiceState, Word> = {
@@ -29,17 +28,17 @@ export const INVOICE_WORDS: Record<InvoiceState, Word> = {
 
 export const paidOf = ({ paid_amount }: Settled): number => leadingNumber(paid_amount) ?? 0
 
-/** Nobody owes anything of a void invoice. Files of every age: some invoices lack the amount that remains. */
+/** A void invoice has nothing left to pay. Invoices of old files may lack the remaining amount. */
 export function remainingOf(invoice: Settled): number {
   if (isVoid(invoice)) return 0
   const { remaining_amount: remaining, total_amount: total } = invoice
   return leadingNumber(remaining) ?? Math.max(0, (leadingNumber(total) ?? 0) - paidOf(invoice))
 }
 
-/** What remains up to this is less than the company counts in. */
+/** Up to this, an open amount is smaller than the smallest unit of the company's currency. */
 export const leastOpen = (): number => tolerances(getDecimalPlaces()).tiny
 
-/** What returns have credited to the account of the party, as far as it was still to be paid. */
+/** The part of the total that returns on account have settled instead of payments. */
 export const returnedOf = (invoice: Settled): number =>
   isPosted(invoice)
     ? Math.max(
@@ -48,7 +47,10 @@ export const returnedOf = (invoice: Settled): number =>
       )
     : 0
 
-/** A draft is one whatever remains of it. What remains up to `nothing` counts as nothing, and need not have been paid. */
+/**
+ * A remaining amount up to `nothing` counts as 0. With nothing left, the invoice was either paid or returned on
+ * account.
+ */
 export function invoiceState(invoice: Settled, nothing = 0): InvoiceState {
   if (isVoid(invoice)) return 'VOID'
   if (!isPosted(invoice)) return 'DRAFT'

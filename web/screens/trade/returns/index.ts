@@ -1,3 +1,3 @@
-/** Returns: written, looked at, posted, cancelled and printed. */
+/** Loads the dialogs, views and printing of returns. */
 import './dialog.ts'
 import './view.ts'

@@ -1,4 +1,4 @@
-/** The lines of an invoice that can come back: how much of each, in which unit, and what that is worth. */
+/** The table in which the user enters how much of each invoice line is returned, with the amounts that result. */
 import { sum } from '../../../../core/aggregates.ts'
 import { numberOrZero, PERCENT_DECIMALS, round } from '../../../../core/numbers.ts'
 import {
@@ -18,7 +18,7 @@ import type { Side } from '../sides.ts'
 
 type Mode = 'dual' | 'pack' | 'base'
 
-/** A line with what has been entered for it. Price and rates stay exact as long as nobody types others. */
+/** An invoice line with the entered quantities. Price and rates stay unrounded until the user edits them. */
 interface Entered extends ReturnTerms {
   line: ReturnableLine
   mode: Mode
@@ -33,7 +33,7 @@ export interface ReturnSums {
   total: number
 }
 
-/** Quantities that differ by less are the same. */
+/** Two quantities that differ by less count as equal, in base units. */
 const SAME = 0.0001
 
 const piecesOf = ({ pieces_per_pack }: ReturnableLine): number => numberOrZero(pieces_per_pack) || 1
@@ -47,7 +47,7 @@ function quantityOf({ line, mode, packs, loose }: Entered): number {
   return quantityBack(round(entered, 3), line)
 }
 
-/** What a line is credited, by the same rules as on the server. */
+/** The credited amounts, by the same rules as on the server. */
 function worthOf(side: Side, entered: Entered): ReturnAmounts {
   const { line, baseRate, discountRate, taxRate } = entered
   const offered = offeredTerms(side, line)
@@ -59,7 +59,7 @@ function worthOf(side: Side, entered: Entered): ReturnAmounts {
   return creditOf({ baseQuantity, isLast }, terms, isAsOffered ? line.rest : null, getDecimalPlaces())
 }
 
-/** As they were invoiced, or returned. The price is exact, of which the form shows fewer decimals. */
+/** The price and rates of the line, unrounded: the form shows fewer decimals. */
 const offeredTerms = (side: Side, line: ReturnableLine | ReturnLineAnswer): ReturnTerms => ({
   baseRate: baseRateOf(
     numberOrZero(side === 'sales' ? line.unit_price : line.unit_cost),
@@ -77,13 +77,13 @@ function excessText(entered: Entered): string {
   return `الكمية المرتجعة للصنف (${line.product_name || line.description}) [${quantityOf(entered)} ${unit}] تتجاوز الكمية المتبقية القابلة للإرجاع [${remainingOf(line)} ${unit}].`
 }
 
-/** The table with its fields. The `element` goes into a dialog as its pickers do. */
+/** The table of lines in the form. Its `element` is placed in a dialog like that of a picker. */
 export class ReturnLines {
   readonly id = 'lines'
   readonly element = document.createElement('div')
   readonly #side: Side
   #entered: Entered[] = []
-  /** Whether all is to come back, also of lines that are still on their way. */
+  /** Set if the user asked to return everything, perhaps before the lines were loaded. */
   #isAllBack = false
   onChange: (sums: ReturnSums) => void = () => {}
 
@@ -98,7 +98,7 @@ export class ReturnLines {
     })
   }
 
-  /** Shows a sentence in place of lines. */
+  /** Shows a message in place of the lines. */
   say(text: string, look = 'text-soft'): void {
     this.#entered = []
     this.#isAllBack = false
@@ -118,12 +118,13 @@ export class ReturnLines {
     else this.#draw()
   }
 
-  /** Enters all that is left of each line. */
+  /** Enters the whole remaining quantity of each line. */
   fill(): void {
     this.#isAllBack = true
     for (const entered of this.#entered) {
       const { line, mode } = entered
-      const [left, pieces] = [remainingOf(line), piecesOf(line)]
+      const left = remainingOf(line)
+      const pieces = piecesOf(line)
       if (left <= 0) continue
       const whole = inPacks(left, pieces, line.rounding)
       entered.packs = mode === 'dual' ? whole.packs : round(left / pieces, 6)
@@ -132,7 +133,7 @@ export class ReturnLines {
     this.#draw()
   }
 
-  /** Enters what another return has said, at the price and rates of the invoice unless it had others. */
+  /** Enters the quantities of another return. Its price and rates are taken over if they differ from the invoice's. */
   enter(returned: readonly ReturnLineAnswer[]): void {
     for (const entered of this.#entered) {
       const parts = returned.filter(({ original_line_id }) => original_line_id === entered.line.id)
@@ -152,12 +153,15 @@ export class ReturnLines {
     this.#draw()
   }
 
-  /** Leads to the first quantity. */
+  /** Moves the focus to the first quantity. */
   begin(): void {
     leadTo(this.element.querySelector('input:enabled'))
   }
 
-  /** Names each line of which more comes back than there is. The first of them gets the focus. */
+  /**
+   * The error message for lines with more than the remaining quantity, or an empty text. Moves the focus to the first
+   * of them.
+   */
   findExcess(): string {
     const first = this.#entered.findIndex(exceeds)
     const fields = this.element.querySelectorAll<HTMLInputElement>(`tr[data-line="${first}"] input`)
@@ -165,7 +169,9 @@ export class ReturnLines {
     return this.#entered.filter(exceeds).map(excessText).join('\n')
   }
 
-  /** What is sent. Goods go where the clerk says, not where the invoice had them. */
+  /**
+   * The lines of the request. They go back to the warehouse of their invoice line unless `warehouseId` names another.
+   */
   read(warehouseId: string | null): object[] {
     return this.#entered
       .filter((entered) => quantityOf(entered) > 0)
@@ -233,25 +239,25 @@ export class ReturnLines {
       render(row.querySelector('.return-state') as Element, stateOf(entered))
       ;(row.querySelector('.line-total') as Element).textContent = moneyText(worth.lineTotal)
     }
-    const [subtotal, discount, tax] = [sums.subtotal, sums.discount, sums.tax].map((sum) =>
-      roundDec(sum),
-    ) as [number, number, number]
+    const subtotal = roundDec(sums.subtotal)
+    const discount = roundDec(sums.discount)
+    const tax = roundDec(sums.tax)
     this.onChange({ subtotal, discount, tax, total: roundDec(subtotal - discount + tax) })
   }
 }
 
-/** A price as somebody has typed it. That of a piece of a pack may have no end. */
+/** The exact price if it has up to 4 decimals. The price per piece of a pack can have endless ones and is rounded. */
 const rateText = (rate: number): string =>
   rate.toFixed(round(rate, 4) === rate ? priceDecimals(rate) : getDecimalPlaces())
 
 function stateOf(entered: Entered): Html {
   const { line } = entered
   const quantity = quantityOf(entered)
-  const [unit, pieces] = [baseUnit(line), piecesOf(line)]
+  const unit = baseUnit(line)
   if (quantity <= 0) return html`<span class="text-soft">-</span>`
   if (exceeds(entered)) return badge(`${quantity} ${unit} (تجاوز المتبقي: ${remainingOf(line)})`, 'danger')
   if (!line.has_pack_unit) return badge(`${quantity} ${unit}`, 'success')
-  const { packs, loose } = inPacks(quantity, pieces, line.rounding)
+  const { packs, loose } = inPacks(quantity, piecesOf(line), line.rounding)
   return badge(`${quantity} ${unit} (${packs} ${packUnit(line)} + ${round(loose, 3)} ${unit})`, 'success')
 }
 
@@ -271,7 +277,9 @@ function row(entered: Entered, position: number): Html {
   const { line, mode, packs, loose, baseRate, discountRate, taxRate } = entered
   const isGone = remainingOf(line) <= 0
   const off = isGone && html`disabled`
-  const [unit, pack, pieces] = [baseUnit(line), packUnit(line), piecesOf(line)]
+  const unit = baseUnit(line)
+  const pack = packUnit(line)
+  const pieces = piecesOf(line)
   const isInPacks = line.has_pack_unit && line.unit === pack
   const input = (name: string, label: string, value: unknown, most?: number) =>
     lineInput({ name, label, type: 'amount', least: 0, most, value: String(value), more: html`${off}` })

@@ -1,9 +1,9 @@
-/** What returns to a supplier say differently from those of a customer. */
+/** The texts in which sales and purchase returns differ. */
 import type { PaperKind } from '../documents/paper.ts'
 import type { Side } from '../sides.ts'
 
 interface Texts {
-  /** Begins the ids of its elements. */
+  /** The prefix of its element ids. */
   prefix: 'sret' | 'pret'
   create: string
   correct: string

@@ -1,4 +1,4 @@
-/** Shows a return, posts, cancels and prints it. */
+/** Shows, posts, cancels and prints returns. */
 import { numberOrZero } from '../../../../core/numbers.ts'
 import { safeFileName } from '../../../../core/text.ts'
 import { unitName } from '../../../../core/units.ts'
@@ -135,7 +135,7 @@ async function postReturn(side: Side, id: string): Promise<void> {
   await tradeChanged(side, next(), SIDES[side].mutation('return', 'post'))
 }
 
-/** A draft has moved nothing, but holds its goods against the invoice. */
+/** A draft has posted nothing, but its quantities are reserved on the invoice. */
 const DRAFT_WARNING =
   'هذا المردود مسودة لم تُرحل: إلغاؤه لا يغير المخزون ولا الحسابات، وتعود كمياته متاحة للإرجاع من الفاتورة.'
 
@@ -155,7 +155,9 @@ async function openCancelling(side: Side, id: string, number: string, status: st
   await tradeChanged(side, 'returns', isDraft ? null : SIDES[side].mutation('return', 'cancel'))
 }
 
-/** A credit or debit note. What is not paid back stands on the account of the party, and nobody is asked for it. */
+/**
+ * Prints a credit or debit note as an invoice with nothing left to pay: what is not refunded is credited on account.
+ */
 export function buildPrintableReturnHtml(side: Side, returned: ReturnAnswer): string {
   const { return_number, return_date, return_reason, notes, refund_method, payment_voucher_status } = returned
   const isRefunded =

@@ -1,4 +1,4 @@
-/** The accounts that a voucher can be about, as its search offers them. */
+/** The accounts that a voucher can be posted against, as its search offers them. */
 import type { Account } from '../../../../src/ledger/chart/accounts.ts'
 import type { Party as StoredParty } from '../../../../src/parties/kinds.ts'
 import { moneyText } from '../../../engines/index.ts'
@@ -25,7 +25,7 @@ const TYPES: Readonly<Record<string, string>> = {
 const isPosting = ({ is_posting, is_parent, code }: Account): boolean =>
   Boolean(is_posting) || (!is_parent && code.length >= 3)
 
-/** What a voucher's search offers: an account, or a customer or supplier, who stands for his own account. */
+/** Customers and suppliers can be chosen in place of their own accounts. */
 export type Counterpart = CounterAccount | Party
 
 /** Users without the right to see the chart of accounts, such as sellers and buyers, choose among their parties. */
@@ -57,7 +57,7 @@ export function counterpartOption(counterpart: Counterpart): PickerOption {
   }
 }
 
-/** The party whose own account it is. Names decide only where no record is linked to the account. */
+/** The party that owns the account. Names and codes are compared only for parties without a linked account. */
 export function partyOfAccount(
   parties: readonly Party[],
   account: Pick<CounterAccount, 'id' | 'code' | 'name_ar'>,

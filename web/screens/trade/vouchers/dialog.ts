@@ -1,4 +1,4 @@
-/** Records money that comes in or goes out, and what it pays. */
+/** The dialog that records a receipt or a payment and chooses the invoice that it pays. */
 import { sum } from '../../../../core/aggregates.ts'
 import { tolerances } from '../../../../core/invoice.ts'
 import { numberOrZero } from '../../../../core/numbers.ts'
@@ -6,6 +6,7 @@ import type { Voucher } from '../../../../src/trading/vouchers/reading.ts'
 import { getCurrencyLabelAr, getDecimalPlaces, getLocalToday, moneyText } from '../../../engines/index.ts'
 import { postOnlyOnPurpose } from '../../../frame/posting.ts'
 import {
+  type Answer,
   approvalField,
   callApi,
   createPicker,
@@ -16,6 +17,7 @@ import {
   loadAddedRows,
   notice,
   openForm,
+  type Picker,
   pickerField,
   refusedAt,
   render,
@@ -59,260 +61,287 @@ interface Fields {
   managerPassword: string
 }
 
+/** One open dialog with its account, its party and the invoices that the money can pay. */
+class VoucherEditor {
+  readonly #type: VoucherType
+  readonly #parties: Party[]
+  readonly #counterparts: readonly Counterpart[]
+  readonly #account: Picker<Counterpart>
+  /** The invoice that the dialog was opened for. */
+  readonly #openedFor: OpenInvoice | undefined
+  /** Offered even if it is not among the open invoices, until the user chooses an account of another party. */
+  #alwaysOffered: OpenInvoice | undefined
+  /** An invoice without customer or supplier stands on an account that the server knows, so the form asks for none. */
+  readonly #hasNoParty: boolean
+  /** The customer or supplier to whom the chosen account belongs, if any. */
+  #partyId: string
+  #offered: readonly OpenInvoice[]
+  #isAmountTyped = false
+  #form!: HTMLFormElement
+
+  constructor(
+    type: VoucherType,
+    parties: Party[],
+    counterparts: readonly Counterpart[],
+    partyId: string,
+    invoice?: OpenInvoice,
+  ) {
+    this.#type = type
+    this.#parties = parties
+    this.#counterparts = counterparts
+    this.#partyId = partyId
+    this.#openedFor = invoice
+    this.#alwaysOffered = invoice
+    this.#hasNoParty = Boolean(invoice && !partyId)
+    this.#offered = invoice ? [invoice] : []
+    this.#account = this.#createPicker()
+  }
+
+  get #party(): Party | undefined {
+    return this.#parties.find(({ id }) => id === this.#partyId)
+  }
+
+  #createPicker(): Picker<Counterpart> {
+    const party = this.#party
+    const own =
+      party &&
+      this.#counterparts.find((row) => {
+        const { id, name_ar } = accountOf(row)
+        return party.account_id ? id === party.account_id : name_ar === party.name
+      })
+    return createPicker<Counterpart>({
+      id: 'pmt-account-search-input',
+      name: 'counterAccountId',
+      placeholder: KINDS[this.#type].hint,
+      nothing: 'لا يوجد حساب مطابق للبحث',
+      rows: this.#counterparts,
+      show: counterpartOption,
+      takesBest: true,
+      rank: (row, words) => {
+        const score = accountScore(accountOf(row), words.join(' '))
+        return score > 0 ? -score : null
+      },
+      chosen: own ?? null,
+      onChoose: (row) => this.#choose(row),
+    })
+  }
+
+  async open(accounts: Html): Promise<void> {
+    const { title, save } = KINDS[this.#type]
+    const saved = await openForm<Fields & Record<keyof Fields, string>, Voucher>({
+      title,
+      sign: 'money',
+      size: 'modal-lg',
+      body: this.#body(accounts),
+      pickers: this.#hasNoParty ? [] : [this.#account],
+      submit: { label: save, busy: 'جارٍ الحفظ والترحيل...' },
+      onOpen: (form) => this.#begin(form),
+      onSubmit: (fields) => this.#send(fields),
+    })
+    if (!saved) return
+    showToast(saved.message || 'تم تسجيل سند الدفع وترحيل القيد بنجاح.', 'success')
+    await vouchersChanged('payment-voucher')
+  }
+
+  #body(accounts: Html): Html {
+    const kind = KINDS[this.#type]
+    const invoice = this.#openedFor
+    return html`${
+      invoice?.number &&
+      html`<div class="voucher-banner">${notice(
+        'success',
+        'document',
+        html`${kind.banner} <b>${invoice.number}</b> | المبلغ ${kind.left}: <b>${moneyText(invoice.remaining)}</b>`,
+      )}</div>`
+    }
+      ${!this.#hasNoParty && pickerField({ id: 'pmt-account-search-input', label: kind.search, required: true })}
+      ${selectField({ id: 'invoiceId', label: kind.invoice, options: html`<option value="">${kind.noInvoice}</option>` })}
+      <div class="form-grid">
+        ${inputField({ id: 'date', label: 'تاريخ السند', type: 'date', required: true, value: getLocalToday() })}
+        ${inputField({
+          id: 'amount',
+          label: `${kind.amount} (${getCurrencyLabelAr()})`,
+          type: 'amount',
+          required: true,
+          value: this.#proposeAmount(invoice),
+          more: html`placeholder="${(0).toFixed(getDecimalPlaces())}"`,
+        })}
+        <p class="field-wide text-warning" id="pmt-credit-hint" role="status" hidden></p>
+        <p class="field-wide text-soft" id="pmt-overpayment-hint" role="status" hidden></p>
+        ${selectField({ id: 'payment_method', label: kind.method, required: true, options: selectOptions(kind.methods, { stored: kind.methods[0]?.id }) })}
+        ${field(
+          { id: 'pmt-account-id', label: kind.account, required: true },
+          html`<select class="input" id="pmt-account-id" name="accountId" required>${accounts}</select>`,
+        )}
+        ${inputField({ id: 'reference', label: 'رقم المرجع / الشيك / الحوالة', more: html`placeholder="${kind.reference}"` })}
+        ${inputField({ id: 'notes', label: 'البيان والملاحظات', more: html`placeholder="${kind.statement.none}"` })}
+        ${approvalField({
+          label: 'كلمة مرور المدير لحماية العمليات (إذا تم تفعيل الحماية)',
+          required: false,
+          wide: true,
+          more: html`placeholder="أدخل كلمة مرور حماية العمليات للمتابعة..."`,
+        })}
+      </div>`
+  }
+
+  #begin(form: HTMLFormElement): void {
+    this.#form = form
+    postOnlyOnPurpose(form)
+    const method = this.#select('payment_method')
+    pairPaymentFields(method)
+    onPaymentMethodChange(method)
+    const amount = this.#input('amount')
+    amount.addEventListener('input', () => {
+      this.#isAmountTyped = typedNumber(amount) !== 0
+      this.#showAllocation()
+    })
+    this.#select('invoiceId').addEventListener('change', () => {
+      if (!this.#isAmountTyped) amount.value = String(this.#proposeAmount(this.#invoice))
+      this.#showAllocation()
+    })
+    void this.#offerInvoices()
+  }
+
+  #input(name: keyof Fields): HTMLInputElement {
+    return this.#form.elements.namedItem(name) as HTMLInputElement
+  }
+
+  #select(name: keyof Fields): HTMLSelectElement {
+    return this.#form.elements.namedItem(name) as HTMLSelectElement
+  }
+
+  /** The invoice that is chosen in the form. */
+  get #invoice(): OpenInvoice | undefined {
+    const chosen = this.#select('invoiceId').value
+    return this.#offered.find(({ id }) => id === chosen)
+  }
+
+  async #choose(account: Counterpart | null): Promise<void> {
+    this.#followAccount(account)
+    if (!account || this.#counterparts.includes(account)) return
+    // A colleague has added the account since this form was opened, perhaps with its customer or supplier.
+    this.#parties.push(...(await loadAddedRows(this.#parties)))
+    if (this.#account.chosen === account) this.#followAccount(account)
+  }
+
+  /** Takes over the customer or supplier of the account, and offers the open invoices of that party. */
+  #followAccount(account: Counterpart | null): void {
+    const party = account ? partyOfAccount(this.#parties, accountOf(account)) : undefined
+    const partyId = party?.id ?? ''
+    if (partyId !== this.#partyId) this.#forgetInvoice()
+    this.#partyId = partyId
+    void this.#offerInvoices()
+  }
+
+  #forgetInvoice(): void {
+    this.#alwaysOffered = undefined
+    const invoices = this.#select('invoiceId')
+    invoices.value = ''
+    invoices.dispatchEvent(new Event('change', { bubbles: true }))
+  }
+
+  async #offerInvoices(): Promise<void> {
+    const invoices = this.#select('invoiceId')
+    ;(invoices.closest('.field') as HTMLElement).hidden = !this.#partyId
+    const open = await offerOpenInvoices(invoices, this.#type, this.#partyId, this.#alwaysOffered)
+    if (!open) return
+    this.#offered = open
+    this.#showAllocation()
+  }
+
+  /** No more than the party owes altogether, because a credit on its account settles no invoice by itself. */
+  #proposeAmount(invoice: OpenInvoice | undefined): number | '' {
+    const amount = Math.min(invoice?.remaining ?? 0, this.#party?.owed ?? Number.POSITIVE_INFINITY)
+    return amount > 0 ? amount : ''
+  }
+
+  /** Updates what depends on the invoice, the party and the amount. */
+  #showAllocation(): void {
+    const banner = this.#form.querySelector<HTMLElement>('.voucher-banner')
+    if (banner) banner.hidden = this.#select('invoiceId').value !== this.#openedFor?.id
+    if (!this.#hasNoParty) this.#showShares()
+    this.#showCredit()
+    this.#input('notes').placeholder = this.#statement()
+  }
+
+  /** Shows how the server will distribute the amount. */
+  #showShares(): void {
+    const amount = typedNumber(this.#input('amount'))
+    const text = this.#select('invoiceId').value
+      ? excessText(this.#invoice, amount)
+      : shareText(this.#offered.length, amount)
+    this.#showHint('#pmt-overpayment-hint', text)
+  }
+
+  /** Shows the credit of a party that owes less than its open invoices add up to. */
+  #showCredit(): void {
+    const words = KINDS[this.#type]
+    const owed = this.#party?.owed ?? Number.POSITIVE_INFINITY
+    const credit = sum(this.#offered, 'remaining', getDecimalPlaces()) - owed
+    const hasCredit = this.#offered.length > 0 && credit >= tolerances(getDecimalPlaces()).zero
+    this.#showHint(
+      '#pmt-credit-hint',
+      hasCredit &&
+        html`${words.credit}: <b>${moneyText(credit)}</b> — ${words.owed}: <b>${moneyText(Math.max(0, owed))}</b>`,
+    )
+  }
+
+  #showHint(selector: string, text: Html | false): void {
+    const place = this.#form.querySelector(selector) as HTMLElement
+    place.hidden = !text
+    render(place, html`${text}`)
+  }
+
+  #statement(): string {
+    const { statement } = KINDS[this.#type]
+    const number = this.#invoice?.number
+    const party = this.#party
+    const account = this.#account.chosen
+    if (number) return `${statement.invoice} ${number}`
+    if (party) return `${statement.party} (${party.name})`
+    return account ? `${statement.account} ${accountOf(account).name_ar}` : statement.none
+  }
+
+  #send({
+    managerPassword: password,
+    counterAccountId,
+    invoiceId,
+    ...fields
+  }: Fields): Answer<Voucher> | Promise<Answer<Voucher>> {
+    const partyId = this.#partyId
+    if (!counterAccountId && !partyId && !this.#hasNoParty)
+      return refusedAt(this.#account.id, 'يرجى تحديد أو كتابة الحساب المالي أو الطرف المستفيد من قائمة البحث')
+    const amount = numberOrZero(fields.amount)
+    if (amount <= 0) return refusedAt('amount', 'مبلغ السند يجب أن يكون أكبر من الصفر')
+    const invoice = this.#openedFor
+    // An excess would go to the account of the party, which this invoice does not have.
+    if (this.#hasNoParty && invoice && isExcess(invoice, amount))
+      return refusedAt('amount', `مبلغ السند أكبر من المتبقي على الفاتورة (${moneyText(invoice.remaining)})`)
+    return callApi<Voucher>('POST', 'tenant/payments', {
+      type: this.#type,
+      ...fields,
+      amount,
+      ...(counterAccountId ? { counterAccountId } : {}),
+      ...(partyId ? { partyId } : {}),
+      ...(invoiceId ? { invoiceId } : {}),
+      managerApproval: { password },
+      [KINDS[this.#type].partyField]: partyId,
+    })
+  }
+}
+
 async function openVoucher(
   type: VoucherType,
   invoiceId = '',
   partyId = '',
-  defaultAmount = 0,
-  invoiceNumber = '',
+  remaining = 0,
+  number = '',
 ): Promise<void> {
   if (!assertFiscalYearModifiable()) return
-  const kind = KINDS[type]
-  const [known, money] = await Promise.all([loadParties(kind.side), loadPaymentAccounts()])
-  const searchable = await loadCounterparts(known)
-  const asked = known.find(({ id }) => id === partyId)
-  const own =
-    asked &&
-    searchable.find((row) => {
-      const { id, name_ar } = accountOf(row)
-      return asked.account_id ? id === asked.account_id : name_ar === asked.name
-    })
-
-  /** Whose voucher it is. It follows the account on the other side. */
-  let party: (Pick<Party, 'id'> & Partial<Pick<Party, 'owed'>>) | undefined =
-    asked ?? (partyId ? { id: partyId } : undefined)
-  let given: OpenInvoice | undefined = invoiceId
-    ? { id: invoiceId, number: invoiceNumber, remaining: defaultAmount }
-    : undefined
-  /** What was sold to nobody in particular, or bought from him, stands on one account, which the server knows. */
-  const isOfNobody = Boolean(given && !partyId)
-  let offered: readonly OpenInvoice[] = given ? [given] : []
-  let form: HTMLFormElement | undefined
-
-  const list = () => form?.elements.namedItem('invoiceId') as HTMLSelectElement | undefined
-  const showAllocation = () => {
-    if (!form) return
-    const banner = form.querySelector<HTMLElement>('.voucher-banner')
-    if (banner) banner.hidden = list()?.value !== invoiceId
-    if (!isOfNobody) tellAllocation(form, offered)
-    tellCredit(form, type, offered, party?.owed)
-    const invoice = offered.find(({ id }) => id === list()?.value)
-    const notes = form.elements.namedItem('notes') as HTMLInputElement
-    notes.placeholder = statementFor(
-      type,
-      invoice,
-      known.find(({ id }) => id === party?.id),
-      account.chosen,
-    )
-  }
-  const follow = async () => {
-    const place = list()
-    if (!place) return
-    ;(place.closest('.field') as HTMLElement).hidden = !party
-    const open = await offerOpenInvoices(place, type, party?.id ?? '', given)
-    if (!open) return
-    offered = open
-    showAllocation()
-  }
-  const forgetInvoice = () => {
-    given = undefined
-    const place = list()
-    if (!place) return
-    place.value = ''
-    place.dispatchEvent(new Event('change', { bubbles: true }))
-  }
-
-  const followAccount = (row: Counterpart | null) => {
-    const next = row ? partyOfAccount(known, accountOf(row)) : undefined
-    if (next?.id !== party?.id) forgetInvoice()
-    party = next
-    void follow()
-  }
-
-  const account = createPicker<Counterpart>({
-    id: 'pmt-account-search-input',
-    name: 'counterAccountId',
-    placeholder: kind.hint,
-    nothing: 'لا يوجد حساب مطابق للبحث',
-    rows: searchable,
-    show: counterpartOption,
-    takesBest: true,
-    rank: (row, words) => {
-      const score = accountScore(accountOf(row), words.join(' '))
-      return score > 0 ? -score : null
-    },
-    chosen: own ?? null,
-    onChoose: async (row) => {
-      followAccount(row)
-      if (!row || searchable.includes(row)) return
-      // A colleague has added the account since this form was opened, perhaps with its customer or supplier.
-      known.push(...(await loadAddedRows(known)))
-      if (account.chosen === row) followAccount(row)
-    },
-  })
-
-  const saved = await openForm<Fields & Record<keyof Fields, string>, Voucher>({
-    title: kind.title,
-    sign: 'money',
-    size: 'modal-lg',
-    body: bodyOf(type, given, isOfNobody, proposal(given, party?.owed), paymentAccountOptions(money)),
-    pickers: isOfNobody ? [] : [account],
-    submit: { label: kind.save, busy: 'جارٍ الحفظ والترحيل...' },
-    onOpen: (opened) => {
-      form = opened
-      postOnlyOnPurpose(opened)
-      begin(opened, showAllocation, (id) =>
-        proposal(
-          offered.find((invoice) => invoice.id === id),
-          party?.owed,
-        ),
-      )
-      void follow()
-    },
-    onSubmit: ({ managerPassword: password, counterAccountId, invoiceId: paid, ...fields }) => {
-      if (!counterAccountId && !party && !isOfNobody)
-        return refusedAt(account.id, 'يرجى تحديد أو كتابة الحساب المالي أو الطرف المستفيد من قائمة البحث')
-      const amount = numberOrZero(fields.amount)
-      if (amount <= 0) return refusedAt('amount', 'مبلغ السند يجب أن يكون أكبر من الصفر')
-      // What is too much would wait on the account of a party, and there is none.
-      if (isOfNobody && given && isExcess(given, amount))
-        return refusedAt('amount', `مبلغ السند أكبر من المتبقي على الفاتورة (${moneyText(given.remaining)})`)
-      return callApi<Voucher>('POST', 'tenant/payments', {
-        type,
-        ...fields,
-        amount,
-        ...(counterAccountId ? { counterAccountId } : {}),
-        ...(party ? { partyId: party.id } : {}),
-        ...(paid ? { invoiceId: paid } : {}),
-        managerApproval: { password },
-        [kind.partyField]: party?.id ?? '',
-      })
-    },
-  })
-  if (!saved) return
-  showToast(saved.message || 'تم تسجيل سند الدفع وترحيل القيد بنجاح.', 'success')
-  await vouchersChanged('payment-voucher')
-}
-
-function bodyOf(
-  type: VoucherType,
-  given: OpenInvoice | undefined,
-  isOfNobody: boolean,
-  amount: number | '',
-  accounts: Html,
-): Html {
-  const kind = KINDS[type]
-  return html`${
-    given?.number &&
-    html`<div class="voucher-banner">${notice(
-      'success',
-      'document',
-      html`${kind.banner} <b>${given.number}</b> | المبلغ ${kind.left}: <b>${moneyText(given.remaining)}</b>`,
-    )}</div>`
-  }
-    ${!isOfNobody && pickerField({ id: 'pmt-account-search-input', label: kind.search, required: true })}
-    ${selectField({ id: 'invoiceId', label: kind.invoice, options: html`<option value="">${kind.noInvoice}</option>` })}
-    <div class="form-grid">
-      ${inputField({ id: 'date', label: 'تاريخ السند', type: 'date', required: true, value: getLocalToday() })}
-      ${inputField({
-        id: 'amount',
-        label: `${kind.amount} (${getCurrencyLabelAr()})`,
-        type: 'amount',
-        required: true,
-        value: amount,
-        more: html`placeholder="${(0).toFixed(getDecimalPlaces())}"`,
-      })}
-      <p class="field-wide text-warning" id="pmt-credit-hint" role="status" hidden></p>
-      <p class="field-wide text-soft" id="pmt-overpayment-hint" role="status" hidden></p>
-      ${selectField({ id: 'payment_method', label: kind.method, required: true, options: selectOptions(kind.methods, { stored: kind.methods[0]?.id }) })}
-      ${field(
-        { id: 'pmt-account-id', label: kind.account, required: true },
-        html`<select class="input" id="pmt-account-id" name="accountId" required>${accounts}</select>`,
-      )}
-      ${inputField({ id: 'reference', label: 'رقم المرجع / الشيك / الحوالة', more: html`placeholder="${kind.reference}"` })}
-      ${inputField({ id: 'notes', label: 'البيان والملاحظات', more: html`placeholder="${kind.statement.none}"` })}
-      ${approvalField({
-        label: 'كلمة مرور المدير لحماية العمليات (إذا تم تفعيل الحماية)',
-        required: false,
-        wide: true,
-        more: html`placeholder="أدخل كلمة مرور حماية العمليات للمتابعة..."`,
-      })}
-    </div>`
-}
-
-function begin(
-  form: HTMLFormElement,
-  showAllocation: () => unknown,
-  proposed: (invoiceId: string) => number | '',
-): void {
-  const method = form.elements.namedItem('payment_method') as HTMLSelectElement
-  pairPaymentFields(method)
-  onPaymentMethodChange(method)
-  const amount = form.elements.namedItem('amount') as HTMLInputElement
-  let isTyped = false
-  amount.addEventListener('input', () => {
-    isTyped = typedNumber(amount) !== 0
-    showAllocation()
-  })
-  const invoices = form.elements.namedItem('invoiceId') as HTMLSelectElement
-  invoices.addEventListener('change', () => {
-    if (!isTyped) amount.value = String(proposed(invoices.value))
-    showAllocation()
-  })
-}
-
-/** What to pay of an invoice: no more than its party owes altogether, since credits settle no invoice by themselves. */
-function proposal(invoice: OpenInvoice | undefined, owed = Number.POSITIVE_INFINITY): number | '' {
-  const amount = Math.min(invoice?.remaining ?? 0, owed)
-  return amount > 0 ? amount : ''
-}
-
-/** Says what stands to the credit of a party that owes less than its invoices say. */
-function tellCredit(
-  form: HTMLFormElement,
-  type: VoucherType,
-  offered: readonly OpenInvoice[],
-  owed = Number.POSITIVE_INFINITY,
-): void {
-  const place = form.querySelector<HTMLElement>('#pmt-credit-hint')
-  if (!place) return
-  const credit = sum(offered, 'remaining', getDecimalPlaces()) - owed
-  const words = KINDS[type]
-  place.hidden = offered.length === 0 || credit < tolerances(getDecimalPlaces()).zero
-  if (!place.hidden)
-    render(
-      place,
-      html`${words.credit}: <b>${moneyText(credit)}</b> — ${words.owed}: <b>${moneyText(Math.max(0, owed))}</b>`,
-    )
-}
-
-/** What to write about the money, by what it is for. */
-function statementFor(
-  type: VoucherType,
-  invoice: OpenInvoice | undefined,
-  party: Party | undefined,
-  account: Counterpart | null,
-): string {
-  const { statement } = KINDS[type]
-  if (invoice?.number) return `${statement.invoice} ${invoice.number}`
-  if (party) return `${statement.party} (${party.name})`
-  return account ? `${statement.account} ${accountOf(account).name_ar}` : statement.none
-}
-
-/** Says beforehand what the server will do with the amount. */
-function tellAllocation(form: HTMLFormElement, offered: readonly OpenInvoice[]): void {
-  const place = form.querySelector<HTMLElement>('#pmt-overpayment-hint')
-  if (!place) return
-  const amount = typedNumber(form.elements.namedItem('amount') as HTMLInputElement)
-  const chosen = (form.elements.namedItem('invoiceId') as HTMLSelectElement).value
-  const text = chosen
-    ? excessText(
-        offered.find(({ id }) => id === chosen),
-        amount,
-      )
-    : shareText(offered.length, amount)
-  place.hidden = !text
-  render(place, html`${text}`)
+  const [parties, accounts] = await Promise.all([loadParties(KINDS[type].side), loadPaymentAccounts()])
+  const counterparts = await loadCounterparts(parties)
+  const invoice = invoiceId ? { id: invoiceId, number, remaining } : undefined
+  await new VoucherEditor(type, parties, counterparts, partyId, invoice).open(paymentAccountOptions(accounts))
 }
 
 const isExcess = ({ remaining }: OpenInvoice, amount: number): boolean =>

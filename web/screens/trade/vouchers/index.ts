@@ -1,4 +1,4 @@
-/** Receipts and payments: recorded, looked at, voided, printed. */
+/** Loads the dialogs, views and printing of receipts and payments. */
 import './dialog.ts'
 import './paper.ts'
 import './view.ts'

@@ -1,4 +1,4 @@
-/** What receipts and payments differ in on screen and on paper. */
+/** The texts, rights and fields in which receipts and payments differ, and the words for their states. */
 import { UNPAID_INVOICE } from '../../../../core/invoiceStates.ts'
 import type { PermissionKey } from '../../../../src/db/permissionCatalogue.ts'
 import type { Voucher } from '../../../../src/trading/vouchers/reading.ts'
@@ -8,7 +8,7 @@ import type { Side } from '../sides.ts'
 
 export type VoucherType = Voucher['type']
 
-/** Who sees vouchers, and who voids some of them, as on the server. */
+/** The rights to see vouchers, and to void some of them, as the server checks them. Any one of them is enough. */
 export const VIEW_KEYS: readonly PermissionKey[] = ['accounting.journal.view', 'sales.collection.view']
 export const CANCEL_KEYS: readonly PermissionKey[] = [
   'accounting.journal.cancel',
@@ -20,10 +20,10 @@ export const isReceipt = ({ type }: Pick<Voucher, 'type'>): boolean => type === 
 
 interface Kind {
   type: VoucherType
-  /** Whose invoices it pays. */
+  /** The side whose invoices it pays. */
   side: Side
   partyField: 'customerId' | 'supplierId'
-  /** Any one of them lets somebody record such a voucher, as on the server. */
+  /** Any one of these rights is enough to record such a voucher, as on the server. */
   keys: readonly PermissionKey[]
   title: string
   search: string
@@ -33,7 +33,7 @@ interface Kind {
   invoice: string
   noInvoice: string
   nothingOpen: string
-  /** What has not been set off against any invoice, and what is owed with it. */
+  /** The labels of the credit not yet set off against invoices, and of the amount owed after it. */
   credit: string
   owed: string
   amount: string
@@ -41,7 +41,7 @@ interface Kind {
   methods: readonly { id: string; name: string }[]
   account: string
   reference: string
-  /** What the money is for, as long as nobody has said it: an invoice, a party, another account, or neither. */
+  /** The description that is proposed for an invoice, a party, another account, or none of them. */
   statement: Record<'invoice' | 'party' | 'account' | 'none', string>
   save: string
 }
@@ -128,14 +128,14 @@ const INVOICE_STATUS: Words = {
   ...Object.fromEntries(UNPAID_INVOICE.map((state) => [state, { text: 'مرحلة (مستحقة)' }])),
 }
 
-/** How the invoice of a voucher stands. One that has come back on account is not due any more. */
+/** An open status with nothing remaining means that the invoice was returned on account. */
 export function invoiceStatusOf(voucher: Voucher, place: 'table' | 'print'): string {
   const { invoice_status: status, invoice_remaining_amount: remaining } = voucher
   const isReturned = remaining === 0 && UNPAID_INVOICE.some((state) => state === status)
   return wordFor(INVOICE_STATUS, isReturned ? 'RETURNED' : status, place)
 }
 
-/** What came back of the invoice of a voucher on account, and what is left to be paid of it; null where it is not known. */
+/** The amounts of the voucher's invoice that were returned on account and that remain; null if unknown. */
 export function restOfInvoice(voucher: Voucher): Record<'returned' | 'remaining', number | null> {
   const { invoice_total_amount: total_amount, invoice_status: status } = voucher
   if (total_amount === null || status === null) return { returned: null, remaining: null }
@@ -144,7 +144,9 @@ export function restOfInvoice(voucher: Voucher): Record<'returned' | 'remaining'
   return { returned: returnedOf(invoice) || null, remaining: remainingOf(invoice) }
 }
 
-/** Money that comes from a supplier, or goes to a customer, gives something back. */
+/**
+ * Whether the party is a customer. Without a party type, receipts count as from customers and payments as to suppliers.
+ */
 export const isCustomers = (voucher: Pick<Voucher, 'type' | 'party_type'>): boolean =>
   voucher.party_type === 'CUSTOMER' || (voucher.party_type !== 'SUPPLIER' && isReceipt(voucher))
 

@@ -1,4 +1,4 @@
-/** The invoices that a party still owes, to be paid by a voucher. */
+/** Offers the open invoices of a party to a voucher. */
 import type { Invoice } from '../../../../src/trading/invoices/invoices.ts'
 import { moneyText } from '../../../engines/index.ts'
 import { callApi, html, latest, plainBidi, render } from '../../../kit/index.ts'
@@ -13,8 +13,8 @@ export interface OpenInvoice {
 }
 
 /**
- * Fills a list with what is open of a party, of whichever year. The invoice that the voucher was opened for stays on
- * offer. Gives the invoices, or nothing where a later choice has overtaken this one.
+ * Fills the select element with the open invoices of the party, of all fiscal years. `given` is offered in any case.
+ * Returns the offered invoices, or undefined if a later call has replaced this one.
  */
 export async function offerOpenInvoices(
   list: HTMLSelectElement,
@@ -41,7 +41,7 @@ export async function offerOpenInvoices(
   const path = `tenant/${SIDES[side].paths.invoices}/open/${encodeURIComponent(partyId)}`
   const answer = await callApi<Invoice[]>('GET', path)
   if (!isLatest() || !list.isConnected) return undefined
-  // Whoever was chosen meanwhile stays chosen.
+  // The user may have chosen another invoice during the request.
   const chosen = list.value
   if (!answer.ok || !Array.isArray(answer.data)) {
     draw('-- تعذر تحميل الفواتير --', own, chosen)

@@ -1,4 +1,4 @@
-/** All that the money of a receipt or a payment was for, on screen and on paper. */
+/** The invoices that a voucher has paid, on screen and on paper. */
 import { sum } from '../../../../core/aggregates.ts'
 import { formatPaymentDescription } from '../../../../core/paymentDescription.ts'
 import type { PaidInvoice } from '../../../../src/trading/vouchers/allocations.ts'
@@ -8,24 +8,23 @@ import { roundDec } from '../../../frame/index.ts'
 import { type Html, html, type Insert } from '../../../kit/index.ts'
 import { remainingOf } from '../lists/state.ts'
 
-/** What was left for the party's account after the invoices were paid. */
+/** The rest of the amount, which went to the party's account. */
 const onAccountOf = ({ amount, paid_invoices: invoices }: VoucherAnswer): number =>
   roundDec(amount - sum(invoices, 'allocated_amount', getDecimalPlaces()))
 
-/** Whether it was for more than one invoice. */
+/** Whether the amount was divided among invoices, or between an invoice and the party's account. */
 export const isSplit = (voucher: VoucherAnswer): boolean => {
   const { length = 0 } = voucher.paid_invoices ?? []
   return length > 1 || (length === 1 && onAccountOf(voucher) > 0)
 }
 
-/** The description that names every invoice. */
 export const describeSplit = (voucher: VoucherAnswer): string =>
   formatPaymentDescription({
     ...voucher,
     resolved_invoice_number: voucher.paid_invoices.map(({ invoice_number }) => invoice_number).join('، '),
   })
 
-/** Headings and rows of a table of the invoices. */
+/** The head and body of a table. The caller adds the table element, and may turn the numbers into links. */
 export function paidInvoices(
   voucher: VoucherAnswer,
   nameOf = ({ invoice_number }: PaidInvoice): Insert => html`<bdi>${invoice_number}</bdi>`,

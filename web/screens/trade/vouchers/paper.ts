@@ -1,4 +1,4 @@
-/** A receipt or a payment as a voucher on paper, to be signed and handed over. */
+/** The printed receipt or payment voucher. */
 import { isVoid } from '../../../../core/invoiceStates.ts'
 import { safeFileName } from '../../../../core/text.ts'
 import type { Voucher, VoucherAnswer } from '../../../../src/trading/vouchers/reading.ts'

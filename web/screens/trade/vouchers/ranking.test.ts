@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { accountScore } from './ranking.ts'
 
-it('accounts are found by their codes, their names and words of them, with or without the article', () => {
+it('ranks accounts by code, name and words of the name, with or without the Arabic article', () => {
   const named = (code: string, name_ar: string, name_en: string | null = null) => ({ code, name_ar, name_en })
   const cash = named('121000', 'الصندوق والخزينة')
   const petty = named('121001', 'صندوق المصروفات النثرية')

@@ -1,4 +1,4 @@
-/** In which order accounts fit what somebody types to find the other side of a voucher. */
+/** Ranks accounts by how well they match the text typed into the search of a voucher. */
 import { normalizeArabic } from '../../../../core/text.ts'
 import type { Account } from '../../../../src/ledger/chart/accounts.ts'
 
@@ -6,7 +6,10 @@ type Named = Pick<Account, 'code' | 'name_ar'> & Partial<Pick<Account, 'name_en'
 
 const withoutArticle = (text: string): string => text.replace(/^ال/, '')
 
-/** How well an account fits; 0 when it does not. The whole name counts before its beginning, that before a word of it. */
+/**
+ * Higher is better, 0 is no match. A match of the whole code or name ranks before one of its beginning, then one of a
+ * word.
+ */
 export function accountScore({ code, name_ar, name_en }: Named, typed: string): number {
   const query = normalizeArabic(typed)
   const bare = withoutArticle(query)

@@ -35,7 +35,7 @@ import {
 } from './kinds.ts'
 import { describeSplit, isSplit, paidInvoices } from './paidInvoices.ts'
 
-/** The voucher of the server, or nothing after its refusal has been shown. */
+/** Shows an error and returns undefined if the voucher cannot be loaded. */
 export async function loadVoucher(id: string): Promise<VoucherAnswer | undefined> {
   const answer = await callApi<VoucherAnswer>('GET', `tenant/payments/${id}`)
   if (answer.ok && answer.data) return answer.data
@@ -49,7 +49,7 @@ export const numberOf = ({ payment_number, voucher_number, id }: Voucher): strin
 export const describe = (voucher: VoucherAnswer): string =>
   isSplit(voucher) ? describeSplit(voucher) : voucher.display_description || formatPaymentDescription(voucher)
 
-/** What somebody has noted; a dash is nothing. */
+/** Some stored notes consist of a dash only, which counts as empty. */
 export const notesOf = ({ notes }: Voucher): string => (notes?.trim() === '-' ? '' : (notes?.trim() ?? ''))
 
 export const orDash = (amount: number | null | undefined): string =>
@@ -128,7 +128,7 @@ function recordBox(voucher: Voucher): Html {
   </dl></section>`
 }
 
-/** The document that the money is for, or the invoices among which it was divided. */
+/** The return or invoice that the voucher belongs to, or the table of the invoices that it paid. */
 function linkBox(voucher: VoucherAnswer): Html {
   const { id, return_id, return_number, return_type } = voucher
   const show = (text: string, call: string, ...args: string[]) =>
