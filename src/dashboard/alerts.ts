@@ -9,7 +9,7 @@ export interface DashboardAlert {
   icon: string
   titleAr: string
   titleEn: string
-  /** The address of the list that shows the records. */
+  /** Hash address of the list that shows the counted records. */
   link: string
 }
 
@@ -17,7 +17,7 @@ interface GuardedAlert extends Omit<DashboardAlert, 'titleAr' | 'titleEn'> {
   role: string
   key: PermissionKey
   count: (figures: FiscalFigures) => number
-  /** What follows the number. */
+  /** The text after the count. */
   wordsAr: string
   wordsEn: string
 }
@@ -73,7 +73,10 @@ const ALERTS: readonly GuardedAlert[] = [
   },
 ]
 
-/** Whoever is alerted here finds the same products behind the bell. Without them the alert still stands. */
+/**
+ * Updates the low-stock notifications, so that the bell lists the same products as this alert. A failure must
+ * not hide the alert.
+ */
 function notifyOfLowStock(companyId: string): void {
   try {
     reconcileLowStock(companyId)
@@ -82,7 +85,6 @@ function notifyOfLowStock(companyId: string): void {
   }
 }
 
-/** What the user should look at; nothing is said of what there is none of. */
 export function getAuthorizedAlerts(viewer: Rights, figures: FiscalFigures): DashboardAlert[] {
   return ALERTS.filter(({ role, key }) => hasRoleOrKey(viewer, [role], [key])).flatMap(
     ({ role, key, count, wordsAr, wordsEn, ...alert }) => {

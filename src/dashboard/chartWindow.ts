@@ -1,18 +1,17 @@
 import { monthKeys, monthsBetween } from '../../core/months.ts'
 import type { EffectiveYear } from '../ledger/fiscal/context.ts'
 
-/** The months that a chart shows, oldest first, and what their row is called. */
 export interface ChartWindow {
   periodLabel: string
   keys: string[]
 }
 
-/** A longer fiscal year is shown from its beginning up to here. */
+/** Longer fiscal years are cut after this many months. */
 const MOST_MONTHS = 24
 
 /**
- * The months of the fiscal year ("fy"), or the last twelve ("12m") or six. Whoever works in a year that is not the
- * present one sees the last months of that year.
+ * `period` is "fy" for the months of the fiscal year, "12m" for the last twelve months, anything else for the
+ * last six. If the effective year is not the current one, the last months of that year are shown.
  */
 export function chartWindow(period: string, today: string, year: EffectiveYear | undefined): ChartWindow {
   const current = today.slice(0, 7)

@@ -2,7 +2,7 @@ import { hasRoleOrKey, type Rights } from '../../core/permissions.ts'
 import type { PermissionKey } from '../db/permissionCatalogue.ts'
 import type { FiscalFigures } from './figures.ts'
 
-/** How many records there are, by the name of their kind. */
+/** Numbers of records, by kind. */
 export type Counts = Record<string, number>
 
 interface CountGroup {
@@ -11,7 +11,7 @@ interface CountGroup {
   counts: (figures: FiscalFigures) => Counts
 }
 
-/** Who leads or audits the company sees all groups. */
+/** These roles see all groups. */
 const OVERSEERS = ['GENERAL_MANAGER', 'AUDITOR']
 
 const GROUPS: readonly CountGroup[] = [

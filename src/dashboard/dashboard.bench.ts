@@ -1,4 +1,3 @@
-/** The chart of the large company's dashboard. */
 import { compare } from '../../tests/bench.ts'
 import { fillYear } from '../../tests/busyYear.ts'
 import { COMPANY } from '../../tests/company.ts'

@@ -14,7 +14,7 @@ import { WIDGET_CATALOG } from './widgets.ts'
 const ALL = WIDGET_CATALOG.map(({ id }) => id)
 const admin = ctxOf()
 
-/** The dashboard of somebody with these roles and keys, however few. */
+/** The dashboard of a user with only these roles and permissions. */
 function dashboardOf({ roles = [], keys = [] }: { roles?: string[]; keys?: string[] }) {
   const { user } = ctxOf(CLERK)
   const held = roles.map((code) => ({ code }))
@@ -34,7 +34,7 @@ beforeEach(() => {
 })
 
 describe('the dashboard', () => {
-  it('shows each user what his roles and keys open, and no more', async () => {
+  it('shows only what the roles and permissions of the user allow', async () => {
     const shown = async (who: Parameters<typeof dashboardOf>[0]) => {
       const { widgets, counts, quickActions } = await dashboardOf(who)
       return [widgets.map(({ id }) => id), Object.keys(counts), quickActions.map(({ id }) => id)]
@@ -79,7 +79,7 @@ describe('the dashboard', () => {
     assert.deepEqual(userRoleSummary.roles, ['COMPANY_ADMIN'])
   })
 
-  it('calls nothing paid or empty that last year has left and nobody has brought into this one', async () => {
+  it('points to balances, goods and invoices of last year until they are brought forward', async () => {
     addYear(2025)
     const add = (table: string, row: Row) => insertRow(table, { id: 'left', company_id: COMPANY, ...row })
     add('accounts', { code: '122001', name_ar: 'مكتبة الأمل', type: 'ASSET' })
@@ -109,7 +109,7 @@ describe('the dashboard', () => {
     const owed = 'أرصدة السنة السابقة لم تُدخل إلى هذه السنة بعد'
     assert.deepEqual(await said(), [true, owed, unpaid, goods, nothingOwed])
     addEntry('2026-01-01', { reference_type: 'OPENING' })
-    // Some of it has been bought anew, and the shelf is no longer worth nothing.
+    // Restocking part of it makes the stock value differ from zero.
     db.run('UPDATE products SET cost_price = 5')
     add('stock_moves', { id: 'new', product_id: 'left', type: 'IN', quantity: 1, move_date: '2026-01-05' })
     reckonStockDays(db)
@@ -118,7 +118,7 @@ describe('the dashboard', () => {
       db.run(`DELETE FROM ${table}`)
   })
 
-  it('alerts to what waits, in words with the number, and tells the bell of products', async () => {
+  it('alerts with the number of affected records, and notifies of low stock', async () => {
     insertRow('products', { id: 'rice', company_id: COMPANY, name: 'أرز' })
     for (const day of ['2026-01-01', '2026-02-01', '2025-02-01']) addEntry(day, { status: 'DRAFT' })
     addYear(2025)
@@ -148,7 +148,7 @@ describe('the dashboard', () => {
     assert.deepEqual((await dashboardOf({ roles: ['PRODUCTION', 'SALES'] })).alerts, [])
   })
 
-  it('follows the order of the user, and computes nothing that he has hidden', async () => {
+  it('follows the order of the user and leaves out hidden widgets', async () => {
     saveUserDashboardPreferences(admin, [
       { widget_id: 'accounting_payables', is_visible: true, sort_order: -1 },
       { widget_id: 'sales_revenue', is_visible: false, sort_order: 500 },
@@ -164,7 +164,7 @@ describe('the dashboard', () => {
     assert.ok(!widgets.some((widget) => widget.id === 'sales_revenue') && !('monthlyRevenue' in kpis))
   })
 
-  it('goes on without a figure that fails, and keeps the reason from the user', async (t) => {
+  it('shows the other figures if one fails, and hides the reason from the user', async (t) => {
     const log = t.mock.method(console, 'error', () => {})
     db.run('ALTER TABLE expenses RENAME TO expenses_away')
     t.after(() => db.run('ALTER TABLE expenses_away RENAME TO expenses'))
@@ -177,7 +177,7 @@ describe('the dashboard', () => {
     assert.deepEqual([widgets.length, kpis.operatingExpenses, log.mock.callCount()], [13, 0, 1])
   })
 
-  it('reads no lines of the journal, and leaves the accounts as they are', async (t) => {
+  it('reads no journal lines and does not change account balances', async (t) => {
     insertRow('accounts', {
       id: 'acc_x',
       company_id: COMPANY,
@@ -196,7 +196,7 @@ describe('the dashboard', () => {
     assert.equal(db.get("SELECT balance FROM accounts WHERE id = 'acc_x'")?.balance, 7)
   })
 
-  it('is a summary of the company where no user asks', () => {
+  it('returns a summary of the company without a viewer', () => {
     addEntry('2026-02-01', { reference_type: 'SALES' })
     const { kpis, counts, isCleanState } = getDashboardMetrics(COMPANY)
     assert.deepEqual(Object.values(kpis), Array(8).fill(0))

@@ -20,52 +20,53 @@ import {
   type WidgetData,
 } from './widgets.ts'
 
-/** A widget that the user may see, and where he has put it. */
+/** A widget that the user may see, with its position and visibility in the user's layout. */
 export interface PlacedWidget extends Pick<Widget, 'id' | 'category' | 'titleAr' | 'titleEn' | 'icon'> {
   isVisible: boolean
   sortOrder: number
 }
 
 export interface DashboardWidget extends PlacedWidget, Pick<Widget, 'type' | 'unit' | 'unitEn'> {
-  /** With an error the figure could not be worked out, and the value means nothing. */
+  /** If the value could not be computed, `error` says so and `value` means nothing. */
   data: WidgetData | { value: 0; error: string }
 }
 
-/** The fiscal year that all figures are of. */
+/** The fiscal year that all figures belong to. */
 export interface ShownYear extends NamedRange {
-  /** What the year is called that the company works in, while it looks at another one. */
+  /** The name of the company's active year, if another year is being viewed. */
   workingYear: string | null
-  /** Whether it follows another one, whose balances nobody has brought into it yet. */
+  /** Whether the opening balances of this year are still missing although there is an earlier year. */
   lacksOpening: boolean
-  /** The days of the year that nobody has added yet although today lies in it. */
+  /** The range of a fiscal year that has to be added because today lies in none. */
   missing: DateRange | null
-  /** The year that holds today, while the company still works in another one. */
+  /** The year that contains today, if it is not the active one yet. */
   turnTo: YearToTurnTo | null
 }
 
 export interface DashboardPayload {
-  /** Missing where the company has no years: then the figures are of all times. */
+  /** Null if the company has no fiscal years: then the figures cover all dates. */
   year: ShownYear | null
-  /** What the user sees, in its order. */
   widgets: DashboardWidget[]
-  /** What he may choose from, in the same order. */
+  /** All widgets that the user may show, in the same order. */
   allAuthorizedWidgets: PlacedWidget[]
-  /** Figures of the widgets that he sees, by names of their own. */
+  /** Values of the visible widgets by the names in `KPIS`. */
   kpis: Record<string, number>
   counts: Counts
   quickActions: QuickAction[]
   alerts: DashboardAlert[]
-  /** Whether he may ask for the monthly chart. To ask without the right is put on record. */
+  /**
+   * Whether the user may request the monthly chart. Pages ask first, because a refused request is written to
+   * the audit log.
+   */
   seesChart: boolean
-  /** Whether there is nothing yet of all that he may count. */
+  /** Whether all counts that the user may see are zero. */
   isCleanState: boolean
   userRoleSummary: { userId: string; userName: string; isSuperAdmin: boolean; roles: string[] }
 }
 
-/** The user who asks. */
 type Viewer = Rights & { user: SessionUser; clientLocalDate: string }
 
-/** What the start screen shows a user or, if nobody asks, how the whole company stands. */
+/** The start screen of a user or, without a viewer, a summary of the whole company. */
 export function getDashboardMetrics(companyId: string): CompanySummary
 export function getDashboardMetrics(companyId: string, viewer: Viewer): Promise<DashboardPayload>
 export function getDashboardMetrics(
@@ -115,7 +116,7 @@ function shownYear({ companyId, year, lacksOpening }: FiscalFigures, today: stri
   return { name, start_date, end_date, workingYear, lacksOpening: lacksOpening(), missing, turnTo }
 }
 
-/** The widgets that the user may see, in his order. Where he has not said anything, it is that of the catalogue. */
+/** The widgets that the user may see, in the user's order, or else in that of the catalogue. */
 function placedWidgets(viewer: Viewer, companyId: string): { widget: Widget; place: PlacedWidget }[] {
   const preferences = getUserDashboardPreferences(viewer.user.id, companyId)
   return WIDGET_CATALOG.map((widget, position) => {
@@ -129,16 +130,19 @@ function placedWidgets(viewer: Viewer, companyId: string): { widget: Widget; pla
     .toSorted((a, b) => a.place.sortOrder - b.place.sortOrder)
 }
 
-/** What earlier years have left takes as long to find as the figure beside it, and so it has a turn of its own. */
+/**
+ * Computes what is left from earlier years in a step of its own, because that takes as long as the figure
+ * itself. The result is cached in `figures`.
+ */
 function findLeft({ left }: Widget, figures: FiscalFigures): void {
   try {
     left?.[0](figures)
   } catch {
-    // Its widget meets the same error, and says so.
+    // Computing the widget meets the same error and reports it.
   }
 }
 
-/** One figure that fails takes no other with it. */
+/** An error in one figure becomes part of its widget, so that the other widgets are still shown. */
 function shownWidget(widget: Widget, place: PlacedWidget, figures: FiscalFigures): DashboardWidget {
   const { type, unit, unitEn } = widget
   try {

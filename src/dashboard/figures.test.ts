@@ -11,7 +11,7 @@ import { reckonStockDays } from '../db/stockDays.ts'
 import { VIEWED_YEAR } from '../ledger/fiscal/context.ts'
 import { type FiscalFigures, fiscalFigures } from './figures.ts'
 
-/** In the order in which rows can go. */
+/** In an order that foreign keys allow for deleting. */
 const TABLES = `journal_lines journal_entries stock_moves warehouse_documents production_orders sales_invoices
   expenses erp_payments customers suppliers products company_settings fiscal_years accounts`
 
@@ -24,7 +24,7 @@ const add = (table: string, id: string, row: Row) => insertRow(table, { id, comp
 
 type Figure = Exclude<keyof FiscalFigures, 'companyId' | 'books' | 'count'>
 
-/** Each figure is what the year has of it and, once the company has no years any more, what there is of it at all. */
+/** Compares figures within the fiscal year, and again without any year, when they cover all dates. */
 function assertFigures(expected: Partial<Record<Figure, [ofYear: number, ofAll: number]>>): void {
   const names = Object.keys(expected) as Figure[]
   const read = () => {
@@ -40,8 +40,8 @@ function assertFigures(expected: Partial<Record<Figure, [ofYear: number, ofAll: 
   )
 }
 
-describe('the figures of a year', () => {
-  it('count what is dated in it, from the first day to the last', () => {
+describe('figures of a fiscal year', () => {
+  it('count documents from its first to its last day', () => {
     for (const [invoice_date, status, total_amount, remaining_amount] of [
       ['2026-01-01', 'POSTED', 100, 40],
       ['2026-12-31', 'PAID', 50, 5],
@@ -84,7 +84,7 @@ describe('the figures of a year', () => {
       start_date: '',
       created_at: '2025-11-01 08:00:00',
     })
-    // At work over New Year, as the list of orders shows it too.
+    // Counted in both years, like in the list of orders.
     add('production_orders', 'begun before', { status: 'IN_PROGRESS', start_date: '2025-12-20' })
 
     assertFigures({
@@ -98,7 +98,7 @@ describe('the figures of a year', () => {
     })
   })
 
-  it('value what the year has left of the products, and find those that run low', () => {
+  it('value the stock of the year, and find products that run low', () => {
     for (const [id, cost_price, stock_quantity, min_quantity, more] of [
       ['rice', 2.0009, 500, 5, {}],
       ['oil', 3.0009, 500, 10, {}],
@@ -119,9 +119,9 @@ describe('the figures of a year', () => {
     const own = { company_id: COMPANY, fiscal_year_id, product_id: 'rice', cost_price: 4 }
     insertRow('product_costs', own)
     settings.write(COMPANY, VIEWED_YEAR, fiscal_year_id, 'general')
-    assert.equal(fiscalFigures(COMPANY).stockValue(), 100 * 4, 'a year that is only looked at')
+    assert.equal(fiscalFigures(COMPANY).stockValue(), 100 * 4, 'uses the costs of a viewed year')
     settings.remove(COMPANY, VIEWED_YEAR)
-    // Of the products by themselves: 12.01 and 30.01.
+    // Rounded per product: 12.01 and 30.01.
     assertFigures({ stockValue: [42.02, 7000.9], lowProducts: [2, 1] })
   })
 })
@@ -129,7 +129,7 @@ describe('the figures of a year', () => {
 const account = (code: string, more: Row = {}) =>
   add('accounts', `acc_${code}`, { code, name_ar: code, type: 'ASSET', balance: 1000, ...more })
 
-/** A posted entry of one side: the figures do not ask whether it balances. */
+/** Posts an entry with debit lines only, because the figures do not check its balance. */
 function move(date: string, amounts: Record<string, number>): void {
   add('journal_entries', date, { entry_number: date, date, status: 'POSTED', reference_type: 'MANUAL' })
   for (const [code, debit] of Object.entries(amounts))
@@ -137,8 +137,8 @@ function move(date: string, amounts: Record<string, number>): void {
   reckonAccountDays(db)
 }
 
-describe('the money of a company', () => {
-  it('is in cash or in the bank, never in both', () => {
+describe('balances', () => {
+  it('count each money account as either cash or bank', () => {
     account('121', { is_parent: 1, is_posting: 0 })
     const below = { parent_id: 'acc_121' }
     account('121000', { ...below, category: 'CASH' })
@@ -153,7 +153,7 @@ describe('the money of a company', () => {
     assertFigures({ cash: [0.3, 2000], bank: [5, 2000] })
   })
 
-  it('is found by the codes of the accounts where the chart has no group for it', () => {
+  it('recognise money accounts by code if the chart has no group for them', () => {
     for (const [code, category] of [
       ['1010', null],
       ['1015', 'BANK'],
@@ -182,7 +182,7 @@ describe('the money of a company', () => {
     assertFigures({ cash: [15, 4000], bank: [100, 4000] })
   })
 
-  it('is owed by customers and to suppliers, whose advances do not lessen what others owe', () => {
+  it('sum what customers owe and what suppliers are owed, without netting advances', () => {
     for (const [table, id, balance] of [
       ['customers', 'nour', 70],
       ['customers', 'amal', -20],
@@ -197,8 +197,8 @@ describe('the money of a company', () => {
   })
 })
 
-describe('the entries of users', () => {
-  it('are those that people have written, and vouchers', () => {
+describe('entries of users', () => {
+  it('are manual entries and vouchers', () => {
     const entry = (entry_number: string, reference_type: string | null, more: Row = {}) =>
       add('journal_entries', entry_number, {
         entry_number,

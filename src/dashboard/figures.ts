@@ -21,15 +21,14 @@ import { treasuryAccounts } from './treasury.ts'
 export type FiscalFigures = ReturnType<typeof fiscalFigures>
 
 /**
- * All that the dashboard counts and adds up: what belongs to the fiscal year in effect or, where there are no years,
- * everything. A figure is worked out when it is asked for; what several are made of is read once.
+ * All figures of the dashboard, for the effective fiscal year or, without fiscal years, for all dates. Each
+ * one is a function that computes its figure when called; shared queries run once.
  */
 export function fiscalFigures(companyId: string) {
   const reader = yearReader(companyId)
   return {
     companyId,
     year: reader.year,
-    /** How many rows the company has in a table. */
     count: (table: string) => reader.count(table),
     ...tradeFigures(reader),
     ...stockFigures(reader),
@@ -40,7 +39,7 @@ export function fiscalFigures(companyId: string) {
   }
 }
 
-/** What the year before has left, as long as nobody has brought it into this one. */
+/** Figures about the previous year, for as long as its balances have not been brought into this one. */
 function figuresLeft({ companyId, year, all, count }: YearReader) {
   const before = once(() => {
     const shown = year()
@@ -61,7 +60,7 @@ function figuresLeft({ companyId, year, all, count }: YearReader) {
     customersLeft: () => isOpen(owed()?.customerBalanceMap),
     suppliersLeft: () => isOpen(owed()?.supplierBalanceMap),
     goodsLeft: once(() => goodsLeftBehind(companyId, year()?.id).length > 0),
-    /** No list of this year shows them. */
+    /** Drafts of the previous year, which no list of this year shows. */
     draftsLeft: () => {
       const last = before()
       if (!last || last.is_closed) return 0
@@ -69,7 +68,7 @@ function figuresLeft({ companyId, year, all, count }: YearReader) {
         count(table, inState('DRAFT'), buildDateColumnFyClause(last, date))
       return total(DOCUMENTS.map(draftsIn))
     },
-    /** Invoices stay with their year, and are paid in any. */
+    /** Invoices stay in the year of their date even if they are paid in a later one. */
     unpaidBefore: () => {
       const isEarlier = { sql: 'invoice_date < ?', params: [year()?.start_date ?? ''] }
       return all('1', 'sales_invoices', [UNPAID, isEarlier], 'LIMIT 1').length > 0
@@ -77,7 +76,7 @@ function figuresLeft({ companyId, year, all, count }: YearReader) {
   }
 }
 
-/** What waits in them as a draft may have been paid already. */
+/** Documents that can carry a payment while they are still drafts. */
 const DOCUMENTS = [
   ['sales_invoices', 'invoice_date'],
   ['purchase_invoices', 'invoice_date'],
@@ -108,7 +107,7 @@ function tradeFigures({ companyId, one, count, sum, dated }: YearReader) {
 interface MeasuredProduct {
   id: string
   cost_price: unknown
-  /** What is left of it: of this year or, where there are no years, of all. */
+  /** Stock in the effective fiscal year or, without fiscal years, in total. */
   quantity: number
 }
 
@@ -124,7 +123,7 @@ function stockFigures({ companyId, year, all, count, dated, inDecimals }: YearRe
     }))
   })
   return {
-    /** Each product is rounded by itself, as in the list of products and in the books. */
+    /** Rounds each product by itself, as the list of products and the ledger do. */
     stockValue: () => {
       const decimals = bookDecimals(companyId)
       return inDecimals(
@@ -133,7 +132,7 @@ function stockFigures({ companyId, year, all, count, dated, inDecimals }: YearRe
         ),
       )
     },
-    /** What to buy is asked today, whatever year is looked at. */
+    /** Refers to today's stock, whichever year is being viewed. */
     lowProducts: once(() => scarceProducts(companyId).length),
     pendingDocuments: () =>
       count('warehouse_documents', inState('DRAFT', 'APPROVED'), dated('document_date')),
@@ -142,7 +141,7 @@ function stockFigures({ companyId, year, all, count, dated, inDecimals }: YearRe
 
 const RUNNING = ['IN_PROGRESS', 'PARTIALLY_COMPLETED']
 
-/** Orders belong to the same years as in their list: work goes on over New Year. */
+/** Uses the years of the production order list, where an order can belong to several years. */
 function productionFigures({ count, year }: YearReader) {
   const orders = (...states: string[]) => {
     const worked = year()
@@ -160,7 +159,7 @@ function journalFigures({ companyId, count, dated, inJournal }: YearReader) {
   return {
     allEntries: () => entries('TRUE'),
     draftEntries: once(() => entries("status = 'DRAFT'")),
-    /** What people have entered themselves: entries and vouchers. */
+    /** Manual journal entries and vouchers. */
     enteredByUsers: () =>
       count('journal_entries je', writtenByUsers(companyId), inJournal()) +
       count('erp_payments', dated('date')),
@@ -168,7 +167,6 @@ function journalFigures({ companyId, count, dated, inJournal }: YearReader) {
 }
 
 function accountFigures({ companyId, year, all, sum, inDecimals }: YearReader) {
-  /** One pass over the journal of the year. */
   const books = once(() => readBooks(companyId))
   const partners = once(() => year() && partnerBalances(companyId, books().movements))
   const owed = (table: string, ofYear: ReadonlyMap<string, number> | undefined) =>

@@ -20,8 +20,8 @@ beforeEach(() => {
   clearCalendar()
 })
 
-describe('the months of a chart', () => {
-  it('are the last ones, those of the fiscal year, or the last of a year that is over', () => {
+describe('the months of the chart', () => {
+  it('are the last ones, those of the fiscal year, or the last ones of a past year', () => {
     const months = (period: string, today: string) => {
       const { startMonthKey, endMonthKey, months: shown, periodLabel } = chart(period, today)
       return [startMonthKey, endMonthKey, shown.length, periodLabel]
@@ -43,7 +43,7 @@ describe('the months of a chart', () => {
     assert.deepEqual(months('fy', '2026-05-10'), ['2025-04', '2027-03', 24, 'سنة 2025'])
   })
 
-  it('add up what was sold, bought and spent in them, as far as it belongs to the year', () => {
+  it('sum posted sales, purchases and expenses of the fiscal year', () => {
     addYear(2026, { is_active: 1, start_date: '2026-01-15' })
     sell('2026-01-14', 1000)
     sell('2026-01-15', 100.005)
@@ -70,8 +70,8 @@ describe('the months of a chart', () => {
   })
 })
 
-describe('the growth of sales', () => {
-  it('compares with as many months before, also where they lie in another year', () => {
+describe('sales growth', () => {
+  it('compares with a preceding period of equal length, also across fiscal years', () => {
     addYear(2026, { is_active: 1 })
     for (let month = 1; month <= 8; month++) sell(`2026-0${month}-01`, 1000)
     for (const month of ['09', '10', '11', '12']) sell(`2025-${month}-01`, 1000)
@@ -80,7 +80,7 @@ describe('the growth of sales', () => {
     assert.equal(chart('fy', '2026-08-20').summary.salesGrowthLabel, '+100.0%')
   })
 
-  it('speaks of the months that the total covers, also at the beginning of a year', () => {
+  it('covers the same months as the total at the beginning of a year', () => {
     addYear(2026, { is_active: 1 })
     for (const [month, amount] of [
       ['2025-06', 500],
@@ -100,7 +100,7 @@ describe('the growth of sales', () => {
     assert.equal(chart('fy', '2026-01-20').summary.salesGrowthLabel, '+50.0%')
   })
 
-  it('is told by its direction, and is no number without anything to compare with', () => {
+  it('has a direction, and no percentage without earlier sales', () => {
     for (const [previous, sales, ...growth] of [
       [1000, 0, -100, '-100.0%', 'down'],
       [1000, 1000.4, 0, '0.0%', 'neutral'],
@@ -119,7 +119,7 @@ describe('the growth of sales', () => {
   })
 })
 
-it('is open to those who may see both sales and expenses', async () => {
+it('requires the right to see both sales and expenses', async () => {
   const { api } = await startServer()
   const ask = (query: string, userId?: string) =>
     api<MonthlyAnalytics>('GET', `tenant/dashboard/monthly-analytics${query}`, undefined, userId)

@@ -7,11 +7,11 @@ import { toDecimals, total } from './amounts.ts'
 import { chartWindow } from './chartWindow.ts'
 import { inState, type YearReader, yearReader } from './reader.ts'
 
-/** The chart has its own spelling of April. */
+/** The chart spells April differently from the rest of the application. */
 const MONTHS = MONTH_NAMES.with(3, 'أبريل')
 
 export interface MonthBucket {
-  /** `YYYY-MM`. */
+  /** In the form `YYYY-MM`. */
   key: string
   year: number
   month: number
@@ -26,9 +26,8 @@ export interface MonthBucket {
 }
 
 export interface SalesGrowth {
-  /** What was sold in as many months, or days of a month, before those that the total covers. */
   previousSales: number
-  /** In per cent; null where there is nothing to compare with. */
+  /** Null if the preceding period has no sales. */
   salesGrowthPct: number | null
   salesGrowthLabel: string
   salesGrowthDirection: 'up' | 'down' | 'neutral'
@@ -57,14 +56,12 @@ export interface MonthlyAnalytics {
   summary: MonthlyAnalyticsSummary
 }
 
-/** What the rows of one day come to. */
 interface Day {
   date: string
   count: number
   total: number
 }
 
-/** What a company has sold, bought and spent in each month of a period, and how its sales have grown. */
 export function getMonthlyBusinessAnalytics(
   companyId: string,
   period: string,
@@ -72,7 +69,8 @@ export function getMonthlyBusinessAnalytics(
 ): MonthlyAnalytics {
   const reader = yearReader(companyId)
   const { periodLabel, keys } = chartWindow(period, today, reader.year())
-  const [startMonthKey = '', endMonthKey = ''] = [keys[0], keys.at(-1)]
+  const startMonthKey = keys[0] ?? ''
+  const endMonthKey = keys.at(-1) ?? ''
 
   const sold = byDay(reader, 'sales_invoices', addMonths(startMonthKey, -keys.length), endMonthKey)
   const charted = [
@@ -118,7 +116,8 @@ function bucketOf(
   key: string,
   charted: readonly (readonly Day[])[],
 ): MonthBucket {
-  const [year, month] = [Number(key.slice(0, 4)), Number(key.slice(5))]
+  const year = Number(key.slice(0, 4))
+  const month = Number(key.slice(5))
   const shortLabel = MONTHS[month - 1] ?? ''
   const ofMonth = charted.map((days) => days.filter(({ date }) => date.startsWith(key)))
   const [sales = 0, purchases = 0, expenses = 0] = ofMonth.map((days) => inDecimals(sumOf(days)))
@@ -146,15 +145,19 @@ function totalsOf({ inDecimals }: YearReader, months: readonly MonthBucket[]) {
   }
 }
 
-/** The months that the totals count where they leave out those before the year: "يناير – مارس 2026". */
+/**
+ * A label for the counted months, such as "يناير – مارس 2026". Used when the months before the fiscal year
+ * are left out.
+ */
 function spanOf(months: readonly MonthBucket[]): string {
-  const [first, last] = [months[0], months.at(-1)]
+  const first = months[0]
+  const last = months.at(-1)
   return first === last ? (last?.label ?? '') : `${first?.shortLabel} – ${last?.label}`
 }
 
 /**
- * Compares the total with what was sold in as many months before, in whichever fiscal year. In the first month of a year
- * that is one month, of which only the days count that have passed in this one too.
+ * Compares sales with the preceding period of equal length, also across fiscal years. In the first month of a
+ * year, only days up to today's day of the month count in the month before.
  */
 function growthOf(
   { inDecimals }: YearReader,
@@ -171,7 +174,7 @@ function growthOf(
     ({ date }) => date >= start && date < end && !(isFirstMonth && date.slice(8) > today.slice(8)),
   )
   const previousSales = inDecimals(sumOf(before))
-  // Nothing sold yet is no loss of everything.
+  // Without any sales in the first month yet, a growth of -100% would mislead.
   return { previousSales, ...growthFrom(isFirstMonth && sales === 0 ? 0 : previousSales, sales) }
 }
 
@@ -189,7 +192,7 @@ function growthFrom(previousSales: number, sales: number): Omit<SalesGrowth, 'pr
   }
 }
 
-/** Invoices of the whole year that have not been posted, whichever months are shown. */
+/** Draft invoices of the whole fiscal year, not only of the months shown. */
 function draftsOf({ one, dated, inDecimals }: YearReader) {
   const drafts = (table: string) =>
     one<{ count: number; total: number }>(
@@ -198,7 +201,8 @@ function draftsOf({ one, dated, inDecimals }: YearReader) {
       inState('DRAFT'),
       dated('invoice_date'),
     )
-  const [sales, purchases] = [drafts('sales_invoices'), drafts('purchase_invoices')]
+  const sales = drafts('sales_invoices')
+  const purchases = drafts('purchase_invoices')
   return {
     draftSalesCount: sales.count,
     draftSalesTotal: inDecimals(sales.total),

@@ -26,7 +26,7 @@ const stored = () =>
 beforeEach(() => db.run('DELETE FROM user_dashboard_preferences'))
 
 describe('the layout of a user', () => {
-  it('keeps what is not sent, and places what names no place where it was sent', () => {
+  it('keeps widgets that are not sent, and uses their position if no order is given', () => {
     save(
       { widget_id: 'sales_revenue', is_visible: 1, sort_order: 0 },
       { widget_id: 'later', is_visible: true },
@@ -37,7 +37,7 @@ describe('the layout of a user', () => {
     assert.equal(row?.config_json, '{"color":"red"}')
   })
 
-  it('is refused whole for a widget that he may not see, unless he hides it', () => {
+  it('is not saved at all if it shows a widget without the right', () => {
     const shown = { widget_id: 'sales_revenue', is_visible: 1 }
     const foreign = { widget_id: 'warehouse_pending_docs' }
     assert.throws(() => save(shown, { ...foreign, is_visible: 1 }), /\[سندات المستودعات المعلقة\]\.$/)
@@ -54,7 +54,7 @@ describe('the layout of a user', () => {
     assert.deepEqual(stored(), ['sales_revenue 1 0', 'warehouse_pending_docs 0 1'])
   })
 
-  it('is another one in each of his companies', () => {
+  it('is separate for each company of the user', () => {
     save({ widget_id: 'sales_revenue', is_visible: 1, sort_order: 1 })
     const elsewhere = ctxOf(CLERK)
     elsewhere.user.company_id = OTHER_COMPANY
@@ -63,7 +63,7 @@ describe('the layout of a user', () => {
   })
 })
 
-it('answers for the layout as a list, with or without its name, until it is reset', async () => {
+it('saves a layout as a list or by name, and resets it', async () => {
   const { api } = await startServer()
   const call = (method: string, body?: unknown, userId = ADMIN) =>
     api<WidgetPreference[]>(method, 'tenant/dashboard/preferences', body, userId)

@@ -6,7 +6,7 @@ import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
 import { canUserAccessWidget, WIDGET_CATALOG } from './widgets.ts'
 
-/** How one user has placed a widget on the dashboard of one company. */
+/** Place and visibility of one widget on a user's dashboard. There is one row per user, company and widget. */
 export interface WidgetPreference {
   widget_id: string
   is_visible: number
@@ -14,7 +14,7 @@ export interface WidgetPreference {
   config_json: string
 }
 
-/** Whoever is of no company has arranged nothing. */
+/** Empty for a user without a company. */
 export function getUserDashboardPreferences(userId: string, companyId: string | null): WidgetPreference[] {
   return db.all<WidgetPreference>(
     `SELECT widget_id, is_visible, sort_order, config_json FROM user_dashboard_preferences
@@ -24,7 +24,6 @@ export function getUserDashboardPreferences(userId: string, companyId: string | 
   )
 }
 
-/** Places the widgets that are sent; all others stay where they are. */
 export function saveUserDashboardPreferences(ctx: Ctx, sent: unknown): WidgetPreference[] {
   const { user, companyId } = ctx
   if (!Array.isArray(sent)) throw new Refusal('Preferences must be an array.')
@@ -57,7 +56,7 @@ export function saveUserDashboardPreferences(ctx: Ctx, sent: unknown): WidgetPre
   return getUserDashboardPreferences(user.id, companyId)
 }
 
-/** A widget that names no place has the one that it was sent at. */
+/** Without `sort_order`, the widget's position in the request counts. */
 function readPreference(sent: unknown, position: number): WidgetPreference {
   const entry: Readonly<Record<string, unknown>> = Object(sent)
   const widget_id = textOf(entry.widget_id)
@@ -79,7 +78,6 @@ function assertAllowed(viewer: Rights, preferences: readonly WidgetPreference[])
   }
 }
 
-/** Gives the user the usual dashboard again. */
 export function resetUserDashboardPreferences(userId: string, companyId: string | null): void {
   db.run('DELETE FROM user_dashboard_preferences WHERE user_id = ? AND company_id = ?', userId, companyId)
 }

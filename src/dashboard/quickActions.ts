@@ -1,7 +1,6 @@
 import { hasAnyKey, type Rights } from '../../core/permissions.ts'
 import type { PermissionKey } from '../db/permissionCatalogue.ts'
 
-/** A button that opens the form for a new record. */
 export interface QuickAction {
   id: string
   titleAr: string
@@ -13,7 +12,7 @@ export interface QuickAction {
 
 interface GuardedAction extends Omit<QuickAction, 'btnClass'> {
   btnClass?: QuickAction['btnClass']
-  /** Any one of these shows the button. */
+  /** Any one of these rights is enough. */
   keys: readonly PermissionKey[]
 }
 

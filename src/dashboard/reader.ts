@@ -8,7 +8,7 @@ import {
 } from '../ledger/fiscal/context.ts'
 import { toDecimals } from './amounts.ts'
 
-/** Does its work when it is first asked, and remembers what came of it. */
+/** Returns a function that runs `work` on its first call and caches the result. */
 export function once<T>(work: () => T): () => T {
   let done: { result: T } | undefined
   return () => {
@@ -17,7 +17,6 @@ export function once<T>(work: () => T): () => T {
   }
 }
 
-/** A condition without values. */
 export const where = (sql: string): SqlClause => ({ sql, params: [] })
 
 export const inState = (...states: readonly string[]): SqlClause =>
@@ -25,7 +24,10 @@ export const inState = (...states: readonly string[]): SqlClause =>
 
 export type YearReader = ReturnType<typeof yearReader>
 
-/** Reads the tables of a company, and knows the fiscal year that it works in. */
+/**
+ * Queries a company's tables, with conditions for the effective fiscal year. The year is read once per
+ * reader.
+ */
 export function yearReader(companyId: string) {
   const year = once(() => getEffectiveFiscalYear(companyId))
   const decimals = once(() => bookDecimals(companyId))
@@ -34,14 +36,13 @@ export function yearReader(companyId: string) {
     const { sql, params } = and({ sql: 'company_id = ?', params: [companyId] }, ...conditions)
     return db.all<Row>(`SELECT ${columns} FROM ${table} WHERE ${sql} ${grouping}`, ...params)
   }
-  /** What is aggregated over all rows that meet the conditions. */
+  /** Reads the single row of an aggregate query. */
   const one = <Row>(columns: string, table: string, ...conditions: readonly SqlClause[]): Row =>
     all<Row>(columns, table, conditions)[0] as Row
 
   return {
     companyId,
     year,
-    /** An amount with the decimals of the company. */
     inDecimals: (amount: number) => toDecimals(amount, decimals()),
     all,
     one,
@@ -49,9 +50,9 @@ export function yearReader(companyId: string) {
       one<{ count: number }>('COUNT(*) AS count', table, ...conditions).count,
     sum: (column: string, table: string, ...conditions: readonly SqlClause[]) =>
       one<{ total: number }>(`TOTAL(${column}) AS total`, table, ...conditions).total,
-    /** Rows whose day lies in the year. Without a year, all do. */
+    /** Rows with a date in the fiscal year, or all rows if there is none. */
     dated: (column: string) => buildDateColumnFyClause(year(), column),
-    /** Journal entries `je` of the year. */
+    /** Restricts journal entries, aliased `je`, to the fiscal year. */
     inJournal: () => buildJournalFyClause(year()),
   }
 }

@@ -2,15 +2,14 @@ import type { Counts } from './counts.ts'
 import type { FiscalFigures } from './figures.ts'
 import { WIDGET_CATALOG } from './widgets.ts'
 
-/** How a company stands, whoever may see it. */
+/** Figures of the whole company, without regard to a user's rights. */
 export interface CompanySummary {
   kpis: Record<string, number>
   counts: Counts
-  /** Whether it has neither customers nor products nor sales. */
   isCleanState: boolean
 }
 
-/** What the figures of some widgets are called where they stand by themselves. */
+/** Names of widget values in `kpis`, by widget id. */
 const KPIS: Readonly<Record<string, string>> = {
   sales_revenue: 'monthlyRevenue',
   sales_receivables: 'accountsReceivable',

@@ -2,7 +2,7 @@ import { db } from '../db/connections.ts'
 import { type Account, knownCode } from '../ledger/chart/accounts.ts'
 import { getRoot121Account, paymentAccounts } from '../ledger/chart/paymentAccounts.ts'
 
-/** The accounts of a company's money. Each is in one of the lists, so that no balance counts twice. */
+/** Cash and bank accounts. An account is in one list only, so that no balance counts twice. */
 export interface Treasury {
   cash: Account[]
   bank: Account[]
@@ -17,7 +17,7 @@ export function treasuryAccounts(companyId: string): Treasury {
 const isBank = (account: Account): boolean =>
   account.category === 'BANK' || /^(1020|12100[456])$/.test(knownCode(account)) || /بنك/.test(account.name_ar)
 
-/** A chart that has no group for the money tells it by its codes, of this version or of earlier ones. */
+/** For charts without the group 121: recognises cash and bank accounts by current and older codes. */
 function treasuryByCode(companyId: string): Treasury {
   const accounts = db
     .all<Account>(

@@ -4,7 +4,6 @@ import type { FiscalFigures } from './figures.ts'
 
 type Bilingual = readonly [arabic: string, english: string]
 
-/** One indicator that the dashboard can show. */
 export interface Widget {
   id: string
   category: 'sales' | 'inventory' | 'accounting' | 'manufacturing'
@@ -12,20 +11,18 @@ export interface Widget {
   titleEn: string
   icon: string
   type: 'kpi_money' | 'kpi_count'
-  /** What is counted. */
+  /** The noun after a count. */
   unit?: string
   unitEn?: string
-  /** The keys and roles that open it, any one of them; general managers see all of them. */
+  /** Any one of these rights or roles is enough. General managers see every widget. */
   requiredPermissions: readonly PermissionKey[]
   allowedRoles: readonly string[]
   compute: (figures: FiscalFigures) => number
-  /** What is said of a value above zero, and of any other where that differs. */
+  /** The subtitle for a value above zero, and the one for any other value if it differs. */
   subtitles: readonly [some: Bilingual, none?: Bilingual]
-  /** Whether there is any of it in earlier years, and what is said as long as that is so. */
+  /** Whether something is left in earlier years, and the subtitle that replaces the usual one in that case. */
   left?: readonly [isAny: (figures: FiscalFigures) => boolean, words: Bilingual]
-  /** Whether a value is good news. */
   isPositive: (value: number) => boolean
-  /** Whether any value above zero is a warning. */
   warns?: true
 }
 
@@ -47,7 +44,7 @@ const none = (value: number) => value === 0
 const never = () => false
 const covered = (value: number) => value >= 0
 
-/** In the order in which they are shown to whoever has not arranged them. */
+/** In the default order of the dashboard. */
 export const WIDGET_CATALOG: readonly Widget[] = [
   {
     id: 'sales_revenue',
@@ -277,7 +274,7 @@ export const WIDGET_CATALOG: readonly Widget[] = [
 export const canUserAccessWidget = (viewer: Rights, widget: Widget): boolean =>
   hasRoleOrKey(viewer, ['GENERAL_MANAGER', ...widget.allowedRoles], widget.requiredPermissions)
 
-/** The monthly chart shows what these two add up: whoever may not see one of them may not see it. */
+/** Widgets whose figures the monthly chart contains. The chart requires the right to see all of them. */
 export const CHARTED = WIDGET_CATALOG.filter(({ id }) =>
   /^(sales_revenue|accounting_operating_expenses)$/.test(id),
 )

@@ -14,10 +14,10 @@ interface Kept {
 
 type Reply = [status: number, body: unknown]
 
-/** What becomes of the answer to one request. `carryOut` does what was asked. */
+/** Decides about the answer to one request. `carryOut` processes the request. */
 type Trouble = (carryOut: () => Promise<Reply>) => Promise<Reply | null>
 
-/** The request is carried out, and nobody hears of it. */
+/** Processes the request, but drops the connection instead of answering. */
 export const lost: Trouble = async (carryOut) => {
   await carryOut()
   return null
@@ -35,7 +35,7 @@ export const late =
     return carryOut()
   }
 
-/** A tax authority on this machine, which keeps documents and can be told to make trouble. */
+/** A local tax authority that stores documents. Single requests can be made to fail. */
 export async function startAuthority() {
   const documents = new Map<string, Kept>()
   const troubles: { path: RegExp; trouble: Trouble }[] = []
@@ -89,13 +89,13 @@ export async function startAuthority() {
     url,
     documents,
     requests,
-    /** The settings by which a server finds it. */
+    /** Environment variables with which the server finds this authority. */
     env: Object.fromEntries(
       ['PREPROD', 'PROD'].flatMap((environment) =>
         ['ID', 'API', 'PORTAL'].map((part) => [`QORVELIUM_ETA_${environment}_${part}_URL`, url]),
       ),
     ),
-    /** The next request to such a path gets into trouble. */
+    /** Applies `trouble` to the next request with a matching path. */
     next(path: RegExp, trouble: Trouble) {
       troubles.push({ path, trouble })
     },

@@ -1,8 +1,9 @@
-/** The forms in which a document can be written as one text, and the one that is signed. */
+/** Text forms of a document, among them the one that is signed. */
 
 /**
- * Writes a document as the tax authority's rules for signatures say it: names in capitals and every simple value in
- * quotes, in the order of the document; the name of a list comes before the list and again before each of its items.
+ * Serialises a document by the tax authority's rules for signatures: names in upper case, simple values in
+ * quotes, members in the order of the document. The name of a list stands before the list and again before
+ * each item.
  */
 export function serializeForAuthority(value: unknown): string {
   if (!isRecord(value)) return `"${value ?? ''}"`
@@ -17,7 +18,7 @@ export function serializeForAuthority(value: unknown): string {
     .join('')
 }
 
-/** Writes any value with sorted names, so that two records which say the same give the same text. */
+/** Serialises any value with sorted names, so that equal records give equal texts. */
 export function serializeCanonicalJson(value: unknown): string {
   if (value === undefined || value === null) return '""'
   if (typeof value === 'string') return JSON.stringify(value.trim())
@@ -29,7 +30,7 @@ export function serializeCanonicalJson(value: unknown): string {
     .join('')
 }
 
-/** The form that is signed. The authority decides about it: when it changes its rules, exchange it here. */
+/** The form that is signed. If the authority changes its rules, replace the function here. */
 export const canonicalText: (document: object) => string = serializeForAuthority
 
 const isRecord = (value: unknown): value is Record<string, unknown> =>

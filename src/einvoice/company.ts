@@ -12,7 +12,7 @@ export interface EgyptianCompany {
   currency: string | null
 }
 
-/** The company, if it is one of those whose invoices the Egyptian tax authority takes. */
+/** Returns the company, or refuses one that is not registered in Egypt. */
 export function assertEgyptCompany(companyId: string): EgyptianCompany {
   if (!companyId) throw new Refusal('معرف الشركة مطلوب.')
   const company = db.get<EgyptianCompany>(

@@ -5,7 +5,7 @@ import { endpointsOf, etaExchange, firstSaid } from './exchange.ts'
 import { logExchange } from './log.ts'
 import { type EtaSettings, getEtaSettings } from './settings.ts'
 
-/** A fresh token for the next exchange. None is kept. */
+/** Requests a new access token. Tokens are not cached. */
 export const getAccessToken = (companyId: string): Promise<string> =>
   accessToken(getEtaSettings(companyId, false))
 
@@ -26,7 +26,7 @@ export type ConnectionTest = { message: string } & (
   | { success: false; diagnostic: 'NETWORK_ERROR'; environment: Environment }
 )
 
-/** Tries the stored settings on the authority, which gives a token for them or says why not. */
+/** Tests the stored credentials by requesting a token from the tax authority. */
 export async function testConnection(companyId: string): Promise<ConnectionTest> {
   const settings = getEtaSettings(companyId, false)
   const missingFields = missingIn(settings)

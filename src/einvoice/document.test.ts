@@ -18,7 +18,7 @@ const document = (invoice?: Row, lines?: Row[], options?: DocumentOptions) =>
   prepare(addInvoice(invoice, lines), options)
 
 describe('amounts', () => {
-  it('share the discount of the invoice among its lines, before the tax', () => {
+  it('spread the discount of the invoice over its lines before tax', () => {
     const line = { quantity: 2, unit_price: 100, discount_amount: 10 }
     const { invoiceLines, ...total } = document({ discount_amount: 30 }, [line])
     const {
@@ -47,7 +47,7 @@ describe('amounts', () => {
     )
   })
 
-  it('come to the total of the invoice also where its prices contain the tax', () => {
+  it('add up to the invoice total if prices include tax', () => {
     const contained = { subtotal: 114, total_amount: 114, tax_amount: 14 }
     const { totalAmount, invoiceLines } = document(contained, [{ unit_price: 114 }])
     assert.deepEqual([totalAmount, invoiceLines[0]?.unitValue.amountEGP], [114, 100])
@@ -55,7 +55,7 @@ describe('amounts', () => {
     const discounted = { subtotal: 102.6, total_amount: 102.6, tax_amount: 12.6, discount_amount: 11.4 }
     assert.equal(document(discounted, [{ unit_price: 114, discount_amount: 5.7 }]).totalAmount, 102.6)
 
-    // What the rounding of a price adds to many pieces is taken off again, so that both reckon alike.
+    // The price is rounded up, and the surplus is deducted as a discount.
     const many = { subtotal: 35_000, total_amount: 35_000, tax_amount: 4298.25 }
     const bulk = document(many, [{ quantity: 100_000, unit_price: 0.35 }])
     assert.equal(bulk.totalAmount, 35_000)
@@ -66,7 +66,7 @@ describe('amounts', () => {
     )
   })
 
-  it('are in pounds whatever the currency of the company, for which a rate must be known', () => {
+  it('are converted to pounds, which requires an exchange rate', () => {
     resetCompany({ tax_number: '123456789', currency: 'USD' })
     assert.throws(() => document(), /\(USD\)، يرجى تحديد سعر الصرف/)
     const { invoiceLines, totalAmount } = document({}, [{}], { exchangeRate: '48.5' })
@@ -80,7 +80,7 @@ describe('amounts', () => {
   })
 })
 
-it('names goods by their barcode or a code of the company, and counts in the unit of the line', () => {
+it('identifies goods by barcode or own code, and uses the unit of the line', () => {
   const cases: [product: Row, unit: string | null, ...expected: string[]][] = [
     [{ barcode: '6221234', sku: 'A' }, 'كرتونة', 'GS1', '6221234', 'BX'],
     [{ barcode: '12345678', unit: 'kg' }, null, 'GS1', '12345678', 'KGM'],
@@ -94,7 +94,7 @@ it('names goods by their barcode or a code of the company, and counts in the uni
   )
 })
 
-it('tells businesses from persons', () => {
+it('reports customers with a registration number as businesses, all others as persons', () => {
   for (const [customer, tax_number, ...expected] of [
     ['shop', '987-654-321', 'B', '987654321'],
     ['arabic', '٩٨٧ ٦٥٤ ٣٢١', 'B', '987654321'],
@@ -108,8 +108,8 @@ it('tells businesses from persons', () => {
   assert.deepEqual([receiver.type, receiver.id, receiver.name], ['P', '', 'عميل نقدي'])
 })
 
-it('is never dated in the future, and by the calendar of the company', () => {
-  // In Cairo it is the second of March already.
+it("uses the company's calendar for the date of issue, and never a future time", () => {
+  // Already the second of March in Cairo.
   mock.timers.enable({ apis: ['Date'], now: new Date('2026-03-01T22:30:00Z') })
   try {
     const dates = ['2026-03-01', '2026-03-02', '2026-04-01', 'غد'].map(
@@ -122,7 +122,7 @@ it('is never dated in the future, and by the calendar of the company', () => {
   }
 })
 
-it('is refused for what is no invoice to be filed', () => {
+it('refuses void and empty invoices, and companies without a registration number', () => {
   assert.throws(() => prepare('none'), /فاتورة المبيعات غير موجودة/)
   assert.throws(() => document({ status: 'VOID' }), /فاتورة ملغاة/)
   assert.throws(() => document({}, []), /أي بنود صالحة/)
@@ -131,7 +131,7 @@ it('is refused for what is no invoice to be filed', () => {
 })
 
 describe('the text to be signed', () => {
-  it('has the form of the tax authority', () => {
+  it('has the format of the tax authority', () => {
     const value = { issuer: { name: 'أ "ب"' }, lines: [{ rate: 1.5 }, { rate: 0 }], none: '' }
     assert.equal(
       canonicalText(value),
@@ -139,12 +139,12 @@ describe('the text to be signed', () => {
     )
   })
 
-  it('can be sorted instead', () => {
+  it('has sorted names in the alternative format', () => {
     const value = { b: 1, a: ['x ', null], B: true, c: { d: 'q"\n\u0001ض' }, e: 1e-7 }
     assert.equal(serializeCanonicalJson(value), '"B"true"a"["x"""]"b"1"c""d""q\\"\\n\\u0001ض""e"1e-7')
   })
 
-  it('reaches the certificates by a file and its number by a variable, and nothing stays behind', async () => {
+  it('is passed to the signing script in a temporary file that is deleted afterwards', async () => {
     let folder = ''
     const run: ScriptRunner = async (script, { ETA_DATA_PATH = '', ETA_CERT_SERIAL }) => {
       folder = script.replace(/.sign\.ps1$/, '')
@@ -166,7 +166,7 @@ describe('the text to be signed', () => {
   })
 })
 
-it('goes without a signature to the test system alone', async () => {
+it('sends unsigned documents only to the test system', async () => {
   const sign = () => {
     const { document, canonical, settings } = prepareInvoiceDocument(COMPANY, addInvoice())
     return signDocument(document, canonical, settings)

@@ -12,7 +12,6 @@ import { canonicalText } from './canonical.ts'
 import { type EtaLine, etaLine, etaRound5, type LineTerms, worthOf } from './lines.ts'
 import { type EtaSettings, getEtaSettings } from './settings.ts'
 
-/** An invoice in the form in which the tax authority takes it, its amounts in pounds. */
 export interface EtaDocument extends References {
   issuer: Party
   receiver: Party
@@ -34,21 +33,21 @@ export interface EtaDocument extends References {
 
 interface Party {
   address: Record<string, string>
-  /** A business or a person. */
+  /** Business or person. */
   type: 'B' | 'P'
   id: string
   name: string
 }
 
 export interface DocumentOptions {
-  /** Pounds for one unit of the company's currency, where that is another. */
+  /** Egyptian pounds per unit of the company's currency. Required if that is another currency. */
   exchangeRate?: unknown
 }
 
-/** Stays inside the server: the settings hold their secrets in clear. */
+/** Must not leave the server, because `settings` contains decrypted secrets. */
 export interface PreparedInvoice {
   document: EtaDocument
-  /** What is signed of it. */
+  /** The text that is signed. */
   canonical: string
   invoice: InvoiceAnswer
   settings: EtaSettings
@@ -57,7 +56,7 @@ export interface PreparedInvoice {
 const CLOCK_DIFFERENCE_MS = 60_000
 
 const ADDRESS_DETAILS = { postalCode: '', floor: '', room: '', landmarks: '', additionalInformation: '' }
-/** What the authority wants to be named, but never reads. */
+/** Fields that the tax authority requires but ignores. */
 const REFERENCES = {
   purchaseOrderReference: '',
   purchaseOrderDescription: '',
@@ -86,7 +85,7 @@ const REFERENCES = {
 
 type References = typeof REFERENCES
 
-/** Writes an invoice as the tax authority wants it. Nothing is sent or stored. */
+/** Builds the tax authority's document for an invoice. Sends and stores nothing. */
 export function prepareInvoiceDocument(
   companyId: string,
   invoiceId: string,
@@ -138,7 +137,10 @@ function issuerOf(settings: EtaSettings, id: string): Party {
   }
 }
 
-/** Whoever has no registration number buys as a person, whose national number nobody records. */
+/**
+ * A customer without a registration number is reported as a person. The id stays empty, because national
+ * numbers are not recorded.
+ */
 function receiverOf({ customer_name, customer_tax, customer_address }: InvoiceAnswer): Party {
   const taxNumber = registrationNumber(customer_tax)
   return {
@@ -156,11 +158,14 @@ function receiverOf({ customer_name, customer_tax, customer_address }: InvoiceAn
   }
 }
 
-/** Only the test system takes unsigned documents. */
+/** Only the test system accepts unsigned documents, which have version 0.9. */
 const versionOf = ({ environment, signing_mode, document_version }: EtaSettings): '0.9' | '1.0' =>
   environment === 'preprod' && (signing_mode === 'mock_test' || document_version === '0.9') ? '0.9' : '1.0'
 
-/** Never in the future, also by the authority's clock. Of an earlier day nobody knows the hour, so it is noon. */
+/**
+ * The time of issue must not be in the future, even if the authority's clock is a little behind. Invoices
+ * have no time of day, so noon is used for earlier days.
+ */
 function issuedAt(invoiceDate: string, timezone: string): string {
   const written = (instant: number) => new Date(instant).toISOString().replace(/\.\d+Z$/, 'Z')
   const latest = Date.now() - CLOCK_DIFFERENCE_MS

@@ -4,7 +4,7 @@ import { askServer } from '../http/otherServers.ts'
 import { Refusal } from '../http/refusal.ts'
 import type { EtaDocument } from './document.ts'
 
-/** Where the tax authority is reached; the settings of the server may name other addresses. */
+/** Default addresses of the tax authority. Environment variables of the server can replace them. */
 const ADDRESSES = {
   preprod: {
     ID: 'https://id.preprod.eta.gov.eg',
@@ -19,7 +19,7 @@ const ADDRESSES = {
 } as const
 
 export interface Endpoints {
-  /** Gives access tokens. */
+  /** Issues access tokens. */
   idServer: string
   apiBase: string
   portalBase: string
@@ -33,7 +33,6 @@ export function endpointsOf(environment: Environment): Endpoints {
   return { idServer: `${base('ID')}/connect/token`, apiBase: base('API'), portalBase: base('PORTAL') }
 }
 
-/** What each exchange needs to know. */
 interface Asked {
   token: { client_id: string; client_secret: string }
   submission: { token: string; document: EtaDocument }
@@ -41,7 +40,7 @@ interface Asked {
   cancellation: { token: string; uuid: string; reason: string }
 }
 
-/** The authority gives back documents as it has them, with all their lines. */
+/** Answers contain whole documents with all their lines. */
 const MOST_BYTES = 10 * 1024 * 1024
 
 interface EtaRequest {
@@ -49,9 +48,9 @@ interface EtaRequest {
   url: string
   headers: Record<string, string>
   body?: string
-  /** How long the authority may take to answer. */
+  /** Timeout for the answer. */
   seconds: number
-  /** What else the user has to know where the answer is lost. */
+  /** Appended to the error message if no answer arrives. */
   ifLost?: string
 }
 
@@ -102,11 +101,14 @@ export interface EtaAnswer {
   ok: boolean
   status: number
   statusText: string
-  /** Null where the answer was no record in JSON. */
+  /** Null if the answer was not a JSON object. */
   body: EtaBody | null
 }
 
-/** The one way to the tax authority. No answer at all is a refusal that says why. */
+/**
+ * Sends a request to the tax authority; all requests go through here. Throws a `Refusal` with the reason if
+ * no answer arrives.
+ */
 export async function etaExchange<Kind extends keyof Asked>(
   kind: Kind,
   environment: Environment,
@@ -129,7 +131,7 @@ export async function etaExchange<Kind extends keyof Asked>(
 
 const THIS_MACHINE = ['localhost', '127.0.0.1', '[::1]']
 
-/** Secrets travel with the requests. */
+/** Requires HTTPS, except to this machine, because requests carry secrets. */
 function assertPrivate(address: string): void {
   const url = URL.parse(address)
   if (url?.protocol === 'https:') return
@@ -155,11 +157,13 @@ function recordIn(text: string): EtaBody | null {
 export const asRecord = (value: unknown): EtaBody | null =>
   value && typeof value === 'object' && !Array.isArray(value) ? (value as EtaBody) : null
 
-/** The records of a list; anything else that was answered has none. */
 export const recordsIn = (value: unknown): EtaBody[] =>
   Array.isArray(value) ? value.map(asRecord).filter((record) => record !== null) : []
 
-/** The first of these that says something. The authority's errors are texts or records with a message. */
+/**
+ * The first value that contains a message. The authority reports errors as texts or as objects with
+ * `message`.
+ */
 export function firstSaid(...values: unknown[]): string {
   return values.map((value) => textOf(value) || textOf(asRecord(value)?.message)).find(Boolean) ?? ''
 }

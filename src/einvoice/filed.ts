@@ -1,4 +1,7 @@
-/** Which invoices are with the tax authority, on their way there, or were lost on it. */
+/**
+ * Tells whether an invoice is filed with the tax authority, is being sent, or may have arrived without an
+ * answer.
+ */
 import { MAY_BE_FILED, MAY_HAVE_ARRIVED, mayHaveArrived } from '../../core/einvoicing.ts'
 import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
@@ -13,12 +16,11 @@ import { forgottenNumbers, restoredAt } from './restored.ts'
 import { environmentInForce, isSwitchedOn } from './settings.ts'
 import { bindingSubmissions, type EtaSubmission, errorText, SUBMISSIONS } from './submissions.ts'
 
-/** Invoices that are being signed or sent right now. */
 const underWay = new Set<string>()
 
 export const isOnItsWay = (invoiceId: string): boolean => underWay.has(invoiceId)
 
-/** Signs and sends an invoice; nobody else can do so meanwhile. */
+/** Marks the invoice as being sent while `send` runs, so that a second attempt is refused. */
 export async function onItsWay<T>(invoiceId: string, send: () => Promise<T>): Promise<T> {
   underWay.add(invoiceId)
   try {
@@ -28,7 +30,7 @@ export async function onItsWay<T>(invoiceId: string, send: () => Promise<T>): Pr
   }
 }
 
-/** Whether the authority has the invoice, or is about to get it. */
+/** Whether the authority has accepted the invoice, or the invoice is being sent. */
 export const isFiled = (companyId: string, invoiceId: string): boolean =>
   isOnItsWay(invoiceId) ||
   bindingSubmissions(companyId, invoiceId).some(
@@ -41,8 +43,8 @@ export function assertNotFiled({ company_id, id, invoice_number }: Invoice): voi
 }
 
 /**
- * Whether nobody knows if the authority has an invoice: its last answer was lost, or a restore has taken away what was sent
- * since the backup.
+ * Whether the invoice may be at the authority without a record here: the last answer was lost, or a restored
+ * backup is older than the submission.
  */
 export function mayBeFiled({ company_id, id, created_at }: Invoice): boolean {
   const [latest] = bindingSubmissions(company_id, id)
@@ -53,7 +55,10 @@ export function mayBeFiled({ company_id, id, created_at }: Invoice): boolean {
 
 registerDoubts({ mayBeFiled, forgottenNumbers })
 
-/** A colleague's answer may have been lost since the page was opened that wants to send the invoice. */
+/**
+ * Refuses to send an invoice that may have arrived, unless the user has confirmed that it is missing on the
+ * portal. Checked again here, because the page may have been opened before the answer was lost.
+ */
 export function assertLooked(companyId: string, invoiceId: string, wasMissing: boolean): void {
   const invoice = findOwned<Invoice>('sales_invoices', companyId, invoiceId)
   if (wasMissing || !invoice || !mayBeFiled(invoice)) return
@@ -63,7 +68,6 @@ export function assertLooked(companyId: string, invoiceId: string, wasMissing: b
   )
 }
 
-/** Notes that somebody has looked on the authority's portal, and the invoice is not there. */
 export function confirmMissing(companyId: string, invoiceId: string, actor: Actor): void {
   const invoice = findOwned<Invoice>('sales_invoices', companyId, invoiceId)
   if (!invoice) throw new Refusal('فاتورة المبيعات غير موجودة.')
@@ -85,7 +89,10 @@ export function confirmMissing(companyId: string, invoiceId: string, actor: Acto
   })
 }
 
-/** Ends what the last run of the server has left without an answer: no longer than that is its invoice locked. */
+/**
+ * Runs at the start of the server: submissions that the last run left without an answer are closed, because
+ * they would lock their invoices.
+ */
 function endInterruptedSubmissions(): void {
   const interrupted = db.all<Pick<EtaSubmission, 'invoice_id'>>(
     `SELECT invoice_id FROM ${SUBMISSIONS} WHERE status = 'SUBMITTED' AND submission_uuid IS NULL`,
@@ -95,7 +102,10 @@ function endInterruptedSubmissions(): void {
 
 onStartup('einvoices', endInterruptedSubmissions)
 
-/** As a rule the server was stopped before the answer came. What has no name at the authority cannot be followed. */
+/**
+ * Closes submissions that never got a UUID, usually because the server stopped before the answer arrived.
+ * Without a UUID their status cannot be queried.
+ */
 export function endInterrupted(invoiceId: string): void {
   db.run(
     `UPDATE ${SUBMISSIONS} SET status = 'REJECTED', validation_errors = ?, updated_at = datetime('now')

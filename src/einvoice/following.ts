@@ -1,4 +1,4 @@
-/** What becomes of a document at the tax authority after it has been sent there. */
+/** Status of documents at the tax authority after they have been sent: query and cancellation. */
 import { textOf } from '../../core/text.ts'
 import { db } from '../db/connections.ts'
 import { updateRow } from '../db/rows.ts'
@@ -18,7 +18,7 @@ import {
 export interface RefreshResult {
   success: true
   status: EtaSubmissionStatus
-  /** The authority's own word. */
+  /** The status in the authority's own wording. */
   etaStatus: string
   documentUuid: string
   longId: string | null
@@ -27,7 +27,7 @@ export interface RefreshResult {
   message: string
 }
 
-/** The authority's words for a status; with any other it has not decided yet. */
+/** Any other status means that the authority has not decided yet. */
 const STATUSES: Readonly<Record<string, EtaSubmissionStatus>> = {
   valid: 'VALID',
   invalid: 'INVALID',
@@ -35,7 +35,6 @@ const STATUSES: Readonly<Record<string, EtaSubmissionStatus>> = {
   rejected: 'REJECTED',
 }
 
-/** Asks what the authority thinks of a document by now. */
 export async function refreshSubmissionStatus(
   companyId: string,
   submissionIdOrInvoiceId: string,
@@ -105,7 +104,7 @@ function failedSteps({ validationResults }: EtaBody): EtaBody[] | undefined {
   return recordsIn(steps).filter((step) => textOf(step.status).toLowerCase() === 'invalid')
 }
 
-/** Asks the authority to cancel a document. The invoice itself stays as it is. */
+/** Asks the authority to cancel a document. The invoice itself does not change. */
 export async function cancelEtaDocument(
   companyId: string,
   submissionIdOrInvoiceId: string,

@@ -5,7 +5,7 @@ import type { Row } from '../db/sql.ts'
 
 let count = 0
 
-/** A posted invoice as it is stored, with what a test wants of it and of its lines. */
+/** A posted invoice, with additional values for it and its lines. */
 export function addInvoice(invoice: Row = {}, lines: readonly Row[] = [{}]): string {
   const id = `sinv_${++count}`
   insertRow('sales_invoices', {
@@ -38,7 +38,7 @@ export function addProduct(product: Row): string {
   return id
 }
 
-/** The company as it was when the tests began. */
+/** Restores the company of the tests, without settings and invoices. */
 export function resetCompany(changes: Row = {}): void {
   db.run('DELETE FROM company_settings')
   db.run('DELETE FROM eta_audit_logs')

@@ -2,7 +2,7 @@ import { numberOrZero, round, roundUp } from '../../core/numbers.ts'
 import { textOf } from '../../core/text.ts'
 import type { InvoiceLineAnswer } from '../trading/invoices/reading.ts'
 
-/** An amount as the authority takes it, whatever decimals the company has. */
+/** The authority takes amounts with five decimals, whatever the company's decimals are. */
 export const etaRound5 = (value: unknown): number => round(value, 5)
 
 type UnitValue =
@@ -22,26 +22,25 @@ export interface EtaLine {
   totalTaxableFees: 0
   netTotal: number
   itemsDiscount: 0
-  /** The rate is in per cent. */
+  /** `rate` is in per cent. */
   discount: { rate: number; amount: number }
   taxableItems: [{ taxType: 'T1'; amount: number; subType: 'V001' | 'V009'; rate: number }]
 }
 
-/** What all lines of an invoice have in common. */
+/** Values that all lines of an invoice share. */
 export interface LineTerms {
   taxpayerId: string
   currency: string
-  /** Pounds for one unit of that currency. */
+  /** Egyptian pounds per unit of `currency`. */
   rate: number
   defaultTaxRate: number
-  /** Whether prices and discounts contain the tax. */
   taxInclusive: boolean
-  /** The part of the invoice's discount that no line has, and what it is spread over. */
+  /** The invoice's discount beyond those of its lines, and the total over which it is spread. */
   extraDiscount: number
   discountBase: number
 }
 
-/** What a line is worth before its share of the invoice's discount. A line that names no quantity sells one. */
+/** The value of a line before its share of the invoice's discount. A missing quantity counts as 1. */
 export function worthOf({ quantity, unit_price, discount_amount }: InvoiceLineAnswer): number {
   const gross = (numberOrZero(quantity) || 1) * numberOrZero(unit_price)
   return Math.max(0, gross - numberOrZero(discount_amount))
@@ -79,8 +78,8 @@ export function etaLine(line: InvoiceLineAnswer, position: number, terms: LineTe
 const HALF_A_PIASTRE = 0.005
 
 /**
- * The authority reckons with the price as it is written. Where so many pieces are sold that its rounding shows, it is rounded
- * up, and what that adds is taken off as a discount.
+ * The authority multiplies the rounded price by the quantity. If the rounding error would reach half a
+ * piastre, the price is rounded up and the surplus becomes a discount.
  */
 function priceOf(exact: number, quantity: number): { amountEGP: number; surplus: number } {
   const amountEGP = etaRound5(exact)
@@ -98,7 +97,7 @@ function unitValue(unitPrice: number, amountEGP: number, { currency, rate }: Lin
   return { currency, amountSold: etaRound5(unitPrice), currencyExchangeRate: rate, amountEGP }
 }
 
-/** The first that a unit's name contains tells how the authority calls it. */
+/** The authority's unit types, with patterns for unit names. The first match counts. */
 const UNIT_TYPES: readonly [type: string, names: RegExp][] = [
   ['KGM', /كجم|كيلو|kg/],
   ['MTR', /متر|meter/],
@@ -106,13 +105,13 @@ const UNIT_TYPES: readonly [type: string, names: RegExp][] = [
   ['BX', /كرتون|عبوة|box|pack/],
 ]
 
-/** Quantity and price are those of the line's own unit, which need not be the product's. */
+/** Uses the line's own unit, to which quantity and price refer, before the product's. */
 function unitType({ unit, product_unit }: InvoiceLineAnswer): string {
   const name = (textOf(unit) || textOf(product_unit)).toLowerCase()
   return UNIT_TYPES.find(([, names]) => names.test(name))?.[0] ?? 'EA'
 }
 
-/** A barcode of the worldwide system counts everywhere; other goods have codes of the company's own. */
+/** Uses a global barcode (GS1) if there is one, otherwise a code of the company's own (EGS). */
 function itemCode(
   { product_barcode, product_sku }: InvoiceLineAnswer,
   position: number,

@@ -4,7 +4,7 @@ import { insertRow } from '../db/rows.ts'
 import { broadcast } from '../http/events.ts'
 import { assertEgyptCompany } from './company.ts'
 
-/** Who has something done; the server itself has no id. */
+/** The user or, without an id, the server itself. */
 export interface Actor {
   id?: string
   name: string
@@ -13,7 +13,7 @@ export interface Actor {
 interface Exchange {
   action: string
   status: string
-  /** Never a secret, a token or the whole client id. */
+  /** Must not contain secrets, tokens or the complete client id. */
   details: object
   by: Actor
 }
@@ -31,7 +31,7 @@ export interface EtaLog {
 
 export const nameOf = (actor: Actor | null): string => actor?.name || 'User'
 
-/** Notes what was said between the company and the tax authority, and tells open pages, which show what came of it. */
+/** Logs an exchange with the tax authority and notifies open pages, so that they reload the status. */
 export function logExchange(companyId: string, { action, status, details, by }: Exchange): void {
   insertRow('eta_audit_logs', {
     id: newRowId('eta_log_', 'eta_audit_logs', 8),
@@ -45,7 +45,6 @@ export function logExchange(companyId: string, { action, status, details, by }: 
   broadcast(companyId, { type: 'RECORD_MUTATED', module: 'SALES', action, companyId })
 }
 
-/** The latest exchanges, for whoever looks into a failure. */
 export function getDiagnosticLogs(companyId: string, limit = 50): EtaLog[] {
   assertEgyptCompany(companyId)
   return db.all<EtaLog>(

@@ -1,4 +1,3 @@
-/** The tax authority keeps what it has, whatever a backup knows of it. */
 import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
 import { addYear } from '../../tests/fiscal.ts'
@@ -31,8 +30,10 @@ before(async () => {
 
 const invoiceOf = (id: string) => getInvoice(COMPANY, SIDES.sales, id) ?? assert.fail()
 
-it('nothing that was filed since the backup is filed again, and no number is given again', async () => {
-  const [sent, waiting, unknown] = [addInvoice(LONG_AGO), addInvoice(LONG_AGO), addInvoice(LONG_AGO)]
+it('files no invoice twice after a restore, and reuses no filed number', async () => {
+  const sent = addInvoice(LONG_AGO)
+  const waiting = addInvoice(LONG_AGO)
+  const unknown = addInvoice(LONG_AGO)
   const planned = addInvoice(LONG_AGO)
   scheduleSubmission(ctx, sent, '2026-01-01T10:00')
   scheduleSubmission(ctx, waiting, '2026-01-01T10:00')
@@ -58,7 +59,7 @@ it('nothing that was filed since the backup is filed again, and no number is giv
   assert.deepEqual([next.invoice_number, mayBeFiled(next)], ['INV-2026-0042', false])
 })
 
-it('what the authority may have is voided once somebody has looked there', () => {
+it('voids an invoice that may be filed only after a check on the portal', () => {
   const id = addInvoice(LONG_AGO)
   const voided = () => voidInvoice(ctx, SIDES.sales, id, '')
   assert.throws(voided, { code: 'MAY_BE_FILED', remedy: { invoiceId: id } })

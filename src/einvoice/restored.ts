@@ -1,4 +1,7 @@
-/** What a restore leaves of electronic invoices. The authority keeps what it has, whatever a backup knows of it. */
+/**
+ * Keeps the filing of invoices consistent after a restore: the tax authority keeps documents that were filed
+ * after the backup was made.
+ */
 import { MAY_HAVE_ARRIVED } from '../../core/einvoicing.ts'
 import { settings } from '../company/settings.ts'
 import { Connection } from '../db/connection.ts'
@@ -7,16 +10,19 @@ import { flushFile } from '../db/files.ts'
 const RESTORED_AT = 'eta_restored_at'
 const FORGOTTEN = 'eta_forgotten_numbers'
 
-/** When a backup took the place of the data; null where none has. */
+/** When a backup last replaced the data, or null. */
 export const restoredAt = (companyId: string): string | null => settings.read(companyId, RESTORED_AT)
 
-/** The last numbers that were filed of invoices which a restore has taken away, one of each series. */
+/**
+ * The highest filed invoice number of each series, among invoices that a restore has removed. New invoices
+ * must continue after these numbers.
+ */
 export const forgottenNumbers = (companyId: string): string[] =>
   JSON.parse(settings.read(companyId, FORGOTTEN) || '[]')
 
 /**
- * Prepares a backup that is about to replace the company's file: nothing in it waits to be sent any more, and it learns from the
- * present file, as far as that can be read, what was filed since.
+ * Prepares a backup that is about to replace the company's file: ends its waiting submissions and copies the
+ * submissions and logs that the present file has in addition, if that file can be read.
  */
 export function rememberFilings(backup: string, present: string): void {
   const file = new Connection(backup, ['foreign_keys = ON'])
@@ -29,7 +35,7 @@ export function rememberFilings(backup: string, present: string): void {
   flushFile(backup)
 }
 
-/** What waited for its time or for an answer may have been sent since. */
+/** Rejects submissions that were waiting at the time of the backup, because they may have been sent since. */
 function endWaiting(file: Connection): void {
   file.run(
     `UPDATE eta_submissions SET status = 'REJECTED', validation_errors = ?, updated_at = datetime('now')
@@ -62,7 +68,7 @@ function takeOver(file: Connection, present: string): void {
       keepNumbers(file)
     })
   } catch (error) {
-    console.warn('[EInvoice] Not known what was filed since the backup:', (error as Error).message)
+    console.warn('[EInvoice] Could not read the submissions since the backup:', (error as Error).message)
   }
 }
 
@@ -77,7 +83,10 @@ function takeRows(file: Connection, table: string, condition = 'TRUE'): void {
   )
 }
 
-/** New invoices would get the numbers of those that the backup does not know, and the authority has already. */
+/**
+ * Stores the numbers of filed invoices that the backup does not contain, so that new invoices do not reuse
+ * them.
+ */
 function keepNumbers(file: Connection): void {
   const filed = file.all<{ company_id: string; number: string }>(
     `SELECT company_id, details ->> 'invoiceNumber' AS number FROM main.eta_audit_logs log

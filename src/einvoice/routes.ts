@@ -16,7 +16,7 @@ interface Outcome {
   message: string
 }
 
-/** What the authority has refused was done all the same: only the answer says that it failed. */
+/** Reports a result without success as a refusal. What the service has written stays. */
 function orRefuse<Result extends Outcome>(result: Result): Result {
   if (!result.success) throw new Refusal(result.message, { details: { ...(result as object) } })
   return result

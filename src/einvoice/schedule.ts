@@ -1,4 +1,4 @@
-/** Invoices that are filed at a time which somebody has chosen. */
+/** Files invoices with the tax authority at a scheduled time. */
 import { formatDateTime, nowUtc, toCanonicalUtc } from '../../core/dates.ts'
 import { mayHaveArrived } from '../../core/einvoicing.ts'
 import { isPosted, isVoid } from '../../core/invoiceStates.ts'
@@ -27,7 +27,7 @@ import {
 
 const HOUR_MS = 3_600_000
 
-/** Notes that an invoice is to be filed later. The document is written when its time has come. */
+/** Schedules an invoice. Its document is built when the time has come. */
 export function scheduleSubmission(ctx: Ctx, invoiceId: string, scheduledAt: unknown) {
   const { companyId, user } = ctx
   const settings = getEtaSettings(companyId)
@@ -68,7 +68,7 @@ export function scheduleSubmission(ctx: Ctx, invoiceId: string, scheduledAt: unk
   } as const
 }
 
-/** An invoice is sent once, so the time that was chosen last holds. */
+/** Cancels an earlier schedule of the invoice, because an invoice is sent only once. */
 function dropEarlierTime(invoiceId: string): void {
   db.run(
     `UPDATE ${SUBMISSIONS} SET status = 'CANCELLED', validation_errors = ?, updated_at = datetime('now')
@@ -78,7 +78,7 @@ function dropEarlierTime(invoiceId: string): void {
   )
 }
 
-/** A form's field for date and time names no zone: it is the company's clock that it shows. */
+/** Reads a date-time field without a zone in the given zone. Defaults to one hour from now. */
 function instantOf(text: string, zone: string): string {
   if (!text) return new Date(Date.now() + HOUR_MS).toISOString()
   const isLocal = /^\d{4}-\d\d-\d\d([T ][\d:.]+)?$/.test(text)
@@ -97,7 +97,6 @@ function instantIn(zone: string, localTime: string): string | null {
 
 const isWaiting = ({ status }: EtaSubmission): boolean => ['QUEUED', 'NOT_SUBMITTED'].includes(status)
 
-/** Withdraws what has not been sent yet. */
 export function cancelScheduledSubmission(
   companyId: string,
   idOrInvoiceId: string,
@@ -124,7 +123,10 @@ export function cancelScheduledSubmission(
 
 let isAtWork = false
 
-/** Sends what is due, one after the other. Only what has certainly not arrived goes on waiting. */
+/**
+ * Sends all submissions that are due, one after the other. One that certainly did not arrive stays queued for
+ * another attempt.
+ */
 export async function sendDueInvoices(): Promise<void> {
   if (isAtWork) return
   isAtWork = true
@@ -132,14 +134,15 @@ export async function sendDueInvoices(): Promise<void> {
     correctTimes()
     for (let due = nextDue(); due; due = nextDue()) await sendScheduled(due)
   } catch (error) {
-    console.warn('[EInvoice] Scheduled submissions:', (error as Error).message)
+    console.warn('[EInvoice] Sending scheduled submissions failed:', (error as Error).message)
   } finally {
     isAtWork = false
   }
 }
 
 /**
- * What was scheduled by a clock that was ahead, perhaps by a year, waits from now on for as long as it was meant to then.
+ * If the clock was ahead when an invoice was scheduled, moves the time back by the difference, so that the
+ * intended delay stays the same.
  */
 function correctTimes(): void {
   const ahead = "(julianday(created_at) - julianday('now'))"
@@ -150,7 +153,7 @@ function correctTimes(): void {
   )
 }
 
-/** What could not be sent has its reason, and is tried again a quarter of an hour later. */
+/** The next due submission. One that failed is due again after 15 minutes. */
 const nextDue = (): EtaSubmission | undefined =>
   db.get<EtaSubmission>(
     `SELECT * FROM ${SUBMISSIONS}
@@ -162,7 +165,10 @@ const nextDue = (): EtaSubmission | undefined =>
     nowUtc(),
   )
 
-/** Why nobody wants an invoice to be sent any more. What was meant as a trial must never be filed for real. */
+/**
+ * The reason for not sending a scheduled invoice any more. An invoice that was scheduled for the test system
+ * must not be filed in production.
+ */
 function obstacleTo({ id, company_id, invoice_id, environment }: EtaSubmission): string | undefined {
   if (isGone(company_id)) return 'أُلغيت الجدولة لأن المنشأة حُذفت نهائياً.'
   const invoice = findOwned<Invoice>('sales_invoices', company_id, invoice_id)
@@ -183,13 +189,13 @@ async function sendScheduled(due: EtaSubmission): Promise<void> {
   try {
     await submitInvoice(company_id, invoice_id, {}, created_by ? { name: created_by } : null, due)
   } catch (error) {
-    // It could not even be written or signed.
+    // Building or signing the document failed.
     updateRow(SUBMISSIONS, id, { validation_errors: errorText(toldOf(error)) })
   }
   const sent = findOwned<EtaSubmission>(SUBMISSIONS, company_id, id)
   if (sent && hasNotLeft(sent)) updateRow(SUBMISSIONS, id, { status: 'QUEUED' })
 }
 
-/** The authority has not answered, and there was no way to it. */
+/** Whether no connection was made, so that the document certainly did not arrive. */
 const hasNotLeft = (submission: EtaSubmission): boolean =>
   submission.status === 'REJECTED' && submission.response_payload === null && !mayHaveArrived(submission)

@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto'
 import { installationKey } from '../db/keys.ts'
 
-/** Tells sealed texts from those that were stored before there was a seal. */
+/** Prefix of encrypted texts. Texts without it were stored in clear by earlier versions. */
 const MARK = 'sealed:1:'
 const CIPHER = 'aes-256-gcm'
 const START_BYTES = 12
@@ -17,7 +17,7 @@ function seal(text: string): string {
   return MARK + Buffer.concat([start, cipher.getAuthTag(), sealed]).toString('base64')
 }
 
-/** What another installation has sealed cannot be opened here, and counts as not set. */
+/** Returns an empty text for a secret that another installation has encrypted, so that it counts as not set. */
 function open(stored: string): string {
   if (!stored.startsWith(MARK)) return stored
   try {
@@ -34,5 +34,8 @@ function open(stored: string): string {
   }
 }
 
-/** Keeps secrets in the database without showing them to whoever gets a copy of it: the key lies elsewhere. */
+/**
+ * Encrypts secrets before they are stored, so that a copy of the database does not reveal them. The key is
+ * kept outside the database.
+ */
 export const secretBox = { seal, open }

@@ -36,9 +36,8 @@ export interface SubmissionResult {
   errors?: unknown
 }
 
-/** An invoice on its way to the authority. */
 interface Delivery {
-  /** The row that says what becomes of it. */
+  /** Id of the row in `eta_submissions`. */
   id: string
   invoice: Invoice
   document: EtaDocument
@@ -47,8 +46,9 @@ interface Delivery {
 }
 
 /**
- * Files an invoice with the tax authority. Each attempt has a row of its own; a scheduled one brings it along. Whatever
- * comes of the exchange is a result. Only what keeps it from being sent is a refusal, and then nothing is written.
+ * Signs an invoice and files it with the tax authority. Each attempt has its own row; a scheduled one already
+ * has it. Throws a `Refusal`, and writes nothing, if the invoice cannot be sent. After that, failures are
+ * returned as a result.
  */
 export async function submitInvoice(
   companyId: string,
@@ -71,7 +71,7 @@ export async function submitInvoice(
   })
 }
 
-/** Signing may take a while, and nobody must file what the invoice no longer says. */
+/** Refuses to send an invoice that was edited while its document was being signed. */
 function assertUnchanged({ company_id, id, updated_at }: Invoice): void {
   if (findOwned<Invoice>('sales_invoices', company_id, id)?.updated_at !== updated_at)
     throw new Refusal('تغيرت الفاتورة أثناء تجهيزها للإرسال. يرجى إعادة المحاولة.')
@@ -99,7 +99,7 @@ function openSubmission(
   return id
 }
 
-/** What the user is told of a failure. A defect is logged, and its wording stays on the server. */
+/** The message for the user. Unexpected errors are logged, and their text stays on the server. */
 export function toldOf(error: unknown): string {
   if (error instanceof Refusal) return error.message
   console.error('[EInvoice] Submission failed:', error)
@@ -128,7 +128,7 @@ async function deliver(delivery: Delivery): Promise<SubmissionResult> {
 const isUnclear = ({ ok, status, body }: EtaAnswer): boolean =>
   status >= 500 || (ok && recordsIn(body?.rejectedDocuments).length === 0)
 
-/** Where all documents are refused, the answer as a whole gives no reason. */
+/** If the authority rejects all documents, the reason stands at the document, not at the answer. */
 function reasonOf(answer: EtaAnswer): string {
   const { statusText, body } = answer
   const [refused] = recordsIn(body?.rejectedDocuments)
@@ -144,7 +144,6 @@ const rejected = (localSubmissionId: string, message: string, errors?: unknown):
   errors,
 })
 
-/** The authority has looked at the document, and either keeps it or says what is wrong with it. */
 function noteAnswer({ id, invoice, document, settings, actor }: Delivery, body: EtaBody): SubmissionResult {
   const [accepted] = recordsIn(body.acceptedDocuments)
   const [refused] = recordsIn(body.rejectedDocuments)

@@ -14,7 +14,7 @@ const inClear = () => getEtaSettings(COMPANY, false)
 
 beforeEach(() => resetCompany())
 
-it('a company that has saved nothing can try things out under its own name', () => {
+it("offers settings for the test system, with the company's own name, until some are saved", () => {
   resetCompany({ tax_number: '123456789' })
   const { enabled, environment, document_version, signing_mode, taxpayer_id, company_legal_name, street } =
     getEtaSettings(COMPANY)
@@ -28,7 +28,7 @@ it('a company that has saved nothing can try things out under its own name', () 
   )
 })
 
-it('keeps secrets sealed, shows a mask, and keeps what is left out or sent as the mask', () => {
+it('encrypts secrets, shows a mask, and keeps them if they are missing or masked', () => {
   const shown = save({ client_id: 'c0ffee-1', client_secret: ' سر ', token_pin: '1234', environment: 'prod' })
   assert.deepEqual([shown.client_secret, shown.token_pin], [MASK, MASK])
   const stored = settings.read(COMPANY)
@@ -49,7 +49,7 @@ it('keeps secrets sealed, shows a mask, and keeps what is left out or sent as th
   assert.doesNotMatch(logs, /سر|1234|c0ffee/)
 })
 
-it('reads a secret from before the seal, and treats one of another installation as not set', () => {
+it('reads secrets stored in clear, and treats those of another installation as not set', () => {
   settings.write(COMPANY, 'eta_client_secret', 'قديم', 'eta')
   assert.equal(inClear().client_secret, 'قديم')
   save({})
@@ -60,7 +60,7 @@ it('reads a secret from before the seal, and treats one of another installation 
   assert.deepEqual([inClear().client_secret, getEtaSettings(COMPANY).has_client_secret], ['', false])
 })
 
-it('lets only the test system have unsigned documents', () => {
+it('allows unsigned documents only for the test system', () => {
   const cases: [object, string][] = [
     [{ document_version: '1.0' }, '0.9'],
     [{ signing_mode: 'software' }, '1.0'],
@@ -71,7 +71,7 @@ it('lets only the test system have unsigned documents', () => {
     assert.equal(save(data).document_version, version, JSON.stringify(data))
 })
 
-it('refuses a number that is none, and companies of other countries', () => {
+it('refuses an invalid registration number, and companies outside Egypt', () => {
   assert.equal(save({ taxpayer_id: ' 123-456 789' }).taxpayer_id, '123456789')
   assert.throws(() => save({ taxpayer_id: '12345678', city: 'Giza' }), /9 أرقام صحيحة/)
   assert.deepEqual([inClear().taxpayer_id, inClear().city], ['123456789', 'Cairo'])

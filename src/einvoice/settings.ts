@@ -9,7 +9,6 @@ import { assertEgyptCompany, type EgyptianCompany } from './company.ts'
 import { logExchange } from './log.ts'
 import { secretBox } from './secretBox.ts'
 
-/** How a company is connected with the tax authority. */
 export interface EtaSettings {
   enabled: boolean
   environment: Environment
@@ -21,7 +20,7 @@ export interface EtaSettings {
   has_client_secret: boolean
   token_pin: string
   has_token_pin: boolean
-  /** "mock_test" sends unsigned documents to the test system; any other mode signs. */
+  /** "mock_test" sends unsigned documents to the test system. In all other modes documents are signed. */
   signing_mode: string
   certificate_serial: string
   company_legal_name: string
@@ -36,20 +35,20 @@ export interface EtaSettings {
 
 type Field = Exclude<keyof EtaSettings, 'has_client_secret' | 'has_token_pin' | 'country'>
 
-/** The settings as they are stored, but in clear. */
+/** The settings as stored, with secrets decrypted. */
 type Texts = Record<Field, string>
 
 interface Setting {
   key: string
   field: Field
-  /** What holds while nothing is stored. */
+  /** The value while nothing is stored. */
   fallback(company: EgyptianCompany): string | null
-  /** What is stored when a form sends this. */
+  /** Converts the value that a form sends into the one that is stored. */
   accept(sent: unknown, current: string): string
   isSecret?: true
 }
 
-/** Stands for a secret that is stored. A form that sends it back has left the secret alone. */
+/** Shown in place of a stored secret. A form that sends it back leaves the secret unchanged. */
 export const MASK = '•'.repeat(8)
 
 const environmentOf = (text: unknown): Environment => (text === 'prod' ? 'prod' : 'preprod')
@@ -129,7 +128,9 @@ export function getEtaSettings(companyId: string, maskSecrets = true): EtaSettin
   }
 }
 
-/** Saves what a form has sent. Whatever it leaves out stays, and is stored as it holds now. */
+/**
+ * Saves the settings that were sent. Missing ones keep their current value, which is stored with the others.
+ */
 export function updateEtaSettings(ctx: Ctx, sent: Readonly<Record<string, unknown>>): EtaSettings {
   const company = assertEgyptCompany(ctx.companyId)
   requireApproval(ctx, { action: 'UPDATE_ETA_SETTINGS', entityType: 'EtaSettings', entityId: null })
@@ -165,13 +166,14 @@ function acceptedTexts(current: Texts, sent: Readonly<Record<string, unknown>>):
   ) as Texts
   return {
     ...texts,
-    // Until somebody has saved one, the company's own tax number stands here, whatever it looks like.
+    // Also checks the current value, because the company's tax number serves as default and may not be a valid
+    // registration number.
     taxpayer_id: taxpayerId(texts.taxpayer_id),
     document_version: versionFor(texts, textOf(sent.document_version)),
   }
 }
 
-/** Only the test system takes documents of version 0.9, which bear no signature. */
+/** Only the test system accepts version 0.9, which has no signature. */
 function versionFor({ environment, signing_mode }: Texts, wanted: string): string {
   const isUnsigned = signing_mode === 'mock_test' || wanted === '0.9'
   return environmentOf(environment) === 'preprod' && isUnsigned ? '0.9' : '1.0'

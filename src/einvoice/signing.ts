@@ -10,7 +10,7 @@ import { SIGNING_SCRIPT } from './signingScript.ts'
 
 const LONGEST_SIGNING_MS = 20_000
 
-/** The document as it is sent: version 0.9 as it is, any other with its signature. */
+/** Returns the document with its signature. Version 0.9 is sent unsigned. */
 export async function signDocument(
   document: EtaDocument,
   canonical: string,
@@ -33,25 +33,25 @@ function signCanonicalWithWindowsStore(canonicalStr: string, certificateSerial =
   return signWith(runPowerShell, canonicalStr, certificateSerial)
 }
 
-/** Runs a script with these variables added to its environment, and gives what it prints. */
 export type ScriptRunner = (script: string, variables: Record<string, string>) => Promise<string>
 
-/** Its window is not hidden: the token's question for the PIN would be hidden with it. */
+/** The window stays visible, because the dialog for the token's PIN would be hidden with it. */
 async function runPowerShell(script: string, variables: Record<string, string>): Promise<string> {
   const options = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-File', script]
   const signing = promisify(execFile)('powershell.exe', options, {
     env: { ...process.env, ...variables },
     timeout: LONGEST_SIGNING_MS,
   })
-  // It would wait for more of its input.
+  // PowerShell waits for the end of its input.
   signing.child.stdin?.end()
   return (await signing).stdout
 }
 
-/** Has a text signed by a process of its own, since the system may ask for the token's PIN meanwhile. */
+/** Signs a text in a separate process, because Windows may ask for the token's PIN meanwhile. */
 export async function signWith(run: ScriptRunner, text: string, certificateSerial: string): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), 'qorvelium_eta_sign_'))
-  const [data, script] = [join(folder, 'canonical.bin'), join(folder, 'sign.ps1')]
+  const data = join(folder, 'canonical.bin')
+  const script = join(folder, 'sign.ps1')
   try {
     await writeFile(data, text)
     await writeFile(script, SIGNING_SCRIPT)

@@ -1,10 +1,10 @@
 /**
- * Signs a file with a certificate of the current Windows user, by SHA-256 and without the file in the signature. A
- * certificate that is asked for by its number is never replaced by another one. The values come as variables, so that
- * nothing from outside is ever part of the script.
+ * PowerShell script that signs a file with a certificate of the current Windows user: SHA-256, detached
+ * signature. If a serial number is given, no other certificate is used. Values are passed as environment
+ * variables, so that no outside input becomes part of the script.
  *
- * The attribute "signing-certificate-v2" is what makes a signature one of the kind CAdES-BES. In it, the fingerprint of
- * the certificate stands in three nested lists, of which each has one member.
+ * CAdES-BES requires the attribute "signing-certificate-v2". It holds the fingerprint of the certificate
+ * inside three nested sequences with one member each.
  */
 export const SIGNING_SCRIPT = `
 $ErrorActionPreference = 'Stop'

@@ -42,14 +42,15 @@ const SUBMISSION = /documentsubmissions$/
 const submit = (id: string) => submitInvoice(COMPANY, id, {}, ctx.user)
 const refresh = (id: string) => refreshSubmissionStatus(COMPANY, id, ctx.user)
 const states = (id: string) => getSubmissionHistory(COMPANY, id).map(({ status }) => status)
-const latest = (id: string) => getSubmissionHistory(COMPANY, id)[0] ?? assert.fail('There is no submission.')
+const latest = (id: string) =>
+  getSubmissionHistory(COMPANY, id)[0] ?? assert.fail('the invoice has no submission')
 const logged = () =>
   getDiagnosticLogs(COMPANY)
     .map(({ action, status }) => `${action} ${status}`)
     .reverse()
     .slice(1)
 
-it('an invoice goes through every state, with the answer lost once', async () => {
+it('follows an invoice through all states, including a lost answer', async () => {
   const id = addInvoice()
   const stateOfInvoice = () => getInvoice(COMPANY, SIDES.sales, id)?.eta_status
   assert.equal(stateOfInvoice(), 'NOT_SUBMITTED')
@@ -71,7 +72,7 @@ it('an invoice goes through every state, with the answer lost once', async () =>
   assert.equal(stateOfInvoice(), 'SUBMITTED')
   const document = authority.documents.get(sent.documentUuid ?? '') ?? assert.fail()
   assert.equal(JSON.stringify(document.document), latest(id).request_payload)
-  // The authority had heard the first one as well.
+  // The authority had received the first one as well.
   assert.equal(authority.documents.size, 2)
 
   Object.assign(document, {
@@ -103,7 +104,7 @@ it('an invoice goes through every state, with the answer lost once', async () =>
 })
 
 describe('a submission', () => {
-  it('says what the authority refuses', async () => {
+  it('reports the reason if the authority rejects it', async () => {
     const faulty = { submissionId: 'S', rejectedDocuments: [{ internalID: '1', error: { message: 'خطأ' } }] }
     const cases: [RegExp, number, unknown, message: RegExp, errors: string][] = [
       [SUBMISSION, 202, faulty, /لوجود أخطاء في التحقق/, '{"message":"خطأ"}'],
@@ -129,7 +130,7 @@ describe('a submission', () => {
     assert.deepEqual(logged(), ['SUBMIT_INVOICE REJECTED'])
   })
 
-  it('happens once, however often it is asked for', async () => {
+  it('is sent once if requested several times', async () => {
     const id = addInvoice()
     const { promise, resolve } = Promise.withResolvers<void>()
     authority.next(SUBMISSION, late(promise))
@@ -142,7 +143,7 @@ describe('a submission', () => {
     assert.equal(authority.documents.size, 1)
   })
 
-  it('keeps its invoice neither from a new try nor from changes where the server was stopped', async () => {
+  it('that a stopped server left open can be repeated', async () => {
     const interrupted = async () => {
       const id = addInvoice()
       const { localSubmissionId } = await submit(id)
@@ -153,13 +154,14 @@ describe('a submission', () => {
     await submit(repeated)
     assert.deepEqual(states(repeated), ['SUBMITTED', 'REJECTED'])
 
-    const [left, answered] = [await interrupted(), addInvoice()]
+    const left = await interrupted()
+    const answered = addInvoice()
     await submit(answered)
     await runStartupStep('einvoices', assert.ifError)
     assert.deepEqual([states(left), states(answered)], [['REJECTED'], ['SUBMITTED']])
   })
 
-  it('keeps its invoice from being voided until the authority has cancelled it', async () => {
+  it('prevents voiding the invoice until the authority has cancelled it', async () => {
     const id = addInvoice()
     const voided = () => voidInvoice(ctx, SIDES.sales, id, '')
     const { promise, resolve } = Promise.withResolvers<void>()
@@ -174,8 +176,9 @@ describe('a submission', () => {
     assert.equal(voided().status, 'VOID')
   })
 
-  it('to the test system binds nobody who has begun to file for real', async () => {
-    const [tried, waiting] = [addInvoice(), addInvoice()]
+  it('to the test system does not count once the company files in production', async () => {
+    const tried = addInvoice()
+    const waiting = addInvoice()
     await submit(tried)
     scheduleSubmission(ctx, waiting, '2026-01-01T10:00')
     updateEtaSettings(ctx, { environment: 'prod' })
@@ -184,13 +187,13 @@ describe('a submission', () => {
     await sendDueInvoices()
     assert.deepEqual([states(tried), states(waiting)], [['QUEUED', 'SUBMITTED'], ['CANCELLED']])
 
-    // What is filed for real binds whatever the settings say later.
+    // A document filed in production counts whatever the settings are.
     updateRow('eta_submissions', submissionId, { status: 'VALID' })
     updateEtaSettings(ctx, { environment: 'preprod' })
     assert.equal(getInvoice(COMPANY, SIDES.sales, tried)?.eta_status, 'VALID')
   })
 
-  it('leaves nothing behind where it cannot begin', async () => {
+  it('is not recorded if the invoice cannot be sent', async () => {
     const draft = addInvoice({ status: 'DRAFT' })
     await assert.rejects(submit(draft), /إلا بعد ترحيلها/)
     const foreign = addInvoice({ company_id: OTHER_COMPANY })
@@ -202,7 +205,7 @@ describe('a submission', () => {
 describe('a scheduled submission', () => {
   const schedule = (at: unknown, id = addInvoice()) => ({ id, ...scheduleSubmission(ctx, id, at) })
 
-  it('waits no longer than it was meant to when the clock was a year ahead', async () => {
+  it('keeps its delay if the clock was a year ahead', async () => {
     const { id } = schedule('')
     const later = "strftime('%Y-%m-%dT%H:%M:%fZ', scheduled_at, '+1 year')"
     db.run(
@@ -217,7 +220,7 @@ describe('a scheduled submission', () => {
     cancelScheduledSubmission(COMPANY, id)
   })
 
-  it('means the clock of the company, and an hour from now without a time', () => {
+  it("uses the company's time zone, and is due in an hour by default", () => {
     ctx.clientTimezone = 'Africa/Cairo'
     const { scheduledAt, message } = schedule('2026-07-01T15:00')
     assert.equal(scheduledAt, '2026-07-01T12:00:00.000Z')
@@ -228,14 +231,14 @@ describe('a scheduled submission', () => {
       assert.throws(() => schedule(nonsense), /غير صالح/)
   })
 
-  it('cannot be withdrawn while it is being signed', async () => {
+  it('cannot be cancelled while it is being sent', async () => {
     const { id, submissionId } = schedule('')
     const withdraw = () => cancelScheduledSubmission(COMPANY, submissionId)
     await onItsWay(id, async () => assert.throws(withdraw, /قيد الإرسال الآن/))
     assert.equal(withdraw().success, true)
   })
 
-  it('is sent once when its time has come, in its own row', async () => {
+  it('is sent once when it is due, in its own row', async () => {
     const due = schedule('2026-01-01T10:00')
     const later = schedule('2099-01-01T10:00')
     const moved = schedule('2026-01-01T09:00', due.id)
@@ -258,14 +261,14 @@ describe('a scheduled submission', () => {
     assert.match(latest(voided.id).validation_errors ?? '', /الفاتورة ملغاة/)
     assert.equal(authority.documents.size, 2)
 
-    // There was no way to the authority, so it is tried again.
+    // The access token could not be requested, so the submission is repeated.
     assert.match(latest(failing.id).validation_errors ?? '', /Access Token/)
     db.run("UPDATE eta_submissions SET updated_at = datetime('now', '-16 minutes')")
     await sendDueInvoices()
     assert.deepEqual([states(failing.id), latest(failing.id).validation_errors], [['SUBMITTED'], null])
   })
 
-  it('is not sent after an attempt of which nobody knows whether it has arrived', async () => {
+  it('is cancelled if a later attempt may have arrived', async () => {
     const { id, submissionId } = schedule('2026-01-01T10:00')
     authority.next(SUBMISSION, lost)
     await submit(id)
@@ -274,7 +277,7 @@ describe('a scheduled submission', () => {
     assert.equal(getSubmissionHistory(COMPANY, id).at(-1)?.id, submissionId)
   })
 
-  it('waits while the company files nothing', async () => {
+  it('waits while e-invoicing is switched off', async () => {
     const { id } = schedule('2026-01-01T10:00')
     updateEtaSettings(ctx, { enabled: false })
     await sendDueInvoices()
@@ -286,7 +289,7 @@ describe('a scheduled submission', () => {
     assert.deepEqual(states(id), ['SUBMITTED'])
   })
 
-  it('is told of where it has failed for good, or has waited since yesterday', async () => {
+  it('causes a notification if it was rejected or is a day late', async () => {
     const told = () => {
       reconcileAll(COMPANY, true)
       const rows = db.all<{ record_id: string }>(
@@ -307,7 +310,7 @@ describe('a scheduled submission', () => {
   })
 })
 
-it('the connection test says what is missing, what is refused and what cannot be reached', async () => {
+it('the connection test reports missing settings, rejected credentials and network errors', async () => {
   assert.match((await testConnection(COMPANY)).message, /\(بيئة الاختبار التجريبية - نسخة 0\.9\)/)
   updateEtaSettings(ctx, { client_secret: 'x' })
   const refused = await testConnection(COMPANY)
@@ -315,7 +318,7 @@ it('the connection test says what is missing, what is refused and what cannot be
 
   authority.next(/token/, lost)
   assert.match((await testConnection(COMPANY)).message, /connect\/token\): انقطع الاتصال/)
-  // Secrets go to nobody who could be overheard.
+  // Secrets are not sent without encryption.
   process.env.QORVELIUM_ETA_PREPROD_ID_URL = 'http://example.com'
   assert.match((await testConnection(COMPANY)).message, /غير آمن/)
   Object.assign(process.env, authority.env)
@@ -330,7 +333,7 @@ it('the connection test says what is missing, what is refused and what cannot be
   )
 })
 
-it('a company that was deleted for good files nothing any more', async () => {
+it('cancels scheduled submissions of a deleted company', async () => {
   const id = addInvoice()
   scheduleSubmission(ctx, id, '2026-01-01T10:00')
   separateFiles()

@@ -11,7 +11,7 @@ export const SUBMISSIONS = 'eta_submissions'
 export type EtaSubmissionStatus =
   'NOT_SUBMITTED' | 'QUEUED' | 'SUBMITTED' | 'VALID' | 'INVALID' | 'REJECTED' | 'CANCELLED'
 
-/** One attempt to file an invoice, at once or at a time that somebody has chosen. */
+/** One attempt to file an invoice, immediately or at a scheduled time. */
 export type EtaSubmission = {
   id: string
   company_id: string
@@ -22,11 +22,11 @@ export type EtaSubmission = {
   scheduled_at: string | null
   submitted_at: string | null
   submission_uuid: string | null
-  /** The authority's name for the document; without it there is nothing to ask for. */
+  /** The authority's id of the document. Without it, the status cannot be queried. */
   document_uuid: string | null
   long_id: string | null
   public_url: string | null
-  /** As the other two, a text in JSON. */
+  /** JSON, like the two payloads. */
   validation_errors: string | null
   request_payload: string | null
   response_payload: string | null
@@ -43,7 +43,7 @@ const submissionsOf = (companyId: string, invoiceId: string): EtaSubmission[] =>
     companyId,
   )
 
-/** Those that still say something of the invoice, the latest first. */
+/** Submissions of the environment in force that still decide about the invoice, newest first. */
 export function bindingSubmissions(companyId: string, invoiceId: string): EtaSubmission[] {
   const submissions = submissionsOf(companyId, invoiceId)
   if (submissions.length === 0) return []
@@ -53,13 +53,13 @@ export function bindingSubmissions(companyId: string, invoiceId: string): EtaSub
 
 registerSubmissions(bindingSubmissions)
 
-/** What has been sent of an invoice, the latest first. */
+/** Newest first. */
 export function getSubmissionHistory(companyId: string, invoiceId: string): EtaSubmission[] {
   assertEgyptCompany(companyId)
   return submissionsOf(companyId, invoiceId)
 }
 
-/** A submission by its own id, or the latest of an invoice that can be meant. */
+/** Finds a submission by its own id or, given the id of an invoice, the newest suitable one. */
 export function findSubmission(
   companyId: string,
   id: string,
@@ -68,10 +68,8 @@ export function findSubmission(
   return findOwned<EtaSubmission>(SUBMISSIONS, companyId, id) ?? submissionsOf(companyId, id).find(canBeMeant)
 }
 
-/** Why a submission came to nothing, as its row keeps it. */
 export const errorText = (error: string): string => JSON.stringify({ error })
 
-/** Where anybody can see a document on the authority's portal. */
 export function publicUrl(
   environment: Environment,
   uuid: string | null,

@@ -12,12 +12,12 @@ import { documentKinds } from './documentKinds.ts'
 import { reverseJournalEntry } from './journal/posting.ts'
 import { insertEntry } from './journal/writer.ts'
 
-it('every type of entries and moves has a kind of document, and a label for readers', () => {
+it('every type of entry and move has a document kind and a label', () => {
   const registered = documentKinds().flatMap(({ entries = [], moves = [] }) => [...entries, ...moves])
   assert.deepEqual([...new Set(registered)].sort(), Object.keys(REFERENCE_TYPE_LABELS_AR).sort())
 })
 
-/** A row that says no more than it must. */
+/** Inserts a row with only the required columns. */
 function insertAnything(table: string, row: Row): void {
   const needed = db.all<{ name: string }>(
     `SELECT name FROM pragma_table_info('${table}') WHERE "notnull" AND dflt_value IS NULL`,
@@ -26,10 +26,10 @@ function insertAnything(table: string, row: Row): void {
 }
 
 const DOCUMENTS = documentKinds().flatMap(({ table }) => table ?? [])
-// The documents below name people and things that do not exist.
+// The documents below refer to records that do not exist.
 db.run('PRAGMA foreign_keys = OFF')
 
-it('what a document names cannot be deleted', () => {
+it('a record cannot be deleted while a document refers to it', () => {
   const columns = db.all<{ document: string; name: string; named: string }>(
     `SELECT DISTINCT document.value AS document, name, named.value AS named
      FROM json_each(?) document JOIN pragma_table_info(document.value) JOIN json_each(?) named
@@ -79,7 +79,7 @@ describe('an entry', () => {
   for (const { name, table, number, entries = [], undoneBy } of documentKinds()) {
     if (!table) continue
     const isUndone = undoneBy === 'JOURNAL'
-    it(`of ${table} ${isUndone ? 'is' : 'is not'} undone in the journal: ${entries.join(', ')}`, () => {
+    it(`of ${table} ${isUndone ? 'can' : 'cannot'} be reversed in the journal: ${entries.join(', ')}`, () => {
       insertAnything(table, { id: name, company_id: COMPANY, ...(number && { [number]: name }) })
       for (const type of entries) {
         const refusal = undo(of(type, name))

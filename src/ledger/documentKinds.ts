@@ -1,9 +1,9 @@
 /**
- * The kinds of documents that journal entries and stock moves stem from. Each subject registers its own in a module
- * that is loaded with it, and whoever reads entries or moves asks here.
+ * Kinds of documents behind journal entries and stock moves. Each subject registers its own when its module
+ * is loaded; code that reads entries or moves looks them up here.
  */
 
-/** The lists of the journal. What is automated comes from documents without a list of their own. */
+/** Lists of the journal. "automated" holds entries of documents that have no list of their own. */
 export type EntryList =
   | 'manual'
   | 'openings'
@@ -18,34 +18,31 @@ export type EntryList =
   | 'automated'
 
 export interface DocumentKind {
-  /** As texts speak of one of them: "فاتورة المبيعات رقم 7". */
+  /** The name in messages, for example "فاتورة المبيعات رقم 7". */
   name: string
-  /** Where they lie. What people write into the journal itself lies nowhere else. */
+  /** The documents' table. Missing for manual entries, which exist only in the journal. */
   table?: string
-  /** The column with their number, if they have one. */
   number?: string
-  /** The types under which entries name them, those in older files included. */
+  /** Values of `reference_type` in journal entries, including those of older files. */
   entries?: readonly string[]
   list?: EntryList
-  /** The condition on an entry `je` for it to bring into a year no more than what the one before has left. */
+  /** SQL condition on an entry `je` that only repeats the balances of the previous year. */
   opensYear?: string
-  /** Whether people write these entries themselves. */
   isByHand?: boolean
-  /** Whether the journal moves the balance of the party too. Other documents do that themselves. */
+  /** Whether the journal updates the balance of customers and suppliers. Other documents do that themselves. */
   movesParties?: boolean
-  /** Where its entries are put right if it has no screen that takes it back: in the journal, or by an adjustment. */
+  /** How to correct these entries if their document cannot be cancelled on a screen. */
   undoneBy?: 'JOURNAL' | 'ADJUSTMENT'
-  /** The types under which stock moves name them. */
+  /** Values of `reference_type` in stock moves. */
   moves?: readonly string[]
-  /** Whether a company keeps what they do to its goods out of the ledger. */
+  /** Whether the ledger leaves out the goods of this kind. */
   isUnbooked?(companyId: string): boolean
-  /** Those of the types under which goods come in, and the condition on the document for them to count. */
+  /** The reference types of incoming goods, and the SQL condition on the document for them to count. */
   bringsGoods?: { as: readonly string[]; when: string }
-  /** What readers of a stock move are told of its document, and how a page opens it. */
+  /** Describes the document behind a stock move, and how a page opens it. */
   source?(move: SourcedMove): SourceDocument | undefined
 }
 
-/** What a stock move says of its document. */
 export interface SourcedMove {
   id: string
   company_id: string
@@ -56,7 +53,7 @@ export interface SourcedMove {
   created_at: string
 }
 
-/** What a move's reader sees of the document behind it. Some kinds of document say more than others. */
+/** The document behind a stock move, as shown to users. Some kinds add further members. */
 export interface SourceDocument {
   type: string
   type_label: string
@@ -65,7 +62,7 @@ export interface SourceDocument {
   document_date: string
   status: string
   status_label: string
-  /** Whether a page can open it, and the name of what opens it there. */
+  /** Whether a page can open the document, and with which action. */
   can_view: boolean
   view_action?: string
   [fact: string]: unknown
@@ -85,6 +82,5 @@ export const kindOfEntry = (type: string): DocumentKind | undefined =>
 export const kindOfMove = (type: string | null): DocumentKind | undefined =>
   KINDS.find(({ moves }) => type && moves?.includes(type))
 
-/** The types of the entries that a list of the journal is made of. */
 export const entryTypesOf = (list: EntryList): string[] =>
   KINDS.filter((kind) => kind.list === list).flatMap(({ entries = [] }) => entries)

@@ -6,13 +6,13 @@ import type { Comparison } from './types.ts'
 
 export const NOTHING: Movement = { debit: 0, credit: 0 }
 
-/** A balance on the side where it is. */
+/** Puts a net balance on its side, debit or credit. */
 export const splitSides = (netDebit: number): Movement => ({
   debit: Math.max(0, netDebit),
   credit: Math.max(0, -netDebit),
 })
 
-/** What a movement adds where one side counts up and the other down. */
+/** The net amount of a movement, positive on the given side. */
 export const onSide = (side: Side, { debit, credit }: Movement): number =>
   side === 'DEBIT' ? debit - credit : credit - debit
 
@@ -28,11 +28,11 @@ export const rounded = ({ debit, credit }: Movement, places: number): Movement =
   credit: round(credit, places),
 })
 
-/** Sets what the ledger says against what the books beside it say. */
+/** Compares a balance of the ledger with that of other records. */
 export function compareControl(ledger: number, books: number, places: number): Comparison {
   const difference = round(Math.abs(round(ledger, places) - round(books, places)), places)
   return { status: difference < tolerances(places).zero ? 'RECONCILED' : 'DISCREPANCY', difference }
 }
 
-/** An amount inside a sentence, such as "12.5 EGP". */
+/** An amount for use in a sentence, such as "12.5 EGP". */
 export const plainAmount = (amount: number, currency: string): string => `${amount} ${currency}`

@@ -20,7 +20,6 @@ import { sumLines } from './journal.ts'
 import type { BalanceAccount, BalanceSheet, StatementFilters } from './types.ts'
 import { type ReportWindow, reportWindow } from './window.ts'
 
-/** What the company owns and owes at the end of a window, and whether both sides agree. */
 export function getBalanceSheet(companyId: string, filters: StatementFilters = {}): BalanceSheet {
   const window = reportWindow(companyId, filters)
   const balances = computeAccountBalances(companyId, { ...filters, ...daysBehind(companyId, window) })
@@ -69,8 +68,8 @@ export function getBalanceSheet(companyId: string, filters: StatementFilters = {
 }
 
 /**
- * The days that say what there is on the last one, where several years are asked for: those of its own year, or since the last
- * one that somebody has opened with what there was.
+ * Filters for the balances on the last day if the window spans several years. They start at the last year
+ * with an opening entry, or at the beginning of the ledger.
  */
 function daysBehind(companyId: string, { year, from, to }: ReportWindow): StatementFilters {
   const ofDay = fiscalYears(companyId).find(({ start_date }) => start_date <= to)
@@ -83,7 +82,10 @@ function daysBehind(companyId: string, { year, from, to }: ReportWindow): Statem
 type Lines = Map<string, StatementLine<BalanceAccount>>
 type EquityBlock = Omit<BalanceSheet['equity'], 'currentPeriodProfit' | 'totalEquity'> & { total: number }
 
-/** Revenue and expenses reach the sheet as profit alone, wherever somebody has put their accounts. */
+/**
+ * Revenue and expenses appear on the balance sheet only as profit, even if an account is assigned to one of
+ * its lines.
+ */
 const isOfResult = ({ account }: AccountBalanceEntry): boolean =>
   !/^(ASSET|LIABILITY|EQUITY)$/.test(account.type)
 
@@ -101,8 +103,8 @@ function accountOf(entry: AccountBalanceEntry, decimals: number): BalanceAccount
 }
 
 /**
- * What the accounts have moved since their balances began, which is earlier than the window if something was brought
- * forward. Only this profit makes up for what the balances hold.
+ * Movements of accounts over the same time as the balances, so that the profit matches them. With all years,
+ * balances contain the whole history and not only the window.
  */
 function carriedMovements(
   companyId: string,
@@ -113,7 +115,10 @@ function carriedMovements(
   return ({ account }) => history.get(account.id) ?? NOTHING
 }
 
-/** The lines of one block by their names, with what they come to: depreciation lowers the assets. */
+/**
+ * The lines of one block by name, with their total. Lines on the opposite side, such as depreciation, reduce
+ * it.
+ */
 function blockOf<Block extends { total: number }>(
   { decimals }: AccountBalanceSet,
   lines: Lines,
@@ -135,7 +140,7 @@ function blockOf<Block extends { total: number }>(
   } as Block
 }
 
-/** Assets less liabilities and equity, before anything was rounded. */
+/** Assets minus liabilities and equity, before rounding. */
 const gapOf = (lines: Lines): number =>
   sectionsOf('BALANCE_SHEET').reduce((gap, { key, side }) => {
     const exact = lines.get(key)?.exact ?? 0

@@ -23,14 +23,14 @@ type MappedAccount = Account &
     'statement' | 'section' | 'line_item' | 'normal_balance' | 'is_contra' | 'display_order'
   >
 
-/** An account and its own lines, without those of the accounts below it. */
+/** An account with its own figures, without those of its descendants. */
 export interface AccountBalanceEntry extends AccountMovements {
   account: MappedAccount
   is_leaf: boolean
   direct: BalanceFigures
 }
 
-/** As they are shown. What is brought forward and what is left stand on the side where the account is. */
+/** Rounded for display. Opening and closing balances appear on one side only. */
 interface BalanceFigures {
   opDebit: number
   opCredit: number
@@ -43,15 +43,15 @@ interface BalanceFigures {
 export interface AccountBalanceSet {
   company: Company
   window: ReportWindow
-  /** The entries that were counted. */
+  /** Filters of the entries that were counted. */
   entries: EntryFilters
-  /** All accounts of the company by their ids, in the order of their codes. */
+  /** All accounts by id, ordered by code. */
   calculatedMap: Map<string, AccountBalanceEntry>
-  /** How many of them its amounts have: those of the company, and no fewer than the entries themselves. */
+  /** Decimals of amounts: those of the company, or more if its entries have more. */
   decimals: number
 }
 
-/** What every account has brought forward, has moved and is worth; the closing of a year counts nowhere. */
+/** Opening balance, movement and closing balance of every account. Closing entries are left out. */
 export function computeAccountBalances(companyId: string, filters: StatementFilters = {}): AccountBalanceSet {
   ensureAccountMappings(companyId)
   const window = reportWindow(companyId, filters)
@@ -94,7 +94,6 @@ function figuresOf({ opening, period }: AccountMovements, decimals: number): Bal
   }
 }
 
-/** How a statement tells what it covers. */
 export const scopeOf = ({ window, entries }: AccountBalanceSet): StatementScope => ({
   fiscalYearId: window.year?.id ?? null,
   fiscalYearName: window.year?.name ?? null,
@@ -105,18 +104,17 @@ export const scopeOf = ({ window, entries }: AccountBalanceSet): StatementScope 
   includeDrafts: Boolean(entries.drafts),
 })
 
-/** One line of a statement with the accounts that it is made of. */
 export interface StatementLine<Shown> {
-  /** The sum of what is shown of its accounts. */
+  /** Sum of the rounded amounts of its accounts. */
   amount: number
-  /** The same before anything was rounded. */
+  /** The sum before rounding. */
   exact: number
   accounts: Shown[]
 }
 
 /**
- * Adds the accounts of a statement up by its lines, on the side of the line: what stands on the other side lowers it.
- * A group is listed only if it has lines of its own.
+ * Sums the accounts of a statement by line, positive on the line's own side. A group is listed only if it has
+ * movements of its own.
  */
 export function sumByLine<Shown>(
   { calculatedMap, decimals }: AccountBalanceSet,
@@ -140,7 +138,6 @@ export function sumByLine<Shown>(
   return lines
 }
 
-/** What both statements tell of an account. */
 export const describeAccount = ({ account }: AccountBalanceEntry) => ({
   id: account.id,
   code: account.code,

@@ -15,24 +15,24 @@ export interface AccountClassification {
 
 type Described = Record<'type' | 'category' | 'code' | 'name_ar', string | null>
 
-/** "ضريبة الدخل" and "ضريبة دخل" mean the same. */
+/** Removes Arabic articles, so that "ضريبة الدخل" and "ضريبة دخل" are equal. */
 const withoutArticles = (name: string): string => name.replace(/(?<!\p{L})(و?)ال(?=\p{L})/gu, '$1')
 
 interface Test {
   code?: RegExp
   category?: RegExp
-  /** Found inside longer words as well: "بيع" stands in "مبيعات". Names are read without their articles. */
+  /** Also matches inside longer words: "بيع" in "مبيعات". Names are compared without articles. */
   name?: RegExp
 }
 
-/** Holds for an account with any of the marks; without marks, for every one. */
+/** Applies if any one of its patterns matches, or always if it has none. */
 interface Rule extends Test {
   order: number
   section: string
-  /** One of these has to hold as well. */
+  /** A second condition, which must hold as well. */
   and?: Test
   is_contra?: 1
-  /** Where the account stands for something else than its section. */
+  /** These two replace the values of the section. */
   line_item?: string
   normal_balance?: Side
 }
@@ -40,7 +40,7 @@ interface Rule extends Test {
 const COST_OF_SALES: Test = { code: /^31/, category: /^COST_OF_(GOODS_SOLD|SALES)$/ }
 const RETAINED: Test = { name: /مبقاة|مرحلة|أرباح سنوات سابقة/ }
 
-/** By the type of the account; the first rule that holds decides. */
+/** Rules by account type. The first match applies. */
 const RULES: Readonly<Record<string, readonly Rule[]>> = {
   REVENUE: [
     {
@@ -93,7 +93,8 @@ const RULES: Readonly<Record<string, readonly Rule[]>> = {
   ASSET: [
     { order: 220, section: 'ACCUMULATED_DEPRECIATION', is_contra: 1, name: /(مجمع|مخصص) إهلاك/ },
     { order: 210, section: 'FIXED_ASSETS', code: /^11/, category: /^(NON_CURRENT|FIXED)_ASSET$/ },
-    // These codes go before any name: a customer may be called a bank, and a warehouse after a cash box.
+    // These codes take precedence over names: a customer's name can contain "bank", and a warehouse's name
+    // "cash".
     { order: 120, section: 'TRADE_RECEIVABLES', code: /^122/ },
     { order: 130, section: 'INVENTORY', code: /^123/ },
     {
@@ -130,7 +131,7 @@ const RULES: Readonly<Record<string, readonly Rule[]>> = {
   ],
 }
 
-/** Where an account stands on the statements as long as nobody has said otherwise. */
+/** The default statement line of an account. */
 export function classifyAccount(account: Described): AccountClassification {
   const marks = {
     code: textOf(account.code),
@@ -166,19 +167,24 @@ export function classifyAccount(account: Described): AccountClassification {
 
 type Grouped = Placed & Described & Partial<Pick<Account, 'known_as'>>
 
-/** The code by which the program knows an account; none where somebody has added it, whatever he calls it. */
+/**
+ * The known code of an account. Empty for accounts that a user has added, because their codes say nothing
+ * about their purpose.
+ */
 const codeOf = ({ code, known_as }: Grouped): string => known_as ?? textOf(code)
 
 /**
- * An account as its place in the chart describes it. Where it has been moved below another group, or its group has, the
- * code that it would have there counts, and the category of that group; but money stays money.
+ * Returns the account with the code and category that its position in the chart implies. If the account or
+ * one of its groups has been moved, it gets a code of the new group and that group's category. Cash and bank
+ * accounts keep their category.
  */
 export function inItsPlace<One extends Grouped>(account: One, tree: AccountTree<One>): One {
   const [top = account, ...below] = [...tree.path(account)].reverse()
   let group = top
   let place = top
   for (const one of below) {
-    const [own, above] = [codeOf(one), codeOf(group)]
+    const own = codeOf(one)
+    const above = codeOf(group)
     const code = textOf(place.code) + (above && own.startsWith(above) ? own.slice(above.length) : '')
     const keepsCategory = code === own || /^(CASH|BANK)$/i.test(textOf(one.category))
     place = { ...one, code, category: keepsCategory ? one.category : place.category }

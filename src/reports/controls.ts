@@ -6,12 +6,15 @@ import { accountMovements } from '../ledger/journal/days.ts'
 import { compareControl, onSide } from './amounts.ts'
 import { sumByCode } from './journal.ts'
 
-/** Entries have no more than four decimals. What sums are off by beyond these would lift a half on one side only. */
+/**
+ * Removes floating-point errors beyond the four decimals of entries. Otherwise they could round a half up on
+ * one side only.
+ */
 const exactly = (amount: number): number => round(amount, 4)
 
 /**
- * Sets control accounts against the books beside them, which are kept over all years. Each year has brought in again what the
- * one before has left, so what the ledger says of other years is left out on both sides: the difference stays the same.
+ * Compares control accounts with balances that are kept over all years. Opening entries repeat the balances
+ * of earlier years in the ledger, so the movements of other years are subtracted from both sides.
  */
 export function controlAccounts(companyId: string, decimals: number) {
   const accounts = readAccounts(companyId)
@@ -23,7 +26,7 @@ export function controlAccounts(companyId: string, decimals: number) {
       sumByCode(accounts, movements, (code) => code.startsWith(prefix)),
     )
   return {
-    /** What the ledger says in the year that the company looks at. */
+    /** The ledger balance in the effective year. */
     balance: (prefix: string, side: Side) => balance(prefix, side),
     compare(prefix: string, side: Side, kept: number) {
       const inYear = balance(prefix, side)

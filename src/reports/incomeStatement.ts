@@ -20,7 +20,7 @@ import type {
   StatementFilters,
 } from './types.ts'
 
-/** What is worked out on the way down the statement, by the section after which it stands. */
+/** Subtotals of the statement, by the section before them. */
 const SUBTOTALS: Readonly<
   Record<string, { key: string; figure: keyof IncomeFigures; label_ar: string; label_en: string }>
 > = {
@@ -56,7 +56,6 @@ const SUBTOTALS: Readonly<
   },
 }
 
-/** What the company has earned in a window, from its sales down to the profit. */
 export function getIncomeStatement(companyId: string, filters: StatementFilters = {}): IncomeStatement {
   const balances = computeAccountBalances(companyId, filters)
   const lines = incomeLines(balances, ({ period }) => period)
@@ -104,7 +103,7 @@ function subtotalAfter(section: string, figures: IncomeFigures): IncomeLine[] {
   ]
 }
 
-/** What has been earned, as it is shown and before it was rounded. */
+/** Net profit, as shown and before rounding. */
 export function profitOf(
   balances: AccountBalanceSet,
   movementOf: (entry: AccountBalanceEntry) => Movement,
@@ -168,7 +167,7 @@ function figuresOf(lines: Lines, decimals: number): IncomeFigures {
   }
 }
 
-/** The same profit by the types of the accounts: an account on the wrong line, or on none, shows as a difference. */
+/** Computes the same profit by account type. A difference reveals accounts on a wrong line or on none. */
 function reconcile(
   { company, calculatedMap, decimals }: AccountBalanceSet,
   netProfit: number,
@@ -200,7 +199,7 @@ function reconcile(
 
 const INCOME_LINES: ReadonlySet<string> = new Set(sectionsOf('INCOME_STATEMENT').map(({ key }) => key))
 
-/** Accounts that have earned or cost something and are on no line here, and others that are on one. */
+/** Revenue and expense accounts that are missing from the statement, and other accounts that appear on it. */
 function misplacedAccounts(
   accounts: AccountBalanceSet['calculatedMap'],
   decimals: number,

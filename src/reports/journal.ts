@@ -9,14 +9,14 @@ import { add, NOTHING } from './amounts.ts'
 
 export interface EntryFilters {
   types?: EntryTypes
-  /** Whether drafts count like posted entries. */
+  /** Whether drafts count as well. */
   drafts?: boolean
   costCenterId?: string | null
-  /** Entries that are left out. */
+  /** Opening entries to leave out, because they only repeat earlier balances. */
   repeated?: SqlClause
 }
 
-/** Which lines of the journal count. Both `from` and `to` belong to them, `before` does not. */
+/** Filters for journal lines. `from` and `to` are inclusive, `before` is exclusive. */
 export interface LineFilters extends EntryFilters {
   from?: string
   before?: string
@@ -24,7 +24,6 @@ export interface LineFilters extends EntryFilters {
   accountTypes?: readonly AccountType[]
 }
 
-/** What the lines of a company have moved, by account. */
 export function sumLines(companyId: string, filters: LineFilters): Map<string, Movement> {
   const { from, before, to, types, drafts, costCenterId, accountTypes, repeated } = filters
   const accountIds = accountTypes && accountsOf(companyId, accountTypes)
@@ -64,8 +63,8 @@ const ofTypes = (companyId: string, types: readonly string[]): SqlClause =>
   withReversals(companyId, inList('reference_type', types))
 
 /**
- * The entries `je` that meet a condition on the columns of `journal_entries`, with what reverses them, and what
- * reverses that.
+ * SQL: entries `je` that meet a condition on the columns of `journal_entries`, with their reversals and the
+ * reversals of those.
  */
 export function withReversals(companyId: string, condition: SqlClause): SqlClause {
   return {
@@ -85,13 +84,13 @@ function accountsOf(companyId: string, types: readonly AccountType[]): string[] 
   return db.all<{ id: string }>(`SELECT id FROM accounts WHERE ${sql}`, ...params).map(({ id }) => id)
 }
 
-/** The accounts with certain codes. What somebody has added himself counts with its group. */
+/** Accounts with matching known codes. An account that a user has added matches by the code of its group. */
 export function accountsByCode(accounts: readonly Account[], belongs: (code: string) => boolean): Account[] {
   const tree = new AccountTree(accounts)
   return accounts.filter((account) => belongs(codeInPlace(account, tree)))
 }
 
-/** What they have moved together. */
+/** The total movement of the accounts that `accountsByCode` would return. */
 export function sumByCode(
   accounts: readonly Account[],
   movements: ReadonlyMap<string, Movement>,

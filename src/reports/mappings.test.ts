@@ -11,7 +11,7 @@ import { getAccountMappings, updateAccountMapping } from './mappings.ts'
 const ctx = ctxOf()
 seedDefaultAccounts(COMPANY)
 
-it('places accounts by their code, category and name, in this order', () => {
+it('classifies accounts by code, category and name, in this order', () => {
   const cases: [
     type: string,
     code: string,
@@ -62,15 +62,17 @@ describe('the mappings of a company', () => {
   const listed = async (id: string) =>
     (await getAccountMappings(COMPANY)).find(({ account_id }) => account_id === id)
 
-  it('follow the trial balance; what it leaves out comes last, by the value of its code', async () => {
-    const [ten, nine, first] = ['9910', '999', '1210'].map((code) => add(code))
+  it('are ordered like the trial balance, followed by other accounts by code', async () => {
+    const ten = add('9910')
+    const nine = add('999')
+    const first = add('1210')
     db.run('UPDATE accounts SET is_active = 0 WHERE id IN (?, ?)', ten, nine)
     const ids = (await getAccountMappings(COMPANY)).map(({ account_id }) => account_id)
     assert.deepEqual(ids.slice(-2), [nine, ten])
-    assert.ok(ids.indexOf(first as string) < ids.length - 2)
+    assert.ok(ids.indexOf(first) < ids.length - 2)
   })
 
-  it('change as somebody decides, and only where something was given', () => {
+  it('change only the given values', () => {
     const id = add('1211')
     const change = (changes: Record<string, unknown>) => updateAccountMapping(ctx, id, changes)
     const before = change({})
@@ -90,7 +92,7 @@ describe('the mappings of a company', () => {
     })
   })
 
-  it('take known values only, and a statement with one of its sections', async () => {
+  it('accept only known values, and a statement only with one of its sections', async () => {
     const id = add('1212')
     for (const wrong of [
       { statement: 'INCOME' },
@@ -108,7 +110,7 @@ describe('the mappings of a company', () => {
     )
   })
 
-  it('follow an account that becomes something else or moves, and so does what hangs below it', async () => {
+  it('follow an account and its descendants when its type or parent changes', async () => {
     const group = (code: string) => getAccountByCode(COMPANY, code)?.id ?? ''
     const under = (code: string, parent: string, type: AccountType = 'ASSET', category?: string) => {
       const parent_id = group(parent)
@@ -139,7 +141,7 @@ describe('the mappings of a company', () => {
     ])
   })
 
-  it('say the same, whatever codes the company gives its accounts', async () => {
+  it("do not depend on the company's own codes", async () => {
     const sectionOf = async (code: string, parent_id?: string) =>
       (await listed(createAccount(ctx, { code, name_ar: 'عهدة', type: 'ASSET', parent_id }).id))?.section
     const [current, money] = ['12', '121'].map((code) => getAccountByCode(COMPANY, code)?.id)
@@ -149,7 +151,7 @@ describe('the mappings of a company', () => {
     updateAccount(ctx, money ?? '', { code: '121' })
   })
 
-  it('stay where somebody has chosen them, and are offered to him when the account moves', async () => {
+  it('keep a line chosen by a user, and ask for a review when the account moves', async () => {
     const under = (parent_id: string | undefined, code: string) =>
       insertAccount(COMPANY, { code, name_ar: 'تأمين', type: 'ASSET', category: null, parent_id }).id
     const id = under(getAccountByCode(COMPANY, '124')?.id, '1249')
@@ -163,7 +165,7 @@ describe('the mappings of a company', () => {
     assert.equal((await listed(id))?.needs_review, false)
   })
 
-  it('are out of reach of another company', async () => {
+  it('cannot be changed by another company', async () => {
     const id = add('1213')
     assert.equal(updateAccountMapping(ctxOf(OTHER_ADMIN), id, { section: 'COGS' }), undefined)
     assert.equal((await listed(id))?.section, 'CASH_AND_EQUIVALENTS')

@@ -16,13 +16,13 @@ import { classifyAccount, inItsPlace } from './classification.ts'
 import { trialBalanceRows } from './trialBalance.ts'
 import type { AccountMapping, AccountMappingListEntry } from './types.ts'
 
-/** What an account is where it hangs. When that changes, its line has to be found anew. */
+/** SQL: type and parent of an account. If they change, its statement line is determined again. */
 const PLACE = "COALESCE(account.type, '') || ' ' || COALESCE(account.parent_id, '')"
 const placeOf = ({ type, parent_id }: Account): string => `${type ?? ''} ${parent_id ?? ''}`
 
 /**
- * Puts accounts on their lines that are on no statement yet, and those anew that have become another type or hang
- * elsewhere, with all below them. What somebody has chosen stays, and is offered to him for review.
+ * Assigns statement lines to new accounts, and again to accounts whose type or parent has changed, including
+ * their descendants. Lines that a user has chosen stay, but are marked for review.
  */
 export function ensureAccountMappings(companyId: string): void {
   const changed = db.all<{ id: string }>(
@@ -64,10 +64,14 @@ const findMapping = (companyId: string, accountId: string) =>
 type StoredEntry = Omit<AccountMappingListEntry, 'is_contra' | 'is_active' | 'needs_review'> &
   Pick<AccountMapping, 'is_contra' | 'is_active' | 'awaits_review'>
 
-/** Where every account stands, in the order of the trial balance; then those that it leaves out. */
+/**
+ * The statement line of every account, in the order of the trial balance. Accounts that are missing there
+ * come last.
+ */
 export async function getAccountMappings(companyId: string): Promise<AccountMappingListEntry[]> {
   ensureAccountMappings(companyId)
-  // Each customer has an account: others are served between these steps.
+  // There may be an account for every customer, so the work is split into steps between which other requests
+  // are served.
   const mappings = await findOneByOne([companyId], storedEntries)
   const shown = await findOneByOne(
     [companyId],
@@ -99,7 +103,7 @@ const storedEntries = (companyId: string): StoredEntry[] =>
 const isPlaced = (mapping: Pick<AccountMapping, 'statement' | 'section'>): boolean =>
   SECTIONS.some(({ key, statement }) => key === mapping.section && statement === mapping.statement)
 
-/** What can be chosen of a mapping; an empty value chooses nothing. */
+/** Allowed values. An empty value changes nothing. */
 const CHOICES: Readonly<Record<string, readonly string[]>> = {
   statement: ['INCOME_STATEMENT', 'BALANCE_SHEET'],
   section: FINANCIAL_SECTIONS.map(({ key }) => key),
@@ -107,8 +111,8 @@ const CHOICES: Readonly<Record<string, readonly string[]>> = {
 }
 
 /**
- * A section says to which statement it belongs. A statement does not say which of its sections is meant, and an account in
- * a section of the other one would stand in neither.
+ * Adds the statement that the chosen section belongs to. Refuses another statement without a section of its
+ * own, because the account would appear on neither.
  */
 function placed(choice: Row, stored: AccountMapping): Row {
   const { statement, section } = choice
@@ -121,7 +125,7 @@ function placed(choice: Row, stored: AccountMapping): Row {
   )
 }
 
-/** Moves an account to another line of the statements. */
+/** Assigns an account to a line that a user has chosen. Changes to the chart no longer change this line. */
 export function updateAccountMapping(
   ctx: Ctx,
   accountId: string,

@@ -1,4 +1,7 @@
-/** The turn of the year as an accountant goes through it: nothing is carried over by itself, and nothing may get lost. */
+/**
+ * Runs through the change of year as an accountant does it. Balances are not carried over automatically, and
+ * none may get lost.
+ */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { sum } from '../../core/aggregates.ts'
@@ -31,7 +34,8 @@ const on = (date: string) => Object.assign(ctx, { clientLocalDate: date })
 const account = (code: string) => getAccountByCode(COMPANY, code)?.id as string
 
 seedDefaultAccounts(COMPANY)
-const [main, shop] = ['المخزن', 'المعرض'].map((name) => createWarehouse(ctx, { name }).id) as [string, string]
+const main = createWarehouse(ctx, { name: 'المخزن' }).id
+const shop = createWarehouse(ctx, { name: 'المعرض' }).id
 const products = [12.67, 3.335, 140].map((cost, index) => {
   const id = `prd_${index}`
   insertRow('products', { id, company_id: COMPANY, sku: id, name: id, unit: 'piece' })
@@ -41,7 +45,7 @@ for (const table of ['customers', 'suppliers'])
   for (const code of ['1', '2'])
     insertRow(table, { id: `${table}_${code}`, company_id: COMPANY, code, name: `${table} ${code}` })
 
-/** Buys some of each product on credit, at so many times its first price. */
+/** Buys `quantity` of each product on credit. `raise` is a factor for the original price. */
 const buy = (invoice_date: string, supplier: number, quantity: number, raise = 1) =>
   createInvoice(ctx, purchases, {
     invoice_date,
@@ -56,7 +60,7 @@ const buy = (invoice_date: string, supplier: number, quantity: number, raise = 1
     })),
   })
 
-/** What the lines of the balance sheet of a year say, or of all years on a day. */
+/** Lines of the balance sheet of a year, or of all years on a given day. */
 function sheetOf(fiscalYearId: string, dateTo?: string, dateFrom?: string) {
   const filters = { fiscalYearId, dateTo, dateFrom }
   const { assets, liabilities, equity, equation } = getBalanceSheet(COMPANY, filters)
@@ -67,7 +71,7 @@ function sheetOf(fiscalYearId: string, dateTo?: string, dateFrom?: string) {
   return [...lines, ['equity', equity.totalEquity] as const]
 }
 
-it('a year opens as the one before has closed, with goods of January bought before the old ones are entered', async () => {
+it('a new year opens with the closing balances, even if goods are bought before the old stock is entered', async () => {
   const old = createFiscalYear(ctx, { name: '2026', start_date: '2026-01-01', end_date: '2026-12-31' }).id
   createJournalEntry(ctx, {
     date: '2026-01-01',
@@ -137,7 +141,7 @@ it('a year opens as the one before has closed, with goods of January bought befo
       }
       postDocument(ctx, createDocument(ctx, receipt).id)
     }
-  assert.deepEqual(sheetOf('ALL', '2027-01-31'), together, 'the goods are brought in, and not there twice')
+  assert.deepEqual(sheetOf('ALL', '2027-01-31'), together, 'entering the old stock does not count it twice')
   const brought = getAccounts(COMPANY, null, { fiscalYearId: old }).filter(
     ({ is_posting, type, code, net_debit }) =>
       is_posting && net_debit && ['ASSET', 'LIABILITY'].includes(type) && !code.startsWith('123'),
@@ -185,7 +189,7 @@ it('a year opens as the one before has closed, with goods of January bought befo
   assertStockAgrees()
 })
 
-it('goods that a receipt brings beyond what the last year has left count once, and so does what was left', () => {
+it("a receipt that contains more than last year's stock adds only the difference", () => {
   on('2028-01-02')
   createFiscalYear(ctx, { name: '2028', start_date: '2028-01-01', end_date: '2028-12-31', is_active: true })
   const assets = () =>

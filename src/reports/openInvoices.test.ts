@@ -51,13 +51,11 @@ const giveBack = ({ id, lines }: ReturnType<typeof sell>, return_date: string, q
     lines: [{ original_line_id: lines[0]?.id, quantity }],
   })
 
-it('of an earlier day, what was open then is told, with all that had been paid and come back by that day', () => {
-  const [settled, returned, voided, mistaken] = [
-    sell('2026-01-01'),
-    sell('2026-01-02'),
-    sell('2026-01-03'),
-    sell('2026-01-04'),
-  ]
+it('shows the amounts that were open on an earlier day', () => {
+  const settled = sell('2026-01-01')
+  const returned = sell('2026-01-02')
+  const voided = sell('2026-01-03')
+  const mistaken = sell('2026-01-04')
   sell('2026-02-20')
   pay(settled.id, '2026-01-10', 300)
   pay(settled.id, '2026-02-10', 700)
@@ -83,7 +81,7 @@ it('of an earlier day, what was open then is told, with all that had been paid a
   }
 })
 
-it('what a void invoice had been paid counts until it was void, also where its money was given back later', () => {
+it('counts payments of an invoice until it was voided, even if they were refunded later', () => {
   const owedOn = (day: string) => {
     const { items } = getAccountsReceivableAging(COMPANY, day)
     return items.filter(({ id }) => id === mistaken.id).map(({ remaining }) => remaining)
@@ -95,7 +93,7 @@ it('what a void invoice had been paid counts until it was void, also where its m
   assert.deepEqual(['2026-01-10', '2026-01-31', '2026-02-15'].map(owedOn), [[1000], [600], []])
 })
 
-it('money that was given back for a return counts until its voucher was void', () => {
+it('counts a refund for a return until its voucher was voided', () => {
   const sold = sell('2026-01-06')
   const returned = createReturn(ctx, sales, {
     original_invoice_id: sold.id,

@@ -15,7 +15,7 @@ interface OpenInvoice {
   remaining_amount: number
 }
 
-/** The invoices of a year of which something is open: now or, where a day is named, at the end of that day. */
+/** Invoices of a year with an open amount, now or at the end of a given day. */
 export function openInvoices(companyId: string, side: TradeSide, day?: string): OpenInvoice[] {
   const { invoices, parties, party, partyId } = side
   const yearOfDay = day && fiscalYears(companyId).find((year) => contains(year, day))
@@ -36,9 +36,9 @@ export function openInvoices(companyId: string, side: TradeSide, day?: string): 
 }
 
 /**
- * The invoices that stood in the books on a day. Open then was what is open now, and what has been paid or has come back on
- * account since. What has been undone meanwhile counted until it was; a void invoice no longer says what had been paid of it,
- * so its vouchers do.
+ * SQL: invoices as they stood at the end of a day. The amount open then is the current one plus later
+ * payments and returns on account. A document cancelled later still counts. For void invoices, payments are
+ * summed from the vouchers, because the invoice no longer contains them.
  */
 function asOn(companyId: string, { invoices, returns, partyId }: TradeSide, day: string): SqlClause {
   const booked = inList('status', BOOKED_INVOICE)

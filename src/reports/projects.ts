@@ -23,7 +23,7 @@ export interface Project {
   created_at: string
 }
 
-/** All projects of a company, the latest first. */
+/** Latest first. */
 export const getProjects = (companyId: string): Project[] =>
   db.all<Project>(
     'SELECT * FROM projects WHERE company_id = ? ORDER BY created_at DESC, rowid DESC',
@@ -57,7 +57,7 @@ function typedCode(companyId: string, code: string): string {
   return code
 }
 
-/** Counts on from the number of projects, past codes that somebody has typed. */
+/** Starts after the number of projects and skips codes that are taken. */
 function freeCode(companyId: string): string {
   const first = getProjects(companyId).length + 1
   return nextFreeCode({ table: 'projects', companyId, prefix: 'PRJ-', digits: 4, first, fillGaps: true })

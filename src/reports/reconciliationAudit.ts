@@ -11,10 +11,10 @@ import { wrongCountsIn } from './wrongCounts.ts'
 
 const MOST_ENTRIES = 50
 
-/** Sets the ledger against the books beside it, over the whole history of the company. */
+/** Compares the ledger with the balances of customers, suppliers and stock, and lists unbalanced entries. */
 export async function reconciliationAudit(companyId: string, decimals: number): Promise<ReconciliationAudit> {
   const unbalancedEntries = await unbalancedEntriesOf(companyId)
-  // What is compared is read at one moment.
+  // No other request is served between these reads, so that the compared figures belong together.
   const { balance, compare } = controlAccounts(companyId, decimals)
   const customers = booksOf(companyId, SIDES.sales)
   const suppliers = booksOf(companyId, SIDES.purchases)
@@ -45,7 +45,10 @@ export async function reconciliationAudit(companyId: string, decimals: number): 
   }
 }
 
-/** What parties owe or are owed, and how many there are; without a party it stands on an account that is none's. */
+/**
+ * Total balance and number of parties. Includes amounts owed without a party, which have an account of their
+ * own.
+ */
 export function booksOf(companyId: string, side: TradeSide): { total: number; count: number } {
   const { total, count } = db.get<{ total: number; count: number }>(
     `SELECT TOTAL(balance) AS total, COUNT(*) AS count FROM ${side.parties} WHERE company_id = ?`,
@@ -54,7 +57,7 @@ export function booksOf(companyId: string, side: TradeSide): { total: number; co
   return { total: total + owedWithoutParty(companyId, side), count }
 }
 
-/** Each year stands alone: what lies on the shelves now is set against what the ledger says of the same year. */
+/** Compares the current stock value with the ledger of the same year, because each year has its own stock. */
 function stockOf(companyId: string, booked: number, decimals: number) {
   const year = getEffectiveFiscalYear(companyId)
   const { worth, agrees } = agreementOf({ companyId, yearId: year?.id }, booked)
@@ -73,12 +76,12 @@ const productsInUse = (companyId: string): number =>
     companyId,
   )?.count ?? 0
 
-/** So many lines are added up at once. */
+/** Number of lines that are summed in one step. */
 const LINES = 5000
 
 /**
- * Each entry by itself: two that are off by the same may make up for each other. The lines are added up in the order of their
- * index, before any entry is looked at, since hardly one is left; CROSS keeps it so.
+ * Checks entries one by one, because two errors can cancel each other out. Lines are summed in index order
+ * before they are joined with entries, since hardly any are left then. CROSS JOIN keeps that order.
  */
 async function unbalancedEntriesOf(companyId: string): Promise<UnbalancedEntry[]> {
   const found = await findOneByOne(entriesInPortions(), ([after, last]) =>
@@ -98,7 +101,7 @@ async function unbalancedEntriesOf(companyId: string): Promise<UnbalancedEntry[]
   return found.sort((a, b) => b.date.localeCompare(a.date)).slice(0, MOST_ENTRIES)
 }
 
-/** The ids after which portions begin, and with which they end. */
+/** Yields ranges of entry ids, one per step. `after` is exclusive, `last` inclusive. */
 function* entriesInPortions(): Generator<[after: string, last: string]> {
   let after = ''
   while (true) {

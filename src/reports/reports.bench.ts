@@ -1,4 +1,3 @@
-/** The statements of the large company. */
 import { compare, report } from '../../tests/bench.ts'
 import { fillYear, readAccountDays } from '../../tests/busyYear.ts'
 import { COMPANY } from '../../tests/company.ts'

@@ -8,7 +8,7 @@ const server = await startServer()
 const get = (path: string, userId?: string) =>
   server.api<Record<string, unknown>>('GET', `tenant/reports/${path}`, undefined, userId)
 
-it('every report has its path, and only those who may see it', async () => {
+it('serves every report under its path, and only to users with the right', async () => {
   const { data } = await get('income-statement')
   for (const other of ['pnl', 'profit-loss?fiscalYearId=']) assert.deepEqual((await get(other)).data, data)
   for (const path of [
@@ -32,7 +32,7 @@ it('every report has its path, and only those who may see it', async () => {
   assert.equal((await get('pnl?dateFrom=2026-13-01')).status, 400)
 })
 
-it('an account changes its line; one that does not exist is missed', async () => {
+it('changes the line of an account, and returns 404 for an unknown one', async () => {
   const put = (account: string) =>
     server.api('PUT', `tenant/reports/account-mappings/${account}`, { section: 'INVENTORY' })
   assert.partialDeepStrictEqual(await put(id), { status: 200, data: { section: 'INVENTORY' } })

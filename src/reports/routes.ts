@@ -37,7 +37,7 @@ const statementFilters = ({
   includeDrafts: includeDrafts === 'true',
 })
 
-/** The reports that one path serves by their names. */
+/** Reports of the path `reports/:id`, by name. */
 const SUMMARIES = new Map<string, (ctx: Ctx) => object>([
   ['trial-balance', ({ companyId }) => getTrialBalance(companyId)],
   ['ar-aging', ({ companyId, query }) => getAccountsReceivableAging(companyId, query.asOfDate)],

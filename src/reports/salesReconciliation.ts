@@ -21,12 +21,15 @@ import { accountsByCode, sumByCode } from './journal.ts'
 import { booksOf } from './reconciliationAudit.ts'
 import type { ComparedPair, SalesReport } from './types.ts'
 
-/** Returns and allowed discounts have accounts of their own among those of the sales. */
+/** Sales accounts, without those for returns (411001) and allowed discounts (411002). */
 const REVENUE = /^411(?!00[12]$)/
-/** In a chart without an account for it, the tax on purchases is deducted from this one. */
+/** Output VAT. Charts without an account for input VAT deduct it from this one. */
 const OUTPUT_VAT = '233002'
 const SALES = ['SALES', 'SALES_INVOICE', 'SALES_RETURN']
-/** What earlier years have left is no tax of this one, so the turn of the year books as little past them as they do. */
+/**
+ * Entry types that count as documented. Opening and closing entries are included, because they contain no tax
+ * of the period.
+ */
 const DOCUMENTS = [...SALES, 'PURCHASE', 'PURCHASE_INVOICE', 'PURCHASE_RETURN', 'OPENING', 'CLOSING']
 
 interface Sold {
@@ -36,14 +39,17 @@ interface Sold {
   decimals: number
 }
 
-/** Sets the ledger against what customers owe and what has been invoiced, of the whole company whatever is listed. */
+/**
+ * Compares the ledger with customer balances and invoices. Always covers the whole company, whatever the
+ * report's filters.
+ */
 export async function reconcileSales(
   companyId: string,
   { from, to, currency, decimals }: Sold,
 ): Promise<SalesReport['reconciliation']> {
   const rounded = (amount: number | undefined) => round(amount, decimals)
   await letOthersIn()
-  // What is compared is read at one moment.
+  // No other request is served between these reads, so that the compared figures belong together.
   const { total: subsidiaryTotal, ...control } = controlAccounts(companyId, decimals).compare(
     '122',
     'DEBIT',
@@ -52,7 +58,8 @@ export async function reconcileSales(
 
   await letOthersIn()
   const invoiced = await salesOf(companyId, from, to, invoicesOf)
-  // Hardly a ledger needs the lines as well, and to read them takes several times as long.
+  // Invoice totals nearly always agree with the ledger. Reading the lines takes several times as long, so they
+  // are read only if not.
   const agrees = taxPairs(invoiced, decimals).some(isReconciled)
   const sold = agrees ? invoiced : await salesOf(companyId, from, to, invoicesWithLines)
   const glRevenueMovement = rounded(sold.revenue)
@@ -83,8 +90,8 @@ export async function reconcileSales(
 type Sales = Figures & ReturnType<typeof bookedSales>
 
 /**
- * What the ledger and the invoices say of the same sales. To add up the invoices takes several turns: where something has been
- * booked meanwhile, each half of the days is read by itself, down to a single day, which is one turn.
+ * Sales according to the ledger and to invoices. Summing the invoices takes several steps. If something was
+ * posted in between, each half of the dates is read separately, down to single days, which take one step.
  */
 async function salesOf(companyId: string, from: string, to: string, documents: Documents): Promise<Sales> {
   const booked = bookedSales(companyId, from, to)
@@ -99,7 +106,6 @@ async function salesOf(companyId: string, from: string, to: string, documents: D
   return Object.fromEntries(names.map((name) => [name, sum(halves, name, 4)])) as Sales
 }
 
-/** What the ledger says of the sales of some days, and of their tax. */
 function bookedSales(companyId: string, from: string, to: string) {
   const accounts = readAccounts(companyId)
   const accountIds = accountsByCode(accounts, (code) => code === OUTPUT_VAT || REVENUE.test(code)).map(
@@ -108,10 +114,10 @@ function bookedSales(companyId: string, from: string, to: string) {
   const moved = (types: EntryTypes) => accountMovements(companyId, { from, to, types, accountIds })
   const vatOf = (movements: ReturnType<typeof moved>) =>
     sumByCode(accounts, movements, (code) => code === OUTPUT_VAT)
-  // The closing of a year empties the accounts of the sales, which have taken place all the same.
+  // Closing entries empty the revenue accounts, so they are left out.
   const open = moved({ except: ['CLOSING'] })
   const vat = vatOf(open)
-  // What is paid to the tax office stands on the other side of the account.
+  // Only credits count, because payments to the tax office are debits.
   const pastDocuments = vatOf(moved({ except: DOCUMENTS })).credit - creditTakenBack(companyId, from, to)
   const revenueOf = (movements: ReturnType<typeof moved>) =>
     onSide(
@@ -120,7 +126,7 @@ function bookedSales(companyId: string, from: string, to: string) {
     )
   const undone = undoneElsewhere(companyId, from, to)
   return {
-    // What was sold before the books were opened has no invoices in them.
+    // Opening entries contain earlier sales, which have no invoices here.
     revenue: revenueOf(moved({ except: ['CLOSING', 'OPENING'] })),
     undoneRevenue: revenueOf(undone),
     undoneVat: onSide('CREDIT', vatOf(undone)),
@@ -131,7 +137,9 @@ function bookedSales(companyId: string, from: string, to: string) {
   }
 }
 
-/** Documents have been booked in several ways; the ledger agrees if it holds any of them. */
+/**
+ * Compares all pairs. Documents have been posted in different ways over time, so one matching pair is enough.
+ */
 const comparisons = (ledger: readonly number[], books: readonly number[], decimals: number): ComparedPair[] =>
   ledger.flatMap((booked) => books.map((documented) => comparePair(booked, documented, decimals)))
 
@@ -143,11 +151,14 @@ const comparePair = (comparedLedger: number, comparedDocuments: number, decimals
 
 const isReconciled = ({ status }: Pick<ComparedPair, 'status'>): boolean => status === 'RECONCILED'
 
-/** The comparison that agrees. Where none does, the first says by how much. */
+/** The first pair that agrees, or else the first one, which shows the difference. */
 const agreeing = (all: readonly ComparedPair[]): ComparedPair =>
   all.find(isReconciled) ?? (all[0] as ComparedPair)
 
-/** The tax of the ledger against that of the documents. What lines say of it comes last, and only if they have been read. */
+/**
+ * Pairs of tax amounts from the ledger and from documents. The tax of invoice lines is compared last, and
+ * only if it has been read.
+ */
 function taxPairs(sold: Sales, decimals: number): ComparedPair[] {
   const { vat, creditedVat, tax = 0, taxAfterDiscount } = sold
   const rounded = (amount: number) => round(amount, decimals)
@@ -167,12 +178,12 @@ function taxPairs(sold: Sales, decimals: number): ComparedPair[] {
 interface DiscountedInvoice {
   discount: number
   subtotal: number
-  /** What the lines themselves say. */
+  /** Sums over the invoice's lines. */
   line_discount: number
   line_tax: number
 }
 
-/** What the invoices of some days that are in the books add up to, part by part. */
+/** Yields partial sums over the posted invoices of a range of dates. */
 type Documents = (companyId: string, from: string, to: string) => Iterable<Figures>
 
 const ofDays = (companyId: string, from: string, to: string): SqlClause => ({
@@ -180,7 +191,7 @@ const ofDays = (companyId: string, from: string, to: string): SqlClause => ({
   params: [companyId, from, to],
 })
 
-/** So many are added up at once, with the others of the last day. */
+/** Invoices that are summed in one step, plus the others of the last day. */
 const INVOICES_IN_TURN = 10_000
 
 function* invoicesOf(companyId: string, from: string, to: string): Generator<Figures> {
@@ -201,7 +212,7 @@ function* invoicesOf(companyId: string, from: string, to: string): Generator<Fig
   } while (done < to)
 }
 
-/** The same, and the tax that their lines say. */
+/** Like `invoicesOf`, but with the tax according to invoice lines. */
 const invoicesWithLines: Documents = (companyId, from, to) =>
   new LongList({
     table: 'sales_invoices invoice',
@@ -230,7 +241,10 @@ const TAXED = `SELECT invoice.discount_amount AS discount, subtotal, TOTAL(line.
     IIF(COUNT(line.id), TOTAL(line.tax_amount), invoice.tax_amount) AS line_tax
   FROM sales_invoices invoice LEFT JOIN sales_invoice_lines line ON line.invoice_id = invoice.id`
 
-/** That of discounted invoices is left to `taxWithoutDiscount`. Most have no discount, and need no look at each of them. */
+/**
+ * Tax of the invoices without a discount, which are most of them. Discounted invoices are only counted here,
+ * and read one by one for `taxWithoutDiscount`.
+ */
 const taxOfLines = ({ sql, params }: SqlClause, decimals: number) =>
   db.get(
     `SELECT TOTAL(IIF(discount > 0, 0, MAX(0, ${ROUNDED('line_tax', '?')}))) AS taxed, TOTAL(discount > 0) AS discounted
@@ -246,7 +260,7 @@ const readDiscounted = ({ sql, params }: SqlClause): DiscountedInvoice[] =>
     ...params,
   )
 
-/** The tax of the lines without its share in the discount of the whole invoice. */
+/** The tax of the lines, less the part that the invoice's discount takes off. */
 function taxWithoutDiscount(invoice: DiscountedInvoice, decimals: number): number {
   const { discount, line_discount: lineDiscounts, line_tax: lineTaxes, subtotal } = invoice
   const { tax } = discountShare({ subtotal, discount, lineDiscounts, lineTaxes }, decimals)
@@ -254,8 +268,8 @@ function taxWithoutDiscount(invoice: DiscountedInvoice, decimals: number): numbe
 }
 
 /**
- * Entries that were reversed, and what reverses them, have booked no tax in the end. Few are, so the search begins with
- * them (a CROSS JOIN keeps its order) and not with all lines of the account.
+ * VAT credits of reversed entries and their reversals, which amount to no tax. Few entries are reversed, so
+ * the query starts with them instead of all lines of the account. CROSS JOIN keeps that order.
  */
 function creditTakenBack(companyId: string, from: string, to: string): number {
   const documented = inList('reversed.reference_type', [...DOCUMENTS, 'REVERSAL'])
@@ -277,8 +291,9 @@ function creditTakenBack(companyId: string, from: string, to: string): number {
 }
 
 /**
- * What is left in some days of documents that were undone on a day outside of them, or the other way round: such as December's
- * invoice that is voided in January. Their documents count in none.
+ * Movements of cancelled sales documents where only the original or only the reversal lies within the dates,
+ * such as a December invoice that was voided in January. Cancelled documents count in no month, so the ledger
+ * has to leave out these movements.
  */
 const undoneElsewhere = (companyId: string, from: string, to: string): Map<string, Movement> => {
   const documented = inList('reversed.reference_type', SALES)

@@ -47,14 +47,15 @@ const EVERYTHING = {
   dateFrom: null,
   dateTo: null,
 }
+const accountOf = (code: string) => getAccountByCode(COMPANY, code)?.id ?? ''
 const report = (filters: Partial<SalesFilters> = {}) =>
   getSalesAndCustomersReport(COMPANY, { ...EVERYTHING, ...filters })
 
-it('adds up what was sold, and agrees with the ledger whatever has been done to the documents', async () => {
+it('sums the sales and agrees with the ledger for all kinds of documents', async () => {
   const empty = await report()
   assert.deepEqual([empty.invoices, empty.customers, empty.reconciliation.isReconciled], [[], [], true])
 
-  // 114 with the tax in it: 100 of revenue.
+  // 114 including tax is a revenue of 100.
   sell({ customer_id: 'amal', tax_inclusive: true })
   const discounted = sell({ customer_id: 'nour', discount_amount: 14 })
   sell({ customer_id: 'nour', auto_post: false })
@@ -67,7 +68,7 @@ it('adds up what was sold, and agrees with the ledger whatever has been done to 
     items: lines.map(({ id }) => ({ original_line_id: id, quantity: 1 })),
   })
 
-  // In a chart without an account of its own, the tax on purchases is deducted from that on sales.
+  // Without its own account, input VAT is deducted from output VAT.
   db.run("DELETE FROM accounts WHERE code LIKE '125%'")
   createInvoice(ctx, SIDES.purchases, {
     invoice_date: '2026-03-11',
@@ -75,14 +76,15 @@ it('adds up what was sold, and agrees with the ledger whatever has been done to 
     items: [{ description: 'ورق', quantity: 1, unit_cost: 300, tax_rate: 14 }],
   })
 
-  const [sales, retained] = ['411000', '211002'].map((code) => getAccountByCode(COMPANY, code)?.id ?? '')
+  const sales = accountOf('411000')
+  const retained = accountOf('211002')
   createJournalEntry(ctx, {
     date: '2026-12-31',
     reference_type: 'CLOSING',
     status: 'POSTED',
     lines: [
-      { account_id: sales as string, debit: 150 },
-      { account_id: retained as string, credit: 150 },
+      { account_id: sales, debit: 150 },
+      { account_id: retained, credit: 150 },
     ],
   })
   createJournalEntry(ctx, {
@@ -90,8 +92,8 @@ it('adds up what was sold, and agrees with the ledger whatever has been done to 
     reference_type: 'OPENING',
     status: 'POSTED',
     lines: [
-      { account_id: retained as string, debit: 640_000 },
-      { account_id: sales as string, credit: 640_000 },
+      { account_id: retained, debit: 640_000 },
+      { account_id: sales, credit: 640_000 },
     ],
   })
 
@@ -105,11 +107,11 @@ it('adds up what was sold, and agrees with the ledger whatever has been done to 
     [0, 0, 0],
   )
   assert.equal(reconciliation.isReconciled, true)
-  // What is shown as compared is what has been compared.
+  // The figures shown must be the ones that were compared.
   for (const pair of [reconciliation.revenueReconciliation, reconciliation.taxReconciliation])
     assert.equal(pair.comparedLedger, pair.comparedDocuments)
   const { glVatMovement, invoicedTax } = reconciliation.taxReconciliation
-  assert.ok(glVatMovement < invoicedTax, 'What came back has taken its tax along.')
+  assert.ok(glVatMovement < invoicedTax, 'the ledger excludes the tax of returns')
   assert.deepEqual(
     [summary.totalInvoices, summary.postedInvoices, summary.draftInvoices, summary.cancelledInvoices],
     [4, 2, 1, 1],
@@ -131,7 +133,7 @@ it('adds up what was sold, and agrees with the ledger whatever has been done to 
   )
 })
 
-it('shows a customer who was renamed as his invoices have him, and tells his present name', async () => {
+it('shows renamed customers as on their invoices, together with the current name', async () => {
   db.run("UPDATE customers SET name = 'النور الحديثة' WHERE id = 'nour'")
   const { customers, invoices } = await report()
   assert.deepEqual(
@@ -145,11 +147,9 @@ it('shows a customer who was renamed as his invoices have him, and tells his pre
   assert.deepEqual([ofNour?.customer_name, ofNour?.current_customer_name], ['مكتبة النور', 'النور الحديثة'])
 })
 
-it('tells of tax that was booked past the invoices, but not of what is paid to the tax office', async () => {
-  const [vat, bank] = ['233002', '121004'].map((code) => getAccountByCode(COMPANY, code)?.id ?? '') as [
-    string,
-    string,
-  ]
+it('reports tax that was posted without an invoice, but not payments to the tax office', async () => {
+  const vat = accountOf('233002')
+  const bank = accountOf('121004')
   const book = (debited: string, credited: string, amount: number, reference_type = 'MANUAL') =>
     createJournalEntry(ctx, {
       reference_type,
@@ -171,8 +171,8 @@ it('tells of tax that was booked past the invoices, but not of what is paid to t
   assert.equal(await difference(), 0)
 })
 
-it('agrees with the ledger while others go on selling', async () => {
-  // Some invoices that are worth nothing, so that to add them up takes more than one turn.
+it('agrees with the ledger while invoices are being posted', async () => {
+  // Invoices without value, so that the sum takes more than one step.
   db.run(
     `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 9000)
      INSERT INTO sales_invoices (id, company_id, invoice_number, invoice_date, customer_name, status)
@@ -185,10 +185,10 @@ it('agrees with the ledger while others go on selling', async () => {
   })
   let sales = 0
   for (; !isRead; await setImmediate()) {
-    // Some are added up before the others.
+    // Alternates between an early and a late date, because these are summed in different steps.
     sell({ customer_id: 'nour', invoice_date: sales++ % 2 ? '2026-09-01' : '2026-01-20' })
   }
-  assert.ok(sales > 5, 'Nothing was sold while the report was being read.')
+  assert.ok(sales > 5, 'sales are posted while the report is read')
   const { customerControl, revenueReconciliation, taxReconciliation } = (await reading).reconciliation
   assert.deepEqual(
     [customerControl, revenueReconciliation, taxReconciliation].map(({ difference }) => difference),
@@ -197,7 +197,7 @@ it('agrees with the ledger while others go on selling', async () => {
   db.run("DELETE FROM sales_invoices WHERE id LIKE 'empty_%'")
 })
 
-it('lists one customer or one state, and compares the whole company all the same', async () => {
+it('filters by customer or status, but always compares the whole company', async () => {
   const one = await report({ customerId: 'amal' })
   assert.deepEqual([one.summary.totalInvoices, one.reconciliation.isReconciled], [2, true])
   assert.deepEqual(
@@ -212,7 +212,7 @@ it('lists one customer or one state, and compares the whole company all the same
   assert.deepEqual([isReconciled, customerControl.difference], [false, 5])
 })
 
-it('agrees with the ledger of each month and year, also where documents were undone in a later one', async () => {
+it('agrees with the ledger in every month if documents are cancelled in a later one', async () => {
   const agree = async (after: string) => {
     for (const month of ['2026-05', '2026-06', '2027-01']) {
       const { reconciliation } = await report({ dateFrom: `${month}-01`, dateTo: `${month}-28` })

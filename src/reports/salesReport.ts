@@ -18,7 +18,7 @@ interface CustomerRecord {
   code: string | null
   name: string | null
   phone: string | null
-  /** As it is stored, over all years. */
+  /** The stored balance over all years. Replaced by that of the effective year before it is shown. */
   balance: number
 }
 
@@ -28,11 +28,10 @@ const NATURES = {
   ZERO: { balance_nature_ar: 'متزن', balance_color: '#64748B' },
 }
 
-/** What a document was worth before tax. The prices of some contain it, so that `subtotal` does not tell. */
+/** The value before tax. Prices may include tax, so `subtotal` cannot be used. */
 export const netOf = (invoice: Pick<SalesInvoice, 'total_amount' | 'tax_amount'>): number =>
   numberOrZero(invoice.total_amount) - numberOrZero(invoice.tax_amount)
 
-/** What has been sold to whom in a window, and whether the ledger agrees. */
 export async function getSalesAndCustomersReport(
   companyId: string,
   filters: SalesFilters,
@@ -74,7 +73,7 @@ export async function getSalesAndCustomersReport(
   }
 }
 
-/** Customers with what they owe in the year that the company works in, as their list says it. */
+/** Customers with their balance in the effective year, as in the list of customers. */
 function owingInYear(companyId: string, customers: readonly CustomerRecord[]): readonly CustomerRecord[] {
   const year = getEffectiveFiscalYear(companyId)
   if (!year) return customers
@@ -82,7 +81,7 @@ function owingInYear(companyId: string, customers: readonly CustomerRecord[]): r
   return customers.map((customer) => ({ ...customer, balance: customerBalanceMap.get(customer.id) ?? 0 }))
 }
 
-/** Whoever looks for cancelled invoices means the voided ones, and for posted ones also what is paid in part. */
+/** Filters that match several stored statuses. */
 const MEANT = new Map<string | null | undefined, readonly string[]>([
   ['CANCELLED', ['CANCELLED', 'VOID']],
   ['POSTED', UNPAID_INVOICE],
@@ -90,7 +89,7 @@ const MEANT = new Map<string | null | undefined, readonly string[]>([
 
 type CustomerRecords = ReadonlyMap<string | null, CustomerRecord>
 
-/** The latest first. */
+/** Latest first. */
 function invoicesOf(
   companyId: string,
   { customerId, status }: SalesFilters,
@@ -131,7 +130,7 @@ const totalsOf = (invoices: readonly SalesInvoice[], decimals: number) => ({
   remaining_amount: sum(invoices, 'remaining_amount', decimals),
 })
 
-/** Whoever has bought most stands first. Those who bought without an account share one row. */
+/** Ordered by total, highest first. Invoices without a customer share one row. */
 async function customerRows(
   invoices: readonly SalesInvoice[],
   records: CustomerRecords,
@@ -177,7 +176,7 @@ const AMOUNTS = [
   'remaining_amount',
 ] as const
 
-/** The row itself, since there may be very many. */
+/** Completes the row in place instead of copying it, because there may be very many. */
 function completed(
   invoice: SalesInvoice,
   customer: CustomerRecord | undefined,

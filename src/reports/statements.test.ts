@@ -20,7 +20,7 @@ import type { BalanceLine, BalanceSheet, IncomeFigures, StatementFilters } from 
 
 const ctx = ctxOf()
 
-/** The chart of every ledger below. */
+/** The chart of accounts for all cases below. */
 const ACCOUNTS: Readonly<Record<string, readonly [AccountType, string]>> = {
   111001: ['ASSET', 'آلات'],
   112001: ['ASSET', 'مجمع إهلاك الآلات'],
@@ -44,7 +44,7 @@ const ACCOUNTS: Readonly<Record<string, readonly [AccountType, string]>> = {
 
 let written = 0
 
-/** One entry on one day: `debited` and `credited` are codes of the chart. */
+/** Posts one entry. `debited` and `credited` are account codes. */
 function post(date: string, debited: number, credited: number, amount: number, type = 'MANUAL'): string {
   const header = { company_id: COMPANY, entry_number: `JE-${++written}`, date, description: 'قيد' }
   return insertEntry({ ...header, reference_type: type, created_by: null }, [
@@ -80,7 +80,7 @@ interface Ledger {
   what: string
   entries: () => void
   filters?: StatementFilters
-  /** The figures that are not 0. */
+  /** Only the figures that are not 0. */
   income: Partial<IncomeFigures>
   sheet: Partial<BalanceSheet['equation']> & { profit?: number; depreciation?: number }
 }
@@ -93,7 +93,7 @@ const LEDGERS: readonly Ledger[] = [
     sheet: { totalAssets: 0, profit: 0 },
   },
   {
-    what: 'a year of trade, in which goods sent back lower the cost',
+    what: 'a year of trade with purchase returns, which lower the cost',
     entries: () => {
       post('2026-01-01', 121001, 211001, 1000, 'OPENING')
       post('2026-02-01', 123001, 231001, 600)
@@ -119,11 +119,11 @@ const LEDGERS: readonly Ledger[] = [
       profitBeforeTax: 195,
       netProfit: 195,
     },
-    // Cash 915, customers 450, goods 400; suppliers 570; capital 1000 and the profit.
+    // Cash 915, customers 450, stock 400; suppliers 570; capital 1000 plus the profit.
     sheet: { totalAssets: 1765, totalLiabilities: 570, totalEquity: 1195, profit: 195 },
   },
   {
-    what: 'depreciation that is kept among assets and among liabilities',
+    what: 'accumulated depreciation among assets and among liabilities',
     entries: () => {
       post('2026-01-01', 111001, 211001, 1000)
       post('2026-12-31', 326001, 112001, 100)
@@ -140,7 +140,7 @@ const LEDGERS: readonly Ledger[] = [
     sheet: { totalAssets: 840, totalLiabilities: 0, totalEquity: 840, profit: -160, depreciation: 160 },
   },
   {
-    what: 'depreciation of earlier years that is taken back',
+    what: 'reversed depreciation of earlier years',
     entries: () => {
       post('2026-01-01', 111001, 211001, 1000)
       post('2026-06-30', 112001, 111001, 40)
@@ -149,7 +149,7 @@ const LEDGERS: readonly Ledger[] = [
     sheet: { totalAssets: 1000, totalEquity: 1000, depreciation: -40 },
   },
   {
-    what: 'one period, with what was earned before it',
+    what: 'one period, with earlier profit on the balance sheet',
     entries: () => {
       post('2026-01-15', 121001, 411000, 300)
       post('2026-04-15', 121001, 411000, 50)
@@ -167,7 +167,7 @@ const LEDGERS: readonly Ledger[] = [
     sheet: { totalAssets: 350, totalEquity: 350, profit: 350 },
   },
   {
-    what: 'all years, with what earlier ones have left',
+    what: 'all years, with the balances of earlier ones',
     entries: () => {
       post('2025-05-01', 121001, 411000, 300)
       post('2026-05-01', 121001, 411000, 50)
@@ -201,7 +201,7 @@ const LEDGERS: readonly Ledger[] = [
     sheet: { totalAssets: 90, totalEquity: 90, profit: 90 },
   },
   {
-    what: 'amounts with three decimals, as the company counts',
+    what: 'amounts with three decimals',
     entries: () => {
       settings.write(COMPANY, 'number_decimal_places', '3', 'general')
       post('2026-05-01', 121001, 411000, 0.502)
@@ -245,8 +245,8 @@ describe('the statements of', () => {
     })
 })
 
-describe('whatever is booked', () => {
-  /** The same numbers in every run, so that a failure can be repeated. */
+describe('random entries', () => {
+  /** Always the same sequence, so that failures are reproducible. */
   let state = 20260322
   const random = (below: number): number => {
     state = (state * 48271) % 2147483647
@@ -275,8 +275,8 @@ describe('whatever is booked', () => {
     { fiscalYearId: 'ALL', dateFrom: '2025-06-01', dateTo: '2025-12-31' },
   ]
 
-  it('the sheet balances, and every line is the sum of the accounts behind it', async () => {
-    // What somebody has put on the other side lowers the line there.
+  it('give a balanced sheet, and lines that are the sums of their accounts', async () => {
+    // An account assigned to the opposite side reduces its new line.
     updateAccountMapping(ctx, 'acc_122001', { section: 'OTHER_CURRENT_LIABILITIES' })
     updateAccountMapping(ctx, 'acc_231001', { section: 'OTHER_CURRENT_ASSETS' })
     bookAtRandom()
@@ -308,7 +308,7 @@ describe('whatever is booked', () => {
     }
   })
 
-  it('an account on no line, or on one of the other statement, is missed by its amount', () => {
+  it('show a difference if an account is on no line, or on the other statement', () => {
     post('2026-05-01', 121001, 411000, 90)
     updateAccountMapping(ctx, 'acc_411000', { section: 'UNCLASSIFIED' })
     assert.partialDeepStrictEqual(getIncomeStatement(COMPANY).reconciliation, {
@@ -325,7 +325,7 @@ describe('whatever is booked', () => {
     })
   })
 
-  it('drafts count when they are asked for, and days must be days in their order', () => {
+  it('include drafts only if requested, and refuse invalid dates', () => {
     db.run("UPDATE journal_entries SET status = 'DRAFT' WHERE id = ?", post('2026-05-01', 121001, 411000, 90))
     reckonAccountDays(db)
     const sales = (filters: StatementFilters) => getIncomeStatement(COMPANY, filters).summary.grossSales

@@ -40,7 +40,7 @@ const invoice = (invoice_date: string, status: string, remaining_amount: number,
     tax_amount: 20,
   })
 
-it('ages what is owed in the year from the day on which it was due', () => {
+it('ages receivables of the year by their due date', () => {
   invoice('2026-01-01', 'POSTED', 40, '2026-03-01')
   invoice('2026-03-01', 'PARTIALLY_PAID', 20)
   invoice('2026-03-02', 'PARTIAL', 7)
@@ -102,7 +102,7 @@ describe('the cash flow', () => {
     })
   }
 
-  it('begins with the opening entries that still stand, and what came before the first day', () => {
+  it('starts with valid opening entries and earlier movements', () => {
     const mistaken = receive('2026-01-01', 1000, 'OPENING')
     reverseJournalEntry(ctxOf(), mistaken, 'خطأ', { date: '2026-03-05' })
     receive('2026-03-05', 400, 'OPENING')
@@ -126,7 +126,7 @@ describe('the cash flow', () => {
     })
   })
 
-  it('ends with what there was on its last day, though receipts and expenses have been taken back since', () => {
+  it('keeps the closing balance of a past period when vouchers are cancelled later', () => {
     const ctx = ctxOf()
     const flow = (from: string, to: string) => {
       const { customerReceipts, operatingExpenses, closingBalance } = getCashFlowStatement(COMPANY, from, to)
@@ -159,7 +159,7 @@ describe('the cash flow', () => {
     ])
   })
 
-  it('counts nothing twice where there is no year', () => {
+  it('counts nothing twice without fiscal years', () => {
     db.run('DELETE FROM fiscal_years')
     assert.equal(getCashFlowStatement(COMPANY).openingBalance, 0)
     assert.equal(getCashFlowStatement(COMPANY, '2026-03-01').openingBalance, 1050)
@@ -168,7 +168,7 @@ describe('the cash flow', () => {
 })
 
 describe('projects', () => {
-  it('get a code that is free, and refuse one that is taken, and a customer of others', () => {
+  it('get a free code, and refuse taken codes and customers of other companies', () => {
     const code = (data: Record<string, unknown> = {}) =>
       createProject(COMPANY, { name: 'مبنى', ...data }).code
     assert.deepEqual([code(), code({ code: ' PRJ-0003 ' }), code()], ['PRJ-0001', 'PRJ-0003', 'PRJ-0004'])
@@ -181,7 +181,7 @@ describe('projects', () => {
       assert.throws(() => code(wrong), { name: 'Refusal' })
   })
 
-  it('are worth what their customer was invoiced less what was spent on them', () => {
+  it('earn the invoices of their customer minus their expenses', () => {
     const { id } = createProject(COMPANY, { name: 'جسر', customer_id: 'cust', budget: '50' })
     insertRow('expenses', { id: 'exp_2', company_id, date: '2026-05-01', amount: 60, project_id: id })
     assert.partialDeepStrictEqual(getProjectProfitability(COMPANY, id), {

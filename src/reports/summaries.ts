@@ -29,11 +29,9 @@ import { assertInOrder, dayOf } from './window.ts'
 
 const ofCompany = (companyId: string): SqlClause => ({ sql: 'company_id = ?', params: [companyId] })
 
-/** What customers owe, by how long it has been due. */
 export const getAccountsReceivableAging = (companyId: string, asOfDate?: string) =>
   agingOf(companyId, SIDES.sales, asOfDate)
 
-/** What suppliers are owed, by how long it has been due. */
 export const getAccountsPayableAging = (companyId: string, asOfDate?: string) =>
   agingOf(companyId, SIDES.purchases, asOfDate)
 
@@ -45,13 +43,16 @@ function agingOf(companyId: string, side: TradeSide, asOfDate?: string) {
 }
 
 interface Flow {
-  /** The type of the vouchers; expenses are all of one. */
+  /** The voucher type, or EXPENSE. */
   kind: string
   total: number
   count: number
 }
 
-/** What came into the cash boxes and banks and what went out of them. */
+/**
+ * Receipts and payments within a range of dates, with the opening and closing balance of cash and bank
+ * accounts.
+ */
 export function getCashFlowStatement(companyId: string, startDate?: string, endDate?: string) {
   const year = getEffectiveFiscalYear(companyId)
   const from = dayOf(startDate) || year?.start_date
@@ -110,15 +111,19 @@ export function getCashFlowStatement(companyId: string, startDate?: string, endD
 interface Undone {
   kind: string
   table: string
-  /** The condition for documents that have not been undone. */
+  /** Condition for documents that have not been cancelled. */
   standing: SqlClause
-  /** That for a day of the report. */
+  /** Condition for a date column within the report's range. */
   within(date: string): SqlClause
 }
 
-/** Money that was taken back has moved all the same until then, and moves back on the day of that. */
+/**
+ * Vouchers and expenses that were cancelled. Their money moved on the original date, and back on the date of
+ * the cancellation.
+ */
 function undoneFlows(companyId: string, { kind, table, standing, within }: Undone): Flow[] {
-  const [moved, movedBack] = [within(`${table}.date`), within('undoing.date')]
+  const moved = within(`${table}.date`)
+  const movedBack = within('undoing.date')
   const undone = not(standing)
   return db.all<Flow>(
     `WITH undone AS (
@@ -135,7 +140,7 @@ function undoneFlows(companyId: string, { kind, table, standing, within }: Undon
   )
 }
 
-/** What there was before the first day; within a year, its opening entries too, whatever their date. */
+/** Cash before the first day. Within a fiscal year, opening entries count whatever their date. */
 function openingCash(companyId: string, year: FiscalYear | undefined, from: string | undefined): number {
   if (!from) return 0
   const accountIds = moneyAccounts(companyId)
@@ -160,14 +165,14 @@ const moneyAccounts = (companyId: string): string[] =>
     )
     .map(({ id }) => id)
 
-/** Old files have opening entries that are told by their numbers alone. */
+/** Opening entries of old files that are recognisable only by their number. */
 function openedByNumber(companyId: string, year: FiscalYear, from: string, accountIds: readonly string[]) {
   const numbered = and(buildJournalFyClause(year, 'journal_entries'), {
     sql: "reference_type IS NOT 'OPENING' AND entry_number >= 'OP-' AND entry_number < 'OP.'",
     params: [],
   })
   const { sql, params } = and(ofCompany(companyId), numbered)
-  // To look for what has reversed them costs a pass over the year.
+  // Searching for their reversals means reading the whole year, so this is skipped if there are none.
   if (!db.get(`SELECT 1 FROM journal_entries WHERE ${sql}`, ...params)) return new Map<string, Movement>()
   return movementsByAccount(
     { sql: `je.company_id = ? AND ${COUNTED_ENTRY('je')}`, params: [companyId] },
@@ -177,7 +182,6 @@ function openedByNumber(companyId: string, year: FiscalYear, from: string, accou
   )
 }
 
-/** What a project has brought in and cost in the year, against its budget. */
 export function getProjectProfitability(companyId: string, projectId: string) {
   const project = requireOwned<Project>('projects', companyId, projectId, 'كود المشروع غير مسجل')
   const year = getEffectiveFiscalYear(companyId)
@@ -187,7 +191,7 @@ export function getProjectProfitability(companyId: string, projectId: string) {
     inList('status', BOOKED_INVOICE),
     buildDateColumnFyClause(year, 'invoice_date'),
   )
-  // The tax is the state's, in what is paid as well.
+  // Without tax, which is also deducted from payments.
   const invoices = db.all<{ earned: number; collected: number }>(
     `SELECT total_amount - tax_amount AS earned,
        paid_amount * COALESCE((total_amount - tax_amount) / NULLIF(total_amount, 0), 1) AS collected

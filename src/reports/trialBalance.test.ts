@@ -60,7 +60,9 @@ post('2026-12-31', sales, retained, 82, 'CLOSING')
 const report = (request: TrialBalanceRequest = {}) =>
   getTrialBalanceReport(COMPANY, { accountCodeFrom: '9', ...request })
 
-/** Opening, period and closing of a row, each debit and credit; nothing where it is not listed. */
+/**
+ * Opening, period and closing amounts of a row, each as debit and credit. Undefined if the row is not listed.
+ */
 async function amounts(code: string, request?: TrialBalanceRequest): Promise<number[] | undefined> {
   const { rows } = await report(request)
   const row = rows.find((one) => one.code === code)
@@ -77,7 +79,7 @@ async function amounts(code: string, request?: TrialBalanceRequest): Promise<num
 }
 
 describe('the trial balance statement', () => {
-  it('shows a group with all below it, debits and credits side by side, and adds nothing up twice', async () => {
+  it('shows groups with their descendants, without netting or double counting', async () => {
     const whole = await report()
     assert.deepEqual(await amounts('900'), [0, 0, 152, 70, 112, 30])
     assert.deepEqual(await amounts('901'), [0, 0, 152, 70, 112, 30])
@@ -100,7 +102,7 @@ describe('the trial balance statement', () => {
     )
   })
 
-  it('makes the tree of the accounts that are asked for, and ends where parents go round', async () => {
+  it('builds the tree from the selected accounts, and handles loops', async () => {
     const { rows } = await report({ accountCodeFrom: '901', accountCodeTo: '9011' })
     assert.deepEqual(
       rows.map(({ code, depth }) => [code, depth]),
@@ -114,7 +116,7 @@ describe('the trial balance statement', () => {
     db.run('UPDATE accounts SET parent_id = NULL WHERE id = ?', assets)
   })
 
-  it('counts entries by type, and a reversal by what it reverses', async () => {
+  it('filters entries by type, and treats a reversal like its original', async () => {
     assert.deepEqual(await amounts('940', { reportType: 'unadjusted' }), [0, 0, 30, 105, 0, 75])
     assert.deepEqual(await amounts('940', { reportType: 'ADJUSTED' }), [0, 0, 70, 152, 0, 82])
     assert.deepEqual(await amounts('940', { reportType: 'post_closing' }), [0, 0, 152, 152, 0, 0])
@@ -122,7 +124,7 @@ describe('the trial balance statement', () => {
     assert.equal((await report({ reportType: 'xyz' })).filters.reportType, 'xyz')
   })
 
-  it('brings forward what the year has moved, and over all years what was ever owned', async () => {
+  it('brings forward movements of the year, or the whole history over all years', async () => {
     const dateFrom = '2026-02-01'
     assert.deepEqual(await amounts('9011', { dateFrom }), [100, 0, 47, 40, 107, 0])
     const years = { fiscalYearId: 'ALL', dateFrom, dateTo: '2026-12-31' }
@@ -131,7 +133,7 @@ describe('the trial balance statement', () => {
     assert.equal(unknown.filters.fiscalYearId, null)
   })
 
-  it('balances whatever part of the ledger is shown', async () => {
+  it('is balanced for every part of the ledger', async () => {
     const dateFrom = '2026-02-01'
     for (const request of [
       { accountType: 'asset' },
@@ -143,7 +145,7 @@ describe('the trial balance statement', () => {
     assert.deepEqual(await amounts('9011', { costCenterId: 'cc_1' }), [0, 0, 100, 0, 100, 0])
   })
 
-  it('lists accounts without activity when asked to, unless they are no longer used', async () => {
+  it('lists active accounts without movements if requested', async () => {
     assert.equal(await amounts('960'), undefined)
     assert.deepEqual(await amounts('960', { showZeroAccounts: true }), [0, 0, 0, 0, 0, 0])
     db.run('UPDATE accounts SET is_active = 0 WHERE id IN (?, ?)', idle, bank)
@@ -152,11 +154,11 @@ describe('the trial balance statement', () => {
   })
 })
 
-describe('its audit', () => {
-  it('sets control accounts of the year against the books beside them, whatever is asked for', async () => {
+describe('the audit of the trial balance', () => {
+  it('compares control accounts of the year with party balances, whatever the filters', async () => {
     insertRow('customers', { id: 'c1', company_id, code: 'C1', name: 'النيل', balance: 110 })
     const owed = account('122900', 'ASSET')
-    // What the old year has left is brought into the new one, and nobody owes it twice.
+    // The old balance is repeated in the new year, but owed only once.
     for (const day of ['2025-07-01', '2026-01-01']) post(day, owed, sales, 50)
     const { customerReconciliation, isReconciled } = (await report({ costCenterId: 'none' }))
       .reconciliationAudit
@@ -170,7 +172,7 @@ describe('its audit', () => {
     assert.equal(isReconciled, false)
   })
 
-  it('finds no difference in a half that both sides round', async () => {
+  it('finds no difference if both sides are rounded at a half', async () => {
     settings.write(COMPANY, 'number_decimal_places', '1', 'general')
     post('2026-04-01', 'acc_122900', sales, 1000.25)
     post('2026-04-02', sales, 'acc_122900', 1000.1)
@@ -185,7 +187,7 @@ describe('its audit', () => {
     })
   })
 
-  it('names posted entries whose sides differ, and says by how much the ledger is off', async () => {
+  it('lists unbalanced posted entries, and the difference of the ledger', async () => {
     settings.write(COMPANY, 'number_decimal_places', '3', 'general')
     const entryId = post('2026-05-01', cash, sales, 10)
     const raise = (by: number) => {
@@ -208,7 +210,7 @@ describe('its audit', () => {
     )
   })
 
-  it('finds entries that make up for each other, wherever they stand among thousands', async () => {
+  it('finds unbalanced entries that cancel each other out among thousands', async () => {
     const found = async () => (await report()).reconciliationAudit.unbalancedEntries
     const off = new Set((await found()).map(({ id }) => id))
     const entries = Array.from({ length: 6000 }, () => post('2026-06-01', cash, sales, 1))

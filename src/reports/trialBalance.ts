@@ -21,7 +21,7 @@ import {
   type WindowFilters,
 } from './window.ts'
 
-/** What the report is asked for; accounts by a range of their codes, both ends included. */
+/** Account codes are a range with both ends included. */
 export interface TrialBalanceRequest extends Omit<WindowFilters, 'periodId'> {
   reportType?: string
   accountCodeFrom?: string
@@ -30,11 +30,11 @@ export interface TrialBalanceRequest extends Omit<WindowFilters, 'periodId'> {
   costCenterId?: string
   showZeroAccounts?: boolean
   includeDrafts?: boolean
-  /** How deep into the chart the rows go: 1, 2, 3 or all. */
+  /** How many levels of the chart to show: 1, 2, 3 or all. */
   level?: string
 }
 
-/** The entries that each type of the report counts. Any other type counts all of them. */
+/** Entry types by report type. Any other report type counts all entries. */
 const REPORT_TYPES: ReadonlyMap<string, EntryTypes> = new Map([
   ['unadjusted', { except: ['ADJUSTMENT', 'CLOSING'] }],
   ['adjusted', { except: ['CLOSING'] }],
@@ -45,7 +45,7 @@ const COLUMNS = ['opening', 'period', 'closing'] as const
 
 type Amounts = Record<(typeof COLUMNS)[number], Movement>
 
-/** What the accounts were worth, have moved and are worth now, groups with all that is below them. */
+/** Opening balance, movement and closing balance of accounts. Groups include their descendants. */
 export async function getTrialBalanceReport(
   companyId: string,
   request: TrialBalanceRequest = {},
@@ -74,7 +74,7 @@ export async function getTrialBalanceReport(
   }
 }
 
-/** The report without its audit: the rows, and by how much debits and credits of the whole ledger differ. */
+/** The report without its audit: its rows, and the differences between debit and credit of the whole ledger. */
 export function trialBalanceRows(companyId: string, request: TrialBalanceRequest) {
   const { decimals } = getCompanyLocalizationConfig(companyId)
   const { fiscalYearId, dateFrom, dateTo } = request
@@ -128,14 +128,14 @@ function amountsOf({ opening, period }: AccountMovements = { opening: NOTHING, p
   return { opening: splitSides(netDebit(opening)), period, closing }
 }
 
-/** Each column by itself: what two accounts are worth on different sides is not set off. */
+/** Sums each column separately, so that balances on opposite sides are not netted. */
 function sumOf(amounts: Iterable<Amounts>): Amounts {
   const sum: Amounts = { opening: NOTHING, period: NOTHING, closing: NOTHING }
   for (const one of amounts) for (const column of COLUMNS) sum[column] = add(sum[column], one[column])
   return sum
 }
 
-/** The tree is that of the accounts that are asked for: whose parent is not among them stands at the top. */
+/** Builds the tree from the selected accounts only. An account whose parent is not selected becomes a root. */
 function rowsOf(
   accounts: readonly Account[],
   direct: ReadonlyMap<string, Amounts>,
@@ -190,8 +190,8 @@ function rowOf(
 type Differences = Record<keyof Amounts, number>
 
 /**
- * Whether the ledger balances is a matter of all accounts and all lines, whichever are shown; over all years, of the
- * whole history of every account.
+ * Differences between debit and credit. They cover all accounts and all lines, whichever are shown, and with
+ * all years the whole history of every account.
  */
 function differencesOf(
   companyId: string,

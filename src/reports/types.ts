@@ -7,9 +7,9 @@ export interface Company {
   currency: string
 }
 
-/** What the statements are asked for. Days are `YYYY-MM-DD`, and both ends belong to the window. */
+/** Dates have the form `YYYY-MM-DD`. Both ends are included. */
 export interface StatementFilters {
-  /** "ALL" stands for all years. */
+  /** "ALL" for all years. */
   fiscalYearId?: string
   periodId?: string
   dateFrom?: string
@@ -17,7 +17,7 @@ export interface StatementFilters {
   includeDrafts?: boolean
 }
 
-/** What a statement really covers. */
+/** The scope that a statement actually covers. */
 export interface StatementScope {
   fiscalYearId: FiscalYear['id'] | null
   fiscalYearName: string | null
@@ -43,14 +43,14 @@ interface StatementAccount {
 export interface IncomeAccount extends StatementAccount {
   period_debit: number
   period_credit: number
-  /** What the account adds to its line; below zero where it lowers it. */
+  /** The amount that the account adds to its line. Negative if it reduces the line. */
   net_amount: number
 }
 
 export interface BalanceAccount extends StatementAccount {
   closing_debit: number
   closing_credit: number
-  /** On the side of the account's type. */
+  /** Positive on the normal side of the account's type. */
   balance: number
 }
 
@@ -99,7 +99,9 @@ export interface IncomeStatement {
     tbNetProfit: number
     difference: number
     message: string
-    /** The accounts behind a difference: what their type and their line of the statements do not say alike. */
+    /**
+     * Accounts that explain a difference, because their type and their statement line contradict each other.
+     */
     accounts: MisplacedAccount[]
   }
 }
@@ -108,7 +110,7 @@ export interface MisplacedAccount {
   id: string
   code: string
   name_ar: string
-  /** What the account has moved in the window, without a sign. */
+  /** Absolute value of the movement in the window. */
   amount: number
 }
 
@@ -148,7 +150,6 @@ export interface BalanceSheet {
   hasActivity: boolean
 }
 
-/** The line of the statements on which an account stands. */
 export interface AccountMapping {
   id: string
   company_id: string
@@ -160,11 +161,11 @@ export interface AccountMapping {
   is_contra: number
   is_active: number
   display_order: number
-  /** Whether somebody has chosen the line. Otherwise it follows from what the account is. */
+  /** Whether a user has chosen the line. Otherwise it is derived from the account. */
   is_chosen: number
-  /** Type and parent that the account had when its line was found or chosen. */
+  /** The account's type and parent when the line was assigned. */
   placed_as: string | null
-  /** Whether the account has changed since somebody chose its line. */
+  /** Whether the account has changed since a user chose its line. */
   awaits_review: number
   created_at: string
   updated_at: string
@@ -197,12 +198,12 @@ export interface SalesFilters {
 }
 
 export interface SalesCustomer {
-  /** Null for those who bought without an account. */
+  /** Null for invoices without a customer. */
   id: string | null
   code: string
-  /** As his latest invoice has it. */
+  /** The name on the latest invoice. */
   name: string
-  /** What he is called today, if that is another name. */
+  /** The customer's current name, if it differs. */
   current_name: string | null
   phone: string
   invoices_count: number
@@ -226,7 +227,7 @@ export interface SalesInvoice {
   customer_id: string | null
   customer_code: string
   customer_name: string | null
-  /** What the customer is called today, if that is not the name on the invoice. */
+  /** The customer's current name, if it differs from the one on the invoice. */
   current_customer_name: string | null
   invoice_date: string
   due_date: string
@@ -240,13 +241,12 @@ export interface SalesInvoice {
   remaining_amount: number
 }
 
-/** Whether the ledger and the books beside it say the same, and by how much they differ. */
 export interface Comparison {
   status: 'RECONCILED' | 'DISCREPANCY'
   difference: number
 }
 
-/** A comparison for which several figures come into question, with the two that it is about. */
+/** A comparison with several candidates for both sides. These two were chosen. */
 export interface ComparedPair extends Comparison {
   comparedLedger: number
   comparedDocuments: number
@@ -360,18 +360,18 @@ export interface ReconciliationAudit {
     operationalValuation: number
     productCount: number
     note: string
-    /** What the difference comes from, as far as counts have been booked wrongly. */
+    /** Stocktakings that explain a difference, because their entries have a wrong value. */
     wrongCounts: WrongCount[]
   }
 }
 
-/** A count whose entry says something else than what it has found, and the entry that puts it right. */
+/** A stocktaking whose entry differs from its result, with the accounts and amount of the correcting entry. */
 export interface WrongCount {
   number: string
   date: string
   found: number
   booked: number
-  /** Both accounts by code and name. */
+  /** Accounts are given by code and name. */
   correction: { amount: number; debit: string; credit: string }
 }
 

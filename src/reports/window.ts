@@ -10,14 +10,14 @@ import { NOTHING } from './amounts.ts'
 import { type EntryFilters, sumLines } from './journal.ts'
 
 export interface WindowFilters {
-  /** "ALL" stands for all years. */
+  /** "ALL" for all years. */
   fiscalYearId?: string | null
   periodId?: string | null
   dateFrom?: string | null
   dateTo?: string | null
 }
 
-/** The days that a report covers, and the year that decides what is brought forward. */
+/** The dates that a report covers, and the year that determines opening balances. */
 export interface ReportWindow {
   year?: FiscalYear
   period?: AccountingPeriod
@@ -28,10 +28,13 @@ export interface ReportWindow {
   to: string
 }
 
-/** When the year in effect stands in for one that was not found: always, if none was named, or without any date. */
+/**
+ * When the effective year is used instead of a missing one: always, only if no year was requested, or only if
+ * no dates were given.
+ */
 export type YearInEffect = 'always' | 'unnamed' | 'undated'
 
-/** Where no year can be found, the calendar year of the last day counts. A period goes before the dates. */
+/** A period takes precedence over dates. If no year is found, the calendar year of the last day is used. */
 export function reportWindow(
   companyId: string,
   filters: WindowFilters,
@@ -59,7 +62,7 @@ export function assertInOrder(from = '', to = from): void {
   if (to < from) throw new Refusal('تاريخ البداية يجب أن يسبق تاريخ النهاية.')
 }
 
-/** A day as a request names it, or an empty text. What the calendar does not have is refused. */
+/** Reads a date from a request. Returns an empty text if it is missing, and refuses an invalid one. */
 export function dayOf(given: string | null | undefined): string {
   const day = given?.trim() ?? ''
   if (day && !isRealDate(day))
@@ -67,7 +70,7 @@ export function dayOf(given: string | null | undefined): string {
   return day
 }
 
-/** What only repeats earlier years in a window of several. */
+/** Opening entries that only repeat earlier balances, if the window spans several years. */
 export function repeatedIn(
   companyId: string,
   { allYears, yearStart, yearEnd, from, to }: ReportWindow,
@@ -76,15 +79,14 @@ export function repeatedIn(
   return from < yearStart || to > yearEnd ? repeatedEntries(companyId, from) : undefined
 }
 
-/** What an account has brought forward, and what has moved in the window. */
 export interface AccountMovements {
   opening: Movement
   period: Movement
 }
 
 /**
- * A year begins with nothing: only what itself has moved before the window is brought forward. Over all years,
- * what the company owns and owes keeps its whole history.
+ * Each fiscal year starts at zero, so the opening balance contains only its own movements before the window.
+ * Over all years, balance sheet accounts keep their whole history.
  */
 export function openingAndPeriod(
   companyId: string,

@@ -26,13 +26,13 @@ function write(docType: string, documentDate: string, quantity: number): string 
   return postDocument(ctx, id).journalEntryId ?? ''
 }
 
-it('a count that an earlier version has booked wrongly is named until the entry is made that puts it right', async () => {
+it('lists a stocktaking with a wrong entry until it is corrected', async () => {
   const stock = async () => (await reconciliationAudit(COMPANY, 2)).inventoryReconciliation
   write('RECEIPT', '2026-01-05', 200)
   const entry = write('COUNT', '2026-02-01', 190)
   assert.deepEqual([(await stock()).status, (await stock()).wrongCounts], ['RECONCILED', []])
 
-  // It was set against what the year before had left as well.
+  // As posted by an earlier version, which also included the stock of the year before.
   db.run('UPDATE journal_lines SET debit = debit * 21, credit = credit * 21 WHERE entry_id = ?', entry)
   reckonAccountDays(db, COMPANY)
   const [count, ...others] = (await stock()).wrongCounts

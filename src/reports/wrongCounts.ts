@@ -4,12 +4,12 @@ import { KNOWN_CODE } from '../ledger/chart/accounts.ts'
 import type { FiscalYear } from '../ledger/fiscal/context.ts'
 import type { WrongCount } from './types.ts'
 
-/** What a count has found is worth this much more or less than its entry says before it is told. */
+/** Smaller differences are not reported, in the company's currency. */
 const LEAST = 0.05
 
 /**
- * Counts whose entries say something else than what they have found: earlier versions have set a count of the second year
- * against the goods of both. The entry that puts it right stands between the accounts of the wrong one.
+ * Stocktakings whose entry differs from their result. Earlier versions compared a stocktaking in the second
+ * year with the goods of both years. The correction uses the accounts of the wrong entry.
  */
 export function wrongCountsIn(
   companyId: string,

@@ -1,10 +1,11 @@
-/** What places an account in the tree. */
 export interface Placed {
   id: string
   parent_id: string | null
 }
 
-/** Accounts by their place. Stored links may form a loop; every walk meets an account only once. */
+/**
+ * Accounts by parent and children. Stored parents may form a loop, so every walk visits an account only once.
+ */
 export class AccountTree<Account extends Placed> {
   readonly #accounts: readonly Account[]
   readonly #byId: ReadonlyMap<string, Account>
@@ -15,7 +16,6 @@ export class AccountTree<Account extends Placed> {
     this.#byId = new Map(accounts.map((account) => [account.id, account]))
   }
 
-  /** The accounts that hang below none. */
   get tops(): Account[] {
     return this.#accounts.filter((account) => !this.parent(account))
   }
@@ -33,14 +33,14 @@ export class AccountTree<Account extends Placed> {
     return this.#children.get(id) ?? []
   }
 
-  /** An account and all that hangs below it, the nearest first. */
+  /** The account and all its descendants, nearest first. */
   branch(account: Account): Set<Account> {
     const met = new Set([this.get(account.id) ?? account])
     for (const one of met) for (const child of this.children(one)) met.add(child)
     return met
   }
 
-  /** An account and all that it hangs below, up to the top. */
+  /** The account and all its ancestors, up to the root. */
   path(account: Account): Set<Account> {
     const met = new Set<Account>()
     let one = this.get(account.id)
@@ -51,7 +51,6 @@ export class AccountTree<Account extends Placed> {
     return met
   }
 
-  /** Whether the way up from an account comes back to where it was. */
   isLooped(account: Account): boolean {
     const last = [...this.path(account)].at(-1)
     return last !== undefined && this.parent(last) !== undefined

@@ -10,8 +10,8 @@ export interface Account {
   company_id: string
   code: string
   /**
-   * The code by which the program finds an account that it has made, where its `code` is another one by now. Empty for what
-   * somebody has added himself: whatever his codes are, they say nothing of what the account is for.
+   * The code under which the program created the account, if `code` has changed since. Empty for accounts
+   * that a user has added: their codes say nothing about their purpose.
    */
   known_as: string | null
   name_ar: string
@@ -23,19 +23,22 @@ export interface Account {
   is_posting: number
   is_system: number
   is_active: number
-  /** Kept on the account's normal side. Reconcile before showing it. */
+  /**
+   * On the normal side of the account's type. May be out of date: call `reconcileAccountBalances` before
+   * showing it.
+   */
   balance: number
   created_at: string
 }
 
-/** What an account starts with. It takes entries at once, unless it is said to be a group. */
+/** A new account takes entries unless it is a group. */
 export interface NewAccount {
-  /** Given only where others must be able to tell it beforehand. */
+  /** Only if other code has to know the id in advance. */
   id?: string
   code: string
   known_as?: string
   name_ar: string
-  /** The Arabic name where there is none. */
+  /** Defaults to the Arabic name. */
   name_en?: string | null
   type: AccountType
   category: string | null
@@ -43,16 +46,18 @@ export interface NewAccount {
   is_parent?: 0 | 1
   is_posting?: 0 | 1
   is_system?: 0 | 1
-  /** Of a party that already owes or is owed something. */
   balance?: number
 }
 
-/** Assets, liabilities and equity, expenses, revenue: all other accounts hang below one of them. */
+/** Assets, liabilities and equity, expenses, revenue. All other accounts are descendants of these. */
 export const ROOT_CODES: readonly string[] = ['1', '2', '3', '4']
 
 export const isRoot = ({ code }: Pick<Account, 'code'>): boolean => ROOT_CODES.includes(code)
 
-/** Accounts numbered before today's scheme keep their codes. These are the ones that do their work now. */
+/**
+ * Codes of an older numbering scheme, and the accounts that have replaced them. Old accounts keep their
+ * codes.
+ */
 export const LEGACY_ACCOUNT_CODE_MAP: ReadonlyMap<string, string> = new Map([
   ['1010', '121000'],
   ['1020', '121004'],
@@ -74,7 +79,7 @@ export const LEGACY_ACCOUNT_CODE_MAP: ReadonlyMap<string, string> = new Map([
   ['5300', '327000'],
 ])
 
-/** The group that an account with an old code belongs under: the one of its successor. */
+/** The group for an account with an old code: that of its replacement. */
 export const LEGACY_PARENT_CODE_MAP: ReadonlyMap<string, string> = new Map(
   [...LEGACY_ACCOUNT_CODE_MAP].map(([code, successor]) => [code, successor.slice(0, 3)]),
 )
@@ -87,12 +92,12 @@ export function getAccountByCode(companyId: string, code: string): Account | und
   return db.get<Account>('SELECT * FROM accounts WHERE company_id = ? AND code = ?', companyId, code)
 }
 
-/** The code that says what an account is for, on a row and in a query. */
+/** The code that identifies an account's purpose. `KNOWN_CODE` is the same in SQL. */
 export const knownCode = ({ code, known_as }: Pick<Account, 'code'> & { known_as?: string | null }): string =>
   known_as ?? code
 export const KNOWN_CODE = (alias: string): string => `COALESCE(${alias}.known_as, ${alias}.code)`
 
-/** The account that the program has made for what a code stands for, whatever its code is today. */
+/** Finds the account that the program created under a code, even if its code has changed since. */
 export function getKnownAccount(companyId: string, code: string): Account | undefined {
   return db.get<Account>(
     `SELECT * FROM accounts WHERE company_id = ? AND ${KNOWN_CODE('accounts')} = ?`,
@@ -101,7 +106,10 @@ export function getKnownAccount(companyId: string, code: string): Account | unde
   )
 }
 
-/** Where somebody has taken the code for an account of his own, the next free one after it is given. */
+/**
+ * If a user's own account already has the code, the new account gets the next free one and keeps the wanted
+ * code as `known_as`.
+ */
 export function insertAccount(companyId: string, account: NewAccount): Account {
   const { id = newRowId('acc_', 'accounts'), is_system = 1, name_ar, name_en, code: wanted } = account
   const isTaken = getAccountByCode(companyId, wanted) !== undefined
@@ -119,8 +127,8 @@ export function insertAccount(companyId: string, account: NewAccount): Account {
 }
 
 /**
- * The account with a code, or the one that does its work: the successor of an old four-digit code, or any cash
- * box or bank account where one is asked for. Only when there is none is the account made.
+ * Finds the account with a known code, its replacement for an old four-digit code, or, for cash and bank, any
+ * such account. Creates one only if all that fails.
  */
 export function getOrCreateAccount(companyId: string, wanted: NewAccount): Account {
   const successor = LEGACY_ACCOUNT_CODE_MAP.get(wanted.code)
@@ -132,7 +140,7 @@ export function getOrCreateAccount(companyId: string, wanted: NewAccount): Accou
   )
 }
 
-/** The group of an old code, or the nearest one whose code this one begins with. */
+/** The group of an old code, or the one with the longest matching code prefix. */
 function groupFor(companyId: string, code: string): Account | undefined {
   const above = Array.from(code, (_, end) => code.slice(0, code.length - 1 - end))
   const codes = [LEGACY_PARENT_CODE_MAP.get(code) ?? '', ...above].filter(Boolean)

@@ -6,22 +6,25 @@ import { computeAccountMovementsMapForFy } from '../fiscal/maps.ts'
 import { normalSide } from '../journal/writer.ts'
 import type { Account } from './accounts.ts'
 
-/** What the accounts of a company have moved in one year, or ever. */
+/** Movements of a company's accounts in one year, or over all years. */
 export interface Books {
   year: FiscalYear | undefined
   movements: ReadonlyMap<string, { debit: number; credit: number }>
-  /** What customers and suppliers owe and are owed by their accounts, where no year applies. */
+  /** Balances of customers and suppliers by account. Filled only if no year applies. */
   parties: ReadonlyMap<string, number>
 }
 
-/** The books of the year that is named, or of the one that the company works in; `ALL` stands for no year. */
+/** Reads the given year, or else the effective one. `ALL` reads all years. */
 export function readBooks(companyId: string, yearId?: string, asOfDate?: string): Books {
   const year = getEffectiveFiscalYear(companyId, yearId)
   const movements = computeAccountMovementsMapForFy(companyId, year, asOfDate)
   return { year, movements, parties: year ? new Map() : partyBalances(companyId) }
 }
 
-/** Customers stand last, so that an account which both kinds share is a customer's. */
+/**
+ * If a customer and a supplier share an account, the customer's balance counts: later rows replace earlier
+ * ones.
+ */
 function partyBalances(companyId: string): Map<string, number> {
   const rows = db.all<{ account_id: string; balance: unknown }>(
     `SELECT account_id, balance FROM suppliers WHERE company_id = ? AND account_id IS NOT NULL
@@ -32,7 +35,7 @@ function partyBalances(companyId: string): Map<string, number> {
   return new Map(rows.map(({ account_id, balance }) => [account_id, numberOrZero(balance)]))
 }
 
-/** What an account stands at in these books, on the normal side of its type. */
+/** The balance of an account on the normal side of its type. */
 export function balanceIn(
   { movements, parties }: Books,
   { id, type }: Pick<Account, 'id' | 'type'>,
@@ -42,7 +45,7 @@ export function balanceIn(
   return round(parties.get(id) ?? normalSide(type, debit, credit), decimals)
 }
 
-/** Brings the kept balances of all accounts in line with the journal, whichever year the company looks at. */
+/** Corrects the stored balances of all accounts from the journal of all years. */
 export function reconcileAccountBalances(companyId: string) {
   const books = readBooks(companyId, 'ALL')
   const accounts = db.all<Pick<Account, 'id' | 'type' | 'balance'>>(
@@ -63,8 +66,8 @@ export function reconcileAccountBalances(companyId: string) {
 }
 
 /**
- * Lets a repair that comes before a list fail alone: the list then shows what is stored. Inside a transaction
- * only its own writes are undone.
+ * Runs a repair before a list is read. If the repair fails, only its own writes are rolled back and the list
+ * shows the stored data.
  */
 export function tryToRepair(what: string, repair: () => void): void {
   try {

@@ -9,20 +9,20 @@ const range = (prefix: string, from: number, to: number, digits = 1) =>
   Array.from({ length: to - from + 1 }, (_, i) => prefix + String(from + i).padStart(digits, '0'))
 
 const cases: { parent: string; used?: string[]; deleted?: string[]; next: string }[] = [
-  // Warehouses: the lowest free number from 0.
+  // Warehouses: the lowest free number, starting with 0.
   { parent: '123', next: '123000' },
   { parent: '123', used: ['123000', '123001'], next: '123002' },
   { parent: '123', used: ['123000'], deleted: ['123001'], next: '123002' },
   { parent: '123', used: ['123000', '123002'], next: '123001' },
   { parent: '123', used: range('123', 0, 999, 3), next: '1231000' },
-  // Local customers: the lowest free number, unpadded, whatever was deleted.
+  // Local customers: the lowest free number without padding, including deleted ones.
   { parent: '122000', used: ['1220000'], next: '1220001' },
   { parent: '122000', used: range('122000', 1, 9), next: '12200010' },
   { parent: '122000', used: ['1220001', '1220003'], deleted: ['1220002'], next: '1220002' },
-  // Local suppliers: likewise, but never one that was deleted.
+  // Local suppliers: the same, without deleted ones.
   { parent: '231000', used: ['2310001'], deleted: ['2310002'], next: '2310003' },
   { parent: '231000', used: range('231000', 1, 9), next: '23100010' },
-  // Everybody else: one more than the highest number.
+  // All others: one more than the highest number.
   { parent: '122001', used: ['1221000'], next: '1221001' },
   { parent: '122001', used: ['1221000', '1221001', '1221005'], next: '1221006' },
   { parent: '122001', used: ['1221006'], deleted: ['1221007'], next: '1221008' },
@@ -41,7 +41,7 @@ const cases: { parent: string; used?: string[]; deleted?: string[]; next: string
 const addAccount = (companyId: string, code: string) =>
   insertAccount(companyId, { code, name_ar: code, type: 'ASSET', category: null })
 
-test('a code continues the numbering of its parent', () => {
+test('continues the numbering below a parent', () => {
   for (const { parent, used = [], deleted = [], next } of cases) {
     db.exec('DELETE FROM accounts; DELETE FROM deleted_account_codes;')
     for (const code of [parent, ...used]) addAccount(COMPANY, code)
@@ -52,7 +52,7 @@ test('a code continues the numbering of its parent', () => {
   }
 })
 
-test('a code by which the program knows an account is nobody else’s, though that has another one by now', () => {
+test('does not reuse the known code of a renumbered account', () => {
   db.exec('DELETE FROM accounts; DELETE FROM deleted_account_codes;')
   addAccount(COMPANY, '123')
   insertAccount(COMPANY, {

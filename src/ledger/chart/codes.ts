@@ -2,11 +2,14 @@ import { type CodeSequence, nextFreeCode } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
 import { getAccount } from './accounts.ts'
 
-/** How the accounts below a parent are numbered: from 1, and a number that was passed by is not given later. */
+/**
+ * Numbering of the accounts below a parent. Numbers start at 1. Skipped numbers are not used later, unless
+ * `fillGaps` is set.
+ */
 interface Series extends Pick<CodeSequence, 'digits' | 'fewestDigits' | 'first' | 'fillGaps'> {
-  /** Where the codes begin, if not with the parent's code. */
+  /** Defaults to the parent's code. */
   prefix?: string
-  /** Codes that may be given again although their accounts were deleted. */
+  /** Codes of deleted accounts that may be reused. */
   reusable?: RegExp
 }
 
@@ -16,15 +19,15 @@ const SERIES: Readonly<Record<string, Series>> = {
   '231000': { digits: 1, fillGaps: true },
   '122001': { digits: 3, prefix: '1221' },
   '231001': { digits: 3, prefix: '2311' },
-  // Shorter codes beside the advances are those of other accrued expenses.
+  // Shorter codes below 233001 belong to other accrued expenses.
   '233001': { digits: 3, fewestDigits: 3 },
-  // Earlier versions blocked the first four numbers in every company.
+  // Earlier versions marked the first four numbers as deleted in every company.
   '235': { digits: 3, reusable: /^23500[0-3]$/ },
 }
 
 /**
- * The code for the next account below a parent, which is named by its code or id. Nothing is reserved: until the
- * account is inserted, the next call gives the same.
+ * The next code below a parent, which is given by code or id. Nothing is reserved: the next call returns the
+ * same code until the account is inserted.
  */
 export function generateNextSubAccountCode(companyId: string, parent: string): string {
   const parentCode = getAccount(companyId, parent)?.code ?? parent
@@ -34,10 +37,10 @@ export function generateNextSubAccountCode(companyId: string, parent: string): s
   return nextFreeCode({ ...series, table: 'accounts', companyId, prefix, blocked })
 }
 
-/** Codes that somebody has written as "1221-009" count as if the mark were not there. */
+/** Codes with a separator, such as "1221-009", also block the number that they contain. */
 function separatedCodes(companyId: string, prefix: string): string[] {
   const rows = db.all<{ code: string }>(
-    // Each mark has a range of its own: an index does not know the patterns of GLOB.
+    // One range per separator, because GLOB patterns would not use the index.
     `SELECT code FROM accounts
      WHERE company_id = ? AND code > ? AND code < ? OR company_id = ? AND code > ? AND code < ?`,
     companyId,
@@ -50,7 +53,7 @@ function separatedCodes(companyId: string, prefix: string): string[] {
   return rows.map(({ code }) => prefix + code.slice(prefix.length + 1))
 }
 
-/** By these the program still finds accounts that somebody has given other codes. */
+/** Codes under which the program still finds accounts whose code has changed. */
 function formerCodes(companyId: string, prefix: string): string[] {
   const rows = db.all<{ code: string }>(
     `SELECT known_as AS code FROM accounts
@@ -62,7 +65,7 @@ function formerCodes(companyId: string, prefix: string): string[] {
   return rows.map(({ code }) => code)
 }
 
-/** The codes of deleted accounts, which nothing that runs by itself gives to another account. */
+/** Codes of deleted accounts. Automatic numbering must not reuse them. */
 export function deletedAccountCodes(companyId: string): string[] {
   const rows = db.all<{ code: string }>(
     'SELECT code FROM deleted_account_codes WHERE company_id = ?',

@@ -6,7 +6,6 @@ import { type Account, isRoot } from './accounts.ts'
 export interface DeletionSafety {
   canDelete: boolean
   canDeactivate: boolean
-  /** All that stands against the deletion, as the user reads it. */
   reasons: string[]
   account: Pick<
     Account,
@@ -14,7 +13,7 @@ export interface DeletionSafety {
   >
 }
 
-/** Records that name an account, by their table and column, and what is said of {n} of them. */
+/** A column that refers to accounts, and the reason against deletion. `{n}` stands for the number of rows. */
 type Holders = readonly [table: string, column: string, reason: string]
 
 const LINES: Holders = [
@@ -35,7 +34,6 @@ const HOLDERS: readonly Holders[] = [
   ],
 ]
 
-/** Whether an account can be deleted, with everything that stands against it. */
 export function checkAccountDeletionSafety(companyId: string, id: string): DeletionSafety {
   const stored = requireOwned<Account>('accounts', companyId, id, 'الحساب المالي غير موجود.')
   const reasons = [

@@ -14,7 +14,7 @@ beforeEach(() => db.exec('DELETE FROM accounts; DELETE FROM deleted_account_code
 const codes = () =>
   db.all<{ code: string }>('SELECT code FROM accounts ORDER BY rowid').map(({ code }) => code)
 
-/** The codes of an account and of all above it. */
+/** The codes of an account and its ancestors. */
 function path(account?: Account): string {
   const parent = account?.parent_id ? getAccount(COMPANY, account.parent_id) : undefined
   return `${parent ? `${path(parent)} > ` : ''}${account?.code}`
@@ -26,7 +26,7 @@ function add(code: string, row: Row = {}): Account {
   return getAccount(COMPANY, id) as Account
 }
 
-it('an empty chart gets what a posting needs, and no more', () => {
+it('creates only the accounts that a posting needs in an empty chart', () => {
   const made: [(companyId: string) => Account, string][] = [
     [guaranteed.ensureCustomerParentAccount, '122 > 122000'],
     [guaranteed.ensureSupplierParentAccount, '231 > 231000'],
@@ -46,7 +46,7 @@ it('an empty chart gets what a posting needs, and no more', () => {
   assert.equal(new Set(accounts).size, accounts.length)
 })
 
-it('the chart that a company starts with lacks nothing of it', () => {
+it('finds all guaranteed accounts in the chart of a new company', () => {
   seedDefaultAccounts(COMPANY)
   const accounts = () => db.all('SELECT * FROM accounts')
   const before = accounts()
@@ -54,20 +54,18 @@ it('the chart that a company starts with lacks nothing of it', () => {
   assert.deepEqual(accounts(), before)
 })
 
-it('customers and suppliers from abroad have groups of their own, and so has the government', () => {
+it('puts foreign customers and suppliers, and the government, into separate groups', () => {
   const { ensureCustomerParentAccount: customers, ensureSupplierParentAccount: suppliers } = guaranteed
   const groups = ['LOCAL', 'PRIVATE', '', null, 'government', ' Foreign ', 'قطاع حكومي', 'أجنبي'].map(
     (sector) => [customers(COMPANY, sector).code, suppliers(COMPANY, sector).code],
   )
-  const [home, abroad] = [
-    ['122000', '231000'],
-    ['122001', '231001'],
-  ]
+  const home = ['122000', '231000']
+  const abroad = ['122001', '231001']
   const government = ['122001', '231000']
   assert.deepEqual(groups, [home, home, home, home, government, abroad, government, abroad])
 })
 
-it('an account that is there is put right as far as postings need it', () => {
+it('repairs an existing account as far as postings require', () => {
   const elsewhere = add('9').id
   const wrong = { name_ar: 'اسم آخر', name_en: 'Another', parent_id: elsewhere, is_parent: 0, is_posting: 1 }
   const right: [GuaranteedCode, string, string][] = [
@@ -91,7 +89,7 @@ it('an account that is there is put right as far as postings need it', () => {
   assert.deepEqual([cogs.id, is_parent, is_posting], [id, 0, 1])
 })
 
-it('another account that does the same work is taken as it is', () => {
+it('uses another account with the same purpose without changing it', () => {
   const { ensureAllowedDiscountAccount: allowed, ensureSalesReturnsPostingAccount: returns } = guaranteed
   const group = { is_parent: 1, is_posting: 0 }
   add('411001x', { ...group, name_ar: 'مردودات مبيعات' })
@@ -107,7 +105,7 @@ it('another account that does the same work is taken as it is', () => {
   assert.deepEqual(allowed(COMPANY), other)
 })
 
-it('stock without a warehouse lies in the first inventory account, or in the group itself', () => {
+it('posts stock without a warehouse to the first inventory account, or to the group', () => {
   const inventory = guaranteed.ensureInventoryPostingAccount(COMPANY)
   assert.equal(inventory.code, '123')
   for (const code of ['123004', '123001']) add(code, { parent_id: inventory.id })

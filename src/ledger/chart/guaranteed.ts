@@ -8,7 +8,10 @@ export function isGuaranteed(code: string): code is GuaranteedCode {
   return Object.hasOwn(GUARANTEED, code)
 }
 
-/** The account with one of the guaranteed codes, or one that does its work. What is wrong with it is put right. */
+/**
+ * Finds the guaranteed account or one that serves the same purpose, corrects it if necessary, and creates it
+ * if there is none.
+ */
 export function ensureAccount(companyId: string, code: GuaranteedCode): Account {
   const { standIns } = GUARANTEED[code]
   const account = getKnownAccount(companyId, code)
@@ -67,7 +70,7 @@ function putRight(account: Account, code: GuaranteedCode): Account {
   return correctAccount(account, wanted)
 }
 
-/** Gives an account the values that it should have. One that has them is not written to. */
+/** Updates the columns of an account that differ from `wanted`. Writes nothing if all are equal. */
 export function correctAccount(account: Account, wanted: Partial<Account>): Account {
   const isRight = Object.entries(wanted).every(
     ([column, value]) => account[column as keyof Account] === value,
@@ -77,7 +80,7 @@ export function correctAccount(account: Account, wanted: Partial<Account>): Acco
   return { ...account, ...wanted }
 }
 
-/** Customers abroad and the government have a group of their own. */
+/** Foreign and government customers have a group of their own. */
 export function isExternalSector(sector: unknown): boolean {
   const text = textOf(sector).toUpperCase()
   return ['EXTERNAL', 'FOREIGN', 'GOVERNMENT'].includes(text) || /خارج|حكوم|أجنب/.test(text)
@@ -105,7 +108,7 @@ export const ensurePurchaseReturnsPostingAccount = guaranteed('311004')
 export const ensureAllowedDiscountAccount = guaranteed('411002')
 export const ensureReceivedDiscountAccount = guaranteed('512001')
 
-/** Where stock is kept of which nobody says in which warehouse it lies. */
+/** The inventory account for stock without a warehouse. */
 export function ensureInventoryPostingAccount(companyId: string): Account {
   const inventory = ensureWarehouseParentAccount(companyId)
   return (

@@ -1,23 +1,29 @@
 import type { AccountType } from './accounts.ts'
 
-/** Accounts that others hang below, and accounts that entries are posted to. */
+/** Flags of accounts that only group others, and of accounts that take entries. */
 export const GROUP = { is_parent: 1, is_posting: 0 } as const
 export const POSTING = { is_parent: 0, is_posting: 1 } as const
 
-/** An account that postings rely on, as it is made where a company's chart lacks it. */
+/** An account that postings rely on, with the values for creating it if a company's chart lacks it. */
 export interface Guaranteed {
   names: readonly [arabic: string, english: string]
   type: AccountType
   category: string
-  /** The code of its parent, which is then guaranteed too; of several, the first one that the chart has. */
+  /**
+   * Code of the parent, which is then guaranteed too; or several codes, of which the first existing one is
+   * used.
+   */
   below?: GuaranteedCode | readonly string[]
-  /** A group if nothing is said. */
+  /** A group if missing. */
   posting?: true
-  /** Made by the system if nothing is said. */
+  /** A system account if missing. */
   is_system?: 0
-  /** What an existing account gets back: its place, its place if it has none, or its place and its names. */
+  /**
+   * What is corrected on an existing account: always its parent, its parent only if it has none, or its
+   * parent and names.
+   */
   restores?: 'place' | 'lost place' | 'place and names'
-  /** Other accounts that do the same work in some charts. */
+  /** Accounts that serve the same purpose in some charts, by known code or by name pattern. */
   standIns?: { codes?: readonly string[]; names: readonly string[] }
 }
 

@@ -2,42 +2,41 @@ import { isExternalSector, isForeignSupplierType } from './guaranteed.ts'
 import type { GuaranteedCode } from './guaranteedChart.ts'
 import { FIRST_WAREHOUSE, OLD_INVENTORY } from './warehouses.ts'
 
-/** Whoever has an account: a customer, supplier, employee or warehouse. Without an id it is not stored yet. */
+/** A customer, supplier, employee or warehouse that owns an account. Has no id before it is stored. */
 export interface Holder {
   id?: string
   name?: string | null
   first_name?: string | null
   last_name?: string | null
-  /** What the account is called in English, where that is not the name. */
+  /** English name of the account, if it differs from `name`. */
   name_en?: string | null
   sector?: string | null
   supplier_type?: string | null
-  /** The default warehouse takes over the inventory account that the chart came with. */
+  /** The default warehouse takes over the inventory account of the template. */
   is_default?: number | null
   balance?: number | null
   account_id?: string | null
   advance_account_id?: string | null
 }
 
-/** What distinguishes the accounts of one kind of holder. */
 export interface Kind {
   table: 'customers' | 'suppliers' | 'employees' | 'warehouses'
   link: 'account_id' | 'advance_account_id'
   parentCode(holder: Holder): GuaranteedCode
-  /** The account's Arabic and English name if the holder has none, and what stands before the holder's. */
+  /** Account names for a holder without a name, and the prefix before a holder's name. */
   unnamed: readonly [string, string]
   prefix?: readonly [string, string]
-  /** What a linked account takes over whenever it is looked at. */
+  /** Properties that are brought back in line with the holder whenever the account is requested. */
   follows: readonly ('name' | 'parent' | 'posting')[]
-  /** Makes it a party, which keeps the balance of its account: on which side that grows. */
+  /** Set for parties, whose balance is stored on the account as well: the side on which it grows. */
   balance?: 'DEBIT' | 'CREDIT'
-  /** Of two holders that share an account, the one that is looked at gets its own. */
+  /** If two holders share an account, the requested one gets an account of its own. */
   parted?: true
-  /** Codes of accounts that never become anybody's by their name. */
+  /** Codes of accounts that are never matched by name. */
   excluded?: readonly string[]
-  /** Where an account of the holder's name may have strayed to, by the code of the parent that it belongs to. */
+  /** Other places where an account with the holder's name is searched, by the code of its proper parent. */
   strays?: { [parentCode: string]: { below?: readonly string[]; codes?: string } }
-  /** Codes of accounts that a holder takes over, whatever they are called. */
+  /** Codes of existing accounts that the holder takes over regardless of their names. */
   inherits?(holder: Holder): readonly string[]
 }
 
@@ -66,7 +65,7 @@ export const KINDS = {
     excluded: ['2310000', '2311000', '2310010'],
     strays: { '231000': { below: SUPPLIER_GROUPS }, '231001': { below: SUPPLIER_GROUPS, codes: '2311*' } },
   },
-  /** What a customer has paid before there was an invoice. */
+  /** Prepayments of a customer, before there is an invoice. */
   advance: {
     table: 'customers',
     link: 'advance_account_id',
@@ -95,5 +94,5 @@ export const KINDS = {
 
 export type LinkedKind = keyof typeof KINDS
 
-/** Those with whom the company has accounts to settle. */
+/** Kinds of holders with a balance: customers and suppliers. */
 export const PARTIES = Object.values<Kind>(KINDS).filter(({ balance }) => balance)

@@ -44,13 +44,13 @@ function addAccount(
   return insertAccount(COMPANY, { code, name_ar, type: 'ASSET', category: null, parent_id, ...more })
 }
 
-/** Runs something twice, and the second time nothing may be written. */
+/** Runs `work` twice and checks that the second run writes nothing. */
 function settled<T>(work: () => T): T {
   work()
   const written = () => db.get<{ n: number }>('SELECT total_changes() AS n')?.n
   const before = written()
   const result = work()
-  assert.equal(written(), before, 'Nothing has changed, and yet something was written.')
+  assert.equal(written(), before, 'the second run writes nothing')
   return result
 }
 
@@ -59,9 +59,9 @@ interface Numbering {
   table: string
   row?: Row
   parent: GuaranteedCode
-  /** An account of the holder's name that is nobody's own. */
+  /** A shared account with the holder's name, which must not be linked. */
   sundry?: string
-  /** The codes of the first two accounts, and of one that is made after the first was deleted. */
+  /** Codes of the first two accounts, and of one created after the first was deleted. */
   codes: [first: string, second: string, afterDeletion: string]
 }
 
@@ -106,7 +106,7 @@ const numberings: Numbering[] = [
   { kind: 'warehouse', table: 'warehouses', parent: '123', codes: ['123000', '123001', '123002'] },
 ]
 
-describe('an account is reused, else adopted, else made', () => {
+describe('links an existing account of the same name, or creates one', () => {
   for (const { kind, table, row, parent, sundry, codes } of numberings) {
     const ensure = (id: string) => settled(() => ensureLinkedAccount(COMPANY, kind, id)) as Account
     const link = kind === 'advance' ? 'advance_account_id' : 'account_id'
@@ -119,18 +119,19 @@ describe('an account is reused, else adopted, else made', () => {
       addAccount('999', name('نور'), parent, { is_parent: 1, is_posting: 0 })
       const addHolder = (own: string) => add(table, { name: own, ...row })
 
-      const [first, namesake] = [addHolder('نور'), addHolder('نور')]
+      const first = addHolder('نور')
+      const namesake = addHolder('نور')
       const account = ensure(first)
       assert.deepEqual([account.code, account.name_ar, linkOf(first)], [codes[0], name('نور'), account.id])
       assert.equal(account.parent_id, getAccountByCode(COMPANY, parent)?.id)
       assert.deepEqual([account.is_posting, account.is_parent], [1, 0])
-      assert.equal(ensure(namesake).code, codes[1], 'two of one name have an account each')
+      assert.equal(ensure(namesake).code, codes[1], 'two holders with the same name get separate accounts')
 
       updateRow(table, first, { name: 'نور الدين' })
       const renamed = { name_ar: name('نور الدين'), name_en: english('نور الدين') }
       assert.deepEqual(ensure(first), { ...account, ...renamed })
 
-      // Whoever is deleted leaves an account behind if entries stand on it, and otherwise only a code.
+      // Deleting a holder also deletes an account without entries, and blocks its code.
       db.run(`DELETE FROM ${table} WHERE id = ?`, first)
       assert.equal(dropLinkedAccount(COMPANY, account.id)?.id, account.id)
       assert.deepEqual(deletedAccountCodes(COMPANY), parent === '122000' ? [] : [account.code])
@@ -140,7 +141,7 @@ describe('an account is reused, else adopted, else made', () => {
       const heir = addHolder('هدى')
       assert.deepEqual([ensure(heir).id, linkOf(heir)], [free.id, free.id])
       updateRow(table, heir, { [link]: getAccountByCode(COMPANY, parent)?.id })
-      assert.equal(ensure(heir).id, free.id, 'a link to the group is none')
+      assert.equal(ensure(heir).id, free.id, 'replaces a link to the group')
 
       assert.equal(ensureLinkedAccount(OTHER_COMPANY, kind, heir), undefined)
     })
@@ -148,7 +149,7 @@ describe('an account is reused, else adopted, else made', () => {
 })
 
 describe('accounts of customers and suppliers', () => {
-  it('follow the name, the group and the balance, and keep their codes', () => {
+  it('follow name, group and balance, and keep their codes', () => {
     const id = add('customers', { name: 'نور', balance: 40 })
     const before = ensureLinkedAccount(COMPANY, 'customer', id) as Account
     assert.deepEqual([before.code, before.balance], ['1220001', 40])
@@ -176,7 +177,7 @@ describe('accounts of customers and suppliers', () => {
     assert.equal(ensureLinkedAccount(COMPANY, 'customer', second as string)?.id, shared.id)
   })
 
-  it('are found where they have strayed to, though rather where they belong', () => {
+  it('are found below a wrong parent, but preferably below the right one', () => {
     addAccount('2319', 'نور', '231')
     addAccount('2311007', 'هدى', '12')
     addAccount('77', 'علي', '12')
@@ -193,14 +194,14 @@ describe('accounts of customers and suppliers', () => {
     assert.ok(found.every((account) => account?.parent_id === parent))
   })
 
-  it('take a code that was deleted out of the list of those', () => {
+  it('can reuse a deleted code, which is then no longer blocked', () => {
     rememberDeletedCode(COMPANY, '1220001')
     const id = add('customers', { name: 'نور' })
     assert.equal(ensureLinkedAccount(COMPANY, 'customer', id)?.code, '1220001')
     assert.deepEqual(deletedAccountCodes(COMPANY), [])
   })
 
-  it('can be made before their holder is stored', () => {
+  it('can be created before their holder is stored', () => {
     const customer: Holder = { id: 'row_later', name: 'نور', sector: 'خارجي', balance: 12.5 }
     const account = ensureLinkedAccount(COMPANY, 'customer', customer)
     assert.deepEqual([account?.code, account?.balance], ['1221001', 12.5])
@@ -210,7 +211,7 @@ describe('accounts of customers and suppliers', () => {
   })
 })
 
-it('whoever has no name gets an account all the same', () => {
+it('creates an account for a holder without a name', () => {
   const unnamed = (kind: LinkedKind) => {
     const { name_ar, name_en } = ensureLinkedAccount(COMPANY, kind, {}) as Account
     return [name_ar, name_en]
@@ -222,7 +223,7 @@ it('whoever has no name gets an account all the same', () => {
   assert.equal(ensureLinkedAccount(COMPANY, 'employee', employee)?.name_ar, 'سلمى فؤاد')
 })
 
-it('an account with entries outlives its holder', () => {
+it('keeps an account with entries when its holder is deleted', () => {
   const id = add('suppliers', { name: 'نور' })
   const account = ensureLinkedAccount(COMPANY, 'supplier', id) as Account
   postTo(account)
@@ -236,7 +237,7 @@ function postTo(account: Account): void {
   insertRow('journal_lines', { id: `line_${entry_id}`, entry_id, account_id: account.id, debit: 80 })
 }
 
-describe('the one inventory account of older charts', () => {
+describe('the single inventory account of old charts', () => {
   const OLD_NAME = 'مخزون البضائع والمواد الخام'
   let old: Account
   beforeEach(() => {
@@ -246,7 +247,7 @@ describe('the one inventory account of older charts', () => {
   const addWarehouse = (row: Row) => add('warehouses', row)
   const codeAndName = (account?: Account) => [account?.id === old.id, account?.code, account?.name_ar]
 
-  it('becomes that of the first warehouse, with its entries', () => {
+  it('becomes the account of the first warehouse and keeps its entries', () => {
     addAccount('123000', 'المستودع الرئيسي', '123')
     const id = addWarehouse({ name: 'الجيزة', account_id: old.id })
     const account = settled(() => ensureWarehouseSubaccount(COMPANY, id)) as Account
@@ -255,7 +256,7 @@ describe('the one inventory account of older charts', () => {
     assert.equal(db.get('SELECT COUNT(*) AS n FROM accounts WHERE code = ?', '123000')?.n, 1)
   })
 
-  it('gets a better name than its own when a warehouse takes it over', () => {
+  it('is renamed if its warehouse still has the old account name', () => {
     const id = addWarehouse({ name: OLD_NAME, is_default: 1 })
     assert.deepEqual(codeAndName(ensureWarehouseSubaccount(COMPANY, id)), [
       true,
@@ -264,7 +265,7 @@ describe('the one inventory account of older charts', () => {
     ])
   })
 
-  it('keeps its code while another account works under the new one, and is counted at every start', () => {
+  it('keeps its code while another account uses the new one, and is checked at every start', () => {
     postTo(addAccount('123000', 'المستودع الرئيسي', '123'))
     const id = addWarehouse({ name: 'الجيزة', account_id: old.id })
     for (let start = 0; start < 2; start++) {
@@ -272,13 +273,17 @@ describe('the one inventory account of older charts', () => {
       assert.deepEqual(codeAndName(getAccountByCode(COMPANY, '1200')), [true, '1200', 'الجيزة'])
     }
     const second = ensureWarehouseSubaccount(COMPANY, addWarehouse({ name: 'أسوان' }))
-    assert.deepEqual(codeAndName(second), [false, '123001', 'أسوان'], 'belongs to one warehouse only')
+    assert.deepEqual(
+      codeAndName(second),
+      [false, '123001', 'أسوان'],
+      'a second warehouse gets its own account',
+    )
     assert.equal(db.get('SELECT account_id FROM warehouses WHERE id = ?', id)?.account_id, old.id)
   })
 })
 
 describe('the default warehouse', () => {
-  it('is the marked one or the oldest, and none is made', () => {
+  it('is the marked one or the oldest, and is never created', () => {
     assert.equal(ensureDefaultWarehouse(COMPANY), undefined)
     const oldest = add('warehouses', { name: 'الجيزة', created_at: '2025-01-01' })
     const newer = add('warehouses', { name: 'أسوان', created_at: '2025-02-01' })
@@ -288,7 +293,7 @@ describe('the default warehouse', () => {
     assert.deepEqual([id, getAccount(COMPANY, account_id)?.name_ar], [newer, 'أسوان'])
   })
 
-  it('takes the account that the chart came with, unless another warehouse has it', () => {
+  it('takes over the account of the template, unless another warehouse has it', () => {
     const first = addAccount('123000', 'المستودع الرئيسي', '123')
     const id = add('warehouses', { name: 'الجيزة', is_default: 1 })
     assert.deepEqual(
@@ -304,7 +309,7 @@ describe('the default warehouse', () => {
   })
 })
 
-it('the start gives accounts to whoever lacks one, in every company', () => {
+it('links missing accounts of all companies at the start', () => {
   for (const company of [COMPANY, OTHER_COMPANY]) {
     add('customers', { name: 'نور' }, company)
     add('suppliers', { name: 'هدى', is_active: 0, account_id: null }, company)

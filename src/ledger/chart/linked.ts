@@ -19,19 +19,20 @@ import { deleteUnused, OLD_INVENTORY, renumberOldInventory } from './warehouses.
 
 export type { Holder, LinkedKind }
 
-/** A holder who needs an account, with all that decides which one it is. */
+/** A holder with everything that determines its account. */
 interface Claim {
   companyId: string
   kind: Kind
   holder: Holder
-  /** What the account should be called; nothing if its holder has no name. */
+  /** Undefined if the holder has no name. */
   names: { name_ar: string; name_en: string } | undefined
   parent: Account
 }
 
 /**
- * The account of a customer, supplier, employee or warehouse: the linked one, brought in line with its holder, or
- * a free one of the same name, or a new one. Undefined where the company has no such holder.
+ * Returns the account of a customer, supplier, employee or warehouse. Updates the linked account, or else
+ * links one that is taken over, an unused one of the same name, or a new one. Undefined if the company has no
+ * such holder.
  */
 export function ensureLinkedAccount(
   companyId: string,
@@ -50,7 +51,10 @@ export function ensureLinkedAccount(
   })
 }
 
-/** What is stored counts before what the caller says, and only a caller can say an English name. */
+/**
+ * Stored values take precedence over those of the caller. `name_en` is not stored, so only the caller can
+ * provide it.
+ */
 function findHolder(companyId: string, table: string, idOrHolder: string | Holder): Holder | undefined {
   const said = typeof idOrHolder === 'string' ? { id: idOrHolder } : idOrHolder
   const stored = findOwned<Holder>(table, companyId, said.id)
@@ -80,7 +84,6 @@ function linkedAccount(claim: Claim): Account | undefined {
   return kind.inherits ? renumberOldInventory(account, holder, parent.id) : account
 }
 
-/** Whether another holder has the account. */
 function isTaken({ kind: { table, link }, holder }: Claim, { id }: Account): boolean {
   return db.get(`SELECT 1 FROM ${table} WHERE ${link} = ? AND id <> ?`, id, holder.id ?? '') !== undefined
 }
@@ -109,7 +112,7 @@ function inheritedAccount(claim: Claim): Account | undefined {
   return undefined
 }
 
-/** An account of the holder's name that takes entries and is nobody's, one below the right parent before others. */
+/** An unused posting account with the holder's name, preferably below the right parent. */
 function namesakeAccount({ companyId, kind, holder, names, parent }: Claim): Account | undefined {
   if (!names) return undefined
   const { below = [], codes = '' } = kind.strays?.[parent.code] ?? {}
@@ -132,7 +135,8 @@ function namesakeAccount({ companyId, kind, holder, names, parent }: Claim): Acc
     parent.id,
   )
   if (!account) return undefined
-  // What somebody has added himself is known from now on as one of its group.
+  // An account that a user has added gets a known code of its group, so that the program recognises its
+  // purpose.
   const known_as = account.known_as === '' ? `${knownCode(parent)}.` : account.known_as
   return correctAccount(account, { parent_id: parent.id, known_as })
 }
@@ -173,19 +177,19 @@ export function ensureCustomerAdvanceAccount(companyId: string, idOrHolder: stri
 }
 
 /**
- * Call this when a holder's row has been deleted: the account goes too, and its code is not given again. One that
- * anything still refers to, such as an entry, stays in the chart. Gives back what was deleted.
+ * Deletes the account of a holder whose row has just been deleted, and blocks its code for reuse. Keeps an
+ * account that is still referenced, for instance by an entry. Returns the deleted account.
  */
 export function dropLinkedAccount(companyId: string, accountId?: string | null): Account | undefined {
   const account = getAccount(companyId, accountId)
   if (!account || isGuaranteed(knownCode(account)) || knownCode(account) === OLD_INVENTORY) return undefined
   if (!deleteUnused(account)) return undefined
-  // Local customers take the lowest free number, whoever had it before.
+  // Codes of local customers are reused, lowest first.
   if (!account.code.startsWith('122000')) rememberDeletedCode(companyId, account.code)
   return account
 }
 
-/** The warehouse for whatever names none. */
+/** The warehouse for documents that name none. */
 export function defaultWarehouse<Warehouse = Holder & { id: string }>(
   companyId: string,
 ): Warehouse | undefined {
@@ -195,15 +199,15 @@ export function defaultWarehouse<Warehouse = Holder & { id: string }>(
   )
 }
 
-/** The same with its account. Where the company has no warehouse, none is made. */
+/** The default warehouse with its account. Creates no warehouse if the company has none. */
 export function ensureDefaultWarehouse(companyId: string): (Holder & { id: string }) | undefined {
   const warehouse = defaultWarehouse(companyId)
   return warehouse && { ...warehouse, account_id: ensureWarehouseSubaccount(companyId, warehouse.id)?.id }
 }
 
 /**
- * Gives every customer, supplier and warehouse that lacks an account its own, in one company or in all. Each is
- * written by itself, so that after an interruption the next start goes on from there.
+ * Gives every customer, supplier and warehouse without an account its own, in one company or in all. Each is
+ * committed separately, so that the next start continues after an interruption.
  */
 export function syncAllCustomerAndSupplierAccounts(companyId?: string) {
   return {
@@ -223,7 +227,10 @@ function linkUnlinked(kind: 'customer' | 'supplier', companyId?: string): number
   return unlinked.length
 }
 
-/** Looks after warehouses that have no account, or one from before there were warehouses. Counts them. */
+/**
+ * Links warehouses that have no account of their own, or still the single inventory account of old charts.
+ * Returns how many were repaired.
+ */
 export function repairWarehouseAccountingLinks(companyId?: string): { repairedCount: number } {
   const warehouses = db.all<{ id: string; company_id: string; account_id: string | null }>(
     'SELECT id, company_id, account_id FROM warehouses WHERE company_id = COALESCE(?, company_id)',
@@ -231,7 +238,7 @@ export function repairWarehouseAccountingLinks(companyId?: string): { repairedCo
   )
   let repairedCount = 0
   for (const { id, company_id, account_id } of warehouses) {
-    // Asked only now, since the repair of one warehouse may have mended the account of the next.
+    // Read inside the loop, because repairing one warehouse can change the account of the next.
     const account = getAccount(company_id, account_id)
     const code = account && knownCode(account)
     if (code !== undefined && code !== OLD_INVENTORY && !isGuaranteed(code)) continue

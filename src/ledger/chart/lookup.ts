@@ -6,7 +6,6 @@ import { identifier } from '../../db/sql.ts'
 import { type Guard, requireAuth, requirePermission } from '../../http/guards.ts'
 import { Refusal } from '../../http/refusal.ts'
 
-/** What can be found by a code that somebody types or scans, and who may see it. */
 interface Kind {
   table: string
   permission: PermissionKey
@@ -41,13 +40,13 @@ const KINDS = new Map([
 
 const kindOf = (type: string): Kind | undefined => KINDS.get(type.toLowerCase())
 
-/** Whoever looks something up must be allowed to see it. */
+/** Requires the right to view the wanted kind of record. */
 export const canLookUp: Guard = (ctx) => {
   const wanted = kindOf(ctx.query.type ?? '')
   return wanted ? requirePermission(wanted.permission)(ctx) : requireAuth(ctx)
 }
 
-/** The record with a code or id, whether it is in use or not. */
+/** Finds a record by code or id, including inactive ones. */
 export function lookupEntity(companyId: string, type: string, query: string): AnyRow {
   const text = textOf(query)
   if (!text) throw new Refusal('يرجى إدخال كود أو رمز البحث.')

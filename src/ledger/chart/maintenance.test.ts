@@ -46,7 +46,7 @@ function refusal(work: () => unknown): string {
   return 'nothing was refused'
 }
 
-it('a new account is trimmed, gets what is missing, and makes a group of its parent', () => {
+it('trims a new account, sets defaults, and makes its parent a group', () => {
   const { id, created_at, ...account } = createAccount(ctx, { ...CONTRACTS, parent_id: idOf('411000') })
   assert.deepEqual(account, {
     company_id: COMPANY,
@@ -71,7 +71,7 @@ it('a new account is trimmed, gets what is missing, and makes a group of its par
   assert.deepEqual(flags, ['00', '10'])
 })
 
-it('an account without code, name or type, or with a code or a parent that cannot be, is refused', () => {
+it('refuses accounts without code, name or type, duplicate codes and unknown parents', () => {
   const { id: strange } = insertAccount(OTHER_COMPANY, {
     code: '1',
     name_ar: 'أصول',
@@ -93,7 +93,7 @@ it('an account without code, name or type, or with a code or a parent that canno
     )
 })
 
-it('an edit changes what the form has, and moves an account only where the tree stays one', () => {
+it('changes only the sent fields of an account, and refuses moves that break the tree', () => {
   const before = getAccountByCode(COMPANY, '321009') as Account
   const edited = updateAccount(ctx, before.id, { name_en: ' ', category: '', parent_id: idOf('327') })
   const changes = { name_en: null, category: null, parent_id: idOf('327') }
@@ -125,7 +125,7 @@ it('an edit changes what the form has, and moves an account only where the tree 
   }
 })
 
-it('an account that is left without a parent hangs where the template or its code puts it', () => {
+it('places an account without a parent by template or code', () => {
   const parentOf = ({ parent_id }: Account) => getAccount(COMPANY, parent_id)?.code
   for (const { code, parent_code } of UNIVERSAL_CHART_OF_ACCOUNTS)
     if (parent_code)
@@ -135,11 +135,11 @@ it('an account that is left without a parent hangs where the template or its cod
 
   const add = (code: string, type: string) => createAccount(ctx, { code, name_ar: 'حساب', type })
   assert.equal(parentOf(add('1010', 'ASSET')), '121')
-  // Older charts have another type at this code.
+  // Older charts use this code for another type.
   assert.equal(parentOf(add('5010', 'LIABILITY')), '23')
 })
 
-it('an edited account is a group or takes entries as the form and its children say', () => {
+it('derives group and posting flags from the form and the children', () => {
   const wanted: [code: string, AccountData, flags: string][] = [
     ['321001', { is_posting: false }, '10'],
     ['321001', { is_posting: true }, '01'],
@@ -159,7 +159,7 @@ describe('the type of an account', () => {
   const OTHER_TYPE = /نوع الحساب لا يتفق مع نوع حسابه الرئيسي/
   const change = (code: string, data: AccountData) => updateAccount(ctx, idOf(code), data)
 
-  it('is that of its parent, in new accounts and in old ones', () => {
+  it('must match its parent, in new and existing accounts', () => {
     assert.match(
       refusal(() => createAccount(ctx, { ...CONTRACTS, parent_id: idOf('124') })),
       OTHER_TYPE,
@@ -172,15 +172,15 @@ describe('the type of an account', () => {
       refusal(() => change('329000', { parent_id: idOf('124') })),
       OTHER_TYPE,
     )
-    // Liabilities and equity share their root.
+    // Liabilities and equity share a root.
     const capital = { code: '29', name_ar: 'احتياطيات', type: 'EQUITY', parent_id: idOf('2') }
     assert.equal(createAccount(ctx, capital).type, 'EQUITY')
-    // What earlier versions have let pass can still be renamed.
+    // Mismatches from earlier versions do not prevent renaming.
     updateRow('accounts', idOf('329000'), { type: 'ASSET' })
     assert.equal(change('329000', { name_ar: 'تأمينات' }).type, 'ASSET')
   })
 
-  it('changes together with its place, for all below it, and nothing loses what it is worth', () => {
+  it('can change together with the parent, also for descendants, without changing the balance', () => {
     updateRow('accounts', idOf('329000'), { balance: 70 })
     const places = { ASSET: '124', LIABILITY: '233', REVENUE: '42', EXPENSE: '32' }
     const balances = Object.entries(places).map(([type, group]) => {
@@ -196,7 +196,7 @@ describe('the type of an account', () => {
     ])
   })
 
-  it('stays that of whoever has the account, and of the group that his kind hangs below', () => {
+  it('cannot change for accounts of suppliers and their groups', () => {
     insertRow('suppliers', { id: 'mills', company_id: COMPANY, code: 'S-1', name: 'مطاحن النيل' })
     for (const id of [ensureSupplierAccount(COMPANY, 'mills')?.id ?? '', idOf('231')])
       assert.match(
@@ -205,8 +205,9 @@ describe('the type of an account', () => {
       )
   })
 
-  it('stays where there are entries, unless the account moves', () => {
-    const [insurance, cash] = [idOf('329000'), idOf('121000')]
+  it('cannot change for accounts with entries, unless the account is moved', () => {
+    const insurance = idOf('329000')
+    const cash = idOf('121000')
     const entry = { company_id: COMPANY, entry_number: 'JE-1', date: '2026-01-05', description: '' }
     insertEntry({ ...entry, created_by: null, reference_type: 'MANUAL' }, [
       { account_id: insurance, debit: 25000 },
@@ -222,7 +223,7 @@ describe('the type of an account', () => {
   })
 })
 
-it('a protected chart changes only with the password of its company', () => {
+it('changes a protected chart only with the password', () => {
   settings.write(COMPANY, 'tx_protection_enabled', 'true', 'security')
   settings.write(COMPANY, 'tx_protection_password_hash', hashPassword('0000'), 'security')
   const id = idOf('329002')
@@ -241,7 +242,7 @@ it('a protected chart changes only with the password of its company', () => {
   }
 })
 
-it('all that stands against a deletion is said at once', () => {
+it('returns all reasons against a deletion at once', () => {
   const id = idOf('121')
   const entry = {
     company_id: COMPANY,
@@ -283,7 +284,7 @@ it('all that stands against a deletion is said at once', () => {
   assert.deepEqual(checkAccountDeletionSafety(COMPANY, idOf('1')).canDeactivate, false)
 })
 
-it('a deleted code is remembered once, with the time of its last deletion', () => {
+it('stores a deleted code once, with the time of the last deletion', () => {
   const remembered = () => db.all("SELECT deleted_at FROM deleted_account_codes WHERE code = '329002'")
   deleteAccount(ctx, idOf('329002'))
   updateRow('accounts', idOf('329001'), { code: '329002', balance: 0.001 })
@@ -294,7 +295,7 @@ it('a deleted code is remembered once, with the time of its last deletion', () =
   assert.notDeepEqual(remembered(), [{ deleted_at: '2020-01-01 00:00:00' }])
 })
 
-it('roots can be switched on, not off', () => {
+it('refuses to deactivate root accounts, but activates them', () => {
   const root = idOf('1')
   assert.match(
     refusal(() => toggleAccountActive(ctx, root, false)),

@@ -27,7 +27,7 @@ import { KINDS, type Kind } from './holders.ts'
 import { isOfTypeOf, placeOrphans } from './template.ts'
 import { readAccounts } from './tree.ts'
 
-/** An account as a form sends it. What is missing was not on the form. */
+/** Account data from a form. Missing fields were not on the form. */
 export type AccountData = Partial<
   Record<
     | 'code'
@@ -48,7 +48,8 @@ const ROOT_STAYS_ACTIVE = 'لا يمكن تعطيل الحسابات الجذر�
 
 export function createAccount(ctx: Ctx, data: AccountData): Account {
   const { companyId } = ctx
-  const [code, name_ar] = [textOf(data.code), textOf(data.name_ar)]
+  const code = textOf(data.code)
+  const name_ar = textOf(data.name_ar)
   if (!code) throw new Refusal('كود الحساب مطلوب.')
   if (!name_ar) throw new Refusal('اسم الحساب بالعربية مطلوب.')
   const type = readType(data.type)
@@ -117,23 +118,23 @@ export function updateAccount(ctx: Ctx, id: string, data: AccountData): Account 
   })
 }
 
-/** An account that gets another code goes on doing what the program has made it for. */
+/** Keeps the known code if the account's code changes, so that the program still finds the account. */
 function knownAfter(account: Account, code: string): string | null {
   const known = knownCode(account)
   return known === code || isRoot(account) ? null : known
 }
 
-/** What hangs below an account goes along with it. */
+/** Changes the type of an account and of all its descendants. */
 function changeType(account: Account, type: AccountType): void {
   const tree = new AccountTree(readAccounts(account.company_id))
   for (const { id, type: before, balance } of tree.branch(account)) {
-    // Balances are kept on the normal side of the type.
+    // Balances are stored on the normal side of the account type, so the sign changes with that side.
     const keepsSide = normalBalance(type) === normalBalance(before)
     updateRow('accounts', id, { type, balance: keepsSide ? undefined : -balance })
   }
 }
 
-/** An account that is switched off keeps its history, but nothing new offers it. */
+/** An inactive account keeps its entries, but forms no longer offer it. */
 export function toggleAccountActive(ctx: Ctx, id: string, isActive: boolean) {
   approve(ctx, isActive ? 'ACTIVATE_ACCOUNT' : 'DEACTIVATE_ACCOUNT', id)
   const account = requireOwned<Account>('accounts', ctx.companyId, id, 'الحساب غير موجود.')
@@ -173,7 +174,7 @@ const actOn = (action: string, { id }: Account) => ({
   entityId: id,
 })
 
-/** The name goes along: an account that has just been deleted could no longer be asked for it. */
+/** Passes the name along, because a deleted account can no longer be looked up. */
 function record(ctx: Ctx, action: string, account: Account, newValues?: object): void {
   const { name_ar: entityName, code: businessCode } = account
   auditBy(ctx, { ...actOn(action, account), entityName, businessCode, newValues })
@@ -199,7 +200,10 @@ function assertOfTypeOf(parent: Account, type: AccountType): void {
   )
 }
 
-/** With another type, its entries and the accounts below it would stand where nobody has put them. */
+/**
+ * Refuses to change the type of an account with entries or children, because they would move to another
+ * statement.
+ */
 function assertUnused(id: string): void {
   const used = db.get(
     'SELECT 1 FROM journal_lines WHERE account_id = ? UNION ALL SELECT 1 FROM accounts WHERE parent_id = ? LIMIT 1',
@@ -212,7 +216,10 @@ function assertUnused(id: string): void {
   )
 }
 
-/** The accounts of customers and their like, and their groups, are always brought back to their place, which has its type. */
+/**
+ * Refuses to change the type of accounts that belong to customers, suppliers, employees or warehouses, and of
+ * their groups: `ensureAccount` moves them back below a parent of the old type.
+ */
 function assertNobodys(account: Account): void {
   const branch = [...new AccountTree(readAccounts(account.company_id)).branch(account)]
   const { sql, params } = inList(
@@ -247,7 +254,7 @@ function assertCanHangBelow(account: Account, parent: Account): void {
   }
 }
 
-/** Whether an edited account is a group and takes entries. One with children is a group whatever the form says. */
+/** The flags of an edited account. An account with children stays a group. */
 function flagsAfter(account: Account, data: AccountData): Pick<Account, 'is_parent' | 'is_posting'> {
   const flags = wantedFlags(account, data)
   if (!db.get('SELECT 1 FROM accounts WHERE parent_id = ?', account.id)) return flags
@@ -258,9 +265,10 @@ function flagsAfter(account: Account, data: AccountData): Pick<Account, 'is_pare
 }
 
 function wantedFlags(account: Account, data: AccountData): Pick<Account, 'is_parent' | 'is_posting'> {
-  const [is_parent, is_posting] = [flag(data.is_parent), flag(data.is_posting)]
+  const is_parent = flag(data.is_parent)
+  const is_posting = flag(data.is_posting)
   if (is_parent) return GROUP
-  // A form that only says that an account takes no entries means a group.
+  // A form that sends only `is_posting = 0` means a group.
   if (is_parent === undefined && is_posting !== undefined) return { is_parent: 1 - is_posting, is_posting }
   return { is_parent: is_parent ?? account.is_parent, is_posting: is_posting ?? account.is_posting }
 }

@@ -5,13 +5,12 @@ import { type Account, getAccount, getKnownAccount } from './accounts.ts'
 import { balanceIn, readBooks, tryToRepair } from './balances.ts'
 import { ensureChart } from './template.ts'
 
-/** A cash box or bank account that money may come into and go out of. */
 export interface PaymentAccount extends Account {
-  /** Stands on an old document, but takes no new payments. */
+  /** Shown for an old document, but not available for new payments. */
   is_historical_only?: true
 }
 
-/** The group of all cash boxes and bank accounts. */
+/** The group of all cash and bank accounts. */
 export function getRoot121Account(companyId: string): Account | undefined {
   return (
     getKnownAccount(companyId, '121') ??
@@ -22,7 +21,7 @@ export function getRoot121Account(companyId: string): Account | undefined {
   )
 }
 
-/** The cash boxes and bank accounts in the order of their codes, with balances as they were last kept. */
+/** Cash and bank accounts by code, with their stored balances. */
 export function paymentAccounts(companyId: string): Account[] {
   const root = getRoot121Account(companyId)
   return db.all<Account>(
@@ -37,7 +36,10 @@ export function paymentAccounts(companyId: string): Account[] {
   )
 }
 
-/** What a form offers for payments, with current balances. The account of an old document stands first. */
+/**
+ * The accounts that a payment form offers, with current balances. If the selected account is no longer
+ * eligible, it comes first.
+ */
 export function getEligiblePaymentAccounts(companyId: string, selectedId?: string): PaymentAccount[] {
   tryToRepair('Completion of the chart', () => ensureChart(companyId))
   const books = readBooks(companyId)
@@ -52,7 +54,6 @@ export function getEligiblePaymentAccounts(companyId: string, selectedId?: strin
   return [{ ...selected, name_ar, is_historical_only: true }, ...eligible]
 }
 
-/** The cash box or bank account that a payment names, or the refusal. */
 export function validatePaymentAccount(companyId: string, accountId: unknown): Account {
   if (!accountId) throw new Refusal('يرجى اختيار حساب الخزينة أو البنك.')
   const account = getAccount(companyId, accountId)

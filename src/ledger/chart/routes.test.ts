@@ -21,7 +21,7 @@ before(async () => {
 
 const accounts = async (query = '') => (await server.api<Account[]>('GET', `tenant/accounts${query}`)).data
 
-it('whatever is looked up by its code shows only to those who may see it', async () => {
+it('looks up records by code only with the right to see them', async () => {
   const asked: [query: string, userId: string | undefined, status: number, answer: string][] = [
     ['type=PRODUCT&query=%20tea-250', CLERK, 200, 'شاي'],
     ['type=barcode&q=6221000000017', CLERK, 200, 'شاي'],
@@ -46,7 +46,7 @@ it('whatever is looked up by its code shows only to those who may see it', async
   }
 })
 
-it('the chart is listed with its balances, or only what takes payments', async () => {
+it('lists the chart with balances, or only payment accounts', async () => {
   assert.ok((await accounts()).length > 200)
   const payable = ['?type=payment', '?payment_eligible=true', '/payment-eligible'].map(async (query) =>
     (await accounts(query)).map(({ code }) => code).join(' '),
@@ -55,7 +55,7 @@ it('the chart is listed with its balances, or only what takes payments', async (
   assert.deepEqual(await Promise.all(payable), Array(3).fill(cashAndBanks))
 })
 
-it('an account is switched off and on, and one in use cannot be deleted', async () => {
+it('deactivates and activates an account, and refuses to delete one in use', async () => {
   const { id = '' } = (await accounts()).find(({ code }) => code === '121') ?? {}
   const path = `tenant/chart-of-accounts/${id}`
   const states = [{ is_active: 0 }, {}, { isActive: false }, { is_active: '0' }].map((body) => async () => {
@@ -73,7 +73,7 @@ it('an account is switched off and on, and one in use cannot be deleted', async 
   const missing = (await server.api('DELETE', 'tenant/accounts/none')) as Refused
   assert.deepEqual([missing.reasons, missing.canDeactivate], [['الحساب غير موجود.'], false])
 
-  // By this code a page knows that it has to ask for the password.
+  // From this code, the page knows that it has to ask for the password.
   const protection = { enabled: true, newPassword: 'Guard-1', confirmPassword: 'Guard-1' }
   assert.equal((await server.api('POST', 'tenant/transaction-security', protection)).success, true)
   assert.equal((await server.api('DELETE', path)).code, 'APPROVAL_REQUIRED')

@@ -14,7 +14,7 @@ import { executeMergeChartOfAccounts, previewMergeChartOfAccounts, seedDefaultAc
 import { getAccountHierarchy, getAccounts } from './tree.ts'
 
 const view = can('accounting.account.view')
-/** Whoever takes or pays money has to say where it goes or comes from. */
+/** Users who record payments need the list of cash and bank accounts. */
 const viewPaymentAccounts = can(
   'accounting.account.view',
   'accounting.journal.view',
@@ -25,7 +25,7 @@ const viewPaymentAccounts = can(
 const create = can('accounting.account.create')
 const edit = can('accounting.account.edit')
 
-/** The chart answers under two names. */
+/** Both paths serve the chart of accounts. */
 const both = (rest = ''): string[] => [`accounts${rest}`, `chart-of-accounts${rest}`]
 
 const ownMessage = ({ message }: { message: string }): string => message
@@ -130,7 +130,7 @@ function offeredPaymentAccounts({ companyId, query }: Ctx) {
   return getEligiblePaymentAccounts(companyId, query.selected_account_id)
 }
 
-/** Whoever may not delete an account learns all the reasons, and whether he can switch it off instead. */
+/** A refused deletion returns all reasons and whether the account can be deactivated instead. */
 function answerDeletion(ctx: Ctx): void {
   try {
     const result = deleteAccount(ctx, ctx.params.id)

@@ -45,7 +45,7 @@ const removeAccount = (code: string) => {
   db.run('DELETE FROM accounts WHERE id = ?', id)
 }
 
-it('the template is a whole chart with everything that the system finds by code', () => {
+it('the template is a complete chart with all accounts that the program looks up by code', () => {
   const chart = UNIVERSAL_CHART_OF_ACCOUNTS
   for (const names of [chart.map(({ name_ar }) => name_ar), chart.map(({ name_en }) => name_en)])
     assert.deepEqual(
@@ -60,12 +60,12 @@ it('the template is a whole chart with everything that the system finds by code'
       continue
     }
     const parent = chart.findIndex((one) => one.code === parent_code)
-    assert.ok(parent >= 0 && parent < i, `${code} stands before its parent`)
+    assert.ok(parent >= 0 && parent < i, `${code} comes after its parent`)
     assert.ok(
       code.startsWith(parent_code) || LEGACY_ACCOUNT_CODE_MAP.has(code),
       `${code} below ${parent_code}`,
     )
-    assert.ok(type === chart[parent]?.type || code === '21', `${code} is of another type than ${parent_code}`)
+    assert.ok(type === chart[parent]?.type || code === '21', `${code} has the type of ${parent_code}`)
   }
 
   const groups =
@@ -84,19 +84,19 @@ it('the template is a whole chart with everything that the system finds by code'
     assert.ok(byCode.has(code), code)
 })
 
-it('in a company that starts with the template, postings find their accounts as they need them', () => {
+it('postings find all their accounts in the template without changing it', () => {
   seedDefaultAccounts(COMPANY)
   const chart = readAccounts(COMPANY)
   const codes = Object.keys(GUARANTEED) as GuaranteedCode[]
   const found = codes.map((code) => [code, ensureAccount(COMPANY, code).code])
-  // Discounts received and the variances of production have accounts within the scheme of codes.
+  // The template has its own accounts for discounts received and production variances.
   const standIns: Partial<Record<GuaranteedCode, string>> = { 512001: '422001', 5030: '311005' }
   const expected = codes.map((code) => [code, standIns[code] ?? code])
   assert.deepEqual(found, expected)
   assert.deepEqual(readAccounts(COMPANY), chart)
 })
 
-it('a chart is seeded once, also where another company holds the ids that would be formed', () => {
+it('creates the template once, even if another company uses the same ids', () => {
   const twin = `x${COMPANY.slice(-6)}`
   db.run(
     `INSERT INTO companies (id, name, slug) VALUES (?, 'شركة توأم', 'twin') ON CONFLICT DO NOTHING`,
@@ -115,7 +115,7 @@ it('a chart is seeded once, also where another company holds the ids that would 
   assert.ok(db.get('SELECT 1 FROM accounts WHERE id = ?', `acc_${COMPANY.slice(-4)}_121000`))
 })
 
-it('the next look at a damaged tree repairs it, and leaves alone what has its place', () => {
+it('repairs a damaged tree without moving accounts that have a parent', () => {
   seedDefaultAccounts(COMPANY)
   removeAccount('3')
   removeAccount('329002')
@@ -129,7 +129,7 @@ it('the next look at a damaged tree repairs it, and leaves alone what has its pl
     ['39', 'EXPENSE', '32'],
     ['2999', 'LIABILITY', '23'],
     ['49', 'REVENUE', '41'],
-    // Where the first digit is that of another type, the type counts.
+    // If the first digit belongs to another type, the type decides.
     ['3101', 'EQUITY', '21'],
     ['4101', 'EXPENSE', '32'],
     ['5030-1', 'ASSET', '12'],
@@ -148,7 +148,7 @@ it('the next look at a damaged tree repairs it, and leaves alone what has its pl
   assert.equal(getAccountByCode(COMPANY, '329002'), undefined)
 })
 
-it('a repair never hangs a group below itself', () => {
+it('never puts a group below itself', () => {
   seedDefaultAccounts(COMPANY)
   const idOf = (code: string) => getAccountByCode(COMPANY, code)?.id
   db.run("UPDATE accounts SET parent_id = ? WHERE code = '1'", idOf('121'))
@@ -157,7 +157,7 @@ it('a repair never hangs a group below itself', () => {
   assert.equal(parentCode('12'), undefined)
 })
 
-it('a merge adds what the chart lacks, deleted codes included, and touches nothing else', () => {
+it('merging adds missing accounts, including deleted ones, and changes no others', () => {
   const old = add('1010', { balance: 75 })
   const cash = add('121', { name_ar: 'خزائن الشركة', balance: 20 })
   rememberDeletedCode(COMPANY, '329002')

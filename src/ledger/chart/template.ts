@@ -17,7 +17,10 @@ import { AccountTree } from './accountTree.ts'
 import { deletedAccountCodes } from './codes.ts'
 import { type TemplateAccount, UNIVERSAL_CHART_OF_ACCOUNTS } from './templateChart.ts'
 
-/** The group for an account that nobody has placed: by the first digit of its code, as far as that has its type. */
+/**
+ * Group for an account without a parent, by the first digit of its code. Used only if the group has a
+ * matching type.
+ */
 const ORPHAN_GROUPS: Readonly<Record<string, string>> = { 2: '23', 3: '32', 4: '41', 5: '31', 6: '32' }
 const LAST_RESORT = '12'
 const GROUPS_BY_TYPE: Readonly<Record<AccountType, readonly string[]>> = {
@@ -33,14 +36,14 @@ const templateParents = new Map(
 )
 
 export interface SeedResult {
-  /** Missing where the company had accounts already. */
+  /** Missing if the company already had accounts. */
   count?: number
   message: string
 }
 
 /**
- * Sees to it that a company has a chart of accounts. Whoever makes a company calls it in the same transaction, and a
- * posting calls it before it looks for its accounts: in older files some companies never got any.
+ * Completes the chart if one of its roots is missing. Call it in the transaction that creates a company, and
+ * before a posting looks up accounts: in old files some companies have no chart.
  */
 export function ensureChart(companyId: string): void {
   const roots = db.get<{ count: number }>(
@@ -51,7 +54,7 @@ export function ensureChart(companyId: string): void {
   if (roots?.count !== ROOT_CODES.length) completeChart(companyId)
 }
 
-/** Gives a company that has no accounts the whole template. */
+/** Creates all accounts of the template for a company without accounts. */
 export function seedDefaultAccounts(companyId: string): SeedResult {
   if (db.get('SELECT 1 FROM accounts WHERE company_id = ?', companyId))
     return { message: 'دليل الحسابات مهيأ بالفعل.' }
@@ -64,8 +67,8 @@ export function seedDefaultAccounts(companyId: string): SeedResult {
 }
 
 /**
- * Repairs the tree where it lacks a root or an account hangs nowhere: what is missing comes from the template, except
- * what the company has deleted, and every account gets a place. Those that have one keep it.
+ * If a root is missing or an account has no parent, adds the missing accounts of the template, except deleted
+ * ones, and gives every account a parent. Existing parents do not change.
  */
 export function completeChart(companyId: string): void {
   if (isTreeWhole(companyId)) return
@@ -78,8 +81,8 @@ export function completeChart(companyId: string): void {
 }
 
 /**
- * Gives every account without a parent its place: the one that it has in the template, else by its code and type. An account
- * that has been added or edited without a parent gets it at once, so that no statement changes later.
+ * Gives every account without a parent the one from the template, or else a group by code and type. Called as
+ * soon as such an account is saved, so that statements do not change later.
  */
 export function placeOrphans(companyId: string): void {
   const deleted = new Set(deletedAccountCodes(companyId))
@@ -106,7 +109,7 @@ function isTreeWhole(companyId: string): boolean {
   )
 }
 
-/** Accounts of earlier versions get their place before anybody reads a statement. */
+/** Completes charts of earlier versions at the start, before statements are read. */
 onStartup('chart', () => {
   for (const { id } of db.all<{ id: string }>('SELECT DISTINCT company_id AS id FROM accounts'))
     completeChart(id)
@@ -119,7 +122,7 @@ export interface MergePreview {
   existingCount: number
   toAddCount: number
   toAdd: Omit<TemplateAccount, 'is_system'>[]
-  /** With the code that does the work of an old one today. */
+  /** `suggestedCode` is the current code for an old one. */
   existing: (PreviewAccount & { suggestedCode: string | null })[]
 }
 
@@ -139,7 +142,10 @@ export function previewMergeChartOfAccounts(companyId: string): MergePreview {
   return { companyId, existingCount: existing.length, toAddCount: toAdd.length, toAdd, existing }
 }
 
-/** Adds all that a company's chart lacks of the template. Balances, entries, names and places stay as they are. */
+/**
+ * Adds the accounts that a chart lacks compared with the template. Existing balances, entries, names and
+ * parents do not change.
+ */
 export function executeMergeChartOfAccounts(ctx: Ctx) {
   const { companyId } = ctx
   const act = {
@@ -174,8 +180,8 @@ function missingFrom(companyId: string, template: readonly TemplateAccount[]): T
 }
 
 /**
- * Adds the accounts whose codes the company does not use, without a place. Their ids are formed from `idStem` and the
- * code while nobody has such an id: another company's may have the same end, and accounts change their codes.
+ * Adds template accounts with unused codes, without parents. Ids are built from `idStem` and the code unless
+ * that id is taken: stems of two companies can be equal, and accounts can change their codes.
  */
 function addMissing(companyId: string, template: readonly TemplateAccount[], idStem?: string): number {
   const missing = missingFrom(companyId, template)
@@ -189,17 +195,20 @@ function addMissing(companyId: string, template: readonly TemplateAccount[], idS
 
 type PlacedAccount = Pick<Account, 'id' | 'code' | 'known_as' | 'type' | 'parent_id'>
 
-/** Statements go by the types of accounts, and the chart by where they hang: both have to say the same. */
+/**
+ * Whether an account of this type may stand below the parent. Statements use types and the chart uses
+ * parents, so the two must match.
+ */
 export const isOfTypeOf = (parent: Pick<Account, 'code' | 'type'>, type: AccountType): boolean =>
   type === parent.type || (isRoot(parent) && parent.type === 'LIABILITY' && type === 'EQUITY')
 
-/** Some old accounts have no type. */
+/** Accounts without a known type, from old files, fit every group. */
 const hasTypeFor = (group: PlacedAccount, type: AccountType): boolean =>
   !(type in GROUPS_BY_TYPE) || isOfTypeOf(group, type)
 
 /**
- * Puts each account that hangs nowhere below the first of its groups that the company has and that is of its type, and gives
- * their number. `groupsOf` names the codes of these groups.
+ * Puts each account without a parent below the first suitable group in `groupsOf`, which returns codes.
+ * Returns the number of accounts changed.
  */
 function placeAccounts(
   companyId: string,

@@ -1,13 +1,12 @@
 import { type AccountType, isRoot, type NewAccount } from './accounts.ts'
 
-/** An account as every company starts with it. */
 export interface TemplateAccount
   extends Required<Omit<NewAccount, 'id' | 'known_as' | 'parent_id' | 'balance'>> {
-  /** Only the four roots have none. */
+  /** Undefined for the four roots only. */
   parent_code: string | undefined
 }
 
-/** What an account is follows from how its code begins; the longest beginning that stands here decides. */
+/** Type and category by code prefix. The longest matching prefix counts. */
 const CLASSES: Readonly<Record<string, readonly [AccountType, category: string | null]>> = {
   1: ['ASSET', null],
   11: ['ASSET', 'NON_CURRENT_ASSET'],
@@ -36,15 +35,16 @@ const CLASSES: Readonly<Record<string, readonly [AccountType, category: string |
   42: ['REVENUE', 'OTHER_INCOME'],
 }
 
-/** Groups from the start: below them each customer, supplier and employee gets an account of his own. */
+/** Groups without children in the template: each customer, supplier and employee gets an account below them. */
 const CONTROL_ACCOUNTS = ['122000', '122001', '231000', '231001', '233001', '235']
 
-/** Production posts to this account by its old code, which says nothing of its place. */
+/** Accounts with an old code, and the code of their parent. Production posts to 1250. */
 const OLD_CODES: Readonly<Record<string, string>> = { 1250: '124' }
 
 /**
- * An account stands below the one whose code its own begins with. Assets, their accumulated depreciation (112) and
- * the expense of it (326) share their last digits. Statements read 221 as depreciation too, so nothing stands there.
+ * The parent of an account is the one with the longest matching code prefix. Fixed assets, their accumulated
+ * depreciation (112) and its expense (326) share their last digits. Code 221 must stay free, because
+ * statements also treat it as depreciation.
  */
 const ACCOUNTS: readonly (readonly [code: string, english: string, arabic: string])[] = [
   ['1', 'Assets', 'الأصول'],
@@ -319,7 +319,7 @@ const parentCodeOf = (code: string): string | undefined =>
 
 const groups = new Set([...CONTROL_ACCOUNTS, ...[...codes].map(parentCodeOf)])
 
-/** Parents stand before their children. */
+/** Parents come before their children. */
 export const UNIVERSAL_CHART_OF_ACCOUNTS: readonly TemplateAccount[] = ACCOUNTS.map(
   ([code, name_en, name_ar]) => {
     const [type, category] = CLASSES[longestStart(code, (start) => start in CLASSES) ?? ''] ?? ['ASSET', null]

@@ -38,7 +38,7 @@ const account = (code: string): Account => getAccountByCode(COMPANY, code) as Ac
 
 let number = 0
 
-/** Money that comes in from sales. */
+/** A cash sale. */
 function sell(date: string, amount: number, cash = '121000'): string {
   const entry_number = `JE-${++number}`
   const header = { company_id: COMPANY, entry_number, date, description: 'مبيعات', reference_type: 'SALES' }
@@ -53,7 +53,7 @@ const shown = (code: string, asOf?: string, fiscalYearId?: string) => {
   return found && `${found.balance} ${found.net_debit} ${found.balance_text}`
 }
 
-it('groups show their whole branch, accounts their own lines, each for one year and up to a day', () => {
+it('shows the total of a group and the own balance of an account, by year and date', () => {
   sell('2025-06-30', 500)
   sell('2026-01-10', 1000)
   sell('2026-02-10', 250.5, '121004')
@@ -72,14 +72,14 @@ it('groups show their whole branch, accounts their own lines, each for one year 
   assert.equal(shown('1', '2026-12-31', '2025'), '500 500 رصيد مدين: EGP 500.00')
   assert.equal(shown('1', '2026-12-31', 'ALL'), '1750.5 1750.5 رصيد مدين: EGP 1,750.50')
 
-  // An account with entries that has become a group keeps what is its own.
+  // An account with entries keeps its own balance when it becomes a group.
   updateRow('accounts', account('121004').id, { parent_id: account('121000').id })
   assert.equal(shown('121000'), '1000 1000 رصيد مدين: EGP 1,000.00')
   updateRow('accounts', account('121000').id, { is_posting: 0, is_parent: 1 })
   assert.equal(shown('121000'), '1250.5 1250.5 رصيد مدين: EGP 1,250.50')
 })
 
-it('kept balances are those of all years, also while the company looks at one', () => {
+it('stores balances over all years, even while a single year is viewed', () => {
   sell('2025-06-30', 500)
   sell('2026-01-10', 1000)
   updateRow('accounts', account('125001').id, { balance: 12 })
@@ -92,7 +92,7 @@ it('kept balances are those of all years, also while the company looks at one', 
   assert.deepEqual(kept(), [1500, 1500, 0])
 })
 
-it('without any year, accounts that nothing has moved go by their parties', () => {
+it('shows the balance of the party without fiscal years and movements', () => {
   db.exec('UPDATE fiscal_years SET company_id = "comp_delta"'.replaceAll('"', "'"))
   try {
     const link = (table: string, code: string, balance: number) =>
@@ -120,7 +120,7 @@ it('without any year, accounts that nothing has moved go by their parties', () =
   }
 })
 
-it('a loop in the stored tree hangs nobody up', () => {
+it('handles a loop in the stored tree', () => {
   updateRow('accounts', account('12').id, { parent_id: account('121').id })
   sell('2026-01-10', 100)
   assert.equal(shown('121'), '100 100 رصيد مدين: EGP 100.00')
@@ -129,7 +129,7 @@ it('a loop in the stored tree hangs nobody up', () => {
   assert.deepEqual([tree.path(account('121')).size, tree.isLooped(account('121'))], [2, true])
 })
 
-it('payments name an active cash box or bank account below 121, however deep', () => {
+it('accepts only active cash and bank accounts below 121 for payments', () => {
   const branch = insertAccount(COMPANY, {
     code: '1219',
     name_ar: 'خزائن الفروع',
@@ -161,7 +161,7 @@ it('payments name an active cash box or bank account below 121, however deep', (
   for (const [id, message] of refused) assert.throws(() => validatePaymentAccount(COMPANY, id), message)
 })
 
-it('an account that is asked for by its code is found, replaced or made', () => {
+it('finds, replaces or creates an account by its code', () => {
   const ask = (code: string, category: string | null = null) =>
     getOrCreateAccount(COMPANY, { code, name_ar: 'حساب', type: 'ASSET', category })
   assert.equal(ask('1010').code, '121000')

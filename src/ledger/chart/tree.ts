@@ -10,20 +10,22 @@ import { type Books, readBooks, tryToRepair } from './balances.ts'
 import { completeChart } from './template.ts'
 import { KEEPS_GOODS } from './warehouses.ts'
 
-/** How a balance is named and coloured. */
 const NATURES = {
   DEBIT: { name: 'رصيد مدين', color: '#15803D', bg: '#F0FDF4', border: '#BBF7D0' },
   CREDIT: { name: 'رصيد دائن', color: '#DC2626', bg: '#FEF2F2', border: '#FECACA' },
   ZERO: { name: 'الرصيد', color: '#64748B', bg: '#F8FAFC', border: '#E2E8F0' },
 }
 
-/** An account with its balance in one year. A group has that of its whole branch, any other its own. */
+/** An account with its balance in one year. Groups show the total of all their descendants. */
 export interface AccountWithBalance extends Account {
-  /** Debits less credits, as all three of these. */
+  /**
+   * Debit minus credit. `direct_net_debit` covers the account alone, `consolidated_net_debit` also its
+   * descendants.
+   */
   net_debit: number
   direct_net_debit: number
   consolidated_net_debit: number
-  /** Without a sign. */
+  /** Absolute value. */
   current_balance: number
   balance_nature: keyof typeof NATURES
   balance_nature_ar: string
@@ -31,12 +33,12 @@ export interface AccountWithBalance extends Account {
   balance_color: string
   balance_bg: string
   balance_border: string
-  /** Whether warehouse documents book to it. */
+  /** Whether warehouse documents post to the account. */
   keeps_goods: boolean
 }
 
 export interface AccountFilters {
-  /** The year that the company works in if none is named; `ALL` for all of them. */
+  /** The effective year if missing; `ALL` for all years. */
   fiscalYearId?: string | null
   allYears?: boolean
 }
@@ -45,7 +47,6 @@ export interface AccountNode extends Account {
   children: AccountNode[]
 }
 
-/** All accounts of a company in the order of their codes. */
 export function readAccounts(companyId: string): Account[] {
   return db.all('SELECT * FROM accounts WHERE company_id = ? ORDER BY code', companyId)
 }
@@ -56,7 +57,7 @@ export function getAccountHierarchy(companyId: string): AccountNode[] {
   return tree.tops.map(node)
 }
 
-/** The chart with the balances of a day, or of now. What it lacks is added first. */
+/** The chart with balances at the end of a day, or current ones. Completes the chart first. */
 export function getAccounts(
   companyId: string,
   asOfDate?: string | null,
@@ -85,7 +86,7 @@ export function getAccounts(
   })
 }
 
-/** Over all years, without what only repeats the earlier ones. */
+/** Over all years, subtracts opening entries that repeat the balances of earlier years. */
 function countedOnce(companyId: string, books: Books, day?: string): Books {
   const repeated = books.year ? undefined : repeatedEntries(companyId)
   if (!repeated) return books
@@ -119,7 +120,7 @@ function shownBalance({ type }: Account, netDebit: number, { currency, decimals 
   } as const
 }
 
-/** Where no year applies, an account that nothing has moved goes by what its party owes or is owed. */
+/** Without a fiscal year, an account without movements shows the balance of its party. */
 function ownNetDebit({ id, type }: Account, { movements, parties }: Books): number {
   const moved = movements.get(id)
   return moved ? moved.debit - moved.credit : normalSide(type, parties.get(id) ?? 0, 0)

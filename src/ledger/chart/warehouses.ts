@@ -4,19 +4,19 @@ import { type Account, getAccountByCode, KNOWN_CODE, knownCode } from './account
 import { correctAccount } from './guaranteed.ts'
 import { POSTING } from './guaranteedChart.ts'
 
-/** Charts from before there were warehouses keep all stock in this one account. */
+/** The single inventory account of charts from before warehouses existed. */
 export const OLD_INVENTORY = '1200'
 export const FIRST_WAREHOUSE = '123000'
 
 /**
- * Whether an `account` below its `parent` keeps the goods of warehouses, so that their documents book to it. Older charts keep
- * what is being made there too.
+ * SQL condition: whether `account`, with its `parent`, holds the stock of warehouses. Excludes work in
+ * progress (1250), which older charts keep in the same group.
  */
 export const KEEPS_GOODS = `(${KNOWN_CODE('account')} IS NOT '1250' AND ('123' IN (${KNOWN_CODE('account')}, ${KNOWN_CODE('parent')})
   OR EXISTS (SELECT 1 FROM warehouses WHERE account_id = account.id)))`
 
 const MAIN_WAREHOUSE = 'المستودع الرئيسي'
-/** What the old account was called, and with it the warehouse that was made from it. */
+/** Names of the old inventory account, which also became the name of its warehouse. */
 const OLD_NAMES = /^مخزون البضائع والمواد الخام$|Merchandise/
 
 interface Warehouse {
@@ -26,8 +26,8 @@ interface Warehouse {
 }
 
 /**
- * Turns the old inventory account into that of the first warehouse: its id, balance and entries stay. So does its
- * code where another account is at work under the new one. Any other account is given back as it is.
+ * Turns the old inventory account into the account of the first warehouse. Id, balance and entries stay. The
+ * code stays as well if another account in use has the new one. Returns any other account unchanged.
  */
 export function renumberOldInventory(account: Account, warehouse: Warehouse, parentId: string): Account {
   if (knownCode(account) !== OLD_INVENTORY) return account
@@ -47,7 +47,10 @@ export function renumberOldInventory(account: Account, warehouse: Warehouse, par
   })
 }
 
-/** Deletes an account that no record needs, the settings of reports aside. Tells whether it did. */
+/**
+ * Deletes an account unless something other than report settings refers to it. Returns whether it was
+ * deleted.
+ */
 export function deleteUnused({ id }: Account): boolean {
   if (isReferenced(db, 'accounts', id, ['account_financial_mappings'])) return false
   db.run('DELETE FROM accounts WHERE id = ?', id)

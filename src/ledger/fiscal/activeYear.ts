@@ -25,7 +25,10 @@ export function setActiveFiscalYear(ctx: Ctx, yearId: string): FiscalYear {
   return requireFiscalYear(companyId, yearId)
 }
 
-/** Shows a year to the whole company. Nothing can be changed meanwhile, unless it is the active one. */
+/**
+ * Selects a year for viewing, for the whole company. Unless it is the active, open year, nothing can be
+ * changed in the meantime.
+ */
 export function viewFiscalYear(ctx: Ctx, yearId: string): EffectiveYear {
   const { companyId } = ctx
   const year = requireFiscalYear(companyId, yearId)
@@ -43,6 +46,6 @@ export function clearViewingFiscalYear(ctx: Ctx): FiscalYear | undefined {
   return getActiveFiscalYear(companyId, clientLocalDate)
 }
 
-/** All lists of the company now show another year. */
+/** Notifies all pages of the company, because their lists now show another year. */
 const tellOfView = (ctx: Ctx, entityId?: string) =>
   announceBy(ctx, { action: 'VIEW_FISCAL_YEAR', module: 'ACCOUNTING', entityType: 'FiscalYear', entityId })

@@ -11,7 +11,7 @@ import { contains, type DateRange, freeParts } from './ranges.ts'
 import { readFrequency } from './split.ts'
 import { takeInRecords } from './stockMoves.ts'
 
-/** The year and period that a date belongs to. Where the company has none for it, they are made. */
+/** Finds the fiscal year and period of a date, and creates them if they are missing. */
 export function ensureFiscalYearAndPeriods(
   companyId: string,
   date?: string | null,
@@ -43,11 +43,14 @@ function addYear(companyId: string, day: string, years: readonly FiscalYear[]): 
   return requireFiscalYear(companyId, id)
 }
 
-/** The year that a day would belong to which lies in none. */
+/** The fiscal year that would have to be created for a day without one. */
 export const yearAround = (companyId: string, day: string, years: readonly DateRange[]): DateRange =>
   freeYearAround(day, yearStart(companyId, day, years), years)
 
-/** Twelve months from the last start on or before a day, as far as other years leave them free. */
+/**
+ * The twelve months around a day that begin at the company's start of year, cut down to the part that other
+ * years leave free.
+ */
 function freeYearAround(day: string, monthAndDay: string, years: readonly DateRange[]): DateRange {
   const startIn = (year: number) => addDays(`${String(year).padStart(4, '0')}-${monthAndDay}`, 0)
   const ofDay = Number(day.slice(0, 4))
@@ -57,8 +60,8 @@ function freeYearAround(day: string, monthAndDay: string, years: readonly DateRa
 }
 
 /**
- * Month and day on which the company's years begin. January stands in its settings also where nobody has chosen it, so there
- * the years that it has set up itself say more.
+ * Month and day on which the company's fiscal years begin. January is also the default of the setting, so
+ * existing years take precedence over it.
  */
 function yearStart(companyId: string, day: string, years: readonly DateRange[]): string {
   const parts = settings.read(companyId, 'fiscal_year_start')?.split('-') ?? []

@@ -5,8 +5,8 @@ import { type FiscalYear, fiscalYears, yearBefore } from './context.ts'
 import { type PartnerBalances, partnerBalances } from './maps.ts'
 
 /**
- * The years whose books say together what there is in one, the earliest first: itself alone, once somebody has brought in
- * what those before have left.
+ * The years whose movements together give the balances of a year, earliest first: only the year itself once
+ * it has an opening entry, otherwise also the years before it.
  */
 export function carriedYears(year: FiscalYear, years = fiscalYears(year.company_id)): FiscalYear[] {
   const before = yearBefore(year, years)
@@ -14,8 +14,8 @@ export function carriedYears(year: FiscalYear, years = fiscalYears(year.company_
 }
 
 /**
- * The movements of earlier years on those of the given accounts that no opening entry has brought into this year. An opening
- * entry may hold some accounts and lack others.
+ * Movements of earlier years on accounts that this year's opening entries leave out. An opening entry may
+ * contain only some of the accounts.
  */
 export function unopenedMovements(year: FiscalYear, accountIds: readonly string[]): Movement[] {
   const { company_id } = year
@@ -24,14 +24,17 @@ export function unopenedMovements(year: FiscalYear, accountIds: readonly string[
   const opened = accountMovements(company_id, { year, accountIds, types: { only: ['OPENING'] } })
   const unopened = accountIds.filter((id) => {
     const { debit, credit } = opened.get(id) ?? { debit: 0, credit: 0 }
-    // The two are equal if the opening entry has been reversed.
+    // Equal sums mean that the opening entry was reversed.
     return debit === credit
   })
   const moved = accountMovements(company_id, { year: before, accountIds: unopened })
   return [...moved.values(), ...unopenedMovements(before, unopened)]
 }
 
-/** What customers owe and suppliers are owed by the entries of a year, or what whoever has one of some accounts does. */
+/**
+ * Balances of customers and suppliers from a year's entries, optionally only for the holders of the given
+ * accounts.
+ */
 export function bookedBalances(year: FiscalYear, accountIds?: readonly string[]): PartnerBalances {
   return partnerBalances(year.company_id, accountMovements(year.company_id, { year, accountIds }), accountIds)
 }

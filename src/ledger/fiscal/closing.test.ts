@@ -41,8 +41,8 @@ beforeEach(() => {
   for (const year of ['fy_2025', 'fy_2026']) generateFiscalYearPeriods(ctx, year)
 })
 
-describe('a year', () => {
-  it('closes and opens again with its periods, except for what is locked for good', () => {
+describe('a fiscal year', () => {
+  it('closes and reopens with its periods, except locked ones', () => {
     toggleAccountingPeriodStatus(ctx, idOf('01'), 'locked')
     assert.throws(() => closeFiscalYear(ctxOf(), 'fy_2026'), WITHOUT_PASSWORD)
     const closed = closeFiscalYear(ctx, 'fy_2026')
@@ -53,7 +53,7 @@ describe('a year', () => {
     assert.throws(() => setActiveFiscalYear(ctx, 'fy_2026'), /لا يمكن تعيين سنة مالية مغلقة/)
     assert.equal(getActiveFiscalYear(COMPANY)?.id, 'fy_2025')
 
-    // That would open each of its closed months.
+    // Reopening the year reopens its closed periods, so it requires the same right.
     const clerk = ctxOf(CLERK, { managerPassword: PASSWORD })
     assert.throws(() => reopenFiscalYear(clerk, 'fy_2026'), /تتطلب صلاحيات إدارية عليا/)
     const reopened = reopenFiscalYear(ctx, 'fy_2026')
@@ -62,7 +62,7 @@ describe('a year', () => {
     assert.throws(() => reopenFiscalYear(ctx, 'fy_2026'), /مفتوحة بالفعل/)
   })
 
-  it('becomes the active one when it is opened again and there is no other', () => {
+  it('becomes active when it is reopened and no other year is active', () => {
     for (const year of ['fy_2025', 'fy_2026']) closeFiscalYear(ctx, year)
     viewFiscalYear(ctx, 'fy_2026')
     assert.equal(reopenFiscalYear(ctx, 'fy_2025').is_active, 1)
@@ -70,7 +70,7 @@ describe('a year', () => {
     assert.equal(settings.read(COMPANY, 'current_fiscal_year_id'), 'fy_2025')
   })
 
-  it('stays open while it has drafts', () => {
+  it('cannot be closed with drafts', () => {
     addEntry('2026-05-01', { fiscal_year_id: 'fy_2026', status: 'DRAFT' })
     assert.throws(() => closeFiscalYear(ctx, 'fy_2026'), /لوجود \(1\) قيد مسودة غير مرحل/)
     db.run("UPDATE journal_entries SET status = 'POSTED'")
@@ -81,7 +81,7 @@ describe('a year', () => {
     assert.equal(closeFiscalYear(ctx, 'fy_2026').is_closed, 1)
   })
 
-  it('can be viewed by all until somebody goes back, and made active without opening its periods', () => {
+  it('can be viewed by the whole company, and activated without reopening its periods', () => {
     assert.equal(viewFiscalYear(ctx, 'fy_2025').is_viewing, true)
     assert.equal(getEffectiveFiscalYear(COMPANY)?.id, 'fy_2025')
     assert.equal(clearViewingFiscalYear(ctx)?.id, 'fy_2026')
@@ -96,7 +96,7 @@ describe('a year', () => {
 })
 
 describe('a period', () => {
-  it('is reviewed before it closes', () => {
+  it('is checked before it is closed', () => {
     addEntry('2026-03-05', { entry_number: 'JE-1', status: 'DRAFT', period_id: idOf('01') })
     addEntry('2026-09-09', {
       entry_number: 'JE-2',
@@ -125,21 +125,21 @@ describe('a period', () => {
       draftSalesCount: 2,
       draftPurchasesCount: 0,
     })
-    // The review comes before the question for a password.
+    // The check comes before the password.
     assert.throws(() => closeAccountingPeriod(ctxOf(), idOf('03')), { message: blockingErrors.join(' | ') })
     assert.equal(validatePeriodPreClosing(COMPANY, idOf('01')).stats.draftEntriesCount, 1)
   })
 
-  it('closes with consent, and closing it again changes nothing', () => {
+  it('closes with approval, and closing it again changes nothing', () => {
     assert.throws(() => closeAccountingPeriod(ctxOf(), idOf('03')), WITHOUT_PASSWORD)
     assert.equal(statusOf('03'), 'OPEN')
     assert.equal(closeAccountingPeriod(ctx, idOf('03')).period.status, 'CLOSED')
     const before = audits()
     assert.equal(closeAccountingPeriod(ctx, idOf('03')).message, 'الفترة المحاسبية مغلقة بالفعل.')
-    assert.equal(audits(), before + 1, 'only the consent is recorded')
+    assert.equal(audits(), before + 1, 'records only the approval')
   })
 
-  it('opens again only for an administrator with a reason, and never once it is locked', () => {
+  it('is reopened only by an administrator with a reason, and never if it is locked', () => {
     closeAccountingPeriod(ctx, idOf('03'))
     const clerk = ctxOf(CLERK, { managerPassword: PASSWORD })
     assert.throws(() => reopenAccountingPeriod(clerk, idOf('03'), ' خطأ '), /5 أحرف على الأقل/)
@@ -157,15 +157,16 @@ describe('a period', () => {
       assert.throws(() => toggleAccountingPeriodStatus(ctx, idOf('03'), status), /مقفلة نهائياً \(LOCKED\)/)
   })
 
-  it('asks for no password where the company protects nothing, but for the same right', () => {
+  it('needs no password without protection, but the same right', () => {
     settings.write(COMPANY, 'tx_protection_enabled', 'false', 'security')
     assert.equal(closeAccountingPeriod(ctxOf(CLERK), idOf('03')).period.status, 'CLOSED')
     assert.throws(() => reopenAccountingPeriod(ctxOf(CLERK), idOf('03'), 'تصحيح قيد'), /صلاحيات إدارية عليا/)
     assert.equal(reopenAccountingPeriod(ctxOf(), idOf('03'), 'تصحيح قيد').period.status, 'OPEN')
   })
 
-  it('lets no day go that another one could take, unless it may be opened again', () => {
-    const [february, march] = [idOf('02'), idOf('03')]
+  it('loses days only with the approval for reopening it', () => {
+    const february = idOf('02')
+    const march = idOf('03')
     closeAccountingPeriod(ctx, february)
     const shorten = (by: Ctx) => updateAccountingPeriod(by, february, { end_date: '2026-02-10' })
     const begin = (by: Ctx) => updateFiscalYear(by, 'fy_2026', { start_date: '2026-02-11' })
@@ -182,7 +183,7 @@ describe('a period', () => {
     assert.throws(leaveMarch, /مقفلة نهائياً/)
   })
 
-  it('changes its status by one request, with the same conditions', () => {
+  it('changes its status by a single request with the same checks', () => {
     const toggle = (status?: unknown) => {
       toggleAccountingPeriodStatus(ctx, idOf('04'), status)
       return statusOf('04')
@@ -197,8 +198,8 @@ describe('a period', () => {
   })
 })
 
-describe('what pages ask of the calendar', () => {
-  it('tells whether the books can be opened, and where today is', () => {
+describe('the status for pages', () => {
+  it('tells whether the ledger is usable, and which period contains today', () => {
     const status = hasValidFiscalYearConfig(COMPANY, '2026-03-15')
     assert.deepEqual(
       [status.isValid, status.currentPeriod?.id, status.periods.length],
@@ -217,7 +218,7 @@ describe('what pages ask of the calendar', () => {
     assert.equal(getFiscalManagementSummary(COMPANY, undefined, '2026-03-15'), undefined)
   })
 
-  it('sums up the year that is selected beside the active one', () => {
+  it('summarises the selected year beside the active one', () => {
     closeAccountingPeriod(ctx, periodOn('fy_2025', '2025-01-01')?.id ?? '')
     const summary = getFiscalManagementSummary(COMPANY, 'fy_2025', '2026-03-15')
     assert.ok(summary)

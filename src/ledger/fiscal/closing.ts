@@ -15,7 +15,7 @@ import { shown } from './periodReview.ts'
 import { assertMayReopen } from './reopening.ts'
 import { auditYear } from './years.ts'
 
-/** Closes a year with all its periods. Nothing is carried over: each year stands alone. */
+/** Closes a year and all its periods. Balances are not carried over: a user enters them in the next year. */
 export function closeFiscalYear(ctx: Ctx, yearId: string): FiscalYear {
   const { companyId } = ctx
   requireApproval(ctx, { action: 'CLOSE_FISCAL_YEAR', entityType: 'FiscalYear', entityId: yearId })
@@ -37,7 +37,7 @@ export function closeFiscalYear(ctx: Ctx, yearId: string): FiscalYear {
   return requireFiscalYear(companyId, yearId)
 }
 
-/** Opens a year again with its closed periods. It becomes the active one if the company has no other. */
+/** Reopens a year and its closed periods. It becomes active if the company has no other active year. */
 export function reopenFiscalYear(ctx: Ctx, yearId: string): FiscalYear {
   const { companyId } = ctx
   assertMayReopen(ctx)
@@ -67,7 +67,10 @@ function draftEntries({ id, company_id }: FiscalYear): number {
   return row?.count ?? 0
 }
 
-/** Money that was taken with a draft is booked when that is posted, which a closed year does not take. */
+/**
+ * Refuses to close a year while draft invoices have payments. These are booked when the draft is posted,
+ * which a closed year does not allow.
+ */
 function assertNothingPaidWithDrafts({ name, company_id, start_date, end_date }: FiscalYear): void {
   const paid = ['sales_invoices', 'purchase_invoices'].flatMap((table) =>
     db.all<{ invoice_number: string }>(
@@ -84,7 +87,7 @@ function assertNothingPaidWithDrafts({ name, company_id, start_date, end_date }:
   )
 }
 
-/** Periods that are locked for good stay so. */
+/** Does not change locked periods. */
 function movePeriods(yearId: string, from: 'OPEN' | 'CLOSED', to: 'OPEN' | 'CLOSED'): void {
   db.run('UPDATE accounting_periods SET status = ? WHERE fiscal_year_id = ? AND status = ?', to, yearId, from)
 }

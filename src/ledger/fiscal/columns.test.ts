@@ -9,7 +9,7 @@ import { ensureFiscalStockColumns } from './columns.ts'
 const hasColumn = () =>
   db.get("SELECT 1 FROM pragma_table_info('erp_payments') WHERE name = 'applied_allocations'") !== undefined
 
-it('a file that has not been brought up to date is repaired for good, whatever becomes of the first attempt', () => {
+it('adds missing columns permanently, even if the first attempt is rolled back', () => {
   db.exec('ALTER TABLE erp_payments DROP COLUMN applied_allocations')
   addYear(2026)
   insertRow('stock_moves', { id: 'sm_1', company_id: COMPANY, created_at: '2026-03-10 08:00:00' })

@@ -9,13 +9,13 @@ const REPAIRED_TABLES = ['stock_moves', 'erp_payments', 'sales_returns', 'purcha
 const repaired = new WeakSet<Connection>()
 
 /**
- * Every start gives the file the columns that fiscal years and refunds rely on. This does it for an older file that
- * has become the active one since. It never fails: what cannot be done yet is tried again by the next call.
+ * Adds the columns for fiscal years and refunds if the current file lacks them, for instance after an older
+ * file was restored without a restart. Never throws: a failed attempt is repeated on the next call.
  */
 export function ensureFiscalStockColumns(): void {
   const file = db.getDatabase()
   if (repaired.has(file)) return
-  // What is done within somebody's transaction may be undone with it.
+  // Inside a transaction, the repair could still be rolled back.
   const isLasting = !file.inTransaction
   try {
     file.savepoint(() => {
@@ -28,6 +28,6 @@ export function ensureFiscalStockColumns(): void {
     })
     if (isLasting && REPAIRED_TABLES.every((table) => hasTable(file, table))) repaired.add(file)
   } catch {
-    // The file is still being made, or another process is writing to it.
+    // The file is still being created, or another process is writing to it.
   }
 }

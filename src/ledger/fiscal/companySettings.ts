@@ -10,13 +10,12 @@ import {
   yearBefore,
 } from './context.ts'
 
-/** The year that a page shows, and whether the company has kept its books here before. */
 function effectiveYear(companyId: string) {
   const year = getEffectiveFiscalYear(companyId)
   return year && { ...year, follows_another: yearBefore(year) !== undefined }
 }
 
-/** Pages learn the year that their company works in together with its settings, and can choose another one there. */
+/** Adds the fiscal year to the company settings that pages read, and lets them change the active year there. */
 extendSettings({
   read(companyId) {
     const active = getActiveFiscalYearRecord(companyId)

@@ -19,7 +19,7 @@ const THIS_YEAR = Number(getLocalDateString().slice(0, 4))
 const set = (key: 'current' | 'viewing', yearId: string) =>
   settings.write(COMPANY, `${key}_fiscal_year_id`, yearId, 'general')
 
-/** The year in effect, marked with an eye while it is only viewed. */
+/** The effective year, marked with an eye if it is only viewed. */
 const effective = (yearId?: string) => {
   const year = getEffectiveFiscalYear(COMPANY, yearId)
   return year && year.id + (year.is_viewing ? ' 👁' : '')
@@ -27,15 +27,15 @@ const effective = (yearId?: string) => {
 
 beforeEach(clearCalendar)
 
-describe('the year in effect', () => {
-  it('is none without years, which stops nobody', () => {
+describe('the effective year', () => {
+  it('does not exist without fiscal years, and then restricts nothing', () => {
     assert.equal(effective(), undefined)
     assertYearOpen(COMPANY, '2026-03-01')
     assert.equal(resolveFiscalYearIdForDate(COMPANY, '2026-03-01'), undefined)
     assert.equal(buildJournalFyClause(undefined).sql, 'TRUE')
   })
 
-  it('is the active one: the flagged, else the one of the settings, else that of today, else the latest', () => {
+  it('is the flagged year, or else the one in the settings, that of today, or the latest', () => {
     addYear(THIS_YEAR + 1, { is_closed: 1 })
     addYear(THIS_YEAR - 2)
     assert.equal(effective(), `fy_${THIS_YEAR - 2}`)
@@ -43,14 +43,14 @@ describe('the year in effect', () => {
     addYear(THIS_YEAR + 2)
     assert.equal(effective(), `fy_${THIS_YEAR}`)
     set('current', `fy_${THIS_YEAR + 1}`)
-    assert.equal(effective(), `fy_${THIS_YEAR}`, 'a closed one is passed over')
+    assert.equal(effective(), `fy_${THIS_YEAR}`, 'skips a closed year')
     set('current', `fy_${THIS_YEAR + 2}`)
     assert.equal(effective(), `fy_${THIS_YEAR + 2}`)
     db.run('UPDATE fiscal_years SET is_active = 1, is_closed = 1 WHERE id = ?', `fy_${THIS_YEAR - 2}`)
     assert.equal(effective(), `fy_${THIS_YEAR - 2}`)
   })
 
-  it('is another one while that is viewed or asked for', () => {
+  it('is another year if that is viewed or requested', () => {
     addYear(2024, { is_closed: 1 })
     addYear(2025)
     addYear(2026, { is_active: 1 })
@@ -68,14 +68,14 @@ describe('the year in effect', () => {
     assert.equal(effective(), 'fy_2026')
   })
 
-  it('is the latest where all are closed', () => {
+  it('is the latest one if all are closed', () => {
     addYear(2024, { is_closed: 1 })
     addYear(2025, { is_closed: 1 })
     assert.equal(effective(), 'fy_2025 👁')
   })
 })
 
-it('whoever asks for the active year changes nothing, and the ledger remembers which it has found', () => {
+it('reads the active year without writing, and stores it only for the ledger', () => {
   addYear(THIS_YEAR)
   addYear(1, { start_date: `${THIS_YEAR}-01-02`, end_date: `${THIS_YEAR}-12-31` })
   assert.equal(getActiveFiscalYearRecord(COMPANY)?.id, 'fy_1')
@@ -96,7 +96,7 @@ describe('a change', () => {
     return undefined
   }
 
-  it('is refused in a closed year, by its date or because that year is viewed', () => {
+  it('is refused if its date is in a closed year, or while such a year is viewed', () => {
     addYear(2024, { is_closed: 1 })
     addYear(2026, { is_active: 1 })
     for (const date of [undefined, '2026-05-10', '2023-05-10', '10/05/2024'])
@@ -111,7 +111,7 @@ describe('a change', () => {
     assert.match(refusal('2026-05-10') ?? '', /^السنة المالية \(سنة 2024\) مغلقة محاسبياً/)
   })
 
-  it('is refused while an open year is viewed that is not the active one', () => {
+  it('is refused while an open year other than the active one is viewed', () => {
     addYear(2025)
     addYear(2026, { is_active: 1 })
     set('viewing', 'fy_2025')
@@ -119,7 +119,7 @@ describe('a change', () => {
   })
 })
 
-it('a row belongs to the year that it is stamped with, and only without a stamp to that of its date', () => {
+it('assigns a row to its fiscal year id, or to the year of its date without one', () => {
   addYear(2025)
   addYear(2026, { is_active: 1 })
   addEntry('2026-02-01', { entry_number: 'dated' })

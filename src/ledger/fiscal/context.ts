@@ -22,16 +22,16 @@ export interface FiscalYear {
   open_periods_count: number
 }
 
-/** The year that a request works in. While it is only viewed, nothing can be written. */
+/** The year that a request refers to. While `is_viewing` is set, the year is read-only. */
 export interface EffectiveYear extends FiscalYear {
   is_viewing: boolean
 }
 
-/** The settings that name the year where new work goes, and the one that the company looks at instead. */
+/** Settings with the active year, and with the year that the company is viewing instead. */
 export const ACTIVE_YEAR = 'current_fiscal_year_id'
 export const VIEWED_YEAR = 'viewing_fiscal_year_id'
 
-/** A company's years, the latest first. */
+/** The fiscal years of a company, latest first. Cached within a transaction. */
 export function fiscalYears(companyId: string): readonly FiscalYear[] {
   const periods = 'SELECT COUNT(*) FROM accounting_periods WHERE fiscal_year_id = year.id'
   return db.steadily(`fiscal years of ${companyId}`, () =>
@@ -52,13 +52,13 @@ export function requireFiscalYear(companyId: string, yearId: string): FiscalYear
   return year
 }
 
-/** The year whose balances and goods a year begins with, once somebody has brought them in. */
+/** The previous fiscal year, whose closing balances are the opening balances of this one. */
 export const yearBefore = (
   { company_id, start_date }: FiscalYear,
   years = fiscalYears(company_id),
 ): FiscalYear | undefined => years.find(({ end_date }) => end_date < start_date)
 
-/** All that decides which year a company works in. There are too few years to look for one of them at a time. */
+/** The years and settings that determine the effective year. */
 export const calendarOf = (companyId: string) => ({
   years: fiscalYears(companyId),
   named: settings.read(companyId, [ACTIVE_YEAR, VIEWED_YEAR]),
@@ -70,8 +70,9 @@ export const isOpen = (year: FiscalYear): boolean => !year.is_closed
 export const isActive = (year: FiscalYear): boolean => Boolean(year.is_active)
 
 /**
- * The flagged year or, where none is, the open one to go on with. Where several hold today, the ledger goes on with
- * the earliest; whoever only asks is told the latest.
+ * The year flagged as active, or else the open year in the settings, the open year that contains today, or
+ * any open year. If several open years contain today, the last parameter picks the latest (0) or the earliest
+ * (-1).
  */
 function activeYear(
   { years, named }: Calendar,
@@ -87,11 +88,11 @@ function activeYear(
   )
 }
 
-/** The active year as it stands; nothing is written, also where no year carries the flag. */
+/** The active year. Writes nothing, even if no year has the flag. */
 export const getActiveFiscalYearRecord = (companyId: string): FiscalYear | undefined =>
   activeYear(calendarOf(companyId))
 
-/** The active year, found and remembered where no year carries the flag. */
+/** The active year. Sets the flag if no year has it. */
 export function getActiveFiscalYear(companyId: string, today = getLocalDateString()): FiscalYear | undefined {
   const year = activeYear(calendarOf(companyId), today, -1)
   if (!year || isActive(year)) return year
@@ -99,7 +100,6 @@ export function getActiveFiscalYear(companyId: string, today = getLocalDateStrin
   return { ...year, is_active: 1 }
 }
 
-/** Makes a year the only active one of its company. */
 export function makeActive(companyId: string, yearId: string): void {
   db.transaction(() => {
     flagActive(companyId, yearId)
@@ -107,7 +107,7 @@ export function makeActive(companyId: string, yearId: string): void {
   })
 }
 
-/** The year that a company leaves, and the one that it goes on in. Between closing a year and choosing another there is none. */
+/** A change of the active year. `to` is missing between closing one year and choosing the next. */
 export interface YearTurn {
   from?: FiscalYear
   to?: FiscalYear
@@ -116,7 +116,7 @@ export interface YearTurn {
 type TurnWork = (turn: YearTurn) => void
 const atYearTurn: TurnWork[] = []
 
-/** Has something done whenever a company turns to another year, be it a new or an old one, in the transaction of that. */
+/** Calls `work` whenever the company's active year changes, inside the same transaction. */
 export function onYearTurn(work: TurnWork): void {
   atYearTurn.push(work)
 }
@@ -128,11 +128,14 @@ export function turnYear(turn: YearTurn): void {
 export function flagActive(companyId: string, yearId: string): void {
   const years = fiscalYears(companyId)
   db.run('UPDATE fiscal_years SET is_active = (id = ?) WHERE company_id = ?', yearId, companyId)
-  const [from, to] = [years.find(isActive), years.find(({ id }) => id === yearId)]
+  const from = years.find(isActive)
+  const to = years.find(({ id }) => id === yearId)
   if (from !== to) turnYear({ from, to })
 }
 
-/** The year that is named, or the one that the company works in. `ALL` stands for no year at all. */
+/**
+ * The given year, or else the one that the company views or works in. `ALL` returns undefined, for all years.
+ */
 export function getEffectiveFiscalYear(companyId: string, yearId?: string | null): EffectiveYear | undefined {
   return yearId === 'ALL' || yearId === 'all' ? undefined : effectiveYear(calendarOf(companyId), yearId)
 }
@@ -149,7 +152,7 @@ export function effectiveYear(calendar: Calendar, yearId?: string | null): Effec
   return years[0] && { ...years[0], is_viewing: !isOpen(years[0]) }
 }
 
-/** The year that a transaction of this date belongs to, closed ones included. */
+/** The fiscal year for a transaction on this date, including closed years. */
 export function resolveFiscalYearIdForDate(
   companyId: string,
   date?: string | null,
@@ -161,7 +164,7 @@ export function resolveFiscalYearIdForDate(
   return (dated.find(isActive) ?? dated[0] ?? getActiveFiscalYearRecord(companyId))?.id
 }
 
-/** Conditions that hold rows to one year; without a year they demand nothing. Join them with `and`. */
+/** Conditions that restrict rows to one year, or allow all rows without a year. Combine them with `and`. */
 export function buildJournalFyClause(year: FiscalYear | undefined, alias = 'je'): SqlClause {
   return withinYear(year, `${alias}.fiscal_year_id`, `${alias}.date`)
 }
@@ -175,7 +178,7 @@ export function buildDateColumnFyClause(year: FiscalYear | undefined, column: st
   return year ? { sql: `${column} BETWEEN ? AND ?`, params: [year.start_date, year.end_date] } : and()
 }
 
-/** A row that is stamped with a year belongs to it, whatever its date; any other is placed by its date. */
+/** Rows with a fiscal year id belong to that year whatever their date. All others are placed by date. */
 function withinYear(year: FiscalYear | undefined, stamp: string, date: string): SqlClause {
   if (!year) return and()
   const dated = buildDateColumnFyClause(year, date)

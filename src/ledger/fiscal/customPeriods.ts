@@ -4,7 +4,6 @@ import { Refusal } from '../../http/refusal.ts'
 import { assertRange, type DateRange, overlap } from './ranges.ts'
 import type { PeriodDraft } from './split.ts'
 
-/** Reads the periods that somebody has laid out by hand for a year, in the order of their dates. */
 export function readCustomPeriods(year: DateRange, list: readonly unknown[]): PeriodDraft[] {
   const periods = list
     .map((item, index) => readCustomPeriod(year, Object(item), index + 1))

@@ -15,10 +15,8 @@ import {
   readFrequency,
 } from './split.ts'
 
-/** As much of a year as its periods depend on. */
 type YearToSplit = Pick<FiscalYear, 'id' | 'company_id' | 'start_date' | 'end_date' | 'is_closed'>
 
-/** How a year is split anew: some of its periods have to stay, the others make room for new ones. */
 interface Layout {
   frequency: Frequency
   kept: AccountingPeriod[]
@@ -40,7 +38,7 @@ export function generateFiscalYearPeriods(ctx: Ctx, yearId: string, frequency?: 
   return splitYear(year, planPeriods(year, readFrequency(frequency || year.period_frequency)), ctx)
 }
 
-/** Periods that carry entries stay as they are, and new ones take every day that those leave free. */
+/** Plans new periods for a year. Periods with entries stay, and new ones cover the remaining days. */
 export function planPeriods(year: YearToSplit, frequency: Frequency): Layout {
   if (year.is_closed) {
     throw new Refusal(
@@ -70,7 +68,7 @@ function periodsWithEntries(yearId: string): Set<string> {
   return new Set(rows.map(({ id }) => id))
 }
 
-/** Carries a plan out. Without a user it is the system's own doing. */
+/** Carries out a plan. `ctx` is missing if the system itself splits the year. */
 export function splitYear(year: YearToSplit, layout: Layout, ctx?: Ctx): GenerationResult {
   const { frequency, kept, removed, added } = layout
   const totalPeriods = kept.length + added.length

@@ -5,8 +5,8 @@ import { type AccountingPeriod, periodOn } from './periods.ts'
 import { contains } from './ranges.ts'
 
 /**
- * The year and the period that a movement of this day belongs to, as far as the company has any, or the refusal to
- * move anything in them, in its own words unless others are given. No manager can open a closed period for manufacturing.
+ * The existing fiscal year and period for a production movement. Throws a refusal, optionally with the given
+ * text, if either is closed. Managers cannot approve production in a closed period.
  */
 export function knownPlace(
   companyId: string,

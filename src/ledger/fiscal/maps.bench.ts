@@ -1,4 +1,3 @@
-/** The maps of the year of the large company. */
 import { compare } from '../../../tests/bench.ts'
 import { fillYear, readAccountDays } from '../../../tests/busyYear.ts'
 import { COMPANY } from '../../../tests/company.ts'
@@ -23,7 +22,7 @@ compare(
   6,
 )
 
-/** The bare sums add up quantities, without asking what a move does. */
+/** The comparison sums quantities without considering the type of a move. */
 const sumMoves = (worth: string, products: string, condition: string) => () => {
   const inYear = buildStockMoveFyClause(year)
   return db.all(

@@ -18,16 +18,14 @@ assert.ok(y2025 && y2026)
 
 const account = (code: string, type: 'ASSET' | 'LIABILITY') =>
   insertAccount(COMPANY, { code, name_ar: code, type, category: null }).id
-const [cash, ofCustomer, ofSupplier] = [
-  account('901', 'ASSET'),
-  account('902', 'ASSET'),
-  account('903', 'LIABILITY'),
-]
+const cash = account('901', 'ASSET')
+const ofCustomer = account('902', 'ASSET')
+const ofSupplier = account('903', 'LIABILITY')
 insertRow('customers', { id: 'cust_1', company_id: COMPANY, name: 'عميل', account_id: ofCustomer })
 insertRow('customers', { id: 'cust_2', company_id: COMPANY, name: 'بلا حساب' })
 insertRow('suppliers', { id: 'sup_1', company_id: COMPANY, name: 'مورد', account_id: ofSupplier })
 
-/** An entry that takes an amount from one account to another. */
+/** An entry that moves an amount from one account to another. */
 const entry = (date: string, debit: string, credit: string, amount: number) =>
   insertEntry(
     {
@@ -59,13 +57,13 @@ const voucher = (type: string, amount: number, more: Row = {}) =>
     ...more,
   })
 
-/** What has gone through an account in a year, or ever, up to a day. */
+/** The movement of an account in a year, or over all years, up to a day. */
 const moved = (id: string, ...scope: [typeof y2025?, string?]) => {
   const { debit, credit } = computeAccountMovementsMapForFy(COMPANY, scope[0], scope[1]).get(id) ?? {}
   return [debit, credit]
 }
 
-it('accounts and partners are worth what has moved them in the year', () => {
+it('balances contain the movements of the year', () => {
   entry('2025-06-01', ofCustomer, cash, 40)
   const sale = entry('2026-03-01', ofCustomer, ofSupplier, 100)
   voucher('CUSTOMER_RECEIPT', 30)
@@ -89,7 +87,7 @@ it('accounts and partners are worth what has moved them in the year', () => {
   assert.deepEqual(Object.fromEntries(balances.customerBalanceMap), { cust_1: 71, cust_2: 0 })
   assert.deepEqual(Object.fromEntries(balances.supplierBalanceMap), { sup_1: 97 })
 
-  // A reversed entry goes on counting in its own year, and what reverses it in that of its date.
+  // A reversed entry still counts in its year, and its reversal in the year of its own date.
   const written = db.get<JournalEntry>("SELECT * FROM journal_entries WHERE date = '2025-06-01'")
   assert.ok(written)
   mirrorEntry(written, { date: '2026-07-01', reason: 'خطأ', authorizedBy: 'سلمى' })
@@ -97,7 +95,7 @@ it('accounts and partners are worth what has moved them in the year', () => {
   assert.deepEqual(moved(ofCustomer, y2026), [101, 70])
 })
 
-it('warehouses are worth what all moves of the year leave there, at the present cost', () => {
+it('values warehouses by all moves of the year at current cost', () => {
   for (const id of ['wh_1', 'wh_2']) insertRow('warehouses', { id, company_id: COMPANY, name: id })
   insertRow('products', { id: 'prd_1', company_id: COMPANY, name: 'شاي', cost_price: 2.5 })
   insertRow('products', { id: 'prd_2', company_id: COMPANY, name: 'ملح' })

@@ -11,7 +11,7 @@ export interface PartnerBalances {
   supplierBalanceMap: Map<string, number>
 }
 
-/** A voucher that no journal entry stands for: cash came in from a party's account, or went out to it. */
+/** A payment voucher without a journal entry, from older files. */
 interface BareVoucher {
   isReceipt: number
   amount: number
@@ -19,7 +19,10 @@ interface BareVoucher {
   partyAccount: string | null
 }
 
-/** What every account, or one of them, has moved in a year, or ever, up to a day; not rounded. */
+/**
+ * Movements of all accounts, or of one, within a year or over all years, up to a day. Not rounded. Includes
+ * vouchers without a journal entry.
+ */
 export function computeAccountMovementsMapForFy(
   companyId: string,
   year: FiscalYear | undefined,
@@ -62,7 +65,10 @@ function bareVouchers(
   )
 }
 
-/** What customers owe and suppliers are owed by the movements of one year, or what whoever has an account does. */
+/**
+ * Balances of customers and suppliers from the movements of one year, optionally only for the holder of one
+ * account.
+ */
 export function computePartnerBalancesForFy(
   companyId: string,
   year: FiscalYear,
@@ -75,7 +81,6 @@ export function computePartnerBalancesForFy(
   )
 }
 
-/** The same where the movements have been read already. */
 export function partnerBalances(
   companyId: string,
   movements: ReadonlyMap<string, Movement>,

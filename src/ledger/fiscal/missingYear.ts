@@ -5,19 +5,18 @@ import { fiscalYears, isActive } from './context.ts'
 import { contains, rangeText } from './ranges.ts'
 
 /*
- * Every January begins before anybody has set up its year. What was written then would stand in no list, and its goods would
- * count in the year before: so, once a company has a fiscal year, nothing moves goods or writes into the books on a day that
- * lies in none.
+ * Once a company has a fiscal year, no goods move and nothing is posted on a day outside all years. Otherwise
+ * documents of a new January would appear in no list, and their goods would count in the previous year.
  */
 
-/** The days of the year that a company would have to add for a day, if it has years and none of them holds it. */
+/** The range of the year to add for a day, if the company has years but none contains the day. */
 export function missingYear(companyId: string, day: string): DateRange | undefined {
   const years = fiscalYears(companyId)
   if (years.length === 0 || years.some((year) => contains(year, day))) return undefined
   return yearAround(companyId, day, years)
 }
 
-/** Refuses a day that lies in no fiscal year. All gates and writers ask it, so that no kind of document has to. */
+/** Refuses a day outside all fiscal years. All posting gates and writers call it, so documents need not. */
 export function assertInYear(companyId: string, date: string): void {
   const day = date.slice(0, 10)
   const missing = isRealDate(day) ? missingYear(companyId, day) : undefined
@@ -31,8 +30,8 @@ export function assertInYear(companyId: string, date: string): void {
 }
 
 /**
- * The day on which something is booked that belongs to no new work, such as the undoing of a document: that day or, as long
- * as its year is missing, the nearest one of those that there are.
+ * The posting date for something that is not new work, such as cancelling a document: the day itself or, if
+ * its year is missing, the nearest day of an existing year.
  */
 export function dayInYears(companyId: string, day: string): string {
   const years = fiscalYears(companyId)

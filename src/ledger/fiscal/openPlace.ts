@@ -15,14 +15,13 @@ import {
 import { type AccountingPeriod, periodOn, periodsOfYear } from './periods.ts'
 import { contains, rangeText } from './ranges.ts'
 
-/** What an entry says of its place itself, and who agrees to it. */
 export interface PlaceOptions {
   fiscalYearId?: string | null
   periodId?: string | null
   referenceType?: string
-  /** Whether a manager's consent may open a closed period. Documents of trade never ask for it. */
+  /** Whether a manager can approve posting to a closed period. Never set by sales and purchase documents. */
   withApproval?: boolean
-  /** The consent that the operation around the posting has already been given. */
+  /** An approval that the surrounding operation has already obtained. */
   internal?: InternalApproval
 }
 
@@ -31,7 +30,7 @@ interface Place {
   period: AccountingPeriod
 }
 
-/** The year and period that an entry of this date belongs to, or the refusal to post into them. */
+/** Returns the year and period for an entry on this date. Refuses if one of them is closed. */
 export function openPlace(ctx: Ctx, date: string | null | undefined, options: PlaceOptions): Place {
   const day = date || getLocalDateString()
   const place = findPlace(ctx.companyId, day, options)
@@ -56,7 +55,10 @@ export function openPlace(ctx: Ctx, date: string | null | undefined, options: Pl
   return place
 }
 
-/** An opening entry of the year's first day belongs into the first period, also where that one begins later. */
+/**
+ * An opening entry on the first day of the year belongs to the first period, even if that period begins
+ * later.
+ */
 const opensYear = (year: FiscalYear, day: string, { referenceType }: PlaceOptions): boolean =>
   referenceType === 'OPENING' && day === year.start_date
 
@@ -78,7 +80,10 @@ function findPlace(companyId: string, day: string, options: PlaceOptions): Place
   return { fiscalYear, period }
 }
 
-/** In January the next year often stands ready, and nobody has told the company to work in it. */
+/**
+ * If another open year contains the day, the refusal offers to activate it. This is usual in January, when
+ * the next year exists but is not active yet.
+ */
 function outsideYear(companyId: string, year: FiscalYear, day: string, options: PlaceOptions): Refusal {
   const message = `تاريخ القيد (${day}) خارج نطاق السنة المالية (${rangeText(year)}).`
   const other = fiscalYears(companyId).find((known) => !known.is_closed && contains(known, day))
@@ -94,7 +99,10 @@ function outsideYear(companyId: string, year: FiscalYear, day: string, options: 
   )
 }
 
-/** Where new entries go. While a closed year is looked at, its user must not post into another one unseen. */
+/**
+ * The year for new entries. Refuses while a closed year is being viewed, because the entry would go to a year
+ * that is not on screen.
+ */
 function workingYear(companyId: string): FiscalYear | undefined {
   const effective = getEffectiveFiscalYear(companyId)
   if (effective?.is_closed) {
@@ -138,8 +146,8 @@ function assertPeriodTakes(ctx: Ctx, { id, name, status }: AccountingPeriod, opt
 }
 
 /**
- * Why a closed period takes nothing: by its code the page knows that a password would help. As long as a company protects
- * nothing, nobody is asked, and nobody has agreed.
+ * Asks for a manager's approval and returns the error if a closed period stays closed. From its code, the
+ * page knows that a password would help. If the company uses no protection, approval cannot be given at all.
  */
 function withoutApproval(
   ctx: Ctx,

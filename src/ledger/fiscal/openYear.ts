@@ -3,7 +3,7 @@ import { Refusal } from '../../http/refusal.ts'
 import { calendarOf, effectiveYear, isActive, isOpen } from './context.ts'
 import { contains } from './ranges.ts'
 
-/** Refuses a change while a closed year is viewed, and one that is dated into a closed year. */
+/** Refuses a change while a read-only year is being viewed, or if the date lies in a closed year. */
 export function assertYearOpen(companyId: string, date?: string | null, refusal?: string): void {
   const calendar = calendarOf(companyId)
   const effective = effectiveYear(calendar)

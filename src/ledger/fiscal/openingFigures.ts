@@ -1,7 +1,7 @@
 import { db } from '../../db/connections.ts'
 import type { FiscalYear } from './context.ts'
 
-/** Balances that somebody has brought into a year by hand, after a document or an entry had been written. */
+/** SQL: manual opening entries of a later year that were posted after the document or entry. */
 const IN_BALANCES = `SELECT 1 FROM journal_entries written
   JOIN journal_entries opening ON opening.company_id = written.company_id AND opening.date > ?
     AND opening.reference_type = 'OPENING' AND opening.status = 'POSTED' AND COALESCE(opening.reference_id, '') = ''
@@ -9,7 +9,7 @@ const IN_BALANCES = `SELECT 1 FROM journal_entries written
     AND (COALESCE(opening.posted_at, opening.created_at), opening.rowid)
       > (COALESCE(written.posted_at, written.created_at), written.rowid)`
 
-/** Goods of its products that a receipt has brought into a year after it, against what the owners have. */
+/** SQL: products of the document that were received into a later year after it, against equity. */
 const IN_GOODS = `SELECT 1 FROM stock_moves moved
   JOIN stock_moves received ON received.product_id = moved.product_id AND received.rowid > moved.rowid
     AND received.move_date > ? AND received.type = 'IN' AND received.stock_change > 0 AND received.reference_type = 'WAREHOUSE_DOCUMENT'
@@ -19,7 +19,10 @@ const IN_GOODS = `SELECT 1 FROM stock_moves moved
   JOIN accounts account ON account.id = line.account_id AND account.type = 'EQUITY'
   WHERE moved.company_id = ? AND moved.reference_id = ?`
 
-/** Whether the opening figures of a later year contain a document of this one. What was written after them is not in them. */
+/**
+ * Whether the opening balances or opening stock of a later year were entered after this document, and so
+ * already contain it.
+ */
 export const isBroughtForward = ({ company_id, end_date }: FiscalYear, documentId: string): boolean =>
   db.get(
     `${IN_BALANCES} UNION ALL ${IN_GOODS} LIMIT 1`,

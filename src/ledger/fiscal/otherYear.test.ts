@@ -16,7 +16,7 @@ const lines = ['121000', '211000'].map((code, i) => ({
   ...(i === 0 ? { debit: 5 } : { credit: 5 }),
 }))
 
-/** What is to be read beside a success. */
+/** The note that is shown after a success. */
 async function besides(path: string, body: object, method = 'POST'): Promise<string> {
   const answer = await server.api<{ id: string }>(method, `tenant/${path}`, body)
   assert.ok(answer.success, `${path}: ${answer.message}`)
@@ -29,10 +29,11 @@ const sale = (invoice_date: string, auto_post = false) => ({
   items: [{ description: 'خدمة', quantity: 1, unit_price: 100 }],
 })
 
-it('says in which year something is written, and that no opening entry follows the year before', async () => {
+it('tells in which year a document was written, and that opening entries do not follow changes', async () => {
   await turnTo(2026)
   const sold = await server.api<{ id: string }>('POST', 'tenant/sales-invoices', sale('2026-12-20', true))
-  const [elsewhere, stays] = [/^سُجّل في سنة 2027 .* سنة 2026\.$/, /القيد الافتتاحي في سنة 2027 لا يتبع/]
+  const elsewhere = /^سُجّل في سنة 2027 .* سنة 2026\.$/
+  const stays = /القيد الافتتاحي في سنة 2027 لا يتبع/
   assert.equal(await besides('sales-invoices', sale('2026-12-20')), '')
   assert.match(await besides('sales-invoices', sale('2027-01-05')), elsewhere)
   const bought = {
@@ -51,7 +52,11 @@ it('says in which year something is written, and that no opening entry follows t
     ...bought,
     invoice_date: '2026-12-20',
   })
-  assert.equal(await besides(`purchase-invoices/${misdated.data.id}`, bought, 'PUT'), '', 'It is here now.')
+  assert.equal(
+    await besides(`purchase-invoices/${misdated.data.id}`, bought, 'PUT'),
+    '',
+    'there is no note in the shown year',
+  )
   await turnTo(2026)
   assert.match(await besides('sales-invoices', sale('2026-12-20', true)), stays)
   const refused = await server.api('POST', 'tenant/sales-invoices', sale('2027-01-05', true))

@@ -11,17 +11,20 @@ import { contains } from './ranges.ts'
 
 export type YearToTurnTo = Pick<FiscalYear, 'id' | 'name' | 'start_date' | 'end_date'>
 
-/** The year that holds today, as long as nobody has told the company to work in it. */
+/** The open year that contains today, if it is not the active one. */
 export function yearToTurnTo(companyId: string, today: string): YearToTurnTo | undefined {
   const active = getActiveFiscalYearRecord(companyId)
   if (!active || contains(active, today)) return undefined
   return fiscalYears(companyId).find((year) => isOpen(year) && contains(year, today))
 }
 
-/** Lists show one year: whoever writes into another one would take his documents for lost, and enter them again. */
+/**
+ * Lists show one year only. Tells the user after a success that the document belongs to another year, so that
+ * it is not taken for lost and entered again.
+ */
 heedSuccesses((ctx) => {
   const { writtenDays } = ctx
-  // Whoever writes nothing may belong to no company.
+  // Requests that write nothing may have no company.
   if (writtenDays.size === 0) return undefined
   const { companyId } = ctx
   const shown = getEffectiveFiscalYear(companyId)
@@ -35,7 +38,7 @@ heedSuccesses((ctx) => {
   return texts.filter(Boolean).join(' ') || undefined
 })
 
-/** The balances that a year has begun with were entered by somebody, and nothing changes them but he. */
+/** Warns that the next year's opening entry does not follow changes in this one: it was entered by hand. */
 function staysBehind(year: FiscalYear, years: readonly FiscalYear[]): string | undefined {
   const next = years.findLast(({ start_date }) => start_date > year.end_date)
   return next && hasOpeningEntry(year.company_id, next)

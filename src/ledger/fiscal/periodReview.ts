@@ -4,17 +4,15 @@ import { type AccountingPeriod, requirePeriod, requireYearOf } from './periods.t
 
 export interface Finding {
   message: string
-  /** The documents that it is about, by their numbers. */
+  /** Numbers of the affected documents. */
   details?: string
 }
 
-/** What stands in the way of closing a period, and what its accountant should know before. */
 export interface PeriodCloseCheck {
   canClose: boolean
   period: AccountingPeriod
   fiscalYear: FiscalYear
   blockingReasons: Finding[]
-  /** The texts of the blocking reasons alone. */
   blockingErrors: string[]
   warnings: Finding[]
   stats: {
@@ -80,7 +78,7 @@ export function validatePeriodPreClosing(companyId: string, periodId: string): P
   }
 }
 
-/** The numbers of a period's entries: those that bear its stamp, and those dated in it, whatever their stamp. */
+/** Numbers of the entries that are assigned to the period or dated in it. */
 function entriesOf({ id, company_id, start_date, end_date }: AccountingPeriod, condition: string): string[] {
   return db
     .all<{ entry_number: string }>(
@@ -110,6 +108,6 @@ function draftInvoicesOf(
     .map(({ invoice_number }) => invoice_number)
 }
 
-/** As many numbers of documents as somebody reads. */
+/** The first document numbers, as a text. */
 export const shown = (numbers: readonly string[]): string =>
   numbers.slice(0, MOST_NUMBERS_SHOWN).join('، ') + (numbers.length > MOST_NUMBERS_SHOWN ? ' …' : '')

@@ -62,7 +62,7 @@ export function reopenAccountingPeriod(ctx: Ctx, periodId: string, givenReason: 
   }
 }
 
-/** Brings a period into a status or, where none is asked for, closes an open one and opens any other. */
+/** Sets the given status. Without one, closes an open period and reopens any other. */
 export function toggleAccountingPeriodStatus(
   ctx: Ctx,
   periodId: string,

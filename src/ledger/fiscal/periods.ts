@@ -21,7 +21,7 @@ export interface AccountingPeriod {
   status: 'OPEN' | 'CLOSED' | 'LOCKED'
 }
 
-/** A period as lists show it. */
+/** A period with columns of its year, for lists. */
 export interface ListedPeriod extends AccountingPeriod {
   fiscal_year_name: string
   fiscal_year_closed: number
@@ -46,7 +46,6 @@ export const periodsOfYear = (yearId: string): AccountingPeriod[] =>
     yearId,
   )
 
-/** The period of a year that holds a day. */
 export const periodOn = (yearId: string, day: string): AccountingPeriod | undefined =>
   db.get<AccountingPeriod>(
     `SELECT * FROM accounting_periods WHERE fiscal_year_id = ? AND ? BETWEEN start_date AND end_date
@@ -112,7 +111,7 @@ export const auditedRange = ({ name, start_date, end_date }: NamedRange) => ({
   endDate: end_date,
 })
 
-/** A period lies within its year, beside the others, and around the entries that it carries. */
+/** A period must lie within its year, must not overlap others and must contain its entries. */
 function assertFits(changed: NamedRange, period: AccountingPeriod, year: FiscalYear): void {
   if (!changed.name) throw new Refusal('اسم الفترة المحاسبية مطلوب.')
   assertRange(changed, {
@@ -129,7 +128,8 @@ function assertFits(changed: NamedRange, period: AccountingPeriod, year: FiscalY
   const other = periodsOfYear(year.id).find(({ id, ...range }) => id !== period.id && overlap(range, changed))
   if (other) throw new Refusal(`يوجد تعارض في التواريخ مع فترة أخرى (${rangeText(other)}).`)
 
-  // An opening entry may stand before its period, which can be renamed all the same.
+  // An opening entry may be dated before its period. Renaming must still work then, so entries are checked only
+  // if the range changes.
   const count = sameRange(changed, period)
     ? 0
     : entriesOutside({ sql: 'je.period_id = ?', params: [period.id] }, changed)
@@ -140,7 +140,7 @@ function assertFits(changed: NamedRange, period: AccountingPeriod, year: FiscalY
   }
 }
 
-/** How many entries `je` of a year or period are dated outside a range. */
+/** The number of entries `je` that meet the condition `own` and are dated outside a range. */
 export function entriesOutside(own: SqlClause, { start_date, end_date }: NamedRange): number {
   const { sql, params } = and(own, { sql: 'je.date NOT BETWEEN ? AND ?', params: [start_date, end_date] })
   const row = db.get<{ count: number }>(

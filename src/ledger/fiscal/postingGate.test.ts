@@ -8,12 +8,13 @@ import { hashPassword } from '../../access/passwords.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { generateFiscalYearPeriods } from './generation.ts'
+import type { PlaceOptions } from './openPlace.ts'
 import { periodOn } from './periods.ts'
-import { assertOpenFor, type PlaceOptions } from './postingGate.ts'
+import { assertOpenFor } from './postingGate.ts'
 
 const ctx = ctxOf()
 
-/** The period that lets a posting in, or the text with which it is kept out. */
+/** The name of the period that accepts a posting, or the refusal. */
 function gate(date: string, options?: PlaceOptions, by = ctx): string {
   try {
     const { fiscalYear, period } = assertOpenFor(by, 'ENTRY', date, options)
@@ -37,7 +38,7 @@ beforeEach(() => {
 })
 
 describe('a posting', () => {
-  it('goes into the active year, unless another one is named', () => {
+  it('belongs to the active year unless another one is given', () => {
     assert.equal(gate('2026-03-31'), 'فترة 3 (مارس 2026)')
     assert.match(gate('2025-03-31'), /خارج نطاق السنة المالية \(سنة 2026: من 2026-01-01 إلى 2026-12-31\)/)
     assert.match(
@@ -48,7 +49,7 @@ describe('a posting', () => {
     assert.match(gate('2025-03-31', { fiscalYearId: 'fy_none' }), /^السنة المالية المحددة غير موجودة/)
   })
 
-  it('keeps to the period that is named', () => {
+  it('must lie in the given period', () => {
     const march = idOn(2026, '2026-03-01')
     assert.equal(gate('2026-03-31', { periodId: march }), 'فترة 3 (مارس 2026)')
     assert.match(gate('2026-04-01', { periodId: march }), /خارج نطاق الفترة المحاسبية المحددة \(فترة 3/)
@@ -59,12 +60,12 @@ describe('a posting', () => {
     assert.equal(gate('2026-03-31', { periodId: 'per_none' }), 'الفترة المحاسبية المحددة غير موجودة.')
   })
 
-  it('needs a period that covers its day', () => {
+  it('requires a period for its day', () => {
     db.run('DELETE FROM accounting_periods WHERE id = ?', idOn(2026, '2026-03-01'))
     assert.match(gate('2026-03-31'), /^لا توجد فترة محاسبية معرفة تغطي تاريخ العملية \(2026-03-31\)/)
   })
 
-  it('is kept out while a closed year is viewed, but not by an open one', () => {
+  it('is refused while a closed year is viewed, but not while an open one is', () => {
     settings.write(COMPANY, 'viewing_fiscal_year_id', 'fy_2025', 'general')
     assert.equal(gate('2026-03-31'), 'فترة 3 (مارس 2026)')
     db.run("UPDATE fiscal_years SET is_closed = 1 WHERE id = 'fy_2025'")
@@ -72,13 +73,13 @@ describe('a posting', () => {
     assert.match(gate('2025-03-31', { fiscalYearId: 'fy_2025' }), /^السنة المالية \(سنة 2025\) مغلقة بالكامل/)
   })
 
-  it('makes the year that it needs where the company has none', () => {
+  it('creates the first fiscal year if the company has none', () => {
     clearCalendar()
     assert.equal(gate('2026-03-10'), 'فترة 3 (مارس 2026)')
   })
 })
 
-it('an opening entry of the first day belongs into the first period, wherever that begins', () => {
+it('accepts an opening entry on the first day in the first period, even if that begins later', () => {
   const opening = { referenceType: 'OPENING' }
   const january = idOn(2026, '2026-01-01')
   db.run("UPDATE accounting_periods SET start_date = '2026-01-08' WHERE id = ?", january)
@@ -92,14 +93,14 @@ it('an opening entry of the first day belongs into the first period, wherever th
   assert.equal(gate('2026-02-01', opening), 'فترة 2 (فبراير 2026)')
 })
 
-describe('a period that is not open', () => {
+describe('a closed or locked period', () => {
   const protect = (enabled: string) => {
     settings.write(COMPANY, 'tx_protection_enabled', enabled, 'security')
     settings.write(COMPANY, 'tx_protection_password_hash', hashPassword('حماية-2026'), 'security')
   }
   const withPassword = (password: string) => ctxOf(undefined, { managerPassword: password })
 
-  it('takes entries only with consent, which documents of trade never ask for', () => {
+  it('accepts entries only with approval, which sales and purchases never request', () => {
     const CLOSED = /^الفترة المحاسبية \(فترة 3 \(مارس 2026\)\) مغلقة\. لا يمكن ترحيل قيود/
     setStatus('CLOSED', '2026-03-10')
     protect('true')
@@ -110,7 +111,7 @@ describe('a period that is not open', () => {
     assert.equal(gate('2026-03-10', { withApproval: true }, right), 'فترة 3 (مارس 2026)')
     assert.equal(gate('2026-03-10', { internal: new InternalApproval() }), 'فترة 3 (مارس 2026)')
     assert.match(gate('2026-03-10', { withApproval: true }), /أو اعتماد إداري مصرح به\. يعيد فتحها/)
-    // Whoever is asked for no password has given no consent, whatever he sends.
+    // Without protection, no approval is possible, whatever password is sent.
     protect('false')
     for (const options of [{ withApproval: true }, { internal: new InternalApproval() }]) {
       assert.match(gate('2026-03-10', options, right), CLOSED)
@@ -121,7 +122,7 @@ describe('a period that is not open', () => {
     }
   })
 
-  it('takes none at all once it is locked', () => {
+  it('accepts no entries if it is locked', () => {
     setStatus('LOCKED', '2026-03-10')
     assert.match(gate('2026-03-10', { withApproval: true }), /مقفلة نهائياً \(LOCKED\)\. يحظر تماماً/)
   })

@@ -7,53 +7,53 @@ import { openPlace, type PlaceOptions } from './openPlace.ts'
 import { assertYearOpen } from './openYear.ts'
 import type { AccountingPeriod } from './periods.ts'
 
-export type { PlaceOptions } from './openPlace.ts'
-
 interface Gate {
   /**
-   * NOTHING: its year must only be there. YEAR: the year that the company works in, and that of the day. PERIOD: also the
-   * period of the day, which is made if need be and which the entry is stamped with. KNOWN_PERIOD: year and period as far as
-   * the company has them.
+   * What has to be open on the day:
+   * - NOTHING: nothing, but its year must exist.
+   * - YEAR: the effective year and the year of the day.
+   * - PERIOD: also the period of the day. It is created if missing, and assigned to the entry.
+   * - KNOWN_PERIOD: year and period, as far as they exist.
    */
   asks: 'NOTHING' | 'YEAR' | 'PERIOD' | 'KNOWN_PERIOD'
-  /** Nothing is written into the books, and no list of a year shows it: so its year may be added later. */
+  /** A plan posts nothing and appears in no list of a year, so its year may still be missing. */
   isPlan?: true
-  /** Said of a closed year, and of a closed known period, in place of the usual words. */
+  /** Replaces the default message for a closed year, and for a closed period with KNOWN_PERIOD. */
   refusal?: string
 }
 
-/** What must be open on the day of a document, by what happens to it. */
+/** What must be open on the day of a document, by kind of operation. */
 const GATES = {
-  // What is written down moves nothing yet. Its posting is asked again.
+  // Drafts and plans move nothing yet. Posting them is checked separately.
   TRADE_DRAFT: { asks: 'YEAR' },
   PRODUCTION_PLAN: { asks: 'YEAR', isPlan: true },
   PRODUCTION_RELEASE: { asks: 'KNOWN_PERIOD', isPlan: true },
 
-  // The company chooses their day itself, and a closed month has been reported with what was sold and given back in it.
+  // The company itself chooses the day. A closed month has been reported with its sales and returns.
   SALES_INVOICE: { asks: 'PERIOD' },
   SALES_RETURN: { asks: 'PERIOD' },
   PURCHASE_RETURN: { asks: 'PERIOD' },
 
-  // Others choose the day, and tell of it when the month may be closed: the supplier, the bank, whoever counts a store.
+  // Others determine the day and may report it late: the supplier, the bank, or a stocktaking.
   PURCHASE_INVOICE: { asks: 'YEAR' },
   VOUCHER: { asks: 'YEAR' },
   STOCK: { asks: 'YEAR' },
 
-  // It has been paid already, whatever has been closed since.
+  // The money has already been spent, whatever has been closed since.
   EXPENSE: { asks: 'NOTHING' },
 
-  // A workshop may run before anybody has set up a year, and no movement of it sets up one.
+  // Production may run before the company has a fiscal year, and does not create one.
   PRODUCTION_ORDER: { asks: 'KNOWN_PERIOD' },
-  // With its end an order is booked what nobody has entered of its labour and overhead.
+  // Ending an order posts labour and overhead that have not been recorded yet.
   PRODUCTION_END: { asks: 'YEAR' },
 
-  // A closed month has been reported with what its goods were worth.
+  // A closed month has been reported with the value of its goods.
   COST_CHANGE: {
     asks: 'KNOWN_PERIOD',
     refusal: 'لا يمكن تغيير تكلفة صنف له رصيد، لأن الفترة المحاسبية الحالية مغلقة.',
   },
 
-  // Whoever writes by hand is told of a closed year before anything else, and then asked for the place of the entry.
+  // Manual entries are first checked for a closed year, and then, as ENTRY, for their period.
   ENTRY_CREATION: {
     asks: 'YEAR',
     refusal: 'لا يمكن إنشاء أو تسجيل قيود يومية أو قيود تسوية في سنة مالية مغلقة.',
@@ -63,10 +63,10 @@ const GATES = {
     refusal: 'لا يمكن ترحيل قيود يومية أو قيود تسوية في سنة مالية مغلقة.',
   },
   ENTRY: { asks: 'PERIOD' },
-  // A mistake in a closed month must not stay in the books.
+  // A mistake in a closed month must remain correctable.
   ENTRY_REVERSAL: { asks: 'YEAR', refusal: 'لا يمكن عكس أو تعديل قيود يومية في سنة مالية مغلقة.' },
 
-  // Their entries pass the gate of all entries as well, which asks for the period.
+  // Payroll and advance entries also pass ENTRY, which requires an open period.
   PAYROLL_RUN: {
     asks: 'YEAR',
     isPlan: true,
@@ -85,16 +85,16 @@ const GATES = {
 
 export type GateKind = keyof typeof GATES
 
-/** The year and period that an entry is stamped with, as far as its gate asks for them. */
+/** The year and period to assign to an entry, if its gate requires them. */
 export interface PostingPlace {
   fiscalYear?: FiscalYear
   period?: AccountingPeriod
 }
 
-/** Whoever asks for a known period takes nobody's consent to a closed one, and needs no request that could bring one. */
+/** KNOWN_PERIOD needs no full request, because a closed period cannot be approved there. */
 type Author = Pick<Ctx, 'companyId' | 'clientLocalDate'> & Partial<Pick<Ctx, 'writtenDays'>>
 
-/** Refuses a day on which nothing of this kind may happen any more, or not yet: its year is still missing. */
+/** Refuses an operation on a day for which the year or period is closed, or the year is missing. */
 export function assertOpenFor<Kind extends GateKind>(
   ctx: Kind extends 'PRODUCTION_ORDER' | 'COST_CHANGE' ? Author : Ctx,
   kind: Kind,
@@ -112,7 +112,10 @@ export function assertOpenFor<Kind extends GateKind>(
   return {}
 }
 
-/** Whether it may happen on a day of a year, also of one that the company no longer works in. Nobody is asked for his consent. */
+/**
+ * Whether an operation is possible on a day of the given year, which need not be the active one. Does not ask
+ * for approval.
+ */
 export function isOpenFor(ctx: Ctx, kind: GateKind, date: string, { id }: FiscalYear): boolean {
   try {
     assertOpenFor(ctx, kind, date, { fiscalYearId: id })

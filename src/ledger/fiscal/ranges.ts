@@ -13,7 +13,7 @@ export const overlap = (one: DateRange, other: DateRange): boolean =>
 export const sameRange = (one: DateRange, other: DateRange): boolean =>
   one.start_date === other.start_date && one.end_date === other.end_date
 
-/** The stretches of a range that none of the taken ones holds. */
+/** The parts of a range that do not overlap any of the taken ones. */
 export function freeParts(range: DateRange, taken: readonly DateRange[]): DateRange[] {
   return taken.reduce<DateRange[]>(
     (free, other) => free.flatMap((part) => without(part, other)),
@@ -28,11 +28,9 @@ function without(part: DateRange, taken: DateRange): DateRange[] {
   return [before, after].filter((rest) => rest.start_date <= rest.end_date)
 }
 
-/** A year or period and its days, as messages name them. */
 export const rangeText = ({ name, start_date, end_date }: NamedRange): string =>
   `${name}: من ${start_date} إلى ${end_date}`
 
-/** What is said of a range without a real first or last day, and of one that ends before it starts. */
 export interface RangeTexts {
   start: string
   end: string

@@ -5,7 +5,7 @@ import { Refusal } from '../../http/refusal.ts'
 import type { AccountingPeriod } from './periods.ts'
 import { contains, type DateRange } from './ranges.ts'
 
-/** Whoever opens a whole year again opens its closed periods as well. */
+/** Reopening a year requires the same right, because it reopens its closed periods as well. */
 export function assertMayReopen(ctx: Ctx): void {
   if (!isPeriodAdministrator(ctx))
     throw new Refusal('غير مصرح: إعادة فتح الفترات المحاسبية المغلقة تتطلب صلاحيات إدارية عليا.')
@@ -18,8 +18,8 @@ export function approveReopening(ctx: Ctx, periodId: string): void {
 }
 
 /**
- * Days that leave a closed period are open again as soon as another one takes them, so who lets them go needs what
- * opening it would need. Those of a locked one never leave.
+ * Checks a new date range for a closed period. Days that leave the period could be posted to again, so this
+ * needs the same approval as reopening it. A locked period never loses days.
  */
 export function assertKeepsClosed(ctx: Ctx, period: AccountingPeriod, range: DateRange): void {
   const { id, status, start_date, end_date } = period

@@ -21,12 +21,11 @@ import './otherYear.ts'
 
 const VIEW = ['accounting.account.view', 'accounting.journal.view'] as const
 const canView = can(VIEW)
-/** Whoever may only read reports has to learn whether there is a year. */
+/** Users who may only read reports also have to know whether there is a fiscal year. */
 const canViewStatus = can(VIEW, 'accounting.report.view')
 const canCreate = can('accounting.journal.create')
 const canEdit = can('accounting.journal.edit')
 
-/** The answer to a change of a period's status is the period, with what the change says of itself. */
 const changePeriod = (change: (ctx: Ctx, periodId: string) => PeriodChange): Run =>
   endpoint((ctx) => change(ctx, ctx.params.id), {
     data: ({ period }) => period,

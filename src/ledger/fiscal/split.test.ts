@@ -9,7 +9,7 @@ const split = (start: string, end: string, frequency?: string) =>
   listed(calculateFiscalPeriods(start, end, frequency))
 
 describe('a range is split', () => {
-  it('into calendar months, cut off where the range begins and ends', () => {
+  it('into calendar months, cut at both ends of the range', () => {
     const months = split('2025-07-15', '2026-07-14')
     assert.equal(months.length, 13)
     assert.deepEqual(
@@ -23,7 +23,7 @@ describe('a range is split', () => {
     assert.equal(split('2024-01-01', '2024-12-31')[1], 'فترة 2 (فبراير 2024): 2024-02-01 2024-02-29')
   })
 
-  it('into quarters and halves that are counted from its beginning and named by their full months', () => {
+  it('into quarters and half-years, counted from its start and named by full months', () => {
     assert.deepEqual(split('2025-04-01', '2026-03-31', 'quarterly'), [
       'الربع الأول (إبريل - يونيو 2025): 2025-04-01 2025-06-30',
       'الربع الثاني (يوليو - سبتمبر 2025): 2025-07-01 2025-09-30',
@@ -36,7 +36,7 @@ describe('a range is split', () => {
     ])
   })
 
-  it('not at all for a year as a whole, nor for a single day', () => {
+  it('into a single period for a whole year or a single day', () => {
     assert.deepEqual(split('2025-07-01', '2026-06-30', 'ANNUAL'), [
       'الفترة السنوية (2025 - 2026): 2025-07-01 2026-06-30',
     ])
@@ -44,12 +44,12 @@ describe('a range is split', () => {
       assert.equal(split('2025-03-31', '2025-03-31', frequency).length, 1)
   })
 
-  it('into no more than 36 periods', () => {
+  it('into at most 36 periods', () => {
     assert.equal(split('2020-01-01', '2025-12-31').at(-1), 'فترة 36 (ديسمبر 2022): 2022-12-01 2022-12-31')
   })
 })
 
-it('a period that has to make room for others keeps the days beside them', () => {
+it('cuts proposed periods to the days that existing ones leave free', () => {
   const kept = [
     { start_date: '2025-01-01', end_date: '2025-01-31' },
     { start_date: '2025-05-01', end_date: '2025-05-31' },

@@ -5,7 +5,7 @@ import { type DateRange, freeParts, type NamedRange } from './ranges.ts'
 
 export type Frequency = 'MONTHLY' | 'QUARTERLY' | 'SEMIANNUAL' | 'ANNUAL'
 
-/** A period as it is proposed for a range of days; nothing of it has been stored. */
+/** A proposed period that is not stored yet. */
 export interface PeriodDraft extends NamedRange {
   period_number: number
   status: 'OPEN' | 'CLOSED'
@@ -32,8 +32,8 @@ export function readFrequency(value: unknown, fallback: Frequency = 'MONTHLY'): 
 export const frequencyLabel = (frequency: Frequency): string => SPLITS[frequency].label
 
 /**
- * Splits a range into periods of whole calendar months; the first begins and the last ends with the range. A range
- * that would need more than 36 periods keeps the rest of its days without one.
+ * Splits a range into periods of whole calendar months. The first period starts and the last one ends with
+ * the range. After 36 periods, the remaining days get none.
  */
 export function calculateFiscalPeriods(
   start: string,
@@ -64,8 +64,8 @@ export function calculateFiscalPeriods(
 }
 
 /**
- * What proposed periods still cover beside those that have to stay as they are. One that is cut in two tells its
- * parts apart by a number.
+ * Cuts proposed periods down to the days that the kept ones leave free. If one is split, its parts are
+ * numbered.
  */
 export function clipPeriods(drafts: readonly PeriodDraft[], kept: readonly DateRange[]): PeriodDraft[] {
   return drafts.flatMap((draft) => {
@@ -75,7 +75,6 @@ export function clipPeriods(drafts: readonly PeriodDraft[], kept: readonly DateR
   })
 }
 
-/** The first day of the month so many months after that of a date. */
 const firstOfMonth = (date: string, monthsLater: number): string =>
   `${addMonths(date.slice(0, 7), monthsLater)}-01`
 
@@ -84,10 +83,11 @@ function annualName(start: string, end: string): string {
   return `الفترة السنوية (${years.join(' - ')})`
 }
 
-/** A block bears the names of its calendar months, also where the range cuts it short. */
+/** The name of a quarter or half-year contains its full calendar months, even if the range cuts it short. */
 function blockName(kind: Frequency, number: number, from: string): string {
   const { months, blocks } = SPLITS[kind]
-  const [year, month] = [from.slice(0, 4), Number(from.slice(5, 7)) - 1]
+  const year = from.slice(0, 4)
+  const month = Number(from.slice(5, 7)) - 1
   if (!blocks) return `فترة ${number} (${MONTH_NAMES[month]} ${year})`
   return `${blocks[(number - 1) % blocks.length]} (${MONTH_NAMES[month]} - ${MONTH_NAMES[(month + months - 1) % 12]} ${year})`
 }

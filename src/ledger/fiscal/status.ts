@@ -2,7 +2,6 @@ import { type FiscalYear, fiscalYears, getActiveFiscalYearRecord, getEffectiveFi
 import { type AccountingPeriod, periodsOfYear } from './periods.ts'
 import { contains } from './ranges.ts'
 
-/** What pages ask before they open the books. */
 export interface FiscalYearStatus {
   isValid: boolean
   fiscalYear: FiscalYear | null
@@ -57,7 +56,7 @@ export function hasValidFiscalYearConfig(companyId: string, today: string): Fisc
   return { ...status, message }
 }
 
-/** The figures of the management tab, for the year selected there; nothing where the company has no year. */
+/** Figures for the management tab of the selected year. Undefined if the company has no fiscal year. */
 export function getFiscalManagementSummary(
   companyId: string,
   selectedId: string | undefined,

@@ -9,16 +9,16 @@ type TakeoverWork = (year: YearOfRecords) => (() => void) | undefined
 const beforeTakeover: TakeoverWork[] = []
 
 /**
- * Has something done before a year takes in moves and entries that have counted in another one so far. What that gives is done
- * once they stand there.
+ * Calls `work` before existing moves and entries are reassigned to a year. The function that it returns runs
+ * afterwards.
  */
 export function onTakeover(work: TakeoverWork): void {
   beforeTakeover.push(work)
 }
 
 /**
- * Earlier versions have let goods move, and workshops work, before anybody had set up their year. All that counted in the
- * active one until then. A year that comes later takes it in: what is dated into it belongs to it.
+ * Assigns all stock moves and entries in its date range to a new or changed year. Earlier versions allowed
+ * them before their year existed and counted them in the active one.
  */
 export function takeInRecords(year: YearOfRecords): void {
   const { id, company_id, start_date, end_date } = year
@@ -34,7 +34,7 @@ export function takeInRecords(year: YearOfRecords): void {
     reckonStockDays(db, company_id)
     reckonKeptStock(db, company_id)
   }
-  // Without a stamp they are placed by their day.
+  // Without a fiscal year id, entries are placed by date.
   const entries = db.run(
     `UPDATE journal_entries SET fiscal_year_id = NULL, period_id = NULL
      WHERE company_id = ? AND date BETWEEN ? AND ? AND fiscal_year_id <> ?`,

@@ -7,10 +7,10 @@ import { assertOpenFor, type GateKind, isOpenFor } from './postingGate.ts'
 import { contains } from './ranges.ts'
 
 /**
- * Documents are undone today, so that it comes after all that has been counted since. In January, while a company still
- * works on its old year, that would leave the goods and the debts of this year as they are; what belongs to it is then
- * undone on its last day, and so is anything while the new year is missing. Nothing is undone before it was done. For kinds
- * that are named, a day other than today has to be open.
+ * The date on which a document is cancelled: today, so that the cancellation comes after later stocktakings.
+ * If the company still works in a past year, or the current year is missing, a document of the old year is
+ * cancelled on that year's last day; otherwise this year's stock and balances would be wrong. Never earlier
+ * than the document itself. If `kind` is given, a day other than today must be open for it.
  */
 export function undoingDay(ctx: Ctx, documentDate: string, kind?: GateKind): string {
   const { companyId, clientLocalDate: today } = ctx
@@ -28,19 +28,20 @@ export function undoingDay(ctx: Ctx, documentDate: string, kind?: GateKind): str
 interface UndoneDocument {
   id: string
   date: string
-  /** The day of the document that replaces it. */
   replacedOn?: string | undefined
-  /** Tells whether its goods have been counted since, up to a day. */
+  /** Whether the document's goods were counted in a stocktaking between its date and `until`. */
   isCounted?: (until: string) => boolean
 }
 
 /**
- * The same for a document that its entries and goods name, or for an entry. What was written into an earlier year after this
- * one had been opened is not among its opening figures: it is undone in its own year, as long as that takes it.
+ * The date on which a document or entry is cancelled, considering later years and replacements.
  *
- * A document that another one replaces is undone on its own day, so that no month contains it any more. If a closed month or a
- * count has known it since, that keeps what it has found, and the document is undone later: on the day of the other one if both
- * are of the same year, or each year would have one half of the correction.
+ * A document of an earlier year is cancelled in that year, if the year allows it and no later opening
+ * balances contain the document.
+ *
+ * A replaced document is cancelled on its own date, so that no month contains it any more. If a closed month
+ * or a stocktaking already includes it, the cancellation is dated later: on the date of the replacement if
+ * both are in the same year, so that a year never gets only half of the correction.
  */
 export function undoingDayOf(
   ctx: Ctx,

@@ -21,7 +21,7 @@ const lastAudit = () => {
   return { action, ...JSON.parse(String(new_values)) }
 }
 
-/** The periods of a year, after making sure that every day of it lies in exactly one of them. */
+/** The periods of a year. Checks that each of its days belongs to exactly one of them. */
 function wholePeriods(yearId: string) {
   const periods = getAccountingPeriods(COMPANY, yearId)
   const [year] = fiscalYears(COMPANY).filter(({ id }) => id === yearId)
@@ -37,7 +37,7 @@ function wholePeriods(yearId: string) {
 beforeEach(clearCalendar)
 
 describe('a new year', () => {
-  it('gets its periods, and is the active one if it is the first or meant to be', () => {
+  it('gets its periods, and becomes active if it is the first or requested', () => {
     const first = create({})
     assert.deepEqual([first.is_active, first.periods_count, first.periods.length], [1, 12, 12])
     wholePeriods(first.id)
@@ -58,7 +58,7 @@ describe('a new year', () => {
     )
   })
 
-  it('is refused without a name, with dates that do not exist, and beside a year that stands in its way', () => {
+  it('is refused without a name, with invalid dates, or if it overlaps another year', () => {
     create({})
     const refused: [data: object, message: string][] = [
       [{ name: ' ' }, 'اسم السنة المالية مطلوب.'],
@@ -78,7 +78,7 @@ describe('a new year', () => {
     assert.equal(fiscalYears(COMPANY).length, 1)
   })
 
-  it('takes the place of one in which nothing has been done', () => {
+  it('replaces an unused year', () => {
     addYear(2026, { name: ' SAMPLE ' })
     const year = create({ name: 'sample', start_date: '2026-07-01', end_date: '2027-06-30' })
     assert.deepEqual([year.id, year.start_date, year.is_active], ['fy_2026', '2026-07-01', 1])
@@ -91,7 +91,7 @@ describe('a new year', () => {
     for (const name of ['سنة 2025', 'سنة 2024']) assert.throws(() => create({ name }), /مسجل مسبقاً/)
   })
 
-  it('can have its periods laid out by hand', () => {
+  it('accepts periods defined by hand', () => {
     const period = (period_number: number, month: string, status?: string) => ({
       period_number,
       name: `فترة ${month}`,
@@ -122,8 +122,8 @@ describe('a new year', () => {
   })
 })
 
-describe('periods that are generated anew', () => {
-  it('leave those with entries as they are and share the other days among them', () => {
+describe('regenerated periods', () => {
+  it('leave periods with entries unchanged and cover the remaining days', () => {
     const { id } = create({})
     const march = periodOn(id, '2026-03-01')
     addEntry('2026-03-05', { fiscal_year_id: id, period_id: march?.id, status: 'DRAFT' })
@@ -146,7 +146,7 @@ describe('periods that are generated anew', () => {
     assert.equal(wholePeriods(id).length, 12)
   })
 
-  it('never open what has been closed', () => {
+  it('are refused if a period is closed', () => {
     const { id } = create({})
     db.run("UPDATE accounting_periods SET status = 'LOCKED' WHERE period_number = 2")
     assert.throws(() => generateFiscalYearPeriods(ctx, id), /لأن الفترة \(فترة 2 \(فبراير 2026\)\)/)
@@ -158,7 +158,7 @@ describe('periods that are generated anew', () => {
 })
 
 describe('an edited year', () => {
-  it('keeps what is not given, and its periods unless new ones are asked for', () => {
+  it('keeps missing values, and its periods unless new ones are requested', () => {
     const { id } = create({})
     const renamed = updateFiscalYear(ctx, id, { name: ' 2026 ', end_date: '', frequency: 'yearly' })
     assert.deepEqual(
@@ -170,7 +170,7 @@ describe('an edited year', () => {
     assert.deepEqual(lastAudit().endDate, '2026-06-30')
   })
 
-  it('takes periods that were laid out by hand while it has none', () => {
+  it('accepts periods defined by hand if it has none', () => {
     const id = addYear(2026)
     addEntry('2026-05-01', { fiscal_year_id: id })
     const half = { name: 'النصف الأول', start_date: '2026-01-01', end_date: '2026-06-30' }
@@ -181,11 +181,11 @@ describe('an edited year', () => {
     assert.deepEqual(names([{ ...half, name: 'آخر' }]), ['النصف الأول'])
   })
 
-  it('has to hold its entries and to leave the other years their days', () => {
+  it('must contain its entries and not overlap other years', () => {
     const { id } = create({})
     addYear(2027)
     addEntry('2026-12-31', { fiscal_year_id: id })
-    // Purchases, vouchers and expenses say no year.
+    // Purchases, vouchers and expenses have no fiscal year id.
     addEntry('2026-12-31')
     const refused: [data: Record<string, unknown>, message: RegExp][] = [
       [{ end_date: '2026-12-30' }, /لوجود \(2\) قيد يومية مسجل بتواريخ خارج النطاق الجديد/],
@@ -198,7 +198,7 @@ describe('an edited year', () => {
   })
 })
 
-it('an edited period stays within its year, beside the others and around its entries', () => {
+it('an edited period must lie within its year, not overlap others, and contain its entries', () => {
   const { id } = create({ frequency: 'QUARTERLY' })
   const first = periodOn(id, '2026-01-01')?.id ?? ''
   addEntry('2026-03-20', { fiscal_year_id: id, period_id: first })
@@ -225,14 +225,14 @@ it('an edited period stays within its year, beside the others and around its ent
   assert.throws(() => updateAccountingPeriod(ctx, first, {}), /مقفلة نهائياً ولا يمكن تعديلها/)
 })
 
-describe('a date without a year', () => {
+describe('a date without a fiscal year', () => {
   const made = (date: string) => {
     const { fiscalYear, period } = ensureFiscalYearAndPeriods(COMPANY, date)
     assert.ok(period && period.start_date <= date && date <= period.end_date, date)
     return [fiscalYear.name, fiscalYear.start_date, fiscalYear.end_date, fiscalYear.is_active]
   }
 
-  it('gets one that begins on the day on which years of the company begin', () => {
+  it("gets a year that starts on the company's first day of the year", () => {
     assert.deepEqual(made('2026-03-10'), ['السنة المالية 2026', '2026-01-01', '2026-12-31', 1])
     assert.deepEqual(made('2026-12-31'), ['السنة المالية 2026', '2026-01-01', '2026-12-31', 1])
     clearCalendar()
@@ -241,19 +241,19 @@ describe('a date without a year', () => {
     assert.deepEqual(made('2026-07-01'), ['السنة المالية 2026', '2026-07-01', '2027-06-30', 0])
   })
 
-  it('gets one like the others where the settings name no other day', () => {
+  it('gets a year like the existing ones if the settings give no other start', () => {
     addYear(2025, { start_date: '2025-07-01', end_date: '2026-06-30' })
     assert.deepEqual(made('2026-07-05').slice(1, 3), ['2026-07-01', '2027-06-30'])
     assert.deepEqual(made('2025-06-20').slice(1, 3), ['2024-07-01', '2025-06-30'])
   })
 
-  it('takes only the days that other years leave free', () => {
+  it('gets only the days that other years leave free', () => {
     addYear(2025, { start_date: '2025-03-01', end_date: '2026-02-14' })
     addYear(2027, { start_date: '2026-11-01', end_date: '2027-10-31' })
     assert.deepEqual(made('2026-03-10').slice(1, 3), ['2026-02-15', '2026-10-31'])
   })
 
-  it('finds a year that has no periods yet, and gives it some', () => {
+  it('creates the periods of a year that has none', () => {
     addYear(2026, { period_frequency: 'QUARTERLY' })
     made('2026-05-01')
     assert.equal(wholePeriods('fy_2026').length, 4)

@@ -49,7 +49,6 @@ const CHANGED_YEAR: RangeTexts = {
   order: 'تاريخ بداية السنة المالية يجب أن يسبق تاريخ النهاية.',
 }
 
-/** The periods that a year of these dates would get. */
 export function previewPeriods(data: Record<string, unknown>): PeriodDraft[] {
   const range = {
     start_date: textOf(data.start_date || data.startDate),
@@ -61,7 +60,10 @@ export function previewPeriods(data: Record<string, unknown>): PeriodDraft[] {
   return calculateFiscalPeriods(range.start_date, range.end_date, data.frequency || data.period_frequency)
 }
 
-/** The years of a company, the latest first; the one that it looks at instead of its active one is marked. */
+/**
+ * The fiscal years of a company, latest first. `is_viewing` marks the one that is viewed instead of the
+ * active one.
+ */
 export function getFiscalYears(companyId: string): EffectiveYear[] {
   const effective = getEffectiveFiscalYear(companyId)
   return fiscalYears(companyId).map((year) => {
@@ -116,7 +118,7 @@ export function updateFiscalYear(ctx: Ctx, yearId: string, data: Record<string, 
     for (const period of periodsOfYear(yearId)) assertKeepsClosed(ctx, period, changed)
   }
 
-  // Only a year that has none yet can be given periods that were laid out by hand.
+  // Only a year without periods accepts periods defined by hand.
   const isDivided = year.periods_count > 0 || !Array.isArray(data.periods)
   const customPeriods = isDivided ? [] : readCustomPeriods(changed, data.periods as unknown[])
   const regeneratePeriods = data.regenerate_periods === true && customPeriods.length === 0
@@ -134,7 +136,7 @@ export function updateFiscalYear(ctx: Ctx, yearId: string, data: Record<string, 
   return yearWithPeriods(companyId, yearId)
 }
 
-/** What a request says of a year. Where it says nothing, a year that exists keeps what it has. */
+/** Reads the year from a request. Missing values come from the stored year. */
 function readYear(data: Record<string, unknown>, stored?: FiscalYear): YearDraft {
   return {
     name: textOf(data.name || stored?.name),
@@ -174,21 +176,27 @@ const auditedYear = (year: NamedRange & { period_frequency: string }) => ({
 const sameName = (one: NamedRange, other: NamedRange): boolean =>
   textOf(one.name).toLowerCase() === textOf(other.name).toLowerCase()
 
-/** No entry names it, and a new year would hold all that lie in it: so that one may take its place. */
+/**
+ * Whether an existing year has no periods and no entries of its own, and the new dates contain all entries in
+ * its range. A new year then replaces it instead of being refused.
+ */
 const isUnused = (year: FiscalYear, draft: NamedRange): boolean =>
   !year.is_closed &&
   year.periods_count === 0 &&
   !db.get('SELECT 1 FROM journal_entries WHERE fiscal_year_id = ?', year.id) &&
   entriesBeyond(draft, year) === 0
 
-/** A year has its name and its days for itself. */
+/** Names and dates of fiscal years must not collide. */
 function assertFree(year: NamedRange, others: readonly FiscalYear[], nameTaken: string): void {
   if (others.some((other) => sameName(other, year))) throw new Refusal(nameTaken)
   const other = others.find((known) => overlap(known, year))
   if (other) throw new Refusal(`يوجد تعارض في التواريخ مع سنة مالية أخرى مسجلة (${rangeText(other)}).`)
 }
 
-/** Most entries are placed by their day alone: they would lie in no year, and their documents in no list. */
+/**
+ * Counts the year's entries outside a new range. Most entries are placed by date, so they would belong to no
+ * year and their documents to no list.
+ */
 function entriesBeyond(range: NamedRange, year: FiscalYear): number {
   const ofCompany = { sql: 'je.company_id = ?', params: [year.company_id] }
   return entriesOutside(and(ofCompany, buildJournalFyClause(year)), range)

@@ -1,10 +1,9 @@
 import { auditBy } from '../../audit/recorder.ts'
 import type { Ctx } from '../../http/context.ts'
 
-/** Who is named on an entry. */
 export const authorOf = ({ user }: Ctx): string => user.name || user.username || 'User'
 
-/** The record of changes tells opening and adjustment entries from others. */
+/** The audit action. Opening and adjustment entries have their own. */
 export function actOn(act: 'CREATE' | 'POST', type: string): string {
   return type === 'OPENING' || type === 'ADJUSTMENT' ? `${act}_${type}_JOURNAL_ENTRY` : `${act}_JOURNAL_ENTRY`
 }

@@ -28,7 +28,7 @@ const accountIds = [
   ensureSupplierAccount(COMPANY, 'supp_1'),
 ].flatMap((account) => account?.id ?? [])
 
-/** The same numbers in every run, so that a failure can be repeated. */
+/** Always the same sequence, so that failures are reproducible. */
 let state = 20260315
 function random(below: number): number {
   state = (state * 48271) % 2147483647
@@ -36,7 +36,7 @@ function random(below: number): number {
 }
 const pick = <T>(list: readonly T[]): T => list[random(list.length)] as T
 
-/** Up to six lines whose sides add up to the same, in piastres. */
+/** Up to six balanced lines, with amounts in whole piastres. */
 function randomLines(): NewLine[] {
   const debits = Array.from({ length: 1 + random(4) }, () => 1 + random(1_000_000))
   const total = debits.reduce((sum, amount) => sum + amount, 0)
@@ -78,14 +78,14 @@ const kept = () =>
      FROM account_days ORDER BY 1, 2, 3, 4`,
   )
 
-/** By account, without those on which nothing has moved. */
+/** By account, without accounts that have no movement. */
 const shown = (movements: ReadonlyMap<string, Movement>) =>
   [...movements]
     .map(([id, { debit, credit }]) => [id, round(debit), round(credit)] as const)
     .filter(([, debit, credit]) => debit || credit)
     .toSorted()
 
-it('keeps the books in agreement whatever is written, posted, edited, deleted and reversed', () => {
+it('balances and journal agree after any sequence of changes', () => {
   for (let step = 1; step <= STEPS; step++) {
     const [name, act] = pick(ACTS)
     act()
@@ -99,7 +99,7 @@ it('keeps the books in agreement whatever is written, posted, edited, deleted an
   const counted = { sql: `je.company_id = ? AND ${COUNTED_ENTRY('je')}`, params: [COMPANY] }
   const [whole] = fiscalYears(COMPANY)
   assert.ok(whole)
-  // Reversals are stamped with no year: their dates place them.
+  // Reversals have no fiscal year id and are placed by date.
   const short = { ...whole, name: 'short', start_date: '2026-03-01', end_date: '2026-06-30' }
   for (const year of [undefined, whole, short])
     for (const [from, to] of [[], ['2026-08-01'], [undefined, '2026-05-14'], ['2026-02-16', '2026-07-15']]) {

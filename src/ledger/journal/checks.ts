@@ -6,7 +6,7 @@ import { Refusal } from '../../http/refusal.ts'
 import { getAccount } from '../chart/accounts.ts'
 import { type JournalEntry, type NewLine, TOO_LARGE, unbalanced } from './writer.ts'
 
-/** The lines of an entry as they may be stored, with their totals; or the refusal for the first that may not. */
+/** Validates the lines of an entry. Returns them rounded, with their totals. */
 export function checkedLines(
   companyId: string,
   lines: readonly NewLine[],
@@ -27,10 +27,11 @@ function checkedLine(companyId: string, line: NewLine, decimals: number): NewLin
     throw new Refusal(
       `لا يمكن التسجيل المحاسبي المباشر على الحساب الرئيسي ${named}. يرجى اختيار حساب فرعي قابل للترحيل.`,
     )
-  const [debit, credit] = [numberOrZero(line.debit), numberOrZero(line.credit)]
+  const debit = numberOrZero(line.debit)
+  const credit = numberOrZero(line.credit)
   if (debit < 0 || credit < 0) throw new Refusal('لا يمكن إدخال مبالغ سالبة في أطراف القيد.')
   if (!isExact(Math.max(debit, credit), decimals)) throw new Refusal(TOO_LARGE)
-  // What is smaller than the smallest unit would stay in the books as a difference that nobody can see.
+  // Rounded, because fractions below the smallest unit would remain as an invisible difference.
   return { ...line, debit: round(debit, decimals), credit: round(credit, decimals) }
 }
 
@@ -38,13 +39,13 @@ export function assertBalanced({ debit, credit, difference }: EntryTotals): void
   if (difference !== 0) throw unbalanced(debit, credit)
 }
 
-/** The text itself if it is a date; nothing where none has been given. */
+/** The date if it is valid, undefined if it is missing. */
 export function checkedDate(date: string | undefined): string | undefined {
   if (!date || isRealDate(date)) return date || undefined
   throw new Refusal('تاريخ القيد غير صحيح.')
 }
 
-/** The opening stock of a new product is an opening entry with a place of its own in the year. */
+/** The opening stock of a new product is stored as an opening entry, but may be posted later in the year. */
 export function postedAs({ reference_type, notes }: Pick<JournalEntry, 'reference_type' | 'notes'>): string {
   return notes === 'AUTOMATED_PRODUCT_OPENING' ? 'PRODUCT_OPENING' : reference_type
 }

@@ -6,37 +6,41 @@ import type { FiscalYear } from '../fiscal/context.ts'
 import type { Movement } from './scope.ts'
 import type { JournalEntry, NewEntry, NewLine } from './writer.ts'
 
-/** Entries by what they are for, such as CLOSING. A reversal is of the type of what it reverses. */
+/** Filter by entry type, such as CLOSING. A reversal has the type of the entry that it reverses. */
 export interface EntryTypes {
   only?: readonly string[]
   except?: readonly string[]
 }
 
-/** Which movements count. Both `from` and `to` belong to them, `before` does not. */
+/** Filters for movements. `from` and `to` are inclusive, `before` is exclusive. */
 export interface MovementFilters {
-  /** An entry that is stamped with a year belongs to it, whatever its date; any other is placed by its date. */
+  /** Entries with a fiscal year id belong to that year whatever their date. All others are placed by date. */
   year?: Pick<FiscalYear, 'id' | 'start_date' | 'end_date'>
   from?: string | null
   before?: string | null
   to?: string | null
   types?: EntryTypes
-  /** Without them, all accounts are meant. */
+  /** All accounts if missing. */
   accountIds?: readonly string[]
 }
 
-/** What decides where an entry counts. */
+/** The members of an entry that determine in which row of `account_days` it counts. */
 export type DatedEntry = Pick<
   NewEntry,
   'company_id' | 'date' | 'reference_type' | 'reference_id' | 'fiscal_year_id'
 >
 
-/** One account, in entries of one type that are stamped with one year. */
+/**
+ * SQL: a series of `account_days` holds one account, fiscal year id and entry type. Its rows are running
+ * totals by day.
+ */
 const SERIES = 'account_id = ? AND fiscal_year_id = ? AND reference_type = ?'
 
-/** Enters an entry that begins to count into what is kept of its accounts by day, and into all days that follow. */
+/** Adds a posted entry to the running totals of its accounts, from its date on. */
 export function enterIntoDays(entry: DatedEntry, lines: readonly NewLine[]): void {
   const { company_id, date: day } = entry
-  const [fiscal_year_id, reference_type] = [entry.fiscal_year_id ?? '', typeReversed(entry)]
+  const fiscal_year_id = entry.fiscal_year_id ?? ''
+  const reference_type = typeReversed(entry)
   for (const [account_id, { debit, credit }] of sumByAccount(lines)) {
     openDay({ company_id, account_id, fiscal_year_id, reference_type, day })
     db.run(
@@ -51,7 +55,7 @@ export function enterIntoDays(entry: DatedEntry, lines: readonly NewLine[]): voi
   }
 }
 
-/** The type of an entry; of a reversal, that of what has been reversed in the end. */
+/** The entry's type, or the original entry's type for a reversal, also over several reversals. */
 export function typeReversed({ company_id, reference_type, reference_id }: DatedEntry): string {
   const reversed =
     reference_type === 'REVERSAL' && findOwned<JournalEntry>('journal_entries', company_id, reference_id)
@@ -67,7 +71,7 @@ function sumByAccount(lines: readonly NewLine[]): Map<string, Movement> {
   return moved
 }
 
-/** A day on which nothing has moved yet begins with what the one before it has left. */
+/** Creates the row of a day with the totals of the previous one. */
 function openDay(
   opened: Record<'company_id' | 'account_id' | 'fiscal_year_id' | 'reference_type' | 'day', string>,
 ): void {
@@ -88,8 +92,8 @@ function openDay(
 }
 
 /**
- * What the accounts of a company have moved, by their ids: the one reading of all balances. Only cost centres and drafts
- * have to be looked for in the lines themselves.
+ * Movements of accounts by account id. Every balance is read through this function; only cost centres and
+ * drafts require the lines themselves.
  */
 export function accountMovements(
   companyId: string,
@@ -107,7 +111,7 @@ export function accountMovements(
         movedWithin(narrowed(window, year), and(series, stampedWith(''))),
       ]
     : [movedWithin(window, series)]
-  // Sums of fractions are off by less than is kept of them here.
+  // Rounding to six decimals removes the error of floating-point sums.
   const rows = db.all<Movement & { account_id: string }>(
     `SELECT account_id, ROUND(SUM(debit), 6) AS debit, ROUND(SUM(credit), 6) AS credit
      FROM (${parts.map(({ sql }) => sql).join(' UNION ALL ')}) GROUP BY account_id`,
@@ -128,7 +132,7 @@ function narrowed({ from, before, to }: Window, year: Pick<FiscalYear, 'start_da
   }
 }
 
-/** What each series that has moved within the window had moved when it ended, less what it had before. */
+/** Totals at the end of the window minus those before it, for each series with movements in the window. */
 function movedWithin({ from, before, to }: Window, series: SqlClause): SqlClause {
   const ended = before || to ? lastDay(dayIs('<', before), dayIs('<=', to)) : LATEST
   const opened = from ? lastDay(dayIs('<', from)) : NONE
@@ -149,7 +153,7 @@ const dayIs = (comparison: '<' | '<=', day: string | null | undefined): SqlClaus
 const LATEST: SqlClause = { sql: 'latest.rowid', params: [] }
 const NONE: SqlClause = { sql: 'NULL', params: [] }
 
-/** The last row of the series `latest` that meets all conditions. */
+/** The last row in the series of `latest` that meets all conditions. */
 function lastDay(...conditions: (SqlClause | undefined)[]): SqlClause {
   const { sql, params } = and(...conditions)
   return {

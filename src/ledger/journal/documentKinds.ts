@@ -9,11 +9,11 @@ registerDocumentKinds(
     entries: ['OPENING'],
     list: 'openings',
     ...BY_HAND,
-    // The openings of new products name them.
+    // Opening entries of new products have a reference id. They repeat no earlier balance.
     opensYear: "COALESCE(je.reference_id, '') = ''",
   },
   { name: 'قيد التسوية', entries: ['ADJUSTMENT'], list: 'adjustments', ...BY_HAND },
-  // Takes the result of a year into equity. The daily journal leaves it out, as the statements do.
+  // Transfers the result of a year to equity. The daily journal and the statements leave it out.
   { name: 'قيد الإقفال', entries: ['CLOSING'], list: 'automated', ...BY_HAND },
   { name: 'القيد العكسي', entries: ['REVERSAL'] },
   // Written by earlier versions only.

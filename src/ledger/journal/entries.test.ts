@@ -59,8 +59,8 @@ beforeEach(() => {
     UPDATE journal_entries SET reversal_entry_id = NULL; DELETE FROM journal_entries; DELETE FROM account_days`)
 })
 
-describe('writing an entry', () => {
-  it('keeps a draft with what its type usually says, and moves no balance', () => {
+describe('creating an entry', () => {
+  it('stores a draft with default values and changes no balance', () => {
     const entry = createJournalEntry(ctx, { lines })
     assert.equal(entry.date, ctx.clientLocalDate)
     assert.deepEqual(
@@ -79,7 +79,7 @@ describe('writing an entry', () => {
     assert.equal(balanceOf(cash), 0)
   })
 
-  it('posts at once when asked to, and records that as one act', () => {
+  it('posts immediately if requested, with a single audit record', () => {
     const { id, posted_by } = write({ status: 'POSTED' })
     assert.equal(posted_by, ctx.user.name)
     assert.deepEqual([balanceOf(cash), balanceOf(sales)], [100, 100])
@@ -94,7 +94,7 @@ describe('writing an entry', () => {
     ['a group of accounts', between(group, cash, 100), /الحساب الرئيسي \(حساب 905 - 905\)/],
     ['negative amounts', between(cash, sales, -5), /مبالغ سالبة/],
     ['a difference of one piastre', between(cash, sales, 100, 99.99), UNBALANCED],
-    ['an amount that the books cannot add up exactly', between(cash, sales, 1e300), /أكبر من أن/],
+    ['an amount that is too large for exact sums', between(cash, sales, 1e300), /أكبر من أن/],
   ] as const) {
     it(`refuses ${what}, in a new entry and in a draft`, () => {
       const { id } = write()
@@ -104,7 +104,7 @@ describe('writing an entry', () => {
     })
   }
 
-  it('enters a closed period only with the consent of a manager, be it a draft or posted', () => {
+  it('enters a closed period only with approval, as a draft or posted', () => {
     setPeriod('2026-05-01', 'CLOSED')
     const data = { date: '2026-05-05', lines }
     const approved = ctxOf(ADMIN, { managerApproval: { password: 'Guard-1' } })
@@ -122,7 +122,7 @@ describe('writing an entry', () => {
     switchProtection(COMPANY, false)
   })
 
-  it('keeps amounts in the smallest unit, so that what is too small to see cannot add up', () => {
+  it('rounds amounts to the smallest unit', () => {
     const entry = write({ lines: between(cash, sales, 100.004, 100), status: 'POSTED' })
     assert.deepEqual(
       entry.lines.map(({ debit, credit }) => debit + credit),
@@ -132,7 +132,7 @@ describe('writing an entry', () => {
 })
 
 describe('changing a draft', () => {
-  it('replaces its lines and keeps what is not given', () => {
+  it('replaces its lines and keeps missing values', () => {
     const { id, entry_number } = write({ description: 'إيجار مارس' })
     const edited = updateJournalEntry(ctx, id, { lines: between(sales, cash, 70) })
     assert.deepEqual(
@@ -147,14 +147,14 @@ describe('changing a draft', () => {
     )
   })
 
-  it('moves it to the period of its new date, so that it can still be posted', () => {
+  it('assigns it to the period of its new date, so that it can still be posted', () => {
     const { id } = write()
     const moved = updateJournalEntry(ctx, id, { date: '2026-02-01', lines })
     assert.equal(moved.period_id, periodOf('2026-02-01')?.id)
     assert.equal(postJournalEntry(ctx, id).status, 'POSTED')
   })
 
-  it('refuses a date that no calendar has, or whose period is locked', () => {
+  it('refuses an invalid date or one in a locked period', () => {
     setPeriod('2026-04-01', 'LOCKED')
     const { id } = write()
     for (const [date, message] of [
@@ -165,7 +165,7 @@ describe('changing a draft', () => {
     assert.equal(getJournalEntry(COMPANY, id)?.date, '2026-01-31')
   })
 
-  it('gives the number of a deleted one again', () => {
+  it('reuses the number of a deleted draft', () => {
     const { id } = write()
     deleteJournalEntry(ctx, id)
     assert.equal(getJournalEntry(COMPANY, id), undefined)
@@ -174,13 +174,13 @@ describe('changing a draft', () => {
 })
 
 describe('posting', () => {
-  it('moves the accounts, and the parties whose accounts they are', () => {
+  it('changes the balances of accounts and of their parties', () => {
     postJournalEntry(ctx, write({ lines: between(owed, owing, 80) }).id)
     assert.deepEqual([balanceOf(owed), balanceOf(owing), ...partyBalances()], [80, 80, 80, 80])
     assertBooksAgree()
   })
 
-  it('of a document leaves the parties to the document, also when it is undone', () => {
+  it('of a document does not change party balances, and neither does its reversal', () => {
     const entry = { company_id: COMPANY, entry_number: 'JE-SALES-1', date: '2026-01-31', description: '' }
     const id = insertEntry({ ...entry, reference_type: 'SALES', created_by: null }, between(owed, sales, 80))
     assert.deepEqual([balanceOf(owed), ...partyBalances()], [80, 0, 0])
@@ -188,7 +188,7 @@ describe('posting', () => {
     assert.deepEqual([balanceOf(owed), ...partyBalances()], [0, 0, 0])
   })
 
-  it('takes no entry whose sides differ from whatever document, but reverses one that an old file holds', () => {
+  it('refuses an unbalanced entry of any document, but reverses one from an old file', () => {
     const entry = { company_id: COMPANY, entry_number: 'JE-SALES-1', date: '2026-01-31', description: '' }
     const lines = [
       { account_id: cash, debit: 100 },
@@ -209,7 +209,7 @@ describe('posting', () => {
     )
   })
 
-  it('happens once, in an open year and a period that takes it', () => {
+  it('works once, in an open year and period', () => {
     const { id } = write()
     const { id: posted } = write({ status: 'POSTED' })
     assert.throws(() => postJournalEntry(ctx, posted), /القيد مرحل بالفعل/)
@@ -228,7 +228,7 @@ describe('posting', () => {
 describe('reversing', () => {
   const posted = () => write({ lines: between(owed, owing, 80), status: 'POSTED' })
 
-  it('writes the mirrored entry and cancels the entry for good', () => {
+  it('creates the mirrored entry and cancels the original permanently', () => {
     const { id } = posted()
     const { reversalEntry, originalEntry, message } = reverseJournalEntry(ctx, id, 'خطأ في الحساب')
     assert.match(message, /JE-00001 .* REV-JE-00001/)
@@ -248,7 +248,7 @@ describe('reversing', () => {
     assert.throws(() => reverseJournalEntry(ctx, write().id), /\(DRAFT\)/)
   })
 
-  it('gives the parties back what posting added, and takes it again when it is reversed itself', () => {
+  it('restores party balances, and changes them again if it is reversed itself', () => {
     const { reversalEntry } = reverseJournalEntry(ctx, posted().id)
     assert.deepEqual(partyBalances(), [0, 0])
     const again = reverseJournalEntry(ctx, reversalEntry.id).reversalEntry
@@ -256,7 +256,7 @@ describe('reversing', () => {
     assertBooksAgree()
   })
 
-  it('may be a counter-entry of a document, which leaves the entry posted', () => {
+  it('can create a counter-entry for a document, which leaves the original posted', () => {
     const { id } = posted()
     const counterEntry = { reference_type: 'PAYROLL_REVERSAL', reference_id: 'run', memo: 'عكس المسير' }
     const counter = mirrorEntry(getJournalEntry(COMPANY, id) as JournalEntry, {
@@ -278,7 +278,7 @@ describe('reversing', () => {
     assert.deepEqual([balanceOf(owed), balanceOf(owing)], [0, 0])
   })
 
-  it('may fall into a closed period, but not into a closed year or into none', () => {
+  it('is possible in a closed period, but not in a closed or missing year', () => {
     setPeriod('2026-03-31', 'CLOSED')
     insertRow('fiscal_years', {
       id: 'fy_2025',
@@ -298,7 +298,7 @@ describe('reversing', () => {
     assert.equal(on('2026-03-31'), '2026-03-31')
   })
 
-  it('stays in the old year while the company still works on it', () => {
+  it('stays in the old year while that is still active', () => {
     const { id } = posted()
     const year = { name: '2024', start_date: '2024-01-01', end_date: '2024-12-31', is_active: true }
     createFiscalYear(ctx, year)
@@ -311,7 +311,7 @@ describe('reversing', () => {
     }
   })
 
-  it('needs a manager where acts are protected, unless the document has been approved', () => {
+  it('requires a manager if entries are protected, unless the document was approved', () => {
     const { id } = posted()
     settings.write(COMPANY, 'tx_protection_enabled', 'true', 'security')
     try {

@@ -8,7 +8,8 @@ import { isReferenced } from '../../db/schema.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { resolveFiscalYearIdForDate } from '../fiscal/context.ts'
-import { assertOpenFor, type PlaceOptions } from '../fiscal/postingGate.ts'
+import type { PlaceOptions } from '../fiscal/openPlace.ts'
+import { assertOpenFor } from '../fiscal/postingGate.ts'
 import { actOn, auditEntry, authorOf } from './audit.ts'
 import { assertBalanced, checkedDate, checkedLines, postedAs } from './checks.ts'
 import { generateNextJournalEntryNumber } from './numbers.ts'
@@ -22,27 +23,25 @@ import {
   type NewLine,
 } from './writer.ts'
 
-/** An entry as somebody writes it down. */
 export interface EntryData {
-  /** Today, where none is given. */
+  /** Defaults to today. */
   date?: string
   description?: string
-  /** What it stems from; MANUAL, where nothing is given. */
+  /** Defaults to MANUAL. */
   reference_type?: string
   reference_id?: string | null
   notes?: string
-  /** The next one of the journal, where none is given. */
+  /** Defaults to the next number of the journal. */
   entry_number?: string
   fiscal_year_id?: string | null
   period_id?: string | null
   lines: readonly NewLine[]
-  /** POSTED puts the entry into the books at once. Otherwise it is a draft. */
+  /** POSTED posts the entry immediately. Defaults to a draft. */
   status?: 'DRAFT' | 'POSTED'
 }
 
 export type EntryChanges = Pick<EntryData, 'date' | 'description' | 'lines'>
 
-/** What is said of an entry that is no longer a draft. */
 type Refusals = Partial<Record<EntryStatus, string>>
 
 export const MISSING_ENTRY = 'قيد اليومية غير موجود.'
@@ -54,10 +53,9 @@ const USUAL_DESCRIPTIONS: Readonly<Record<string, string>> = {
   ADJUSTMENT: 'قيد تسوية محاسبية',
 }
 
-/** Whose consent may open a closed period: by default nobody's. */
+/** Which approval can open a closed period. None by default. */
 type Consent = Pick<PlaceOptions, 'withApproval' | 'internal'>
 
-/** Writes an entry into the journal, as a draft or posted at once. */
 export function createJournalEntry(ctx: Ctx, data: EntryData, consent: Consent = {}): EntryWithLines {
   return db.transaction(() => {
     const { entry, lines } = checkedEntry(ctx, data, consent)
@@ -108,7 +106,7 @@ function checkedEntry(ctx: Ctx, data: EntryData, consent: Consent): { entry: New
   return { entry, lines }
 }
 
-/** Replaces what a draft says. Its number and what it stems from stay, and so do lines that say the same. */
+/** Updates a draft. Its number and reference stay, and unchanged lines are not written again. */
 export function updateJournalEntry(ctx: Ctx, id: string, changes: EntryChanges): EntryWithLines {
   const { companyId } = ctx
   const entry = requireDraft(ctx, 'UPDATE_JOURNAL_ENTRY', id, {
@@ -141,7 +139,10 @@ export function updateJournalEntry(ctx: Ctx, id: string, changes: EntryChanges):
 const lineText = ({ account_code, account_name, debit, credit }: JournalLine): string =>
   `${account_code} - ${account_name}: ${debit ? `مدين ${debit}` : `دائن ${credit}`}`
 
-/** What lines say. An account in them that takes no more entries by now is no reason to refuse another description. */
+/**
+ * The content of lines for comparison. Unchanged lines are not validated, so that the description can still
+ * be changed if one of their accounts has become inactive.
+ */
 const saying = (lines: readonly NewLine[]): string =>
   JSON.stringify(
     lines.map(({ account_id, debit, credit, memo, cost_center_id }) => [
@@ -167,14 +168,14 @@ export function deleteJournalEntry(ctx: Ctx, id: string): { success: true; messa
   if (isReferenced(db, 'journal_entries', id, ['journal_lines']))
     throw new Refusal('لا يمكن حذف القيد لارتباطه بمستند مسجل في النظام.')
   db.transaction(() => {
-    // The lines go with it.
+    // A foreign key deletes the lines.
     db.run('DELETE FROM journal_entries WHERE id = ?', id)
     auditEntry(ctx, 'DELETE_JOURNAL_ENTRY', id)
   })
   return { success: true, message: 'تم حذف مسودة القيد بنجاح.' }
 }
 
-/** The entry, if it is still a draft and a manager agrees to what is to be done with it. */
+/** Returns the entry if it is still a draft and the required approval is given. */
 function requireDraft(ctx: Ctx, action: string, id: string, refusals: Refusals): JournalEntry {
   requireApproval(ctx, { action, entityType: 'JournalEntry', entityId: id })
   const entry = requireOwned<JournalEntry>('journal_entries', ctx.companyId, id, MISSING_ENTRY)
@@ -183,7 +184,10 @@ function requireDraft(ctx: Ctx, action: string, id: string, refusals: Refusals):
   return entry
 }
 
-/** The year and period of a draft on another date. Where its own year has that date, it stays in it. */
+/**
+ * The year and period of a draft after a change of its date. The entry stays in its own year if that contains
+ * the new date.
+ */
 function placeOf(ctx: Ctx, entry: JournalEntry, date: string) {
   const yearId = resolveFiscalYearIdForDate(ctx.companyId, date)
   const { fiscalYear, period } = assertOpenFor(ctx, 'ENTRY', date, {

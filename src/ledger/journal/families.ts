@@ -2,12 +2,12 @@ import type { SqlClause } from '../../db/sql.ts'
 import { type EntryList, entryTypesOf } from '../documentKinds.ts'
 
 /**
- * Which entries the lists of the journal show. An entry belongs to a family by its type, its number or the document
- * that it belongs to, since files of every age hold entries that lack one or the other. All conditions are true or
- * false, never unknown: what is missing in an entry must not drop it from a list.
+ * SQL conditions for the lists of the journal. An entry belongs to a family by its type, its number or its
+ * document, because older files may lack any of them. Conditions must never be NULL: a missing value must not
+ * remove an entry from a list.
  */
 
-/** What a list can be asked to keep although it usually leaves it out. */
+/** Query parameters that keep a family which a list leaves out by default. */
 export type IncludeFlag =
   | 'include_invoices'
   | 'include_product_opening'
@@ -19,7 +19,7 @@ export type IncludeFlag =
   | 'include_warehouse_documents'
   | 'include_auto_ops'
 
-/** A condition on `journal_entries` by its alias. */
+/** Builds a condition on `journal_entries` for a table alias. */
 type Condition = (entry: string) => string
 
 const any =
@@ -32,7 +32,7 @@ const ofType =
   (entry) =>
     `COALESCE(NULLIF(${entry}.reference_type, ''), 'MANUAL') IN ('${types.join("', '")}')`
 
-/** The types are asked for with each list: subjects register theirs when they are loaded. */
+/** The types are read on each call, because subjects register them when they are loaded. */
 const listed =
   (...lists: EntryList[]): Condition =>
   (entry) =>
@@ -43,13 +43,13 @@ const numbered =
   (entry) =>
     prefixes.map((prefix) => `${entry}.entry_number LIKE '${prefix}%'`).join(' OR ')
 
-/** The entry names a document of the company. */
+/** The entry refers to a document of the company. */
 const belongsTo =
   (table: string, type?: string): Condition =>
   (entry) =>
     existing(table, `document.id = ${entry}.reference_id`, entry, type)
 
-/** A document of the company names the entry. */
+/** A document of the company refers to the entry. */
 const entryOf =
   (table: string, type?: string, column = 'journal_entry_id'): Condition =>
   (entry) =>
@@ -126,8 +126,8 @@ const byTheSystem = any(
 )
 
 /**
- * The entries `je` that people have written themselves, openings and adjustments included. By their types, and the letters that
- * numbers by hand begin with, the indexes find them among those of all documents.
+ * Entries `je` written by users, including opening and adjustment entries. The subquery narrows them by type
+ * and by the first letter of manual numbers, because both are indexed.
  */
 export const writtenByUsers = (companyId: string): SqlClause => ({
   sql: `je.rowid IN (
@@ -141,7 +141,7 @@ export const writtenByUsers = (companyId: string): SqlClause => ({
   params: [companyId],
 })
 
-/** A family that a list leaves out unless one of the flags is set. */
+/** A family that a list leaves out, unless one of the flags is set. */
 type Removal = readonly [family: Condition, ...flags: IncludeFlag[]]
 
 const REMOVED_FROM_MANUAL: readonly Removal[] = [
@@ -157,7 +157,7 @@ export interface Selection {
   remove?: readonly Removal[]
 }
 
-/** The daily journal: what people have written by hand, and reversals of all but warehouse documents. */
+/** The daily journal: manual entries, and reversals of everything except warehouse documents. */
 export const DAILY_JOURNAL: Selection = {
   remove: [
     ...REMOVED_FROM_MANUAL,
@@ -167,7 +167,7 @@ export const DAILY_JOURNAL: Selection = {
   ],
 }
 
-/** The lists whose entries the daily journal leaves out by their type alone. Nearly all entries of a busy year are there. */
+/** Lists that the daily journal can leave out by type alone. They contain nearly all entries of a busy year. */
 const PASSED_OVER: readonly (readonly [lists: readonly EntryList[], ...flags: IncludeFlag[]])[] = [
   [['salesInvoices', 'purchaseInvoices'], 'include_invoices'],
   [['receipts'], 'include_receipts', 'include_vouchers'],
@@ -176,7 +176,10 @@ const PASSED_OVER: readonly (readonly [lists: readonly EntryList[], ...flags: In
   [['automated'], 'include_auto_ops'],
 ]
 
-/** What is no entry of the daily journal by its type alone, so that few of all entries have to be looked at. */
+/**
+ * Entry types outside the daily journal. Filtering by type first leaves few entries for the slower
+ * conditions.
+ */
 export function outsideDailyJournal(flags: Partial<Record<IncludeFlag, boolean>>): string[] {
   return PASSED_OVER.filter(([, ...kept]) => !kept.some((flag) => flags[flag])).flatMap(([lists]) =>
     lists.flatMap(entryTypesOf),
@@ -185,7 +188,7 @@ export function outsideDailyJournal(flags: Partial<Record<IncludeFlag, boolean>>
 
 const MANUAL: Selection = { keep: ofType('MANUAL', 'GENERAL'), remove: REMOVED_FROM_MANUAL }
 
-/** What a list shows that is asked for a type. A type that is not among these is taken by its name. */
+/** Selections by the requested type. Any other type is compared with `reference_type`. */
 export const SELECTIONS: Readonly<Record<string, Selection>> = {
   ALL: {},
   OPENING: { keep: openings, remove: [[productOpenings, 'include_product_opening']] },

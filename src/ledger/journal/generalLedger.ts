@@ -22,7 +22,7 @@ export interface GeneralLedgerRow {
   entry_number: string
   date: string
   description: string | null
-  /** What the line says; in the ledger of a group, after the account that it stands on. */
+  /** The line's memo. In the ledger of a group, the account comes before it. */
   memo: string
   reference_type: string
   reference_type_ar: string
@@ -41,18 +41,17 @@ interface LedgerAccount
   normal_balance: 'DEBIT' | 'CREDIT'
 }
 
-/** Whose account it is. */
 interface Owner {
   partnerType: PartnerType | null
   partner: { id: string; name: string; code: string } | null
 }
 
-/** Amounts of a balance are positive on the account's normal side. */
+/** Balances are positive on the account's normal side. */
 export interface GeneralLedgerResult {
-  /** All accounts that can be looked at. */
+  /** The accounts that can be selected. */
   accounts: AccountWithBalance[]
   account: LedgerAccount | null
-  /** The only year that the figures hold; null if they hold all years. */
+  /** Null if the figures cover all years. */
   year: Pick<FiscalYear, 'name' | 'start_date' | 'end_date'> | null
   openingBalance: number
   totalPeriodDebit: number
@@ -62,8 +61,8 @@ export interface GeneralLedgerResult {
   netMovement: number
   closingBalance: number
   /**
-   * What earlier years have left on a customer's, a supplier's or another balance sheet account, while no opening entry has
-   * brought it into this year. No other figure contains it.
+   * Balance from earlier years that no opening entry has brought into this year. Other figures do not include
+   * it. Only for balance sheet accounts.
    */
   unopenedBalance: number
   rows: GeneralLedgerRow[]
@@ -82,12 +81,11 @@ interface StoredLine {
   reference_id: string | null
   debit: number
   credit: number
-  /** When its entry was written, and the place of that among all. */
+  /** Creation time and rowid of the entry, for sorting. */
   written: string
   place: number
 }
 
-/** The lines of an account or of a whole group within a range of dates, with the balance after each of them. */
 export async function getGeneralLedger(
   companyId: string,
   filters: LedgerFilters = {},
@@ -170,7 +168,7 @@ function openingBalance(companyId: string, scope: ReportScope, accountIds: strin
   return [...before.values()].reduce((sum, { debit, credit }) => sum + normalSide(type, debit, credit), 0)
 }
 
-/** Revenue and expenses begin each year at zero. */
+/** Revenue and expense accounts start each year at zero. */
 function unopenedBalance(year: FiscalYear | null, accountIds: readonly string[], type: string): number {
   if (!year || type === 'REVENUE' || type === 'EXPENSE') return 0
   const left = unopenedMovements(year, accountIds)
@@ -181,8 +179,8 @@ const SEARCHED_AT_ONCE = 1000
 const LINES_AFTER = 'FROM journal_lines WHERE account_id = ? AND rowid > ? ORDER BY rowid'
 
 /**
- * The lines of accounts as they were written: there may be more than can be sorted while others wait. Most may be those of
- * other years, which takes its time as well.
+ * Reads the lines of accounts in batches, so that other requests are served in between. Lines are unsorted.
+ * Other years count towards a batch, because skipping their lines takes time too.
  */
 function* storedLines(
   { entries, dateFrom, dateTo }: ReportScope,
@@ -205,7 +203,7 @@ function* storedLines(
   }
 }
 
-/** The last one of those that are searched at once, unless they are fewer: then no others follow. */
+/** The rowid of the last line in a batch, or undefined if the batch was not full and so was the last one. */
 const lastAfter = (accountId: string, after: number): number | undefined =>
   db.get<{ row: number }>(
     `SELECT rowid AS row ${LINES_AFTER} LIMIT 1 OFFSET ${SEARCHED_AT_ONCE - 1}`,
@@ -218,7 +216,7 @@ const inOrder = (a: StoredLine, b: StoredLine): number =>
 
 const compareTexts = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)
 
-/** Sums run on unrounded; only what is shown is rounded. */
+/** Running sums are not rounded, only the returned figures are. */
 async function ledgerRows(
   type: string,
   names: ReadonlyMap<string, string>,
@@ -229,7 +227,8 @@ async function ledgerRows(
   let closing = opening
   const total = { debit: 0, credit: 0 }
   const rowOf = (line: StoredLine): GeneralLedgerRow => {
-    const [debit, credit] = [numberOrZero(line.debit), numberOrZero(line.credit)]
+    const debit = numberOrZero(line.debit)
+    const credit = numberOrZero(line.credit)
     total.debit += debit
     total.credit += credit
     closing += normalSide(type, debit, credit)

@@ -37,7 +37,7 @@ describe('the next number', () => {
     })
   }
 
-  it('of a document that counts all entries is one that is free', () => {
+  it('of a series that counts all entries is free', () => {
     const next = () => generateCountedEntryNumber(COMPANY, 'JE-WD-')
     assert.equal(nextAfter(['JE-SALES-1', 'OP-2025-0001'], next), 'JE-WD-00003')
     assert.equal(nextAfter(['JE-WD-00002'], next), 'JE-WD-00003')

@@ -4,8 +4,8 @@ import { db } from '../../db/connections.ts'
 import type { SqlClause } from '../../db/sql.ts'
 
 /**
- * All numbers that begin with "JE-", except those of sales invoices, vouchers, orders and payslips, which run by
- * themselves: the ranges between "JE-PAY", "JE-PO", "JE-REC" and "JE-SALES". The index passes over what lies between them.
+ * Numbers of the series "JE-". The gaps leave out the prefixes JE-PAY, JE-PO, JE-REC and JE-SALES, which are
+ * numbered separately. Ranges let the index skip them.
  */
 const OF_JOURNAL: SqlClause = {
   sql: [
@@ -20,7 +20,7 @@ const OF_JOURNAL: SqlClause = {
   params: [],
 }
 
-/** The next number of an entry. Opening and adjustment entries begin anew with each calendar year. */
+/** The next entry number. Opening and adjustment entries start at 1 in each calendar year. */
 export function generateNextJournalEntryNumber(
   companyId: string,
   referenceType = 'MANUAL',
@@ -33,18 +33,18 @@ export function generateNextJournalEntryNumber(
   return nextNumber(companyId, 'JE-', 5, countRows('journal_entries', companyId, OF_JOURNAL))
 }
 
-/** The next number of a document that counts all entries of the company, such as JE-WD-00042. */
+/** The next number for documents whose series counts all entries of the company, such as JE-WD-00042. */
 export function generateCountedEntryNumber(companyId: string, prefix: string): string {
   return nextNumber(companyId, prefix, 5, countRows('journal_entries', companyId))
 }
 
-/** The number after the highest, and after as many as have been counted. */
+/** Returns a number above both the highest existing one and the number of counted entries. */
 function nextNumber(companyId: string, prefix: string, digits: number, counted = 0): string {
   const series = { table: 'journal_entries', column: 'entry_number', companyId, prefix, digits }
   return nextFreeCode({ ...series, first: counted + 1, blocked: typedInSmallLetters(companyId, prefix) })
 }
 
-/** A number that somebody has chosen may be written in small letters, and is taken all the same. */
+/** Numbers typed in lower case also count as taken. */
 function typedInSmallLetters(companyId: string, prefix: string): string[] {
   const small = prefix.toLowerCase()
   const rows = db.all<{ entry_number: string }>(

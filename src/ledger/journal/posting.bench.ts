@@ -16,7 +16,7 @@ const lines = [
 ]
 const post = () => createJournalEntry(ctx, { date: '2026-03-15', lines, status: 'POSTED' })
 
-/** The rows of one posting, to be written again as they are. */
+/** The rows of one posting, which `bare` writes again. */
 const { id } = post()
 const rowsOf = (table: string, column: string) =>
   db.all<Record<string, string>>(`SELECT * FROM ${table} WHERE ${column} = ?`, id)

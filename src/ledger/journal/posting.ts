@@ -22,7 +22,7 @@ export interface ReversedEntry {
   reversalEntry: EntryWithLines
 }
 
-/** Moves a draft into the books: its status and the balances of accounts and parties change together. */
+/** Posts a draft. Its status and the balances of accounts and parties change in one transaction. */
 export function postJournalEntry(ctx: Ctx, id: string): EntryWithLines {
   const { companyId } = ctx
   const entry = getJournalEntry(companyId, id)
@@ -61,8 +61,8 @@ function assertCanPost(ctx: Ctx, entry: JournalEntry): void {
 }
 
 /**
- * The only way to undo a posted entry: another one with its sides exchanged. Documents that undo their own entry
- * have been approved already and hand on an `internal` approval.
+ * Reverses a posted entry with one that has debit and credit exchanged. This is the only way to undo a posted
+ * entry. Documents that reverse their own entry pass the `internal` approval that they already have.
  */
 export function reverseJournalEntry(
   ctx: Ctx,
@@ -80,7 +80,7 @@ export function reverseJournalEntry(
   if (entry.status !== 'POSTED')
     throw new Refusal(`لا يمكن عكس قيد بحالة (${entry.status}). يمكن عكس القيود المرحلة فقط.`)
   if (entry.reversal_entry_id) throw new Refusal('هذا القيد تم عكسه وإلغاؤه مسبقاً.')
-  // It would change what has been reported of the days before.
+  // An earlier date would change balances that have already been reported.
   if (day < entry.date)
     throw new Refusal(`تاريخ القيد العكسي (${day}) لا يمكن أن يسبق تاريخ القيد الأصلي (${entry.date}).`)
   if (!internal) assertUndoneInJournal(entry)
@@ -91,7 +91,8 @@ export function reverseJournalEntry(
     const reversalId = mirrorEntry(entry, { date: day, reason: given, authorizedBy })
     const originalEntry = getJournalEntry(companyId, id) as EntryWithLines
     const reversalEntry = getJournalEntry(companyId, reversalId) as EntryWithLines
-    const [originalEntryNumber, reversalEntryNumber] = [entry.entry_number, reversalEntry.entry_number]
+    const originalEntryNumber = entry.entry_number
+    const reversalEntryNumber = reversalEntry.entry_number
     auditEntry(ctx, act.action, id, { originalEntryNumber, reversalEntryNumber, reason: given, authorizedBy })
     return {
       success: true,

@@ -22,7 +22,7 @@ const lines = [
   { account_id: sales, credit: 100 },
 ]
 
-/** Writes an entry under its number, which the lists below are compared by. */
+/** Writes an entry whose number the expected lists below contain. */
 function write(entry_number: string, reference_type: string, more: Partial<NewEntry> = {}): string {
   const entry = { company_id: COMPANY, date: '2026-03-01', description: 'قيد', created_by: null }
   return insertEntry({ ...entry, entry_number, reference_type, ...more }, lines)
@@ -104,12 +104,12 @@ describe('the list of entries', () => {
     [{ search: 'gener' }, ['GENERAL']],
     [{ search: 'gen_r' }, []],
   ] satisfies [EntryFilters, string[]][]) {
-    it(`asked for ${JSON.stringify(filters)} shows ${expected.length} of them`, () => {
+    it(`with filter ${JSON.stringify(filters)} has ${expected.length} entries`, () => {
       assert.deepEqual(numbers(filters), [...expected].sort())
     })
   }
 
-  it('begins with the latest, and gives one page of it where that is asked for', () => {
+  it('starts with the latest entry, and returns single pages', () => {
     const all = getJournalEntries(COMPANY)
     assert.deepEqual(
       all.map(({ entry_number }) => entry_number),
@@ -123,7 +123,7 @@ describe('the list of entries', () => {
   })
 })
 
-it('reads one entry of the company with its largest debits first', () => {
+it('returns an entry with its largest debits first', () => {
   const amounts = [{ debit: 50 }, { credit: 80 }, { debit: 150 }, { credit: 120 }]
   const entry = {
     ...company,

@@ -31,7 +31,7 @@ interface PlacedEntry extends JournalEntry {
 }
 
 export interface EntryWithLines extends PlacedEntry {
-  /** Debit lines first, and the largest amounts first among them. */
+  /** Debit lines first, then by descending amount. */
   lines: JournalLine[]
 }
 
@@ -40,15 +40,15 @@ export interface ListedEntry extends PlacedEntry {
 }
 
 export interface EntryFilters extends Partial<Record<IncludeFlag, boolean>> {
-  /** A type or a family of types; ALL keeps everything, and none gives the daily journal. */
+  /** A type or a family of types. ALL returns every entry; if missing, the daily journal. */
   reference_type?: string
   status?: string
   dateFrom?: string
   dateTo?: string
-  /** ALL for every year. Without a year and without dates, the list is that of the year in effect. */
+  /** ALL for every year. Defaults to the effective year, unless dates are given. */
   fiscal_year_id?: string
   search?: string
-  /** How many entries to give, and how many to pass over before them. All of them, unless this is set. */
+  /** Page size and number of skipped entries. All entries if both are missing. */
   limit?: number
   offset?: number
 }
@@ -57,7 +57,6 @@ const PLACED_ENTRY = `SELECT je.*, year.name AS fiscal_year_name, period.name AS
 const PLACE = `LEFT JOIN fiscal_years year ON year.id = je.fiscal_year_id
   LEFT JOIN accounting_periods period ON period.id = je.period_id`
 
-/** One entry of the company with its lines. */
 export function getJournalEntry(companyId: string, id: string): EntryWithLines | undefined {
   const entry = db.get<PlacedEntry>(
     `${PLACED_ENTRY} FROM journal_entries je ${PLACE} WHERE je.id = ? AND je.company_id = ?`,
@@ -74,7 +73,7 @@ export function getJournalEntry(companyId: string, id: string): EntryWithLines |
   return { ...entry, lines }
 }
 
-/** The entries of a list, the latest first. */
+/** Entries for a list, latest first. */
 export function entryList(companyId: string, filters: EntryFilters = {}): LongList<ListedEntry> {
   const { status, dateFrom, dateTo, search, limit, offset = 0 } = filters
   return new LongList({
@@ -104,8 +103,8 @@ export const getJournalEntries = (...asked: Parameters<typeof entryList>): Liste
   entryList(...asked).all()
 
 /**
- * Whether somebody has brought balances into a year: those of new products are entered with each of them. The plus sign leads
- * to the few entries of this type.
+ * Whether a user has entered opening balances for the year. Opening entries of new products do not count. The
+ * plus sign stops SQLite from using the date index, so that it uses the one on the type.
  */
 export const hasOpeningEntry = (companyId: string, { start_date, end_date }: DateRange): boolean =>
   db.get(
@@ -141,7 +140,7 @@ function withinYear(companyId: string, filters: EntryFilters): SqlClause | undef
   return year ? buildJournalFyClause(year) : { sql: 'je.fiscal_year_id = ?', params: [yearId] }
 }
 
-/** Entries that hold a text themselves, or have a line on an account that does. */
+/** Entries that contain a text themselves or in one of their accounts. */
 function speakingOf(text: string): SqlClause | undefined {
   const own = containing(['je.entry_number', 'je.description', 'je.notes'], text)
   const account = containing(['account.code', 'account.name_ar'], text)

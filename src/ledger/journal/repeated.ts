@@ -5,8 +5,8 @@ import { fiscalYears } from '../fiscal/context.ts'
 import { COUNTED_ENTRY } from './writer.ts'
 
 /**
- * The entries `je` by which later years were opened with what those before have left. Whoever adds up several years, from a
- * day on or from the beginning of the books, leaves them out.
+ * Opening entries `je` that repeat the balances of earlier years. Sums over several years must leave them
+ * out. `from` is the first day of the sum, by default the first day of the ledger.
  */
 export function repeatedEntries(
   companyId: string,

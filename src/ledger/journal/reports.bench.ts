@@ -1,4 +1,3 @@
-/** The journal and the trial balance of the large company. */
 import { compare, report } from '../../../tests/bench.ts'
 import { fillYear, readAccountDays } from '../../../tests/busyYear.ts'
 import { COMPANY } from '../../../tests/company.ts'

@@ -29,7 +29,7 @@ const ministry = account('1220002', 'ASSET', { parent_id: local })
 const export1 = account('1221001', 'ASSET', { parent_id: abroad })
 account('123', 'ASSET', group)
 account('1200', 'ASSET')
-/** Belongs to no group by its code, but hangs below one that hangs below another. */
+/** In no group by its own code, but below an account that belongs to one. */
 const branch = account('99', 'ASSET', { parent_id: nile })
 
 const company_id = COMPANY
@@ -74,7 +74,9 @@ createJournalEntry(ctx, {
   ],
 })
 
-/** An entry of an earlier year, as documents write theirs: its date alone tells the year. */
+/**
+ * An entry of an earlier year without a fiscal year id, as documents create it. Its date determines the year.
+ */
 insertRow('fiscal_years', {
   id: 'fy_2025',
   company_id,
@@ -105,12 +107,12 @@ describe('the trial balance', () => {
     return [opening_debit, opening_credit, period_debit, period_credit, ending_debit, ending_credit]
   }
 
-  it('begins a year with nothing, and sets a reversed entry off against its reversal', () => {
+  it('starts each year at zero and includes reversed entries with their reversals', () => {
     assert.deepEqual(row('121001'), [0, 0, 2119, 999, 1120, 0])
     assert.deepEqual(row('411000'), [0, 0, 999, 1559.5, 0, 560.5])
   })
 
-  it('brings forward what the year has moved before, or all years where none is named', () => {
+  it('brings forward earlier movements of the year, or of all years if requested', () => {
     const dateFrom = '2026-03-01'
     assert.deepEqual(row('121001', { dateFrom }), [1000, 0, 1119, 999, 1120, 0])
     assert.deepEqual(row('121001', { dateFrom, fiscalYearId: 'ALL' }), [5000, 0, 1119, 999, 5120, 0])
@@ -121,7 +123,7 @@ describe('the trial balance', () => {
     )
   })
 
-  it('shows a group as its parent, and every account in one group only', () => {
+  it('shows a group as one row, and every account in one group only', () => {
     const { rows, isBalanced, totalDebit, totalCredit } = getTrialBalance(COMPANY)
     const groups = rows.filter(({ is_aggregated_parent }) => is_aggregated_parent)
     assert.deepEqual(
@@ -144,7 +146,7 @@ describe('the trial balance', () => {
     assert.deepEqual([rows, isBalanced, totalDebit], [[], true, 0])
   })
 
-  it('is balanced where amounts have more decimals than it shows', () => {
+  it('is balanced if amounts have more decimals than are shown', () => {
     const accounts = ['1', '2', '3'].map(
       (code) => insertAccount(OTHER_COMPANY, { code, name_ar: code, type: 'ASSET', category: null }).id,
     )
@@ -170,7 +172,7 @@ describe('the trial balance', () => {
 })
 
 describe('the general ledger', () => {
-  it('runs on from what is brought forward, on the normal side of the account', async () => {
+  it('continues from the opening balance, on the normal side of the account', async () => {
     const ledger = await getGeneralLedger(COMPANY, {
       accountId: sales,
       dateFrom: '2026-03-01',
@@ -192,7 +194,7 @@ describe('the general ledger', () => {
     assert.deepEqual([account?.normal_balance, account?.partner], ['CREDIT', null])
   })
 
-  it('of one customer names the customer, that of the group the account of each line', async () => {
+  it('names the customer of an account, and the account of each line in a group', async () => {
     const one = await getGeneralLedger(COMPANY, { accountId: nile })
     assert.deepEqual(
       [one.account?.partnerType, one.account?.partner],
@@ -208,7 +210,7 @@ describe('the general ledger', () => {
     assert.equal(all.closingBalance, getTrialBalance(COMPANY).rows.find(({ id }) => id === local)?.balance)
   })
 
-  it('behind a figure of a report covers what the figure does: all accounts of its group, its year, its days', async () => {
+  it('covers the same accounts, year and dates as the report from which it is opened', async () => {
     const assets = account('12', 'ASSET', group)
     const till = account('12901', 'ASSET', { parent_id: assets })
     post('2026-03-15', till, capital, 25)
@@ -216,7 +218,8 @@ describe('the general ledger', () => {
       (await getGeneralLedger(COMPANY, sentLedgerFilters(COMPANY, { accountId, ...query }))).totalPeriodDebit
     assert.equal(await moved(assets), 25)
 
-    const [from, to] = ['2025-01-01', '2026-12-31']
+    const from = '2025-01-01'
+    const to = '2026-12-31'
     const lastYear = { fiscalYearId: 'fy_2025', dateFrom: from, dateTo: '2025-12-31' }
     assert.ok((await moved(cash, lastYear)) > 0)
     const both = (await moved(cash)) + (await moved(cash, lastYear))
@@ -224,7 +227,7 @@ describe('the general ledger', () => {
     assert.equal(await moved(cash, { fiscalYearId: 'ALL', dateFrom: from, dateTo: to }), both)
   })
 
-  it('has every line of a busy account once, in the order of their days', async () => {
+  it('contains every line of a busy account once, ordered by date', async () => {
     const busy = account('121777', 'ASSET')
     const numbers = 'WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 2500)'
     db.run(
@@ -249,7 +252,7 @@ describe('the general ledger', () => {
     db.run("DELETE FROM journal_entries WHERE id LIKE 'busy_%'")
   })
 
-  it('offers the accounts to choose from, and refuses one that the company does not have', async () => {
+  it('lists the available accounts, and refuses an account of another company', async () => {
     const { accounts, rows, account } = await getGeneralLedger(COMPANY)
     assert.deepEqual([rows, account], [[], null])
     const codes = accounts.map(({ code }) => code)
@@ -261,7 +264,7 @@ describe('the general ledger', () => {
   })
 })
 
-it('amounts have the decimals of the company in both, and those of the entries where it shows fewer', async () => {
+it("rounds amounts in both reports to the company's decimals, or more if entries have more", async () => {
   const till = account('121002', 'ASSET')
   settings.write(COMPANY, 'number_decimal_places', '3', 'general')
   post('2026-04-01', till, capital, 1.086)

@@ -8,7 +8,7 @@ import type { NewLine } from './writer.ts'
 
 type Sent = Readonly<Record<string, unknown>>
 
-/** An entry as a page or another program sends it. Both spellings of a name are understood. */
+/** Reads an entry from a request. Accepts names in snake_case and camelCase. */
 export function sentEntry(body: Sent): EntryData {
   return {
     date: given(body.date),
@@ -40,7 +40,7 @@ function sentLine(value: unknown): NewLine {
   }
 }
 
-/** Why an entry is to be reversed: a text, or a record that also says on which day. */
+/** Reads the reason for a reversal: a text, or an object that can also contain the date. */
 export function sentReason(value: unknown): { reason?: string; date?: string } {
   const { reason, date }: Sent = value && typeof value === 'object' ? { ...value } : { reason: value }
   return { reason: given(reason), date: given(date) }
@@ -62,7 +62,7 @@ export function sentFilters(query: Readonly<Record<string, string | undefined>>)
   }
 }
 
-/** A report names its year with its days. Where those leave that year, they count in all years. */
+/** If the dates leave the requested year, the report covers all years. */
 export function sentLedgerFilters(
   companyId: string,
   { accountId, dateFrom, dateTo, fiscalYearId }: Readonly<Record<string, string | undefined>>,

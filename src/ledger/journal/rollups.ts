@@ -6,23 +6,21 @@ import { readAccounts } from '../chart/tree.ts'
 
 type Placed = Pick<Account, 'id' | 'code' | 'parent_id'> & Partial<Pick<Account, 'known_as'>>
 
-/** Somebody or something with an account of its own. */
 export interface AccountHolder {
   kind: 'employee' | 'warehouse' | 'customer' | 'supplier'
   account_id: string
-  /** The sector of a customer, the type of a supplier. */
+  /** Sector of a customer, or type of a supplier. */
   class: string | null
 }
 
-/** Accounts that reports show as one line: that of their parent. */
+/** Accounts that reports combine into the line of their parent. */
 interface RollupGroup {
-  /** The code of the parent. */
   code: string
   label: string
   kind: AccountHolder['kind']
-  /** Whether the accounts of parties at home or abroad belong here. */
+  /** Whether the group holds foreign or domestic parties. Missing if that makes no difference. */
   isAbroad?: boolean
-  /** Codes that belong here wherever they hang in the chart. */
+  /** Codes that belong to the group wherever their accounts are in the chart. */
   codes?: RegExp
 }
 
@@ -47,7 +45,6 @@ const ROLLUP_GROUPS: readonly RollupGroup[] = [
   },
 ]
 
-/** The group whose parent an account is. */
 const groupOf = (account: Omit<Placed, 'id' | 'parent_id'>): RollupGroup | undefined =>
   ROLLUP_GROUPS.find((group) => group.code === knownCode(account).trim())
 
@@ -68,13 +65,13 @@ export function accountHolders(companyId: string): AccountHolder[] {
 
 export interface FoldedGroup {
   label: string
-  /** The ids of the accounts that are not shown themselves. */
+  /** Ids of the accounts that are hidden behind the parent's line. */
   members: Set<string>
 }
 
 /**
- * The groups of a chart by the id of their parent. An account belongs to the first group that claims it, and the
- * parent of a group to none, so that every amount is shown once.
+ * The groups of a chart by the id of their parent. Every account belongs to at most one group, and parents to
+ * none, so that each amount appears once.
  */
 export function foldedGroups(
   accounts: readonly Placed[],
@@ -104,7 +101,9 @@ export function foldedGroups(
   return folded
 }
 
-/** What says that a party is abroad in the ledger of its group, which takes the stored text letter by letter. */
+/**
+ * Recognises foreign parties for the ledger of their group. Compares the stored text without normalising it.
+ */
 const STORED_ABROAD = {
   customer: /^(EXTERNAL|FOREIGN|GOVERNMENT)$|خارج|حكوم|أجنب/,
   supplier: /^FOREIGN$|خارج|أجنب/,
@@ -112,7 +111,10 @@ const STORED_ABROAD = {
 
 type NamedAccount = Pick<Account, 'id' | 'code' | 'name_ar'>
 
-/** The accounts whose lines stand in the ledger of one: all below it, if it takes no entries itself or stands for a group. */
+/**
+ * The accounts whose lines appear in the ledger of one account. For a group, these are all its descendants
+ * and members.
+ */
 export function ledgerAccounts(companyId: string, account: Account): NamedAccount[] {
   const group = groupOf(account)
   if (!group && account.is_posting) return [account]

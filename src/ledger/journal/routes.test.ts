@@ -19,8 +19,8 @@ const { api } = await startServer()
 const create = (more = {}, userId?: string) =>
   api<EntryWithLines>('POST', 'tenant/journal-entries', { lines, ...more }, userId)
 
-describe('the journal over the API', () => {
-  it('lets those who only write drafts post none, however they ask for it', async () => {
+describe('the journal API', () => {
+  it('does not let users post who may only create drafts', async () => {
     grant('accounting.journal.create')
     for (const flag of [
       { auto_post: 1 },
@@ -34,7 +34,7 @@ describe('the journal over the API', () => {
     assert.equal(message, 'تم حفظ قيد اليومية بنجاح.')
   })
 
-  it('fixes the type of opening entries, whatever the request says', async () => {
+  it('ignores the requested type for opening entries', async () => {
     const { data } = await api<EntryWithLines>('POST', 'tenant/opening-entries', {
       lines,
       reference_type: 'MANUAL',
@@ -47,7 +47,7 @@ describe('the journal over the API', () => {
     )
   })
 
-  it('takes only the types that people write, for the others belong to documents', async () => {
+  it('accepts only manual entry types', async () => {
     for (const type of [{ reference_type: 'sales' }, { referenceType: 'PAYROLL_RUN' }]) {
       const { status, message } = await create({ ...type, reference_id: 'inv' })
       assert.deepEqual([status, /مستنده هو الذي ينشئه/.test(message)], [400, true])
@@ -60,7 +60,7 @@ describe('the journal over the API', () => {
       assert.equal((await create({ reference_type: sent })).data.reference_type, written)
   })
 
-  it('closes a year into equity by an entry that people write, post and undo', async () => {
+  it('allows closing entries, which can be posted and reversed', async () => {
     const closing = await create({ reference_type: 'closing', date: '2026-12-31' })
     assert.deepEqual([closing.status, closing.data.reference_type], [201, 'CLOSING'])
     const path = `tenant/journal-entries/${closing.data.id}`
@@ -68,7 +68,7 @@ describe('the journal over the API', () => {
     assert.equal((await api('POST', `${path}/reverse`, { reason: 'خطأ' })).status, 200)
   })
 
-  it('never deletes a posted entry, and tells a missing one from a refusal', async () => {
+  it('never deletes a posted entry, and returns 404 for a missing one', async () => {
     const { data } = await create({ status: 'POSTED' })
     const path = `tenant/journal-entries/${data.id}`
     const refused = await api('DELETE', path)
@@ -79,7 +79,7 @@ describe('the journal over the API', () => {
     assert.equal((await api('PUT', 'tenant/journal-entries/none', { lines })).status, 400)
   })
 
-  it('takes no word of a request for an approval', async () => {
+  it('ignores flags in a request that claim an approval', async () => {
     const { data } = await create()
     settings.write(COMPANY, 'tx_protection_enabled', 'true', 'security')
     const adminApproval = { bypassTxPassword: true, bypassProtection: true }

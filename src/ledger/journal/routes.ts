@@ -21,13 +21,13 @@ import { getTrialBalance } from './trialBalance.ts'
 const canView = can('accounting.journal.view')
 const canPost = can('accounting.journal.post')
 
-/** Who may only write drafts cannot post one by asking for it in the same breath. */
+/** Posting an entry on creation also requires the right to post. */
 const canCreate: Guard[] = [
   can('accounting.journal.create'),
   (ctx) => !asksForPosting(ctx.body) || canPost(ctx),
 ]
 
-/** The entries of one type, whatever type the request names. */
+/** `reference_type` overrides the type in the request. */
 const list = (reference_type?: string) =>
   endpoint(({ companyId, query }) => {
     const filters = sentFilters(query)
@@ -44,11 +44,14 @@ const create = (message: string, reference_type?: string) =>
     { status: 201, message },
   )
 
-/** As what it is written. One that names a document as its source would move the accounts, and neither party nor goods. */
+/**
+ * The type of a manual entry. Refuses the types of documents, because such an entry would change accounts,
+ * but neither parties nor stock.
+ */
 function typeByHand({ reference_type = 'MANUAL' }: EntryData): string {
   const kind = kindOfEntry(reference_type.toUpperCase())
   if (kind?.isByHand) return reference_type
-  // Earlier versions had other names for an entry of the daily journal.
+  // Names that earlier versions used for entries of the daily journal.
   if (kind?.list === 'manual') return 'MANUAL'
   const types = documentKinds().flatMap(({ isByHand, entries = [] }) => (isByHand ? entries : []))
   throw new Refusal(
@@ -61,7 +64,7 @@ function reverse(ctx: Ctx) {
   return reverseJournalEntry(ctx, ctx.params.id, reason, { date })
 }
 
-/** A posted entry stays whoever agrees, so no manager is asked first. */
+/** A posted entry can never be deleted, so it is refused before a manager is asked for approval. */
 function remove(ctx: Ctx) {
   const entry = getJournalEntry(ctx.companyId, ctx.params.id)
   if (entry?.status === 'POSTED') throw new Refusal(POSTED_STAYS)

@@ -11,21 +11,21 @@ import { COUNTED_ENTRY } from './writer.ts'
 export interface ReportFilters {
   dateFrom?: string
   dateTo?: string
-  /** ALL for all years; by default the year in effect. */
+  /** ALL for all years. Defaults to the effective year. */
   fiscalYearId?: string
   allYears?: boolean
 }
 
-/** What a report on the books covers. What lies outside counts nowhere, not even in what is brought forward. */
+/** What a ledger report covers. Entries outside the scope count nowhere, not even in opening balances. */
 export interface ReportScope {
   year?: FiscalYear
   dateFrom: string | null
   dateTo: string | null
-  /** The entries that count, whatever their date. */
+  /** Condition for the entries that count, without regard to dates. */
   entries: SqlClause
-  /** Those that only repeat what earlier years have left, where several are added up. */
+  /** Opening entries that only repeat earlier balances. Set if the report covers several years. */
   repeated?: SqlClause
-  /** How many of them amounts have: those of the company, and no fewer than the entries themselves. */
+  /** Decimals of amounts: those of the company, or more if its entries have more. */
   decimals: number
 }
 
@@ -50,12 +50,11 @@ export function reportScope(companyId: string, filters: ReportFilters): ReportSc
   }
 }
 
-/** The condition for one end of a range of dates; nothing is demanded where there is none. */
+/** A condition on the entry date, or undefined without a date. */
 export function dated(comparison: '<' | '<=' | '>=', date: string | null | undefined): SqlClause | undefined {
   return date ? { sql: `je.date ${comparison} ?`, params: [date] } : undefined
 }
 
-/** What accounts have moved in a report. */
 export function movementsIn(
   companyId: string,
   { year, repeated }: Pick<ReportScope, 'year' | 'repeated'>,
@@ -68,7 +67,6 @@ export function movementsIn(
     : moved
 }
 
-/** The movements of the same accounts without a part of them. */
 export const less = (
   moved: ReadonlyMap<string, Movement>,
   part: ReadonlyMap<string, Movement>,
@@ -81,8 +79,8 @@ export const less = (
   )
 
 /**
- * What the entries `je` and their lines that meet all conditions have moved, by account. It reads every line: whoever
- * asks for nothing that the days cannot tell apart calls `accountMovements`.
+ * Movements by account of all entries `je` and lines that meet the conditions. Reads every line, so use
+ * `accountMovements` wherever its filters are sufficient.
  */
 export function movementsByAccount(...conditions: (SqlClause | undefined)[]): Map<string, Movement> {
   const where = and(...conditions)

@@ -6,8 +6,8 @@ import { postedAs } from './checks.ts'
 import type { JournalEntry } from './writer.ts'
 
 /**
- * Refuses to undo by hand what a document has written, the reversals of its own included: the accounts would move, and
- * the document, its party and its goods would stay as they are.
+ * Refuses to reverse an entry by hand if it belongs to a document, even indirectly through a reversal. Only
+ * the accounts would change, while the document, its party and its stock would stay as they are.
  */
 export function assertUndoneInJournal(entry: JournalEntry): void {
   const { company_id, reference_type, reference_id } = entry
@@ -22,7 +22,7 @@ export function assertUndoneInJournal(entry: JournalEntry): void {
   else assertNoDocument(entry)
 }
 
-/** Entries of a type that nobody knows may belong to any document. */
+/** An entry of an unknown type may belong to any document, so all kinds are searched. */
 function assertNoDocument(entry: JournalEntry): void {
   const named = kindOfEntry(entry.reference_type)
   if (named?.isByHand || named?.undoneBy === 'JOURNAL') return

@@ -5,7 +5,7 @@ import { accountHolders, type FoldedGroup, foldedGroups } from './rollups.ts'
 import { type Movement, movementsIn, type ReportFilters, type ReportScope, reportScope } from './scope.ts'
 import { normalBalance, normalSide } from './writer.ts'
 
-/** Opening and ending amounts stand on the side where the account is; those of the period are not set off. */
+/** Opening and ending balances appear on one side only. Debits and credits of the period are not netted. */
 interface Amounts {
   opening_debit: number
   opening_credit: number
@@ -25,12 +25,12 @@ export interface TrialBalanceRow extends Amounts {
   category: string | null
   is_parent: number
   is_posting: number
-  /** Whether the row stands for a whole group of accounts, which are not listed themselves. */
+  /** Whether the row combines a group of accounts that are not listed themselves. */
   is_aggregated_parent: boolean
   aggregation_label: string
   aggregated_subaccounts_count: number
   normal_balance: 'DEBIT' | 'CREDIT'
-  /** What remains at the end, on the account's normal side. */
+  /** The ending balance, positive on the account's normal side. */
   balance: number
   debit: number
   credit: number
@@ -51,14 +51,14 @@ export interface TrialBalanceResult {
   filters: { dateFrom: string | null; dateTo: string | null }
 }
 
-/** One line of the report before it is rounded. */
+/** A row before rounding. */
 interface BalanceLine {
   account: Account
   group: FoldedGroup | undefined
   amounts: Amounts
 }
 
-/** What every account of the chart was worth, has moved and is worth now; groups of subaccounts in one line. */
+/** Opening balance, movement and ending balance of every account. Rollup groups appear as one row. */
 export function getTrialBalance(companyId: string, filters: ReportFilters = {}): TrialBalanceResult {
   const scope = reportScope(companyId, filters)
   const lines = balanceLines(companyId, scope)
@@ -100,7 +100,7 @@ function balanceLines(companyId: string, scope: ReportScope): BalanceLine[] {
     })
 }
 
-/** Within a year, only what the year itself has moved before. */
+/** Within a fiscal year, the opening balance contains only that year's own movements before the first day. */
 function openingMovements(companyId: string, scope: ReportScope): Map<string, Movement> {
   const { year, dateFrom } = scope
   if (!dateFrom || (year && dateFrom <= year.start_date)) return new Map()

@@ -17,16 +17,15 @@ export { COUNTED_ENTRY } from '../../db/accountDays.ts'
 
 export type EntryStatus = 'DRAFT' | 'POSTED' | 'CANCELLED'
 
-/** One entry of the journal, without its lines. */
 export interface JournalEntry {
   id: string
   company_id: string
   entry_number: string
   date: string
   description: string
-  /** What it stems from, such as MANUAL, SALES or REVERSAL. */
+  /** The kind of entry, such as MANUAL, SALES or REVERSAL. */
   reference_type: string
-  /** The document that it belongs to, or the entry that it reverses. */
+  /** Id of the document behind the entry, or of the entry that it reverses. */
   reference_id: string | null
   status: EntryStatus
   total_debit: number
@@ -45,7 +44,7 @@ export interface JournalEntry {
   updated_at: string
 }
 
-/** What is known of an entry when it is written; the rest follows from its lines. */
+/** Data for a new entry. Totals are computed from its lines. */
 export interface NewEntry {
   company_id: string
   entry_number: string
@@ -53,13 +52,13 @@ export interface NewEntry {
   description: string
   reference_type: string
   reference_id?: string | null
-  /** Only the journal itself keeps drafts. */
+  /** Defaults to POSTED. Only the journal itself creates drafts. */
   status?: 'DRAFT' | 'POSTED'
   fiscal_year_id?: string | null
   period_id?: string | null
   notes?: string | null
   created_by: string | null
-  /** Given where the time of posting is to be kept as well. */
+  /** If set, the time of posting is stored as well. */
   posted_by?: string | null
 }
 
@@ -77,34 +76,33 @@ export interface Reversal {
   authorizedBy: string
   description?: string
   idPrefix?: string
-  /** Makes it an entry of its document, which leaves the mirrored one posted. */
+  /** Makes the reversal an entry of its document. The original entry then stays posted. */
   counterEntry?: CounterEntry
 }
 
 export interface CounterEntry {
   reference_type: string
   reference_id: string
-  /** What each of its lines says. */
   memo: string
 }
 
-/** Documents move the balance of their party themselves; all others leave it to the journal. */
+/** Whether the journal updates the party's balance for this type. Other documents do that themselves. */
 const movesParties = (type: string): boolean => Boolean(kindOfEntry(type)?.movesParties)
 
 export const TOO_LARGE = 'المبلغ أكبر من أن تحفظه الدفاتر بدقة.'
 
-/** The side on which accounts of a type usually stand. */
+/** The side on which accounts of a type usually have their balance. */
 export const normalBalance = (type: string | null): 'DEBIT' | 'CREDIT' =>
   type === 'ASSET' || type === 'EXPENSE' ? 'DEBIT' : 'CREDIT'
 
-/** What a movement adds to the balance of an account, which is kept on the normal side of its type. */
+/** The change of an account's balance by a movement, positive on the normal side of its type. */
 export const normalSide = (type: string | null, debit: number, credit: number): number =>
   normalBalance(type) === 'DEBIT' ? debit - credit : credit - debit
 
 /**
- * The only way into the journal: writes an entry with its lines and, unless it is a draft, moves the balances of
- * its accounts. It checks little but that both sides are the same, and belongs into the transaction of what it
- * records. Gives the entry's id.
+ * Creates a journal entry with its lines and, unless it is a draft, updates the account balances. All entries
+ * are created through this function. It checks that debit equals credit, but little else. Call it in the
+ * transaction of the document. Returns the entry's id.
  */
 export function insertEntry(entry: NewEntry, lines: readonly NewLine[], idPrefix?: string): string {
   const { total_debit: debit, total_credit: credit } = totalsOf(lines)
@@ -157,8 +155,8 @@ export function insertLines(entryId: string, lines: readonly NewLine[]): void {
 }
 
 /**
- * Writes the reversal of a posted entry and cancels the entry, unless the reversal is a counter-entry. Both go on
- * counting, which makes nothing of the two. Gives the reversal's id.
+ * Reverses a posted entry and returns the id of the reversal. Cancels the original, unless the reversal is a
+ * counter-entry. Both entries keep counting, so together they amount to zero.
  */
 export function mirrorEntry(entry: JournalEntry, reversal: Reversal): string {
   const { id, company_id, entry_number } = entry
@@ -185,7 +183,7 @@ export function mirrorEntry(entry: JournalEntry, reversal: Reversal): string {
       memo: counterEntry?.memo ?? `عكس بند القيد ${entry_number} (${memo ?? ''})`,
       cost_center_id,
     }))
-  // What an earlier version has left unbalanced must be reversed as it is.
+  // Not checked for balance, because unbalanced entries of earlier versions must be reversible.
   const reversalId = writeEntry(header, lines, idPrefix)
   if (counterEntry) return reversalId
   updateRow('journal_entries', id, {
@@ -198,7 +196,7 @@ export function mirrorEntry(entry: JournalEntry, reversal: Reversal): string {
   return reversalId
 }
 
-/** Gives an entry that begins to count its effect on accounts and, if it was written by hand, on their parties. */
+/** Updates balances when an entry takes effect: those of accounts and, for manual entries, of parties. */
 export function moveBalances(entry: DatedEntry, lines: readonly NewLine[]): void {
   enterIntoDays(entry, lines)
   const moveParties = isWrittenByHand(entry)
@@ -215,14 +213,14 @@ export function moveBalances(entry: DatedEntry, lines: readonly NewLine[]): void
   }
 }
 
-/** Exchange the two amounts to undo a movement. */
+/** To undo a movement, swap the amounts. */
 export function moveAccountBalance(accountId: string, debit: number, credit: number): void {
   const account = db.get<{ type: string | null }>('SELECT type FROM accounts WHERE id = ?', accountId)
   const amount = normalSide(account?.type ?? null, debit, credit)
   db.run('UPDATE accounts SET balance = balance + ? WHERE id = ?', amount, accountId)
 }
 
-/** A reversal is whatever it reverses. */
+/** A reversal is treated like the entry that it reverses. */
 function isWrittenByHand(entry: DatedEntry): boolean {
   const type = typeReversed(entry)
   return type === 'REVERSAL' || movesParties(type)

@@ -1,4 +1,4 @@
-/** How accounts are searched and shown wherever one is chosen. */
+/** How account pickers search and show accounts. */
 import type { AccountWithBalance } from '../../../src/ledger/chart/tree.ts'
 import { type Comparable, comparable, matchRank, type PickerOption, phraseOf } from '../../kit/index.ts'
 
@@ -22,7 +22,7 @@ export function accountOption({
 
 const comparables = new WeakMap<AccountWithBalance, Comparable>()
 
-/** What a search finds an account by. Its balance is shown beside it, but is no name of it. */
+/** The texts by which an account is found. Its balance is shown, but not searched. */
 function comparableOf(account: AccountWithBalance): Comparable {
   const { name_ar: name, name_en: note, code } = account
   const known = comparables.get(account) ?? comparable({ name, note, code })
@@ -30,7 +30,7 @@ function comparableOf(account: AccountWithBalance): Comparable {
   return known
 }
 
-/** Accounts whose code begins like the search come first, then those whose name does. */
+/** Accounts whose code begins with the query come first, then those whose name does. */
 export function accountRank(account: AccountWithBalance, words: readonly string[]): number | null {
   const names = comparableOf(account)
   if (matchRank(names, words) === null) return null

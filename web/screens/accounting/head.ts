@@ -1,4 +1,4 @@
-/** The head of the accounting workspace: where it works, and the ways to new records. */
+/** Head of the accounting workspace: the current year and period, and buttons for new records. */
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
 import { getLocalToday } from '../../engines/index.ts'
 import { badge, type CallButton, callButton } from '../../frame/index.ts'
@@ -13,7 +13,7 @@ export const placeOfHead = () => document.getElementById('accounting-head')
 
 let shownHead = ''
 
-/** Only what has changed is drawn: no button may vanish under the finger that presses it. */
+/** Redraws only what has changed, so that a button does not disappear while it is being clicked. */
 export function drawHead(working: WorkingYear): void {
   const place = placeOfHead()
   const content = head(working)
@@ -33,7 +33,7 @@ const head = (working: WorkingYear): Html => html`
     </div>
   </section>`
 
-/** The year and the period, and how to work in others. */
+/** The year and period, with the button for changing them. */
 function place({ year, period, isManual, isClosed }: WorkingYear): Html {
   return html`<p class="workspace-place ${isClosed && 'closed'}">
     <span class="strong">${year.name}${isClosed && ' (مغلقة - للعرض فقط)'}</span>

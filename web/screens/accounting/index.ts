@@ -1,4 +1,4 @@
-/** The accounting workspace with all that is opened in it. */
+/** Loads the accounting workspace with its dialogs. */
 import './accounts/index.ts'
 import './entries/index.ts'
 import './reports/index.ts'

@@ -1,4 +1,4 @@
-/** What the screens of the books share: which tab comes next, and how a write makes itself known. */
+/** Refreshes screens after accounting data has changed. */
 import { moduleData, refreshActiveModule } from '../../frame/index.ts'
 import { callMember } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
@@ -7,7 +7,7 @@ import { currentScreen } from '../../shell/routes.ts'
 
 declare module '../../kit/act.ts' {
   interface ErpModules {
-    /** The tab that the workspace opens when it is drawn the next time. */
+    /** The tab to open when the workspace is drawn next. */
     _pendingAccountingTab?: AccountingTab | null
   }
 }
@@ -15,7 +15,7 @@ declare module '../../kit/act.ts' {
 export type AccountingTab =
   'entries' | 'opening' | 'adjustments' | 'fiscal' | 'payments' | 'accounts' | 'ledger' | 'trial' | 'expenses'
 
-/** What has been written, as the listeners to "accounting:data-mutated" are told. */
+/** The kind of change, sent as `mutationType` with the event "accounting:data-mutated". */
 export type AccountingMutation =
   | 'journal-entry-create'
   | 'journal-entry-post'
@@ -31,7 +31,10 @@ export type AccountingMutation =
   | `${'sales' | 'purchase'}-invoice-${'create' | 'edit' | 'post' | 'void'}`
   | `${'sales' | 'purchase'}-return-${'post' | 'cancel'}`
 
-/** Lists with balances or entries in them. Those of opening entries, adjustments, vouchers and expenses stay. */
+/**
+ * Cached lists with balances or entries. The lists of opening entries, adjustments, vouchers and expenses are
+ * kept.
+ */
 const OUTDATED_LISTS = [
   'accounts',
   'journal_entries',
@@ -45,12 +48,12 @@ const OUTDATED_LISTS = [
   'purchase_returns',
 ]
 
-/** The tabs that show what any accounting write may have changed. */
+/** Tabs that are reloaded after every accounting change. */
 const FOLLOWING_TABS: readonly (string | undefined)[] = ['entries', 'accounts', 'ledger', 'trial']
 
 /**
- * To be called after every accounting write: nothing goes on with what it has outdated, and the screen shows it. In
- * the workspace that is the tab `thenTab`; without one, the tab that is open stays open.
+ * Call this after every accounting change. It clears outdated caches, notifies listeners and refreshes the
+ * screen. In the accounting workspace it opens `thenTab`, or stays on the current tab if that is missing.
  */
 export async function accountingChanged(
   mutationType: AccountingMutation | null = null,
@@ -63,7 +66,7 @@ export async function accountingChanged(
   try {
     await showChange(thenTab)
   } catch (error) {
-    // The write itself has succeeded, and must not look as if it had not.
+    // The change itself has succeeded, so a failed refresh must not be reported as its failure.
     console.error('The screen could not be refreshed after an accounting change:', error)
   }
 }
@@ -77,6 +80,6 @@ async function showChange(thenTab?: AccountingTab): Promise<void> {
 }
 
 Object.assign(erpModules, {
-  /** For screens that don't wait for the refresh. */
+  /** For callers that do not wait for the refresh. */
   notifyAccountingDataMutated: (mutationType?: AccountingMutation) => void accountingChanged(mutationType),
 })

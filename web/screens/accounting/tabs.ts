@@ -1,4 +1,3 @@
-/** The tabs of the accounting workspace. */
 import { invitation, type TabSpec, type Workspace } from '../../frame/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { renderFiscalManagementTab } from '../fiscal/tab.ts'
@@ -125,7 +124,7 @@ export const WORKSPACE = {
   tabs: TABS,
 } satisfies Workspace
 
-/** The account that somebody was sent to with is opened once; after that the ledger stays where its user goes. */
+/** Opens the requested account only once. After that, the ledger keeps the account that the user chooses. */
 function drawLedger(view: HTMLElement, { accountId }: { accountId?: string } = {}): Promise<void> {
   const target = accountId ?? erpModules._targetGlAccountId ?? undefined
   erpModules._targetGlAccountId = null

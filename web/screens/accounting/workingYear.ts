@@ -1,4 +1,4 @@
-/** Settles in which fiscal year and period this workstation works. */
+/** Determines the fiscal year and period in which this workstation works. */
 import type { FiscalYear } from '../../../src/ledger/fiscal/context.ts'
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
 import type { FiscalYearStatus } from '../../../src/ledger/fiscal/status.ts'
@@ -16,18 +16,18 @@ import { isUsable, periodForToday } from '../fiscal/rules.ts'
 export interface WorkingYear {
   year: EffectiveFiscalYear
   period: AccountingPeriod | null
-  /** Whether the user has chosen the period, whatever day it is. */
+  /** Whether the user has chosen the period by hand, regardless of today's date. */
   isManual: boolean
-  /** Whether the year can only be looked at. */
+  /** Whether the year is read-only. */
   isClosed: boolean
   activeYear: FiscalYear | null
 }
 
-/** Lets the page work in the year of the company, and in the period that suits this workstation. */
+/** Sets the company's year and a suitable period for the whole page. */
 export function adoptYear(status: FiscalYearStatus, year: EffectiveFiscalYear): WorkingYear {
   const { periods, currentPeriod, activeFiscalYear } = status
   const manual = manualPeriod(year, periods)
-  // Where none takes entries, the closed one of today is shown.
+  // If no period is open, shows the closed one that contains today.
   const period = manual ?? periodForToday(periods) ?? currentPeriod ?? periods[0] ?? null
   const isClosed = Boolean(status.isViewingClosed || year.is_viewing)
   setSelectedFiscalAndPeriod(year.id, period?.id)
@@ -38,7 +38,7 @@ export function adoptYear(status: FiscalYearStatus, year: EffectiveFiscalYear): 
   return { year, period, isManual: manual !== undefined, isClosed, activeYear: activeFiscalYear }
 }
 
-/** The period that the user has chosen in this year. It is forgotten once it takes no more entries. */
+/** The period that the user has chosen in this year. The choice is deleted once the period is closed. */
 function manualPeriod(
   { id }: EffectiveFiscalYear,
   periods: readonly AccountingPeriod[],

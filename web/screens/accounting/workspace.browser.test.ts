@@ -25,7 +25,7 @@ async function goTo(route: string): Promise<void> {
   await page.locator('#accounting-tab-content [class]').first().waitFor()
 }
 
-it('opens the tab that the address asks for, and else goes on with the last ledger', async () => {
+it('opens the tab in the address, or else the last ledger', async () => {
   const tabs = {
     accounting: 'قيود اليومية العامة',
     'accounting/coa': 'دليل الحسابات',
@@ -48,7 +48,7 @@ it('opens the tab that the address asks for, and else goes on with the last ledg
   await page.getByText('رصيد أول المدة - رأس المال').waitFor()
 })
 
-it('names the open tab in its heading and address, and the arrow keys lead along the bar', async () => {
+it('shows the open tab in heading and address, and supports arrow keys', async () => {
   await goTo('accounting/opening')
   await page.getByRole('tab', { name: 'ميزان المراجعة' }).focus()
   await page.keyboard.press('ArrowRight')
@@ -61,7 +61,7 @@ it('names the open tab in its heading and address, and the arrow keys lead along
   await becomes(() => openTab().innerText(), 'دفتر الأستاذ العام')
 })
 
-it('shows the ledger of an account from the day on that was typed before it was chosen', async () => {
+it('shows a ledger from the date that was typed before its account was chosen', async () => {
   await page.fill('#gl-dateFrom', '2026-03-01')
   await page.fill('#gl-account', '211000')
   await page.keyboard.press('Enter')
@@ -69,14 +69,14 @@ it('shows the ledger of an account from the day on that was typed before it was 
   await becomes(() => page.inputValue('#gl-dateFrom'), '2026-03-01')
 })
 
-it('leads where a link leads, whatever is loaded anew at that moment', async () => {
+it('opens the tab of a link even if the screen is refreshed at the same time', async () => {
   await goTo('accounting/adjustments')
   await page.evaluate("location.hash = '#/accounting/trial'; void erpModules.refreshActiveModule()")
   await page.getByText('✓ ميزان المراجعة متوازن').waitFor()
   await becomes(() => openTab().innerText(), 'ميزان المراجعة')
 })
 
-it('shows a voucher in its list as soon as it is recorded', async () => {
+it('lists a voucher as soon as it is recorded', async () => {
   await goTo('accounting/journal')
   await page.evaluate('void erpModules.openAddCustomerReceiptModal()')
   await page.locator('#pmt-account-search-input').fill('411000')
@@ -87,7 +87,7 @@ it('shows a voucher in its list as soon as it is recorded', async () => {
   await becomes(() => openTab().innerText(), 'سندات القبض والصرف')
 })
 
-it('works in the period that the user has chosen, for as long as it takes entries', async () => {
+it('uses the period that the user has chosen until it is closed', async () => {
   const { data: years } = await server.api<{ id: string }[]>('GET', 'tenant/fiscal-years')
   const yearId = years[0]?.id
   const periods = await server.api<{ id: string; name: string }[]>(
@@ -104,7 +104,7 @@ it('works in the period that the user has chosen, for as long as it takes entrie
   await becomes(() => page.evaluate('erpModules.getManualPeriodOverride()'), null)
 })
 
-it('follows the company to a closed year, where nothing can be written, and back', async () => {
+it('follows the company to a closed, read-only year and back', async () => {
   const year = { name: 'سنة 2025', start_date: '2025-01-01', end_date: '2025-12-31' }
   const { data } = await server.api<{ id: string }>('POST', 'tenant/fiscal-years', {
     ...year,
@@ -127,7 +127,7 @@ it('follows the company to a closed year, where nothing can be written, and back
   await becomes(() => openTab().innerText(), 'السنوات والفترات المالية')
 })
 
-it('is open to those who may only read reports', async () => {
+it('is available to users who may only read reports', async () => {
   const role = await server.api<{ id: string }>('POST', 'tenant/roles', {
     name: 'مراجع خارجي',
     permissions: ['accounting.report.view'],
@@ -142,7 +142,7 @@ it('is open to those who may only read reports', async () => {
   await becomes(() => view.getByRole('button', { name: 'قيد يومية' }).count(), 0)
 })
 
-it('exports a list of any length, and says so where it cannot', async () => {
+it('exports lists of any length, and reports a failure', async () => {
   await page.route('**/tenant/journal-entries', async (route) => {
     const { data } = await server.api<object[]>('GET', 'tenant/journal-entries')
     const long = Array.from({ length: 3000 }, (_, i) => ({ ...data[0], id: `${i}`, entry_number: `JE-${i}` }))
@@ -166,19 +166,19 @@ it('exports a list of any length, and says so where it cannot', async () => {
   await page.reload()
 })
 
-it('tells why it cannot be opened, instead of asking for a first fiscal year', async () => {
+it('shows an error if the fiscal year cannot be loaded, instead of the setup screen', async () => {
   await page.route('**/fiscal-years/status', (route) => route.abort())
   await page.goto(`${server.url}/app#/apps`)
   await page.goto(`${server.url}/app#/accounting/accounts`)
   await page.getByText('تعذر تحميل البيانات').waitFor()
   await page.unroute('**/fiscal-years/status')
-  // The page tries again by itself as well, and may be quicker.
+  // The page also retries by itself, possibly before the click.
   await Promise.any([page.getByText('إعادة المحاولة').click(), head().waitFor()])
   await head().waitFor()
   await becomes(() => openTab().innerText(), 'دليل الحسابات')
 })
 
-it('goes on by itself when the server is back, and leads to the sign-in when the session has ended', async () => {
+it('reloads when the server is back, and opens the sign-in page when the session has ended', async () => {
   const view = await openPage(`${server.url}/app#/accounting/opening`, ADMIN)
   await view.getByText('OP-2026-0001').waitFor()
   const { port } = new URL(server.url)
@@ -194,7 +194,7 @@ it('goes on by itself when the server is back, and leads to the sign-in when the
     await view.getByRole('button', { name: 'تسجيل الدخول من جديد' }).click()
   }
   const left = view.waitForURL('**/desktop-login?expired=1')
-  // The page also hears by itself that its session has ended, and may be quicker.
+  // The page is also notified of the end of its session, possibly before the click.
   await Promise.any([leave(), left])
   await left
 })

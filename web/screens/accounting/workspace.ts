@@ -1,4 +1,4 @@
-/** The accounting workspace: the year and the period it works in, and its tabs. */
+/** The accounting workspace: its head with year and period, and its tabs. */
 import type { FiscalYearStatus } from '../../../src/ledger/fiscal/status.ts'
 import { openTab, tabArea } from '../../frame/index.ts'
 import { act, callApi, failureCard, html, latest, render, reportFailure } from '../../kit/index.ts'
@@ -15,7 +15,7 @@ import { adoptYear } from './workingYear.ts'
 
 const askStatus = () => callApi<FiscalYearStatus>('GET', 'tenant/fiscal-years/status')
 
-/** Draws the workspace, or first lets the user settle the year that it needs. */
+/** Draws the workspace, or the setup or selection screen if there is no usable fiscal year. */
 export const renderAccounting = (view: HTMLElement): Promise<void> => drawWorkspace(view, takeFirstTab)
 
 async function drawWorkspace(view: HTMLElement, firstTab: () => AccountingTab): Promise<void> {
@@ -26,7 +26,7 @@ async function drawWorkspace(view: HTMLElement, firstTab: () => AccountingTab): 
 
   const status = answer.data
   const year: EffectiveFiscalYear | null = status.effectiveFiscalYear
-  // A year that is only looked at needs no periods, and the way back from it is here.
+  // A year that is only viewed needs no periods, and the button for leaving it is in the workspace.
   if (!status.isValid && !year?.is_viewing) return renderFiscalYearSetupScreen(view, status)
   if (!year) return renderFiscalPeriodSelectionScreen(view, status)
 
@@ -42,7 +42,7 @@ async function drawWorkspace(view: HTMLElement, firstTab: () => AccountingTab): 
   openTab(WORKSPACE, tab).catch(reportFailure)
 }
 
-/** The tab that has been asked for, else the ledger that was looked at last, else the entries. */
+/** The requested tab, or else the ledger if an account is selected there, or else the entries. */
 function takeFirstTab(): AccountingTab {
   const { _pendingAccountingSubRoute, _pendingAccountingTab, _targetGlAccountId, _glState } = erpModules
   Object.assign(erpModules, { _pendingAccountingSubRoute: null, _pendingAccountingTab: null })
@@ -53,18 +53,18 @@ function takeFirstTab(): AccountingTab {
   return _targetGlAccountId || _glState?.accountId ? 'ledger' : 'entries'
 }
 
-/** The tab that is open by now: the user may have gone to another one while the year was being read. */
+/** The tab that is open now, because the user may have changed it while the year was loading. */
 function stayOnTab(): AccountingTab {
   const first = takeFirstTab()
   return (shownTab() as AccountingTab | undefined) ?? first
 }
 
-/** Opens a tab of the workspace, where that is on screen, or loads anew the one that is open. */
+/** Opens a tab of the workspace, or reloads it if it is already open. */
 export async function switchAccTab(tab: AccountingTab, params?: object): Promise<void> {
   await Promise.all([openTab(WORKSPACE, tab, params), followYear(tab)])
 }
 
-/** A colleague may have turned the company to another year meanwhile, or closed the period. */
+/** Another user may have changed the active year or closed the period in the meantime. */
 async function followYear(tab: AccountingTab): Promise<void> {
   const view = currentView()
   const place = placeOfHead()

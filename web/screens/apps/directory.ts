@@ -1,4 +1,4 @@
-/** The directory of the business modules: what each is for, and the way into it. */
+/** Directory of the application's modules, with descriptions and links. */
 import { type Html, html, icon, render, statusCard } from '../../kit/index.ts'
 import { type MenuScreen, menuSections } from '../../shell/menu.ts'
 import { erpModules } from '../../shell/modules.ts'
@@ -49,7 +49,7 @@ const DESCRIPTIONS: Record<string, Description> = {
   },
 }
 
-/** Every module that there is, whether the user may open it or not: the way into it says so. */
+/** Lists all modules, even those that the user may not open. Their screens say so. */
 function renderAppsDirectoryView(view: HTMLElement): void {
   const modules = menuSections(({ route }) => route in DESCRIPTIONS).flatMap(([, screens]) => screens)
   render(

@@ -1,4 +1,4 @@
-/** The card of the monthly figures: what is chosen, its totals and its chart. */
+/** Dashboard card with monthly figures: selection, totals and chart. */
 import type { MonthlyAnalytics } from '../../../src/dashboard/monthlyAnalytics.ts'
 import { getLocalToday } from '../../engines/index.ts'
 import {
@@ -21,10 +21,10 @@ import { hideChartTooltip } from './tooltip.ts'
 
 declare module '../../kit/act.ts' {
   interface ErpModules {
-    /** What the user has chosen stays chosen while the page lives. */
+    /** The selected metric and period, until the page is reloaded. */
     _monthlyAnalyticsMetric?: MetricKey
     _monthlyAnalyticsPeriod?: PeriodKey
-    /** The last answer for that period. Whoever changes the books empties it. */
+    /** The last answer for the selected period. Accounting changes clear it. */
     _monthlyAnalyticsCache?: MonthlyAnalytics | null
   }
 }
@@ -36,7 +36,7 @@ const choices = (): { metric: MetricKey; period: PeriodKey } => ({
   period: erpModules._monthlyAnalyticsPeriod ?? '6m',
 })
 
-/** The card before its figures have arrived. */
+/** The card without figures. `loadMonthlyAnalyticsChart` fills them in. */
 export function analyticsCard(): Html {
   const { metric, period } = choices()
   const metrics = Object.entries(METRICS).map(([id, { name }]) => ({ id, name }))
@@ -66,7 +66,7 @@ const chosenIn = ({ currentTarget }: Event): string => (currentTarget as HTMLSel
 const chooseMetric = (event: Event) => changeMonthlyAnalyticsMetric(chosenIn(event) as MetricKey)
 const choosePeriod = (event: Event) => changeMonthlyAnalyticsPeriod(chosenIn(event) as PeriodKey)
 
-/** What is known already is drawn at once. */
+/** Uses the cached figures if there are any. */
 async function changeMonthlyAnalyticsMetric(metric?: MetricKey): Promise<void> {
   erpModules._monthlyAnalyticsMetric = metric || 'sales_purchases'
   const { _monthlyAnalyticsCache: known } = erpModules
@@ -79,7 +79,7 @@ async function changeMonthlyAnalyticsPeriod(period: PeriodKey): Promise<void> {
   await loadMonthlyAnalyticsChart(undefined, period)
 }
 
-/** Asks for the figures of the period and draws them. Until they are there, the card keeps those that still hold. */
+/** Loads and draws the figures of the selected period. The card keeps the previous ones until then. */
 export async function loadMonthlyAnalyticsChart(metric?: MetricKey, period?: PeriodKey): Promise<void> {
   if (metric) erpModules._monthlyAnalyticsMetric = metric
   if (period) erpModules._monthlyAnalyticsPeriod = period
@@ -89,7 +89,7 @@ export async function loadMonthlyAnalyticsChart(metric?: MetricKey, period?: Per
   const isLatest = latest(loadMonthlyAnalyticsChart, place('chart-container'))
   const answer = await callApi<MonthlyAnalytics>('GET', `tenant/dashboard/monthly-analytics?${query()}`)
   if (!isLatest()) return
-  // These are the company's figures, which not everybody may see.
+  // Not every user may see the company's figures.
   const card = place('card')
   if (card) card.hidden = answer.status === 403
   if (!answer.ok)
@@ -112,7 +112,7 @@ function showChoices(): void {
   }
 }
 
-/** Missing once the user has left the dashboard: then there is nothing to draw into. */
+/** Null once the user has left the dashboard. */
 const place = (name: string): HTMLElement | null => document.getElementById(`dashboard-analytics-${name}`)
 
 function draw(name: string, content: Html): void {

@@ -1,4 +1,3 @@
-/** The latest acts in the company. */
 import type { AuditNotice } from '../../../src/company/auditLog.ts'
 import { formatDateTime, formatShortDate, getLocalDateString } from '../../engines/index.ts'
 import { act, answerView, callApi, type Html, html, latest, loadingCard, render } from '../../kit/index.ts'

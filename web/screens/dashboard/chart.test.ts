@@ -4,7 +4,7 @@ import type { MonthBucket } from '../../../src/dashboard/monthlyAnalytics.ts'
 import { monthsChart } from './chart.ts'
 import { METRICS, type MetricKey } from './metrics.ts'
 
-/** Months of 2026 and later with these sales; purchases and expenses are half of them. */
+/** Months from January 2026 with these sales. Purchases and expenses are half of them. */
 const monthsWith = (...sales: number[]): MonthBucket[] =>
   sales.map((amount, i) => ({
     key: `2026-${String(i + 1).padStart(2, '0')}`,
@@ -31,7 +31,7 @@ const barsOf = (chart: string) =>
     bar.slice(1).map(Number),
   )
 
-it('the scale leaves air above the highest bar, and is never finer than a thousand', () => {
+it('the scale ends above the highest bar, and at 1000 or more', () => {
   const cases: [MetricKey, number[], string[]][] = [
     ['sales_purchases', [400, 1000], ['0', '288', '575', '863', '1k']],
     ['net_sales', [1_000_000], ['0', '288k', '575k', '863k', '1.2M']],
@@ -40,8 +40,8 @@ it('the scale leaves air above the highest bar, and is never finer than a thousa
   for (const [metric, sales, scale] of cases) assert.deepEqual(scaleOf(draw(metric, sales)), scale)
 })
 
-it('bars stand around the middle of their month, and the least amount shows', () => {
-  // Six months of 82.5 each: the middle of the first is at 91.25.
+it('bars are centred in their month, and small amounts stay visible', () => {
+  // Six months of 82.5 units each, so the centre of the first one is at 91.25.
   assert.deepEqual(barsOf(draw('sales_purchases', [1000, 0, 0, 0, 0, 0])), [
     [71.25, 37, 18, 145],
     [93.25, 109, 18, 73],
@@ -54,7 +54,7 @@ it('bars stand around the middle of their month, and the least amount shows', ()
   assert.deepEqual([widths('sales_expenses')[0], widths('net_sales')[0]], [9, 16])
 })
 
-it('only the present month is marked, and says so', () => {
+it('only the current month is marked', () => {
   const [now, past] = ['2026-02', '2027-02'].map((today) => draw('net_sales', [10, 20, 30], today))
   assert.deepEqual(
     [...`${now}`.matchAll(/class="current"[^>]*>(.*?)</g)].map(([, name]) => name),

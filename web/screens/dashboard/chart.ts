@@ -1,4 +1,4 @@
-/** The bars of the months. All lengths are in units of the drawing, which grows with its card. */
+/** Bar chart of the months. All lengths are in units of the view box, which scales with the card. */
 import { groupDigits } from '../../../core/numbers.ts'
 import type { MonthBucket } from '../../../src/dashboard/monthlyAnalytics.ts'
 import { moneyText } from '../../engines/index.ts'
@@ -9,10 +9,10 @@ import { hideChartTooltip, moveChartTooltip, showChartTooltip } from './tooltip.
 const PLOT = { left: 50, right: 545, top: 15, bottom: 182, width: 495, height: 167 }
 const GRID = [0, 0.25, 0.5, 0.75, 1]
 
-/** However little there is, it shows. */
+/** Keeps the bars of small amounts visible. */
 const LEAST_HEIGHT = 3
 
-/** `today` is the month `YYYY-MM` that is marked as the current one. */
+/** `today` is the current month in the form `YYYY-MM`. */
 export function monthsChart(months: readonly MonthBucket[], series: readonly Series[], today: string): Html {
   const top = scaleTop(months, series)
   const slot = PLOT.width / months.length
@@ -39,10 +39,10 @@ export function monthsChart(months: readonly MonthBucket[], series: readonly Ser
 
 const enterMonth = (tooltip: string, event: MouseEvent): void => showChartTooltip(event, tooltip)
 
-/** In more than a year the names would run into each other. */
+/** With more than 12 months, names would overlap, so only every second one is shown. */
 const hasRoomForName = (position: number, months: number): boolean => months <= 12 || position % 2 === 0
 
-/** Leaves some air above the highest bar. */
+/** The amount at the top of the scale, 15% above the highest bar. */
 function scaleTop(months: readonly MonthBucket[], series: readonly Series[]): number {
   const amounts = months.flatMap((month) => series.map(({ amount }) => month[amount]))
   return Math.ceil((Math.max(1000, ...amounts) * 115) / 100)
@@ -63,7 +63,7 @@ function formatShortNum(amount: number): string {
 
 interface Place {
   centre: number
-  /** The amount that would fill the whole height. */
+  /** The amount at full height. */
   top: number
   isRoomy: boolean
 }

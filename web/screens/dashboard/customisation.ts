@@ -1,4 +1,4 @@
-/** The dialog in which a user chooses what his start screen shows, and in which order. */
+/** Dialog in which users choose and order the widgets of their dashboard. */
 
 import { numberOrZero } from '../../../core/numbers.ts'
 import type { DashboardPayload, PlacedWidget } from '../../../src/dashboard/dashboard.ts'
@@ -88,7 +88,8 @@ const visibleField = (widgetId: string): string => `pref-vis-${widgetId}`
 const orderField = (widgetId: string): string => `pref-order-${widgetId}`
 
 function choice({ id, icon: sign, titleAr, category, isVisible, sortOrder }: PlacedWidget): Html {
-  const [visible, order] = [visibleField(id), orderField(id)]
+  const visible = visibleField(id)
+  const order = orderField(id)
   return html`<div class="widget-choice">
     <label for="${visible}"><input type="checkbox" id="${visible}" name="${visible}" data-widget-id="${id}"
       ${isVisible && html`checked`}>${signOf(sign, 'reports')}<strong>${titleAr}</strong></label>

@@ -22,24 +22,24 @@ const server = await startServer()
 const PAYLOAD = '**/api/tenant/dashboard'
 const MONTHS = '**/api/tenant/dashboard/monthly-analytics*'
 
-/** Inside the page. */
+/** Global in the page. */
 declare const erpModules: object
 
 let page: Page
 afterEach(async () => {
-  // An answer may still be on its way to be changed.
+  // A request may still be in the route handler.
   await page.unrouteAll({ behavior: 'ignoreErrors' })
   await page.context().close()
 })
 
-/** The start screen, with these answers of the server changed on their way. */
+/** Opens the start screen with changed answers from the server. */
 async function open(changes: Record<string, (route: Route) => unknown> = {}, userId = ADMIN): Promise<void> {
   page = await openPage(`${server.url}/locales/ar.json`, userId)
   for (const [address, change] of Object.entries(changes)) await page.route(address, change)
   await page.goto(`${server.url}/app`)
 }
 
-/** Lets the server answer, and changes what it has said. */
+/** Requests the real answer and changes its data. */
 const altered =
   <T>(change: (data: T) => void) =>
   async (route: Route) => {
@@ -52,7 +52,7 @@ const widget = (title: string) => page.locator('.widget', { hasText: title })
 const titles = () => page.locator('.widget h3').allTextContents()
 const chart = () => page.locator('#dashboard-analytics-card')
 
-it('shows what there is, and never a zero for a figure that is not known', async () => {
+it('shows a dash instead of zero for a figure that failed', async () => {
   await open({
     [PAYLOAD]: altered<DashboardPayload>(({ widgets }) => {
       for (const one of widgets) {
@@ -70,7 +70,7 @@ it('shows what there is, and never a zero for a figure that is not known', async
   await chart().getByText('1 فاتورة مبيعات').waitFor()
 })
 
-it('fills each row of indicators, however many there are and however wide the window is', async () => {
+it('fills all rows of widgets at every number and window width', async () => {
   let count = 1
   await open({
     [PAYLOAD]: altered<DashboardPayload>((data) => {
@@ -101,8 +101,9 @@ it('fills each row of indicators, however many there are and however wide the wi
   }
 })
 
-it('names the year of its figures, and warns while the company looks at another one', async () => {
-  const [year, last] = [2026, 2025]
+it('names the year of the figures, and warns while another year is viewed', async () => {
+  const year = 2026
+  const last = 2025
   const add = (of: number, facts: object) => addYear(of, { name: `السنة المالية ${of}`, ...facts })
   add(year, { is_active: 1 })
   add(last, { is_closed: 1 })
@@ -119,21 +120,21 @@ it('names the year of its figures, and warns while the company looks at another 
   clearCalendar()
 })
 
-it('reminds of what is missing on invoices, and leads to where it is entered', async () => {
+it('links to the company settings if invoice data is missing', async () => {
   await open()
   await page.getByText('يرجى استكمال إعداد بيانات الشركة.').waitFor()
   await page.locator('a[href="#/settings/company"]', { hasText: 'استكمال' }).first().click()
   await page.getByRole('heading', { name: 'إعدادات الشركة والملف التجاري' }).waitFor()
 })
 
-it('without an answer it says so, and tries again', async () => {
+it('shows an error without an answer, and retries', async () => {
   await open({ [PAYLOAD]: (route) => route.abort() })
   const failure = page.locator('.dashboard-top .status-card[data-state=failed]')
   await failure.waitFor()
   await becomes(() => page.locator('.widgets, .counts, .no-widgets').count(), 0)
   await chart().getByText('1 فاتورة مبيعات').waitFor()
 
-  // Answered only after the click: the page also tries again by itself, and then the button would be gone.
+  // Answers only after the click. The page also retries by itself, which would remove the button.
   const clicked = Promise.withResolvers<void>()
   await page.route(PAYLOAD, (route) => clicked.promise.then(() => route.continue()))
   const asked = page.waitForRequest(PAYLOAD)
@@ -143,7 +144,7 @@ it('without an answer it says so, and tries again', async () => {
   await page.getByText('فواتير المبيعات:').waitFor()
 })
 
-it('whoever may not see the months is not even reported for asking', async () => {
+it('does not request the chart without the right, so that no refusal is logged', async () => {
   await open({}, CLERK)
   await page.locator('#dashboard-audit-container :is(table, [data-state=empty])').waitFor()
   await becomes(() => chart().isVisible(), false)
@@ -153,7 +154,7 @@ it('whoever may not see the months is not even reported for asking', async () =>
   )
 })
 
-it('another metric is drawn from what is known; of two periods the one chosen last stays', async () => {
+it('draws another metric from the cache, and keeps the last of two chosen periods', async () => {
   const asked: string[] = []
   const answer = altered<MonthlyAnalytics>((data) => {
     data.periodLabel = `الفترة ${data.period}`
@@ -162,7 +163,7 @@ it('another metric is drawn from what is known; of two periods the one chosen la
     [MONTHS]: (route) => {
       const period = new URL(route.request().url()).searchParams.get('period') ?? ''
       asked.push(period)
-      // Nobody hears what becomes of this one.
+      // This request is never answered.
       return period === '12m' ? undefined : answer(route)
     },
   })
@@ -184,7 +185,7 @@ it('another metric is drawn from what is known; of two periods the one chosen la
   await becomes(() => page.locator('#dashboard-analytics-tooltip').isVisible(), false)
 })
 
-it('the user arranges his indicators, and gets the usual ones back', async () => {
+it('lets users arrange widgets, and restores the default layout', async () => {
   await open()
   const customise = () => page.getByRole('button', { name: 'تخصيص المؤشرات' }).first().click()
   await widget('إيرادات المبيعات').waitFor()

@@ -1,14 +1,14 @@
-/** What the monthly chart can compare. */
+/** The data series of the monthly chart. */
 
 export interface Series {
-  /** Its amount in a month; the number of its documents stands beside it. */
+  /** Name of the amount in a month. The number of documents is in the member with `Count` appended. */
   amount: 'sales' | 'purchases' | 'expenses'
   legend: string
   caption: string
-  /** What is counted. */
+  /** The noun after the number of documents. */
   documents: string
   colour: string
-  /** The same for texts on a dark ground. */
+  /** The colour of texts on a dark background. */
   tint: string
 }
 
@@ -46,9 +46,8 @@ const SALES_ALONE: Series = {
 
 export interface Metric {
   name: string
-  /** Drawn side by side in each month. */
   series: readonly Series[]
-  /** The total that stands beside that of the sales. */
+  /** The total shown next to that of sales. */
   besides: 'purchases' | 'expenses'
 }
 

@@ -1,4 +1,4 @@
-/** What the months come to, and whether sales have grown. */
+/** Totals of the months, and the growth of sales. */
 import type { MonthlyAnalyticsSummary } from '../../../src/dashboard/monthlyAnalytics.ts'
 import { moneyText } from '../../engines/index.ts'
 import { type Html, html } from '../../kit/index.ts'

@@ -1,4 +1,4 @@
-/** What stands in place of the chart when nothing has been posted. */
+/** Shown instead of the chart if nothing has been posted. */
 import type { MonthlyAnalyticsSummary } from '../../../src/dashboard/monthlyAnalytics.ts'
 import { moneyText } from '../../engines/index.ts'
 import { type Html, html, statusCard } from '../../kit/index.ts'
@@ -15,7 +15,7 @@ export function noMonths(summary: MonthlyAnalyticsSummary): Html {
   </div>`
 }
 
-/** Whoever misses his invoices here may only have forgotten to post them. */
+/** Mentions draft invoices, because figures are often missing only since these were not posted. */
 function draftNotice(summary: MonthlyAnalyticsSummary): Html | false {
   const { draftSalesCount, draftSalesTotal, draftPurchasesCount, draftPurchasesTotal } = summary
   const drafts = [

@@ -1,4 +1,4 @@
-/** The start screen: how the company stands, what needs attention, and the shortest ways to new records. */
+/** The start screen: key figures, alerts, and buttons for new records. */
 import type { DashboardPayload } from '../../../src/dashboard/dashboard.ts'
 import {
   type Answer,
@@ -23,7 +23,7 @@ import { alertStrip, countsCard, otherYear, profileReminder, welcomeBanner, widg
 
 const TIME_LIMIT_MS = 6000
 
-/** Every change in the company draws it again: what is on screen stays until there are newer figures. */
+/** Runs again after every change in the company. The current figures stay on screen until new ones arrive. */
 export async function renderDashboard(container?: HTMLElement): Promise<void> {
   const view = container ?? currentView()
   if (!view) return
@@ -42,7 +42,10 @@ export async function renderDashboard(container?: HTMLElement): Promise<void> {
   }
 }
 
-/** The cards that load by themselves keep what they show until then. */
+/**
+ * Draws only the parts that depend on the answer. The other cards load by themselves and keep their content
+ * until then.
+ */
 function draw(view: HTMLElement, answer: Answer<DashboardPayload>): void {
   if (!view.querySelector('.dashboard')) render(view, frame())
   const part = (selector: string) => view.querySelector(selector) as HTMLElement
@@ -63,7 +66,7 @@ const frame = (): Html => html`<div class="screen dashboard">
 const overview = ({ year, alerts, quickActions, widgets }: DashboardPayload): Html =>
   html`${profileReminder()}${otherYear(year)}${alertStrip(alerts)}${welcomeBanner(quickActions)}${widgetGrid(widgets, year)}`
 
-/** Nothing that could be taken for the figures of an empty company. */
+/** Shows no figures, because empty ones could be taken for those of an empty company. */
 const withoutFigures = (failure: Failure): Html =>
   html`${profileReminder()}${welcomeBanner([])}<section class="card">${failureCard(failure, RETRY)}</section>`
 

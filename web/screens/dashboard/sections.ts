@@ -1,4 +1,4 @@
-/** What the start screen says of the company, as the server has cut it out for this user. */
+/** Sections of the start screen. The server sends only what the user may see. */
 import type { DashboardAlert } from '../../../src/dashboard/alerts.ts'
 import type { Counts } from '../../../src/dashboard/counts.ts'
 import type { DashboardWidget, ShownYear } from '../../../src/dashboard/dashboard.ts'
@@ -14,7 +14,7 @@ import { todayElsewhere } from '../fiscal/otherYear.ts'
 import { openCustomizeDashboardModal } from './customisation.ts'
 import { signOf } from './signs.ts'
 
-/** Invoices without these two are not valid. Said to whoever can enter them. */
+/** Invoices are invalid without tax number and address. Shown only to users who can enter them. */
 export function profileReminder(): Html | false {
   const { tax_number, address } = session.currentCompany ?? {}
   const way = screenLink('#/settings/company', 'استكمال إعداد الشركة الآن →')
@@ -28,7 +28,6 @@ export function profileReminder(): Html | false {
   )
 }
 
-/** Whoever takes last year's figures for today's decides wrongly. */
 export const otherYear = (year: ShownYear | null): Html | false =>
   Boolean(year?.workingYear) &&
   html`<section class="card attention" data-type="warning">${icon('calendar')}
@@ -72,7 +71,7 @@ const yearLine = (year: ShownYear): Html =>
   html`<div class="widgets-year"><span>المؤشرات عن: <strong>${year.name}</strong> (${rangeOf(year)})</span>
     ${wordsOnYear(year).map(({ text, way }) => html`<span class="text-warning">${icon('warning')}${text}</span>${way}`)}</div>`
 
-/** What is amiss with the year, each with the way to where it is mended. */
+/** Problems with the fiscal year, each with a button or link to its solution. */
 const wordsOnYear = ({ lacksOpening, missing, turnTo }: ShownYear): { text: string; way: Html | false }[] => [
   ...(missing ? [missingToday(missing)] : []),
   ...(turnTo ? [todayElsewhere(turnTo)] : []),
@@ -97,7 +96,7 @@ function widgetCard(widget: DashboardWidget, index: number): Html {
   </article>`
 }
 
-/** A figure that is not known is no zero. */
+/** Shows a dash, because an unknown figure is not zero. */
 const brokenWidget = (title: string, place: Html): Html =>
   html`<article class="widget" data-category="broken" ${place}>
     <h3>${title}</h3>
@@ -108,7 +107,7 @@ const brokenWidget = (title: string, place: Html): Html =>
 function widgetValue({ type, unit, data: { value } }: DashboardWidget): Html {
   if (type === 'kpi_count') return html`<span class="num">${numberText(value)}</span> <small>${unit}</small>`
   const [currency, amount] = moneyText(Math.abs(value)).split('\u00a0')
-  // The sign stands at the number: beside the small currency nobody would see it.
+  // The minus sign stands at the number, because it would be overlooked beside the small currency.
   const figure = `${value < 0 ? '\u2212' : ''}${amount}`
   return html`<span class="num ${value < 0 && 'text-danger'}" style="--signs: ${figure.length}"><small>${currency}</small> ${figure}</span>`
 }
@@ -120,7 +119,7 @@ const NO_WIDGETS = html`<section class="card no-widgets">
     >${icon('settings')}تخصيص المؤشرات الآن</button>
 </section>`
 
-/** In the order in which they are shown. */
+/** In display order. */
 const COUNTED: Record<string, string> = {
   customers: 'العملاء المسجلون',
   suppliers: 'الموردون المعتمدون',

@@ -1,4 +1,4 @@
-/** The server names signs as plain text has them; here they are drawn in the one stroke of all others. */
+/** The server sends emoji, which are replaced by the application's own icons. */
 import { type Html, type IconName, icon } from '../../kit/index.ts'
 
 const SIGNS: Record<string, IconName> = {

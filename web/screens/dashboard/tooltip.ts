@@ -1,9 +1,9 @@
-/** The figures of a month, beside the pointer that rests on it. */
+/** Tooltip with the figures of a month, next to the pointer. */
 const WIDTH = 220
 
 let tooltip: HTMLElement | undefined
 
-/** `markup` comes from `html`, by way of the attribute that has kept it. */
+/** `markup` is inserted as HTML, so it must have been created by `html`. */
 export function showChartTooltip(event: MouseEvent, markup: string): void {
   tooltip ??= createTooltip()
   tooltip.innerHTML = markup
@@ -25,7 +25,7 @@ function createTooltip(): HTMLElement {
   const created = document.createElement('div')
   created.id = 'dashboard-analytics-tooltip'
   document.body.append(created)
-  // A month that leaves the page from under the pointer does not say so.
+  // No `mouseleave` event is fired if the chart is removed under the pointer.
   addEventListener('hashchange', hideChartTooltip)
   return created
 }

@@ -1,4 +1,4 @@
-/** Tries the connection with the tax authority, as it is saved, and shows what came of it. */
+/** Tests the saved connection to the tax authority and shows the result. */
 import {
   type Answer,
   callApi,
@@ -11,10 +11,9 @@ import {
   withBusy,
 } from '../../kit/index.ts'
 
-/** Whether the server itself could not be heard, which says nothing about the authority. */
+/** Whether this server did not answer. That says nothing about the authority. */
 const isUnheard = ({ code }: Failure): boolean => ['NO_ANSWER', 'NO_JSON'].includes(code)
 
-/** The place for the outcome of a test. */
 export const testBox = (id: string): Html => html`<div id="${id}" role="status" hidden></div>`
 
 export async function runConnectionTest(button: HTMLButtonElement, box: HTMLElement): Promise<void> {

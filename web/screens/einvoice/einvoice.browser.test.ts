@@ -7,7 +7,7 @@ import { addYear } from '../../../tests/fiscal.ts'
 import { ADMIN, CLERK, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
 import { becomes } from '../../../tests/until.ts'
 
-/** Inside the page. */
+/** Global in the page. */
 declare const erpModules: Record<string, (...args: unknown[]) => unknown>
 
 let authority: Awaited<ReturnType<typeof startAuthority>>
@@ -25,7 +25,7 @@ before(async () => {
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
-it('an administrator connects the company with the tax authority', async () => {
+it('saves and tests the connection settings', async () => {
   page = await openPage(`${server.url}/app#/sales`, ADMIN)
   await page.locator('tbody tr', { hasText: 'INV-7' }).waitFor()
   await page.evaluate(() => void erpModules.openEtaSettingsModal?.())
@@ -49,7 +49,7 @@ it('an administrator connects the company with the tax authority', async () => {
   await page.locator('.modal-content').waitFor({ state: 'detached' })
 })
 
-it('files an invoice, follows it and has it cancelled', async () => {
+it('submits an invoice, follows its status and cancels it', async () => {
   const row = page.locator('tbody tr', { hasText: 'INV-7' })
   authority.next(/documentsubmissions/, refusing(422, { error: 'مكرر' }))
   await row.getByRole('button', { name: 'الضرائب' }).click()
@@ -57,7 +57,7 @@ it('files an invoice, follows it and has it cancelled', async () => {
   await button('تأكيد الإرسال للضرائب').click()
   await page.locator('.form-error', { hasText: '(كود 422): مكرر' }).waitFor()
 
-  // Nobody knows whether it has arrived, so it is not sent again without a word.
+  // The invoice may have arrived, so sending it again requires a confirmation.
   authority.next(/documentsubmissions/, lost)
   await button('تأكيد الإرسال للضرائب').click()
   await page.locator('.form-error', { hasText: 'وربما وصلت' }).waitFor()
@@ -98,11 +98,11 @@ it('files an invoice, follows it and has it cancelled', async () => {
   await page.keyboard.press('Escape')
 })
 
-it('whoever voids what the authority may have is asked whether he has looked there', async () => {
+it('requires a check on the portal before voiding an invoice that may be filed', async () => {
   authority.next(/documentsubmissions/, lost)
   const send = (act: string) => server.api('POST', `tenant/sales-invoices/${unheard}/${act}`, {})
   await send('eta-submit')
-  // A colleague who had opened the invoice before.
+  // Requests of a user who opened the invoice earlier.
   for (const act of ['eta-submit', 'eta-schedule']) assert.equal((await send(act)).code, 'MAY_BE_FILED')
   await page.evaluate((id) => void erpModules.openVoidSalesInvoiceModal?.(id, 'INV-8'), unheard)
   await page.getByLabel('سبب الإلغاء').fill('خطأ')
@@ -113,7 +113,7 @@ it('whoever voids what the authority may have is asked whether he has looked the
   await page.locator('.modal-content').waitFor({ state: 'detached' })
 })
 
-it('the tab of the company settings saves and tests the same connection', async () => {
+it('saves and tests the same connection on the tab of the company settings', async () => {
   await page.goto(`${server.url}/app#/settings/company/eta`)
   await page.getByLabel('الرقم التسلسلي للشهادة').fill(' 0A ')
   await button('حفظ الإعدادات').click()
@@ -125,12 +125,12 @@ it('the tab of the company settings saves and tests the same connection', async 
   const { data } = await server.api<Record<string, unknown>>('GET', 'tenant/eta/settings')
   assert.deepEqual([data.certificate_serial, data.has_client_secret], ['0A', true])
 
-  // What has been saved is left without a question.
+  // Saved settings do not cause a question when the tab is left.
   await page.getByRole('tab', { name: 'بيانات الشركة' }).click()
   await page.locator('#prof-name').waitFor()
 })
 
-it('offers nobody what he may not do', async () => {
+it('refuses the settings without the right', async () => {
   const clerk = await openPage(`${server.url}/app#/sales`, CLERK)
   await clerk.locator('tbody tr', { hasText: 'INV-7' }).waitFor()
   await clerk.evaluate(() => erpModules.openEtaSettingsModal?.())
@@ -139,7 +139,7 @@ it('offers nobody what he may not do', async () => {
   assert.equal(status, 403)
 })
 
-it('what is switched off and on again on the same form is on', async () => {
+it('switches e-invoicing off and on again on the same form', async () => {
   page = await openPage(`${server.url}/app#/settings/company`, ADMIN)
   await page.getByRole('tab', { name: 'الفاتورة الإلكترونية' }).click()
   for (const isOn of [false, true]) {

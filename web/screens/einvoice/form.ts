@@ -1,4 +1,4 @@
-/** The form in which a company says how it is connected with the tax authority. */
+/** Form for the connection to the tax authority. */
 import type { EtaSettings } from '../../../src/einvoice/settings.ts'
 import {
   approvalField,
@@ -11,21 +11,21 @@ import {
 } from '../../kit/index.ts'
 
 interface Entry {
-  /** What the server calls it. */
+  /** Name of the setting on the server. */
   member: keyof EtaSettings
-  /** The end of the field's id. */
+  /** Suffix of the field's id. */
   id: string
   label: string
   placeholder?: string
-  /** Marked, but not insisted on: who only tries things out lacks some of it. */
+  /** Marked as required but not enforced, because incomplete settings are enough for trying things out. */
   isNeeded?: true
   isSecret?: true
-  /** Written as people write, not a code. */
+  /** Ordinary text instead of a code. */
   isProse?: true
   choices?: readonly Choice[]
-  /** What an empty field means. */
+  /** The value of an empty field. */
   fallback?: string
-  /** Shown only where the form asks for the certificate. */
+  /** Shown only in forms that ask for the certificate. */
   ofCertificate?: true
 }
 
@@ -78,7 +78,7 @@ const CONNECTION: readonly Entry[] = [
   },
 ]
 
-/** Where the branch stands that issues the invoices, as the authority knows it. */
+/** Address of the branch that issues the invoices, as registered with the authority. */
 const ADDRESS: readonly Entry[] = [
   { member: 'branch_id', id: 'branch', label: 'كود الفرع لدى مصلحة الضرائب', fallback: '0' },
   { member: 'governorate', id: 'governorate', label: 'المحافظة', isProse: true },
@@ -114,17 +114,17 @@ const SEAL: readonly Entry[] = [
 ]
 
 export interface EtaFormPlace {
-  /** How the ids of its fields begin: the dialog may open above the tab. */
+  /** Prefix of the field ids. The dialog and the tab can be on the page at the same time. */
   host: 'eta' | 'app-eta'
-  /** Whether it asks for the certificate to sign with, where the computer has several. */
+  /** Whether to ask for the signing certificate, for computers that have several. */
   withSerial?: boolean
-  /** Whether it sends texts without the blanks at their ends, and what an empty field means. */
+  /** Whether to trim texts and replace empty ones by their `fallback`. */
   trims?: boolean
 }
 
 export interface EtaForm {
   fields(settings: EtaSettings): Html
-  /** What the server is sent of the fields. */
+  /** Converts the values of the form into a request. */
   payload(values: Readonly<Record<string, string | boolean>>): Record<string, string | boolean>
 }
 
@@ -171,7 +171,7 @@ function control(id: string, entry: Entry, value: string): Html {
       required,
       options: selectOptions(choices, { stored: value || choices[0]?.id }),
     })
-  // The browser must not take a secret for a password of its own.
+  // Keeps the browser from filling in or storing one of its own passwords.
   const kind = isSecret
     ? html`type="password" autocomplete="new-password"`
     : html`type="text" autocomplete="off"`

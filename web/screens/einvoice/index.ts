@@ -1,4 +1,4 @@
-/** Electronic invoices: how a company is connected with the tax authority, and what it files there. */
+/** Electronic invoices: connection settings, and submission to the tax authority. */
 import './settings.ts'
 import './submission.ts'
 

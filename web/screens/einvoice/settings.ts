@@ -1,4 +1,4 @@
-/** The settings of the connection with the tax authority, in a dialog and as a tab of the company's settings. */
+/** Settings of the connection to the tax authority, as a dialog and as a tab of the company settings. */
 import type { EtaSettings } from '../../../src/einvoice/settings.ts'
 import { isEgyptCompany } from '../../engines/index.ts'
 import {
@@ -36,7 +36,7 @@ const SAVED = 'تم حفظ إعدادات منظومة الفاتورة الإل
 const SAVE = { label: 'حفظ الإعدادات', busy: 'جاري الحفظ...' }
 
 const load = () => callApi<EtaSettings>('GET', 'tenant/eta/settings')
-/** The form writes all of them, so all must still be as it has read them. */
+/** `asRead` contains all settings, because the form overwrites all of them. */
 const save = (asRead: EtaSettings, settings: Entered, { isUnchanged }: { isUnchanged?: true }) =>
   callApi<EtaSettings>('PUT', 'tenant/eta/settings', { ...settings, isUnchanged, asRead })
 
@@ -65,7 +65,7 @@ async function testFrom(host: EtaFormPlace['host']): Promise<void> {
   if (button instanceof HTMLButtonElement && box) await runConnectionTest(button, box)
 }
 
-/** Draws the settings into a place of another screen. What a test has shown stays there, whoever changes something meanwhile. */
+/** Draws the settings into a part of another screen. The result of a test stays when they are redrawn. */
 async function renderEtaSettings(place: HTMLElement): Promise<void> {
   if (!isEgyptCompany()) return render(place, statusCard({ state: 'empty', title: ONLY_EGYPT }))
   const outcome = () => place.querySelector('#app-eta-test-box')
@@ -78,7 +78,7 @@ async function renderEtaSettings(place: HTMLElement): Promise<void> {
   if (before) outcome()?.replaceWith(before)
 }
 
-/** The settings that are on the tab. */
+/** The settings shown on the tab. */
 let shown: EtaSettings
 
 function tab(settings: EtaSettings): Html {

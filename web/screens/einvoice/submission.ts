@@ -1,4 +1,4 @@
-/** Files a sales invoice with the tax authority, and shows what has become of it there. */
+/** Dialog that submits a sales invoice to the tax authority, and shows the state of its last submission. */
 import { isBinding, MAY_BE_FILED, MAY_HAVE_ARRIVED } from '../../../core/einvoicing.ts'
 import type { EtaDocument } from '../../../src/einvoice/document.ts'
 import type { RefreshResult } from '../../../src/einvoice/following.ts'
@@ -30,18 +30,18 @@ import { ensureEgypt } from './egypt.ts'
 interface Prepared {
   document: EtaDocument
   settings: { environment: string }
-  /** Whether the authority may have the invoice of which nothing says so. */
+  /** Whether the invoice may have reached the authority without a confirmation. */
   mayBeFiled: boolean
 }
 
 interface Order {
   kind: string
   scheduledAt: string
-  /** Whether he has looked on the authority's portal, and the invoice is not there. */
+  /** Whether the user confirms that the invoice is missing on the authority's portal. */
   wasMissing: boolean
 }
 
-/** What the authority has to say takes longer to read than other news. */
+/** Messages from the authority are longer than others and stay visible for longer. */
 const READING_MS = 9000
 
 async function openEtaSubmitModal(invoiceId: string): Promise<void> {
@@ -71,7 +71,7 @@ async function openEtaSubmitModal(invoiceId: string): Promise<void> {
     onSubmit: async ({ kind, scheduledAt, wasMissing }) => {
       if (kind === 'SCHEDULE') return callApi('POST', `${path}/eta-schedule`, { scheduledAt, wasMissing })
       const answer = await callApi('POST', `${path}/eta-submit`, { wasMissing })
-      // Whoever presses again would file the invoice twice.
+      // Submitting again could file the invoice twice, so the user has to check the portal first.
       if (!answer.ok && answer.message.includes(MAY_HAVE_ARRIVED)) askAgain(dialog)
       return answer
     },
@@ -134,7 +134,10 @@ function latestPanel(submission: EtaSubmission, invoiceId: string): Html {
   </section>`
 }
 
-/** Our own notes are one sentence; the authority's are records, which are easier to read with one fact in a line. */
+/**
+ * Errors of this system are a single sentence. Those of the authority are objects, shown with one member per
+ * line.
+ */
 function errorsBox(text: string): Html {
   const errors = JSON.parse(text)
   if (typeof errors?.error === 'string')
@@ -162,7 +165,7 @@ const orderFields = (): Html => html`<div class="form-grid">
 
 const LOOKED = 'راجعت بوابة مصلحة الضرائب، والفاتورة غير موجودة فيها'
 
-/** Who corrects or voids such an invoice is asked the same. */
+/** Correcting or voiding such an invoice requires the same confirmation. */
 heedRefusals(MAY_BE_FILED, ({ remedy }) => ({
   label: LOOKED,
   add: async () => {
@@ -173,7 +176,10 @@ heedRefusals(MAY_BE_FILED, ({ remedy }) => ({
   },
 }))
 
-/** Nobody files an invoice once more that the authority may have, unless he has looked there. */
+/**
+ * Checkbox that confirms that the invoice is missing on the portal. Required if the invoice may have arrived
+ * there.
+ */
 const repetition = (
   isAsked: boolean,
 ): Html => html`<label class="check" data-repetition ${!isAsked && html`hidden`}
@@ -188,7 +194,7 @@ function askAgain(form: HTMLFormElement | undefined): void {
   answer.checked = false
 }
 
-/** By the company's clock, as the field takes it. */
+/** An hour from now in the company's time zone, in the format of the field. */
 function inAnHour(): string {
   const clock = new Intl.DateTimeFormat('sv-SE', {
     dateStyle: 'short',
@@ -198,7 +204,7 @@ function inAnHour(): string {
   return clock.format(Date.now() + 3_600_000).replace(' ', 'T')
 }
 
-/** A time is asked for only where one has to be chosen. */
+/** Shows the time field only for scheduled submissions. */
 function followKind(form: HTMLFormElement): void {
   const kind = form.elements.namedItem('kind') as HTMLSelectElement
   const time = form.elements.namedItem('scheduledAt') as HTMLInputElement
@@ -219,14 +225,13 @@ async function refreshStatus(submissionId: string, invoiceId: string): Promise<v
   if (invoiceId) await openEtaSubmitModal(invoiceId)
 }
 
-/** Withdraws an invoice that waits for its time. */
 async function unschedule(submissionId: string, invoiceId: string): Promise<void> {
   const { ok, message } = await callApi('POST', `tenant/eta/submissions/${submissionId}/unschedule`)
   showToast(message, ok ? 'success' : 'error')
   if (ok) await openEtaSubmitModal(invoiceId)
 }
 
-/** Whether or not something is cancelled, the invoice is shown again as it stands then. */
+/** Afterwards shows the current state of the invoice, even if the user did not cancel the document. */
 async function cancelDocument(submissionId: string, invoiceId: string): Promise<void> {
   const cancelled = await openForm<{ reason: string }, unknown>({
     title: 'إلغاء بالضرائب',

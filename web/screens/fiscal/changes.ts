@@ -1,4 +1,4 @@
-/** What the page does after years or periods have changed. */
+/** Updates the page after fiscal years or periods have changed. */
 import { callMember } from '../../kit/index.ts'
 import { loadActiveFiscalYearConfig } from '../../shell/fiscalYear.ts'
 import { erpModules } from '../../shell/modules.ts'
@@ -8,36 +8,36 @@ import { resetFiscalRuntimeCaches } from './model.ts'
 
 declare module '../../kit/act.ts' {
   interface ErpModules {
-    /** The year whose periods the tab of fiscal years lists. */
+    /** The year whose periods are listed on the tab for fiscal years. */
     _selectedFiscalYearId?: string | null
   }
 }
 
-/** The year that the page works in may be another one, or another in kind: nothing goes on with what it was. */
+/** Reloads the active year, which may have changed or been closed, and clears all data of the previous one. */
 export async function reloadYear(): Promise<void> {
   resetFiscalRuntimeCaches()
   await loadActiveFiscalYearConfig()
 }
 
-/** The same, and the tab of fiscal years shows it. */
+/** Reloads the active year and shows the tab for fiscal years. */
 export async function yearsChanged(shownYearId = erpModules._selectedFiscalYearId): Promise<void> {
   await reloadYear()
   await openFiscalTab(shownYearId)
 }
 
-/** Opens a tab of the accounting workspace, also where that has given way to the choice of a period. */
+/** Opens a tab of the accounting workspace, even if the screen for choosing a period is shown instead. */
 export function openAccountingTab(tab: AccountingTab): unknown {
   if (document.getElementById('accounting-tab-content')) return callMember('switchAccTab', tab)
   erpModules._pendingAccountingTab = tab
   return callMember('renderAccounting', currentView())
 }
 
-/** Settles anew which period is worked in, and shows the tab of fiscal years. */
+/** Determines the working period again, and shows the tab for fiscal years. */
 export async function openFiscalTab(shownYearId = erpModules._selectedFiscalYearId): Promise<void> {
   Object.assign(erpModules, {
     _selectedFiscalYearId: shownYearId,
     _cachedFiscalYearStatus: null,
-    // Others may have asked for another tab just now: a live event draws the whole screen by its address.
+    // Overrides a tab that was requested at the same time: live events redraw the screen from its address.
     _pendingAccountingSubRoute: null,
     _pendingAccountingTab: 'fiscal',
   })

@@ -1,4 +1,4 @@
-/** The dialog that shows one fiscal year with its periods, wherever the user is. */
+/** Dialog with a fiscal year and its periods. It can be opened from every screen. */
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
 import { badge } from '../../frame/index.ts'
 import {
@@ -26,7 +26,7 @@ import { periodTable, rangeOf, yearStatus } from './display.ts'
 import { activeYear, contains, formatFrequencyLabel, getLocalTodayDate } from './rules.ts'
 import { loadPeriods, loadYears } from './validation.ts'
 
-/** Shows a year of the company; without one that it has, the active year. */
+/** Shows the given year, or the active one if the company has no such year. */
 export async function openFiscalYearDetailsModal(yearId?: string): Promise<void> {
   const isLatest = latest(openFiscalYearDetailsModal)
   const years = await loadYears()

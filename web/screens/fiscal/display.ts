@@ -1,4 +1,4 @@
-/** How fiscal years and periods look wherever they are listed. */
+/** How tables and texts show fiscal years and periods. */
 import type { DateRange } from '../../../core/dates.ts'
 import { isolated } from '../../../core/text.ts'
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
@@ -19,18 +19,17 @@ export const yearStatus = ({ is_closed }: EffectiveFiscalYear): Html =>
 export const rangeOf = ({ start_date, end_date }: DateRange): Html =>
   html`<span class="nowrap"><bdi>${start_date}</bdi> إلى <bdi>${end_date}</bdi></span>`
 
-/** The same for places that take no markup, where dates after Arabic words would read backwards. */
+/** For places that take no markup. Dates are isolated, because they would read backwards after Arabic words. */
 export const rangeText = ({ start_date, end_date }: DateRange): string =>
   `${isolated(start_date)} إلى ${isolated(end_date)}`
 
 export interface PeriodTable {
   year: EffectiveFiscalYear
   periods: readonly AccountingPeriod[]
-  /** The period that this workstation works in, in the year that takes new work. There, others can be chosen. */
+  /** The working period, if the year accepts new work. The table then offers to choose another one. */
   workingPeriodId?: string
 }
 
-/** The periods of a year, with what can be done with each. */
 export function periodTable(table: PeriodTable): Html {
   const today = getLocalTodayDate()
   return html`<table class="table">

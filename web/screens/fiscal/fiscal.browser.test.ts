@@ -7,7 +7,7 @@ import { addEntry } from '../../../tests/fiscal.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
 import { becomes } from '../../../tests/until.ts'
 
-/** Inside the page. */
+/** Global in the page. */
 declare const erpModules: { refreshActiveModule(): Promise<void> }
 
 let server: TestServer
@@ -22,7 +22,7 @@ before(async () => {
 
 const press = (name: string | RegExp) => page.getByRole('button', { name }).first().click()
 const openTab = () => page.getByRole('tab', { name: 'السنوات والفترات المالية' }).click()
-/** What is said at once may be gone before a slow machine looks for it: whoever waits for it begins before the act. */
+/** A toast may disappear quickly, so start waiting for it before the action. */
 const toast = (text: string) => page.locator('.toast', { hasText: text }).first().waitFor()
 const workingIn = (period: string) => page.locator('.workspace-place', { hasText: period }).waitFor()
 const rowOf = (text: string) => page.locator('tr', { hasText: text }).first()
@@ -31,7 +31,7 @@ const years = async () => (await server.api<FiscalYear[]>('GET', 'tenant/fiscal-
 const periodsOf = async (year?: FiscalYear) =>
   (await server.api<AccountingPeriod[]>('GET', `tenant/accounting-periods?fiscal_year_id=${year?.id}`)).data
 
-it('The first year is set up with periods as they were edited, and a refresh takes none of that away', async () => {
+it('sets up the first year with edited periods, which a refresh keeps', async () => {
   const colleague = await openPage(`${server.url}/app#/accounting`, ADMIN)
   await colleague.getByText('اختيار').first().waitFor()
   await rowOf('فترة 6 (يونيو 2026)').getByText('فترة اليوم الحالي').waitFor()
@@ -48,7 +48,7 @@ it('The first year is set up with periods as they were edited, and a refresh tak
 
   await workingIn('فترة 8 (أغسطس 2026)')
   await page.locator('.workspace-place').getByText('يدوي').waitFor()
-  // He need not set it up too.
+  // The other user does not have to set up the year as well.
   await colleague.locator('.workspace-place', { hasText: 'فترة 6 (يونيو 2026)' }).waitFor()
   await colleague.context().close()
   const periods = await periodsOf((await years())[0])
@@ -58,19 +58,19 @@ it('The first year is set up with periods as they were edited, and a refresh tak
   )
 })
 
-it('A year that was added without periods gets them on the setup screen', async () => {
+it('creates missing periods of a year on the setup screen', async () => {
   await openTab()
   await press('إضافة سنة مالية جديدة')
   await page.getByText('سيتم إنشاء 12 فترة').waitFor()
   await page.getByLabel('نظام تقسيم الفترات المحاسبية').selectOption('QUARTERLY')
   await page.getByText('سيتم إنشاء 4 فترة').waitFor()
   await page.getByLabel('توليد الفترات المحاسبية تلقائياً').uncheck()
-  // Nobody takes 24 months for a way to write into next year. The browser's question is answered with no.
+  // A year of 24 months requires a confirmation, which the browser dismisses here.
   await page.getByLabel('تاريخ النهاية').fill('2028-12-31')
   await press('حفظ السنة المالية')
   await page.getByText('يرجى مراجعة تاريخ نهاية السنة المالية.').waitFor()
   await page.getByLabel('تاريخ النهاية').fill('2027-12-31')
-  // Whoever prepares the next year does not move the company there.
+  // Adding the next year does not activate it by default.
   const isActive = page.getByLabel('تعيين هذه السنة كسنة نشطة افتراضية')
   await becomes(() => isActive.isChecked(), false)
   await isActive.check()
@@ -79,7 +79,7 @@ it('A year that was added without periods gets them on the setup screen', async 
   await rowOf('الربع الأول (يناير - مارس 2027)').waitFor()
   await becomes(() => page.getByLabel('اسم / مسمى السنة المالية').inputValue(), 'السنة المالية 2027')
 
-  // The periods of other dates, which nobody sees any more, don't stand in the way.
+  // Periods of the previous dates, which are no longer shown, do not prevent saving.
   await page.route('**/preview-periods', (route) => route.abort())
   await page.getByLabel('تاريخ البداية').fill('2027-02-01')
   await page.getByText('خطأ في توليد المعاينة').waitFor()
@@ -95,7 +95,7 @@ it('A year that was added without periods gets them on the setup screen', async 
   )
 })
 
-it('Another year and period are chosen together, and not at all when the server refuses', async () => {
+it('changes year and period together, or neither if the server refuses', async () => {
   await press('تغيير / تعديل')
   await page.getByLabel('1. السنة المالية').selectOption({ label: await labelOf('السنة المالية 2026') })
   await page.getByLabel('2. الفترة المحاسبية').getByText('فترة 6').waitFor({ state: 'attached' })
@@ -113,7 +113,7 @@ it('Another year and period are chosen together, and not at all when the server 
   assert.equal((await years())[1]?.is_active, 1)
 })
 
-it('Whoever would stop the sales of today for everybody is asked first', async () => {
+it('asks for confirmation before activating a year that does not contain today', async () => {
   let question = ''
   page.once('dialog', (dialog) => {
     question = dialog.message()
@@ -129,7 +129,7 @@ it('Whoever would stop the sales of today for everybody is asked first', async (
   assert.equal((await years())[1]?.is_active, 1)
 })
 
-it('Whoever looks whether another period suits him keeps his own, and sees what he does to others there', async () => {
+it('keeps the working period when the selection is cancelled, and shows changes of periods', async () => {
   const period = page.getByLabel('2. الفترة المحاسبية')
   const choose = async (name: string) =>
     period.selectOption({ label: (await period.locator('option', { hasText: name }).textContent()) ?? '' })
@@ -159,7 +159,7 @@ it('Whoever looks whether another period suits him keeps his own, and sees what 
   await setWorkingPeriodToday()
 })
 
-/** Back to the period of the day. */
+/** Selects today's period again. */
 async function setWorkingPeriodToday(): Promise<void> {
   await press('تغيير / تعديل')
   await Promise.all([toast('تم التحديد التلقائي للسنة'), press(/تحديد تلقائي/)])
@@ -170,10 +170,10 @@ async function setWorkingPeriodToday(): Promise<void> {
 const labelOf = async (text: string) =>
   (await page.locator('option', { hasText: text }).first().textContent()) ?? ''
 
-it('A period with drafts is not closed; without them it is, and can be opened again for a reason', async () => {
+it('closes a period only without drafts, and reopens it for a reason', async () => {
   addEntry('2026-07-10', { status: 'DRAFT' })
   await openTab()
-  // What a colleague does loads the tab anew, and leaves the choice of the year as it is.
+  // A refresh caused by another user keeps the selected year.
   await page.waitForFunction(() => {
     const row = [...document.querySelectorAll('tr')].find((one) =>
       one.textContent?.includes('السنة المالية 2026'),
@@ -202,7 +202,7 @@ it('A period with drafts is not closed; without them it is, and can be opened ag
   await rowOf('فترة 9').getByText('إغلاق الفترة').waitFor()
 })
 
-it('A closed year is looked at without changing which year is active', async () => {
+it('shows a closed year without changing the active one', async () => {
   await rowOf('السنة المالية 2027').getByText('إغلاق السنة').click()
   await press('تأكيد الإغلاق')
   await rowOf('السنة المالية 2027').getByText('عرض بيانات السنة').click()

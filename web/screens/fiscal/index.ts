@@ -1,4 +1,4 @@
-/** The screens, dialogs and acts of fiscal years and their periods. */
+/** Loads the screens, dialogs and actions for fiscal years and periods. */
 import './details.ts'
 import './missingYear.ts'
 import './otherYear.ts'

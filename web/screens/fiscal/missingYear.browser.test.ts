@@ -16,7 +16,7 @@ const role = await server.api<{ id: string }>('POST', 'tenant/roles', {
 const keeper = { name: 'منى', username: 'mona', password: '123456', roleId: role.data.id }
 const KEEPER = (await server.api<{ id: string }>('POST', 'tenant/users', keeper)).data.id
 
-/** On the first working day of a year that nobody has set up. */
+/** Opens a page in January, when the new fiscal year has not been added yet. */
 async function openInJanuary(route: string, userId = ADMIN): Promise<Page> {
   const page = await openPage(`${server.url}/locales/ar.json`, userId)
   await page.clock.install({ time: '2027-01-05T08:00:00Z' })
@@ -37,14 +37,14 @@ async function enterProduct(page: Page): Promise<void> {
   await refusal(page).waitFor()
 }
 
-it('whoever may not add the missing year reads whom to ask', async () => {
+it('tells users without the right whom to ask for a missing year', async () => {
   const page = await openInJanuary('inventory', KEEPER)
   await enterProduct(page)
   await refusal(page).getByText(ASK).waitFor()
   await becomes(() => refusal(page).getByRole('button').count(), 0)
 })
 
-it('the start screen tells of the missing year, and a form leads to it and goes on as it was filled in', async () => {
+it('offers to add a missing year on the start screen and in a refused form, which keeps its input', async () => {
   const start = await openInJanuary('dashboard')
   await start.locator('.widgets-year').getByRole('button', { name: ADD }).waitFor()
   const page = await openInJanuary('inventory')

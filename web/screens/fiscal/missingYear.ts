@@ -1,4 +1,4 @@
-/** What leads on where a day lies in no fiscal year: in the form that was refused for it, and on the first day of a new year. */
+/** Offers to add a missing fiscal year: in a form that was refused because of it, and on the start screen. */
 import { type DateRange, numberOfYear } from '../../../core/dates.ts'
 import { act, type Html, hasMember, heedRefusals, html, icon, type WayOut } from '../../kit/index.ts'
 import { followSettings } from '../../shell/fiscalYear.ts'
@@ -6,7 +6,7 @@ import { addFiscalYear } from './yearForm.ts'
 
 export const WHOM_TO_ASK = 'اطلب إضافتها من مدير النظام أو ممن يدير الحسابات.'
 
-/** The screen behind the form is drawn in the new year once that is done with. */
+/** Adds the year, then reloads the screen behind the form for it. */
 async function add(missing: DateRange): Promise<boolean> {
   const added = await addFiscalYear(missing)
   if (added) await followSettings()
@@ -22,7 +22,7 @@ heedRefusals('NO_FISCAL_YEAR', ({ remedy }): WayOut | string => {
   return mayAdd() ? { label: labelOf(missing), add: () => add(missing) } : WHOM_TO_ASK
 })
 
-/** The same for whoever has not been refused anything yet: what is missing, and the way to it. */
+/** The same offer for the start screen. */
 export const missingToday = (missing: DateRange): { text: string; way: Html } => ({
   text: `لم تُضف السنة المالية ${numberOfYear(missing)} بعد، ولا يُقبل أي مستند بتاريخ اليوم قبل إضافتها.`,
   way: mayAdd()

@@ -22,7 +22,7 @@ const PERIODS = [
   { id: 'march', name: 'مارس', status: 'LOCKED' },
 ]
 
-/** What the server says about the years and the periods. */
+/** The server's answers for years and periods. */
 let answers: { years: object; periods: object }
 const success = (data: unknown) => ({ success: true, data })
 
@@ -53,14 +53,14 @@ describe('the stored selection', () => {
     ['open', 'april', 'PERIOD_CLOSED', ['open', '']],
     ['open', 'march', 'PERIOD_CLOSED', ['open', '']],
   ] as const)
-    it(`of year "${year}" and period "${period}" is checked: ${reason ?? 'valid'}`, async () => {
+    it(`with year "${year}" and period "${period}" is ${reason ?? 'valid'}`, async () => {
       model.setSelectedFiscalAndPeriod(year, period)
       const check = await validateActiveFiscalAndPeriod()
       assert.deepEqual([check.isValid, check.reason, stored()], [!reason, reason, left])
       assert.equal(model.hasActiveSelection(), !reason)
     })
 
-  it('goes when there are no years, and stays when the server refuses to tell', async () => {
+  it('is deleted if there are no years, and kept if the server refuses the request', async () => {
     const refusal = { success: false, message: 'لا تملك الصلاحية.' }
     for (const [change, reason, left] of [
       [{ years: refusal }, 'VALIDATION_ERROR', ['open', 'may']],
@@ -74,7 +74,7 @@ describe('the stored selection', () => {
     }
   })
 
-  it('belongs to one company, and a new window begins with it', () => {
+  it('belongs to one company, and is the default of a new window', () => {
     model.setSelectedFiscalAndPeriod('open', 'may')
     Object.assign(globalThis, { sessionStorage: new Storage() })
     assert.deepEqual(stored(), ['open', 'may'])
@@ -84,7 +84,7 @@ describe('the stored selection', () => {
   })
 })
 
-it('a period chosen by hand needs its year, and damaged storage counts as none', () => {
+it('a period chosen by hand requires its year, and invalid stored values are ignored', () => {
   model.setManualPeriodOverride('open', 'may')
   assert.deepEqual(model.getManualPeriodOverride(), { fyId: 'open', periodId: 'may' })
   for (const damaged of ['{"fyId":"open"}', '{', '7']) {
@@ -96,7 +96,7 @@ it('a period chosen by hand needs its year, and damaged storage counts as none',
   assert.equal(model.getManualPeriodOverride(), null)
 })
 
-it('whatever knows that the year is closed keeps new records out', () => {
+it('any loaded status of a closed year prevents new records', () => {
   assert.equal(model.isCurrentFiscalYearClosed(), false)
   const closed = { is_closed: 1 }
   for (const [place, facts] of [

@@ -1,4 +1,4 @@
-/** The fiscal year and the period that this workstation works in. */
+/** The fiscal year and period in which this workstation works. */
 import type { DateRange } from '../../../core/dates.ts'
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
 import { moduleData } from '../../frame/index.ts'
@@ -8,13 +8,12 @@ import { type EffectiveFiscalYear, session } from '../../shell/session.ts'
 import { contains, getLocalTodayDate, isUsable } from './rules.ts'
 
 declare global {
-  /** The page of the manufacturing reports, once it has been loaded. */
+  /** The manufacturing reports, once they have been loaded. */
   var manufacturingReportsModule: { resetFilters(options: { reload: boolean }): void } | undefined
 }
 
 declare module '../../shell/session.ts' {
   interface PageSession {
-    /** The period that new work goes into. */
     currentActivePeriod?: AccountingPeriod | null
   }
 }
@@ -22,12 +21,12 @@ declare module '../../shell/session.ts' {
 declare module '../../kit/act.ts' {
   interface ErpModules {
     _selectedPeriod?: AccountingPeriod | null
-    /** A year and a period have been adopted or confirmed since the page was loaded. */
+    /** Whether a year and a period have been selected since the page was loaded. */
     _hasConfirmedFiscalSelection?: boolean
   }
 }
 
-/** A period that the user works in although today belongs to another one, and its year. */
+/** A period that the user has chosen although it does not contain today, with its year. */
 export interface ManualPeriod {
   fyId: string
   periodId: string
@@ -37,14 +36,14 @@ type Id = string | null
 
 export const getCompanyId = (): string => session.currentCompany?.id || readCompany()?.id || 'default'
 
-/** One workstation may serve several companies, so each has keys of its own. */
+/** The keys contain the company's id, because a workstation may serve several companies. */
 export const getFiscalStorageKey = (): string => `qorvelium_fiscal_year_${getCompanyId()}`
 export const getPeriodStorageKey = (): string => `qorvelium_fiscal_period_${getCompanyId()}`
 export const getManualPeriodOverrideKey = (): string => `qorvelium_manual_period_${getCompanyId()}`
 const configuredKey = (): string => `qorvelium_fiscal_configured_${getCompanyId()}`
 const CONFIRMED_KEY = 'qorvelium_fiscal_confirmed'
 
-/** A window keeps its own selection; a new one starts with that of the workstation. */
+/** Each window keeps its own selection. New windows start with the last one of the workstation. */
 export const getSelectedFiscalYearId = (): string => readText(getFiscalStorageKey())
 export const getSelectedPeriodId = (): string => readText(getPeriodStorageKey())
 
@@ -61,7 +60,7 @@ export function clearSelectedFiscalAndPeriod(): void {
   useStorage(() => sessionStorage.removeItem(CONFIRMED_KEY))
 }
 
-/** Notes, or takes back, that the user has a year and a period to work in. */
+/** Stores whether the user has a year and a period to work in. */
 export function confirmSelection(isConfirmed = true): void {
   erpModules._hasConfirmedFiscalSelection = isConfirmed
   useStorage(() => {
@@ -86,7 +85,7 @@ export function setManualPeriodOverride(yearId?: Id, periodId?: Id): void {
   else useStorage(() => localStorage.removeItem(key))
 }
 
-/** Whether the selected year and period have been loaded and take new work. */
+/** Whether the selected year and period are loaded and open. */
 export function hasActiveSelection(): boolean {
   const { _selectedFiscalYear: year, _selectedPeriod: period } = erpModules
   if (!year || !period) return false
@@ -94,13 +93,12 @@ export function hasActiveSelection(): boolean {
   return areStored && !year.is_closed && isUsable(period)
 }
 
-/** Lets the whole page work in a year and a period. */
 export function adoptSelection(year: EffectiveFiscalYear, period: AccountingPeriod | null): void {
   Object.assign(session, { currentActiveFiscalYear: year, currentActivePeriod: period })
   Object.assign(erpModules, { _selectedFiscalYear: year, _selectedPeriod: period })
 }
 
-/** Whether the page shows a year that takes no new work. Whatever it has loaded of the year may say so. */
+/** Whether the page shows a closed year. Any data of the year that is already loaded can tell. */
 export function isCurrentFiscalYearClosed(): boolean {
   const status = erpModules._cachedFiscalYearStatus
   return Boolean(
@@ -112,7 +110,9 @@ export function isCurrentFiscalYearClosed(): boolean {
   )
 }
 
-/** To be asked before any dialog that records something new; it tells the user when he may not. */
+/**
+ * Call this before opening a dialog for new records. If the year is closed, tells the user and returns false.
+ */
 export function assertFiscalYearModifiable(): boolean {
   if (!isCurrentFiscalYearClosed()) return true
   const whomToAsk = hasMember('setActiveFiscalYear')
@@ -128,11 +128,11 @@ export function assertFiscalYearModifiable(): boolean {
 const STOPS_TODAY =
   'تاريخ اليوم خارج هذه السنة. ما دامت هي السنة النشطة يتوقف ترحيل مبيعات اليوم ومردوداته وقيوده عند جميع المستخدمين، إلى أن تعيد تعيين السنة الحالية نشطة. هل تريد المتابعة؟'
 
-/** To be asked before the whole company turns to another year: it may be over, or not have begun. */
+/** Asks for confirmation before the whole company changes to a year that does not contain today. */
 export const isYearMeant = async (year: DateRange): Promise<boolean> =>
   contains(year, getLocalTodayDate()) || ask(STOPS_TODAY)
 
-/** What the page remembers of the books of one year. */
+/** Members of `erpModules` that hold data of one fiscal year. */
 const YEAR_CACHES = [
   '_cachedFiscalYearStatus',
   '_selectedFiscalYear',
@@ -179,7 +179,7 @@ const YEAR_LISTS = [
   'trial_balance',
 ]
 
-/** To be called after the page has turned to another year: nothing goes on with the books of the one before. */
+/** Call this after the page has changed to another year. It clears all data of the previous one. */
 export function resetFiscalRuntimeCaches(): void {
   for (const name of YEAR_CACHES) erpModules[name] = null
   for (const list of YEAR_LISTS) delete moduleData[list]
@@ -208,7 +208,7 @@ function writeText(key: string, text: string | null | undefined): void {
   })
 }
 
-/** A browser that keeps nothing must not keep anybody from working. */
+/** Ignores errors, so that the application also works if the browser blocks storage. */
 function useStorage<T>(work: () => T): T | undefined {
   try {
     return work()

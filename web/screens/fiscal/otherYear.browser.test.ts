@@ -17,11 +17,11 @@ const sold = await server.api<{ id: string }>('POST', 'tenant/sales-invoices', {
   items: [{ description: 'خدمة', quantity: 1, unit_price: 100 }],
 })
 
-/** In January, in a company that has prepared its new year and still works in the old one. */
+/** Opens a page in January, when the new fiscal year exists but is not active yet. */
 async function openInJanuary(route: string): Promise<Page> {
   const page = await openPage(`${server.url}/locales/ar.json`, ADMIN)
   await page.clock.install({ time: '2027-01-05T08:00:00Z' })
-  // Nobody is named as the customer of the sale.
+  // Confirms that the sale has no customer.
   page.on('dialog', (question) => question.accept())
   await page.goto(`${server.url}/app#/${route}`)
   return page
@@ -38,7 +38,7 @@ const openSale = async (page: Page) => {
 const press = (page: Page, name: string) =>
   page.locator('.modal-footer').getByRole('button', { name }).click()
 
-it('whoever writes into another year than the one on screen reads so, and a refused sale leads there', async () => {
+it('tells when a document belongs to another year, and offers to activate it for a refused sale', async () => {
   const start = await openInJanuary('dashboard')
   const way = start.locator('.widgets-year').getByRole('button', { name: TURN })
   await way.waitFor()
@@ -55,7 +55,7 @@ it('whoever writes into another year than the one on screen reads so, and a refu
   await page.locator('tbody tr', { hasText: 'مرحلة (مستحقة)' }).waitFor()
   await way.waitFor({ state: 'detached' })
 
-  // No list of this year has the sale of December.
+  // December's sale is in no list of the new year, so it is opened by id.
   await page.evaluate((id) => void erpModules.openViewSalesInvoiceModal?.(id), sold.data.id)
   await press(page, 'إلغاء الفاتورة')
   await page.locator('#reason').fill('خطأ')

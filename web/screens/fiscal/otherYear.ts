@@ -1,11 +1,14 @@
-/** What leads on where today lies in another year than the one that the company works in. */
+/**
+ * Offers to activate the year that contains today: in a form that was refused because of it, and on the start
+ * screen.
+ */
 import type { YearToTurnTo } from '../../../src/ledger/fiscal/otherYear.ts'
 import { act, type Html, hasMember, heedRefusals, html, icon, type WayOut } from '../../kit/index.ts'
 import { followSettings } from '../../shell/fiscalYear.ts'
 import { isYearMeant } from './model.ts'
 import { turnToYear } from './yearActions.ts'
 
-/** The screen behind the form is drawn in that year once it is done with. */
+/** Activates the year, then reloads the screen behind the form for it. */
 async function turn(year: YearToTurnTo): Promise<boolean> {
   const isTurned = (await isYearMeant(year)) && (await turnToYear(year.id))
   if (isTurned) await followSettings()
@@ -16,13 +19,13 @@ const labelOf = ({ name }: YearToTurnTo): string => `الانتقال إلى ${n
 
 const mayTurn = (): boolean => hasMember('setActiveFiscalYear')
 
-/** The refusal says itself who else may do it. */
+/** Users without the right get no offer. The refusal already says who can activate the year. */
 heedRefusals('OTHER_FISCAL_YEAR', ({ remedy }): WayOut | string => {
   const year = remedy as YearToTurnTo
   return mayTurn() ? { label: labelOf(year), sign: 'calendar', add: () => turn(year) } : ''
 })
 
-/** The same for whoever has not been refused anything yet. */
+/** The same offer for the start screen. */
 export const todayElsewhere = (year: YearToTurnTo): { text: string; way: Html } => ({
   text: `تاريخ اليوم في ${year.name}، والمنشأة لم تنتقل إليها بعد: لا تُرحَّل مبيعات اليوم ومردوداته وقيوده، وما عداها لا يظهر في القوائم المعروضة.`,
   way: mayTurn()

@@ -1,4 +1,4 @@
-/** Corrects the name and the dates of a period. */
+/** Dialog for the name and dates of a period. */
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
 import { callApi, changesTo, html, inputField, openForm, refusedAt, showToast } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'

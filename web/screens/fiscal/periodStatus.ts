@@ -1,4 +1,4 @@
-/** Closes a period to further entries, or opens it again. Both need a manager's consent. */
+/** Dialogs that close and reopen a period. Both require a manager's approval. */
 
 import type { Finding, PeriodCloseCheck } from '../../../src/ledger/fiscal/periodReview.ts'
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
@@ -45,7 +45,7 @@ const CHECKING = statusCard({
 const checkPeriod = (periodId: string): Promise<Answer<PeriodCloseCheck>> =>
   callApi('GET', `tenant/accounting-periods/${periodId}/pre-close-validation`)
 
-/** Has the period checked first, and offers to close it only when nothing stands in the way. */
+/** Checks the period first, and offers to close it only if nothing prevents that. */
 export async function openClosePeriodModal(periodId: string): Promise<void> {
   let isLeft = false
   const left = openModal(CHECKING, 'modal-md')
@@ -95,7 +95,6 @@ function settleEntries(): unknown {
   return openAccountingTab('entries')
 }
 
-/** The period, and what was found in it. */
 function review({ period, fiscalYear, blockingReasons, warnings }: PeriodCloseCheck): Html {
   return html`<dl class="facts">
       <div><dt>السنة المالية:</dt><dd>${fiscalYear.name}</dd></div>

@@ -8,14 +8,14 @@ import { suggestYear } from './suggestion.ts'
 const YEAR = { start_date: '2026-01-01', end_date: '2026-12-31' }
 const TODAY = '2026-05-10'
 
-/** Three periods of four months; today lies in the second. */
+/** Three periods of four months. The second one contains today. */
 const thirds = (): [PeriodDraft, PeriodDraft, PeriodDraft] => [
   { period_number: 1, name: 'الأولى', start_date: '2026-01-01', end_date: '2026-04-30', status: 'OPEN' },
   { period_number: 2, name: 'الثانية', start_date: '2026-05-01', end_date: '2026-08-31', status: 'OPEN' },
   { period_number: 3, name: 'الثالثة', start_date: '2026-09-01', end_date: '2026-12-31', status: 'OPEN' },
 ]
 
-it('the next year to add begins when the last one has ended', () => {
+it('suggests a year that starts after the last one', () => {
   const year = (start_date: string, end_date: string) => ({ start_date, end_date })
   const calendar = (of: number) => year(`${of}-01-01`, `${of}-12-31`)
   for (const [years, ...expected] of [
@@ -25,7 +25,7 @@ it('the next year to add begins when the last one has ended', () => {
     [[year('2025-07-01', '2026-06-30')], '2026/2027', '2026-07-01', '2027-06-30'],
     [[year('2023-07-01', '2024-06-30')], '2024/2025', '2024-07-01', '2025-06-30'],
     [[year('2026-09-01', '2026-12-31')], '2027', '2027-01-01', '2027-12-31'],
-    // One that a mistyped day has brought about, and one that leaves few months.
+    // A year added by mistake far ahead, and a later one that leaves only a few months.
     [[calendar(2026), calendar(2062)], '2027', '2027-01-01', '2027-12-31'],
     [[calendar(2026), year('2027-07-01', '2028-06-30')], '2027', '2027-01-01', '2027-06-30'],
   ] as const) {
@@ -34,7 +34,7 @@ it('the next year to add begins when the last one has ended', () => {
   }
 })
 
-it('work begins in the period that was picked while it is open, else in today’s, else in the first open one', () => {
+it('starts in the picked period if it is open, or else in today’s or the first open one', () => {
   const periods = thirds()
   const [first, second, third] = periods
   assert.equal(startingPeriod(periods, undefined, TODAY), second)
@@ -48,7 +48,7 @@ it('work begins in the period that was picked while it is open, else in today’
   assert.equal(startingPeriod([], undefined, TODAY), undefined)
 })
 
-it('only periods that ended before today are closed, and only once', () => {
+it('closes only periods that ended before today, and only once', () => {
   const periods = thirds()
   assert.deepEqual([closePast(periods, '2026-08-31'), closePast(periods, '2026-08-31')], [1, 0])
   assert.deepEqual(
@@ -57,7 +57,7 @@ it('only periods that ended before today are closed, and only once', () => {
   )
 })
 
-it('a year is not sent with periods that it cannot have', () => {
+it('refuses periods that are invalid for the year', () => {
   const with2nd = (change: Partial<PeriodDraft>) =>
     thirds().map((period, i) => (i === 1 ? { ...period, ...change } : period))
   for (const [periods, fault] of [
@@ -73,7 +73,7 @@ it('a year is not sent with periods that it cannot have', () => {
   assert.match(`${faultOf({ start_date: '2026-02-01', end_date: '2026-01-01' }, [])}`, /يسبق تاريخ النهاية/)
 })
 
-it('frequencies and days are named in Arabic', () => {
+it('names frequencies and dates in Arabic', () => {
   for (const [name, expected] of [
     [formatFrequencyLabel('quarterly'), 'ربع سنوي (4 فترات)'],
     [formatFrequencyLabel(''), 'شهري (12 فترة)'],

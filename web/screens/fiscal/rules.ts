@@ -1,4 +1,4 @@
-/** What screens say and decide about fiscal years and their periods. */
+/** Rules and labels for fiscal years and periods. */
 import { contains, type DateRange, isRealDate } from '../../../core/dates.ts'
 import { isPeriodAdministrator } from '../../../core/permissions.ts'
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
@@ -9,24 +9,24 @@ export { contains }
 
 type Status = Pick<AccountingPeriod, 'status'>
 
-/** The calendar day of the company. */
+/** Today in the company's time zone. */
 export const getLocalTodayDate = (): string => getLocalDateString()
 
-/** Whether entries can be written into a period. */
+/** Whether entries can be posted to the period. */
 export const isUsable = ({ status }: Status): boolean => status === 'OPEN'
 
-/** The period in which work goes on today; where none is open today, the first that is. */
+/** The open period that contains today, or else the first open one. */
 export const periodForToday = <Period extends Status & DateRange>(
   periods: readonly Period[],
   today = getLocalTodayDate(),
 ): Period | undefined =>
   periods.find((period) => isUsable(period) && contains(period, today)) ?? periods.find(isUsable)
 
-/** The year that is shown where none has been chosen. The list begins with the latest. */
+/** The active year, or else the latest one. `years` is ordered latest first. */
 export const activeYear = <Year extends { is_active: number }>(years: readonly Year[]): Year | undefined =>
   years.find(({ is_active }) => is_active) ?? years[0]
 
-/** Whether the user is offered to open closed periods again. The server decides for itself. */
+/** Whether to offer reopening closed periods. The server checks the right itself. */
 export function mayReopenPeriods(): boolean {
   const { currentUser: user, currentRoles: roles, userPermissions: permissions } = session
   return user !== null && isPeriodAdministrator({ user, roles, permissions })
@@ -43,7 +43,7 @@ export const formatFrequencyLabel = (frequency?: string | null): string =>
 
 const longDate = new Intl.DateTimeFormat('ar-EG-u-nu-latn', { timeZone: 'UTC', dateStyle: 'full' })
 
-/** A day with its weekday; a text that names no day stays as it is. */
+/** The date with its weekday. Texts that are no date are returned unchanged. */
 export function formatArabicDeviceDateLabel(date: string | null | undefined): string {
   return date && isRealDate(date) ? longDate.format(new Date(`${date}T12:00:00Z`)) : (date ?? '')
 }

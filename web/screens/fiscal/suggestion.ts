@@ -1,10 +1,9 @@
 import { addDays, contains, type DateRange, numberOfYear } from '../../../core/dates.ts'
 import type { YearFields } from './yearForm.ts'
 
-/** The calendar year, as a fiscal year. */
 export const calendarYear = (year: number | string): YearFields => yearOf(twelveMonths(`${year}-01-01`))
 
-/** A range of days, as a fiscal year. */
+/** Default values for a fiscal year with these dates. */
 export const yearOf = (range: DateRange): YearFields => ({
   name: `السنة المالية ${numberOfYear(range)}`,
   ...range,
@@ -17,8 +16,8 @@ export function twelveMonths(start_date: string): DateRange {
 }
 
 /**
- * The year that a company is likely to add next. It begins on the day after the last one ends, so that no day lies in none;
- * years that somebody has set up far ahead don't count as that.
+ * Suggests the fiscal year that is probably added next. It starts on the day after the last one that has
+ * begun, so that no day is left out. Years that were added far in advance are only skipped.
  */
 export function suggestYear(years: readonly DateRange[], today: string): YearFields & { note: string } {
   const byStart = years.toSorted((one, other) => one.start_date.localeCompare(other.start_date))

@@ -1,4 +1,4 @@
-/** The tab in which fiscal years and their periods are managed. */
+/** Tab for managing fiscal years and their periods. */
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
 import type { FiscalManagementSummary } from '../../../src/ledger/fiscal/status.ts'
 import { badge, callButton, REFRESH_TOOL, toolButton, wordBadge } from '../../frame/index.ts'
@@ -27,7 +27,7 @@ export async function renderFiscalManagementTab(
   view: HTMLElement,
   { fiscalYearId }: { fiscalYearId?: string } = {},
 ): Promise<void> {
-  // Noted before asking: whatever loads the tab anew meanwhile shows the year that was chosen.
+  // Stored before the request, so that a reload in the meantime also shows the chosen year.
   if (fiscalYearId) erpModules._selectedFiscalYearId = fiscalYearId
   const isLatest = latest(view)
   const answer = await loadYears()
@@ -47,7 +47,7 @@ export async function renderFiscalManagementTab(
   render(view, screen({ years, year, periods: periods.data, summary: summary.ok ? summary.data : null }))
 }
 
-/** A click on a year lists its periods; the company goes on working in its active year. */
+/** Lists the periods of a year. The active year does not change. */
 export async function selectFiscalYearForPeriods(fiscalYearId: string): Promise<void> {
   await callMember('switchAccTab', 'fiscal', { fiscalYearId })
 }
@@ -71,7 +71,7 @@ interface Calendar {
   /** The year whose periods are listed. */
   year: EffectiveFiscalYear
   periods: readonly AccountingPeriod[]
-  /** Without it the figures come from the lists. */
+  /** If missing, the figures are computed from the lists. */
   summary: FiscalManagementSummary | null
 }
 
@@ -93,7 +93,7 @@ function screen(calendar: Calendar): Html {
     ${periodCard(calendar)}`
 }
 
-/** Which year and period the company is in, before any list is read. */
+/** Summary with the active year, the number of periods, and today's period. */
 function figures({ years, periods, summary }: Calendar): Html {
   const active = summary?.activeFiscalYear ?? activeYear(years)
   const today = summary?.todayDate ?? getLocalTodayDate()
@@ -166,7 +166,10 @@ function periodCard({ years, year, periods }: Calendar): Html {
   </section>`
 }
 
-/** New work goes into the active year, and nowhere while another one is viewed. */
+/**
+ * The working period if the year accepts new work. Only the active year does, and only while no other one is
+ * viewed.
+ */
 function workingPeriodIn(
   year: EffectiveFiscalYear,
   years: readonly EffectiveFiscalYear[],

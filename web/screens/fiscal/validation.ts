@@ -1,4 +1,4 @@
-/** Whether the selected year and period can still be worked in, as the server knows them now. */
+/** Checks whether the selected year and period are still open on the server. */
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
 import { type Answer, callApi } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
@@ -12,7 +12,7 @@ import {
 } from './model.ts'
 import { isUsable } from './rules.ts'
 
-/** What came of checking the stored selection, as far as the check got. */
+/** The result of the check, with the data that was loaded for it. */
 export interface FiscalSelectionValidation {
   isValid: boolean
   reason?: Reason
@@ -39,7 +39,7 @@ export const loadYears = (): Promise<Answer<readonly EffectiveFiscalYear[]>> =>
 export const loadPeriods = (yearId: string): Promise<Answer<readonly AccountingPeriod[]>> =>
   callApi('GET', `tenant/accounting-periods?fiscal_year_id=${encodeURIComponent(yearId)}`)
 
-/** Checks the stored selection against the server, and drops what of it can no longer be worked in. */
+/** Checks the stored selection, and deletes the part that can no longer be used. */
 export async function validateActiveFiscalAndPeriod(): Promise<FiscalSelectionValidation> {
   const years = await loadYears()
   if (!years.ok) return unchecked(years.message)

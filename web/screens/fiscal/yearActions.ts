@@ -1,4 +1,4 @@
-/** What is done with a whole fiscal year at the press of a button, and the choice of the period to work in. */
+/** Actions for fiscal years that need no form, and the choice of the working period. */
 import type { DateRange } from '../../../core/dates.ts'
 import type { FiscalYear } from '../../../src/ledger/fiscal/context.ts'
 import { type Answer, callApi, callMember, showToast } from '../../kit/index.ts'
@@ -10,7 +10,7 @@ import { followSelection } from './selection/screen.ts'
 
 const post = <T>(path: string): Promise<Answer<T>> => callApi('POST', `tenant/fiscal-years/${path}`)
 
-/** Makes a year the one that the whole company works in, and tells whether it is. */
+/** Activates a year for the whole company. Returns whether that succeeded. */
 export async function turnToYear(yearId: string): Promise<boolean> {
   const answer = await post(`${yearId}/set-active`)
   if (answer.ok) {
@@ -21,12 +21,11 @@ export async function turnToYear(yearId: string): Promise<boolean> {
   return answer.ok
 }
 
-/** The same, and the tab of fiscal years shows it. */
 export async function setActiveFiscalYear(yearId: string, days: DateRange): Promise<void> {
   if ((await isYearMeant(days)) && (await turnToYear(yearId))) await yearsChanged(yearId)
 }
 
-/** Shows the books of a closed year to the whole company, which cannot write meanwhile. */
+/** Shows a closed year to the whole company. Meanwhile nothing can be changed. */
 export async function viewFiscalYear(yearId: string): Promise<void> {
   const answer = await post(`${yearId}/view`)
   if (!answer.ok) return showToast(answer.message, 'error')
@@ -41,7 +40,6 @@ export async function clearViewingFiscalYear(): Promise<void> {
   await yearsChanged(answer.data?.id ?? null)
 }
 
-/** Gives a year its periods, as many as it is divided into. */
 export async function generatePeriodsForYear(fiscalYearId: string): Promise<void> {
   const answer = await post(`${fiscalYearId}/generate-periods`)
   if (!answer.ok) return showToast(answer.message, 'error')
@@ -49,7 +47,7 @@ export async function generatePeriodsForYear(fiscalYearId: string): Promise<void
   if (!(await followSelection())) await callMember('switchAccTab', 'fiscal', { fiscalYearId })
 }
 
-/** Lets this workstation work in a period, whatever day it is. */
+/** Selects the working period of this workstation, regardless of today's date. */
 export async function setWorkingPeriod(yearId: string, periodId: string): Promise<void> {
   setSelectedFiscalAndPeriod(yearId, periodId)
   setManualPeriodOverride(yearId, periodId)

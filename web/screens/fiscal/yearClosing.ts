@@ -1,4 +1,4 @@
-/** Closes a fiscal year, or opens it again. */
+/** Dialogs that close and reopen a fiscal year. */
 import type { FiscalYear } from '../../../src/ledger/fiscal/context.ts'
 import { approvalField, callApi, confirmDialog, html, type SubmitButton } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
@@ -32,7 +32,7 @@ const REOPEN: Act = {
   done: 'تمت إعادة فتح السنة المالية وفتراتها بنجاح.',
 }
 
-/** Whether a password is needed is the company's decision, which the server knows. */
+/** The password is optional here, because only the server knows whether the company requires one. */
 async function ask({ path, title, text, password, submit, done }: Act, yearId: string, name: string) {
   const changed = await confirmDialog<{ managerPassword: string }, FiscalYear>({
     title: `${title} (${name})`,

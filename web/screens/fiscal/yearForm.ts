@@ -1,4 +1,4 @@
-/** The dialogs that add a fiscal year, correct one, or divide one into other periods. */
+/** Dialogs that add a fiscal year, edit one, or divide one into other periods. */
 import type { DateRange } from '../../../core/dates.ts'
 import type { GenerationResult } from '../../../src/ledger/fiscal/generation.ts'
 import type { PeriodDraft } from '../../../src/ledger/fiscal/split.ts'
@@ -53,7 +53,6 @@ const frequencyField = (stored: string, label = 'نظام تقسيم الفتر�
     options: selectOptions(FREQUENCIES, { stored: stored.toUpperCase() || 'MONTHLY' }),
   })
 
-/** What a year is made of, in the dialogs as on the first setup. */
 export const yearFields = (
   { name, start_date, end_date, period_frequency }: YearFields,
   nameHint?: string,
@@ -71,7 +70,7 @@ export const yearFields = (
     ${inputField({ id: 'end_date', label: 'تاريخ النهاية', type: 'date', required: true, value: end_date })}
     ${frequencyField(period_frequency)}`
 
-/** The server alone knows how a year is divided. */
+/** Only the server computes how a year is divided into periods. */
 export const previewPeriods = ({
   start_date,
   end_date,
@@ -79,7 +78,10 @@ export const previewPeriods = ({
 }: YearFields): Promise<Answer<PeriodDraft[]>> =>
   callApi('POST', 'tenant/fiscal-years/preview-periods', { start_date, end_date, frequency })
 
-/** Asks before a year gets longer than twelve months. Once its last months have an entry, it cannot be shortened, nor the next one be added. */
+/**
+ * Asks for confirmation if a year is longer than twelve months. Once its last months contain an entry, it can
+ * no longer be shortened, and the next year cannot be added.
+ */
 export async function lengthIsMeant({ start_date, end_date }: DateRange): Promise<boolean> {
   return end_date <= twelveMonths(start_date).end_date || ask(LONG_YEAR)
 }
@@ -96,7 +98,7 @@ interface NewYear extends YearFields {
   is_active: boolean
 }
 
-/** Asks for a new year, that of the given days or else the next one. What the page shows afterwards is up to the caller. */
+/** Dialog for a new year, with the given dates or those of the next one. The caller has to refresh the page. */
 export async function addFiscalYear(missing?: DateRange): Promise<YearWithPeriods | undefined> {
   const { note, ...year }: YearFields & { note?: string } = missing
     ? yearOf(missing)
@@ -144,19 +146,19 @@ export async function openAddFiscalYearModal(): Promise<void> {
 
 const holdsToday = (year: YearFields): boolean => contains(year, getLocalTodayDate())
 
-/** Whoever prepares the next year goes on working in this one, and so does the whole company. */
+/** Preselects activating the year only if it contains today, because that affects the whole company. */
 function proposeActive(form: HTMLFormElement): void {
   const box = form.elements.namedItem('is_active') as HTMLInputElement
   box.checked = holdsToday(readFields<YearFields>(form))
 }
 
-/** The header of the workspace opens the dialog too, before any tab has listed the years. */
+/** Loaded here, because the dialog can be opened before the tab has listed the years. */
 async function knownYears(): Promise<readonly EffectiveFiscalYear[]> {
   const answer = await loadYears()
   return answer.ok ? answer.data : []
 }
 
-/** Says how many periods the year would get, and which of them holds today. */
+/** Shows how many periods the year would get, and which one contains today. */
 async function showPreview(form: HTMLFormElement): Promise<void> {
   const line = form.querySelector('.fiscal-preview') as HTMLElement
   const isLatest = latest(line)
@@ -177,7 +179,7 @@ function previewText(periods: readonly PeriodDraft[], { period_frequency }: Year
     ${current && html`<br>الفترة الموافقة لتاريخ اليوم (<bdi>${today}</bdi>): <strong>${current.name}</strong>`}`
 }
 
-/** As it is now: the tab may not show the latest change yet. */
+/** Loads the current data, because the tab may be outdated. */
 async function loadYear(yearId: string): Promise<EffectiveFiscalYear | undefined> {
   const answer = await loadYears()
   const year = answer.ok ? answer.data.find(({ id }) => id === yearId) : undefined

@@ -1,4 +1,4 @@
-/** The list of a company's fiscal years. A click on one shows its periods. */
+/** Table of the company's fiscal years. A click on a row shows the periods of that year. */
 import { actionButton, badge, type RowAction } from '../../frame/index.ts'
 import { act, callOnClick, type Html, html } from '../../kit/index.ts'
 import type { EffectiveFiscalYear } from '../../shell/session.ts'
@@ -31,10 +31,10 @@ function yearRow(year: EffectiveFiscalYear, isShown: boolean, isAnyViewed: boole
   </tr>`
 }
 
-/** A click beside the buttons must not choose the year. */
+/** Handles clicks between the buttons, so that they do not select the year. */
 const stay = () => {}
 
-/** Whether the company works in a year or looks at it, else the way to do so. */
+/** Whether the year is active or viewed, or else the button for that. */
 function activity(
   { id, start_date, end_date, is_active, is_viewing, is_closed }: EffectiveFiscalYear,
   isAnyViewed: boolean,

@@ -1,4 +1,4 @@
-/** What the statements are narrowed to. One choice holds for all of them. */
+/** The filters that all reports share. */
 import type { Party } from '../../../src/parties/kinds.ts'
 import { EXPORT_TOOL, PRINT_TOOL, REFRESH_TOOL, toolButton } from '../../frame/index.ts'
 import {
@@ -30,7 +30,6 @@ export function reportsState(): ReportsState {
   return erpModules._reportsState
 }
 
-/** The filters, as the end of an address. */
 export function reportQuery(tab: ReportTab): string {
   const { fiscalYearId, periodId, dateFrom, dateTo, includeDrafts, customerId, status } = reportsState()
   const window = { fiscalYearId, periodId, dateFrom, dateTo }
@@ -56,11 +55,11 @@ export interface FilterLists {
   years: Year[]
   periods: Period[]
   customers: Party[]
-  /** The year that the report is of. */
+  /** The year that the report covers. */
   yearId: string
 }
 
-/** Who may not see a list filters without it. */
+/** Lists that the user may not see stay empty. */
 export async function loadFilterLists(tab: ReportTab): Promise<FilterLists> {
   const load = loadInHand()
   const customers = tab === 'sales' ? loadRows<Party>('customers') : []
@@ -83,7 +82,7 @@ const STATES: readonly Choice[] = [
 
 const CUSTOMER_FIELD = 'rep-customer-select'
 
-/** Takes its place in the filter bar once that is drawn. */
+/** Inserted into the filter bar after that has been drawn. */
 export const customerPicker = ({ customers }: FilterLists): Picker<Party> =>
   createPicker<Party>({
     id: CUSTOMER_FIELD,
@@ -156,7 +155,7 @@ function chooseYear(tab: ReportTab): unknown {
   return reload(tab)
 }
 
-/** Fills in the dates of the period; the report follows when it is applied. */
+/** Fills in the dates of the period. The report changes only when the filters are applied. */
 function choosePeriod(periods: string[][]): void {
   const periodId = entered('rep-period-select')
   const [, dateFrom, dateTo] = periods.find(([id]) => id === periodId) ?? []
@@ -175,8 +174,9 @@ function choosePeriod(periods: string[][]): void {
 
 function applyReportsFilter(tab: ReportTab): unknown {
   const state = reportsState()
-  const [dateFrom, dateTo] = [entered('rep-date-from'), entered('rep-date-to')]
-  // Dates that differ from those of the period count before it.
+  const dateFrom = entered('rep-date-from')
+  const dateTo = entered('rep-date-to')
+  // Dates that differ from those of the period take precedence over it.
   const isPeriod = state.dateFrom === dateFrom && state.dateTo === dateTo
   Object.assign(state, {
     fiscalYearId: entered('rep-fy-select'),

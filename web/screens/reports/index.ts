@@ -1,4 +1,4 @@
-/** What is read out of the books. */
+/** Loads the reports. */
 import './movements/index.ts'
 import './output.ts'
 import './trialBalance/index.ts'

@@ -25,12 +25,12 @@ interface Report<T> {
   path: string
   loading: string
   failure: string
-  /** Keeps the answer, from which the report is printed and exported also after a later one has failed. */
+  /** Stores the answer for printing and exporting, which must work even if a later request fails. */
   keep(data: T): void
   draw(data: T): Html
 }
 
-/** Loads a report by the common filters and draws it below them. True once it is on screen. */
+/** Loads a report with the shared filters and draws it below them. Returns whether it is on screen. */
 export async function drawReport<T>(view: HTMLElement, report: Report<T>): Promise<boolean> {
   const { tab, path, loading, failure, keep, draw } = report
   const isLatest = latest(view)

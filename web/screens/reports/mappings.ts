@@ -1,4 +1,4 @@
-/** On which line of the statements each account stands. */
+/** Table that assigns accounts to lines of the statements. */
 import { FINANCIAL_SECTIONS, UNCLASSIFIED } from '../../../core/statements.ts'
 import { normalizeArabic } from '../../../core/text.ts'
 import type { AccountMapping, AccountMappingListEntry } from '../../../src/reports/types.ts'
@@ -62,7 +62,7 @@ export async function renderAccountMappingsTab(view: HTMLElement): Promise<void>
       failureCard(answer, callOnClick('switchReportTab', 'mappings'), 'خطأ في تحميل خريطة الحسابات:'),
     )
   erpModules._accountMappings = answer.data
-  // Whoever has searched goes on with what he has found.
+  // The frame is drawn only once, so that a search is kept.
   if (!view.querySelector('#map-search')) drawFrame(view)
   const open = answer.data.filter(({ needs_review }) => needs_review).length
   render(
@@ -102,11 +102,9 @@ function filterAccountMappingsTable(): void {
   const all = erpModules._accountMappings
   if (!place || !all) return
   const wanted = normalizeArabic(entered('map-search'))
-  const [section, statement, nature] = [
-    entered('map-section'),
-    entered('map-statement'),
-    entered('map-nature'),
-  ]
+  const section = entered('map-section')
+  const statement = entered('map-statement')
+  const nature = entered('map-nature')
   const rows = all.filter(
     (row) =>
       (!section || row.section === section) &&
@@ -175,7 +173,7 @@ async function openEditAccountMappingModal(accountId: string): Promise<void> {
       ${select('normal_balance', 'طبيعة الحساب (طبيعة الرصيد):', NATURES, row.normal_balance)}
       <label class="check"><input type="checkbox" name="is_contra" ${row.is_contra && html`checked`}>حساب عكسي</label>`,
     submit: { label: 'حفظ وتحديث الخريطة', busy: 'جاري الحفظ...' },
-    // A line that is up for review is confirmed by saving it as it is.
+    // Saving an account that awaits review confirms its line, even without changes.
     onSubmit: (fields, drawn) =>
       callApi<AccountMapping>(
         'PUT',

@@ -1,4 +1,4 @@
-/** The statements on paper and as workbooks, from what was loaded last. */
+/** Prints and exports the last loaded statements. */
 import { SECTIONS } from '../../../core/statements.ts'
 import type {
   BalanceSheet,
@@ -168,7 +168,9 @@ const MISSING = {
 }
 
 function workbookOf(tab: ReportTab): Workbook | undefined {
-  const [statement, balance, sales] = [income(), sheet(), erpModules._currentSalesCustomersReport]
+  const statement = income()
+  const balance = sheet()
+  const sales = erpModules._currentSalesCustomersReport
   if (tab === 'pnl') return statement ? incomeWorkbook(statement) : undefined
   if (tab === 'balance-sheet') return balance ? balanceWorkbook(balance) : undefined
   if (tab === 'sales') return sales ? salesWorkbook(sales) : undefined
@@ -250,7 +252,9 @@ const salesPaper = ({ filters, summary, customers }: SalesReport): Paper => ({
 })
 
 function paperOf(tab: ReportTab): Paper | undefined {
-  const [statement, balance, sales] = [income(), sheet(), erpModules._currentSalesCustomersReport]
+  const statement = income()
+  const balance = sheet()
+  const sales = erpModules._currentSalesCustomersReport
   if (tab === 'pnl') return statement ? incomePaper(statement) : undefined
   if (tab === 'balance-sheet') return balance ? balancePaper(balance) : undefined
   return sales ? salesPaper(sales) : undefined

@@ -24,7 +24,7 @@ before(async () => {
 const dialog = () => page.getByRole('dialog')
 const tab = (name: string | RegExp) => page.getByRole('tab', { name }).click()
 
-it('leads from a line of a statement to the entry behind it, and back to that line', async () => {
+it('opens the entries behind a line of a statement, and returns to that line', async () => {
   const line = page.locator('tr', { hasText: '1. إجمالي المبيعات' })
   await line.getByRole('button', { name: /كشف/ }).click()
   const account = dialog().locator('tbody tr', { hasText: '411000' }).first()
@@ -36,7 +36,7 @@ it('leads from a line of a statement to the entry behind it, and back to that li
   await dialog().getByRole('button', { name: 'إغلاق النافذة' }).click()
 })
 
-it('a report with drafts says so in its workbook, which is made without a connection too', async () => {
+it('mentions drafts in the workbook, which can be created offline', async () => {
   await page.getByLabel('تضمين المسودات').check()
   await page.getByRole('button', { name: 'تطبيق' }).click()
   await page.waitForFunction(
@@ -52,7 +52,7 @@ it('a report with drafts says so in its workbook, which is made without a connec
   assert.match(strFromU8(file['xl/sharedStrings.xml'] as Uint8Array), /غير مرحلة \(مسودات\)/)
 })
 
-it('leaves a report without a question about the dates that were typed for it', async () => {
+it('leaves a report without asking about changed filters', async () => {
   await page.getByLabel('من:').fill('2026-02-01')
   await page.evaluate(() => {
     location.hash = '#/sales'
@@ -62,12 +62,12 @@ it('leaves a report without a question about the dates that were typed for it', 
   await page.getByText('قائمة الدخل والأرباح والخسائر (Income Statement)').waitFor()
 })
 
-it('the other tabs agree with the ledger, and an account is moved to another line', async () => {
+it('shows the other reports, and assigns an account to another line', async () => {
   await tab(/الميزانية العمومية/)
   await page.getByText('مجموع المركز المالي:').waitFor()
   await tab(/تقرير المبيعات/)
   await page.locator('#sales-report-rows tr', { hasText: 'مؤسسة الأمل' }).getByText('مدين').waitFor()
-  // The books of this year hold sales that came without invoices.
+  // The test data contains sales without invoices.
   await page.getByText('ملخص تدقيق ومطابقة أرصدة المبيعات والعملاء').waitFor()
   await tab(/تصنيف وخرائط/)
   await page.fill('#map-search', 'خصم مسموح')
@@ -79,7 +79,7 @@ it('the other tabs agree with the ledger, and an account is moved to another lin
   await page.locator('#map-rows').getByText('خصومات', { exact: true }).first().waitFor()
 })
 
-it('whoever asks for other figures sees that the old ones are not those, and nobody waits for what he has left', async () => {
+it('marks old figures while new ones load, and cancels requests of reports that were left', async () => {
   await page.goto(`${server.url}/app#/reports`)
   await page.reload()
   await page.getByRole('tab', { name: /قائمة الدخل/ }).click()
@@ -87,7 +87,7 @@ it('whoever asks for other figures sees that the old ones are not those, and nob
   const ended: string[] = []
   const reportIn = (url: string) => /tenant\/reports\/([\w-]+)/.exec(url)?.[1]
   page.on('requestfailed', (request) => ended.push(reportIn(request.url()) ?? ''))
-  // None of them is ever answered, and a browser has six connections to a server.
+  // None of these requests is answered, and a browser opens only six connections per server.
   await page.route('**/api/tenant/reports/**', () => {})
   const asks = (report: string, act: () => Promise<void>) =>
     Promise.all([page.waitForRequest((request) => reportIn(request.url()) === report), act()])

@@ -1,4 +1,4 @@
-/** What was sold to whom, set against the ledger. */
+/** Sales by customer or invoice, compared with the ledger. */
 import type { SalesCustomer, SalesInvoice, SalesReport } from '../../../src/reports/types.ts'
 import { getDefaultTaxRate, moneyText } from '../../engines/index.ts'
 import { badge, figureCard, numberText, type Tone, withNote } from '../../frame/index.ts'
@@ -63,7 +63,6 @@ function draw({ company, reconciliation, summary, customers, invoices }: SalesRe
       <div class="table-wrap" id="sales-report-rows"></div></section>`
 }
 
-/** Shows the other table of the same report. */
 function switchSalesViewMode(mode: 'customers' | 'invoices'): unknown {
   reportsState().salesViewMode = mode
   return callMember('switchReportTab', 'sales')

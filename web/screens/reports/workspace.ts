@@ -1,4 +1,4 @@
-/** The statements and reports, one beside the other. */
+/** Workspace with the financial statements and other reports. */
 import { openTab, type TabSpec, tabArea, type Workspace } from '../../frame/index.ts'
 import { callMember, hasMember, html, render, reportFailure } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'

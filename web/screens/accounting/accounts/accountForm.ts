@@ -1,4 +1,4 @@
-/** The dialog that adds an account to the chart, or edits one. */
+/** Dialogs for adding and editing accounts. */
 import type { Account, AccountType } from '../../../../src/ledger/chart/accounts.ts'
 import {
   type Answer,
@@ -39,7 +39,7 @@ const TYPES: readonly { id: AccountType; name: string }[] = [
 ]
 
 export async function openAddAccountModal(parentId?: string): Promise<void> {
-  // Without an answer there is no parent to choose; an account can be added all the same.
+  // If the accounts cannot be loaded, a new one can still be added without a parent.
   const answer = await loadAccounts()
   const accounts = answer.ok ? answer.data : []
   const added = await openForm<AccountFields, Account>({
@@ -82,7 +82,7 @@ export async function openEditAccountModal(id: string): Promise<void> {
   if (saved) await switchAccTab('accounts')
 }
 
-/** What hangs below an account is as a rule of its kind; the user may say otherwise. */
+/** Selects the type of the parent, which is nearly always right. The user can change it. */
 function takeTypeOf(parent: Account | null): void {
   const type = document.getElementById('type') as HTMLSelectElement
   if (parent) type.value = parent.type
@@ -90,7 +90,7 @@ function takeTypeOf(parent: Account | null): void {
 
 const loadAccounts = (): Promise<Answer<readonly Account[]>> => callApi('GET', 'tenant/accounts')
 
-/** Where an account hangs decides on which line of the statements it stands, so that whoever adds one is asked. */
+/** New accounts require a parent, because it determines their line on the statements. */
 function fields(account: Partial<Account>, asksForParent = false): Html {
   const { id, code, name_ar, name_en, type = 'ASSET', category, is_posting = 1 } = account
   return html`<div class="form-grid">
@@ -142,7 +142,7 @@ function fields(account: Partial<Account>, asksForParent = false): Html {
   </div>`
 }
 
-/** Charts have an account for every customer, so the parent is searched for. */
+/** The parent is searched for, because charts contain an account for every customer. */
 function parentPicker(
   accounts: readonly Account[],
   parentId?: string | null,

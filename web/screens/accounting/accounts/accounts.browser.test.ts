@@ -18,7 +18,7 @@ const row = (code: string) =>
   page.locator('tr', { has: page.locator('td.code', { hasText: new RegExp(`^${code}$`) }) })
 const submit = () => page.locator('.modal-footer [type=submit]').click()
 
-it('the tree opens as it was left, also after an account has been added to it', async () => {
+it('keeps the tree expanded after an account has been added', async () => {
   await row('1').click()
   await row('12').click()
   await becomes(() => row('121').count(), 1)
@@ -48,7 +48,7 @@ it('the tree opens as it was left, also after an account has been added to it', 
   await becomes(() => row('121900').innerText(), /خزينة المعرض.*مدين.*فرعي/s)
 })
 
-it('an edited account keeps what nobody has touched', async () => {
+it('keeps unchanged fields when an account is edited', async () => {
   await page.route('**/tenant/accounts', (route) => route.abort())
   await row('121900').getByTitle('تعديل الحساب').click()
   await page.locator('.toast', { hasText: 'تعذر الاتصال بالخادم' }).waitFor()
@@ -67,7 +67,7 @@ it('an edited account keeps what nobody has touched', async () => {
   )
 })
 
-it('only an account that nothing needs can be deleted', async () => {
+it('deletes only unused accounts', async () => {
   await row('121000').getByTitle('حذف الحساب نهائياً').click()
   await page.getByText('لا يمكن حذف هذا الحساب نهائياً').waitFor()
   await becomes(() => page.locator('.modal-body li').count(), 2)
@@ -77,7 +77,7 @@ it('only an account that nothing needs can be deleted', async () => {
   const protection = { enabled: true, newPassword: 'Guard-1', confirmPassword: 'Guard-1' }
   assert.equal((await server.api('POST', 'tenant/transaction-security', protection)).success, true)
   await row('121900').getByTitle('حذف الحساب نهائياً').click()
-  // The page may not have heard of it yet: then the refusal asks for the password.
+  // The page may not know about the protection yet. The refusal then makes it ask for the password.
   await submit()
   await page.locator('#managerPassword').fill('wrong')
   await submit()
@@ -87,7 +87,7 @@ it('only an account that nothing needs can be deleted', async () => {
   await row('121900').waitFor({ state: 'detached' })
 })
 
-it('an account is switched off with the consent of a manager', async () => {
+it("deactivates an account with a manager's approval", async () => {
   const { data } = await server.api<{ id: string; code: string }[]>('GET', 'tenant/accounts')
   const branch = data.find(({ code }) => code === '121001')
   page.once('dialog', (question) => question.accept())
@@ -98,7 +98,7 @@ it('an account is switched off with the consent of a manager', async () => {
   await page.locator('tr.faded', { hasText: '121001' }).waitFor()
 })
 
-it('a chart that lacks accounts is completed from the standard one', async () => {
+it('completes a chart from the standard one', async () => {
   const { data } = await server.api<{ id: string; code: string }[]>('GET', 'tenant/accounts')
   const stationery = data.find(({ code }) => code === '329001')
   const managerApproval = { password: 'Guard-1' }

@@ -1,4 +1,4 @@
-/** Deletes an account that nothing needs any more, or switches one off and on. */
+/** Deletes unused accounts, and activates or deactivates others. */
 import type { DeletionSafety } from '../../../../src/ledger/chart/deletion.ts'
 import { formatMoneySuffix } from '../../../engines/index.ts'
 import { promptBomAdminPassword } from '../../../frame/index.ts'
@@ -22,7 +22,7 @@ import { withRight } from '../../../shell/session.ts'
 import type { AccountingTab } from '../state.ts'
 import { switchAccTab } from '../workspace.ts'
 
-/** Asks first whether the account can go, and says what stands against it. */
+/** Checks first whether the account can be deleted. If not, shows the reasons. */
 export async function deleteAccount(id: string, name: string): Promise<void> {
   const heading = { title: `إدارة حذف الحساب المالي (${name})`, sign: 'delete' } as const
   const show = (body: Html, footer?: Html) =>
@@ -72,7 +72,7 @@ const clearance = (): Html =>
     </ul>
     <p class="text-danger"><b>تنبيه نهائي:</b> سيؤدي هذا الإجراء إلى مسح سجل هذا الحساب نهائياً من قاعدة البيانات ودليل الحسابات.</p>`
 
-/** An account that is switched off keeps its history, but nothing new offers it. */
+/** An inactive account keeps its entries, but forms no longer offer it. */
 export async function toggleAccountActive(id: string, isActive: boolean): Promise<void> {
   const act = isActive ? 'تفعيل' : 'تعطيل'
   const question = `هل أنت متأكد من رغبتك في ${act} هذا الحساب المالي؟`

@@ -1,7 +1,7 @@
-/** How an account is described to readers: its nature, its statement, and whether it is a main one. */
+/** Describes accounts for users: nature, statement, and whether it is a main account. */
 import type { Account } from '../../../../src/ledger/chart/accounts.ts'
 
-/** A record may bring descriptions of its own. */
+/** `nature` and `statement` take precedence over the computed descriptions. */
 export type Described = Pick<Account, 'code' | 'type'> &
   Partial<Pick<Account, 'known_as'>> & { nature?: string; statement?: string }
 
@@ -22,14 +22,14 @@ export function getAccountNature(account: Described): string {
   return ['LIABILITY', 'EQUITY', 'REVENUE'].includes(account.type) ? CREDIT : DEBIT
 }
 
-/** Older charts keep accumulated depreciation beside what is paid for water and power. */
+/** Older charts keep accumulated depreciation below 323, beside utilities (323000). */
 const isDepreciation = (code: string): boolean => code.startsWith('32300') && code !== '323000'
 
 export function getAccountStatement({ statement, type }: Described): string {
   return statement || (type === 'REVENUE' || type === 'EXPENSE' ? INCOME : FINANCIAL_POSITION)
 }
 
-/** Groups of parties and branches, which readers take for single accounts. */
+/** Groups that are labelled as sub-accounts, because users regard them as single accounts. */
 const SUB_CODES = '112000 122000 122001 211000 221000 231000 231001 233001 324000 324001 324002'.split(' ')
 const MAIN_CODES = '111 123 223 232 235 412'.split(' ')
 

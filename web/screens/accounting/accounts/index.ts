@@ -1,4 +1,4 @@
-/** The chart of accounts as a tree, and the dialogs that maintain it. */
+/** The chart of accounts as a tree, and its dialogs. */
 import { moduleData, updateModuleTable } from '../../../frame/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import './accountForm.ts'
@@ -10,7 +10,7 @@ import { branch, flattenVisibleAccountTree } from './visible.ts'
 
 declare module '../../../kit/act.ts' {
   interface ErpModules {
-    /** The accounts of the tree that are open, for as long as the page lives. */
+    /** Ids of the expanded accounts, until the page is reloaded. */
     _expandedAccountIds?: Set<string>
   }
 }

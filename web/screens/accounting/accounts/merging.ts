@@ -1,11 +1,10 @@
-/** Completes the company's chart with what it lacks of the standard one. */
+/** Dialog that adds the missing accounts of the standard chart. */
 import type { MergePreview } from '../../../../src/ledger/chart/template.ts'
 import { approvalField, callApi, type Html, html, openForm, showToast } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { switchAccTab } from '../workspace.ts'
 
-/** What the standard chart covers. */
 const COVERAGE = [
   ['الأصول', 'نقدية وبنوك وعملاء ومخزون، وأصول ثابتة وغير ملموسة ومشروعات تحت التنفيذ.'],
   ['الالتزامات', 'موردون وقروض وضرائب وتأمينات، ومصروفات مستحقة ودفعات مقدمة.'],

@@ -7,7 +7,7 @@ import { branch, flattenVisibleAccountTree } from './visible.ts'
 
 const TYPES = { 1: 'ASSET', 2: 'LIABILITY', 3: 'EXPENSE', 4: 'REVENUE', 5: 'EXPENSE' } as const
 
-/** An account by its code, which is its id as well. */
+/** The code is also the id. */
 const account = (code: string, more: Partial<ChartAccount> = {}): ChartAccount => ({
   id: code,
   code,
@@ -21,32 +21,32 @@ const account = (code: string, more: Partial<ChartAccount> = {}): ChartAccount =
   ...more,
 })
 
-/** Codes with their children in brackets. */
+/** Codes, with children in brackets. */
 const outline = ({ code, children }: AccountTreeNode): string =>
   children.length > 0 ? `${code}(${children.map(outline).join(' ')})` : code
 
 const outlineOf = (...accounts: ChartAccount[]) => buildAccountTree(accounts).map(outline).join(' ')
 const treeOf = (codes: string) => outlineOf(...codes.split(' ').map((code) => account(code)))
 
-it('accounts find their place, however they were numbered', () => {
+it('places accounts by old and new codes', () => {
   const cases: [codes: string, tree: string][] = [
     ['', '1(11 12) 2 3 4'],
-    // The ranges of customers and suppliers
+    // Ranges of customers and suppliers
     ['122 122000 122001 1220001 1221005', '1(11 12(122(122000(1220001) 122001(1221005)))) 2 3 4'],
     ['231 231000 231001 2310002 2311007', '1(11 12) 2(231(231000(2310002) 231001(2311007))) 3 4'],
-    // The first range that fits decides, also when its group is missing.
+    // The first matching range decides, even if its group is missing.
     ['122000 1221005', '1(11 12(122000 1221005)) 2 3 4'],
-    // Codes from before today's scheme
+    // Codes of the older scheme
     ['121 1010 1020 2 10', '1(11 12(10 121(1010 1020))) 2 3 4'],
     ['311 5020 5999', '1(11 12) 2 3(311(5020) 5999) 4'],
-    // Groups that take in the rest never hang below themselves or each other.
+    // Fallback groups are never placed below themselves or each other.
     ['21 23 31 32 41 2100 5100 4900', '1(11 12) 2(21 23(2100)) 3(31 32(5100)) 4(41(4900))'],
     ['31 5100', '1(11 12) 2 3(31(5100)) 4'],
   ]
   for (const [codes, tree] of cases) assert.equal(codes ? treeOf(codes) : outlineOf(), tree, codes)
 })
 
-it('a stored link places an account first, but never moves the heads of the tree', () => {
+it('places accounts by their stored parent first, but never moves main groups', () => {
   const stored = [
     account('11', { id: 'a', parent_id: 'x' }),
     account('41', { id: 'x' }),
@@ -66,7 +66,7 @@ it('a stored link places an account first, but never moves the heads of the tree
   assert.deepEqual(assets?.children[0]?._parentAccount, { id: '1', code: '1', name_ar: 'الأصول' })
 })
 
-it('readers are told nature and kind by code before type', () => {
+it('derives nature and kind from the code before the type', () => {
   const natures = ['311004', '323005', '323000', '411001', '3230', '411000', ' 321004 '].map((code) =>
     getAccountNature(account(code)),
   )
@@ -84,7 +84,7 @@ it('readers are told nature and kind by code before type', () => {
   for (const [one, kind] of kinds) assert.equal(getAccountTypeDisplay(one), kind, one.code)
 })
 
-it('a search shows what it finds with the way there; without one the opened accounts show theirs', () => {
+it('shows search results with their ancestors, and otherwise the expanded accounts', () => {
   const roots = buildAccountTree([
     account('12', { name_ar: 'أصول متداولة' }),
     account('121', { name_ar: 'النقدية', name_en: 'Cash', parent_id: '12' }),

@@ -1,4 +1,4 @@
-/** Makes a tree of the chart, also of one whose accounts were numbered or linked before today's scheme. */
+/** Builds the tree of accounts, also from old charts with other codes or without parents. */
 import type { Account } from '../../../../src/ledger/chart/accounts.ts'
 import { sortList } from '../../../engines/index.ts'
 import {
@@ -11,7 +11,6 @@ import {
 
 type Placed = 'id' | 'code' | 'name_ar' | 'name_en' | 'type' | 'category' | 'parent_id'
 
-/** An account as the tree reads it. */
 export type ChartAccount = Pick<Account, Placed | 'is_parent' | 'is_posting'> & Partial<Account> & Described
 
 export type AccountTreeNode = ChartAccount & {
@@ -19,15 +18,15 @@ export type AccountTreeNode = ChartAccount & {
   nature: string
   statement: string
   account_type: string
-  /** What it hangs under; the roots have none. */
+  /** Missing for roots. */
   _parentAccount?: Pick<Account, 'id' | 'code' | 'name_ar'>
-  /** Made up, because the chart lacks it. */
+  /** Added to the tree because the chart lacks the account. */
   is_virtual?: true
 }
 
 type Head = Pick<Account, 'id' | 'code' | 'name_ar' | 'name_en' | 'type'> & { category?: string }
 
-/** The accounts that every tree begins with, and what they are called where the chart lacks them. */
+/** Accounts that the tree always contains. The names are used if the chart lacks them. */
 const HEADS: readonly Head[] = [
   { id: '__tree_root_1', code: '1', name_ar: 'أصول', name_en: 'Assets', type: 'ASSET' },
   {
@@ -57,7 +56,7 @@ const HEADS: readonly Head[] = [
   { id: '__tree_root_4', code: '4', name_ar: 'إيرادات', name_en: 'Revenue', type: 'REVENUE' },
 ]
 
-/** The four roots, with all that hangs below them. The accounts themselves stay as they are. */
+/** The four roots with their descendants. The given accounts are not modified. */
 export function buildAccountTree(accounts?: readonly ChartAccount[] | null): AccountTreeNode[] {
   const nodes = (accounts ?? []).map(nodeOf)
   const byId = new Map(nodes.map((node) => [node.id, node]))
@@ -86,7 +85,7 @@ const nodeOf = (account: ChartAccount): AccountTreeNode => ({
   account_type: '',
 })
 
-/** Whatever the chart says of a head, it is described as the head that it is. */
+/** A main group always has the nature and statement defined here, whatever the stored account says. */
 function headNode(head: Head, stored: AccountTreeNode | undefined): AccountTreeNode {
   const made = nodeOf({ category: null, parent_id: null, is_parent: 1, is_posting: 0, ...head })
   if (!stored) return { ...made, is_virtual: true }
@@ -105,7 +104,7 @@ function finish(node: AccountTreeNode): AccountTreeNode {
   return node
 }
 
-/** The groups of customers and suppliers number their accounts in ranges. The first range that fits decides. */
+/** Code ranges of customer and supplier accounts, with the code of their parent. The first match counts. */
 const RANGES: readonly (readonly [codes: RegExp, parent: string])[] = [
   [/^1221/, '122001'],
   [/^231001$/, '231'],
@@ -118,7 +117,7 @@ const RANGES: readonly (readonly [codes: RegExp, parent: string])[] = [
 
 const parentInRange = (code: string): string | undefined => RANGES.find(([codes]) => codes.test(code))?.[1]
 
-/** Where accounts belong that were numbered before today's scheme. */
+/** Parents of accounts from an older numbering scheme. */
 const OLD_CODES: Readonly<Record<string, string>> = {
   1010: '121',
   1020: '121',
@@ -140,10 +139,12 @@ const OLD_CODES: Readonly<Record<string, string>> = {
   5300: '327',
 }
 
-/** Takes in whatever nothing else places: the first of its groups that the chart has, else its root. */
+/**
+ * Fallback for accounts that match nothing else: the first of `groups` that the chart has, or else the root.
+ */
 interface Family {
   types: readonly Account['type'][]
-  /** With which codes begin. */
+  /** First digits of the codes. */
   digits: string
   groups: readonly string[]
   root: string

@@ -1,4 +1,7 @@
-/** Which accounts of the tree are shown: those that are opened, or those that a search has found. */
+/**
+ * Determines which accounts of the tree are visible: those below expanded accounts, or the results of a
+ * search.
+ */
 import { normalizeArabic } from '../../../../core/text.ts'
 import { filterList, type SearchFields, type SearchMode } from '../../../engines/index.ts'
 import type { AccountTreeNode } from './tree.ts'
@@ -10,7 +13,7 @@ export interface AccountTreeRow {
   isExpanded: boolean
   hasChildren: boolean
   isMatch: boolean
-  /** Code and name of the account above, for what a search has found. */
+  /** Code and name of the parent, for search results. */
   parentContext: string | null
 }
 
@@ -20,10 +23,10 @@ export interface VisibleTree {
   hasSearch: boolean
 }
 
-/** Where accounts are searched, in the tree as in the list of the same accounts. */
+/** The fields in which the tree and the list of accounts search. */
 export const ACCOUNT_SEARCH = { nameFields: ['name_ar', 'name_en', 'description'], codeFields: ['code'] }
 
-/** A search shows what it finds with the way there, whatever is opened. */
+/** A search shows its results with all their ancestors, whatever is expanded. */
 export function flattenVisibleAccountTree(
   roots: readonly AccountTreeNode[],
   expanded: ReadonlySet<string> = new Set(),
@@ -35,7 +38,7 @@ export function flattenVisibleAccountTree(
   const found = new Set(hasSearch ? filterList(roots.flatMap(branch), { text, mode }, searchFields) : [])
   const above = new Set<AccountTreeNode>()
   const leadsOn = (node: AccountTreeNode): boolean => {
-    // All children are asked, not only up to the first that leads on.
+    // `filter` visits all children, whereas `some` would stop at the first match.
     if (node.children.filter(leadsOn).length > 0) above.add(node)
     return found.has(node) || above.has(node)
   }
@@ -61,7 +64,7 @@ export function flattenVisibleAccountTree(
   return { visible, totalMatches: found.size, hasSearch }
 }
 
-/** An account with all that hangs below it. */
+/** An account with all its descendants. */
 export function branch(node: AccountTreeNode): AccountTreeNode[] {
   return [node, ...node.children.flatMap(branch)]
 }

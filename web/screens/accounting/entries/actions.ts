@@ -1,4 +1,4 @@
-/** Posts an entry, reverses one, or deletes a draft. */
+/** Posts, reverses and deletes journal entries. */
 import { contains } from '../../../../core/dates.ts'
 import type { ReversedEntry } from '../../../../src/ledger/journal/posting.ts'
 import { getLocalToday } from '../../../engines/index.ts'
@@ -21,7 +21,7 @@ import { type AccountingTab, accountingChanged } from '../state.ts'
 import { switchAccTab } from '../workspace.ts'
 import { loadEntry, passwordField } from './entry.ts'
 
-/** The entry may have been opened from any tab, and its user goes on there. */
+/** The entry can be opened from any tab. Its user stays there. */
 const tabOfUser = (): AccountingTab => (shownTab() ?? 'entries') as AccountingTab
 
 export async function postJournalEntry(id: string, entryNumber: string): Promise<void> {
@@ -38,7 +38,10 @@ export async function postJournalEntry(id: string, entryNumber: string): Promise
   await accountingChanged('journal-entry-post', tabOfUser())
 }
 
-/** Today, unless the entry lies later, or in a year that is over: there it is undone on the last day. */
+/**
+ * Default date of a reversal: today, or the last day of the entry's year if that year is over. Never before
+ * the entry.
+ */
 function undoingDay(entryDate: string): string {
   const today = getLocalToday()
   const year = session.currentEffectiveFiscalYear
@@ -78,7 +81,8 @@ export async function cancelJournalEntry(id: string): Promise<void> {
       ${passwordField('كلمة مرور تعديل وحماية الحركات (إذا كانت مفعلة)', 'أدخل كلمة مرور تعديل الحركات إن طُلبت...', 'إذا كانت حماية الحركات مفعلة في إعدادات الشركة، يجب إدخال كلمة المرور لاعتماد العملية.')}`,
     leave: 'تراجع',
     submit: { label: 'تأكيد إلغاء وعكس القيد', busy: 'جارٍ العكس...', danger: true },
-    // Where nobody says another day, the server knows to which year an undone entry belongs.
+    // The date is sent only for opening entries, or if the user has changed it. Otherwise the server decides to
+    // which year the reversal belongs.
     onSubmit: ({ date, reason, txPassword }, drawn) =>
       callApi('POST', `tenant/journal-entries/${id}/cancel`, {
         reason: { reason: reason.trim(), date: isOpening || date !== drawn.date ? date : undefined },

@@ -1,4 +1,4 @@
-/** The dialog for entries that belong to a certain period: opening balances, and adjustments. */
+/** Dialog for opening and adjustment entries, which belong to a chosen period. */
 import type { EntryWithLines } from '../../../../src/ledger/journal/queries.ts'
 import { postingButtons, postOnlyOnPurpose } from '../../../frame/index.ts'
 import {
@@ -29,7 +29,7 @@ interface DatedFields {
   description: string
   notes: string
   isDraft: boolean
-  /** Only adjustments have these two. */
+  /** These two exist only for adjustments. */
   category: string
   txPassword: string
 }

@@ -6,7 +6,7 @@ import { ADJUSTMENT, OPENING } from './datedKinds.ts'
 
 type Status = AccountingPeriod['status']
 
-/** Quarters of 2026 with these statuses. */
+/** Quarters of 2026 with the given statuses. */
 const quarters = (...statuses: Status[]): AccountingPeriod[] =>
   statuses.map((status, i) => ({
     id: `q${i + 1}`,
@@ -33,7 +33,7 @@ const year = (id: string, flags: Partial<FiscalYear> = {}): FiscalYear => ({
   ...flags,
 })
 
-it('an opening entry begins in the year of today, an adjustment in the one that is worked in', () => {
+it('an opening entry starts in the year of today, an adjustment in the active year', () => {
   const years = [year('2027'), year('2026', { is_closed: 1 }), year('2025', { is_active: 1 })]
   const idle = [year('2027', { is_closed: 1 }), year('2025')]
   for (const [kind, chosen] of [
@@ -50,7 +50,7 @@ it('an opening entry begins in the year of today, an adjustment in the one that 
     )
 })
 
-it('each begins in the period, and on the day, that suits it', () => {
+it('opening entries and adjustments start with a suitable period and date', () => {
   const cases: [Status[], today: string, opening: string, adjustment: string][] = [
     [['OPEN', 'OPEN', 'OPEN', 'OPEN'], '2026-05-10', 'q2 2026-05-10', 'q2 2026-05-10'],
     [['OPEN', 'CLOSED', 'OPEN', 'OPEN'], '2026-05-10', 'q2 2026-05-10', 'q2 2026-05-10'],
@@ -67,7 +67,7 @@ it('each begins in the period, and on the day, that suits it', () => {
   }
 })
 
-it('another period moves an opening entry to today or its start, an adjustment to its end', () => {
+it('choosing another period moves an opening entry to today or its first day, an adjustment to its last', () => {
   const [, second] = quarters('OPEN', 'OPEN') as [AccountingPeriod, AccountingPeriod]
   const moved = (day: string, today: string) =>
     [OPENING, ADJUSTMENT].map((kind) => kind.moveDay(day, second, today))
@@ -76,13 +76,13 @@ it('another period moves an opening entry to today or its start, an adjustment t
   assert.deepEqual(moved('2026-04-20', '2026-09-01'), ['2026-04-20', '2026-04-20'])
 })
 
-it('an opening entry says that it was set to today until somebody has chosen another day', () => {
+it("an opening entry mentions today's date until the user chooses another one", () => {
   const [first] = quarters('OPEN') as [AccountingPeriod]
   const saysToday = (chosen?: string) => /تاريخ اليوم/.test(OPENING.notice(first, '2026-02-01', chosen).text)
   assert.deepEqual([saysToday(), saysToday('2026-02-01'), saysToday('2026-01-01')], [true, true, false])
 })
 
-it('an adjustment asks for a password in a closed period only where the company has one', (t) => {
+it('an adjustment in a closed period asks for a password only if protection is enabled', (t) => {
   const [closed] = quarters('CLOSED') as [AccountingPeriod]
   t.after(() => Reflect.deleteProperty(globalThis, 'companySettings'))
   for (const [enabled, words] of [

@@ -1,4 +1,4 @@
-/** How opening entries and adjustments differ: their words, and where in the calendar they belong. */
+/** Differences between opening and adjustment entries: their texts, and the rules for year, period and date. */
 import { contains, type DateRange } from '../../../../core/dates.ts'
 import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
 import type { AccountingPeriod } from '../../../../src/ledger/fiscal/periods.ts'
@@ -23,38 +23,37 @@ export interface DatedKind extends Heading {
   path: 'opening-entries' | 'adjustment-entries'
   tab: AccountingTab
   mutation: AccountingMutation
-  /** What the entry is called within a sentence. */
+  /** The name of the entry within a sentence. */
   name: string
   lines: LineWords
   labels: { date: string; description: string; descriptionHint: string; notes: string; notesHint: string }
-  /** Comes before the days of its period. */
+  /** Precedes the dates of the period in the hint. */
   within: string
   description: string
-  /** Stands beside the buttons. */
+  /** The hint at the end of the form. */
   advice: string
   saveDraft: string
   posted: string
   saved: string
 
   today(): string
-  /** The year that a new entry begins in; the list begins with the latest. */
+  /** The year selected at first. `years` is ordered latest first. */
   chooseYear(years: readonly FiscalYear[], today: string): FiscalYear | undefined
   choosePeriod(periods: readonly AccountingPeriod[], day: string): AccountingPeriod | undefined
-  /** Where the entry begins. */
   firstDay(range: DateRange, today: string): string
-  /** Where it goes when another period is chosen. */
+  /** The date after another period has been chosen. */
   moveDay(day: string, range: DateRange, today: string): string
-  /** Whether it goes to the present day wherever it can, and to the year of any day that is entered. */
+  /** Whether the date moves to today if possible, and the year follows any date that is entered. */
   followsToday: boolean
   periodText(period: AccountingPeriod): string
   notice(period: AccountingPeriod, today: string, chosen?: string): Notice
 
-  /** Fields that only this kind has: among those that describe the entry, and below its lines. */
+  /** Additional fields after the description. */
   moreFields?: Html
-  /** For a manager's consent to an entry in a closed period. */
+  /** The field for a manager's approval, shown if the period is closed. */
   approval?: () => Html
   notesOf?(category: string, notes: string): string
-  /** The entry that has been reversed to be written anew, if there is one: the new one begins as it was. */
+  /** The reversed entry that the new one corrects, if there is one. Its lines are prefilled. */
   correctedEntry?(): Promise<EntryWithLines | undefined>
 }
 
@@ -107,7 +106,7 @@ export const OPENING: DatedKind = {
 
   correctedEntry: reversedOpening,
 
-  // Opening balances are taken over on the day on which somebody sits at this machine.
+  // By the clock of this device, because a user enters opening balances on the local day.
   today: () => getLocalDateString(undefined, getDeviceTimezone()),
   chooseYear: (years, today) => years.find(holding(today)) ?? usableYear(years),
   choosePeriod: (periods, day) =>
@@ -144,7 +143,10 @@ export const OPENING: DatedKind = {
   },
 }
 
-/** Whoever finds a mistake in his opening balances reverses them, and has no need to type them all again. */
+/**
+ * The last reversed opening entry that has not been replaced yet. Its lines are prefilled, so that the user
+ * only corrects the mistake.
+ */
 async function reversedOpening(): Promise<EntryWithLines | undefined> {
   const answer = await callApi<readonly JournalEntry[]>('GET', 'tenant/opening-entries')
   const entries = answer.ok ? answer.data : []
@@ -218,7 +220,7 @@ export const ADJUSTMENT: DatedKind = {
       CLOSED: {
         tone: 'warning',
         title: `فترة مغلقة (${period.name})`,
-        // While the company protects nothing, nobody can consent to it.
+        // Approval is possible only if the company has protection enabled.
         text: isProtected()
           ? 'يتطلب الترحيل إدخال كلمة مرور اعتماد المدير أدناه.'
           : 'لا يمكن الترحيل إليها إلا بعد إعادة فتحها من «السنوات والفترات المالية».',

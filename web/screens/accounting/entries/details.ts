@@ -1,4 +1,4 @@
-/** Shows an entry, with what can be done about it. */
+/** Dialog that shows an entry with the actions for it. */
 import type { EntryWithLines, JournalLine } from '../../../../src/ledger/journal/queries.ts'
 import { moneyText } from '../../../engines/index.ts'
 import { type Words, wordBadge } from '../../../frame/index.ts'

@@ -27,7 +27,7 @@ const said = (text: string) => page.locator('.toast', { hasText: text }).first()
 const openNew = (name: string) =>
   page.locator('.workspace-actions').getByRole('button', { name, exact: true }).click()
 
-/** What somebody types who never takes his hands from the keyboard. */
+/** Types texts and presses keys without using the mouse. */
 async function type(...texts: string[]): Promise<void> {
   for (const text of texts) {
     if (/^(Enter|Tab|Shift\+Tab|Escape)$/.test(text)) await page.keyboard.press(text)
@@ -35,7 +35,7 @@ async function type(...texts: string[]): Promise<void> {
   }
 }
 
-/** The code alone chooses the account: the Enter key waits for the list. */
+/** Chooses the account by its code. Enter waits for the list of accounts. */
 const line = (code: string, side: 'debit' | 'credit', amount: string) =>
   type(code, 'Enter').then(async () => {
     await page.waitForFunction(() => document.activeElement?.getAttribute('name') === 'debit')
@@ -51,7 +51,7 @@ async function entry(text: string, path = 'journal-entries'): Promise<EntryWithL
 const linesOf = ({ lines }: EntryWithLines) =>
   lines.map(({ account_code, debit, credit }) => [account_code, debit, credit])
 
-it('an entry is written by keyboard alone, and is a draft until somebody posts it', async () => {
+it('creates an entry by keyboard alone, as a draft', async () => {
   await openNew('قيد يومية')
   await submit().waitFor()
   await becomes(() => submit().isDisabled(), true)
@@ -81,7 +81,7 @@ it('an entry is written by keyboard alone, and is a draft until somebody posts i
   )
 })
 
-it('an edited draft keeps its cost centres, and accounts that take no more entries', async () => {
+it('keeps cost centres and inactive accounts when a draft is edited', async () => {
   const { data: accounts } = await server.api<AccountWithBalance[]>('GET', 'tenant/accounts')
   const idOf = (code: string) => accounts.find((account) => account.code === code)?.id
   await server.api('POST', 'tenant/journal-entries', {
@@ -108,7 +108,7 @@ it('an edited draft keeps its cost centres, and accounts that take no more entri
   await page.locator('#line-1').locator('xpath=ancestor::tr').getByLabel('مدين').fill('750')
   await page.locator('#line-2').locator('xpath=ancestor::tr').getByLabel('دائن').fill('750')
   await submit().click()
-  // The server refuses new amounts on an account that has been switched off, and the dialog keeps everything.
+  // The server refuses new amounts on an inactive account, and the dialog keeps the input.
   await page.locator('.form-error', { hasText: 'معطل' }).waitFor()
 
   await server.api('POST', `tenant/accounts/${idOf('324001')}/toggle-active`, { is_active: 1 })
@@ -124,7 +124,7 @@ it('an edited draft keeps its cost centres, and accounts that take no more entri
   )
 })
 
-it('a draft is posted and reversed from where it is looked at', async () => {
+it('posts and reverses an entry from its details', async () => {
   await row('إيجار وكهرباء').getByLabel('عرض').click()
   await page.locator('.modal-footer').getByText('ترحيل القيد للأستاذ العام').click()
   await said('تم ترحيل القيد المحاسبي بنجاح.')
@@ -141,7 +141,7 @@ it('a draft is posted and reversed from where it is looked at', async () => {
   assertBooksAgree()
 })
 
-it('opening balances follow the day that is typed, and never leave its period', async () => {
+it('selects the period of a typed date for an opening entry, and refuses dates outside all periods', async () => {
   await openNew('قيد افتتاحي')
   const date = page.locator('#date')
   await date.focus()
@@ -164,7 +164,7 @@ it('opening balances follow the day that is typed, and never leave its period', 
   await page.locator('.field-error', { hasText: 'يجب أن يقع ضمن نطاق الفترة' }).waitFor()
   await date.focus()
   await type('01012026', 'Tab')
-  // A stray Enter posts nothing.
+  // Enter in a field must not post the entry.
   await page.locator('#notes').fill('محضر جرد')
   await type('Enter')
   await becomes(() => submit().isEnabled(), true)
@@ -180,7 +180,7 @@ it('opening balances follow the day that is typed, and never leave its period', 
   )
 })
 
-it('opening balances are reversed on their own day, and the new ones begin as they were', async () => {
+it('reverses an opening entry on its own date, and prefills the next one with its lines', async () => {
   const amounts = () =>
     page
       .locator('.entry-lines input:is([name=debit], [name=credit])')
@@ -208,7 +208,7 @@ it('opening balances are reversed on their own day, and the new ones begin as th
   assertBooksAgree()
 })
 
-it('a line is written on while the balances of another day are on their way', async () => {
+it('accepts input while the balances of another date are loading', async () => {
   await openNew('قيد يومية')
   await type('شراء وقود', 'Tab')
   await line('322000', 'debit', '10')
@@ -227,7 +227,7 @@ it('a line is written on while the balances of another day are on their way', as
   await said('القيد الآن مسودة')
 })
 
-it('an amount that is typed before the first accounts have come lands in its own field', async () => {
+it('puts an amount into the right field if it is typed before the accounts have loaded', async () => {
   const held: (() => unknown)[] = []
   await page.route('**/tenant/accounts?as_of=*', (route) => void held.push(() => route.continue()))
   await page.locator('.workspace-actions').getByRole('button', { name: 'قيد يومية', exact: true }).dblclick()
@@ -251,7 +251,7 @@ it('an amount that is typed before the first accounts have come lands in its own
   assert.equal(questions.length, 1)
 })
 
-it('whoever goes on while the accounts are on their way finds nothing in his way, whatever comes of the first answer', async () => {
+it('accepts input while accounts are loading, even if the first request fails', async () => {
   const answers = Promise.withResolvers<void>()
   const days: string[] = []
   await page.route('**/tenant/accounts?as_of=*', async (route) => {
@@ -280,14 +280,14 @@ it('whoever goes on while the accounts are on their way finds nothing in his way
     await type('Enter')
     await becomes(() => page.locator(field).inputValue(), new RegExp(`^${code} — `))
   }
-  // From the first line the Enter key leads to the account of the next one, and another code takes its place.
+  // Enter moves from the first line to the account of the next one, where typing replaces the code.
   await page.locator('[name=debit]').first().focus()
   await type('Enter', '323000', 'Enter')
   await becomes(() => page.locator('#line-2').inputValue(), /^323000 — /)
   await type('Escape')
 })
 
-it('an adjustment goes into a closed period only with the word of the manager', async () => {
+it("posts an adjustment to a closed period only with the manager's password", async () => {
   const { data: periods } = await server.api<AccountingPeriod[]>('GET', 'tenant/accounting-periods')
   const march = periods.find(({ start_date }) => start_date === '2026-03-01')
   const protection = { enabled: true, newPassword: 'Guard-1', confirmPassword: 'Guard-1' }
@@ -322,7 +322,7 @@ it('an adjustment goes into a closed period only with the word of the manager', 
   assertBooksAgree()
 })
 
-it('an expense is recorded once, and taken back where it is listed', async () => {
+it('records an expense once, and reverses it from its list', async () => {
   await page.goto(`${server.url}/app#/accounting/expenses`)
   await page
     .getByRole('button', { name: /تسجيل مصروف/ })
@@ -346,7 +346,7 @@ it('an expense is recorded once, and taken back where it is listed', async () =>
   assertBooksAgree()
 })
 
-it('wages that production orders have booked already are paid from where they are owed', async () => {
+it('warns of accrued wages from production orders when wages are entered as an expense', async () => {
   const { data: accounts } = await server.api<AccountWithBalance[]>('GET', 'tenant/accounts')
   const idOf = (wanted: string) => accounts.find(({ code }) => code === wanted)?.id
   const lines = [
@@ -368,7 +368,7 @@ it('wages that production orders have booked already are paid from where they ar
   await page.selectOption('#category', 'مرافق')
   await hint('300.00').waitFor({ state: 'hidden' })
 
-  // The voucher that the hint advises.
+  // The voucher that the hint recommends.
   const voucher = await server.api('POST', 'tenant/payments', {
     type: 'SUPPLIER_PAYMENT',
     amount: 100,
@@ -384,7 +384,7 @@ it('wages that production orders have booked already are paid from where they ar
   assertBooksAgree()
 })
 
-it('what belongs to a year that is over is reversed on its last day, as the form says', async () => {
+it('reverses an entry of a past year on the last day of that year', async () => {
   await page.clock.setFixedTime('2027-01-10T10:00:00Z')
   await page.goto(`${server.url}/app#/accounting/entries`)
   await page.reload()

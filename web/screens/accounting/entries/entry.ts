@@ -3,7 +3,7 @@ import type { EntryWithLines } from '../../../../src/ledger/journal/queries.ts'
 import { getDecimalPlaces } from '../../../engines/index.ts'
 import { approvalField, callApi, type Html, html, showToast } from '../../../kit/index.ts'
 
-/** An entry with its lines. Where it cannot be had, the user is told why. */
+/** Loads an entry with its lines. Shows the reason if that fails. */
 export async function loadEntry(id: string): Promise<EntryWithLines | undefined> {
   const answer = await callApi<EntryWithLines>('GET', `tenant/journal-entries/${id}`)
   if (answer.ok) return answer.data
@@ -11,11 +11,11 @@ export async function loadEntry(id: string): Promise<EntryWithLines | undefined>
   return undefined
 }
 
-/** Whether both sides are the same. Books taken over from elsewhere may hold entries of which that is not true. */
+/** Entries taken over from other systems may be unbalanced. */
 export const isBalanced = ({ total_debit: debit, total_credit: credit }: EntryWithLines): boolean =>
   entryTotals([{ debit, credit }], getDecimalPlaces()).difference === 0
 
-/** For the password that protects entries, in companies that have set one. */
+/** Field for the password that protects entries. Optional, because not every company has set one. */
 export const passwordField = (label: string, placeholder: string, hint?: string): Html =>
   approvalField({
     id: 'txPassword',

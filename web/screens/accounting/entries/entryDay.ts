@@ -1,9 +1,8 @@
-/** The day of the entry that a dialog writes. */
 export const dayField = (form: HTMLFormElement) => form.elements.namedItem('date') as HTMLInputElement
 
 /**
- * Tells of each day that is entered into the field `date`. While one is being typed, every digit makes another day of
- * it, and nothing may change the field: so it is told of when the field is left, or the form sent.
+ * Calls `tell` with each day entered into the field `date`. While the user types, every digit gives another
+ * valid date, so the callback waits until the field loses focus or Enter is pressed.
  */
 export function onDay(form: HTMLFormElement, tell: (day: string) => unknown): void {
   const date = dayField(form)

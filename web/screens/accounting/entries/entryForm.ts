@@ -1,4 +1,4 @@
-/** The dialogs that write a general entry, and correct one that is still a draft. */
+/** Dialogs that create a general journal entry, and edit one that is still a draft. */
 import type { EntryWithLines } from '../../../../src/ledger/journal/queries.ts'
 import { getLocalToday } from '../../../engines/index.ts'
 import { callApi, type Html, html, inputField, openForm, showToast, written } from '../../../kit/index.ts'
@@ -58,24 +58,27 @@ export async function openEditJournalEntryModal(id: string): Promise<void> {
       }),
     done: 'تم حفظ تعديلات القيد بنجاح.',
   })
-  // A draft moves no balance, so nobody else has to know.
+  // A draft changes no balance, so other screens need no refresh.
   if (saved) await switchAccTab('entries')
 }
 
-/** What the form writes anew. An account may be renamed meanwhile. */
+/**
+ * The values that the form overwrites. Account names are left out, because an account may be renamed
+ * meanwhile.
+ */
 export const entryAsRead = (entry: EntryWithLines): object => ({
   ...written(entry, 'date', 'description'),
   lines: entry.lines.map((line) => written(line, 'account_id', 'debit', 'credit', 'memo', 'cost_center_id')),
 })
 
 interface BodyText {
-  /** What the description is called, and what stands in it while it is empty. */
+  /** Label and placeholder of the description. */
   label: string
   hint: string
   entry?: EntryWithLines
 }
 
-/** The day comes first: from the description, where work begins, the Tab key leads straight to the lines. */
+/** The date comes first: users start in the description, from where the Tab key leads straight to the lines. */
 const body = ({ label, hint, entry }: BodyText): Html => html`<div class="entry-fields">
     ${inputField({
       id: 'date',

@@ -1,4 +1,4 @@
-/** Where in the calendar an entry goes: its year, its period and its day, which must agree. */
+/** Keeps year, period and date of an entry consistent in a dialog. */
 import { contains, type DateRange } from '../../../../core/dates.ts'
 import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
 import type { AccountingPeriod } from '../../../../src/ledger/fiscal/periods.ts'
@@ -8,15 +8,14 @@ import type { DatedKind, Notice } from './datedKinds.ts'
 import { onDay } from './entryDay.ts'
 import type { LineGrid } from './lines.ts'
 
-/** Years, the latest first, and the periods of all of them, the earliest first. */
+/** Years latest first, and the periods of all years earliest first. */
 interface Calendar {
   years: readonly FiscalYear[]
   periods: readonly AccountingPeriod[]
-  /** Why they could not be loaded. */
   failure?: string
 }
 
-/** All periods at once: nobody waits for them when he turns to another year. */
+/** Loads all periods at once, so that choosing another year needs no request. */
 export async function loadCalendar(): Promise<Calendar> {
   const [years, periods] = await Promise.all([
     callApi<readonly FiscalYear[]>('GET', 'tenant/fiscal-years'),
@@ -27,7 +26,10 @@ export async function loadCalendar(): Promise<Calendar> {
   return { years: [], periods: [], failure: message }
 }
 
-/** Keeps the fields of a dialog in agreement, and lets it post only what its period takes. */
+/**
+ * Synchronises the fields for year, period and date, and disables posting while the period or the lines do
+ * not allow it.
+ */
 export class EntryPlace {
   readonly #kind: DatedKind
   readonly #calendar: Calendar
@@ -38,7 +40,7 @@ export class EntryPlace {
   #period: AccountingPeriod | undefined
   #isBalanced = false
 
-  /** An entry that stands for another one begins on the `day` of that. */
+  /** `day` is the date of the entry that this one corrects. */
   constructor(kind: DatedKind, calendar: Calendar, form: HTMLFormElement, grid: LineGrid, day?: string) {
     this.#kind = kind
     this.#calendar = calendar
@@ -64,7 +66,8 @@ export class EntryPlace {
   }
 
   #listen(): void {
-    const [year, period] = [this.#field('fiscal_year_id'), this.#field('period_id')]
+    const year = this.#field('fiscal_year_id')
+    const period = this.#field('period_id')
     year.addEventListener('change', () => {
       const chosen = this.#calendar.years.find(({ id }) => id === year.value)
       this.#openYear(chosen, this.#kind.followsToday ? this.#today : this.#field('date').value)
@@ -111,7 +114,7 @@ export class EntryPlace {
     this.#guardPosting()
   }
 
-  /** The period, and where the kind wants it the year, that hold a day which has been entered. */
+  /** Selects the period that contains an entered day and, if the kind of entry allows it, also the year. */
   #followDay(day: string): void {
     const holdsDay = (range: DateRange) => contains(range, day)
     const period = this.#periods().find(holdsDay)
@@ -130,7 +133,7 @@ export class EntryPlace {
     this.#setDay(this.#kind.moveDay(this.#field('date').value, this.#range, this.#today))
   }
 
-  /** A day outside the period can be entered, but not sent. */
+  /** A day outside the period can be entered, but makes the form invalid. */
   #setDay(day: string): void {
     const date = this.#field('date')
     date.value = day

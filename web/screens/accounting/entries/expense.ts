@@ -1,4 +1,4 @@
-/** The dialog that records an expense with its payment. */
+/** Dialog that records an expense with its payment. */
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { AccountWithBalance } from '../../../../src/ledger/chart/tree.ts'
 import { getDecimalPlaces, moneyText } from '../../../engines/index.ts'
@@ -21,7 +21,7 @@ import { accountingChanged } from '../state.ts'
 
 const WAGES = 'رواتب'
 
-/** The server finds the account of an expense by these words. */
+/** The server finds the expense account by these ids. */
 const CATEGORIES = [
   { id: 'إيجارات', name: 'إيجارات ومقرات' },
   { id: 'مرافق', name: 'مرافق (كهرباء، مياه، غاز، إنترنت)' },
@@ -92,10 +92,13 @@ export async function openAddExpenseModal(): Promise<void> {
 
 const ACCOUNTS = 'tenant/accounts'
 
-/** Production orders book the wages of their bills to this account, and into the cost of products. */
+/**
+ * Production orders post the wages of their bills of materials to this account, and include them in the cost
+ * of products.
+ */
 const ACCRUED_EXPENSES = '233000'
 
-/** As long as that account owes something, says that wages of production are paid from there. */
+/** If that account has an open balance, warns that wages of production must be paid from there. */
 async function tellOfAccruedWages(note: HTMLElement, category: string): Promise<void> {
   const isLatest = latest(note)
   note.hidden = true

@@ -1,4 +1,4 @@
-/** The dialogs and acts of journal entries and expenses. */
+/** Loads the dialogs and actions for journal entries and expenses. */
 import './actions.ts'
 import './datedEntry.ts'
 import './details.ts'

@@ -1,4 +1,4 @@
-/** The lines of an entry that is being written: one account each, what it is debited or credited, and why. */
+/** The editable lines of a journal entry. */
 import { type EntryTotals, entryTotals } from '../../../../core/entries.ts'
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { AccountWithBalance } from '../../../../src/ledger/chart/tree.ts'
@@ -20,18 +20,18 @@ import { accountOption, accountRank } from '../accountSearch.ts'
 import { dayField, onDay } from './entryDay.ts'
 import { balanceBadge, PostingAccounts } from './postingAccounts.ts'
 
-/** What the dialogs say differently about the same lines. */
+/** Texts that differ between the dialogs. */
 export interface LineWords {
   account: string
   memo: string
-  /** Stands in an empty memo. */
+  /** Placeholder of an empty memo. */
   memoHint: string
   add: string
-  /** Whether the entry balances; `off` comes before the difference. */
+  /** State of the totals. The difference follows after `off`. */
   noAmounts: string
   balanced: string
   off: string
-  /** Is said as soon as a line names an account to which warehouse documents book. */
+  /** Warning if a line uses an account to which warehouse documents post. */
   ofGoods?: string
 }
 
@@ -45,7 +45,6 @@ export const ENTRY_WORDS: LineWords = {
   off: '✗ غير متوازن (الفرق:',
 }
 
-/** A line as it is sent. */
 export interface SentLine {
   account_id: string
   debit: number
@@ -56,10 +55,10 @@ export interface SentLine {
 
 type LineFields = Record<keyof SentLine, string>
 
-/** The place in a dialog's body that the lines take. */
+/** Where a dialog's body shows the lines. */
 export const LINES_PLACE = html`<div data-picker="lines"></div>`
 
-/** Rows for the lines with their totals below. The `element` goes into a dialog as its pickers do. */
+/** Editable lines with their totals. Pass the grid to a dialog as one of its `pickers`. */
 export class LineGrid {
   readonly id = 'lines'
   readonly element = document.createElement('div')
@@ -79,13 +78,16 @@ export class LineGrid {
     this.#showTotals()
   }
 
-  /** Tells of the totals, now and whenever they change. */
+  /** Calls `onTotals` now and whenever the totals change. */
   watch(onTotals: (totals: EntryTotals) => void): void {
     this.#onTotals = onTotals
     this.#showTotals()
   }
 
-  /** Lets a dialog be sent only while the lines balance, and shows the balances of the day in its field `date`. */
+  /**
+   * Disables submitting while the lines do not balance, and shows account balances on the day in the field
+   * `date`.
+   */
   serve(form: HTMLFormElement): void {
     const submit = form.querySelector('.modal-footer .btn-primary') as HTMLButtonElement
     this.watch(({ isBalanced }) => {
@@ -95,7 +97,7 @@ export class LineGrid {
     onDay(form, (day) => this.showBalancesOf(day))
   }
 
-  /** The lines that move something. */
+  /** The lines with an amount. */
   read(): SentLine[] {
     return this.#rows().map(readLine).filter(hasAmount)
   }
@@ -154,7 +156,7 @@ export class LineGrid {
     this.#addButton().addEventListener('click', () => focusAccount(this.#addRow()))
   }
 
-  /** The Enter key leads from line to line, and makes a new one below the last: it must not send half an entry. */
+  /** Enter moves to the next line, and adds one after the last. It must not submit an unfinished entry. */
   #goOn(event: KeyboardEvent): void {
     const { key, target, defaultPrevented } = event
     if (key !== 'Enter' || defaultPrevented || !(target instanceof HTMLInputElement)) return
@@ -175,7 +177,7 @@ export class LineGrid {
   #showTotals(): void {
     const lines = this.#rows().map((row) => {
       const line = readLine(row)
-      // An amount without an account is marked when the form is sent.
+      // An amount without an account is reported when the form is submitted.
       accountInput(row).required = hasAmount(line)
       return line
     })
@@ -219,13 +221,13 @@ function cells({ memo, memoHint }: LineWords, line?: JournalLine): Html {
     </td>`
 }
 
-/** The balance stands beside the field, and changes with the day of the entry. */
+/** Without the balance, which is shown beside the field and changes with the date. */
 const chosenOption = (account: AccountWithBalance): PickerOption => ({
   ...accountOption(account),
   chosenText: `${account.code} — ${account.name_ar}`,
 })
 
-/** An account that takes no more entries still shows in the lines that name it. */
+/** A stored line shows its account even if that takes no more entries. */
 const storedOption = ({ account_id, account_code, account_name }: JournalLine): PickerOption => ({
   id: account_id,
   name: `${account_code} — ${account_name}`,

@@ -1,4 +1,4 @@
-/** The accounts that a line of an entry can name, with their balances on the day of the entry. */
+/** The accounts that a line can use, with their balances on the day of the entry. */
 import type { AccountWithBalance } from '../../../../src/ledger/chart/tree.ts'
 import { moneyText } from '../../../engines/index.ts'
 import { badge, type Tone } from '../../../frame/index.ts'
@@ -7,7 +7,10 @@ import { type Answer, accepted, callApi, type Html, latest, refused } from '../.
 type Accounts = readonly AccountWithBalance[]
 
 export class PostingAccounts {
-  /** What a picker offers. Only the first accounts are waited for: whoever types fast is in the next field already. */
+  /**
+   * The accounts that pickers offer. Pickers wait for the first ones only, so that later requests do not hold
+   * up a fast typist.
+   */
   offered: Promise<Answer<Accounts>> = Promise.resolve(refused('لم تُحمَّل الحسابات بعد.'))
   #byId: ReadonlyMap<string, AccountWithBalance> = new Map()
 
@@ -15,13 +18,13 @@ export class PostingAccounts {
     return this.#byId.get(id)
   }
 
-  /** Goes on with the balances of a day. Until they are there, and if they cannot be had, those that are known stay. */
+  /** Loads the balances of a day. The previous ones stay until then, and if the request fails. */
   async follow(day: string): Promise<void> {
     const isLatest = latest(this)
     const known = this.offered
     const isFirst = this.#byId.size === 0
     const asked = load(day).then(async (answer) => {
-      // Whoever waits for those of an earlier day gets these instead.
+      // Overtaken by a later day: pickers that wait for this request get the later accounts.
       if (!isLatest()) return this.offered
       return answer.ok || isFirst ? answer : known
     })
@@ -41,7 +44,7 @@ async function load(day: string): Promise<Answer<Accounts>> {
 const takesEntries = ({ is_posting, is_parent, is_active }: AccountWithBalance): boolean =>
   is_posting !== 0 && is_parent !== 1 && is_active !== 0
 
-/** 112 comes before 1101. */
+/** Compares codes as numbers, so that 112 comes before 1101. */
 const { compare } = new Intl.Collator('en', { numeric: true })
 const byCode = (a: AccountWithBalance, b: AccountWithBalance): number => compare(a.code, b.code)
 
@@ -51,7 +54,6 @@ const SIDES: Readonly<Record<AccountWithBalance['balance_nature'], { name: strin
   ZERO: { name: 'متزن' },
 }
 
-/** On which side an account stands, and by how much. */
 export function balanceBadge({ balance_nature, current_balance }: AccountWithBalance): Html {
   const { name, tone } = SIDES[balance_nature]
   const amount = moneyText(current_balance)

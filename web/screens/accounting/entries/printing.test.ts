@@ -3,7 +3,7 @@ import { it } from 'node:test'
 import type { EntryWithLines } from '../../../../src/ledger/journal/queries.ts'
 import { voucher } from './printing.ts'
 
-it('a voucher shows texts as they were typed, and calls only equal sides equal', () => {
+it('escapes texts on a voucher, and marks only equal totals as balanced', () => {
   const entry = {
     entry_number: 'JE-00001',
     date: '2026-09-20',
@@ -18,6 +18,6 @@ it('a voucher shows texts as they were typed, and calls only equal sides equal',
   for (const text of ['عمولة &lt;b&gt;10%&lt;/b&gt;', 'قيد عكسي', 'مسودة غير مرحلة', '✓ متطابق تماماً'])
     assert.ok(page.includes(text), text)
   assert.ok(!voucher({ ...entry, total_credit: 99 }).includes('متطابق'))
-  // Older programs stored sums as the machine adds them.
+  // Older versions stored sums with floating-point errors.
   assert.ok(voucher({ ...entry, total_debit: 0.1 + 0.2, total_credit: 0.3 }).includes('متطابق'))
 })

@@ -1,4 +1,4 @@
-/** An entry as a voucher on paper, to be signed and filed. */
+/** Prints an entry as a voucher to be signed and filed. */
 import { formatReferenceType } from '../../../../core/referenceTypes.ts'
 import { safeFileName } from '../../../../core/text.ts'
 import type { EntryWithLines, JournalLine } from '../../../../src/ledger/journal/queries.ts'

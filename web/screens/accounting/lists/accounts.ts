@@ -1,4 +1,4 @@
-/** The chart of accounts: a tree on screen, a list by codes on paper and in a workbook. */
+/** The chart of accounts: a tree on screen, a list by code in prints and workbooks. */
 import { type SearchQuery, settingsOf } from '../../../engines/index.ts'
 import { actionButton, badge, defineList, headerButton, moduleData, wordBadge } from '../../../frame/index.ts'
 import { act, callOnClick, type Html, html, icon } from '../../../kit/index.ts'
@@ -9,7 +9,7 @@ import { ACCOUNT_SEARCH, type AccountTreeRow, flattenVisibleAccountTree } from '
 
 type Entry = AccountTreeNode & Omit<AccountTreeRow, 'node'>
 
-/** The main accounts, which are never deleted. */
+/** Root accounts, which cannot be deleted. */
 const ROOTS = ['1', '2', '3', '4']
 
 const NATURES = { مدين: { text: 'مدين', tone: 'info' }, other: { text: 'دائن', tone: 'warning' } } as const
@@ -67,7 +67,7 @@ defineList<ChartAccount, Entry>({
   nothingFound: 'لا توجد حسابات تطابق بحثك عن',
 })
 
-/** The tree is built from all accounts, so that each that is found stands below those that it belongs to. */
+/** Builds the tree from all accounts instead of `rows`, so that search results keep their ancestors. */
 function visibleTree(rows: readonly ChartAccount[], { text, mode }: SearchQuery): Entry[] {
   const roots = buildAccountTree((moduleData.accounts as readonly ChartAccount[] | undefined) ?? rows)
   const { searchConfig } = settingsOf('accounts')
@@ -90,7 +90,7 @@ function nameCell(account: Entry): Html {
   </div>`
 }
 
-/** It has no act of its own: the row that it stands in opens and closes on a click anywhere. */
+/** Has no click handler, because a click anywhere in the row expands or collapses the account. */
 function toggleOf({ hasChildren, isExpanded }: Entry): Html {
   const tooltip = isExpanded ? 'طي الحساب' : 'توسيع الحساب'
   return hasChildren
@@ -116,7 +116,7 @@ function buttonsOf({ id, code, name_ar }: Entry): Html {
   </span>`
 }
 
-/** A click beside the buttons must not close the account that it was meant for. */
+/** Handles clicks between the buttons, so that they do not reach the row and collapse the account. */
 const stay = () => {}
 
 const treeButton = (text: string, tooltip: string, call: string): Html =>

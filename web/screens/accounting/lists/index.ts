@@ -1,6 +1,5 @@
-/** The lists of the accounting workspace. */
+/** Loads the lists of the accounting workspace. */
 import './accounts.ts'
 import './expenses.ts'
 import './journal.ts'
-import './payments.ts'
 import './payments.ts'

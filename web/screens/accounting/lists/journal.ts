@@ -1,4 +1,4 @@
-/** The lists of journal entries: those of every day, opening balances and adjustments. */
+/** The lists of journal entries: daily journal, opening balances and adjustments. */
 import type { ListedEntry } from '../../../../src/ledger/journal/queries.ts'
 import {
   type Column,
@@ -10,7 +10,6 @@ import {
 } from '../../../frame/index.ts'
 import { act, type Html, html, icon, showToast } from '../../../kit/index.ts'
 
-/** What all three lists have in common. */
 const ENTRIES = {
   sortDefaultField: 'date',
   sortDefaultDir: 'desc',
@@ -58,7 +57,7 @@ defineList<ListedEntry>({
   nothingFound: 'لا توجد قيود تطابق بحثك عن',
 })
 
-/** An opening entry or an adjustment stands in a year and a period, and its notes say what it is for. */
+/** Lists of opening entries and adjustments also show fiscal year, period and notes. */
 function defineDatedList({
   numberLabel,
   descriptionLabel,
@@ -146,7 +145,7 @@ defineDatedList({
   nothingFound: 'لا توجد قيود تسوية تطابق بحثك عن',
 })
 
-/** What can be done with an entry. Only those of every day can be edited while they are drafts. */
+/** The actions for an entry. Drafts can be edited only in the daily journal. */
 function actionsOf(
   { id, entry_number, status }: ListedEntry,
   isDaily: boolean,
@@ -187,6 +186,6 @@ const explainLock = () =>
     'warning',
   )
 
-/** Who looks for the button that edits a posted entry learns why there is none. */
+/** Takes the place of the edit button on posted entries and explains why they cannot be edited. */
 const lockedEdit = (): Html => html`<button type="button" class="btn btn-sm btn-quiet text-soft" title="تعديل"
   aria-label="تعديل" ${act('click', explainLock)}>${icon('lock')}</button>`

@@ -7,7 +7,7 @@ import './index.ts'
 
 const NO_SEARCH = { text: '', mode: 'all' } as const
 
-/** What paper and workbook say of a row under each heading. */
+/** The values of a row in print and workbook, by column heading. */
 function reported(name: string, row: object) {
   const { printColumns = [], exportColumns = [] } = moduleConfigs[name] ?? {}
   const [print, workbook] = [printColumns, exportColumns].map((columns) =>
@@ -16,7 +16,7 @@ function reported(name: string, row: object) {
   return { print, workbook }
 }
 
-it('an opening entry is worded for each place where it is read', () => {
+it('an opening entry has different labels on screen, in print and in a workbook', () => {
   const entry = {
     entry_number: 'OP-2026-0001',
     date: '2026-01-01',
@@ -53,7 +53,7 @@ it('an opening entry is worded for each place where it is read', () => {
   assert.equal(debit?.total && columnTotal(debit, [entry, entry]), 20)
 })
 
-it('the chart is a tree on screen and a list of codes on paper', () => {
+it('the chart is a tree on screen and a list of codes in print', () => {
   const account = {
     id: 'a',
     code: '1220001',

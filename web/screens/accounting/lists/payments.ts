@@ -1,4 +1,4 @@
-/** Receipts and payments: the vouchers of cash boxes and banks. */
+/** Payment vouchers: receipts and payments of cash and bank accounts. */
 
 import { isVoid } from '../../../../core/invoiceStates.ts'
 import type { Voucher } from '../../../../src/trading/vouchers/reading.ts'
@@ -9,7 +9,7 @@ import { currentNameText, namesText } from '../../trade/currentName.ts'
 
 const isReceipt = ({ type }: Voucher): boolean => type === 'CUSTOMER_RECEIPT'
 
-/** Money that has come in, or gone out; a void voucher has moved none. */
+/** The amount received or paid. Void vouchers count as zero. */
 const moved =
   (direction: 'in' | 'out') =>
   (payment: Voucher): number =>
@@ -132,7 +132,7 @@ function actionsOf(payment: Voucher): (RowAction | false)[] {
   ]
 }
 
-/** Money usually comes from customers and goes to suppliers; the other way round it pays for a return. */
+/** A receipt from a supplier or a payment to a customer is a refund for a return. */
 function kindBadge(payment: Voucher): Html {
   const { return_type, party_type } = payment
   if (isReceipt(payment)) {
@@ -143,7 +143,6 @@ function kindBadge(payment: Voucher): Html {
   return badge(isRefund ? 'سند صرف (رد للعميل)' : 'سند صرف (سداد)', 'quiet')
 }
 
-/** The document that the voucher pays or refunds. */
 function documentLink(payment: Voucher): Html | false {
   const { return_id, return_number, return_type, party_type } = payment
   if (return_id) {

@@ -1,4 +1,4 @@
-/** The general ledger: what an account has moved, with its balance after each line. */
+/** The general ledger: the entries of an account with its running balance. */
 import type { GeneralLedgerResult, GeneralLedgerRow } from '../../../../src/ledger/journal/generalLedger.ts'
 import {
   type ColumnDescriptor,
@@ -46,19 +46,18 @@ import { type ReturnContext, returnBanner } from './wayBack.ts'
 
 interface LedgerState extends Period {
   accountId: string | null
-  /** That of the report that led here; "ALL" for all years. An empty one is the year that the company works in. */
+  /** Set by the report that opened the ledger. "ALL" for all years, empty for the active one. */
   fiscalYearId: string
 }
 
 declare module '../../../kit/act.ts' {
   interface ErpModules {
-    /** What the ledger shows. It lasts until the company works in another year. */
+    /** The selection in the ledger. Cleared when the fiscal year changes. */
     _glState?: LedgerState | null
     _glData?: GeneralLedgerResult | null
     _glAccounts?: GeneralLedgerResult['accounts'] | null
-    /** The account that the ledger opens with the next time the workspace is drawn. */
+    /** The account to show when the workspace is drawn next. */
     _targetGlAccountId?: string | null
-    /** The report line that the user came from. */
     _glReturnContext?: ReturnContext | null
   }
 }
@@ -69,7 +68,7 @@ const EMPTY: LedgerState = { accountId: null, fiscalYearId: '', dateFrom: '', da
 
 const stateNow = (): LedgerState => ({ ...EMPTY, ...erpModules._glState })
 
-/** Loads the ledger of the chosen account, or of another one, and draws it into a tab. */
+/** Loads and draws the ledger of the selected account, or of `targetAccountId`. */
 export async function renderGeneralLedgerTab(view: HTMLElement, targetAccountId?: string): Promise<void> {
   const state = stateNow()
   if (targetAccountId) state.accountId = targetAccountId
@@ -135,18 +134,18 @@ const invitation = (): Html =>
     text: 'اختر حساباً من القائمة المنسدلة أعلاه لعرض دفتر الأستاذ العام وحركات اليومية والرصيد التراكمي.',
   })
 
-/** For whoever has begun to search while the ledger was on its way. */
+/** Continues a search that was typed while the ledger was loading. */
 function goOnSearching(input: HTMLInputElement, typed: string): void {
   input.value = typed
   input.dispatchEvent(new Event('input', { bubbles: true }))
 }
 
-/** The search takes the place of a plain field, and the focus if that has it. */
+/** Replaces the plain field by the account picker and keeps the focus. */
 function placePicker(field: HTMLElement, data: GeneralLedgerResult): HTMLInputElement {
   const hadFocus = field.contains(document.activeElement)
   const { element } = accountPicker(data)
   const input = element.querySelector('input') as HTMLInputElement
-  // Whoever gives up a search sees again which account is shown.
+  // An abandoned search shows the current account again.
   const giveUp = () => {
     if (!data.account || input.validity.valid) return
     input.setCustomValidity('')
@@ -157,7 +156,7 @@ function placePicker(field: HTMLElement, data: GeneralLedgerResult): HTMLInputEl
   field.replaceWith(element)
   if (!hadFocus) return input
   input.focus()
-  // What is typed next takes the place of the account.
+  // Selected, so that typing replaces the account.
   input.select()
   return input
 }
@@ -173,25 +172,25 @@ function accountPicker({ accounts, account }: GeneralLedgerResult) {
     rank: accountRank,
     takesBest: true,
     chosen,
-    // A group that is opened from a report cannot be chosen here, but it is what is shown.
+    // A group opened from a report is not among the choices, but is shown as the current account.
     stored: account && { id: account.id, name: `${account.code} — ${account.name_ar}` },
     onChoose: (row) => row && onGlAccountChange(row.id),
   })
 }
 
 /**
- * A choice shows its ledger at once, of the days that have been typed by then. While another one is being searched for, the
- * old one stays.
+ * Shows the ledger of a chosen account at once, with the dates entered so far. `onChoose` ignores the empty
+ * choice while the user searches, so that the old ledger stays.
  */
 function onGlAccountChange(accountId: string | null): unknown {
   const form = document.getElementById('gl-account')?.closest('form')
   const period = form ? readPeriod(form, 'gl') : {}
   erpModules._glState = { ...stateNow(), ...period, accountId }
-  // Whoever has to mend the days first asks for the ledger himself.
+  // If the dates are invalid, the user corrects them and submits the form.
   return period && callMember('switchAccTab', 'ledger')
 }
 
-/** Whoever leaves an account goes on by choosing another one. */
+/** Closes the account and moves the focus to the search field. */
 function clearGlAccount(): unknown {
   document.getElementById('gl-account')?.focus()
   return onGlAccountChange(null)
@@ -200,7 +199,7 @@ function clearGlAccount(): unknown {
 const DEBIT_SIDE = 'مدين'
 const CREDIT_SIDE = 'دائن'
 
-/** The side on which a balance stands: its account's own one, or, below zero, the other. */
+/** The account's normal side, or the opposite one for a negative balance. */
 function sideOf(amount: number, { account }: Shown): string {
   return amount >= 0 === (account.normal_balance === 'DEBIT') ? DEBIT_SIDE : CREDIT_SIDE
 }
@@ -268,7 +267,7 @@ const ledgerRow = (line: GeneralLedgerRow): Html => html`<tr>
   <td class="num">${moneyText(line.running_balance)}</td>
 </tr>`
 
-/** Whoever has emptied the search wants to see no account. */
+/** Applies the filters. An emptied search field closes the account. */
 function filterGeneralLedger({ currentTarget: form }: { currentTarget: HTMLElement }): unknown {
   const period = readPeriod(form, 'gl')
   if (!period) return undefined
@@ -278,7 +277,7 @@ function filterGeneralLedger({ currentTarget: form }: { currentTarget: HTMLEleme
   return callMember('switchAccTab', 'ledger')
 }
 
-/** The whole fiscal year again, of the same account. */
+/** Shows the whole fiscal year again, for the same account. */
 function resetGeneralLedgerFilter(): unknown {
   erpModules._glState = { ...EMPTY, accountId: stateNow().accountId }
   return callMember('switchAccTab', 'ledger')
@@ -289,7 +288,7 @@ interface LedgerOptions extends Partial<Period> {
   returnContext?: ReturnContext | null
 }
 
-/** Shows the ledger of an account from wherever its name is clicked. Dates that are not given stay as they are. */
+/** Opens the ledger of an account from any screen. Dates that are not given keep their values. */
 export function openAccountLedger(accountId: string | null, options: LedgerOptions = {}): unknown {
   const { fiscalYearId, dateFrom, dateTo } = { ...stateNow(), ...options }
   erpModules._glState = { accountId: accountId || null, fiscalYearId, dateFrom, dateTo }
@@ -302,7 +301,7 @@ export function openAccountLedger(accountId: string | null, options: LedgerOptio
   return undefined
 }
 
-/** The ledger that is shown, or the word that there is none. */
+/** The ledger on screen. Tells the user if there is none. */
 function shownFor(purpose: string): Shown | undefined {
   const data = erpModules._glData
   if (isShown(data)) return data
@@ -312,7 +311,7 @@ function shownFor(purpose: string): Shown | undefined {
 
 type LedgerColumn = ColumnDescriptor<GeneralLedgerRow>
 
-/** On paper an empty side is easier to read than a zero; a workbook wants the number. */
+/** Prints show a dash instead of zero. Workbooks get the number. */
 function reportColumns(labels: { memo: string; debit: string; credit: string }): LedgerColumn[] {
   const money = (key: 'debit' | 'credit' | 'running_balance', label: string): LedgerColumn => ({
     key,

@@ -1,4 +1,3 @@
-/** The reports of the accounting workspace. */
 export { renderGeneralLedgerTab } from './generalLedger.ts'
 export { renderTrialBalanceTab } from './trialBalance.ts'
 

@@ -1,8 +1,8 @@
-/** What both reports have in common: their dates, and how they write amounts. */
+/** Parts that both reports share: date fields, query strings and amounts. */
 import { moneyText } from '../../../engines/index.ts'
 import { DATE_INPUT, type Html, html, showToast } from '../../../kit/index.ts'
 
-/** Dates as texts `YYYY-MM-DD`; an empty one leaves that end to the fiscal year. */
+/** Dates in the form `YYYY-MM-DD`. An empty one stands for the start or end of the fiscal year. */
 export interface Period {
   dateFrom: string
   dateTo: string
@@ -15,16 +15,17 @@ export function periodFields(prefix: string, { dateFrom, dateTo }: Period, capti
   return html`${input('dateFrom', captions[0], dateFrom)} ${input('dateTo', captions[1], dateTo)}`
 }
 
-/** The dates that were entered; nothing, and the user is told, if they end before they begin. */
+/** The entered dates. If they are in the wrong order, tells the user and returns undefined. */
 export function readPeriod(form: Element, prefix: string): Period | undefined {
   const read = (name: keyof Period) => form.querySelector<HTMLInputElement>(`#${prefix}-${name}`)?.value ?? ''
-  const [dateFrom, dateTo] = [read('dateFrom'), read('dateTo')]
+  const dateFrom = read('dateFrom')
+  const dateTo = read('dateTo')
   if (!dateFrom || !dateTo || dateFrom <= dateTo) return { dateFrom, dateTo }
   showToast('تاريخ البداية يجب أن يسبق تاريخ النهاية.', 'warning')
   return undefined
 }
 
-/** The filters that have been set, as the end of an address. */
+/** The filters that are set, as a query string. */
 export function queryOf(filters: Record<string, string | null | undefined>): string {
   const given = Object.entries(filters).filter((filter): filter is [string, string] => Boolean(filter[1]))
   return given.length > 0 ? `?${new URLSearchParams(given)}` : ''
@@ -35,7 +36,6 @@ export const amountOrDash = (amount: number): string => (amount > 0 ? moneyText(
 export const amountCell = (amount: number, look?: string): Html =>
   html`<td class="num ${amount > 0 && look}">${amountOrDash(amount)}</td>`
 
-/** For a printed page, which cannot be asked what days it covers. */
 export function dateRange({ dateFrom, dateTo }: { dateFrom: string | null; dateTo: string | null }): string {
   return dateFrom && dateTo ? ` | من ${dateFrom} إلى ${dateTo}` : ''
 }

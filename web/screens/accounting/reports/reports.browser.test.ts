@@ -13,13 +13,13 @@ before(async () => {
   page = await openPage(`${server.url}/app#/accounting/trial`, ADMIN)
 })
 
-/** What stands in the cells of a row. Amounts hold to their currency by a space that does not break. */
+/** The texts of a row's cells, with normal instead of non-breaking spaces. */
 async function cellsOf(row: string): Promise<string[]> {
   const texts = await page.locator('tr', { hasText: row }).first().locator('td').allInnerTexts()
   return texts.map((text) => text.replaceAll('\u00a0', ' '))
 }
 
-it('The trial balance says whether the books balance, in six columns or in two', async () => {
+it('the trial balance shows whether it is balanced, in six or two columns', async () => {
   await page.getByText('✓ ميزان المراجعة متوازن ومطابق لمعايير القيد المزدوج').waitFor()
   assert.deepEqual((await cellsOf('211000')).slice(3, 9), [
     '-',
@@ -57,7 +57,7 @@ it('The trial balance says whether the books balance, in six columns or in two',
   )
 })
 
-it('An account in it leads to its ledger, and there a search to another one', async () => {
+it('an account in the trial balance opens its ledger, where another one can be searched', async () => {
   await page.locator('tr', { hasText: '211000' }).getByText('كشف').click()
   await page.getByText('رصيد أول المدة - رأس المال').waitFor()
   assert.match((await cellsOf('OP-2026-0001')).join(' '), /EGP 750,000.00 EGP 750,000.00$/)
@@ -68,7 +68,7 @@ it('An account in it leads to its ledger, and there a search to another one', as
   await page.getByText('مبيعات نقدية للفرع الرئيسي').first().waitFor()
   await becomes(() => page.locator('tbody tr').count(), 27)
 
-  // A search that is given up takes nothing away, and the next one begins anew.
+  // An abandoned search restores the shown account.
   const search = page.locator('#gl-account')
   const shown = await search.inputValue()
   for (const leave of ['Escape', 'Tab']) {
@@ -85,7 +85,7 @@ it('An account in it leads to its ledger, and there a search to another one', as
   await becomes(() => page.locator('tbody tr').count(), 3)
 })
 
-it('Both can be printed and exported as they are shown', async () => {
+it('prints and exports the ledger as shown', async () => {
   const [workbook] = await Promise.all([page.waitForEvent('download'), page.getByLabel('تصدير إكسل').click()])
   assert.match(workbook.suggestedFilename(), /^دفتر_الأستاذ_121000_.*\.xlsx$/)
   const [sheet] = await Promise.all([page.waitForEvent('popup'), page.getByLabel('طباعة').click()])
@@ -93,7 +93,7 @@ it('Both can be printed and exported as they are shown', async () => {
   await becomes(() => sheet.locator('tbody tr').count(), 3)
 })
 
-it('An account is left again, and the next one searched for at once', async () => {
+it('closing an account moves the focus to the search', async () => {
   await page.getByRole('button', { name: 'إلغاء اختيار الحساب' }).click()
   await page.getByText('يرجى اختيار حساب مالي').waitFor()
   await page.locator('#gl-account:focus').waitFor()

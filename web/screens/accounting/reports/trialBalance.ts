@@ -1,4 +1,7 @@
-/** The trial balance of a year or of some days in it, with opening, period and ending amounts or the last alone. */
+/**
+ * The trial balance of a fiscal year or a range of dates. Shows opening, period and ending amounts, or only
+ * the ending ones.
+ */
 import type { TrialBalanceResult, TrialBalanceRow } from '../../../../src/ledger/journal/trialBalance.ts'
 import {
   type ColumnDescriptor,
@@ -37,13 +40,13 @@ interface TrialBalanceState {
 
 declare module '../../../kit/act.ts' {
   interface ErpModules {
-    /** What the trial balance shows. It lasts until the company works in another year. */
+    /** The filters and layout. Cleared when the fiscal year changes. */
     _tbState?: TrialBalanceState | null
     _trialBalanceData?: TrialBalanceResult | null
   }
 }
 
-/** A column of amounts with its sum, by the names that the server gives them. */
+/** A column of amounts, with the names of its value and its total in the server's answer. */
 interface AmountColumn {
   key:
     | 'opening_debit'
@@ -55,7 +58,7 @@ interface AmountColumn {
     | 'debit'
     | 'credit'
   total: keyof TrialBalanceResult
-  /** On paper and in a workbook. */
+  /** Heading in prints and workbooks. */
   label: string
   look?: string
 }
@@ -80,7 +83,6 @@ const VIEWS: Readonly<Record<ViewMode, { title: string; columns: readonly Amount
 
 const TITLE = 'ميزان المراجعة المحاسبي (Trial Balance)'
 
-/** Loads the trial balance and draws it into a tab. */
 export async function renderTrialBalanceTab(view: HTMLElement): Promise<void> {
   const isLatest = latest(view)
   const { dateFrom, dateTo, fiscalYearId } = currentState()
@@ -98,7 +100,7 @@ export async function renderTrialBalanceTab(view: HTMLElement): Promise<void> {
   draw(view, answer.data)
 }
 
-/** Without dates of its own it shows the whole year that the company works in. */
+/** The filters and layout. Without dates, the whole active year. */
 function currentState(): TrialBalanceState {
   const year = session.currentActiveFiscalYear ?? erpModules._selectedFiscalYear
   const wholeYear = {
@@ -215,7 +217,7 @@ const totalsRow = (data: TrialBalanceResult, columns: readonly AmountColumn[]): 
     ({ total }) => html`<td class="num">${moneyText(data[total])}</td>`,
   )}<td></td></tr>`
 
-/** Takes the dates of the form. Whoever empties the first gets the whole year back. */
+/** Applies the dates of the form. An empty start date selects the whole year. */
 function filterTrialBalance(event: { currentTarget: HTMLElement }): unknown {
   const period = readPeriod(event.currentTarget, 'tb')
   if (!period) return undefined
@@ -228,7 +230,6 @@ function resetTrialBalanceFilter(): unknown {
   return callMember('switchAccTab', 'trial')
 }
 
-/** Shows what has been loaded in the other layout. */
 function toggleTrialBalanceView(mode: string): unknown {
   erpModules._tbState = { ...currentState(), viewMode: mode === '2col' ? '2col' : '6col' }
   const view = document.querySelector<HTMLElement>('#accounting-tab-content > *')
@@ -236,7 +237,7 @@ function toggleTrialBalanceView(mode: string): unknown {
   return view && data ? draw(view, data) : callMember('switchAccTab', 'trial')
 }
 
-/** The loaded rows, or the word that there are none. */
+/** The loaded report. Tells the user if it is missing or empty. */
 function loadedFor(purpose: string): TrialBalanceResult | undefined {
   const data = erpModules._trialBalanceData
   if (data?.rows.length) return data
@@ -244,7 +245,7 @@ function loadedFor(purpose: string): TrialBalanceResult | undefined {
   return undefined
 }
 
-/** Two columns leave room for the net balance. */
+/** The layout with two columns also has room for the net balance. */
 function reportColumns(typeLabel: string): ColumnDescriptor<TrialBalanceRow>[] {
   const { viewMode } = currentState()
   const money = (key: AmountColumn['key'] | 'balance', label: string, total: boolean) => ({

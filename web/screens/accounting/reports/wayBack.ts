@@ -1,4 +1,4 @@
-/** From a line of a statement to the ledger of one of its accounts, and back to where the user was reading. */
+/** Opens the ledger of an account from a line of a statement, and returns to that statement. */
 import { act, callMember, type Html, html } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import type { Period } from './parts.ts'
@@ -13,7 +13,7 @@ export interface ReturnContext extends Period {
   reportsState: ReportsState | null
 }
 
-/** What the reports are narrowed to, and which of them is shown. */
+/** The selected report and the filters of the report screen. */
 export interface ReportsState extends Partial<Period> {
   activeTab?: string
   fiscalYearId?: string
@@ -24,18 +24,16 @@ export interface ReportsState extends Partial<Period> {
   salesViewMode?: 'customers' | 'invoices'
 }
 
-/** What a statement covers; without a year, all of them. */
+/** The dates that a statement covers. Without a year, it covers all years. */
 interface StatementDays extends Partial<Period> {
   fiscalYearId?: string | null
 }
 
 declare module '../../../kit/act.ts' {
   interface ErpModules {
-    /** The filters of the report screen. */
     _reportsState?: ReportsState | null
     /** The line whose accounts are shown once its statement has been loaded. */
     _pendingReportLine?: Pick<ReturnContext, 'itemKey' | 'itemLabel'> | null
-    /** The statements that were loaded last. */
     _currentIncomeStatement?: { filters?: StatementDays } | null
     _currentBalanceSheet?: { filters?: StatementDays } | null
   }
@@ -84,7 +82,7 @@ export function openAccountLedgerFromReport(
   return callMember('openAccountLedger', accountId, { fiscalYearId, ...dates, returnContext })
 }
 
-/** Opens the report as it was left, and in it the accounts of the line that the user came from. */
+/** Opens the report with its previous filters, and the accounts of the line from which the user came. */
 export function returnFromLedgerToReport(): void {
   const context = erpModules._glReturnContext
   erpModules._glReturnContext = null

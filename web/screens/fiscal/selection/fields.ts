@@ -1,4 +1,4 @@
-/** The fields in which a fiscal year and one of its periods are chosen. */
+/** Fields for choosing a fiscal year and one of its periods. */
 import type { AccountingPeriod } from '../../../../src/ledger/fiscal/periods.ts'
 import { badge, type Words, wordBadge, wordFor } from '../../../frame/index.ts'
 import { type ActEvent, type Answer, act, field, type Html, html, plainBidi } from '../../../kit/index.ts'
@@ -6,16 +6,15 @@ import type { EffectiveFiscalYear } from '../../../shell/session.ts'
 import { rangeOf, rangeText } from '../display.ts'
 import { contains, formatFrequencyLabel, getLocalTodayDate, isUsable } from '../rules.ts'
 
-/** What has been chosen, and from what. */
 export interface Selection {
   years: readonly EffectiveFiscalYear[]
   year?: EffectiveFiscalYear
-  /** Nothing while they are being loaded. */
+  /** Undefined while they are being loaded. */
   periods?: Answer<readonly AccountingPeriod[]>
   period?: AccountingPeriod
 }
 
-/** What a choice calls: a function made once, for the page keeps it. */
+/** Handles a choice. Define it once and not per drawing, because the page keeps every handler. */
 type Chosen = (event: ActEvent<'change'>) => unknown
 
 interface Option {
@@ -89,7 +88,6 @@ const STATES: Words = {
   other: { text: 'مغلقة محاسبياً', tone: 'danger' },
 }
 
-/** The chosen period, to be looked at before it is confirmed. */
 export function periodCard(period: AccountingPeriod | undefined): Html {
   if (!period)
     return html`<p class="field-hint">يرجى اختيار فترة محاسبية من القائمة أعلاه لعرض بياناتها وتأكيد الدخول.</p>`

@@ -1,4 +1,4 @@
-/** The screen on which a workstation chooses the fiscal year and the period that it works in. */
+/** Screen on which the fiscal year and period of this workstation are chosen. */
 import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
 import type { AccountingPeriod } from '../../../../src/ledger/fiscal/periods.ts'
 import {
@@ -45,7 +45,7 @@ import { periodCard, periodField, type Selection, yearField } from './fields.ts'
 
 export interface SelectionInput extends Partial<Omit<FiscalSelectionValidation, 'fiscalYear'>> {
   fiscalYear?: FiscalYear | null
-  /** The user has asked for the screen himself, and may leave it again. */
+  /** Whether the user has opened the screen to change the period, and so can cancel it. */
   isPromptChange?: boolean
 }
 
@@ -78,7 +78,7 @@ export async function renderFiscalPeriodSelectionScreen(
     view,
     isChange: input.isPromptChange === true,
     warning: input.reason === 'NO_SELECTION' ? undefined : input.message,
-    // Another year would be the whole company's.
+    // Choosing another year would activate it for the whole company, which requires a right.
     years: hasMember('setActiveFiscalYear') ? years.data : [year],
     year,
     periods,
@@ -89,8 +89,8 @@ export async function renderFiscalPeriodSelectionScreen(
 const renderAnew = () => renderFiscalPeriodSelectionScreen()
 
 /**
- * Shows what has become of the periods to whoever is choosing one, who keeps his choice as long as it can be worked in.
- * False where nobody is.
+ * Redraws the screen after periods have changed, and keeps the user's choice if it is still open. Returns
+ * false if the screen is not shown.
  */
 export async function followSelection(): Promise<boolean> {
   const view = currentView()
@@ -100,7 +100,6 @@ export async function followSelection(): Promise<boolean> {
   return true
 }
 
-/** Lets the user change the year and the period that he works in. */
 export function promptFiscalPeriodSelection(): Promise<void> {
   erpModules._hasConfirmedFiscalSelection = false
   return renderFiscalPeriodSelectionScreen(currentView(), { isPromptChange: true })
@@ -111,7 +110,7 @@ function yearToOffer(years: readonly EffectiveFiscalYear[], { fiscalYear }: Sele
   return years.find(({ id, is_closed }) => id === chosenId && !is_closed) ?? yearForToday(years) ?? years[0]
 }
 
-/** The open year to work in today, or else the one that the company works in. */
+/** The open year that contains today, or else the active one. */
 function yearForToday(years: readonly EffectiveFiscalYear[]): EffectiveFiscalYear | undefined {
   const open = years.filter(({ is_closed }) => !is_closed)
   const today = getLocalTodayDate()
@@ -167,11 +166,11 @@ async function confirmFiscalPeriodSelection({ currentTarget }: ActEvent<'submit'
   await callMember('renderAccounting', view)
 }
 
-/** Nobody works in a year of his own. */
+/** Whether choosing the year changes the active year, which all users of the company share. */
 const turnsCompanyTo = ({ id }: EffectiveFiscalYear): boolean =>
   (session.currentActiveFiscalYear?.id ?? id) !== id
 
-/** Works in a year and a period from now on; gives the reason where that cannot be. */
+/** Starts working in a year and a period. Returns the reason if that is not possible. */
 async function adopt(year: EffectiveFiscalYear, period: AccountingPeriod): Promise<string | undefined> {
   if (turnsCompanyTo(year)) {
     const answer = await callApi('POST', `tenant/fiscal-years/${year.id}/set-active`)

@@ -1,9 +1,9 @@
-/** The periods of a year that is being set up, before any of them is stored. */
+/** The periods of a year that is being set up, before they are stored. */
 import type { DateRange } from '../../../../core/dates.ts'
 import type { PeriodDraft } from '../../../../src/ledger/fiscal/split.ts'
 import { isUsable, periodForToday } from '../rules.ts'
 
-/** The period that work begins in: the one that the user picked, as long as it is open. */
+/** The period to start in: the one that the user has picked if it is open, or else today's. */
 export function startingPeriod(
   periods: readonly PeriodDraft[],
   picked: PeriodDraft | undefined,
@@ -13,14 +13,14 @@ export function startingPeriod(
   return isKept ? picked : (periodForToday(periods, today) ?? periods[0])
 }
 
-/** Closes what has ended before today, and tells how many periods that were. */
+/** Closes all periods that ended before today, and returns their number. */
 export function closePast(periods: readonly PeriodDraft[], today: string): number {
   const past = periods.filter((period) => period.end_date < today && isUsable(period))
   for (const period of past) period.status = 'CLOSED'
   return past.length
 }
 
-/** Why a year cannot be saved with these periods. Whether they overlap is for the server to say. */
+/** The reason why a year cannot be saved with these periods. The server checks whether they overlap. */
 export function faultOf(year: DateRange, periods: readonly PeriodDraft[]): string | undefined {
   if (year.start_date > year.end_date) return 'تاريخ بداية السنة يجب أن يسبق تاريخ النهاية.'
   if (periods.length > 0 && !periods.some(isUsable))

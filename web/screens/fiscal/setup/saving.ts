@@ -1,4 +1,4 @@
-/** Stores the year that has been set up, and begins to work in it. */
+/** Stores the fiscal year of the setup screen, and starts working in it. */
 import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
 import type { PeriodDraft } from '../../../../src/ledger/fiscal/split.ts'
 import type { YearWithPeriods } from '../../../../src/ledger/fiscal/years.ts'
@@ -15,12 +15,12 @@ import type { YearFields } from '../yearForm.ts'
 import { startingPeriod } from './rows.ts'
 
 export interface YearSetup {
-  /** A year that the company has already, without periods. */
+  /** An existing year without periods. */
   unfinished?: FiscalYear | null
   periods: PeriodDraft[]
-  /** The period that the user has picked to begin with. */
+  /** The period in which the user wants to start. */
   picked?: PeriodDraft
-  /** Only then are the periods sent; else the server divides the year itself. */
+  /** Whether the user has edited the periods. Otherwise the server creates them. */
   isEdited: boolean
 }
 
@@ -31,7 +31,7 @@ export function saveYear(
   const year = { name, start_date, end_date, period_frequency }
   const hasOwnPeriods = isEdited && periods.length > 0
   const own = hasOwnPeriods && { periods }
-  // It may carry entries already. Then it cannot be created anew, but it can be divided.
+  // The year may have entries already, so it is updated instead of created.
   if (unfinished) {
     const path = `tenant/fiscal-years/${unfinished.id}`
     return callApi('PUT', path, { ...year, regenerate_periods: !hasOwnPeriods, ...own })
@@ -44,7 +44,7 @@ export function saveYear(
   })
 }
 
-/** The server numbers periods by their dates, so the one to begin with is found by its first day. */
+/** Finds the starting period by its first day, because the server renumbers periods by date. */
 export async function startWorking(year: YearWithPeriods, { periods, picked }: YearSetup): Promise<void> {
   const today = getLocalTodayDate()
   const start = startingPeriod(periods, picked, today)?.start_date

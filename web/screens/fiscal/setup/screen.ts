@@ -1,4 +1,4 @@
-/** The first thing that a company does here: it sets up a fiscal year and its periods. */
+/** Setup screen for the first fiscal year and its periods. */
 import type { PeriodDraft } from '../../../../src/ledger/fiscal/split.ts'
 import type { FiscalYearStatus } from '../../../../src/ledger/fiscal/status.ts'
 import {
@@ -38,7 +38,7 @@ interface Setup extends YearSetup {
 
 let setup: Setup
 
-/** Whoever may not add a year reads whom to ask for it. */
+/** Users who may not add a year are told whom to ask. */
 export function renderFiscalYearSetupScreen(view: HTMLElement, status?: FiscalYearStatus): void {
   if (!hasMember('openAddFiscalYearModal')) {
     render(view, statusCard({ state: 'empty', title: 'لا توجد سنة مالية مهيأة بعد', text: WHOM_TO_ASK }))
@@ -68,14 +68,14 @@ const form = () => setup.view.querySelector('form') as HTMLFormElement
 const place = (id: string) => setup.view.querySelector(`#${id}`) as HTMLElement
 const yearNow = () => readFields<YearFields>(form())
 
-/** Has the year divided anew. What was changed or picked by hand is gone with the periods that it was about. */
+/** Requests new periods for the entered dates. Manual changes to the previous ones are lost. */
 async function updatePreview(): Promise<void> {
   const isLatest = latest(updatePreview)
   const year = yearNow()
   if (!year.start_date || !year.end_date) return refuse('يرجى تحديد تاريخي البداية والنهاية.')
   if (year.start_date > year.end_date)
     return refuse('تاريخ البداية يجب أن يكون مساوياً أو سابقاً لتاريخ النهاية.')
-  // What has been shown belongs to other dates, and is not to be saved with these.
+  // The previous periods belong to other dates and must not be saved with these.
   Object.assign(setup, { periods: [], picked: undefined, isEdited: false })
   const answer = await previewPeriods(year)
   if (!isLatest() || !place('setup-periods')) return
@@ -98,7 +98,7 @@ function editPeriod(index: number, field: EditedField, { currentTarget }: ActEve
   if (!period) return
   Object.assign(period, { [field]: (currentTarget as HTMLInputElement).value })
   setup.isEdited = true
-  // Whoever is writing must not lose his field.
+  // Redrawing the table would remove the field in which the user is typing.
   if (field === 'status') drawPeriods()
   else drawStart()
 }
@@ -212,7 +212,7 @@ const tools = (today: string, isEditing: boolean): Html =>
       >${icon('undo')}إعادة التوليد التلقائي</button>
   </div>`
 
-/** Where work begins, as a field and as a sentence. */
+/** Shows the starting period in its field and in the summary. */
 function drawStart(): void {
   const { periods, picked } = setup
   const today = getLocalTodayDate()

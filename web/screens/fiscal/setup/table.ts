@@ -1,4 +1,4 @@
-/** The periods of the first setup, to be read or to be edited. */
+/** Table of the proposed periods, either read-only or editable. */
 import type { PeriodDraft } from '../../../../src/ledger/fiscal/split.ts'
 import { badge, type Words, wordBadge } from '../../../frame/index.ts'
 import { type ActEvent, act, type Html, html, lineInput, selectOptions } from '../../../kit/index.ts'

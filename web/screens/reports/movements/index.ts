@@ -1,3 +1,3 @@
-/** What has moved in the warehouses, on screen and on paper. */
+/** Loads the warehouse movement report. */
 import './paper.ts'
 import './screen.ts'

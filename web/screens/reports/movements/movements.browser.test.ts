@@ -19,7 +19,8 @@ before(async () => {
   addYear(2026, { is_active: 1 })
   seedDefaultAccounts(COMPANY)
   const ctx = ctxOf()
-  const [store = '', shop = ''] = ['المخزن', 'المعرض'].map((name) => createWarehouse(ctx, { name }).id)
+  const store = createWarehouse(ctx, { name: 'المخزن' }).id
+  const shop = createWarehouse(ctx, { name: 'المعرض' }).id
   for (const [id, name] of [
     ['prd_tea', 'شاي <b>'],
     ['prd_salt', 'ملح'],
@@ -40,7 +41,7 @@ const rows = () => page.locator('tbody tr')
 const apply = () => page.getByRole('button', { name: 'عرض التقرير' }).click()
 const card = (label: string) => page.locator('.figure-card', { hasText: label }).locator('.figure-value')
 
-it('shows every move with what was left, and by how much the ledger differs', async () => {
+it('shows all moves with the running balance, and the difference to the ledger', async () => {
   await rows().nth(3).waitFor()
   const quantities = await page.locator('tbody td:nth-child(5)').allInnerTexts()
   assert.deepEqual(quantities, ['+1,250', '-250', '400', '+10'])
@@ -52,7 +53,7 @@ it('shows every move with what was left, and by how much the ledger differs', as
   await page.keyboard.press('Escape')
 })
 
-it('keeps to a warehouse, a product and some days, also when it is refreshed, until it starts anew', async () => {
+it('keeps the filters after a refresh until they are reset', async () => {
   await page.getByLabel('المستودع / الفرع').selectOption({ index: 2 })
   await apply()
   await page.getByText('تحويل وارد من المخزن').waitFor()
@@ -88,7 +89,7 @@ const print = async (): Promise<string> =>
     return printed.promise
   })
 
-it('prints what is shown, and claims agreement with the ledger only where there is one', async () => {
+it('prints the shown report, and mentions the ledger only if it agrees', async () => {
   await page.getByRole('button', { name: 'إعادة تعيين الفلاتر' }).click()
   await rows().nth(3).waitFor()
   const paper = await print()
@@ -111,14 +112,14 @@ it('prints what is shown, and claims agreement with the ledger only where there 
     { account_id: accountOf('123000'), debit: 3030 },
     { account_id: accountOf('211000'), credit: 3030 },
   ])
-  // The days that are shown have nothing to do with it.
+  // The shown dates do not affect the comparison.
   await page.getByLabel('إلى تاريخ:').fill('2026-01-15')
   await apply()
   await page.getByText('مطابق تماماً مع الأستاذ العام').waitFor()
   assert.ok((await print()).includes('— مطابق للأستاذ العام (123)'))
 })
 
-it('loads of a long report only the moves that are scrolled to, and prints all', async () => {
+it('loads the moves of a long report while scrolling, and prints all of them', async () => {
   db.run(
     `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 5000)
      INSERT INTO stock_moves (id, company_id, move_number, product_id, type, quantity, stock_change, move_date, fiscal_year_id)

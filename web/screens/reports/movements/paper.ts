@@ -1,4 +1,4 @@
-/** The movement report on paper, as it was drawn last, to be signed. */
+/** Prints the last loaded movement report, with lines for signatures. */
 import { isolated } from '../../../../core/text.ts'
 import { getLocalToday, moneyText, openReportPreview } from '../../../engines/index.ts'
 import { numberText, signedText } from '../../../frame/index.ts'
@@ -59,7 +59,8 @@ const productOf = ({ product }: MovementReport): string =>
   product ? `${product.name}${product.sku ? ` (${product.sku})` : ''}` : 'كافة الأصناف والمنتجات'
 
 function periodOf({ filters: { dateFrom, dateTo } }: MovementReport): Html {
-  const [from, to] = [html`<bdi>${dateFrom}</bdi>`, html`<bdi>${dateTo}</bdi>`]
+  const from = html`<bdi>${dateFrom}</bdi>`
+  const to = html`<bdi>${dateTo}</bdi>`
   if (dateFrom) return html`من تاريخ ${from} ${dateTo ? html`إلى تاريخ ${to}` : 'حتى تاريخه'}`
   return dateTo ? html`حتى تاريخ ${to}` : html`كافة الحركات التاريخية`
 }

@@ -1,4 +1,4 @@
-/** The movement report that was loaded last, and what screen and paper write of it alike. */
+/** The last loaded movement report, and the texts that screen and print share. */
 import type { getWarehouseMovementReport, Movement } from '../../../../src/stock/moves/movementReport.ts'
 import { costText, formatMovedAt, moneyText } from '../../../engines/index.ts'
 import { numberText } from '../../../frame/index.ts'
@@ -8,7 +8,7 @@ export type { Movement }
 
 declare module '../../../kit/act.ts' {
   interface ErpModules {
-    /** Gets the whole report that is on screen, to be printed. It lasts until the company works in another year. */
+    /** Loads the complete report for printing. Cleared when the fiscal year changes. */
     _currentWarehouseMovementReport?: (() => Promise<MovementReport | undefined>) | null
   }
 }
@@ -17,15 +17,17 @@ export const TITLE = 'تقرير حركة وأرصدة المستودعات (War
 
 const LOOKS = { '+': 'text-success', '-': 'text-danger', '': 'text-soft' } as const
 
-/** The recorded quantity with the sign of what it did to the balance: a move between two warehouses has none. */
+/**
+ * The recorded quantity with the sign of its effect on stock. A transfer between two warehouses of the report
+ * has no sign.
+ */
 function signedQuantity({ type, quantity, change_quantity: change }: Movement) {
   const sign = change > 0 ? '+' : change < 0 ? '-' : ''
-  // What a count has found says nothing of what it has changed.
+  // A stocktaking records the counted quantity, so the difference is shown instead.
   const moved = type === 'ADJUSTMENT' ? Math.abs(change) : quantity
   return { text: `${sign}${numberText(moved)}`, look: LOOKS[sign] }
 }
 
-/** The texts of a move. */
 export function movementCells(move: Movement) {
   const { product_sku, unit_label } = move
   return {

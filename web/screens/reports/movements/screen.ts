@@ -1,4 +1,4 @@
-/** What came, went and was left in the warehouses, and whether the ledger says the same. */
+/** Screen with the movements and balances of warehouses, compared with the ledger. */
 import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
 import { moneyText } from '../../../engines/index.ts'
@@ -43,15 +43,18 @@ import { productOption } from '../../stock/productOption.ts'
 import { findNewProduct } from '../../stock/scans.ts'
 import { type Movement, type MovementReport, movementCells, TITLE } from './report.ts'
 
-/** Without dates the report covers the fiscal year that is looked at. */
+/** Without dates, the report covers the effective year. */
 type Filters = Partial<MovementReport['filters']>
 
-/** What was asked for last. */
+/** The filters of the last request. */
 let asked: Filters = {}
-/** How many of its moves are on screen. */
+/** The number of moves on screen. */
 let listed = 0
 
-/** Loads the report with its first moves and draws it into a tab. A refresh keeps the filters, and what was scrolled to. */
+/**
+ * Loads the report with its first moves and draws it into a tab. A refresh keeps the filters, and all moves
+ * if the user has scrolled.
+ */
 async function renderWarehouseMovementReport(view: HTMLElement, filters?: Filters): Promise<void> {
   const isRefresh = !filters && isDrawn(view)
   if (!isRefresh) asked = filters ?? {}
@@ -75,7 +78,7 @@ async function renderWarehouseMovementReport(view: HTMLElement, filters?: Filter
 
 const movesPlace = (view: HTMLElement): HTMLElement | null => view.querySelector('#movement-rows')
 
-/** For paper, which shows all moves: those that are not on screen yet are loaded first. */
+/** Loads the moves that are not on screen yet, because prints show all of them. */
 async function wholeReport(report: MovementReport, path: string): Promise<MovementReport | undefined> {
   const answer = await extendList(path)
   return answer.ok ? { ...report, movements: answer.data.rows as Movement[] } : undefined
@@ -177,11 +180,11 @@ function filterFields({ warehouse, filters }: MovementReport, warehouses: readon
     <button class="btn">${icon('search')}عرض التقرير</button>`
 }
 
-/** Products are many, so they are loaded when somebody first comes to look for one. */
+/** Products are loaded when the picker is first focused, because there may be very many. */
 function productPicker({ product }: MovementReport): Picker<ProductAnswer> {
   let products: Promise<Answer<ProductAnswer[]>> | undefined
   const ask = async () => {
-    // All searches wait for them, also when the one that has asked was overtaken.
+    // All searches share this request, so it must not be cancelled together with the search that started it.
     const answer = await onBehalfOf(undefined, () => callApi<ProductAnswer[]>('GET', 'tenant/products'))
     if (!answer.ok) products = undefined
     return answer
@@ -207,7 +210,7 @@ function productPicker({ product }: MovementReport): Picker<ProductAnswer> {
   return picker
 }
 
-/** The element that the workspace has given to this tab. */
+/** The element that contains this tab. */
 const viewAround = (element: HTMLElement) => element.closest('.tab-area > *') as HTMLElement
 
 function applyFilters({ currentTarget: form }: { currentTarget: HTMLElement }): unknown {

@@ -1,4 +1,4 @@
-/** The balance sheet: what there is at the end of a window of time, and whose it is. */
+/** The balance sheet at the end of a range of dates. */
 import { SECTIONS } from '../../../../core/statements.ts'
 import type { BalanceLine, BalanceSheet } from '../../../../src/reports/types.ts'
 import { moneyText } from '../../../engines/index.ts'
@@ -22,7 +22,7 @@ export async function renderBalanceSheetTab(view: HTMLElement): Promise<void> {
   if (isShown) openPendingLine('balance-sheet')
 }
 
-/** A line of the sheet by the name of its section. */
+/** Finds a line of the balance sheet by its group and name. */
 export function lineOf(
   sheet: BalanceSheet,
   group: readonly string[] | undefined,

@@ -1,4 +1,4 @@
-/** The accounts behind a line of a statement, each with the way to its ledger. */
+/** Dialog with the accounts behind a line of a statement, linked to their ledgers. */
 import { SECTIONS } from '../../../../core/statements.ts'
 import type {
   BalanceAccount,
@@ -34,7 +34,7 @@ function accountsOf(tab: StatementTab, key: string): Accounts {
   return (sheet && section && lineOf(sheet, section.group, section.line)?.accounts) ?? []
 }
 
-/** Reads what has been loaded already, and asks nobody. */
+/** Uses the statement that is already loaded. */
 export function openLineItemDrilldownModal(tab: StatementTab, key: string, label: string): void {
   const accounts = accountsOf(tab, key)
   if (accounts.length === 0) showToast('لا توجد حسابات فرعية مساهمة في هذا البند.', 'warning')
@@ -61,7 +61,7 @@ function accountRow(account: Accounts[number], tab: StatementTab, key: string, l
     <td><button type="button" class="btn btn-sm" ${callOnClick('openAccountLedgerFromReport', account.id, tab, key, label)}>${icon('document')}كشف أستاذ</button></td></tr>`
 }
 
-/** Who comes back from a ledger finds the line open that he had left. */
+/** Reopens the line from which the user went to a ledger. */
 export function openPendingLine(tab: StatementTab): void {
   const line = erpModules._pendingReportLine
   erpModules._pendingReportLine = null

@@ -1,4 +1,4 @@
-/** The income statement: what a window of time has earned. */
+/** The income statement of a range of dates. */
 import type { IncomeLine, IncomeStatement, MisplacedAccount } from '../../../../src/reports/types.ts'
 import { moneyText } from '../../../engines/index.ts'
 import { act, type Html, html, icon, notice } from '../../../kit/index.ts'
@@ -46,7 +46,7 @@ const misplaced = (accounts: readonly MisplacedAccount[]): Html =>
         html`<li><bdi>${code}</bdi> - ${name_ar}: <bdi class="nowrap">${moneyText(amount)}</bdi></li>`,
     )}</ul>`
 
-/** An amount within a sentence, whose minus stays with it. */
+/** An amount within a sentence. `nowrap` keeps its minus sign with it. */
 export const noticed = (label: string, amount: number): Html =>
   html`<b>${label} <bdi class="nowrap">${moneyText(amount)}</bdi></b>`
 

@@ -1,4 +1,4 @@
-/** Whether the trial balance balances, and whether the ledger agrees with the books beside it. */
+/** Shows whether the trial balance is balanced, and whether the ledger agrees with other records. */
 import { isolated } from '../../../../core/text.ts'
 import type { Comparison, TrialBalanceStatement } from '../../../../src/reports/types.ts'
 import { badge } from '../../../frame/index.ts'
@@ -9,7 +9,7 @@ export function balanceBanner(report: TrialBalanceStatement): Html {
   const { balanceCheck: check, company } = report
   const difference = (label: string, amount: number) =>
     html`<span>${label}: <b><bdi>${amountText(amount, report)} ${company.currency}</bdi></b></span>`
-  // What is said here holds for the whole ledger, and a part of it has other totals.
+  // The check covers the whole ledger, whereas a partial report has other totals.
   const whole = partOf(report) && html` يشمل ذلك كافة الحسابات، لا الجزء المعروض وحده.`
   if (check.isBalanced)
     return html`<section class="card verdict verdict-right" role="status">

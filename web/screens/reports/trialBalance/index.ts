@@ -1,2 +1,2 @@
-/** The trial balance with its audit: on screen, on paper and as a workbook. */
+/** Loads the trial balance report. */
 import './screen.ts'

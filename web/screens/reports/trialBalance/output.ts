@@ -1,4 +1,7 @@
-/** The trial balance on paper and as a workbook. Both tell what the last answer covers, whatever the form says by now. */
+/**
+ * Prints and exports the trial balance. Both use the filters of the last answer, even if the form has changed
+ * since.
+ */
 import type { CellObject, SheetData } from 'write-excel-file/universal'
 import type { TrialBalanceRow, TrialBalanceStatement } from '../../../../src/reports/types.ts'
 import { downloadFile, getExcelNumFmt, openReportPreview } from '../../../engines/index.ts'
@@ -29,7 +32,7 @@ import {
   totalLabel,
 } from './report.ts'
 
-/** The last answer, or the word that there is nothing in it. */
+/** The last answer. Shows the message `nothing` if it is missing or has no rows. */
 function reportOr(nothing: string): TrialBalanceStatement | undefined {
   const report = erpModules._trialBalanceReport?.report
   if (report?.rows.length) return report
@@ -124,7 +127,7 @@ export async function exportTrialBalanceReport(): Promise<void> {
   }
 }
 
-/** The first and the last row of the headings. */
+/** First and last row of the headings. */
 const HEADINGS = [5, 6] as const
 
 const HEADING = {
@@ -143,7 +146,7 @@ function sheetRows(report: TrialBalanceStatement): SheetData {
   const amount = (value: number) =>
     ({ value, format: `${places};[Red]-${places};"-"`, align: 'right' }) as const
   const part = partOf(report)
-  // Each text with so many columns that the next one does not cover it.
+  // Each text spans enough columns to keep the next one from covering it.
   const about = [
     [`نوع الميزان: ${nameIn(REPORT_TYPES, filters.reportType)}${part && ` | جزء منه يشمل: ${part}`}`, 2],
     [`الفترة: من ${filters.dateFrom} إلى ${filters.dateTo}`, 3],

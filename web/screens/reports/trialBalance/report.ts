@@ -1,18 +1,18 @@
-/** The trial balance that was loaded last, and how screen, paper and workbook write it. */
+/** The last loaded trial balance, and the parts that screen, print and workbook share. */
 import { groupDigits } from '../../../../core/numbers.ts'
 import type { TrialBalanceRow, TrialBalanceStatement } from '../../../../src/reports/types.ts'
 import { type Choice, type Html, html } from '../../../kit/index.ts'
 
 declare module '../../../kit/act.ts' {
   interface ErpModules {
-    /** What the trial balance was asked for, and the last answer. It lasts until the company works in another year. */
+    /** The requested filters and the last answer. Cleared when the fiscal year changes. */
     _trialBalanceReport?: { asked: Record<string, string>; report?: TrialBalanceStatement } | null
   }
 }
 
 export const TITLE = 'ميزان المراجعة (Trial Balance)'
 
-/** The first of each list holds where nothing is chosen. */
+/** The first choice of each list is the default. */
 export const REPORT_TYPES: readonly Choice[] = [
   { id: 'adjusted', name: 'ميزان المراجعة المعدل (Adjusted)' },
   { id: 'unadjusted', name: 'ميزان المراجعة قبل التسويات (Unadjusted)' },
@@ -39,7 +39,10 @@ export const ACCOUNT_TYPES: readonly Choice[] = [
 export const nameIn = (choices: readonly Choice[], id: string): string =>
   (choices.find((choice) => choice.id === id) ?? choices[0])?.name ?? ''
 
-/** Which accounts a report is about, unless it is about all of them. Of a part, debits and credits need not be equal. */
+/**
+ * Describes which accounts the report covers. Empty for all of them. In a partial report, debits and credits
+ * need not be equal.
+ */
 export function partOf({ filters }: TrialBalanceStatement): string {
   const { accountType, accountCodeFrom: from, accountCodeTo: to, costCenterId } = filters
   return [
@@ -55,10 +58,10 @@ export function partOf({ filters }: TrialBalanceStatement): string {
 export const totalLabel = (report: TrialBalanceStatement): string =>
   partOf(report) ? 'إجمالي الحسابات المعروضة' : 'الإجمالي العام لميزان المراجعة (Grand Totals)'
 
-/** The pairs of columns, each with a debit and a credit side. */
+/** Pairs of columns, each with a debit and a credit side. */
 export const GROUPS = ['الأرصدة الافتتاحية', 'حركات الفترة الحالية', 'الأرصدة الختامية'] as const
 
-/** The columns of amounts with their sums, by the names that the server gives them. */
+/** The columns of amounts, with the names of value and total in the server's answer. */
 export const COLUMNS = [
   { key: 'opening_debit', total: 'openingDebit' },
   { key: 'opening_credit', total: 'openingCredit' },
@@ -68,11 +71,11 @@ export const COLUMNS = [
   { key: 'closing_credit', total: 'closingCredit' },
 ] as const
 
-/** An amount without its currency, which stands above the report. */
+/** Without the currency, which the report shows separately. */
 export const amountText = (amount: number, { company }: TrialBalanceStatement): string =>
   groupDigits(amount, company.decimals)
 
-/** In a table of many columns an empty side is easier to read than a zero. */
+/** A dash is easier to read than a zero in a table with many columns. */
 export const amountOrDash = (amount: number, report: TrialBalanceStatement): string =>
   amount === 0 ? '—' : amountText(amount, report)
 

@@ -1,4 +1,4 @@
-/** The trial balance of a year or of some days, down the tree of accounts, with an audit of the books beside it. */
+/** The trial balance as a tree of accounts, with an audit of the ledger. */
 import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
 import type {
   TrialBalanceFilters,
@@ -41,7 +41,7 @@ import {
   totalLabel,
 } from './report.ts'
 
-/** What the form holds: what was asked for, or what the server has made of it. */
+/** The values of the form: the requested filters, or those that the server has applied. */
 type Shown = Partial<Record<keyof TrialBalanceFilters, string | boolean | null>>
 
 const RESET_TOOL = { text: 'إعادة الضبط', tooltip: 'إعادة ضبط الفلاتر', icon: 'unfilter' } as const
@@ -49,7 +49,7 @@ const RESET_TOOL = { text: 'إعادة الضبط', tooltip: 'إعادة ضبط 
 let years: readonly FiscalYear[] = []
 let isAuditShown = true
 
-/** Without a year of its own it covers the one that is looked at. What was asked for lasts while other screens are open. */
+/** Without a year, the report covers the effective one. The filters are kept while other screens are open. */
 async function renderTrialBalanceReport(view: HTMLElement): Promise<void> {
   const isLatest = latest(view)
   erpModules._trialBalanceReport ??= { asked: {} }
@@ -70,14 +70,14 @@ async function renderTrialBalanceReport(view: HTMLElement): Promise<void> {
   else render(place, failureCard(answer, act('click', askAgain), 'تعذر تحميل تقرير ميزان المراجعة'))
 }
 
-/** An attempt without the right counts as an offence. */
+/** Skipped without the right, because the server records every refused request. */
 async function loadYears(): Promise<void> {
   if (!hasPermission('accounting.account.view', 'accounting.journal.view')) return
   const answer = await callApi<FiscalYear[]>('GET', 'tenant/fiscal-years')
   if (answer.ok) years = answer.data
 }
 
-/** After a failure the last report still stands behind its verdict, its paper and its workbook. */
+/** After a failed request, the check, prints and exports still show the last report. */
 function draw(view: HTMLElement, filters: Shown, report: TrialBalanceStatement | undefined): void {
   render(
     view,
@@ -159,10 +159,10 @@ function applyFilters({ currentTarget: form }: Event): unknown {
 
 const resetFilters = ({ currentTarget: button }: Event) => ask(button, {})
 
-/** With what the form holds by now. */
+/** Requests the report with the current values of the form. */
 const askAgain = () => (document.getElementById('trial-filters') as HTMLFormElement).requestSubmit()
 
-/** A year comes with its days; without one the server takes those of the current year. */
+/** Fills in the dates of the year. Without a year, the server uses the current one. */
 function chooseYear({ currentTarget }: Event): void {
   const select = currentTarget as HTMLSelectElement
   const year = years.find(({ id }) => id === select.value)
@@ -174,7 +174,7 @@ function chooseYear({ currentTarget }: Event): void {
   fill('dateTo', year?.end_date)
 }
 
-/** The figures on screen may hold drafts also after the box has been emptied. */
+/** The figures on screen may still contain drafts after the box has been unchecked. */
 function warnOfDrafts({ currentTarget: box }: Event): void {
   const hasDrafts = erpModules._trialBalanceReport?.report?.filters.includeDrafts
   const warning = document.getElementById('trial-drafts') as HTMLElement
@@ -213,7 +213,7 @@ const nothing = (): Html =>
     actions: html`<button type="button" class="btn" ${act('click', resetFilters)}>إعادة ضبط الفلاتر</button>`,
   })
 
-/** The ledger opens with the days of the report, so that it lists what stands in the row. */
+/** Passes the report's dates to the ledger, so that it lists the entries behind the row. */
 function accountRow(row: TrialBalanceRow, report: TrialBalanceStatement): Html {
   const { id, code, name_ar, depth, is_leaf } = row
   const { fiscalYearId, dateFrom, dateTo } = report.filters

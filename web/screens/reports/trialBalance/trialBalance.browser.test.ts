@@ -19,7 +19,7 @@ const apply = () => page.getByRole('button', { name: 'تطبيق الفلترة'
 const amountsOf = (code: string) =>
   page.locator('tbody tr', { hasText: code }).first().locator('td.num').allInnerTexts()
 
-it('shows the accounts of the year, whether they balance, and what the books beside the ledger say', async () => {
+it('shows accounts, balance check and audit of the year', async () => {
   await page.getByText('✓ ميزان المراجعة متزن حسابياً').waitFor()
   await becomes(() => amountsOf('211000'), ['—', '—', '—', '750,000.00', '—', '750,000.00'])
   const totals = await page.locator('tfoot td.num').allInnerTexts()
@@ -31,14 +31,14 @@ it('shows the accounts of the year, whether they balance, and what the books bes
   await page.getByRole('button', { name: 'عرض لوحة الفحص والمطابقة' }).waitFor()
 })
 
-it('is asked for other days, levels and drafts, and says what it cannot answer', async () => {
+it('applies dates, level and drafts, and shows failures', async () => {
   await page.getByLabel('من تاريخ:').fill('2026-02-01')
   await page.getByLabel('مستوى العرض الشجري').selectOption('1')
   await page.getByLabel('تضمين القيود غير المرحلة').check()
   await page.getByText('تنبيه المعاينة التجريبية:').waitFor()
   await page.getByRole('button', { name: 'تحديث الميزان' }).click()
   await page.waitForFunction(() => document.querySelectorAll('tbody tr').length <= 5)
-  // The figures still hold drafts.
+  // The figures still contain drafts.
   await page.getByLabel('تضمين القيود غير المرحلة').uncheck()
   await becomes(() => page.getByText('تنبيه المعاينة التجريبية:').isVisible(), true)
 
@@ -54,7 +54,7 @@ it('is asked for other days, levels and drafts, and says what it cannot answer',
   await page.locator('tbody tr', { hasText: '211000' }).waitFor()
 })
 
-it('is printed and exported as it was loaded, whatever the form says by now', async () => {
+it('prints and exports the loaded report, even if the form has changed', async () => {
   await page.getByLabel('إلى تاريخ:').fill('2026-03-31')
   const paper = await page.evaluate(() => {
     const printed = Promise.withResolvers<string>()
@@ -79,7 +79,7 @@ it('is printed and exported as it was loaded, whatever the form says by now', as
   assert.equal(file.suggestedFilename(), 'Trial_Balance_2026-12-31.xlsx')
 })
 
-it('stays at the columns that somebody reads, also when it is drawn anew', async () => {
+it('keeps the horizontal scroll position after a refresh', async () => {
   await page.setViewportSize({ width: 390, height: 800 })
   const table = page.locator('.table-wrap', { hasText: '211000' })
   await table.evaluate((element) => element.scrollTo(-200, 0))
@@ -88,7 +88,7 @@ it('stays at the columns that somebody reads, also when it is drawn anew', async
   await page.setViewportSize({ width: 1366, height: 860 })
 })
 
-it('leads from an account to its ledger, with the same days', async () => {
+it('opens the ledger of an account with the same dates', async () => {
   await page.locator('tbody tr', { hasText: '211000' }).getByRole('button', { name: 'كشف' }).click()
   await page.getByText('رصيد أول المدة - رأس المال').waitFor()
   await becomes(() => page.getByLabel('إلى تاريخ:').inputValue(), '2026-12-31')
