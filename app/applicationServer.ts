@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { join } from 'node:path'
-import { whoAnswers } from '../src/http/otherServers.ts'
+import { identifyServer } from '../src/http/otherServers.ts'
 import { hostFetch } from './services/hostFetch.ts'
 import type { DesktopShell, RunningProgram } from './shell/shell.ts'
 
@@ -56,7 +56,7 @@ export class ApplicationServer {
   }
 
   async #isAnswering(serverUrl: string): Promise<boolean> {
-    const answering = await whoAnswers(serverUrl)
+    const answering = await identifyServer(serverUrl)
     const hasPort = answering ? answering === 'stranger' : this.isKeptOut && (await isTaken(serverUrl))
     this.isKeptOut = hasPort && !this.#workplace.isClient()
     return answering !== undefined && !this.isKeptOut

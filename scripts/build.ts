@@ -4,7 +4,7 @@
 import { copyFileSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { type BuildOptions, build, type Metafile, type Plugin } from 'esbuild'
-import { patiently } from '../src/db/files.ts'
+import { retryWhileLocked } from '../src/db/files.ts'
 import { packDiskPages } from './diskPages.ts'
 
 const root = join(import.meta.dirname, '..')
@@ -87,7 +87,7 @@ function removeOldChunks(outputs: Metafile['outputs']): void {
   const folder = 'public/js/chunks'
   mkdirSync(join(root, folder), { recursive: true })
   for (const name of readdirSync(join(root, folder)))
-    if (!(`${folder}/${name}` in outputs)) patiently(() => rmSync(join(root, folder, name)))
+    if (!(`${folder}/${name}` in outputs)) retryWhileLocked(() => rmSync(join(root, folder, name)))
 }
 
 if (import.meta.main) {

@@ -1,6 +1,6 @@
 import type { Server, ServerResponse } from 'node:http'
 import { closeCentralDatabase } from './db/central.ts'
-import { closeDatabase, learnFromTables } from './db/connections.ts'
+import { analyzeTables, closeDatabase } from './db/connections.ts'
 import { closeStreams } from './http/events.ts'
 
 /** Sent by the program that has started the server. On Windows a signal would kill the server at once. */
@@ -45,7 +45,7 @@ export function endInOrder(server: Server): void {
 }
 
 function closeFiles(): void {
-  learnFromTables({ isAtRest: true })
+  analyzeTables({ isAtRest: true })
   closeDatabase()
   closeCentralDatabase()
   process.exit(0)

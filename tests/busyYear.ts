@@ -1,4 +1,4 @@
-import { reckonAccountDays } from '../src/db/accountDays.ts'
+import { recomputeAccountDays } from '../src/db/accountDays.ts'
 import { db } from '../src/db/connections.ts'
 import { insertRow } from '../src/db/rows.ts'
 import { getAccountByCode } from '../src/ledger/chart/accounts.ts'
@@ -247,7 +247,7 @@ export function fillYear(): void {
     })
     addBusyWorkshop(ORDERS, 10)
     keepStock()
-    reckonAccountDays(db)
+    recomputeAccountDays(db)
   })
 }
 

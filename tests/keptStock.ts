@@ -1,12 +1,12 @@
 import { db } from '../src/db/connections.ts'
-import { reckonStockDays } from '../src/db/stockDays.ts'
+import { recomputeStockDays } from '../src/db/stockDays.ts'
 
 /**
  * For moves that were written past the services: what these keep beside them, namely the days of each shelf, what there is
  * of a product now and what it costs in each year.
  */
 export function keepStock(): void {
-  reckonStockDays(db)
+  recomputeStockDays(db)
   db.run(
     `INSERT INTO warehouse_stock (id, company_id, warehouse_id, product_id, quantity)
      SELECT 'ws_' || product_id || '_' || warehouse_id, company_id, warehouse_id, product_id, ROUND(SUM(held_in_year), 4)

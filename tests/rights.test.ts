@@ -6,7 +6,7 @@ import assert from 'node:assert/strict'
 import { before, describe, it } from 'node:test'
 import { api as sections } from '../src/api.ts'
 import { PERMISSIONS } from '../src/db/permissionCatalogue.ts'
-import { roomOf } from '../src/http/announcing.ts'
+import { moduleOf } from '../src/http/announcing.ts'
 import { list, nameOf, routes } from './companyRoutes.ts'
 import { startServer } from './harness.ts'
 import { fillTables, ownPath, pathWith } from './strangers.ts'
@@ -57,7 +57,7 @@ const BY_KEY = {
 it('open pages hear of whatever is written, unless it concerns only its user', () => {
   const tenant = sections.filter(({ prefix }) => prefix === '/api/tenant/').flatMap(({ rows }) => rows)
   const silent = tenant
-    .filter(({ methods, guards }) => !methods.includes('GET') && !roomOf(guards))
+    .filter(({ methods, guards }) => !methods.includes('GET') && !moduleOf(guards))
     .flatMap(({ methods, paths }) => methods.flatMap((method) => paths.map((path) => `${method} ${path}`)))
     // No screen shows what people are paid.
     .filter((route) => !route.includes(' payroll/'))

@@ -1,5 +1,5 @@
 /** A large company that has its past: what its services have written on one day is repeated over three fiscal years. */
-import { reckonAccountDays } from '../src/db/accountDays.ts'
+import { recomputeAccountDays } from '../src/db/accountDays.ts'
 import { db } from '../src/db/connections.ts'
 import { insertRow } from '../src/db/rows.ts'
 import { getAccountByCode } from '../src/ledger/chart/accounts.ts'
@@ -219,7 +219,7 @@ export function addPast(): void {
     for (const [table, row] of before) repeat(table, row)
     db.run('DROP TABLE past')
     keepStock()
-    reckonAccountDays(db)
+    recomputeAccountDays(db)
   })
   db.exec('PRAGMA foreign_keys = ON; PRAGMA cache_size = -65536')
 }

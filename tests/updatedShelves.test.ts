@@ -1,7 +1,7 @@
 /** The same as in `shelves.test.ts` where a file of the first versions is updated. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
-import { reckonAccountDays } from '../src/db/accountDays.ts'
+import { recomputeAccountDays } from '../src/db/accountDays.ts'
 import { db } from '../src/db/connections.ts'
 import { migrationEngine } from '../src/db/migrations/engine.ts'
 import { actAtRandom } from './random.ts'
@@ -18,7 +18,7 @@ function forgetDifferences(): void {
     DROP TABLE product_costs;
     DROP TABLE stock_fractions;
     DELETE FROM schema_migrations WHERE version >= 76`)
-  reckonAccountDays(db)
+  recomputeAccountDays(db)
 }
 
 it('after each act shelves and accounts say the same, while its company works in the earlier year', async () => {

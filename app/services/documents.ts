@@ -1,7 +1,7 @@
 import { copyFile, mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { safeFileName } from '../../core/text.ts'
-import { reasonOf } from '../../src/db/files.ts'
+import { explainFileError } from '../../src/db/files.ts'
 import type { DesktopShell, FileFilter } from '../shell/shell.ts'
 import { ANY_FILE, type PickedPath, pickPath } from './pickPath.ts'
 
@@ -85,7 +85,7 @@ async function saveInstead(
 /** Gives the user a reason, for instance that the file is still open in a viewer. */
 const told = (writing: Promise<void>): Promise<void> =>
   writing.catch((error) => {
-    throw new Error(reasonOf(error), { cause: error })
+    throw new Error(explainFileError(error), { cause: error })
   })
 
 export async function exportPdf(

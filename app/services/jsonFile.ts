@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { patiently, writeFileAtomic } from '../../src/db/files.ts'
+import { retryWhileLocked, writeFileAtomic } from '../../src/db/files.ts'
 
 /** A JSON file with one record of the program's settings. Only this user can read it. */
 export class JsonFile<T extends object> {
@@ -13,7 +13,7 @@ export class JsonFile<T extends object> {
   /** Undefined if the file does not exist. Throws if it cannot be read. */
   read(): Partial<T> | undefined {
     if (!existsSync(this.path)) return undefined
-    const record: unknown = JSON.parse(patiently(() => readFileSync(this.path, 'utf8')))
+    const record: unknown = JSON.parse(retryWhileLocked(() => readFileSync(this.path, 'utf8')))
     return record && typeof record === 'object' ? record : {}
   }
 
@@ -23,6 +23,6 @@ export class JsonFile<T extends object> {
   }
 
   remove(): void {
-    patiently(() => rmSync(this.path, { force: true }))
+    retryWhileLocked(() => rmSync(this.path, { force: true }))
   }
 }

@@ -2,7 +2,7 @@ import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { nowUtc } from '../../core/dates.ts'
 import { readPairingCode } from '../../core/pairing.ts'
-import { lanAddresses, MOST_STATUS_BYTES, plainAddress } from '../../src/http/lan.ts'
+import { lanAddresses, MAX_STATUS_BYTES, plainAddress } from '../../src/http/lan.ts'
 import { userDataFolder } from '../userFolder.ts'
 import { hostFetch } from './hostFetch.ts'
 import { JsonFile } from './jsonFile.ts'
@@ -184,7 +184,7 @@ async function askStatus(url: string): Promise<ConnectionTest | undefined> {
   try {
     const response = await hostFetch(`${url}/api/lan/status`, {
       timeoutMs: STATUS_TIMEOUT_MS,
-      mostBytes: MOST_STATUS_BYTES,
+      mostBytes: MAX_STATUS_BYTES,
     })
     if (!response.ok) return undefined
     const { data } = (await response.json()) as { data?: Omit<ConnectionTest, 'success' | 'message'> }

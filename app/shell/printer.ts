@@ -5,7 +5,7 @@ import { writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { patiently } from '../../src/db/files.ts'
+import { retryWhileLocked } from '../../src/db/files.ts'
 
 export async function printPdf(pdf: Uint8Array, deviceName: string): Promise<void> {
   const file = join(tmpdir(), `qorvelium_${randomUUID()}.pdf`)
@@ -16,7 +16,7 @@ export async function printPdf(pdf: Uint8Array, deviceName: string): Promise<voi
       await printing.print(file, { printer: deviceName || undefined })
     } else await printWithSystem(file, deviceName)
   } finally {
-    patiently(() => rmSync(file, { force: true }))
+    retryWhileLocked(() => rmSync(file, { force: true }))
   }
 }
 

@@ -4,8 +4,16 @@ import Database from 'better-sqlite3'
 import { isolated } from '../../core/text.ts'
 import { Connection } from '../db/connection.ts'
 import { db } from '../db/connections.ts'
-import { isServed } from '../db/dataFolder.ts'
-import { flushFile, meantPath, partsOf, patiently, reasonOf, statOf, tryWriting } from '../db/files.ts'
+import { isDownloadable } from '../db/dataFolder.ts'
+import {
+  assertWritable,
+  explainFileError,
+  flushFile,
+  normalizeTypedPath,
+  readInParts,
+  retryWhileLocked,
+  statOf,
+} from '../db/files.ts'
 import { Refusal } from '../http/refusal.ts'
 import { type BackupMetadata, PACKAGE_FORMAT, writePackage } from './package.ts'
 import {
@@ -60,7 +68,7 @@ export function createBackup(destination = '', live = db.getActivePath()): Backu
     // own.
     const now = new Date()
     utimesSync(draft, now, now)
-    patiently(() => renameSync(draft, filePath))
+    retryWhileLocked(() => renameSync(draft, filePath))
     return {
       success: true,
       filePath,
@@ -92,10 +100,12 @@ const failure = (message: string): Refusal => new Refusal(message, { status: 500
  * them.
  */
 const told = (error: unknown): unknown =>
-  error instanceof Refusal || !(error as NodeJS.ErrnoException).code ? error : failure(reasonOf(error))
+  error instanceof Refusal || !(error as NodeJS.ErrnoException).code
+    ? error
+    : failure(explainFileError(error))
 
 function placeFor(named: string, live: string): string {
-  const destination = meantPath(named)
+  const destination = normalizeTypedPath(named)
   // A relative path would start at the program's folder, where the user would not find the backup.
   if (destination && !isAbsolute(destination))
     throw new Refusal('يرجى تحديد المسار الكامل لحفظ النسخة الاحتياطية، بدءاً من القرص أو المجلد الرئيسي.')
@@ -103,7 +113,7 @@ function placeFor(named: string, live: string): string {
   const file = statOf(chosen)?.isDirectory() ? join(chosen, generateSuggestedFilename()) : chosen
   assertReplaceable(file, live)
   try {
-    tryWriting(dirname(file), '.qorvelium_write_test_', 'write_test')
+    assertWritable(dirname(file), '.qorvelium_write_test_', 'write_test')
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOSPC') throw told(error)
     throw failure(
@@ -118,7 +128,7 @@ function placeFor(named: string, live: string): string {
  * Refuses to overwrite a file that is not a backup.
  */
 function assertReplaceable(file: string, live: string): void {
-  if (isServed(file))
+  if (isDownloadable(file))
     throw failure(
       'لا يمكن حفظ النسخة الاحتياطية في مجلد متاح للتنزيل دون تسجيل الدخول. يرجى اختيار مجلد آخر.',
     )
@@ -128,7 +138,7 @@ function assertReplaceable(file: string, live: string): void {
 
 function isPackage(file: string): boolean {
   try {
-    const [start] = partsOf(file, { to: 200 })
+    const [start] = readInParts(file, { to: 200 })
     return start?.includes(`"${PACKAGE_FORMAT}"`) ?? false
   } catch (error) {
     throw told(error)

@@ -1,4 +1,4 @@
-import { partsOf } from '../db/files.ts'
+import { readInParts } from '../db/files.ts'
 
 /*
  * Reads and decodes backup packages. A package is a JSON document with a whole database in one string, but
@@ -49,7 +49,7 @@ export function readDocument(file: string): unknown {
   let text: OpenText | undefined
   let position = 0
   let slashes = 0
-  for (const part of partsOf(file)) {
+  for (const part of readInParts(file)) {
     let done = 0
     for (let quote = part.indexOf(QUOTE); quote >= 0; quote = part.indexOf(QUOTE, quote + 1)) {
       if (!text) {
@@ -105,10 +105,10 @@ export function lengthOf(text: Encoded | undefined): number {
 }
 
 /**
- * Decodes a Base64 string in parts. Each part can be decoded alone because `partsOf` returns multiples of 4
+ * Decodes a Base64 string in parts. Each part can be decoded alone because `readInParts` returns multiples of 4
  * characters.
  */
 export function* decoded(file: string, text: Encoded): Generator<Buffer> {
   if (typeof text === 'string') yield Buffer.from(text, 'base64')
-  else for (const part of partsOf(file, text)) yield Buffer.from(part.toString('latin1'), 'base64')
+  else for (const part of readInParts(file, text)) yield Buffer.from(part.toString('latin1'), 'base64')
 }

@@ -2,7 +2,7 @@
 import { existsSync, statSync } from 'node:fs'
 import { basename, dirname } from 'node:path'
 import { isolated } from '../../core/text.ts'
-import { computeFileHash, partsOf, reasonOf, statOf, writeInParts } from '../db/files.ts'
+import { computeFileHash, explainFileError, readInParts, statOf, writeInParts } from '../db/files.ts'
 import { diskSpaceOf } from '../db/storageReport.ts'
 import { Refusal } from '../http/refusal.ts'
 import { decoded, type Encoded, encodedText, lengthOf, readDocument } from './document.ts'
@@ -70,10 +70,10 @@ function missing(file: string, live: string): string {
 
 function isDatabase(file: string): boolean {
   try {
-    for (const start of partsOf(file, { to: 16 }))
+    for (const start of readInParts(file, { to: 16 }))
       return start.length === 16 && start.toString('latin1', 0, 15) === 'SQLite format 3'
   } catch (error) {
-    throw new Refusal(`تعذر قراءة ملف النسخة الاحتياطية: ${reasonOf(error)}`)
+    throw new Refusal(`تعذر قراءة ملف النسخة الاحتياطية: ${explainFileError(error)}`)
   }
   return false
 }
@@ -84,7 +84,7 @@ function copyDatabase(file: string, target: string): void {
   // Writes new files, because a copy made by the system would inherit the write protection of a file on a
   // disc.
   for (const part of ['', '-wal'])
-    if (existsSync(file + part)) writeInParts(target + part, partsOf(file + part))
+    if (existsSync(file + part)) writeInParts(target + part, readInParts(file + part))
 }
 
 function membersOf(file: string): Members {
@@ -92,7 +92,7 @@ function membersOf(file: string): Members {
     return Object(readDocument(file))
   } catch (error) {
     if (!(error instanceof SyntaxError))
-      throw new Refusal(`تعذر قراءة ملف النسخة الاحتياطية: ${reasonOf(error)}`)
+      throw new Refusal(`تعذر قراءة ملف النسخة الاحتياطية: ${explainFileError(error)}`)
     throw new Refusal(DAMAGED)
   }
 }

@@ -3,7 +3,7 @@ import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { nowUtc } from '../../core/dates.ts'
 import type { Connection } from '../db/connection.ts'
-import { computeFileHash, partsOf, patiently, statOf, writeInParts } from '../db/files.ts'
+import { computeFileHash, readInParts, retryWhileLocked, statOf, writeInParts } from '../db/files.ts'
 import { hardwareFingerprintService } from '../setup/fingerprint.ts'
 import { countOf, firstCompany, schemaVersionOf, UNKNOWN_COMPANY } from './contents.ts'
 import { enter } from './stages.ts'
@@ -81,7 +81,7 @@ function describe(
 
 /**
  * The package as indented JSON. It is written piece by piece, because the whole may exceed the longest
- * possible string. The parts of the database can be encoded one by one because `partsOf` returns multiples of
+ * possible string. The parts of the database can be encoded one by one because `readInParts` returns multiples of
  * 3 bytes.
  */
 function* packageText(metadata: BackupMetadata, snapshot: string, attachments: Iterable<Attachment>) {
@@ -103,7 +103,7 @@ function* packageText(metadata: BackupMetadata, snapshot: string, attachments: I
   }
   yield `${isFirst ? '' : '\n  '}},\n  "checksum": "${metadata.sha256}",\n  "dbBase64": "`
   // As bytes, because a string would be scanned for characters beyond ASCII.
-  for (const part of partsOf(snapshot)) yield Buffer.from(part.toString('base64'), 'latin1')
+  for (const part of readInParts(snapshot)) yield Buffer.from(part.toString('base64'), 'latin1')
   yield '"\n}'
 }
 
@@ -122,7 +122,7 @@ function smallFile(path: string): Buffer | undefined {
   try {
     const entry = statSync(path)
     const isSmall = entry.isFile() && entry.size < LARGEST_ATTACHMENT_BYTES
-    return isSmall ? patiently(() => readFileSync(path)) : undefined
+    return isSmall ? retryWhileLocked(() => readFileSync(path)) : undefined
   } catch (error) {
     console.warn(`[Backup] Attachment "${path}" left out:`, (error as Error).message)
     return undefined

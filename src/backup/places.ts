@@ -5,7 +5,7 @@ import { basename, dirname, join } from 'node:path'
 import { backupsOf } from '../db/backupFiles.ts'
 import { CENTRAL_DB_PATH } from '../db/central.ts'
 import { DEFAULT_DB_DIR, DEFAULT_DB_PATH, db } from '../db/connections.ts'
-import { isSameFile, meantPath, patiently, statOf } from '../db/files.ts'
+import { isSameFile, normalizeTypedPath, retryWhileLocked, statOf } from '../db/files.ts'
 import { isOpenElsewhere } from '../db/otherPrograms.ts'
 import { backupFolders } from '../db/storageReport.ts'
 
@@ -25,7 +25,7 @@ export function getDefaultBackupDir(live = db.getActivePath()): string {
  * file, which is then looked up in the backup folders.
  */
 export function backupNamed(typed: string, live = db.getActivePath()): string {
-  const named = meantPath(typed)
+  const named = normalizeTypedPath(typed)
   if (!named || basename(named) !== named) return named
   const places = backupFolders(live).map((folder) => join(folder, named))
   return places.find((file) => statOf(file)?.isFile()) ?? named
@@ -75,7 +75,7 @@ export function makeStagingFolder(live: string): string {
 
 export function removeIfPossible(path: string): boolean {
   try {
-    patiently(() => rmSync(path, { recursive: true, force: true }))
+    retryWhileLocked(() => rmSync(path, { recursive: true, force: true }))
     return true
   } catch (error) {
     console.warn(`[Backup] "${path}" not removed:`, (error as Error).message)

@@ -17,8 +17,8 @@ import { companiesWithBooks, forgetUnknownPeople } from '../access/companyCopies
 import { recallActs } from '../audit/backOffice.ts'
 import { db } from '../db/connections.ts'
 import { renumberDatabase } from '../db/databaseNumber.ts'
-import { exchangeDatabase } from '../db/exchange.ts'
-import { flushFile, patiently, reasonOf } from '../db/files.ts'
+import { replaceCompanyDatabase } from '../db/exchange.ts'
+import { explainFileError, flushFile, retryWhileLocked } from '../db/files.ts'
 import { rememberFilings } from '../einvoice/restored.ts'
 import { broadcast } from '../http/events.ts'
 import { Refusal } from '../http/refusal.ts'
@@ -89,7 +89,7 @@ export function putInPlace({ live, folder, database, attachments, contents }: St
 function replaceDatabase(live: string, restored: string, safetyCopy: string): void {
   const done = { protect: false, swap: false }
   try {
-    exchangeDatabase(() => {
+    replaceCompanyDatabase(() => {
       copyLiveDatabase(live, safetyCopy)
       done.protect = true
       swapDatabaseFile(restored, live)
@@ -97,7 +97,7 @@ function replaceDatabase(live: string, restored: string, safetyCopy: string): vo
     })
     renumberDatabase()
   } catch (error) {
-    const reason = reasonOf(error)
+    const reason = explainFileError(error)
     // Before the swap, the safety copy may be only a second name of the live file.
     if (!done.swap) removeIfPossible(safetyCopy)
     if (!done.protect)
@@ -117,7 +117,9 @@ function replaceDatabase(live: string, restored: string, safetyCopy: string): vo
 
 function rollBack(live: string, free: string, safetyCopy: string, reason: string): void {
   try {
-    exchangeDatabase(() => swapDatabaseFile(copyIfPossible(safetyCopy, free), live), { keepsSessions: true })
+    replaceCompanyDatabase(() => swapDatabaseFile(copyIfPossible(safetyCopy, free), live), {
+      keepsSessions: true,
+    })
   } catch (error) {
     console.error('[BackupManager] Critical rollback error:', error)
     throw failure(
@@ -130,7 +132,7 @@ function rollBack(live: string, free: string, safetyCopy: string, reason: string
 /** If the disk has no room for another copy, the safety copy itself is put back. */
 function copyIfPossible(safetyCopy: string, copy: string): string {
   try {
-    patiently(() => copyFileSync(safetyCopy, copy))
+    retryWhileLocked(() => copyFileSync(safetyCopy, copy))
     flushFile(copy)
     return copy
   } catch {
@@ -149,7 +151,7 @@ function copyLiveDatabase(live: string, target: string): void {
   try {
     linkSync(live, target)
   } catch {
-    patiently(() => copyFileSync(live, target))
+    retryWhileLocked(() => copyFileSync(live, target))
     flushFile(target)
   }
   if (statSync(target).size === 0) throw new Error('حجم ملف النسخة الاحتياطية الاحترازية صفر.')
@@ -160,15 +162,15 @@ function copyLiveDatabase(live: string, target: string): void {
  * whole. The old log is removed first, because SQLite would apply it to the new file.
  */
 function swapDatabaseFile(source: string, live: string): void {
-  for (const part of ['-wal', '-shm']) patiently(() => rmSync(live + part, { force: true }))
-  patiently(() => renameSync(source, live))
+  for (const part of ['-wal', '-shm']) retryWhileLocked(() => rmSync(live + part, { force: true }))
+  retryWhileLocked(() => renameSync(source, live))
 }
 
 function placeAttachments(from: string, to: string): void {
   for (const name of readdirSync(from)) {
     try {
       mkdirSync(to, { recursive: true })
-      patiently(() => renameSync(join(from, name), join(to, name)))
+      retryWhileLocked(() => renameSync(join(from, name), join(to, name)))
     } catch (error) {
       console.warn(`[BackupManager] Attachment "${name}" not restored:`, (error as Error).message)
     }

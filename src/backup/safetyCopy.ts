@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { db } from '../db/connections.ts'
-import { recordedVersion, useForSafetyCopies } from '../db/migrations/engine.ts'
+import { recordedVersion, setSafetyCopyFunction } from '../db/migrations/engine.ts'
 import { type BackupCreationResult, createBackup } from './create.ts'
 import { generateSuggestedFilename, getDefaultBackupDir, PACKAGE } from './places.ts'
 
@@ -29,4 +29,4 @@ function keepBeforeUpdate(): BackupCreationResult {
   return createBackup(join(getDefaultBackupDir(), name))
 }
 
-useForSafetyCopies(keepBeforeUpdate)
+setSafetyCopyFunction(keepBeforeUpdate)

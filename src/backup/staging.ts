@@ -88,14 +88,14 @@ function takeRows(backup: string, target: string): void {
     'foreign_keys = OFF',
   ])
   try {
-    database.together(() => bringUpToDate(database))
+    database.commitTogether(() => bringUpToDate(database))
     ensureTable(database, PROCESSED_COMMANDS)
     database.run('ATTACH ? AS backup', backup)
     database.transaction(() => withoutIndexes(database, () => copyTables(database)))
     database.exec('DETACH backup')
     assertSound(database)
     // Queries would be slow with a new database until SQLite has statistics about its tables.
-    database.learnFromTables()
+    database.analyzeTables()
   } finally {
     database.close()
   }

@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
 import { db } from '../db/connections.ts'
-import { reasonOf } from '../db/files.ts'
+import { explainFileError } from '../db/files.ts'
 import { Refusal } from '../http/refusal.ts'
 import { assertHasCompany, checkDatabase, type ValidBackup } from './contents.ts'
 import { PASSWORD_REQUIRED } from './oldPackages.ts'
@@ -52,4 +52,6 @@ function outcomeOf(check: () => ValidBackup): BackupValidationResult {
 
 /** The reason why a backup cannot be used, as shown to the user. */
 export const whyUnusable = (error: unknown): string =>
-  error instanceof Refusal ? error.message : `خطأ أثناء فحص محتوى النسخة الاحتياطية: ${reasonOf(error)}`
+  error instanceof Refusal
+    ? error.message
+    : `خطأ أثناء فحص محتوى النسخة الاحتياطية: ${explainFileError(error)}`

@@ -52,7 +52,7 @@ export const bookDecimals = (companyId: string): number => entryDecimals(company
 /** The regional settings and number formats of a company, with defaults for missing or invalid values. */
 export function getCompanyLocalizationConfig(companyId: string): CompanyLocalization {
   const company: Partial<CompanyRow> =
-    db.steadily(`name and place of ${companyId}`, () =>
+    db.cachedInTransaction(`name and place of ${companyId}`, () =>
       db.get<CompanyRow>(
         'SELECT currency, timezone, country, name, legal_name, tax_number FROM companies WHERE id = ?',
         companyId,

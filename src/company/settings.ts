@@ -10,7 +10,7 @@ function read<Key extends string>(companyId: string, keys: readonly Key[]): Sett
 function read(companyId: string, keys?: string | readonly string[]): string | null | Settings {
   if (typeof keys === 'string') return readOne(companyId, keys)
   const { sql, params } = and(keys && inList('setting_key', keys))
-  const rows = db.steadily(`settings ${keys} of ${companyId}`, () =>
+  const rows = db.cachedInTransaction(`settings ${keys} of ${companyId}`, () =>
     db.all<{ setting_key: string; setting_value: string | null }>(
       `SELECT setting_key, setting_value FROM company_settings WHERE company_id = ? AND ${sql}`,
       companyId,
@@ -22,7 +22,7 @@ function read(companyId: string, keys?: string | readonly string[]): string | nu
 }
 
 const readOne = (companyId: string, key: string): string | null =>
-  db.steadily(`setting ${key} of ${companyId}`, () =>
+  db.cachedInTransaction(`setting ${key} of ${companyId}`, () =>
     db.get<{ setting_value: string | null }>(
       'SELECT setting_value FROM company_settings WHERE company_id = ? AND setting_key = ?',
       companyId,

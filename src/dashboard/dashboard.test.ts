@@ -2,11 +2,11 @@ import assert from 'node:assert/strict'
 import { beforeEach, describe, it } from 'node:test'
 import { addEntry, addYear, clearCalendar } from '../../tests/fiscal.ts'
 import { CLERK, COMPANY, ctxOf, TODAY } from '../../tests/harness.ts'
-import { reckonAccountDays } from '../db/accountDays.ts'
+import { recomputeAccountDays } from '../db/accountDays.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import type { Row } from '../db/sql.ts'
-import { reckonStockDays } from '../db/stockDays.ts'
+import { recomputeStockDays } from '../db/stockDays.ts'
 import { getDashboardMetrics } from './dashboard.ts'
 import { saveUserDashboardPreferences } from './preferences.ts'
 import { WIDGET_CATALOG } from './widgets.ts'
@@ -90,8 +90,8 @@ describe('the dashboard', () => {
     add('sales_invoices', { ...invoice, total_amount: 500, remaining_amount: 500 })
     add('journal_entries', { entry_number: 'left', date: '2025-06-01', status: 'POSTED' })
     insertRow('journal_lines', { id: 'left', entry_id: 'left', account_id: 'left', debit: 500 })
-    reckonAccountDays(db)
-    reckonStockDays(db)
+    recomputeAccountDays(db)
+    recomputeStockDays(db)
     const said = async () => {
       const { year, widgets } = await getDashboardMetrics(COMPANY, admin)
       const asked = [
@@ -112,7 +112,7 @@ describe('the dashboard', () => {
     // Restocking part of it makes the stock value differ from zero.
     db.run('UPDATE products SET cost_price = 5')
     add('stock_moves', { id: 'new', product_id: 'left', type: 'IN', quantity: 1, move_date: '2026-01-05' })
-    reckonStockDays(db)
+    recomputeStockDays(db)
     assert.deepEqual(await said(), [false, 'أرصدة العملاء مسددة بالكامل', unpaid, goods, nothingOwed])
     for (const table of ['stock_moves', 'sales_invoices', 'journal_lines', 'customers'])
       db.run(`DELETE FROM ${table}`)
@@ -188,7 +188,7 @@ describe('the dashboard', () => {
     })
     addEntry('2026-02-01', { id: 'je_x' })
     insertRow('journal_lines', { id: 'jl_x', entry_id: 'je_x', account_id: 'acc_x', debit: 40 })
-    reckonAccountDays(db)
+    recomputeAccountDays(db)
     const all = t.mock.method(db.getDatabase(), 'all')
     const { kpis } = await getDashboardMetrics(COMPANY, admin)
     const ofLines = all.mock.calls.filter(({ arguments: [sql] }) => sql.includes('journal_lines'))

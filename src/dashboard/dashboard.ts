@@ -1,6 +1,6 @@
 import type { Rights } from '../../core/permissions.ts'
 import type { SessionUser } from '../access/types.ts'
-import { oneByOne } from '../http/turns.ts'
+import { mapInTurns } from '../http/turns.ts'
 import { getActiveFiscalYearRecord } from '../ledger/fiscal/context.ts'
 import { missingYear } from '../ledger/fiscal/missingYear.ts'
 import { type YearToTurnTo, yearToTurnTo } from '../ledger/fiscal/otherYear.ts'
@@ -81,8 +81,8 @@ async function getPersonalizedDashboard(viewer: Viewer, figures: FiscalFigures):
   const { user, roles, clientLocalDate: today } = viewer
   const placed = placedWidgets(viewer, figures.companyId)
   const shown = placed.filter(({ place }) => place.isVisible)
-  await oneByOne(shown, ({ widget }) => findLeft(widget, figures))
-  const widgets = await oneByOne(shown, ({ widget, place }) => shownWidget(widget, place, figures))
+  await mapInTurns(shown, ({ widget }) => findLeft(widget, figures))
+  const widgets = await mapInTurns(shown, ({ widget, place }) => shownWidget(widget, place, figures))
   const quickActions = getAuthorizedQuickActions(viewer)
   const alerts = getAuthorizedAlerts(viewer, figures)
   const counts = getAuthorizedCounts(viewer, figures)

@@ -3,11 +3,11 @@ import { beforeEach, describe, it } from 'node:test'
 import { addYear } from '../../tests/fiscal.ts'
 import { COMPANY } from '../../tests/harness.ts'
 import { settings } from '../company/settings.ts'
-import { reckonAccountDays } from '../db/accountDays.ts'
+import { recomputeAccountDays } from '../db/accountDays.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import type { Row } from '../db/sql.ts'
-import { reckonStockDays } from '../db/stockDays.ts'
+import { recomputeStockDays } from '../db/stockDays.ts'
 import { VIEWED_YEAR } from '../ledger/fiscal/context.ts'
 import { type FiscalFigures, fiscalFigures } from './figures.ts'
 
@@ -115,7 +115,7 @@ describe('figures of a fiscal year', () => {
     ] as const)
       add('stock_moves', `${product_id} ${move_date}`, { product_id, type: 'IN', quantity, move_date })
     const fiscal_year_id = addYear(2025)
-    reckonStockDays(db)
+    recomputeStockDays(db)
     const own = { company_id: COMPANY, fiscal_year_id, product_id: 'rice', cost_price: 4 }
     insertRow('product_costs', own)
     settings.write(COMPANY, VIEWED_YEAR, fiscal_year_id, 'general')
@@ -134,7 +134,7 @@ function move(date: string, amounts: Record<string, number>): void {
   add('journal_entries', date, { entry_number: date, date, status: 'POSTED', reference_type: 'MANUAL' })
   for (const [code, debit] of Object.entries(amounts))
     insertRow('journal_lines', { id: date + code, entry_id: date, account_id: `acc_${code}`, debit })
-  reckonAccountDays(db)
+  recomputeAccountDays(db)
 }
 
 describe('balances', () => {

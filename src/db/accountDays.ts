@@ -36,7 +36,7 @@ export const ACCOUNT_DAYS: Table = {
  * Rebuilds `account_days` from the journal lines, for one company or for all. Needed for entries that the
  * journal writer has not written, such as those of an earlier version.
  */
-export function reckonAccountDays(connection: Pick<Connection, 'run'>, companyId?: string): void {
+export function recomputeAccountDays(connection: Pick<Connection, 'run'>, companyId?: string): void {
   connection.run('DELETE FROM account_days WHERE company_id = COALESCE(?, company_id)', companyId ?? null)
   connection.run(
     `INSERT INTO account_days (company_id, account_id, fiscal_year_id, reference_type, day, debit, credit, is_latest)

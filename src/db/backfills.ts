@@ -1,6 +1,6 @@
 import type { Connection } from './connection.ts'
 import { hasTable } from './schema.ts'
-import { reckonStockDays } from './stockDays.ts'
+import { recomputeStockDays } from './stockDays.ts'
 
 /** The table and column that hold the date of the document behind a stock move, by reference type. */
 const DOCUMENT_DATES: Readonly<Record<string, [table: string, column: string]>> = {
@@ -44,7 +44,7 @@ export function placeStockMoves(connection: Connection): void {
       end_date,
     ).changes
   }
-  if (changes > 0 && hasTable(connection, 'stock_days')) reckonStockDays(connection)
+  if (changes > 0 && hasTable(connection, 'stock_days')) recomputeStockDays(connection)
 }
 
 /**

@@ -39,9 +39,9 @@ type Packed = Pick<BackupFile, 'packedMs' | 'mtimeMs'>
  * no guide, because moving the data folder rewrites all backups.
  */
 export const latestBooksFirst = (a: Packed, b: Packed): number =>
-  believed(b) - believed(a) || b.mtimeMs - a.mtimeMs
+  credibleTime(b) - credibleTime(a) || b.mtimeMs - a.mtimeMs
 
-const believed = ({ packedMs }: Packed): number => (isPast(packedMs) ? packedMs : 0)
+const credibleTime = ({ packedMs }: Packed): number => (isPast(packedMs) ? packedMs : 0)
 
 /**
  * A package states near its start when it was made. Quotes inside its texts are

@@ -19,7 +19,7 @@ import {
 } from './connections.ts'
 import { initEtaTables } from './einvoiceTables.ts'
 import { assertNotNewer, isBehind, migrationEngine, OLDER_PROGRAM } from './migrations/engine.ts'
-import { takeOverOlderWork } from './olderWork.ts'
+import { rebuildAfterOlderVersion } from './olderWork.ts'
 import { isOpenElsewhere } from './otherPrograms.ts'
 import { ensureRolesAndPermissions } from './permissions.ts'
 import { ensurePrimaryAdmin, markPrimaryAdmins } from './primaryAdmin.ts'
@@ -32,12 +32,12 @@ import { ensureIndexes, ensureTable } from './schema.ts'
  */
 export function initDatabase(): Connection {
   assertNotNewer(getDatabase())
-  ifPossible(() => assertNotNewer(centralDb))
-  if (isBehind(getDatabase())) assertAlone()
+  ignoreErrors(() => assertNotNewer(centralDb))
+  if (isBehind(getDatabase())) assertNotInUse()
   const connection = getDatabase()
   bringUpToDate(connection, { autoBackup: true })
   if (hasOwnPlatformFile()) {
-    orWarn('[Database] Platform file not brought up to date:', () => bringUpToDate(getCentralDatabase()))
+    warnOnError('[Database] Platform file not brought up to date:', () => bringUpToDate(getCentralDatabase()))
   }
   return connection
 }
@@ -46,15 +46,15 @@ export function initDatabase(): Connection {
 export const BOOKS_IN_USE = 'BOOKS_IN_USE'
 
 /** The time that a server needs to shut down. */
-const ENDING_MS = 8000
+const SHUTDOWN_TIMEOUT_MS = 8000
 
 /**
  * An earlier version that is still running would not maintain the columns and tables that the migrations add,
  * and the books would be wrong from then on.
  */
-function assertAlone(): void {
+function assertNotInUse(): void {
   closeDatabase()
-  if (!isOpenElsewhere(getActiveDbPath(), ENDING_MS)) return
+  if (!isOpenElsewhere(getActiveDbPath(), SHUTDOWN_TIMEOUT_MS)) return
   throw new Refusal(
     'يحتاج هذا الإصدار إلى تحديث بيانات المنشأة، لكنها مفتوحة الآن في برنامج آخر، وربما كان إصداراً سابقاً. يرجى إغلاقه نهائياً ثم تشغيل هذا الإصدار من جديد. لم يتغير شيء في البيانات.',
     { status: 409, code: BOOKS_IN_USE },
@@ -71,17 +71,21 @@ export function bringUpToDate(connection: Connection, { autoBackup = false } = {
   const version = connection.get<{ user_version: number }>('PRAGMA user_version')?.user_version ?? 0
   connection.exec(`PRAGMA user_version = ${version}`)
   connection.transaction(ensureSchema)
-  orWarn('[Database] Versioned migration warning:', () =>
+  warnOnError('[Database] Versioned migration warning:', () =>
     migrationEngine.runMigrations(connection, {
       autoBackup: autoBackup && connection.get('SELECT 1 FROM branches') !== undefined,
     }),
   )
   // Migrations create tables that need repaired columns, or to which such columns refer.
   connection.transaction(repairColumns)
-  for (const indexes of INDEXES_AFTER_MIGRATIONS) ifPossible(() => ensureIndexes(connection, indexes))
-  orWarn('[Database] Work of an earlier version not taken over:', () => takeOverOlderWork(connection))
-  orWarn('[Database] Super Admin verification warning:', () => ensurePrimaryAdmin(connection))
-  orWarn('[Database] Roles and permissions verification note:', () => ensureRolesAndPermissions(connection))
+  for (const indexes of INDEXES_AFTER_MIGRATIONS) ignoreErrors(() => ensureIndexes(connection, indexes))
+  warnOnError('[Database] Work of an earlier version not taken over:', () =>
+    rebuildAfterOlderVersion(connection),
+  )
+  warnOnError('[Database] Super Admin verification warning:', () => ensurePrimaryAdmin(connection))
+  warnOnError('[Database] Roles and permissions verification note:', () =>
+    ensureRolesAndPermissions(connection),
+  )
 }
 
 function ensureSchema(connection: Connection): void {
@@ -90,21 +94,21 @@ function ensureSchema(connection: Connection): void {
   for (const table of BASE_TABLES) ensureTable(connection, table)
   repairColumns(connection)
 
-  for (const table of BUILT_IN_TABLES) ifPossible(() => ensureTable(connection, table))
-  orWarn('[EInvoice] Warning initializing tables:', () => initEtaTables(connection))
-  ifPossible(() => dropRepeatedGrants(connection))
-  for (const indexes of LATER_INDEXES) ifPossible(() => ensureIndexes(connection, indexes))
-  ifPossible(() => placeStockMoves(connection))
-  ifPossible(() => fillUserNames(connection))
-  ifPossible(() => copyRoleGrants(connection))
-  orWarn('[Database] Delegated admin schema migration note:', () => {
+  for (const table of BUILT_IN_TABLES) ignoreErrors(() => ensureTable(connection, table))
+  warnOnError('[EInvoice] Warning initializing tables:', () => initEtaTables(connection))
+  ignoreErrors(() => dropRepeatedGrants(connection))
+  for (const indexes of LATER_INDEXES) ignoreErrors(() => ensureIndexes(connection, indexes))
+  ignoreErrors(() => placeStockMoves(connection))
+  ignoreErrors(() => fillUserNames(connection))
+  ignoreErrors(() => copyRoleGrants(connection))
+  warnOnError('[Database] Delegated admin schema migration note:', () => {
     markPrimaryAdmins(connection)
     for (const table of BACK_OFFICE_TABLES) ensureTable(connection, table)
   })
 }
 
 /** Runs a step that old data can make impossible. A failed step is tried again at the next start. */
-function ifPossible(step: () => void): void {
+function ignoreErrors(step: () => void): void {
   try {
     step()
   } catch (error) {
@@ -113,7 +117,7 @@ function ifPossible(step: () => void): void {
   }
 }
 
-function orWarn(warning: string, step: () => void): void {
+function warnOnError(warning: string, step: () => void): void {
   try {
     step()
   } catch (error) {

@@ -226,7 +226,7 @@ export const LATER_INDEXES: readonly Indexes[] = [
       "idx_journal_entries_drafts (company_id, fiscal_year_id) WHERE status = 'DRAFT'",
       `idx_journal_entries_uneven (company_id, status, total_debit, total_credit)
         WHERE ABS(total_debit - total_credit) > 0.004`,
-      // Every start sums up all entries that count: see `takeOverOlderWork`.
+      // Every start sums up all entries that count: see `rebuildAfterOlderVersion`.
       `idx_journal_entries_counted (total_debit, status, reversal_entry_id)
         WHERE ${COUNTED_ENTRY('journal_entries')}`,
     ],

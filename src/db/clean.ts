@@ -4,7 +4,7 @@ import { companiesIn, deleteCompanies } from './companyDeletion.ts'
 import { centralDb, type Db, db, hasOwnPlatformFile } from './connections.ts'
 import { and, inList, not } from './sql.ts'
 
-export interface Kept {
+export interface KeptRecords {
   companies: readonly string[]
   users: readonly string[]
 }
@@ -13,30 +13,30 @@ export interface Kept {
  * Deletes all companies and users except the given ones, such as those from trying out the program. Platform
  * administrators are always kept.
  */
-export function cleanDatabase({ companies, users }: Kept): void {
+export function cleanDatabase({ companies, users }: KeptRecords): void {
   console.log('--- Cleaning QORVELIUM Database (Preserving Real Companies & SuperAdmin) ---')
   initDatabase()
-  assertKnown('companies', companies)
-  assertKnown('users', users)
+  assertIdsExist('companies', companies)
+  assertIdsExist('users', users)
   const kept = new Set(companies)
   const withBooks = companiesWithBooks()
   const isRemoved = (id: string) => !kept.has(id)
-  deleteCompanies(db, companiesIn(db).filter(isRemoved), usersBut(db, users))
+  deleteCompanies(db, companiesIn(db).filter(isRemoved), usersExcept(db, users))
   // The copies in the platform database must go too, because they would keep the names taken. Companies there
   // that have their books elsewhere stay.
   if (hasOwnPlatformFile())
-    deleteCompanies(centralDb, withBooks.filter(isRemoved), usersBut(centralDb, users, withBooks))
+    deleteCompanies(centralDb, withBooks.filter(isRemoved), usersExcept(centralDb, users, withBooks))
   console.log('--- All demo and test companies, users, and transactions safely removed ---')
   console.log('--- Real companies, accounts, users, and platform SuperAdmins preserved ---')
 }
 
 /** Guards against a mistyped id, which would delete the very record that was to be kept. */
-function assertKnown(table: 'companies' | 'users', ids: readonly string[]): void {
+function assertIdsExist(table: 'companies' | 'users', ids: readonly string[]): void {
   const unknown = ids.filter((id) => !db.get(`SELECT 1 FROM ${table} WHERE id = ?`, id))
   if (unknown.length > 0) throw new Error(`Nothing was removed: there are no ${table} ${unknown.join(', ')}.`)
 }
 
-function usersBut(file: Db, kept: readonly string[], companies?: readonly string[]): string[] {
+function usersExcept(file: Db, kept: readonly string[], companies?: readonly string[]): string[] {
   const { sql, params } = and(not(inList('id', kept)), companies && inList('company_id', companies))
   const users = file.all<{ id: string }>(
     `SELECT id FROM users WHERE id <> 'user_superadmin' AND ${sql}

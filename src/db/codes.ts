@@ -84,14 +84,14 @@ function usedCodes({ table, column = 'code', companyId, prefix, blocked = [] }: 
   return new Set([...blocked, ...JSON.parse(found?.codes ?? '[]')])
 }
 
-interface Counted {
+interface RememberedCount {
   rows: number
   /** The last rowid of the table at the time of the count, across all companies. */
   last: number | null
   id: string | null
 }
 
-const counts = new WeakMap<object, Map<string, Counted>>()
+const counts = new WeakMap<object, Map<string, RememberedCount>>()
 
 /**
  * Counts the rows of a company, or those that match the given condition. The last result is remembered, and
@@ -100,30 +100,31 @@ const counts = new WeakMap<object, Map<string, Counted>>()
 export function countRows(
   table: string,
   companyId: string,
-  among?: { sql: string; params: readonly unknown[] },
+  filter?: { sql: string; params: readonly unknown[] },
 ): number {
   const file = db.getDatabase()
-  const known = counts.get(file) ?? new Map<string, Counted>()
+  const known = counts.get(file) ?? new Map<string, RememberedCount>()
   counts.set(file, known)
-  const key = JSON.stringify([table, companyId, among])
+  const key = JSON.stringify([table, companyId, filter])
   const name = identifier(table)
   const idAt = (row: number | null) =>
     db.get<{ id: string }>(`SELECT id FROM ${name} WHERE rowid = ?`, row)?.id ?? null
-  const stands = (count: Counted | undefined) => count?.id != null && count.id === idAt(count.last)
+  const isStillValid = (count: RememberedCount | undefined) =>
+    count?.id != null && count.id === idAt(count.last)
   const remembered = known.get(key)
-  const before = stands(remembered) ? remembered : undefined
+  const before = isStillValid(remembered) ? remembered : undefined
   // The full count uses an index. For a few new rows that would be slower than reading them by rowid.
-  const added = db.get<Pick<Counted, 'rows' | 'last'>>(
+  const added = db.get<Pick<RememberedCount, 'rows' | 'last'>>(
     `SELECT COUNT(*) AS rows, (SELECT MAX(rowid) FROM ${name}) AS last
-     FROM ${name} ${before ? 'NOT INDEXED' : ''} WHERE rowid > ? AND company_id = ? AND (${among?.sql ?? 'TRUE'})`,
+     FROM ${name} ${before ? 'NOT INDEXED' : ''} WHERE rowid > ? AND company_id = ? AND (${filter?.sql ?? 'TRUE'})`,
     before?.last ?? 0,
     companyId,
-    ...((among?.params ?? []) as string[]),
+    ...((filter?.params ?? []) as string[]),
   )
   const last = added?.last ?? null
   const now = { rows: (before?.rows ?? 0) + (added?.rows ?? 0), last, id: idAt(last) }
   known.set(key, now)
   // After a rollback the count from before the transaction is valid again.
-  db.afterRollback(() => before && stands(before) && known.set(key, before))
+  db.afterRollback(() => before && isStillValid(before) && known.set(key, before))
   return now.rows
 }

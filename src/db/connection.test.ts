@@ -31,7 +31,7 @@ describe('a connection', () => {
     file.exec("INSERT INTO companies VALUES ('النيل')")
     let readings = 0
     const name = () =>
-      file.steadily('name', () => {
+      file.cachedInTransaction('name', () => {
         readings++
         return file.get<{ name: string }>('SELECT name FROM companies')?.name
       })

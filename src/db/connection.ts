@@ -1,6 +1,6 @@
 import Database from 'better-sqlite3'
 import { normalizeArabic } from '../../core/text.ts'
-import { endMerging } from './merging.ts'
+import { stopMerging } from './merging.ts'
 
 /** Values that can be bound to a statement. `undefined` is stored as NULL, booleans as 1 and 0. */
 export type Value = string | number | bigint | boolean | Uint8Array | null | undefined
@@ -21,26 +21,26 @@ export interface Statement {
 
 interface Transaction {
   /** Callbacks to run if the open transaction is rolled back. */
-  onUndo: (() => void)[]
+  onRollback: (() => void)[]
   /** Callbacks of savepoints that have already been rolled back. They run when the transaction ends. */
-  undone: (() => void)[]
+  rolledBack: (() => void)[]
   /**
    * The error of a joined inner transaction. It forces a rollback, unless a savepoint
    * has undone those writes.
    */
   failure?: unknown
-  /** Cached reads of the tables in `STEADY`, by the key that the reader passed. */
-  steady: Map<string, unknown>
+  /** Cached reads of the tables in `CACHED_TABLES`, by the key that the reader passed. */
+  cachedReads: Map<string, unknown>
 }
 
 /** A value kept until the end of a transaction, with the callback that runs before the commit. */
-interface Kept {
+interface TransactionValue {
   value: unknown
   end(): void
 }
 
 /** Tables that almost every request reads and few write, so reads of them are cached in a transaction. */
-export const STEADY = [
+export const CACHED_TABLES = [
   'accounting_periods',
   'companies',
   'company_settings',
@@ -48,15 +48,15 @@ export const STEADY = [
   'users',
   'warehouses',
 ]
-const CHANGES_STEADY = new RegExp(
-  `\\b(INTO|UPDATE(\\s+OR\\s+\\w+)?|DELETE\\s+FROM|TABLE)\\s+(main\\.)?"?(${STEADY.join('|')})\\b`,
+const WRITES_CACHED_TABLE = new RegExp(
+  `\\b(INTO|UPDATE(\\s+OR\\s+\\w+)?|DELETE\\s+FROM|TABLE)\\s+(main\\.)?"?(${CACHED_TABLES.join('|')})\\b`,
   'i',
 )
 
 /**
  * Statements with inlined values never repeat, so the statement cache is emptied when it reaches this size.
  */
-const KEPT_STATEMENTS = 2000
+const MAX_CACHED_STATEMENTS = 2000
 
 /**
  * One open database file. Everything that is remembered about a file (prepared statements, the
@@ -72,12 +72,12 @@ export class Connection {
   readonly closing = new AbortController()
   readonly #file: Database.Database
   readonly #statements = new Map<string, Database.Statement>()
-  /** Cached statements that write to a table in `STEADY`. Running one clears the cached reads. */
-  readonly #unsettling = new WeakSet<Database.Statement>()
+  /** Cached statements that write to a table in `CACHED_TABLES`. Running one clears the cached reads. */
+  readonly #writingStatements = new WeakSet<Database.Statement>()
   #transaction: Transaction | undefined
-  #kept = new Map<object, Kept>()
+  #transactionValues = new Map<object, TransactionValue>()
   /** Whether `transaction` opens a savepoint instead of joining the open transaction. */
-  #takesPieces = false
+  #nestsAsSavepoints = false
 
   constructor(path: string, pragmas: readonly string[]) {
     this.path = path
@@ -97,21 +97,21 @@ export class Connection {
   }
 
   get<Row = AnyRow>(sql: string, ...params: Value[]): Row | undefined {
-    return this.#runnable(sql).get(...bindable(params)) as Row | undefined
+    return this.#prepareToRun(sql).get(...toBindable(params)) as Row | undefined
   }
 
   all<Row = AnyRow>(sql: string, ...params: Value[]): Row[] {
-    return this.#runnable(sql).all(...bindable(params)) as Row[]
+    return this.#prepareToRun(sql).all(...toBindable(params)) as Row[]
   }
 
   run(sql: string, ...params: Value[]): RunResult {
-    return this.#runnable(sql).run(...bindable(params))
+    return this.#prepareToRun(sql).run(...toBindable(params))
   }
 
   /** Runs one or more statements without parameters. */
   exec(sql: string): void {
-    this.#assertWhole()
-    this.#transaction?.steady.clear()
+    this.#assertNotRolledBack()
+    this.#transaction?.cachedReads.clear()
     this.#file.exec(sql)
   }
 
@@ -131,31 +131,31 @@ export class Connection {
    * still fails at its end.
    */
   transaction<T>(work: (connection: Connection) => T): T {
-    if (this.#takesPieces) {
-      this.#assertWhole()
-      return this.savepoint(() => this.#toItsEnd(work))
+    if (this.#nestsAsSavepoints) {
+      this.#assertNotRolledBack()
+      return this.savepoint(() => this.#runAndEndValues(work))
     }
-    if (this.inTransaction || this.#transaction) return this.#joined(work)
+    if (this.inTransaction || this.#transaction) return this.#joinOuter(work)
 
     this.#statement('BEGIN IMMEDIATE TRANSACTION;').run()
-    const transaction: Transaction = { onUndo: [], undone: [], steady: new Map() }
+    const transaction: Transaction = { onRollback: [], rolledBack: [], cachedReads: new Map() }
     this.#transaction = transaction
     try {
-      const result = this.#toItsEnd(work)
-      this.#assertWhole()
+      const result = this.#runAndEndValues(work)
+      this.#assertNotRolledBack()
       if (transaction.failure)
         throw new Error('An inner transaction failed and its error was caught. Only savepoints may fail.', {
           cause: transaction.failure,
         })
       this.#statement('COMMIT;').run()
-      transaction.onUndo = []
+      transaction.onRollback = []
       return result
     } catch (error) {
       this.#rollBack()
       throw error
     } finally {
       this.#transaction = undefined
-      for (const undo of [...transaction.undone, ...transaction.onUndo]) runAfterwards(undo)
+      for (const undo of [...transaction.rolledBack, ...transaction.onRollback]) runAfterRollback(undo)
     }
   }
 
@@ -163,8 +163,8 @@ export class Connection {
    * Runs `work` in one transaction, in which each call of `transaction` becomes a savepoint. So its
    * transactions can fail and be caught one by one, and what remains is committed at once.
    */
-  together<T>(work: () => T): T {
-    return this.transaction(() => this.#takingPieces(true, work))
+  commitTogether<T>(work: () => T): T {
+    return this.transaction(() => this.#withNesting(true, work))
   }
 
   /**
@@ -173,17 +173,17 @@ export class Connection {
   savepoint<T>(work: (connection: Connection) => T): T {
     if (!this.inTransaction) return this.transaction(work)
 
-    const registered = this.#transaction?.onUndo.length ?? 0
+    const registered = this.#transaction?.onRollback.length ?? 0
     const failure = this.#transaction?.failure
     this.exec('SAVEPOINT piece;')
     try {
-      const result = this.#takingPieces(false, () => this.#finished(work))
+      const result = this.#withNesting(false, () => this.#runSynchronously(work))
       this.exec('RELEASE piece;')
       return result
     } catch (error) {
       if (this.inTransaction) this.exec('ROLLBACK TO piece; RELEASE piece;')
       if (this.#transaction) {
-        this.#transaction.undone.push(...this.#transaction.onUndo.splice(registered))
+        this.#transaction.rolledBack.push(...this.#transaction.onRollback.splice(registered))
         this.#transaction.failure = failure
       }
       throw error
@@ -195,23 +195,23 @@ export class Connection {
    * transaction's work is done, `end` receives the value and may still write before the commit. A transaction
    * that runs as a savepoint of another one has its own value.
    */
-  throughout<T>(key: object, begin: () => T, end: (kept: T) => void): T {
+  perTransaction<T>(key: object, begin: () => T, end: (kept: T) => void): T {
     if (!this.#transaction) throw new Error('This needs an open transaction, at whose end it writes.')
-    let kept = this.#kept.get(key)
+    let kept = this.#transactionValues.get(key)
     if (!kept) {
       const value = begin()
       kept = { value, end: () => end(value) }
-      this.#kept.set(key, kept)
+      this.#transactionValues.set(key, kept)
     }
     return kept.value as T
   }
 
   /**
-   * Returns the result of `read`, which may only query the tables in `STEADY`. In a transaction the result is
+   * Returns the result of `read`, which may only query the tables in `CACHED_TABLES`. In a transaction the result is
    * cached until one of these tables is written. Callers share the result and must not modify it.
    */
-  steadily<T>(key: string, read: () => T): T {
-    const known = this.#transaction?.steady
+  cachedInTransaction<T>(key: string, read: () => T): T {
+    const known = this.#transaction?.cachedReads
     if (!known) return read()
     if (!known.has(key)) known.set(key, read())
     return known.get(key) as T
@@ -223,20 +223,20 @@ export class Connection {
    * transaction it does nothing.
    */
   afterRollback(work: () => void): void {
-    this.#transaction?.onUndo.push(work)
+    this.#transaction?.onRollback.push(work)
   }
 
   /**
    * Moves the content of the write-ahead log into the database file, so that a copy of the file is complete.
    */
   checkpoint(): void {
-    endMerging()
+    stopMerging()
     const outcome = this.get<{ busy: number }>('PRAGMA wal_checkpoint(TRUNCATE);')
     if (outcome?.busy) throw new Error('another process is using the file, which lacks the latest changes')
   }
 
   /** Updates the statistics of the query planner from a sample of each table's rows. */
-  learnFromTables(): void {
+  analyzeTables(): void {
     // 0x10000 includes tables that this connection has not queried yet.
     this.exec('PRAGMA optimize(0x10012)')
   }
@@ -244,25 +244,25 @@ export class Connection {
   close(): void {
     this.closing.abort()
     this.#statements.clear()
-    endMerging()
+    stopMerging()
     this.#file.close()
   }
 
-  #runnable(sql: string): Database.Statement {
+  #prepareToRun(sql: string): Database.Statement {
     const statement = this.#statement(sql)
     if (statement.readonly) return statement
-    this.#assertWhole()
-    if (this.#unsettling.has(statement)) this.#transaction?.steady.clear()
+    this.#assertNotRolledBack()
+    if (this.#writingStatements.has(statement)) this.#transaction?.cachedReads.clear()
     return statement
   }
 
   #statement(sql: string): Database.Statement {
     let statement = this.#statements.get(sql)
     if (!statement) {
-      if (this.#statements.size >= KEPT_STATEMENTS) this.#statements.clear()
-      statement = this.#file.prepare(plannedOnce(sql))
+      if (this.#statements.size >= MAX_CACHED_STATEMENTS) this.#statements.clear()
+      statement = this.#file.prepare(withStablePlan(sql))
       this.#statements.set(sql, statement)
-      if (CHANGES_STEADY.test(sql)) this.#unsettling.add(statement)
+      if (WRITES_CACHED_TABLE.test(sql)) this.#writingStatements.add(statement)
     }
     return statement
   }
@@ -275,32 +275,32 @@ export class Connection {
     }
   }
 
-  #takingPieces<T>(takesPieces: boolean, work: () => T): T {
-    const before = this.#takesPieces
-    this.#takesPieces = takesPieces
+  #withNesting<T>(nestsAsSavepoints: boolean, work: () => T): T {
+    const before = this.#nestsAsSavepoints
+    this.#nestsAsSavepoints = nestsAsSavepoints
     try {
       return work()
     } finally {
-      this.#takesPieces = before
+      this.#nestsAsSavepoints = before
     }
   }
 
-  #toItsEnd<T>(work: (connection: Connection) => T): T {
-    const outer = this.#kept
-    this.#kept = new Map()
+  #runAndEndValues<T>(work: (connection: Connection) => T): T {
+    const outer = this.#transactionValues
+    this.#transactionValues = new Map()
     try {
-      const result = this.#finished(work)
+      const result = this.#runSynchronously(work)
       // After a failure the transaction is rolled back, so the `end` callbacks have nothing to write.
-      if (!this.#transaction?.failure) for (const { end } of this.#kept.values()) end()
+      if (!this.#transaction?.failure) for (const { end } of this.#transactionValues.values()) end()
       return result
     } finally {
-      this.#kept = outer
+      this.#transactionValues = outer
     }
   }
 
-  #joined<T>(work: (connection: Connection) => T): T {
+  #joinOuter<T>(work: (connection: Connection) => T): T {
     try {
-      return this.#finished(work)
+      return this.#runSynchronously(work)
     } catch (error) {
       if (this.#transaction) this.#transaction.failure = error
       throw error
@@ -308,7 +308,7 @@ export class Connection {
   }
 
   /** Refuses asynchronous work, because the commit follows as soon as `work` returns. */
-  #finished<T>(work: (connection: Connection) => T): T {
+  #runSynchronously<T>(work: (connection: Connection) => T): T {
     const result = work(this)
     if (result instanceof Promise) {
       result.catch(() => {})
@@ -321,7 +321,7 @@ export class Connection {
    * SQLite itself rolls back a transaction when the disk is full. Later statements would then be committed
    * one by one, so everything is refused until the outermost caller has received the error.
    */
-  #assertWhole(): void {
+  #assertNotRolledBack(): void {
     if (this.#transaction && !this.inTransaction)
       throw new Error('The database has rolled back this transaction; nothing more can be written in it.')
   }
@@ -332,7 +332,7 @@ export class Connection {
  * join or range condition, which takes longer than most queries. LIKE and GLOB keep their plain parameter,
  * because they can only use an index if SQLite sees the value.
  */
-function plannedOnce(sql: string): string {
+function withStablePlan(sql: string): string {
   return sql.replace(/'[^']*'|\b(LIKE|GLOB)\s+\?|\?/gi, (found) => (found === '?' ? '+?' : found))
 }
 
@@ -341,7 +341,7 @@ function plannedOnce(sql: string): string {
  * would store them as "1010.0". Arrays and objects are refused, because the driver would spread them over the
  * parameters that follow.
  */
-function bindable(params: Value[]): Value[] {
+function toBindable(params: Value[]): Value[] {
   for (let i = 0; i < params.length; i++) {
     const value = params[i]
     if (typeof value === 'string' || value === null) continue
@@ -354,7 +354,7 @@ function bindable(params: Value[]): Value[] {
   return params
 }
 
-function runAfterwards(work: () => void): void {
+function runAfterRollback(work: () => void): void {
   try {
     work()
   } catch (error) {

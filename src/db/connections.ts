@@ -7,9 +7,15 @@ import { chmodSync, existsSync, mkdirSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { type AnyRow, Connection, type RunResult, type Statement, type Value } from './connection.ts'
 import { DATA_FOLDERS } from './dataFolder.ts'
-import { companyDbFile, companyDbPath, dataConfigService, moveOutOf, namedDataDir } from './dataLocation.ts'
-import { patiently, truePathOf } from './files.ts'
-import { mergeAside } from './merging.ts'
+import {
+  companyDbFile,
+  companyDbPath,
+  dataConfigService,
+  dataDirFromEnvironment,
+  findMoveFrom,
+} from './dataLocation.ts'
+import { nativePathOf, retryWhileLocked } from './files.ts'
+import { mergeLogsInThread } from './merging.ts'
 import { appPaths } from './paths.ts'
 
 /** The platform database. It also holds the company's data until a folder for that is chosen. */
@@ -29,7 +35,7 @@ const PRAGMAS = [
 ]
 
 /** Other programs may take this long to copy a large database, and it is locked meanwhile. */
-const OPENING_PATIENCE_MS = 30_000
+const OPENING_TIMEOUT_MS = 30_000
 
 let activePath: string | undefined
 let companyConnection: Connection | undefined
@@ -62,7 +68,7 @@ export function getCentralDatabase(): Connection {
 
 export function switchDatabase(newPath: string): Connection {
   closeDatabase()
-  activePath = onePathOf(newPath)
+  activePath = normalizedDbPath(newPath)
   return getDatabase()
 }
 
@@ -70,7 +76,7 @@ export function switchDatabase(newPath: string): Connection {
  * Opens the company's file for a process other than the server. The path is looked up each time, because the
  * server may have moved the file, and the file is closed afterwards, because the server may replace it.
  */
-export function visitCompanyFile<T>(work: (file: Connection) => T): T {
+export function withCompanyFile<T>(work: (file: Connection) => T): T {
   const path = locateCompanyFile()
   if (!existsSync(path)) throw new Error('There is no company database here.')
   const file = openToWrite(path, PRAGMAS)
@@ -118,7 +124,7 @@ export function checkpointWal(): boolean {
  * a copy of the file alone, made by any program, lacks only the latest changes.
  */
 export const mergeLogs = (): void =>
-  mergeAside([companyConnection, platformConnection].flatMap((one) => one?.path ?? []))
+  mergeLogsInThread([companyConnection, platformConnection].flatMap((one) => one?.path ?? []))
 
 /** The `total_changes()` of each connection at the last check. */
 const changesSeen = new WeakMap<Connection, number>()
@@ -136,10 +142,10 @@ function isIdle(connection: Connection): boolean {
  * Updates the planner statistics of both files for tables that have grown much. The first run takes a while,
  * so it is skipped if anything was written since the last call. `isAtRest` runs it regardless.
  */
-export function learnFromTables({ isAtRest = false } = {}): void {
+export function analyzeTables({ isAtRest = false } = {}): void {
   for (const connection of [companyConnection, platformConnection]) {
     try {
-      if (connection && (isAtRest || isIdle(connection))) connection.learnFromTables()
+      if (connection && (isAtRest || isIdle(connection))) connection.analyzeTables()
     } catch (error) {
       console.warn('[Database] Tables not analysed:', (error as Error).message)
     }
@@ -159,8 +165,8 @@ function checkpoint(connection: Connection | undefined, name: string): boolean {
 function open(path: string, pragmas: readonly string[]): Connection {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
   const connection = openToWrite(path, pragmas)
-  for (const part of ['', '-wal', '-shm']) keepToOwner(path + part, 0o600)
-  for (const folder of ownFolders(dirname(path))) keepToOwner(folder, 0o700)
+  for (const part of ['', '-wal', '-shm']) restrictToOwner(path + part, 0o600)
+  for (const folder of ownFolders(dirname(path))) restrictToOwner(folder, 0o700)
   return connection
 }
 
@@ -169,7 +175,7 @@ function open(path: string, pragmas: readonly string[]): Connection {
  * tried here. If another program has locked the file, this waits.
  */
 function openToWrite(path: string, pragmas: readonly string[]): Connection {
-  return patiently(() => {
+  return retryWhileLocked(() => {
     const connection = new Connection(path, pragmas)
     try {
       connection.exec('BEGIN IMMEDIATE; PRAGMA user_version = 0; ROLLBACK')
@@ -182,7 +188,7 @@ function openToWrite(path: string, pragmas: readonly string[]): Connection {
       if (connection.inTransaction) connection.exec('ROLLBACK')
     }
     return connection
-  }, OPENING_PATIENCE_MS)
+  }, OPENING_TIMEOUT_MS)
 }
 
 /**
@@ -195,7 +201,7 @@ function ownFolders(folder: string): string[] {
 }
 
 /** Removes access for other users of the machine, which files of earlier versions allowed. */
-function keepToOwner(path: string, mode: number): void {
+function restrictToOwner(path: string, mode: number): void {
   try {
     if (existsSync(path)) chmodSync(path, mode)
   } catch (error) {
@@ -207,24 +213,24 @@ function keepToOwner(path: string, mode: number): void {
 
 function findActiveDbPath(): string {
   const found = namedByEnvironment() ?? namedByConfig() ?? inDefaultFolder() ?? DEFAULT_DB_PATH
-  return onePathOf(movedFrom(found) ?? found)
+  return normalizedDbPath(findMovedFile(found) ?? found)
 }
 
 /**
  * Returns `DEFAULT_DB_PATH` for every path that leads to the platform file. Otherwise the file could be
  * opened twice, and one connection would wait for the lock of the other.
  */
-function onePathOf(file: string): string {
+function normalizedDbPath(file: string): string {
   return realPathOf(file) === realPathOf(DEFAULT_DB_PATH) ? DEFAULT_DB_PATH : resolve(file)
 }
 
 function realPathOf(file: string): string {
   const folder = dirname(resolve(file))
-  return join(truePathOf(folder), basename(file))
+  return join(nativePathOf(folder), basename(file))
 }
 
 function namedByEnvironment(): string | undefined {
-  const named = namedDataDir()
+  const named = dataDirFromEnvironment()
   if (!named) return undefined
   // If a company was set up in this folder, a missing database is an error, as with any
   // other configured folder.
@@ -234,7 +240,7 @@ function namedByEnvironment(): string | undefined {
 
 function namedByConfig(): string | undefined {
   const { isConfigured, dataPath, activeCompanyId } = dataConfigService.config
-  if (!isConfigured || !dataPath || isMereProposal(dataPath)) return undefined
+  if (!isConfigured || !dataPath || isOnlySuggested(dataPath)) return undefined
   const file = companyDbFile(dataPath)
   const failure = file ? openingFailure(file) : 'no database there'
   if (!failure) return file
@@ -260,7 +266,7 @@ function namedByConfig(): string | undefined {
  * platform's server. No user has chosen that folder or moved data there, and the customer's books
  * are in the platform file.
  */
-function isMereProposal(dataPath: string): boolean {
+function isOnlySuggested(dataPath: string): boolean {
   const { activeCompanyId, configuredAt, lastMigration } = dataConfigService.config
   if (configuredAt || lastMigration || companyDbFile(dataPath) || !existsSync(DEFAULT_DB_PATH)) return false
   const platform = new Connection(DEFAULT_DB_PATH, [])
@@ -282,8 +288,8 @@ function inDefaultFolder(): string | undefined {
  * After a move, the old folder still holds a complete but outdated database. New entries in it would be lost,
  * so the file in the new folder is opened instead, or an error is thrown.
  */
-function movedFrom(file: string): string | undefined {
-  const move = moveOutOf(dirname(file))
+function findMovedFile(file: string): string | undefined {
+  const move = findMoveFrom(dirname(file))
   if (!move) return undefined
   const newFile = companyDbFile(move.to)
   const failure = newFile ? openingFailure(newFile) : 'no database there'
@@ -319,10 +325,10 @@ export interface Db {
   exec(sql: string): void
   prepare(sql: string): Statement
   transaction<T>(work: (connection: Connection) => T): T
-  together<T>(work: () => T): T
+  commitTogether<T>(work: () => T): T
   savepoint<T>(work: (connection: Connection) => T): T
-  throughout<T>(key: object, begin: () => T, end: (kept: T) => void): T
-  steadily<T>(key: string, read: () => T): T
+  perTransaction<T>(key: object, begin: () => T, end: (kept: T) => void): T
+  cachedInTransaction<T>(key: string, read: () => T): T
   afterRollback(work: () => void): void
   getDatabase(): Connection
 }
@@ -335,10 +341,10 @@ export function makeDb(connection: () => Connection): Db {
     exec: (sql) => connection().exec(sql),
     prepare: (sql) => connection().prepare(sql),
     transaction: (work) => connection().transaction(work),
-    together: (work) => connection().together(work),
+    commitTogether: (work) => connection().commitTogether(work),
     savepoint: (work) => connection().savepoint(work),
-    throughout: (key, begin, end) => connection().throughout(key, begin, end),
-    steadily: (key, read) => connection().steadily(key, read),
+    perTransaction: (key, begin, end) => connection().perTransaction(key, begin, end),
+    cachedInTransaction: (key, read) => connection().cachedInTransaction(key, read),
     afterRollback: (work) => connection().afterRollback(work),
     getDatabase: connection,
   }

@@ -3,7 +3,13 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { isAbsolute, join, resolve, sep } from 'node:path'
 import { backupsOf } from './backupFiles.ts'
 import { companyDbFile, companyDbPath, dataConfigService } from './dataLocation.ts'
-import { identityOf, isOnNetwork, meantPath, reasonOf, tryWriting } from './files.ts'
+import {
+  assertWritable,
+  comparablePathOf,
+  explainFileError,
+  isOnNetwork,
+  normalizeTypedPath,
+} from './files.ts'
 import { appPaths } from './paths.ts'
 
 /** The subfolders of a data folder. */
@@ -21,21 +27,21 @@ export function getSuggestedNewDataDir(
 }
 
 /** Whether a path lies in a folder that the server offers for download without a sign-in. */
-export function isServed(path: string): boolean {
+export function isDownloadable(path: string): boolean {
   const { publicDir, downloadsDir } = appPaths()
   return isWithin(path, [publicDir, downloadsDir])
 }
 
 function isWithin(path: string, folders: readonly string[]): boolean {
-  const place = identityOf(resolve(path)) + sep
-  return folders.some((folder) => place.startsWith(identityOf(folder) + sep))
+  const place = comparablePathOf(resolve(path)) + sep
+  return folders.some((folder) => place.startsWith(comparablePathOf(folder) + sep))
 }
 
-const holdsData = (folder: string): boolean =>
-  identityOf(folder) === identityOf(dataConfigService.getDataPath())
+const isActiveDataFolder = (folder: string): boolean =>
+  comparablePathOf(folder) === comparablePathOf(dataConfigService.getDataPath())
 
 /** Whether data would be placed on another computer. Data that already lies there may stay. */
-const wouldLeaveComputer = (folder: string): boolean => isOnNetwork(folder) && !holdsData(folder)
+const wouldLeaveComputer = (folder: string): boolean => isOnNetwork(folder) && !isActiveDataFolder(folder)
 
 /**
  * Whether data would be placed among the program's files. A database that is already there can still be
@@ -43,7 +49,7 @@ const wouldLeaveComputer = (folder: string): boolean => isOnNetwork(folder) && !
  */
 function wouldMixWithProgram(folder: string): boolean {
   const { program, dataDir } = appPaths()
-  return isWithin(folder, [program, dataDir]) && !companyDbFile(folder) && !holdsData(folder)
+  return isWithin(folder, [program, dataDir]) && !companyDbFile(folder) && !isActiveDataFolder(folder)
 }
 
 export type FolderCheck = { valid: true; normalizedPath: string } | { valid: false; error: string }
@@ -53,7 +59,7 @@ export type FolderCheck = { valid: true; normalizedPath: string } | { valid: fal
  * missing. It need not be empty.
  */
 export function validateTargetDirectory(named: unknown): FolderCheck {
-  const path = typeof named === 'string' ? meantPath(named) : ''
+  const path = typeof named === 'string' ? normalizeTypedPath(named) : ''
   if (path === '') return { valid: false, error: 'يرجى تحديد مسار مجلد صالح.' }
   const normalizedPath = resolve(path)
   if (normalizedPath.toLowerCase().includes('program files')) {
@@ -78,7 +84,7 @@ export function validateTargetDirectory(named: unknown): FolderCheck {
         'لا يمكن العمل على بيانات محفوظة في جهاز آخر عبر الشبكة، فقد تتلف إذا فتحها خادمان معاً. يرجى اختيار مجلد على قرص هذا الجهاز، وتتصل به الأجهزة الأخرى عبر الشبكة المحلية.',
     }
   }
-  if (isServed(normalizedPath)) {
+  if (isDownloadable(normalizedPath)) {
     return {
       valid: false,
       error: 'لا يمكن حفظ البيانات في مجلد متاح للتنزيل دون تسجيل الدخول. يرجى اختيار مجلد آخر.',
@@ -91,11 +97,11 @@ export function validateTargetDirectory(named: unknown): FolderCheck {
     }
   }
   try {
-    tryWriting(normalizedPath, '.write_test_', 'QORVELIUM_PERM_TEST')
+    assertWritable(normalizedPath, '.write_test_', 'QORVELIUM_PERM_TEST')
     return { valid: true, normalizedPath }
   } catch (error) {
     const { code, message } = error as NodeJS.ErrnoException
-    if (code === 'ENOSPC') return { valid: false, error: reasonOf(error) }
+    if (code === 'ENOSPC') return { valid: false, error: explainFileError(error) }
     return {
       valid: false,
       error: `المجلد المحدد غير قابل للكتابة أو يتطلب صلاحيات إضافية: ${code ?? message}`,

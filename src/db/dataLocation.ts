@@ -5,7 +5,13 @@
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { nowUtc } from '../../core/dates.ts'
-import { isOnNetwork, meantPath, patiently, tryWriting, writeFileAtomic } from './files.ts'
+import {
+  assertWritable,
+  isOnNetwork,
+  normalizeTypedPath,
+  retryWhileLocked,
+  writeFileAtomic,
+} from './files.ts'
 import { appPaths } from './paths.ts'
 
 /**
@@ -37,7 +43,7 @@ export interface Relocation {
 
 /** The notice that a move leaves in the old folder, and the label in it that precedes the new path. */
 export const MOVED_NOTICE = 'SAFELY_MIGRATED_TO_NEW_LOCATION.txt'
-export const NEW_PLACE = 'الموقع الجديد النشط: '
+export const NEW_FOLDER_LABEL = 'الموقع الجديد النشط: '
 
 const WINDOWS_DATA_DIR = 'D:\\QORVELIUM Data'
 const WINDOWS_FALLBACK_DIR = 'C:\\QORVELIUM Data'
@@ -54,14 +60,14 @@ function getDefaultDataDir(): string {
 }
 
 /** The data folder set by the environment variable `QORVELIUM_DATA_DIR`. */
-export function namedDataDir(): string | undefined {
+export function dataDirFromEnvironment(): string | undefined {
   const named = process.env.QORVELIUM_DATA_DIR
-  return named ? resolve(meantPath(named)) : undefined
+  return named ? resolve(normalizeTypedPath(named)) : undefined
 }
 
 function getDataPath(): string {
-  const named = namedDataDir()
-  if (named) return moveOutOf(named)?.to ?? named
+  const named = dataDirFromEnvironment()
+  if (named) return findMoveFrom(named)?.to ?? named
   const { dataPath } = dataConfigService.config
   if (dataPath && existsSync(dataPath)) return dataPath
   const { dataDir } = appPaths()
@@ -70,7 +76,7 @@ function getDataPath(): string {
 
 function isWritable(folder: string): boolean {
   try {
-    tryWriting(folder, '.write_probe_', 'ok')
+    assertWritable(folder, '.write_probe_', 'ok')
     return true
   } catch {
     return false
@@ -81,7 +87,7 @@ function loadConfig(): DataConfig {
   const { configFile } = appPaths()
   try {
     if (existsSync(configFile)) {
-      const stored: unknown = JSON.parse(patiently(() => readFileSync(configFile, 'utf8')))
+      const stored: unknown = JSON.parse(retryWhileLocked(() => readFileSync(configFile, 'utf8')))
       if (stored && typeof stored === 'object' && !Array.isArray(stored)) return stored as DataConfig
       throw new Error('it holds no JSON object')
     }
@@ -106,7 +112,7 @@ function loadConfig(): DataConfig {
 export function followMoves(folder: string, before: readonly string[] = []): string {
   const notice = join(folder, MOVED_NOTICE)
   if (!existsSync(notice)) return folder
-  const [, rest = ''] = patiently(() => readFileSync(notice, 'utf8')).split(NEW_PLACE)
+  const [, rest = ''] = retryWhileLocked(() => readFileSync(notice, 'utf8')).split(NEW_FOLDER_LABEL)
   const [place = ''] = rest.split('\r\n')
   const isKnown = place && !before.includes(place) && companyDbFile(place)
   return isKnown ? followMoves(place, [...before, folder]) : folder
@@ -153,7 +159,7 @@ export const dataConfigService = {
 }
 
 /** The move of the data out of a folder, or out of its parent folder, if the data now lies elsewhere. */
-export function moveOutOf(folder: string): { from: string; to: string } | undefined {
+export function findMoveFrom(folder: string): { from: string; to: string } | undefined {
   const from = [folder, dirname(folder)].find((place) => existsSync(join(place, MOVED_NOTICE)))
   const to = dataConfigService.config.dataPath
   return from && to && resolve(to) !== from ? { from, to } : undefined

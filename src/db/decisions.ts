@@ -6,11 +6,11 @@
 import { Refusal } from '../http/refusal.ts'
 import { deleteCompanies } from './companyDeletion.ts'
 import { centralDb, db, hasOwnPlatformFile } from './connections.ts'
-import { insertRow, putRow } from './rows.ts'
+import { insertRow, upsertRow } from './rows.ts'
 import { hasTable, insertIfMissing } from './schema.ts'
 import { inList, type Row } from './sql.ts'
 
-type Standing = Row & { id: string; status: string | null }
+type RowWithStatus = Row & { id: string; status: string | null }
 
 /** Each table comes after those that it refers to. */
 const DELETIONS = ['company_deletion_tombstones', 'device_wipe_tombstones', 'pending_local_wipes']
@@ -19,10 +19,10 @@ const GRANTS = ['admin_permissions', 'admin_company_assignments']
 export interface Decisions {
   /** Whether the platform had no company yet. */
   isNew: boolean
-  companies: Standing[]
+  companies: RowWithStatus[]
   /** Users of companies whom the platform has suspended. */
-  shutOut: Standing[]
-  administrators: Standing[]
+  shutOut: RowWithStatus[]
+  administrators: RowWithStatus[]
   deletions: Record<string, Row[]>
   grants: Record<string, Row[]>
   /** Successful sign-ins of administrators, by which their usual addresses are exempt from lockouts. */
@@ -34,7 +34,7 @@ export function readDecisions(): Decisions | undefined {
   try {
     const rowsOf = (tables: readonly string[]) =>
       Object.fromEntries(tables.map((table) => [table, rowsIn(table)]))
-    const companies = centralDb.all<Standing>("SELECT * FROM companies WHERE id <> 'system'")
+    const companies = centralDb.all<RowWithStatus>("SELECT * FROM companies WHERE id <> 'system'")
     return {
       isNew: companies.length === 0 && !hasBooks(),
       administrators: centralDb.all('SELECT * FROM users WHERE is_super_admin = 1'),
@@ -69,18 +69,18 @@ const rowsIn = (table: string): Row[] =>
  * a warning. Only the steps for the administrators throw, so that a backup which would make someone a
  * platform administrator is refused.
  */
-export function upholdDecisions(decisions: Decisions): void {
+export function applyDecisions(decisions: Decisions): void {
   const isShared = !hasOwnPlatformFile()
   db.transaction(() => {
-    forgetOtherAdministrators(decisions)
-    keepAdministrators(decisions)
+    removeOtherAdministrators(decisions)
+    restoreAdministrators(decisions)
   })
   // If the company's file has no administrators, no platform governs it.
   if (isShared && decisions.administrators.length === 0) return
-  const ofSharedFile = [keepDeleted, purgeDeleted, keepGrants]
-  for (const uphold of [keepClosed, takePasswords, ...(isShared ? ofSharedFile : [])]) {
+  const ofSharedFile = [restoreDeletionRecords, purgeRestoredCompanies, restoreGrants]
+  for (const apply of [applyStatuses, copyNewerPasswords, ...(isShared ? ofSharedFile : [])]) {
     try {
-      db.transaction(() => uphold(decisions))
+      db.transaction(() => apply(decisions))
     } catch (error) {
       console.warn('[Database] Decisions of the platform not kept:', (error as Error).message)
     }
@@ -91,7 +91,7 @@ export function upholdDecisions(decisions: Decisions): void {
  * Gives companies the status that the platform has for them. Suspended users stay suspended, and those whom
  * the platform has readmitted are active again. Suspensions by the company itself are kept.
  */
-function keepClosed({ companies, shutOut }: Decisions): void {
+function applyStatuses({ companies, shutOut }: Decisions): void {
   // Users who are unknown to the platform stay suspended, because the platform may have lost its file.
   for (const { id } of db.all<{ id: string }>('SELECT id FROM users WHERE is_shut_out = 1'))
     if (centralDb.get('SELECT 1 FROM users WHERE id = ?', id))
@@ -115,7 +115,7 @@ function keepClosed({ companies, shutOut }: Decisions): void {
 /**
  * Copies passwords that support has set while the company's file was closed, or after the backup was made.
  */
-function takePasswords(): void {
+function copyNewerPasswords(): void {
   if (!hasOwnPlatformFile()) return
   const accounts = centralDb.all<Row>(
     `SELECT id, password_hash AS hash, password_changed_at AS time, must_change_password AS isTemporary FROM users
@@ -138,7 +138,7 @@ function takePasswords(): void {
  * Removes administrator rights from all users who were no administrators before the restore. Those without a
  * company are deleted. If the platform is new, it takes over the administrators of the backup.
  */
-function forgetOtherAdministrators({ isNew, administrators }: Decisions): void {
+function removeOtherAdministrators({ isNew, administrators }: Decisions): void {
   if (isNew && (!hasOwnPlatformFile() || administrators.length === 0)) return
   const known = inList(
     'id',
@@ -160,14 +160,14 @@ function forgetOtherAdministrators({ isNew, administrators }: Decisions): void {
       [],
       others.map(({ id }) => id),
     )
-  assertNobodyElse(administrators)
+  assertNoOtherAdministrators(administrators)
 }
 
 /**
  * A manipulated backup may have triggers that restore the flags, or store them as the text
  * "0", which counts as true.
  */
-function assertNobodyElse(administrators: readonly Standing[]): void {
+function assertNoOtherAdministrators(administrators: readonly RowWithStatus[]): void {
   const known = new Set(administrators.map(({ id }) => id))
   const marks = 'is_super_admin AS mark, is_primary_super_admin AS primaryMark'
   for (const { id, mark, primaryMark } of db.all<Row & { id: string }>(`SELECT id, ${marks} FROM users`))
@@ -179,9 +179,9 @@ function assertNobodyElse(administrators: readonly Standing[]): void {
  * Restores the records of deletions, and marks companies as deleted that the current
  * database no longer contains.
  */
-function keepDeleted(decisions: Decisions): void {
+function restoreDeletionRecords(decisions: Decisions): void {
   const { companies, deletions } = decisions
-  const gone = deletedIn(decisions)
+  const gone = purgedCompanyIds(decisions)
   const { sql, params } = inList('company_id', [...companies.map(({ id }) => id), ...gone])
   for (const [table, rows] of Object.entries(deletions)) {
     db.run(`DELETE FROM ${table} WHERE ${sql}`, ...params)
@@ -192,15 +192,15 @@ function keepDeleted(decisions: Decisions): void {
 }
 
 /** Companies of which the current database only has the deletion record. */
-function deletedIn({ companies, deletions }: Decisions): string[] {
+function purgedCompanyIds({ companies, deletions }: Decisions): string[] {
   const present = new Set(companies.map(({ id }) => id))
   const deleted = (deletions.company_deletion_tombstones ?? []).map(({ company_id }) => String(company_id))
   return deleted.filter((id) => !present.has(id))
 }
 
 /** Deletes them again with all data that the backup has brought back. */
-function purgeDeleted(decisions: Decisions): void {
-  const { sql, params } = inList('id', deletedIn(decisions))
+function purgeRestoredCompanies(decisions: Decisions): void {
+  const { sql, params } = inList('id', purgedCompanyIds(decisions))
   const back = db.all<{ id: string }>(`SELECT id FROM companies WHERE ${sql}`, ...params)
   if (back.length > 0)
     deleteCompanies(
@@ -214,17 +214,17 @@ function purgeDeleted(decisions: Decisions): void {
  * administrators that the backup contains are written. They must not appear as ordinary users there, because
  * the company's administrator could then set their passwords.
  */
-function keepAdministrators({ administrators }: Decisions): void {
+function restoreAdministrators({ administrators }: Decisions): void {
   for (const administrator of administrators) {
     if (hasOwnPlatformFile() && !db.get('SELECT 1 FROM users WHERE id = ?', administrator.id)) continue
     // The company may be missing in the backup. An administrator's account outlasts it.
     const company = db.get<{ id: string }>('SELECT id FROM companies WHERE id = ?', administrator.company_id)
-    putRow('users', { ...administrator, company_id: company?.id ?? null })
+    upsertRow('users', { ...administrator, company_id: company?.id ?? null })
   }
 }
 
 /** Restores the administrators' rights and sign-ins. */
-function keepGrants({ administrators, grants, signIns }: Decisions): void {
+function restoreGrants({ administrators, grants, signIns }: Decisions): void {
   const { sql, params } = inList(
     'admin_id',
     administrators.map(({ id }) => id),

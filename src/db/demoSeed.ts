@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { hashPassword } from '../access/passwords.ts'
 import { settings } from '../company/settings.ts'
 import { db } from './connections.ts'
-import { putRow } from './rows.ts'
+import { upsertRow } from './rows.ts'
 import { runSystemSeed } from './seed.ts'
 
 const COMPANY = 'company_tavrel'
@@ -78,7 +78,7 @@ export function runDemoSeed(force = false): string {
   runSystemSeed(force)
 
   const isNew = !db.get('SELECT 1 FROM companies WHERE id = ?', COMPANY)
-  putRow('companies', {
+  upsertRow('companies', {
     id: COMPANY,
     name: 'تافريل للصناعة والتوزيع',
     legal_name: 'شركة تافريل للصناعة والتوزيع ش.م.م',
@@ -99,12 +99,12 @@ export function runDemoSeed(force = false): string {
     settings.write(COMPANY, 'manufacturing_gl_posting_enabled', 'true', 'manufacturing')
     settings.write(COMPANY, 'setup_completed', 'true', 'system')
   }
-  for (const branch of BRANCHES) putRow('branches', { ...branch, company_id: COMPANY, is_active: 1 })
-  for (const place of WAREHOUSES) putRow('warehouses', { ...place, company_id: COMPANY, is_active: 1 })
+  for (const branch of BRANCHES) upsertRow('branches', { ...branch, company_id: COMPANY, is_active: 1 })
+  for (const place of WAREHOUSES) upsertRow('warehouses', { ...place, company_id: COMPANY, is_active: 1 })
 
   const password_hash = hashPassword(password)
   for (const { role, ...user } of USERS) {
-    putRow('users', {
+    upsertRow('users', {
       ...user,
       company_id: COMPANY,
       email: `${user.username}@${MAIL_DOMAIN}`,
@@ -112,7 +112,7 @@ export function runDemoSeed(force = false): string {
       status: 'ACTIVE',
       is_super_admin: 0,
     })
-    putRow('user_roles', { id: `ur_${user.id}`, user_id: user.id, role_id: `role_${role}` })
+    upsertRow('user_roles', { id: `ur_${user.id}`, user_id: user.id, role_id: `role_${role}` })
   }
   console.log('--- Development Demo Seed Completed ---')
   console.log(

@@ -6,7 +6,7 @@ import { ADMIN, signIn } from '../../tests/harness.ts'
 import { getSession } from '../access/sessions.ts'
 import { logout } from '../access/signIn.ts'
 import { closeDatabase, DEFAULT_DB_PATH, db } from './connections.ts'
-import { exchangeDatabase } from './exchange.ts'
+import { replaceCompanyDatabase } from './exchange.ts'
 import { appPaths } from './paths.ts'
 
 it('replacing the database by an older copy updates its schema and ends all sessions, but a failed attempt keeps them', () => {
@@ -19,21 +19,21 @@ it('replacing the database by an older copy updates its schema and ends all sess
   logout(ended)
 
   const failing = () =>
-    exchangeDatabase(() => {
+    replaceCompanyDatabase(() => {
       throw new Error('no such copy')
     })
   assert.throws(failing, /no such copy/)
   assert.ok(getSession(other))
 
   db.exec('DROP TABLE kept')
-  exchangeDatabase(() => copyFileSync(older, DEFAULT_DB_PATH))
+  replaceCompanyDatabase(() => copyFileSync(older, DEFAULT_DB_PATH))
   assert.deepEqual(db.all('SELECT * FROM kept'), [])
   assert.equal(db.get('SELECT locked_until FROM users WHERE id = ?', ADMIN)?.locked_until, null)
   assert.deepEqual([getSession(ended), getSession(other)], [null, null])
 
   const { length } = db.all('SELECT 1 FROM users')
   const token = signIn(ADMIN)
-  exchangeDatabase(() => {}, { keepsSessions: true })
+  replaceCompanyDatabase(() => {}, { keepsSessions: true })
   assert.equal(db.all('SELECT 1 FROM users').length, length)
   assert.ok(getSession(token))
 })

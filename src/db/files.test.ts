@@ -5,7 +5,7 @@ import { describe, it, type TestContext } from 'node:test'
 import { replaceFs } from '../../tests/files.ts'
 import { notOnWindows, pretendWindows } from '../../tests/platform.ts'
 import { validateTargetDirectory } from './dataFolder.ts'
-import { isSameFile, meantPath, patiently, writeFileAtomic } from './files.ts'
+import { isSameFile, normalizeTypedPath, retryWhileLocked, writeFileAtomic } from './files.ts'
 import { appPaths } from './paths.ts'
 
 const at = (name: string) => join(appPaths().home, name)
@@ -38,14 +38,14 @@ describe('a file that another program has locked briefly', () => {
 
   it('is only retried if it is locked on Windows, and not forever', notOnWindows, (test) => {
     const change = test.mock.fn(() => failing('EPERM'))
-    assert.throws(() => patiently(change), { code: 'EPERM' })
+    assert.throws(() => retryWhileLocked(change), { code: 'EPERM' })
     pretendWindows(test)
-    assert.throws(() => patiently(() => failing('ENOSPC')), { code: 'ENOSPC' })
+    assert.throws(() => retryWhileLocked(() => failing('ENOSPC')), { code: 'ENOSPC' })
     assert.equal(change.mock.callCount(), 1)
 
     const begun = Date.now()
     test.mock.method(Date, 'now', () => begun + change.mock.callCount() * 4000)
-    assert.throws(() => patiently(change), { code: 'EPERM' })
+    assert.throws(() => retryWhileLocked(change), { code: 'EPERM' })
     assert.equal(change.mock.callCount(), 4)
   })
 })
@@ -58,9 +58,12 @@ it('a typed path is normalized as Windows does it', (test) => {
     'C:/a./../.hidden/./b': 'C:/a/../.hidden/./b',
     '\u202aD:\\books': 'D:\\books',
   }
-  assert.equal(meantPath('/srv/Nile Co.'), process.platform === 'win32' ? '/srv/Nile Co' : '/srv/Nile Co.')
+  assert.equal(
+    normalizeTypedPath('/srv/Nile Co.'),
+    process.platform === 'win32' ? '/srv/Nile Co' : '/srv/Nile Co.',
+  )
   pretendWindows(test)
-  for (const [path, meant] of Object.entries(typed)) assert.equal(meantPath(path), meant)
+  for (const [path, meant] of Object.entries(typed)) assert.equal(normalizeTypedPath(path), meant)
 })
 
 describe('isSameFile', () => {

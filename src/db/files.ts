@@ -27,8 +27,8 @@ import { isolated } from '../../core/text.ts'
  * Error codes on Windows for a file that another program has open. SQLite reports the same situation with
  * codes of its own, because it then opens the file read-only or not at all.
  */
-const HELD = ['EPERM', 'EACCES', 'EBUSY', 'SQLITE_CANTOPEN', 'SQLITE_READONLY']
-const PATIENCE_MS = 10_000
+const LOCKED_CODES = ['EPERM', 'EACCES', 'EBUSY', 'SQLITE_CANTOPEN', 'SQLITE_READONLY']
+const RETRY_TIMEOUT_MS = 10_000
 const PAUSE_MS = 50
 
 /**
@@ -36,14 +36,14 @@ const PAUSE_MS = 50
  * the search index and OneDrive briefly open every new file. On other systems the same errors mean missing
  * permission, so they are thrown at once.
  */
-export function patiently<T>(work: () => T, patienceMs = PATIENCE_MS): T {
-  for (const end = Date.now() + patienceMs; ; pauseBriefly()) {
+export function retryWhileLocked<T>(work: () => T, timeoutMs = RETRY_TIMEOUT_MS): T {
+  for (const end = Date.now() + timeoutMs; ; pauseBriefly()) {
     try {
       return work()
     } catch (error) {
-      const isHeld =
-        process.platform === 'win32' && HELD.includes((error as NodeJS.ErrnoException).code ?? '')
-      if (!isHeld || Date.now() >= end) throw error
+      const isLocked =
+        process.platform === 'win32' && LOCKED_CODES.includes((error as NodeJS.ErrnoException).code ?? '')
+      if (!isLocked || Date.now() >= end) throw error
     }
   }
 }
@@ -57,22 +57,22 @@ export function writeFileAtomic(file: string, text: string, mode = 0o666): void 
   const draft = `${file}.new`
   try {
     writeFileSync(draft, text, { flush: true, mode })
-    patiently(() => renameSync(draft, file))
+    retryWhileLocked(() => renameSync(draft, file))
   } catch (error) {
-    patiently(() => rmSync(draft, { force: true }))
+    retryWhileLocked(() => rmSync(draft, { force: true }))
     throw error
   }
 }
 
 /** Throws if a folder cannot be created or written. The test file is removed again. */
-export function tryWriting(folder: string, probe: string, content: string): void {
+export function assertWritable(folder: string, probe: string, content: string): void {
   const file = join(folder, probe + Date.now())
   mkdirSync(folder, { recursive: true })
   try {
     writeFileSync(file, content)
   } finally {
     // On a full disk, the file is created although writing to it fails.
-    patiently(() => rmSync(file, { force: true }))
+    retryWhileLocked(() => rmSync(file, { force: true }))
   }
 }
 
@@ -87,17 +87,17 @@ export function statOf(path: string): Stats | undefined {
 
 /** Whether two paths lead to the same existing file, also through hard links. */
 export function isSameFile(one: string, other: string): boolean {
-  const first = numberOf(one)
-  const second = numberOf(other)
+  const first = fileIdOf(one)
+  const second = fileIdOf(other)
   if (!first || !second) return false
   // Some drives have no file ids and report 0 for every file.
   return first.ino === 0n
-    ? identityOf(resolve(one)) === identityOf(resolve(other))
+    ? comparablePathOf(resolve(one)) === comparablePathOf(resolve(other))
     : first.ino === second.ino && first.dev === second.dev
 }
 
 /** Windows file ids need 64 bits: as plain numbers, two files could compare equal. */
-function numberOf(file: string): { ino: bigint; dev: bigint } | undefined {
+function fileIdOf(file: string): { ino: bigint; dev: bigint } | undefined {
   try {
     return statSync(file, { bigint: true })
   } catch {
@@ -106,26 +106,27 @@ function numberOf(file: string): { ino: bigint; dev: bigint } | undefined {
 }
 
 /** Explains an error of the disk or the database to the user. */
-export function reasonOf(error: unknown): string {
+export function explainFileError(error: unknown): string {
   const { code = '', message, path } = error as NodeJS.ErrnoException
   if (code === 'ENOSPC' || code === 'SQLITE_FULL')
     return 'لا توجد مساحة كافية على القرص، يرجى إخلاء مساحة ثم إعادة المحاولة'
-  if (process.platform !== 'win32' || !HELD.includes(code)) return message
+  if (process.platform !== 'win32' || !LOCKED_CODES.includes(code)) return message
   const file = path ? `الملف ${isolated(path)}` : 'أحد الملفات'
   return `${file} مفتوح في برنامج آخر أو محمي من الكتابة، يرجى إغلاق ذلك البرنامج ثم إعادة المحاولة`
 }
 
 /** Whitespace and invisible direction marks around a path that was copied from a Windows dialog. */
-const INVISIBLE = /^[\s\u200e\u200f\u202a-\u202e\u2066-\u2069]+|[\s\u200e\u200f\u202a-\u202e\u2066-\u2069]+$/g
+const INVISIBLE_EDGES =
+  /^[\s\u200e\u200f\u202a-\u202e\u2066-\u2069]+|[\s\u200e\u200f\u202a-\u202e\u2066-\u2069]+$/g
 
 /**
  * Normalizes a typed or pasted path on Windows. Windows ignores dots and blanks at the end of names ("Nile
  * Trading Co."), but Node keeps them, and SQLite would not find the file. "Copy as path" adds quotes, and the
  * properties dialog of a folder puts a direction mark in front.
  */
-export function meantPath(typed: string): string {
+export function normalizeTypedPath(typed: string): string {
   if (process.platform !== 'win32') return typed
-  const path = typed.replace(INVISIBLE, '').replace(/^"(.*)"$/, '$1')
+  const path = typed.replace(INVISIBLE_EDGES, '').replace(/^"(.*)"$/, '$1')
   return path.replace(/(?<=[^\\/. ])[. ]+(?=[\\/]|$)/g, '')
 }
 
@@ -133,7 +134,7 @@ export function meantPath(typed: string): string {
  * The path under which the operating system knows a file. Windows cannot tell it for some
  * drives, such as RAM disks.
  */
-export function truePathOf(path: string): string {
+export function nativePathOf(path: string): string {
   try {
     return realpathSync.native(path)
   } catch {
@@ -145,14 +146,14 @@ export function truePathOf(path: string): string {
  * A spelling that is equal for all paths to the same file or folder, also if it does not exist yet.
  * Expects an absolute path.
  */
-export function identityOf(path: string): string {
+export function comparablePathOf(path: string): string {
   const parent = dirname(path)
-  if (existsSync(path)) return truePathOf(path).toLowerCase()
-  return parent === path ? path : join(identityOf(parent), basename(path).toLowerCase())
+  if (existsSync(path)) return nativePathOf(path).toLowerCase()
+  return parent === path ? path : join(comparablePathOf(parent), basename(path).toLowerCase())
 }
 
 /** Whether a folder lies on another computer, also if it is reached through a drive letter. */
-export const isOnNetwork = (folder: string): boolean => identityOf(resolve(folder)).startsWith('\\\\')
+export const isOnNetwork = (folder: string): boolean => comparablePathOf(resolve(folder)).startsWith('\\\\')
 
 /**
  * Divisible by 3 and 4, so that each part can be encoded as Base64, or decoded, by itself. Larger parts no
@@ -164,12 +165,12 @@ const PART_BYTES = 192 * 1024
  * Reads a file, or a range of it, in parts of `PART_BYTES`; the last one may be shorter. The buffer is
  * reused, so a part is valid only until the next one is read.
  */
-export function* partsOf(file: string, { from = 0, to = Infinity } = {}): Generator<Buffer> {
-  const source = patiently(() => openSync(file, 'r'))
+export function* readInParts(file: string, { from = 0, to = Infinity } = {}): Generator<Buffer> {
+  const source = retryWhileLocked(() => openSync(file, 'r'))
   try {
     const part = Buffer.allocUnsafe(PART_BYTES)
     for (let position = from; position < to; ) {
-      const length = fill(part.subarray(0, Math.min(PART_BYTES, to - position)), source, position)
+      const length = readFully(part.subarray(0, Math.min(PART_BYTES, to - position)), source, position)
       if (length > 0) yield part.subarray(0, length)
       if (length < PART_BYTES) return
       position += length
@@ -180,7 +181,7 @@ export function* partsOf(file: string, { from = 0, to = Infinity } = {}): Genera
 }
 
 /** Fills the buffer as far as the file reaches, because one read may return less than is available. */
-function fill(part: Buffer, source: number, position: number): number {
+function readFully(part: Buffer, source: number, position: number): number {
   let length = 0
   for (let read = -1; read !== 0 && length < part.length; length += read)
     read = readSync(source, part, length, part.length - length, position + length)
@@ -198,7 +199,7 @@ export function writeInParts(file: string, parts: Iterable<string | Buffer>): vo
 
 /** Waits until the file's content is on the disk, so that it survives a power cut. */
 export function flushFile(file: string): void {
-  const target = patiently(() => openSync(file, 'r+'))
+  const target = retryWhileLocked(() => openSync(file, 'r+'))
   try {
     fsyncSync(target)
   } finally {
@@ -210,7 +211,7 @@ export function flushFile(file: string): void {
 export function computeFileHash(file: string): string | undefined {
   if (!existsSync(file)) return undefined
   const hash = createHash('sha256')
-  for (const part of partsOf(file)) hash.update(part)
+  for (const part of readInParts(file)) hash.update(part)
   return hash.digest('hex')
 }
 
@@ -218,7 +219,7 @@ export function computeFileHash(file: string): string | undefined {
  * Temporary files of an open SQLite database. They are useless beside a copy, and would
  * damage another database.
  */
-const COMPANION = /-(wal|shm)$/
+const SQLITE_SIDE_FILE = /-(wal|shm)$/
 
 /**
  * Copies a folder with its content over another one, and stops at the first error. Modification times are
@@ -232,8 +233,8 @@ export function copyDirectorySync(source: string, destination: string): void {
     const to = join(destination, name)
     const entry = statSync(from)
     if (entry.isDirectory()) copyDirectorySync(from, to)
-    else if (COMPANION.test(name)) continue
-    else patiently(() => copyFileSync(from, to))
-    patiently(() => utimesSync(to, entry.atime, entry.mtime))
+    else if (SQLITE_SIDE_FILE.test(name)) continue
+    else retryWhileLocked(() => copyFileSync(from, to))
+    retryWhileLocked(() => utimesSync(to, entry.atime, entry.mtime))
   }
 }

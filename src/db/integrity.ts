@@ -15,12 +15,12 @@ const checks = new WeakMap<Connection, { until: number; outcome: Promise<string>
 export function checkIntegrity(connection = getDatabase()): Promise<string> {
   const known = checks.get(connection)
   if (known && known.until > Date.now()) return known.outcome
-  const outcome = readThrough(connection)
+  const outcome = runCheck(connection)
   checks.set(connection, { until: Date.now() + REMEMBERED_MS, outcome })
   return outcome
 }
 
-async function readThrough({ path, closing }: Connection): Promise<string> {
+async function runCheck({ path, closing }: Connection): Promise<string> {
   try {
     const script = join(import.meta.dirname, 'integrityCheck.ts')
     const options = { signal: closing.signal, killSignal: 'SIGKILL' } as const

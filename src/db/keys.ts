@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { patiently } from './files.ts'
+import { retryWhileLocked } from './files.ts'
 import { appPaths } from './paths.ts'
 
 /**
@@ -33,4 +33,4 @@ function read(file: string): string {
   }
 }
 
-const textIn = (file: string): string => patiently(() => readFileSync(file, 'utf8')).trim()
+const textIn = (file: string): string => retryWhileLocked(() => readFileSync(file, 'utf8')).trim()

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
 import { COMPANY } from '../../tests/company.ts'
 import { db } from './connections.ts'
-import { LongList, type Order, type Place } from './longList.ts'
+import { type Cursor, LongList, type Order } from './longList.ts'
 import { limitTo, type Page } from './sql.ts'
 
 /** The largest number of rows read at once. */
@@ -106,7 +106,7 @@ it('a list in the order of its owners continues in each part where the previous 
     assert.equal(sorted.length, 80)
     assert.deepEqual([...list.rows()].flat(), sorted)
     const found: object[] = []
-    let place: Place | undefined
+    let place: Cursor | undefined
     do {
       const [part] = list.parts(place)
       found.push(...(part?.rows ?? []))

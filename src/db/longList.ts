@@ -49,7 +49,7 @@ export interface Order {
 export type Figures = Readonly<Record<string, number>>
 
 /** A position in the sorted list: the next part starts after the row with this value and rowid. */
-export interface Place {
+export interface Cursor {
   value: string
   row: number
 }
@@ -57,13 +57,13 @@ export interface Place {
 export interface ListPart<Row> {
   rows: Row[]
   /** Missing in the last part. */
-  next?: Place
+  next?: Cursor
 }
 
-const EVERYTHING: SqlClause = { sql: '', params: [] }
+const NO_LIMIT: SqlClause = { sql: '', params: [] }
 
 /** Sorts before all rows. */
-const TOP: Place = { value: '\uffff', row: 0 }
+const START: Cursor = { value: '\uffff', row: 0 }
 
 /**
  * A list of records that can be read at once, or in parts between which the server handles other
@@ -87,7 +87,7 @@ export class LongList<Row extends object = object> {
   }
 
   /** Whether the list has no limit and an order in which it can be read part by part. */
-  get isWhole(): boolean {
+  get canBeReadInParts(): boolean {
     const { page, order } = this.#source
     return !page && (!order || order.owners !== undefined)
   }
@@ -98,7 +98,7 @@ export class LongList<Row extends object = object> {
 
   all(): Row[] {
     const { scope, filters = [], page, read } = this.#source
-    return read(and(scope, ...filters), page ? limitTo(page) : EVERYTHING)
+    return read(and(scope, ...filters), page ? limitTo(page) : NO_LIMIT)
   }
 
   /** Used by `JSON.stringify`. */
@@ -107,11 +107,11 @@ export class LongList<Row extends object = object> {
   }
 
   /** All rows part by part, the latest first or owner by owner. */
-  *parts(after?: Place): Generator<ListPart<Row>> {
+  *parts(after?: Cursor): Generator<ListPart<Row>> {
     const { order } = this.#source
     if (order?.owners) return yield* this.#byOwners(order, order.owners, after)
     for (const { found, next } of this.#windows(after))
-      yield { rows: this.#source.read(found, EVERYTHING), next }
+      yield { rows: this.#source.read(found, NO_LIMIT), next }
   }
 
   /**
@@ -131,7 +131,7 @@ export class LongList<Row extends object = object> {
     let left = limit
     for (const { found, size } of this.#windows()) {
       const isSkipped = size <= skipped && !this.#isFiltered
-      const rows = isSkipped ? [] : this.#source.read(found, EVERYTHING)
+      const rows = isSkipped ? [] : this.#source.read(found, NO_LIMIT)
       const wanted = rows.slice(skipped, skipped + left)
       yield wanted
       skipped = Math.max(0, skipped - (isSkipped ? size : rows.length))
@@ -148,7 +148,7 @@ export class LongList<Row extends object = object> {
     const { table, read } = this.#source
     const rowid = `${aliasOf(table)}.rowid`
     const spans: SortedRow[][] = []
-    for (const { found } of this.#windows(TOP, 6 * this.size)) {
+    for (const { found } of this.#windows(START, 6 * this.size)) {
       spans.push(
         db.all<SortedRow>(
           `SELECT ${rowid} AS row, ${key} AS key FROM ${from} WHERE ${found.sql} ORDER BY ${sql}`,
@@ -157,7 +157,7 @@ export class LongList<Row extends object = object> {
       )
       yield []
     }
-    for (const rows of merged(spans, isRising, this.size)) yield read(inList(rowid, rows), EVERYTHING)
+    for (const rows of mergeSorted(spans, isRising, this.size)) yield read(inList(rowid, rows), NO_LIMIT)
   }
 
   /**
@@ -167,7 +167,7 @@ export class LongList<Row extends object = object> {
   *#byOwners(
     { key, isRising }: Order,
     { table, scope, column }: NonNullable<Order['owners']>,
-    after?: Place,
+    after?: Cursor,
   ): Generator<ListPart<Row>> {
     const { scope: all, filters = [], read } = this.#source
     const owners = db.all<{ key: string; ids: string }>(
@@ -176,18 +176,18 @@ export class LongList<Row extends object = object> {
       ...scope.params,
     )
     const limit = 4 * this.size
-    let place = after ?? (owners[0] && { value: owners[0].key, row: 0 })
+    let cursor = after ?? (owners[0] && { value: owners[0].key, row: 0 })
     for (const [i, { key: value, ids }] of owners.entries()) {
-      if (place && isBefore(value, place.value, isRising)) continue
+      if (cursor && isBefore(value, cursor.value, isRising)) continue
       const found = and(all, inList(column, JSON.parse(ids)), ...filters)
-      let offset = value === place?.value ? place.row : 0
+      let offset = value === cursor?.value ? cursor.row : 0
       do {
         const rows = read(found, limitTo({ limit, offset }))
         offset += limit
         const next = owners[i + 1]
-        place = rows.length === limit ? { value, row: offset } : next && { value: next.key, row: 0 }
-        yield { rows, next: place }
-      } while (place?.value === value)
+        cursor = rows.length === limit ? { value, row: offset } : next && { value: next.key, row: 0 }
+        yield { rows, next: cursor }
+      } while (cursor?.value === value)
     }
   }
 
@@ -195,37 +195,37 @@ export class LongList<Row extends object = object> {
   *figures(): Generator<Figures> {
     const { read, sums } = this.#source
     // Counting is faster than reading, so larger parts will do.
-    for (const { found, size } of this.#windows(TOP, this.#isFiltered && !sums ? this.size : 6 * this.size))
-      yield sums?.(found) ?? { count: this.#isFiltered ? read(found, EVERYTHING).length : size }
+    for (const { found, size } of this.#windows(START, this.#isFiltered && !sums ? this.size : 6 * this.size))
+      yield sums?.(found) ?? { count: this.#isFiltered ? read(found, NO_LIMIT).length : size }
   }
 
-  *#windows(after = TOP, size = this.size): Generator<{ found: SqlClause; size: number; next?: Place }> {
+  *#windows(after = START, size = this.size): Generator<{ found: SqlClause; size: number; next?: Cursor }> {
     const { table, filters = [] } = this.#source
     const most = size + 3 * this.size
-    let places: Place[] = []
-    let next: Place | undefined = after
+    let cursors: Cursor[] = []
+    let next: Cursor | undefined = after
     let isLast = false
     while (next) {
-      let end = endOfDay(places, size)
+      let end = endOfDay(cursors, size)
       if (end < 0 && !isLast) {
-        places = this.#placesBehind(next, most)
-        isLast = places.length < most
-        end = endOfDay(places, size)
+        cursors = this.#cursorsAfter(next, most)
+        isLast = cursors.length < most
+        end = endOfDay(cursors, size)
       }
-      const taken = places.splice(0, end < 0 ? places.length : end)
+      const taken = cursors.splice(0, end < 0 ? cursors.length : end)
       const rows = taken.map(({ row }) => row)
       next = end < 0 && isLast ? undefined : taken.at(-1)
-      if (!next && !this.#source.span) rows.push(...this.#rowsWithout())
+      if (!next && !this.#source.span) rows.push(...this.#undatedRows())
       yield { found: and(inList(`${aliasOf(table)}.rowid`, rows), ...filters), size: rows.length, next }
     }
   }
 
-  #placesBehind({ value, row }: Place, most: number): Place[] {
-    const { table, by, scope, span: [first, last] = ['', TOP.value] } = this.#source
+  #cursorsAfter({ value, row }: Cursor, most: number): Cursor[] {
+    const { table, by, scope, span: [first, last] = ['', START.value] } = this.#source
     const rowid = `${aliasOf(table)}.rowid`
     // SQLite searches the index by the last BETWEEN. If that were the date range of the scope, each part
     // would start again at the end of the year.
-    return db.all<Place>(
+    return db.all<Cursor>(
       `SELECT ${by} AS value, ${rowid} AS row FROM ${table}
        WHERE (${scope.sql}) AND NOT (${by} = ? AND ${rowid} >= ?) AND ${by} BETWEEN ? AND ?
        ORDER BY ${by} DESC, ${rowid} DESC LIMIT ?`,
@@ -239,7 +239,7 @@ export class LongList<Row extends object = object> {
   }
 
   /** Rows of old files that have no date. They come last. */
-  #rowsWithout(): number[] {
+  #undatedRows(): number[] {
     const { table, by, scope } = this.#source
     const rows = db.all<{ row: number }>(
       `SELECT ${aliasOf(table)}.rowid AS row FROM ${table} WHERE (${scope.sql}) AND ${by} IS NULL`,
@@ -258,7 +258,7 @@ interface SortedRow {
  * Merges sorted ranges into one order and yields it in blocks of `size` rowids. Of equal keys, those of the
  * first range come first.
  */
-function* merged(
+function* mergeSorted(
   spans: readonly (readonly SortedRow[])[],
   isRising: boolean,
   size: number,
@@ -286,7 +286,7 @@ function isBefore(one: SortedRow['key'], other: SortedRow['key'], isRising: bool
 }
 
 /** The index of the first position from `size` on at which a new day starts, or -1. */
-const endOfDay = (places: readonly Place[], size: number): number =>
+const endOfDay = (places: readonly Cursor[], size: number): number =>
   places.findIndex(({ value }, i) => i >= size && value !== places[i - 1]?.value)
 
 const aliasOf = (table: string): string => table.split(' ').at(-1) as string

@@ -8,10 +8,10 @@ import { Worker } from 'node:worker_threads'
  * Indexes into the `Int32Array` that both threads share: whether the worker has files open, and how many
  * times databases have been closed.
  */
-export const shared = { isHolding: 0, closings: 1 }
+export const stateIndex = { hasOpenFiles: 0, closings: 1 }
 
 /** A request to the worker. It is out of date once the number of closings has changed. */
-export interface Merge {
+export interface MergeRequest {
   paths: readonly string[]
   closings: number
 }
@@ -20,9 +20,9 @@ const state = new Int32Array(new SharedArrayBuffer(8))
 let thread: Worker | undefined
 
 /** Starts a checkpoint of open databases in the worker. It skips log pages that a reader still needs. */
-export function mergeAside(paths: readonly string[]): void {
+export function mergeLogsInThread(paths: readonly string[]): void {
   thread ??= startThread()
-  thread.postMessage({ paths, closings: Atomics.load(state, shared.closings) } satisfies Merge)
+  thread.postMessage({ paths, closings: Atomics.load(state, stateIndex.closings) } satisfies MergeRequest)
 }
 
 function startThread(): Worker {
@@ -34,8 +34,8 @@ function startThread(): Worker {
     if (error instanceof Error) console.warn('[Database] Logs not merged:', error.message)
     if (thread !== worker) return
     thread = undefined
-    // Otherwise `endMerging` would wait forever for the ended thread.
-    Atomics.store(state, shared.isHolding, 0)
+    // Otherwise `stopMerging` would wait forever for the ended thread.
+    Atomics.store(state, stateIndex.hasOpenFiles, 0)
   }
   worker.once('error', forget).once('exit', () => forget())
   worker.unref()
@@ -46,8 +46,9 @@ function startThread(): Worker {
  * Waits until the worker has closed all files, so that they can be closed here and replaced. Earlier merge
  * requests become void, so the worker does not open the files again.
  */
-export function endMerging(): void {
-  Atomics.add(state, shared.closings, 1)
-  if (Atomics.load(state, shared.isHolding)) thread?.postMessage({ paths: [], closings: 0 } satisfies Merge)
-  while (Atomics.load(state, shared.isHolding)) Atomics.wait(state, shared.isHolding, 1)
+export function stopMerging(): void {
+  Atomics.add(state, stateIndex.closings, 1)
+  if (Atomics.load(state, stateIndex.hasOpenFiles))
+    thread?.postMessage({ paths: [], closings: 0 } satisfies MergeRequest)
+  while (Atomics.load(state, stateIndex.hasOpenFiles)) Atomics.wait(state, stateIndex.hasOpenFiles, 1)
 }

@@ -1,7 +1,7 @@
 /** The worker thread that `merging.ts` starts. */
 import { parentPort, workerData } from 'node:worker_threads'
 import Database from 'better-sqlite3'
-import { type Merge, shared } from './merging.ts'
+import { type MergeRequest, stateIndex } from './merging.ts'
 
 const state: Int32Array<SharedArrayBuffer> = workerData
 
@@ -13,14 +13,14 @@ const files = new Map<string, Database.Database>()
  */
 const failing = new Set<string>()
 
-parentPort?.on('message', ({ paths, closings }: Merge) => {
-  Atomics.store(state, shared.isHolding, 1)
+parentPort?.on('message', ({ paths, closings }: MergeRequest) => {
+  Atomics.store(state, stateIndex.hasOpenFiles, 1)
   try {
-    for (const path of paths) if (Atomics.load(state, shared.closings) === closings) merge(path)
-    if (Atomics.load(state, shared.closings) !== closings) letGo()
+    for (const path of paths) if (Atomics.load(state, stateIndex.closings) === closings) merge(path)
+    if (Atomics.load(state, stateIndex.closings) !== closings) closeFiles()
   } finally {
-    Atomics.store(state, shared.isHolding, Math.sign(files.size))
-    Atomics.notify(state, shared.isHolding)
+    Atomics.store(state, stateIndex.hasOpenFiles, Math.sign(files.size))
+    Atomics.notify(state, stateIndex.hasOpenFiles)
   }
 })
 
@@ -36,7 +36,7 @@ function merge(path: string): void {
   }
 }
 
-function letGo(): void {
+function closeFiles(): void {
   const open = [...files.values()]
   files.clear()
   for (const file of open) file.close()

@@ -1,52 +1,52 @@
-import { COUNTED_ENTRY, reckonAccountDays } from './accountDays.ts'
+import { COUNTED_ENTRY, recomputeAccountDays } from './accountDays.ts'
 import type { Connection } from './connection.ts'
-import { reckonSaleCosts } from './saleCosts.ts'
-import { reckonKeptStock, reckonStockDays } from './stockDays.ts'
-import { reckonVoucherAllocations } from './voucherAllocations.ts'
+import { recomputeSaleCosts } from './saleCosts.ts'
+import { recomputeStockDays, recomputeStockTotals } from './stockDays.ts'
+import { recomputeVoucherAllocations } from './voucherAllocations.ts'
 
 /**
  * Three totals of posted debits, which are equal if all entries are included in `account_days`: the daily
  * balances, the totals stored on entries, and the journal lines.
  */
-const KEPT = 'SELECT TOTAL(debit) AS moved FROM account_days WHERE is_latest'
-const SUMMED_UP = `SELECT TOTAL(total_debit) AS moved FROM journal_entries je WHERE ${COUNTED_ENTRY('je')}`
-const WRITTEN = `SELECT TOTAL(line.debit) AS moved FROM journal_entries je JOIN journal_lines line ON line.entry_id = je.id
+const SUM_OF_ACCOUNT_DAYS = 'SELECT TOTAL(debit) AS moved FROM account_days WHERE is_latest'
+const SUM_OF_ENTRIES = `SELECT TOTAL(total_debit) AS moved FROM journal_entries je WHERE ${COUNTED_ENTRY('je')}`
+const SUM_OF_LINES = `SELECT TOTAL(line.debit) AS moved FROM journal_entries je JOIN journal_lines line ON line.entry_id = je.id
   WHERE ${COUNTED_ENTRY('je')} AND line.account_id IN (SELECT id FROM accounts)`
 
 /**
  * Finds moves written by an earlier version, which does not fill `stock_change`. The entries do not show
  * them, because transfers between warehouses have none.
  */
-const UNTOLD_MOVE =
+const MOVE_OF_OLDER_VERSION =
   'SELECT 1 FROM stock_moves WHERE stock_change IS NULL AND product_id IN (SELECT id FROM products) LIMIT 1'
 
 /** The relative error of sums of floating-point numbers. */
-const NOISE = 1e-12
-const LEAST = 0.001
+const RELATIVE_ERROR = 1e-12
+const MIN_TOLERANCE = 0.001
 
 /**
  * Users may go back to an earlier version for a while, which does not maintain the precomputed tables
  * (`account_days`, `stock_days` and others). This function detects what such a version has written, by
  * comparing totals and looking for moves without `stock_change`, and rebuilds all of these tables.
  */
-export function takeOverOlderWork(connection: Connection): void {
+export function rebuildAfterOlderVersion(connection: Connection): void {
   const movedBy = (sql: string) => connection.get<{ moved: number }>(sql)?.moved ?? 0
-  const kept = movedBy(KEPT)
-  const isKept = (moved: number) => Math.abs(kept - moved) <= LEAST + NOISE * moved
+  const kept = movedBy(SUM_OF_ACCOUNT_DAYS)
+  const isKept = (moved: number) => Math.abs(kept - moved) <= MIN_TOLERANCE + RELATIVE_ERROR * moved
   // Summing up all lines takes long, so that only happens if the first check fails. It can fail because very
   // old entries have wrong totals.
-  const isJournalKept = isKept(movedBy(SUMMED_UP)) || isKept(movedBy(WRITTEN))
-  if (isJournalKept && !connection.get(UNTOLD_MOVE)) return
+  const isJournalKept = isKept(movedBy(SUM_OF_ENTRIES)) || isKept(movedBy(SUM_OF_LINES))
+  if (isJournalKept && !connection.get(MOVE_OF_OLDER_VERSION)) return
   console.warn(
     '[Database] Entries or moves of an earlier version are missing in the precomputed tables: rebuilding them.',
   )
   connection.transaction(() => {
-    reckonAccountDays(connection)
-    reckonStockDays(connection)
-    reckonKeptStock(connection)
-    reckonVoucherAllocations(connection)
+    recomputeAccountDays(connection)
+    recomputeStockDays(connection)
+    recomputeStockTotals(connection)
+    recomputeVoucherAllocations(connection)
     connection.exec(COSTS_OF_ACTIVE_YEARS)
-    reckonSaleCosts(connection)
+    recomputeSaleCosts(connection)
   })
 }
 

@@ -6,7 +6,7 @@ import { pauseBriefly } from './files.ts'
  * Checkpoints a database that is closed here. SQLite deletes the write-ahead log when the last connection
  * closes, so if the log is still there, another program has the database open.
  */
-function keepsLog(file: string): boolean {
+function hasLogAfterClosing(file: string): boolean {
   if (!existsSync(file)) return false
   try {
     const connection = new Connection(file, ['busy_timeout = 0'])
@@ -23,10 +23,11 @@ function keepsLog(file: string): boolean {
 }
 
 /**
- * Whether another program has a database open. This program must have closed it. `patienceMs` gives a server
+ * Whether another program has a database open. This program must have closed it. `timeoutMs` gives a server
  * that is shutting down time to close its files, because it releases its port first.
  */
-export function isOpenElsewhere(file: string, patienceMs = 0): boolean {
-  for (const end = Date.now() + patienceMs; keepsLog(file); pauseBriefly()) if (Date.now() >= end) return true
+export function isOpenElsewhere(file: string, timeoutMs = 0): boolean {
+  for (const end = Date.now() + timeoutMs; hasLogAfterClosing(file); pauseBriefly())
+    if (Date.now() >= end) return true
   return false
 }

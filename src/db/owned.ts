@@ -1,5 +1,5 @@
 import { Refusal } from '../http/refusal.ts'
-import { STEADY } from './connection.ts'
+import { CACHED_TABLES } from './connection.ts'
 import { db } from './connections.ts'
 import { identifier } from './sql.ts'
 
@@ -10,7 +10,9 @@ export function findOwned<Row>(table: string, companyId: string, id: unknown): R
   if (typeof id !== 'string') return undefined
   const read = () =>
     db.get<Row>(`SELECT * FROM ${identifier(table)} WHERE id = ? AND company_id = ?`, id, companyId)
-  return STEADY.includes(table) ? db.steadily(`${table} ${id} of ${companyId}`, read) : read()
+  return CACHED_TABLES.includes(table)
+    ? db.cachedInTransaction(`${table} ${id} of ${companyId}`, read)
+    : read()
 }
 
 /** Like `findOwned`, but throws a refusal with this message if the row is missing. */

@@ -172,10 +172,10 @@ export const SYSTEM_ROLES: readonly SystemRole[] = [
 ]
 
 function holdsKey({ keys, except }: SystemRole, key: string): boolean {
-  return keys.some((pattern) => fits(pattern, key)) && !(except && fits(except, key))
+  return keys.some((pattern) => matches(pattern, key)) && !(except && matches(except, key))
 }
 
-function fits(pattern: string, key: string): boolean {
+function matches(pattern: string, key: string): boolean {
   return pattern.endsWith('*') ? key.startsWith(pattern.slice(0, -1)) : key === pattern
 }
 

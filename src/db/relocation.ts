@@ -4,15 +4,15 @@ import { nowUtc } from '../../core/dates.ts'
 import { Refusal } from '../http/refusal.ts'
 import { db } from './connections.ts'
 import { DATA_FOLDERS, ensureDirectoryStructure, noticeText, validateTargetDirectory } from './dataFolder.ts'
-import { dataConfigService, MOVED_NOTICE, NEW_PLACE, type Relocation } from './dataLocation.ts'
-import { exchangeDatabase } from './exchange.ts'
+import { dataConfigService, MOVED_NOTICE, NEW_FOLDER_LABEL, type Relocation } from './dataLocation.ts'
+import { replaceCompanyDatabase } from './exchange.ts'
 import {
+  comparablePathOf,
   computeFileHash,
   copyDirectorySync,
-  identityOf,
-  meantPath,
-  patiently,
-  reasonOf,
+  explainFileError,
+  normalizeTypedPath,
+  retryWhileLocked,
   statOf,
 } from './files.ts'
 import { isOpenElsewhere } from './otherPrograms.ts'
@@ -32,7 +32,7 @@ export interface RelocationResult {
  */
 export function migrateDataDirectory(target: unknown): RelocationResult {
   const oldPath = dataConfigService.getDataPath()
-  const newPath = requireNewPlace(target, oldPath)
+  const newPath = requireTargetFolder(target, oldPath)
   console.log(`[DataConfig] Starting Safe Storage Migration: ${oldPath} -> ${newPath}`)
   try {
     const verifiedChecksum = move(oldPath, newPath)
@@ -47,16 +47,16 @@ export function migrateDataDirectory(target: unknown): RelocationResult {
   } catch (error) {
     console.error('[DataConfig] Migration failed, the data stays where it was:', error)
     // The user can fix a full disk or a disconnected drive, so they get the reason.
-    throw error instanceof Refusal ? error : new Refusal(reasonOf(error))
+    throw error instanceof Refusal ? error : new Refusal(explainFileError(error))
   }
 }
 
 /** Returns the target folder, which must be writable and must not lie inside a folder that is copied. */
-function requireNewPlace(target: unknown, oldPath: string): string {
+function requireTargetFolder(target: unknown, oldPath: string): string {
   if (typeof target === 'string' && target !== '') {
-    const place = identityOf(resolve(meantPath(target)))
-    if (place === identityOf(oldPath)) throw new Refusal('المجلد المحدد هو نفس المجلد النشط حالياً.')
-    const isCopied = (name: string) => (place + sep).startsWith(identityOf(join(oldPath, name)) + sep)
+    const place = comparablePathOf(resolve(normalizeTypedPath(target)))
+    if (place === comparablePathOf(oldPath)) throw new Refusal('المجلد المحدد هو نفس المجلد النشط حالياً.')
+    const isCopied = (name: string) => (place + sep).startsWith(comparablePathOf(join(oldPath, name)) + sep)
     if (DATA_FOLDERS.some(isCopied))
       throw new Refusal('لا يمكن نقل البيانات إلى داخل أحد مجلداتها الحالية. يرجى اختيار مجلد آخر.')
   }
@@ -72,16 +72,16 @@ function move(oldPath: string, newPath: string): string | null {
   db.close()
   // It would go on writing to the old file.
   if (isOpenElsewhere(oldFile)) refuseOpenFile()
-  keepReplaced(newFile, join(newPath, 'backups'))
-  keepSnapshot(oldFile, join(oldPath, 'backups'))
+  backUpReplacedDatabase(newFile, join(newPath, 'backups'))
+  backUpDatabase(oldFile, join(oldPath, 'backups'))
 
   for (const name of DATA_FOLDERS) copyDirectorySync(join(oldPath, name), join(newPath, name))
-  if (existsSync(oldFile) && !existsSync(newFile)) patiently(() => copyFileSync(oldFile, newFile))
+  if (existsSync(oldFile) && !existsSync(newFile)) retryWhileLocked(() => copyFileSync(oldFile, newFile))
   const verifiedChecksum = verify(oldFile, newFile)
 
   const record = { migratedAt: nowUtc(), fromPath: oldPath, toPath: newPath, verifiedChecksum }
   activate(newFile, oldFile, record)
-  leaveNotice(oldPath, newPath)
+  writeNotice(oldPath, newPath)
   return verifiedChecksum
 }
 
@@ -96,22 +96,22 @@ function refuseOpenFile(): never {
  * it is not taken for newer than the moved books. The old write-ahead log is deleted, because it must not be
  * applied to the new database.
  */
-function keepReplaced(file: string, backups: string): void {
+function backUpReplacedDatabase(file: string, backups: string): void {
   const lastWrite = (statOf(`${file}-wal`) ?? statOf(file))?.mtime
   if (isOpenElsewhere(file)) refuseOpenFile()
   const kept = join(backups, `replaced_database_${Date.now()}.bak`)
   if (existsSync(file) && lastWrite) {
     for (const part of ['', '-wal'])
-      if (existsSync(file + part)) patiently(() => copyFileSync(file + part, kept + part))
-    patiently(() => utimesSync(kept, lastWrite, lastWrite))
+      if (existsSync(file + part)) retryWhileLocked(() => copyFileSync(file + part, kept + part))
+    retryWhileLocked(() => utimesSync(kept, lastWrite, lastWrite))
   }
-  for (const part of ['-wal', '-shm']) patiently(() => rmSync(file + part, { force: true }))
+  for (const part of ['-wal', '-shm']) retryWhileLocked(() => rmSync(file + part, { force: true }))
 }
 
-function keepSnapshot(file: string, backups: string): void {
+function backUpDatabase(file: string, backups: string): void {
   if (!existsSync(file) || !existsSync(backups)) return
   try {
-    patiently(() => copyFileSync(file, join(backups, `pre_migration_snapshot_${Date.now()}.bak`)))
+    retryWhileLocked(() => copyFileSync(file, join(backups, `pre_migration_snapshot_${Date.now()}.bak`)))
   } catch (error) {
     console.warn('[DataConfig] Pre-migration snapshot not written:', (error as Error).message)
   }
@@ -131,7 +131,7 @@ function verify(oldFile: string, newFile: string): string | null {
 
 function activate(newFile: string, oldFile: string, record: Relocation): void {
   try {
-    exchangeDatabase(() => db.switchPath(newFile), { keepsSessions: true })
+    replaceCompanyDatabase(() => db.switchPath(newFile), { keepsSessions: true })
     dataConfigService.saveConfigStrictly({ dataPath: record.toPath, lastMigration: record })
   } catch (error) {
     db.switchPath(oldFile)
@@ -143,10 +143,10 @@ function activate(newFile: string, oldFile: string, record: Relocation): void {
  * Marks the old folder as out of use, for people and for `followMoves`. The new folder may contain such a
  * notice from an earlier move, which is deleted.
  */
-function leaveNotice(oldPath: string, newPath: string): void {
+function writeNotice(oldPath: string, newPath: string): void {
   const text = noticeText('VUVIDAZUR AZE — تم نقل موقع تخزين البيانات بنجاح', [
     `تاريخ النقل: ${new Date().toLocaleString('ar-EG')}`,
-    NEW_PLACE + newPath,
+    NEW_FOLDER_LABEL + newPath,
     '',
     'تم نقل جميع ملفات قاعدة البيانات والمرفقات والنسخ الاحتياطية بنجاح وتم التحقق',
     'من تطابق البصمة الرقمية (Checksum SHA-256) بنسبة 100%.',
@@ -155,7 +155,7 @@ function leaveNotice(oldPath: string, newPath: string): void {
   ])
   try {
     writeFileSync(join(oldPath, MOVED_NOTICE), text)
-    patiently(() => rmSync(join(newPath, MOVED_NOTICE), { force: true }))
+    retryWhileLocked(() => rmSync(join(newPath, MOVED_NOTICE), { force: true }))
   } catch (error) {
     console.warn('[DataConfig] Notice of the move not written:', (error as Error).message)
   }

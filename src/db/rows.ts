@@ -10,7 +10,7 @@ export function insertRow(table: string, row: Row, file: Db = db): void {
 
 /** Updates columns of a row, and `updated_at` if the table has it. */
 export function updateRow(table: string, id: string, changes: Row, file: Db = db): void {
-  const stamp = keepsTimeOfChange(file, table) ? ["updated_at = datetime('now')"] : []
+  const stamp = hasUpdatedAt(file, table) ? ["updated_at = datetime('now')"] : []
   const given = givenValues(changes)
   if (given.length === 0) return
   const columns = given.map(([column]) => `${column} = ?`)
@@ -22,11 +22,11 @@ export function updateRow(table: string, id: string, changes: Row, file: Db = db
 }
 
 /** Inserts a row, or updates the one with the same id. */
-export function putRow(table: string, { id, ...values }: Row & { id: string }): void {
+export function upsertRow(table: string, { id, ...values }: Row & { id: string }): void {
   if (!insertIfMissing(db, table, { id, ...values })) updateRow(table, id, values)
 }
 
-function keepsTimeOfChange(file: Db, table: string): boolean {
+function hasUpdatedAt(file: Db, table: string): boolean {
   const sql = "SELECT 1 FROM pragma_table_info(?) WHERE name = 'updated_at'"
-  return file.steadily(`updated_at of ${table}`, () => file.get(sql, table)) !== undefined
+  return file.cachedInTransaction(`updated_at of ${table}`, () => file.get(sql, table)) !== undefined
 }

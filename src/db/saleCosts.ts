@@ -17,7 +17,7 @@ export const SALE_COST_CHANGES: Table = {
 }
 
 /** SQL for the units of a product that left stock in a year through these types of documents. */
-const leftBy = (kinds: string) =>
+const unitsIssuedBy = (kinds: string) =>
   `(SELECT TOTAL(-stock_change) FROM stock_moves WHERE company_id = shelf.company_id AND product_id = shelf.product_id
     AND fiscal_year_id = shelf.year_id AND stock_change < 0 AND reference_type IN (${kinds}))`
 
@@ -28,7 +28,7 @@ const leftBy = (kinds: string) =>
  * sales alone if a user has set the cost. Each year gets a single row, dated with its latest correction.
  * Products that have moves without a cost are skipped, and so are years without posted corrections.
  */
-export function reckonSaleCosts(connection: Connection): void {
+export function recomputeSaleCosts(connection: Connection): void {
   connection.run('DELETE FROM sale_cost_changes')
   const changes = connection.all<{
     company_id: string
@@ -49,7 +49,7 @@ export function reckonSaleCosts(connection: Connection): void {
          JOIN stock_days stock ON stock.company_id = booked.company_id AND stock.fiscal_year_id = year_id AND is_latest
          JOIN product_costs cost ON cost.product_id = stock.product_id AND cost.fiscal_year_id = year_id
        GROUP BY 1, 2, 3 HAVING TOTAL(uncosted_in_year) = 0 AND ABS(saved) >= 0.05)
-     SELECT *, IIF(is_said, 1, ${leftBy("'SALES_INVOICE'")} / ${leftBy("'SALES_INVOICE', 'WAREHOUSE_DOCUMENT', 'MANUAL'")})
+     SELECT *, IIF(is_said, 1, ${unitsIssuedBy("'SALES_INVOICE'")} / ${unitsIssuedBy("'SALES_INVOICE', 'WAREHOUSE_DOCUMENT', 'MANUAL'")})
        AS sold_share FROM shelf`,
   )
   for (const { company_id, product_id, year_id, day, saved, sold_share } of changes) {

@@ -2,7 +2,7 @@ import { initDatabase } from './bootstrap.ts'
 import { db } from './connections.ts'
 import { grantsOn, permissionsData } from './permissionCatalogue.ts'
 import { ensureRolesAndPermissions } from './permissions.ts'
-import { putRow } from './rows.ts'
+import { upsertRow } from './rows.ts'
 import { insertIfMissing } from './schema.ts'
 
 /**
@@ -29,7 +29,7 @@ export function runSystemSeed(force = false): void {
 function restoreSystemRoles(): void {
   const { permissions, roles } = permissionsData()
   for (const permission of permissions) insertIfMissing(db, 'permissions', { ...permission })
-  for (const role of roles) putRow('roles', { ...role })
+  for (const role of roles) upsertRow('roles', { ...role })
   // Includes keys that only this file has, such as those of a later version.
   const keys = db.all<{ id: string }>('SELECT id FROM permissions').map(({ id }) => id)
   for (const grant of grantsOn(keys)) insertIfMissing(db, 'role_permissions', { ...grant })

@@ -48,7 +48,7 @@ export function containing(columns: readonly string[], text: string): SqlClause 
 }
 
 /** Letters with several spellings, and characters that are neither letters nor digits nor ASCII signs. */
-const WRITTEN_OTHERWISE = /[^!-^`-~ءبت-غف-ن]/g
+const LETTERS_WITH_VARIANTS = /[^!-^`-~ءبت-غف-ن]/g
 
 /** The code points of 0 in Latin, Arabic and Persian digits. */
 const ZEROS = [0x30, 0x660, 0x6f0]
@@ -58,7 +58,7 @@ const ZEROS = [0x30, 0x660, 0x6f0]
  * contain only letters with one spelling, and the digits in each script.
  */
 function roughPatterns(wanted: string): string[] {
-  const letters = wanted.replace(WRITTEN_OTHERWISE, '').split('')
+  const letters = wanted.replace(LETTERS_WITH_VARIANTS, '').split('')
   const patterns = ZEROS.map((zero) =>
     letters.map((letter) => (/\d/.test(letter) ? String.fromCharCode(zero + Number(letter)) : letter)),
   )

@@ -30,9 +30,9 @@ export const MOVE_DATE = (alias: string): string =>
  * takes the place of that one. Usable in ORDER BY and as a row value in comparisons.
  */
 export const MOVE_POSITION = (alias: string): string =>
-  `${MOVE_DATE(alias)}, ${ROW_OF_DAY(alias)}, ${alias}.rowid`
+  `${MOVE_DATE(alias)}, ${ORDER_IN_DAY(alias)}, ${alias}.rowid`
 
-export const ROW_OF_DAY = (alias: string): string =>
+export const ORDER_IN_DAY = (alias: string): string =>
   `IIF(${alias}.in_place_of IS NULL, ${alias}.rowid,
     (SELECT replaced.rowid FROM stock_moves replaced WHERE replaced.id = ${alias}.in_place_of))`
 
@@ -115,7 +115,7 @@ export const STOCK_FRACTIONS: Table = {
     PRIMARY KEY (account_id, fiscal_year_id)`,
 }
 
-const MOVED = `CASE type ${Object.entries(DIRECTIONS)
+const SIGNED_QUANTITY = `CASE type ${Object.entries(DIRECTIONS)
   .map(([type, direction]) => `WHEN '${type}' THEN ${direction}`)
   .join(' ')} ELSE 0 END * quantity`
 
@@ -141,17 +141,17 @@ const YEAR_OF_DAY = `(SELECT id FROM fiscal_years year WHERE year.company_id = s
   AND ${MOVE_DATE('sm')} BETWEEN start_date AND end_date ORDER BY is_active DESC, start_date DESC LIMIT 1)`
 
 /** Drops and rebuilds the table, for files of earlier versions. */
-export function makeStockDays(connection: Connection): void {
+export function rebuildStockDaysTable(connection: Connection): void {
   connection.run('DROP TABLE IF EXISTS stock_days')
   ensureTable(connection, STOCK_DAYS)
-  reckonStockDays(connection)
+  recomputeStockDays(connection)
 }
 
 /**
  * Sets the total quantities in `products` and `warehouse_stock` to the sum over all years, for
  * products with adjustments.
  */
-export function reckonKeptStock(connection: Pick<Connection, 'run'>, companyId?: string): void {
+export function recomputeStockTotals(connection: Pick<Connection, 'run'>, companyId?: string): void {
   const held = 'SELECT ROUND(TOTAL(held_in_year), 4) FROM stock_days day WHERE is_latest AND day.product_id ='
   const isMeant = `company_id = COALESCE(?, company_id) AND EXISTS (
     SELECT 1 FROM stock_moves sm WHERE type = 'ADJUSTMENT' AND sm.product_id =`
@@ -170,7 +170,7 @@ export function reckonKeptStock(connection: Pick<Connection, 'run'>, companyId?:
  * Rebuilds `stock_days` from the stock moves, for one company or for all, and sets `stock_change` and `found`
  * of the moves. Needed for moves that the stock writer has not written, such as those of an earlier version.
  */
-export function reckonStockDays(connection: Pick<Connection, 'run' | 'all'>, companyId?: string): void {
+export function recomputeStockDays(connection: Pick<Connection, 'run' | 'all'>, companyId?: string): void {
   connection.run('DELETE FROM stock_days WHERE company_id = COALESCE(?, company_id)', companyId ?? null)
   connection.run(
     `CREATE TEMP TABLE reckoned AS WITH move AS MATERIALIZED (
@@ -184,7 +184,7 @@ export function reckonStockDays(connection: Pick<Connection, 'run' | 'all'>, com
        WHERE sm.company_id = COALESCE(?, sm.company_id)),
      effect AS (
        SELECT company_id, product_id, warehouse_id AS place, year, day, is_count, written, id, row, cost, scale,
-         IIF(type = 'ADJUSTMENT' AND NOT is_count, COALESCE(stock_change, quantity), ${MOVED}) AS change
+         IIF(type = 'ADJUSTMENT' AND NOT is_count, COALESCE(stock_change, quantity), ${SIGNED_QUANTITY}) AS change
        FROM move
        UNION ALL
        SELECT company_id, product_id, destination_warehouse_id, year, day, 0, written + 1, id, NULL, cost, scale, quantity

@@ -13,7 +13,7 @@ export const VOUCHER_ALLOCATIONS: Table = {
 }
 
 /** Which invoices each type of voucher pays. */
-const PAID = [
+const PAID_INVOICES = [
   { type: 'CUSTOMER_RECEIPT', invoices: 'sales_invoices', partyId: 'customer_id' },
   { type: 'SUPPLIER_PAYMENT', invoices: 'purchase_invoices', partyId: 'supplier_id' },
 ]
@@ -23,7 +23,7 @@ const PAID = [
  * version has not written. They hold their allocations as JSON, and the oldest ones only name one
  * invoice by its id or number.
  */
-export function reckonVoucherAllocations(connection: Pick<Connection, 'run'>): void {
+export function recomputeVoucherAllocations(connection: Pick<Connection, 'run'>): void {
   connection.run('DELETE FROM voucher_allocations')
   connection.run(
     `INSERT INTO voucher_allocations (company_id, voucher_id, invoice_id, amount)
@@ -32,7 +32,7 @@ export function reckonVoucherAllocations(connection: Pick<Connection, 'run'>): v
        JOIN json_each(IIF(json_valid(voucher.applied_allocations), voucher.applied_allocations, '[]')) paid
      WHERE paid.type = 'object' AND paid.value ->> 'invoiceId' IS NOT NULL GROUP BY 2, 3`,
   )
-  for (const { type, invoices, partyId } of PAID)
+  for (const { type, invoices, partyId } of PAID_INVOICES)
     connection.run(
       `INSERT INTO voucher_allocations (company_id, voucher_id, invoice_id, amount)
        SELECT company_id, id, invoice, amount FROM (

@@ -14,7 +14,7 @@ export interface Approval {
 const OBJECT_PASSWORDS = ['password', 'txPassword', 'tx_password', 'managerPassword']
 const BODY_PASSWORDS = ['managerPassword', 'password', 'txPassword', 'tx_password']
 /** Accepted beside an approval object, where `password` may belong to the record itself. */
-const BESIDE_OBJECT = ['managerPassword', 'txPassword', 'tx_password']
+const PASSWORDS_BESIDE_OBJECT = ['managerPassword', 'txPassword', 'tx_password']
 const HEADER_PASSWORDS = ['x-manager-password', 'x-transaction-password', 'x-admin-password']
 const HEADER_NAMES = ['x-manager-username', 'x-admin-username']
 
@@ -35,7 +35,8 @@ export function extractManagerApproval(
     const { bypassTxPassword, bypassProtection, ...fields } = given as Record<string, unknown>
     return {
       ...fields,
-      password: firstText(fields, OBJECT_PASSWORDS) ?? firstText(body, BESIDE_OBJECT) ?? headerPassword,
+      password:
+        firstText(fields, OBJECT_PASSWORDS) ?? firstText(body, PASSWORDS_BESIDE_OBJECT) ?? headerPassword,
       username: firstText(fields, ['username', 'managerUsername']) ?? headerName,
     }
   }

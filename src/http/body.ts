@@ -23,7 +23,7 @@ export const TOO_LONG = Symbol('A body that was not kept')
  */
 export async function parseRequestBody(req: IncomingMessage, limits: BodyLimits): Promise<unknown> {
   const text = await readText(req, limits)
-  return typeof text === 'string' ? parsed(text) : text
+  return typeof text === 'string' ? parseBody(text) : text
 }
 
 function readText(
@@ -53,13 +53,13 @@ function readText(
   })
 }
 
-function parsed(text: string): unknown {
-  const { depth, values, fields } = extentOf(text)
-  if (values > MOST_VALUES || fields > MOST_FIELDS) throw tooMuch()
-  if (depth > DEEPEST) return {}
+function parseBody(text: string): unknown {
+  const { depth, values, fields } = measureJson(text)
+  if (values > MAX_VALUES || fields > MAX_FIELDS) throw tooMuchRefusal()
+  if (depth > MAX_DEPTH) return {}
   const body = readJson(text)
   const { lines, items }: Record<string, unknown> = Object(body)
-  if ([lines, items].some((sent) => Array.isArray(sent) && sent.length > MOST_LINES)) throw tooMuch()
+  if ([lines, items].some((sent) => Array.isArray(sent) && sent.length > MAX_LINES)) throw tooMuchRefusal()
   return body
 }
 
@@ -71,41 +71,41 @@ function readJson(text: string): unknown {
   }
 }
 
-const tooMuch = () =>
+const tooMuchRefusal = () =>
   new Refusal('يحتوي الطلب على بيانات أكثر مما يُعالج دفعة واحدة. قسّمه إلى أجزاء أصغر.', {
     status: 413,
     code: 'TOO_MUCH_AT_ONCE',
   })
 
 /** Deeply nested JSON would take seconds to parse and block all other requests. No page sends any. */
-const DEEPEST = 100
+const MAX_DEPTH = 100
 
 /**
  * A document is written in one synchronous transaction. With this many lines it blocks the server for less
  * than a second. Real documents have a hundredth of them.
  */
-const MOST_LINES = 5000
+const MAX_LINES = 5000
 
 /**
  * A body can hold millions of values, each of which takes time. The longest document stays below this limit,
  * even if `asRead` repeats its lines.
  */
-const MOST_VALUES = 200_000
+const MAX_VALUES = 200_000
 
 /** The fields of a single object. No page sends a tenth of them. */
-const MOST_FIELDS = 1000
+const MAX_FIELDS = 1000
 
 /**
  * Measures nesting depth, number of values and the largest number of fields in one object
  * without parsing the JSON.
  */
-function extentOf(text: string) {
+function measureJson(text: string) {
   const extent = { depth: 0, values: 1, fields: 0 }
   /** The number of fields in each object or array that is still open. */
   const open: number[] = []
   for (let at = 0; at < text.length; at++) {
     const mark = text[at]
-    if (mark === '"') at = endOfQuoted(text, at)
+    if (mark === '"') at = endOfString(text, at)
     else if (mark === ',') extent.values++
     else if (mark === ':') {
       const fields = (open.pop() ?? 0) + 1
@@ -120,7 +120,7 @@ function extentOf(text: string) {
 }
 
 /** The position of the closing quote. `indexOf` is much faster than checking each character. */
-function endOfQuoted(text: string, start: number): number {
+function endOfString(text: string, start: number): number {
   for (let end = text.indexOf('"', start + 1); end > 0; end = text.indexOf('"', end + 1)) {
     let before = end
     while (text[before - 1] === '\\') before--

@@ -1,7 +1,7 @@
 import { readPairingCode, readServerAddress } from '../../core/pairing.ts'
 import { textOf } from '../../core/text.ts'
 import type { Ctx } from './context.ts'
-import { MOST_STATUS_BYTES } from './lan.ts'
+import { MAX_STATUS_BYTES } from './lan.ts'
 import { askServer } from './otherServers.ts'
 import { Refusal } from './refusal.ts'
 
@@ -44,7 +44,7 @@ export async function testConnection({ body }: Ctx) {
 }
 
 async function askStatus(serverUrl: string): Promise<{ status: number; hostData?: HostData }> {
-  const response = await askServer(`${serverUrl}/api/lan/status`, MOST_STATUS_BYTES, {
+  const response = await askServer(`${serverUrl}/api/lan/status`, MAX_STATUS_BYTES, {
     headers: { Accept: 'application/json' },
     redirect: 'manual',
     signal: AbortSignal.timeout(TIMEOUT_MS),
@@ -62,11 +62,11 @@ function readHostData(data: Partial<HostData> | undefined): HostData | undefined
     hostname,
     port: Number(port),
     isConfigured: Boolean(isConfigured),
-    company: company ? identityOf(company) : null,
+    company: company ? companyFactsOf(company) : null,
   }
 }
 
-const identityOf = ({ id, name, legalName, email, currency, country }: HostCompany): HostCompany => ({
+const companyFactsOf = ({ id, name, legalName, email, currency, country }: HostCompany): HostCompany => ({
   id,
   name,
   legalName,

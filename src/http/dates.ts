@@ -18,12 +18,12 @@ export function businessDate(value: unknown): string | undefined {
 }
 
 /** Matches fields with dates: `date`, `due_date`, `startDate`, `date_from`, `as_of`. */
-const NAMES_DAY = /^(as_of|asOf)$|(^|_)date(_from|_to|From|To)?$|Date(From|To)?$/
+const DATE_FIELD = /^(as_of|asOf)$|(^|_)date(_from|_to|From|To)?$|Date(From|To)?$/
 
 /** The client's own date. If it is invalid, the server's date is used instead. */
-const CLOCK = 'clientLocalDate'
+const CLIENT_DATE_FIELD = 'clientLocalDate'
 
 /** Throws if the field holds a date that does not exist. */
 export function assertDateExists(field: string, value: unknown): void {
-  if (NAMES_DAY.test(field) && field !== CLOCK) businessDate(value)
+  if (DATE_FIELD.test(field) && field !== CLIENT_DATE_FIELD) businessDate(value)
 }

@@ -1,18 +1,18 @@
 import { translateField } from '../../core/audit/vocabulary.ts'
 import { textOf } from '../../core/text.ts'
 import { LongList } from '../db/longList.ts'
-import { codeRead } from './codes.ts'
+import { withLatinDigits } from './codes.ts'
 import type { Ctx } from './context.ts'
 import { assertDateExists } from './dates.ts'
 import { sendError, sendNotFound } from './envelope.ts'
 import { answerOnce, type Success, wasAnswered } from './formAnswers.ts'
 import { changesSince } from './listChanges.ts'
-import { partAskedFor } from './listParts.ts'
+import { requestedPart } from './listParts.ts'
 import { sendAnswer } from './longAnswer.ts'
 import { assertNumberRead } from './numbers.ts'
 import { Refusal, type RefusalOptions } from './refusal.ts'
 import type { Run } from './routes.ts'
-import { type FieldTest, testedWhenRead } from './sent.ts'
+import { checkedOnRead, type FieldTest } from './sent.ts'
 import { assertUnchanged } from './unchanged.ts'
 import { Postponed } from './underWay.ts'
 
@@ -42,14 +42,14 @@ type Options<T> = undefined extends T
     : [EndpointOptions<T> & Required<Pick<EndpointOptions<T>, 'missing'>>]
   : [EndpointOptions<T>?]
 
-let asideTo: (ctx: Ctx) => string | undefined = () => undefined
+let findHint: (ctx: Ctx) => string | undefined = () => undefined
 
 /**
  * Registers the function that adds a hint (`aside`) to successful responses. The ledger uses it to tell users
  * that they have posted to another fiscal year than the one shown.
  */
-export function heedSuccesses(find: typeof asideTo): void {
-  asideTo = find
+export function setHintFinder(find: typeof findHint): void {
+  findHint = find
 }
 
 /**
@@ -62,10 +62,10 @@ export function endpoint<T>(
     { status = 200, data, message, missing, refusal, onWholeFile, hasDateWords, numberWords } = {},
   ]: Options<T>
 ): Run {
-  const tell = (ctx: Ctx, result: T): Success | null => {
+  const toSuccess = (ctx: Ctx, result: T): Success | null => {
     if (missing !== undefined && (result === undefined || result === null)) return null
     const text = typeof message === 'function' ? message(result) : message
-    return { data: data ? data(result) : result, message: text, status, aside: asideTo(ctx) }
+    return { data: data ? data(result) : result, message: text, status, aside: findHint(ctx) }
   }
   const run = async (ctx: Ctx) => {
     // The service may have sent a file or a stream itself.
@@ -78,22 +78,22 @@ export function endpoint<T>(
       if (unchanged) return await sendAnswer(ctx.res, { data: unchanged, message: textOf(message) })
       const success = await answerOnce(ctx, {
         call: () => {
-          assertNamesEnd(ctx.body)
+          assertShortNames(ctx.body)
           if (!hasDateWords) for (const filter of Object.entries(ctx.query)) assertDateExists(...filter)
           assertUnchanged(ctx)
-          testWhenRead(ctx, (field, value) => {
+          checkFieldsOnRead(ctx, (field, value) => {
             if (!hasDateWords) assertDateExists(field, value)
-            assertTextEnds(field, value)
+            assertShortText(field, value)
             if (!numberWords?.includes(field)) assertNumberRead(field, value)
-            return codeRead(field, value)
+            return withLatinDigits(field, value)
           })
           return service(ctx)
         },
-        tell: (result) => (hasAnswered() ? null : tell(ctx, result)),
+        toSuccess: (result) => (hasAnswered() ? null : toSuccess(ctx, result)),
         onWholeFile,
       })
       if (hasAnswered()) return
-      if (success) await sendAnswer(ctx.res, { ...success, data: await asAskedFor(ctx, success.data) })
+      if (success) await sendAnswer(ctx.res, { ...success, data: await withoutKnownRows(ctx, success.data) })
       else sendNotFound(ctx.res, typeof missing === 'function' ? missing(ctx) : missing)
     } catch (error) {
       if (error instanceof Postponed) throw error
@@ -104,45 +104,45 @@ export function endpoint<T>(
   return Object.assign(run, { read: service })
 }
 
-function testWhenRead(ctx: Ctx, test: FieldTest): void {
-  const filters = Object.entries(ctx.query).map(([name, value]) => [name, codeRead(name, value)])
+function checkFieldsOnRead(ctx: Ctx, test: FieldTest): void {
+  const filters = Object.entries(ctx.query).map(([name, value]) => [name, withLatinDigits(name, value)])
   Object.assign(ctx, {
-    body: testedWhenRead(ctx.body, test),
-    bodyList: testedWhenRead(ctx.bodyList, test),
+    body: checkedOnRead(ctx.body, test),
+    bodyList: checkedOnRead(ctx.bodyList, test),
     query: Object.fromEntries(filters),
   })
 }
 
-const LONGEST_NAME = 500
+const MAX_NAME_LENGTH = 500
 
 /**
  * Names appear in every row that refers to the record, so an extremely long one would make lists too large to
  * load. Field names are checked as well, because settings are stored under them.
  */
-function assertNamesEnd(body: Ctx['body']): void {
+function assertShortNames(body: Ctx['body']): void {
   for (const [field, value] of Object.entries(body ?? {}))
-    if (isEndless(field) || (isEndless(value) && /name|code|title|number/i.test(field)))
-      throw new Refusal(`أحد الأسماء أو الأكواد أطول من ${LONGEST_NAME} حرف.`)
+    if (isTooLong(field) || (isTooLong(value) && /name|code|title|number/i.test(field)))
+      throw new Refusal(`أحد الأسماء أو الأكواد أطول من ${MAX_NAME_LENGTH} حرف.`)
 }
 
-const isEndless = (value: unknown): boolean => typeof value === 'string' && value.length > LONGEST_NAME
+const isTooLong = (value: unknown): boolean => typeof value === 'string' && value.length > MAX_NAME_LENGTH
 
 /** Far more than anyone types into a form. Longer texts would make lists too large to load. */
-const LONGEST_TEXT = 10_000
+const MAX_TEXT_LENGTH = 10_000
 
-const WRITTEN_BY_PEOPLE =
+const TEXT_FIELD =
   /name|code|title|number|note|description|address|reason|detail|memo|comment|message|phone|email|unit|category|reference/i
 
-function assertTextEnds(field: string, value: unknown): void {
-  if (typeof value === 'string' && value.length > LONGEST_TEXT && WRITTEN_BY_PEOPLE.test(field))
-    throw new Refusal(`النص في الحقل (${translateField(field)}) أطول من ${LONGEST_TEXT} حرف.`)
+function assertShortText(field: string, value: unknown): void {
+  if (typeof value === 'string' && value.length > MAX_TEXT_LENGTH && TEXT_FIELD.test(field))
+    throw new Refusal(`النص في الحقل (${translateField(field)}) أطول من ${MAX_TEXT_LENGTH} حرف.`)
 }
 
 /** If the page already has a version of a list, sends only the changes since that version. */
-function asAskedFor(ctx: Ctx, result: unknown): unknown {
+function withoutKnownRows(ctx: Ctx, result: unknown): unknown {
   const held = ctx.req.headers['x-list-version']
   if (ctx.method !== 'GET' || typeof held !== 'string') return result
-  if (result instanceof LongList) return partAskedFor(ctx, result, held)
+  if (result instanceof LongList) return requestedPart(ctx, result, held)
   return Array.isArray(result) ? changesSince(held, result) : result
 }
 
@@ -164,7 +164,7 @@ export function sendFailure(ctx: Ctx, error: unknown): void {
   }
   console.error(`[Server] ${ctx.method} ${ctx.path} failed:`, error)
   const [, trouble = ''] = /^SQLITE_([A-Z]+)/.exec((error as { code?: string } | null)?.code ?? '') ?? []
-  sendError(ctx.res, OF_THE_DISK[trouble] ?? UNEXPECTED, 500, 'INTERNAL_ERROR')
+  sendError(ctx.res, DISK_ERRORS[trouble] ?? UNEXPECTED, 500, 'INTERNAL_ERROR')
 }
 
 const UNEXPECTED = 'حدث خطأ غير متوقع في الخادم. يرجى المحاولة مرة أخرى.'
@@ -173,7 +173,7 @@ const DAMAGED =
   'قاعدة بيانات المنشأة تالفة. أعد تشغيل البرنامج على جهاز الخادم، فإن عاد الخطأ فاستعد أحدث نسخة احتياطية.'
 
 /** Messages for database errors that persist on a retry, by SQLite error code. */
-const OF_THE_DISK: Readonly<Record<string, string>> = {
+const DISK_ERRORS: Readonly<Record<string, string>> = {
   FULL: 'لم يُحفظ شيء، لأن القرص الذي عليه بيانات المنشأة امتلأ. يرجى إخلاء مساحة عليه ثم إعادة المحاولة.',
   IOERR: 'تعذرت القراءة من القرص الذي عليه بيانات المنشأة أو الكتابة عليه. يرجى التأكد من أنه موصول وسليم.',
   CORRUPT: DAMAGED,

@@ -30,23 +30,23 @@ const HEARTBEAT_MS = 25_000
 /**
  * A client with this much unread data is taken for asleep and disconnected. It subscribes again on waking.
  */
-const MOST_UNREAD_BYTES = 1024 * 1024
+const MAX_UNREAD_BYTES = 1024 * 1024
 
-interface Listener {
+interface Subscriber {
   /** Null for platform administrators. */
   companyId: string | null
   /** Whether the session that opened the stream is still valid. */
   isAllowed(): boolean
 }
 
-const streams = new Map<ServerResponse, Listener>()
+const streams = new Map<ServerResponse, Subscriber>()
 
 /** The time of the last change event per company. Events for all companies are stored under null. */
-const lastTold = new Map<string | null, number>()
+const lastChangeAt = new Map<string | null, number>()
 
 /** The time since the last change event that this company's pages have received. */
-export const quietMs = (companyId: string | null): number =>
-  performance.now() - Math.max(lastTold.get(companyId) ?? 0, lastTold.get(null) ?? 0)
+export const msSinceLastChange = (companyId: string | null): number =>
+  performance.now() - Math.max(lastChangeAt.get(companyId) ?? 0, lastChangeAt.get(null) ?? 0)
 
 // Network equipment drops idle connections, and pages reconnect if they receive nothing for a minute.
 setInterval(sendHeartbeat, HEARTBEAT_MS).unref()
@@ -55,7 +55,7 @@ setInterval(sendHeartbeat, HEARTBEAT_MS).unref()
 export function subscribe(
   res: ServerResponse,
   companyId: string | null,
-  isAllowed: Listener['isAllowed'] = () => true,
+  isAllowed: Subscriber['isAllowed'] = () => true,
 ): void {
   res.writeHead(200, {
     'Content-Type': 'text/event-stream; charset=utf-8',
@@ -66,7 +66,7 @@ export function subscribe(
   })
   res.write(': connected\n\n')
   const message = 'متصل بشبكة VUVIDAZUR AZE المحلية بنجاح'
-  res.write(frameOf({ type: 'CONNECTED', companyId, quietMs: quietMs(companyId), message }))
+  res.write(frameOf({ type: 'CONNECTED', companyId, quietMs: msSinceLastChange(companyId), message }))
   res.write(aliveFrame())
   streams.set(res, { companyId, isAllowed })
   const leave = () => streams.delete(res)
@@ -76,7 +76,7 @@ export function subscribe(
 /** Sends an event to the open pages of a company, or to all pages if no company is given. */
 export function broadcast(companyId: string | null | undefined, event: LiveEvent): void {
   // Pages ignore all other types.
-  if (event.type === 'RECORD_MUTATED') lastTold.set(companyId || null, performance.now())
+  if (event.type === 'RECORD_MUTATED') lastChangeAt.set(companyId || null, performance.now())
   const frame = frameOf(event)
   streams.forEach((listener, res) => {
     if (!companyId || listener.companyId === companyId) send(res, frame)
@@ -108,7 +108,7 @@ export function closeStreams(): void {
 }
 
 function send(res: ServerResponse, frame: string): void {
-  if (res.writableLength > MOST_UNREAD_BYTES) res.destroy()
+  if (res.writableLength > MAX_UNREAD_BYTES) res.destroy()
   else res.write(frame)
 }
 

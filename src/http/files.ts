@@ -48,14 +48,14 @@ const PAGES: Record<string, string> = {
 }
 
 /** For files whose names contain a hash of their content, so that they never change. */
-const KEPT = { 'Cache-Control': 'public, max-age=31536000, immutable' }
+const IMMUTABLE = { 'Cache-Control': 'public, max-age=31536000, immutable' }
 
 /** Scripts, styles, fonts and images. */
-const PARTS = /^\/(js|fonts|assets)\//
+const ASSETS = /^\/(js|fonts|assets)\//
 
 /** Sends a script, style, font or image. Browsers cache it and ask with its ETag whether it has changed. */
-async function sendPart(res: ServerResponse, file: string, path: string): Promise<boolean> {
-  if (path.startsWith('/js/chunks/')) return sendFile(res, file, KEPT)
+async function sendAsset(res: ServerResponse, file: string, path: string): Promise<boolean> {
+  if (path.startsWith('/js/chunks/')) return sendFile(res, file, IMMUTABLE)
   const { size, mtimeMs } = statOf(file) ?? {}
   const headers = {
     ETag: `"${size}-${mtimeMs}"`,
@@ -69,7 +69,7 @@ async function sendPart(res: ServerResponse, file: string, path: string): Promis
 /** Serves everything outside the API: a page, a file of the public folder, or the 404 page. */
 export async function servePage(res: ServerResponse, path: string): Promise<void> {
   const file = pageFile(path) ?? publicFile(path)
-  if (file && (await (PARTS.test(path) ? sendPart(res, file, path) : sendFile(res, file)))) return
+  if (file && (await (ASSETS.test(path) ? sendAsset(res, file, path) : sendFile(res, file)))) return
   res.writeHead(404, { 'Content-Type': 'text/html; charset=utf-8' })
   res.end(notFoundPage)
 }
@@ -79,11 +79,11 @@ function pageFile(path: string): string | undefined {
   // The reference page of the page kit is only for developers, so it lies outside the public folder.
   if (path === '/kit' && process.env.NODE_ENV === 'development')
     return join(publicDir, '../web/pages/kit.html')
-  const page = PAGES[path] ?? pageBelow(path)
+  const page = PAGES[path] ?? pageForPrefix(path)
   return page && join(publicDir, page)
 }
 
-function pageBelow(path: string): string | undefined {
+function pageForPrefix(path: string): string | undefined {
   if (path.startsWith('/super-admin')) return 'superadmin.html'
   if (path.startsWith('/app')) return 'app.html'
   return undefined
@@ -148,7 +148,7 @@ export async function sendFile(
  * The `Content-Disposition` header for a download. Names with other than ASCII characters are sent in encoded
  * form, beside a replacement for old clients.
  */
-export function attachmentNamed(name: string): string {
+export function contentDisposition(name: string): string {
   const plain = name.replace(/[^ -~]|["\\]/g, '_')
   if (plain === name) return `attachment; filename="${name}"`
   const encoded = encodeURIComponent(name).replace(

@@ -62,7 +62,7 @@ const MAX_REFUSALS_PER_USER = 100
  */
 const MAX_REFUSAL_LENGTH = 20_000
 
-interface Waiting extends Pick<Form, 'userId' | 'fingerprint' | 'age'> {
+interface PendingForm extends Pick<Form, 'userId' | 'fingerprint' | 'age'> {
   refusal: Promise<KeptRefusal | undefined>
   /** Deletes the refusal after `REFUSAL_KEPT_MS`. */
   timer?: NodeJS.Timeout
@@ -75,14 +75,14 @@ interface Waiting extends Pick<Form, 'userId' | 'fingerprint' | 'age'> {
 type KeptRefusal = RefusalOptions & Pick<Refusal, 'message'>
 
 /** Forms that are being processed asynchronously, and forms that were refused recently, by their id. */
-const atWork = new Map<string, Waiting>()
+const pendingForms = new Map<string, PendingForm>()
 
 export interface Work<T> {
   call(): T | Promise<T>
   /**
    * Builds the response from the service's result. Null if the service found nothing or has responded itself.
    */
-  tell(result: T): Success | null
+  toSuccess(result: T): Success | null
   /** Whether the service works on the whole database file, which is impossible in a transaction. */
   onWholeFile?: boolean
 }
@@ -90,19 +90,21 @@ export interface Work<T> {
 /** Processes a request, or returns the stored response if the form was processed before. */
 export async function answerOnce<T>(ctx: Ctx, work: Work<T>): Promise<Success | null> {
   const form = formOf(ctx)
-  if (!form) return work.tell(await work.call())
-  while (atWork.has(form.id)) await hearEarlier(form)
+  if (!form) return work.toSuccess(await work.call())
+  while (pendingForms.has(form.id)) await awaitEarlierAttempt(form)
   const kept = keptAnswer(form)
   if (kept) return kept
-  const { answer, later, refusal } = work.onWholeFile ? { later: work.call() } : answerTogether(form, work)
+  const { answer, later, refusal } = work.onWholeFile
+    ? { later: work.call() }
+    : answerInTransaction(form, work)
   if (answer !== undefined) return answer
-  return answerLater(form, work, refusal ? Promise.reject(refusal) : (later as T | Promise<T>))
+  return answerAsync(form, work, refusal ? Promise.reject(refusal) : (later as T | Promise<T>))
 }
 
 /** Whether this form was already processed successfully. Throws if its content was different then. */
 export async function wasAnswered(ctx: Ctx): Promise<boolean> {
   const form = formOf(ctx)
-  while (form && atWork.has(form.id)) await hearEarlier(form)
+  while (form && pendingForms.has(form.id)) await awaitEarlierAttempt(form)
   return form !== undefined && keptAnswer(form) !== undefined
 }
 
@@ -110,8 +112,8 @@ export async function wasAnswered(ctx: Ctx): Promise<boolean> {
  * Waits for an earlier attempt with the same key. If that was refused, this one is refused too, unless the
  * user has changed the form since.
  */
-async function hearEarlier({ id, fingerprint, age }: Form): Promise<void> {
-  const earlier = atWork.get(id)
+async function awaitEarlierAttempt({ id, fingerprint, age }: Form): Promise<void> {
+  const earlier = pendingForms.get(id)
   const refusal = await earlier?.refusal
   if (!earlier || !refusal) return
   if (earlier.fingerprint === fingerprint || age < earlier.age) throw new Refusal(refusal.message, refusal)
@@ -124,13 +126,13 @@ interface Outcome<T> {
   refusal?: Refusal
 }
 
-function answerTogether<T>(form: Form, work: Work<T>): Outcome<T> {
-  return form.file.together(() => {
+function answerInTransaction<T>(form: Form, work: Work<T>): Outcome<T> {
+  return form.file.commitTogether(() => {
     try {
       const result = work.call()
       if (result instanceof Promise) return { later: result }
-      const answer = work.tell(result)
-      if (answer) keep(form, answer)
+      const answer = work.toSuccess(result)
+      if (answer) storeAnswer(form, answer)
       return { answer }
     } catch (error) {
       // Returned, not thrown, so that the transaction is committed. It may contain records such as a
@@ -141,22 +143,22 @@ function answerTogether<T>(form: Form, work: Work<T>): Outcome<T> {
   })
 }
 
-async function answerLater<T>(form: Form, work: Work<T>, later: T | Promise<T>): Promise<Success | null> {
+async function answerAsync<T>(form: Form, work: Work<T>, later: T | Promise<T>): Promise<Success | null> {
   const answering = Promise.resolve(later).then((result) => {
-    const answer = work.tell(result)
-    if (answer) keepIfPossible(form, answer)
+    const answer = work.toSuccess(result)
+    if (answer) tryStoreAnswer(form, answer)
     return answer
   })
   const { id, userId, fingerprint, age } = form
-  const waiting = { userId, fingerprint, age, refusal: answering.then(() => undefined, refusalIn) }
-  atWork.set(id, waiting)
+  const waiting = { userId, fingerprint, age, refusal: answering.then(() => undefined, refusalToKeep) }
+  pendingForms.set(id, waiting)
   if (await waiting.refusal) keepRefusal(id, waiting)
   else forget(id, waiting)
   return answering
 }
 
 /** Keeps only refusals of the form's content. Errors of the server may be gone on the next attempt. */
-function refusalIn(error: unknown): KeptRefusal | undefined {
+function refusalToKeep(error: unknown): KeptRefusal | undefined {
   if (!(error instanceof Refusal) || error.status >= 500) return undefined
   const { message, status, code, details, remedy } = error
   const isTooLong = JSON.stringify([message, details, remedy]).length > MAX_REFUSAL_LENGTH
@@ -164,15 +166,15 @@ function refusalIn(error: unknown): KeptRefusal | undefined {
 }
 
 /** Must not refer to the request, because the timer would keep it in memory. */
-function keepRefusal(id: string, waiting: Waiting): void {
+function keepRefusal(id: string, waiting: PendingForm): void {
   waiting.timer = setTimeout(forget, REFUSAL_KEPT_MS, id, waiting).unref()
-  const refused = [...atWork].filter(([, { userId, timer }]) => timer && userId === waiting.userId)
-  if (refused.length > MAX_REFUSALS_PER_USER) forget(...(refused[0] as [string, Waiting]))
+  const refused = [...pendingForms].filter(([, { userId, timer }]) => timer && userId === waiting.userId)
+  if (refused.length > MAX_REFUSALS_PER_USER) forget(...(refused[0] as [string, PendingForm]))
 }
 
-function forget(id: string, waiting: Waiting): void {
+function forget(id: string, waiting: PendingForm): void {
   clearTimeout(waiting.timer)
-  if (atWork.get(id) === waiting) atWork.delete(id)
+  if (pendingForms.get(id) === waiting) pendingForms.delete(id)
 }
 
 function formOf({ req, method, path, query, body, bodyList, session }: Ctx): Form | undefined {
@@ -199,7 +201,7 @@ function keptAnswer({ id, file, fingerprint, secret }: Form): Success | undefine
   )
   if (!kept) return undefined
   const isChanged = kept.fingerprint !== fingerprint
-  if (!isChanged && kept.answer.length > 0) return JSON.parse(opened(kept.answer, secret))
+  if (!isChanged && kept.answer.length > 0) return JSON.parse(decrypt(kept.answer, secret))
   const saved = `حُفظ هذا النموذج من قبل${kept.made ? ` برقم ${isolated(kept.made)}` : ''}`
   throw new Refusal(
     isChanged
@@ -213,7 +215,7 @@ function keptAnswer({ id, file, fingerprint, secret }: Form): Success | undefine
 /** The part of this process's running time that is already included in `running_ms`. */
 let countedUntilMs = 0
 
-function keep({ id, file, companyId, userId, fingerprint, secret }: Form, answer: Success): void {
+function storeAnswer({ id, file, companyId, userId, fingerprint, secret }: Form, answer: Success): void {
   const before =
     file.get<{ ms: number }>('SELECT IFNULL(MAX(running_ms), 0) AS ms FROM form_answers')?.ms ?? 0
   const runningMs = before + Math.floor(performance.now() - countedUntilMs)
@@ -231,38 +233,38 @@ function keep({ id, file, companyId, userId, fingerprint, secret }: Form, answer
     companyId,
     userId,
     fingerprint,
-    sealed(JSON.stringify(answer), secret),
-    numberOfMade(answer),
+    encrypt(JSON.stringify(answer), secret),
+    recordNumberIn(answer),
     runningMs,
   )
 }
 
 /** The number of the record that a form has created. Records list their own number before those of others. */
-function numberOfMade({ status, data }: Success): string | undefined {
+function recordNumberIn({ status, data }: Success): string | undefined {
   const fields = status === 201 ? Object.entries(data ?? {}) : []
   return fields.find(([field, value]) => value && /^(code|sku|\w+_number)$/.test(field))?.[1]
 }
 
 /** Does not throw, because the service's work is already committed. At worst the form can be sent twice. */
-function keepIfPossible(form: Form, answer: Success): void {
+function tryStoreAnswer(form: Form, answer: Success): void {
   try {
-    keep(form, answer)
+    storeAnswer(form, answer)
   } catch (error) {
     console.warn('[Server] The answer to a form could not be kept:', (error as Error).message)
   }
 }
 
 /** A constant nonce is safe here because each key encrypts only one text. */
-const START = Buffer.alloc(12)
+const NONCE = Buffer.alloc(12)
 const TAG_BYTES = 16
 
-function sealed(text: string, secret: Buffer): Buffer {
-  const cipher = createCipheriv('aes-256-gcm', secret, START)
+function encrypt(text: string, secret: Buffer): Buffer {
+  const cipher = createCipheriv('aes-256-gcm', secret, NONCE)
   return Buffer.concat([cipher.update(text, 'utf8'), cipher.final(), cipher.getAuthTag()])
 }
 
-function opened(sealedText: Buffer, secret: Buffer): string {
-  const decipher = createDecipheriv('aes-256-gcm', secret, START)
+function decrypt(sealedText: Buffer, secret: Buffer): string {
+  const decipher = createDecipheriv('aes-256-gcm', secret, NONCE)
   decipher.setAuthTag(sealedText.subarray(-TAG_BYTES))
   return decipher.update(sealedText.subarray(0, -TAG_BYTES), undefined, 'utf8') + decipher.final('utf8')
 }

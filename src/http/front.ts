@@ -47,18 +47,18 @@ const SECURITY = {
  * Limits for request bodies. Without a valid session only short bodies are accepted. Longer ones are still
  * received up to the usual size, because the session may just have expired, and the user must be told so.
  */
-const KNOWN_CALLER = { mostBytes: 10 * 1024 * 1024, mostMs: 10 * 60_000 }
-const STRANGER = { mostBytes: 64 * 1024, mostHeard: KNOWN_CALLER.mostBytes, mostMs: 30_000 }
+const WITH_SESSION = { mostBytes: 10 * 1024 * 1024, mostMs: 10 * 60_000 }
+const WITHOUT_SESSION = { mostBytes: 64 * 1024, mostHeard: WITH_SESSION.mostBytes, mostMs: 30_000 }
 
 /** A client that has not read any of its response after twice this time is disconnected. */
-const UNREAD_MS = 15_000
+const UNREAD_TIMEOUT_MS = 15_000
 
 const WITH_BODY = ['POST', 'PUT', 'PATCH', 'DELETE']
 
 /** The request listener for API requests, pages and files. */
-export function createFront(sections: readonly Section[], unreadMs = UNREAD_MS): RequestListener {
+export function createFront(sections: readonly Section[], unreadMs = UNREAD_TIMEOUT_MS): RequestListener {
   return async (req, res) => {
-    if (!(await isNext(req, res))) return
+    if (!(await waitForTurn(req, res))) return
     res.setTimeout(unreadMs, () => res.writableLength > 0 && res.destroy())
     setHeaders(req, res)
     if (req.method === 'OPTIONS') {
@@ -86,23 +86,23 @@ export function createFront(sections: readonly Section[], unreadMs = UNREAD_MS):
 }
 
 /** The response in progress on each connection, and whether another request is waiting for it. */
-const connections = new WeakMap<Socket, { heard: ServerResponse; isAwaited: boolean }>()
+const connections = new WeakMap<Socket, { response: ServerResponse; hasNextRequest: boolean }>()
 
 /**
  * Processes one request at a time per connection, because thousands of pipelined requests would fill the
  * memory. One further request may wait, since a client can see the end of a response before the server does.
  * If a third one arrives, the connection is closed. After waiting, other connections get their turn first.
  */
-async function isNext({ socket }: IncomingMessage, res: ServerResponse): Promise<boolean> {
+async function waitForTurn({ socket }: IncomingMessage, res: ServerResponse): Promise<boolean> {
   const before = connections.get(socket)
-  if (before && (before.isAwaited || !before.heard.closed)) {
-    if (before.isAwaited) socket.destroy()
+  if (before && (before.hasNextRequest || !before.response.closed)) {
+    if (before.hasNextRequest) socket.destroy()
     if (socket.destroyed) return false
-    before.isAwaited = true
-    await new Promise((over) => before.heard.once('close', over))
+    before.hasNextRequest = true
+    await new Promise((over) => before.response.once('close', over))
     await new Promise(setImmediate)
   }
-  connections.set(socket, { heard: res, isAwaited: false })
+  connections.set(socket, { response: res, hasNextRequest: false })
   return !socket.destroyed
 }
 
@@ -127,14 +127,16 @@ async function answer(
     sendForbidden(res, 'رُفض الطلب: صدر من صفحة لا تتبع هذا الخادم.', { code: 'FOREIGN_ORIGIN' })
     return
   }
-  const body = writes ? await parseRequestBody(req, isKnown(req, path) ? KNOWN_CALLER : STRANGER) : {}
+  const body = writes
+    ? await parseRequestBody(req, hasSession(req, path) ? WITH_SESSION : WITHOUT_SESSION)
+    : {}
   if (body === undefined) return
   const ctx = new Ctx({ req, res, path, query, body })
   if (body === TOO_LONG) requireAuth(ctx)
   else await handleApiRequest(sections, ctx)
 }
 
-function isKnown(req: IncomingMessage, path: string): boolean {
+function hasSession(req: IncomingMessage, path: string): boolean {
   try {
     return isSessionOpen(extractToken(req, path, {}))
   } catch {
@@ -147,8 +149,8 @@ function setHeaders(req: IncomingMessage, res: ServerResponse): void {
   const { origin } = req.headers
   res.setHeader('Access-Control-Allow-Origin', origin ?? '*')
   if (origin && isOwnOrigin(req)) res.setHeader('Access-Control-Allow-Credentials', 'true')
-  for (const [name, value] of STANDING_HEADERS) res.setHeader(name, value)
+  for (const [name, value] of CONSTANT_HEADERS) res.setHeader(name, value)
   if (isSecure(req)) res.setHeader('Strict-Transport-Security', 'max-age=31536000; includeSubDomains')
 }
 
-const STANDING_HEADERS = Object.entries({ ...CROSS_ORIGIN, ...SECURITY })
+const CONSTANT_HEADERS = Object.entries({ ...CROSS_ORIGIN, ...SECURITY })

@@ -3,13 +3,13 @@ import { logAudit } from '../audit/recorder.ts'
 import type { PermissionKey } from '../db/permissionCatalogue.ts'
 import type { Ctx } from './context.ts'
 import { sendError, sendForbidden, sendJson, sendUnauthorized } from './envelope.ts'
-import { outlived } from './unchanged.ts'
+import { databaseReplacedRefusal } from './unchanged.ts'
 
 /** Returns true if the request may proceed. Otherwise it sends the refusal and returns false. */
 export interface Guard {
   (ctx: Ctx): boolean
   /** The module that this guard protects, as named in the audit log. */
-  room?: string
+  module?: string
 }
 
 export function runGuards(ctx: Ctx, guards: readonly Guard[]): boolean {
@@ -20,8 +20,8 @@ export function runGuards(ctx: Ctx, guards: readonly Guard[]): boolean {
  * Responds to a request without a session. After a restore all sessions are gone, and a page opened before it
  * gets an explanation instead of a request to sign in.
  */
-function refuseStranger(ctx: Ctx, message: string, code?: string): void {
-  const refusal = outlived(ctx)
+function refuseWithoutSession(ctx: Ctx, message: string, code?: string): void {
+  const refusal = databaseReplacedRefusal(ctx)
   if (refusal) sendError(ctx.res, refusal.message, refusal.status, refusal.code)
   else sendUnauthorized(ctx.res, message, code)
 }
@@ -33,7 +33,7 @@ export const requireAuth: Guard = (ctx) => {
     const { statusCode, code, message } = authError
     sendJson(res, statusCode, { success: false, code, message }, { 'Content-Type': 'application/json' })
   } else {
-    refuseStranger(
+    refuseWithoutSession(
       ctx,
       'جلسة غير مصرح بها. يرجى تسجيل الدخول للوصول إلى النظام. (Authentication required)',
       'UNAUTHORIZED_SESSION',
@@ -54,12 +54,12 @@ export const requireSuperAdmin: Guard = ({ session, res }) => {
 
 export const requireCompanyAdmin: Guard = (ctx) => {
   const { session, res } = ctx
-  if (!session) refuseStranger(ctx, 'يرجى تسجيل الدخول أولاً.')
+  if (!session) refuseWithoutSession(ctx, 'يرجى تسجيل الدخول أولاً.')
   else if (isCompanyAdmin(session.user, session.roles)) return true
   else sendForbidden(res, 'غير مصرح: هذا الإجراء مقصور على مدير الشركة حصراً.')
   return false
 }
-requireCompanyAdmin.room = 'settings'
+requireCompanyAdmin.module = 'settings'
 
 /** Requires at least one of the permissions. Without any keys, it refuses all users but administrators. */
 export function requirePermission(...keys: (PermissionKey | readonly PermissionKey[])[]): Guard {
@@ -67,12 +67,12 @@ export function requirePermission(...keys: (PermissionKey | readonly PermissionK
   const guard = (ctx: Ctx) => {
     const { session } = ctx
     if (!session) {
-      refuseStranger(ctx, 'يرجى تسجيل الدخول أولاً.', 'UNAUTHORIZED')
+      refuseWithoutSession(ctx, 'يرجى تسجيل الدخول أولاً.', 'UNAUTHORIZED')
       return false
     }
     return hasAnyKey(session, required) || refuse(ctx, required)
   }
-  return Object.assign(guard, { room: required[0]?.split('.', 1)[0] })
+  return Object.assign(guard, { module: required[0]?.split('.', 1)[0] })
 }
 
 /** Refuses a user without the required permissions, and records the attempt in the audit log. */

@@ -11,15 +11,15 @@ export interface LanAddress {
  * The status of a host has a few hundred bytes. The server asked may be any other, so
  * its response is limited.
  */
-export const MOST_STATUS_BYTES = 64 * 1024
+export const MAX_STATUS_BYTES = 64 * 1024
 
-const OWN = '127.0.0.1'
+const LOOPBACK = '127.0.0.1'
 
 /** Normalizes an address, because IPv6 addresses have several spellings. */
-export function plainAddress(address = OWN): string {
+export function plainAddress(address = LOOPBACK): string {
   const spelled = isIPv6(address) ? new SocketAddress({ address, family: 'ipv6' }).address : address
   const plain = spelled.replace(/^::ffff:/, '')
-  return plain === '::1' || plain === 'localhost' ? OWN : plain
+  return plain === '::1' || plain === 'localhost' ? LOOPBACK : plain
 }
 
 /** The IPv4 addresses under which other computers in the local network can reach this one. */
@@ -32,7 +32,7 @@ export function lanAddresses(): LanAddress[] {
 }
 
 /** An address reserved for documentation, which no computer has. */
-const ANYWHERE = '192.0.2.1'
+const UNUSED_ADDRESS = '192.0.2.1'
 
 /**
  * The address under which other computers reach this one. Connecting a UDP socket reveals the network
@@ -41,11 +41,11 @@ const ANYWHERE = '192.0.2.1'
  */
 export async function primaryLanAddress(): Promise<string | undefined> {
   const addresses = lanAddresses().map(({ address }) => address)
-  const used = await addressTowards(ANYWHERE)
+  const used = await localAddressTowards(UNUSED_ADDRESS)
   return addresses.find((address) => address === used) ?? addresses.find((one) => !one.startsWith('169.254'))
 }
 
-function addressTowards(target: string): Promise<string | undefined> {
+function localAddressTowards(target: string): Promise<string | undefined> {
   return new Promise((tell) => {
     const socket = createSocket('udp4')
     const end = (address?: string) => {

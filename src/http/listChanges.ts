@@ -1,6 +1,6 @@
 /** Sends a list that a page already has as changes to its version. */
 import { hash } from 'node:crypto'
-import { oneByOne } from './turns.ts'
+import { mapInTurns } from './turns.ts'
 
 /** Either a new row, or a range of rows that the page already has, by their indexes in its version. */
 export type Piece<Row> = Row | [from: number, end: number]
@@ -12,11 +12,11 @@ export interface ListChanges<Row extends object = object> {
 }
 
 /** The number of rows remembered across all lists. Each takes about fifty bytes. */
-const MOST_ROWS = 1_000_000
+const MAX_ROWS = 1_000_000
 
 /** The row digests of sent lists by version, the latest last. */
-const sent = new Map<string, readonly string[]>()
-let rowsKept = 0
+const digestsByVersion = new Map<string, readonly string[]>()
+let rememberedRows = 0
 
 const digestOf = (text: string): string => hash('sha1', text, 'base64')
 
@@ -30,9 +30,9 @@ export async function changesSince<Row extends object>(
   held: string,
   rows: readonly Row[],
 ): Promise<ListChanges<Row>> {
-  const digests = await oneByOne(rows, (row) => digestOf(JSON.stringify(row)))
+  const digests = await mapInTurns(rows, (row) => digestOf(JSON.stringify(row)))
   const version = digestOf(digests.join())
-  const known = version === held ? digests : (sent.get(held) ?? [])
+  const known = version === held ? digests : (digestsByVersion.get(held) ?? [])
   remember(version, digests)
   return { version, pieces: piecesOf(rows, digests, known) }
 }
@@ -58,15 +58,15 @@ function piecesOf<Row>(
 
 function remember(version: string, digests: readonly string[]): void {
   forget(version)
-  sent.set(version, digests)
-  rowsKept += digests.length
-  for (const oldest of sent.keys()) {
-    if (rowsKept <= MOST_ROWS || oldest === version) return
+  digestsByVersion.set(version, digests)
+  rememberedRows += digests.length
+  for (const oldest of digestsByVersion.keys()) {
+    if (rememberedRows <= MAX_ROWS || oldest === version) return
     forget(oldest)
   }
 }
 
 function forget(version: string): void {
-  rowsKept -= sent.get(version)?.length ?? 0
-  sent.delete(version)
+  rememberedRows -= digestsByVersion.get(version)?.length ?? 0
+  digestsByVersion.delete(version)
 }

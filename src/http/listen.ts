@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import type { RequestListener, Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { type LanAddress, lanAddresses } from './lan.ts'
-import { whoAnswers } from './otherServers.ts'
+import { identifyServer } from './otherServers.ts'
 
 /**
  * Not imported, because that would also load the other exports of the module, such as its WebSocket client,
@@ -11,16 +11,16 @@ import { whoAnswers } from './otherServers.ts'
 const { createServer } = process.getBuiltinModule('node:http')
 
 /** Uploading an installer can take this long. */
-const SLOWEST_REQUEST_MS = 60 * 60_000
+const REQUEST_TIMEOUT_MS = 60 * 60_000
 
 /** Keeps the connection open while the user reads the page. */
-const LONGEST_IDLE_MS = 60_000
+const KEEP_ALIVE_MS = 60_000
 
 /** After an update, the running server may be busy with migrations for this long and not respond. */
-const LONGEST_START_MS = 60_000
+const OTHER_SERVER_TIMEOUT_MS = 60_000
 
 /** Error codes for an unavailable port. Windows reserves some ports for itself. */
-const TAKEN: Partial<Record<string, string>> = {
+const PORT_ERRORS: Partial<Record<string, string>> = {
   EADDRINUSE: 'is already occupied by another process',
   EACCES: 'is reserved by the system',
 }
@@ -29,18 +29,18 @@ const RULE = '='.repeat(64)
 
 /**
  * Opens the port before any data is touched, and ends the process if that fails. Requests wait until
- * `answerWith` sets their listener.
+ * `setRequestListener` sets their listener.
  */
 export function listen(): Promise<Server> {
   const port = Number.parseInt(process.env.PORT || '3000', 10)
-  const server = createServer({ requestTimeout: SLOWEST_REQUEST_MS, keepAliveTimeout: LONGEST_IDLE_MS })
-  server.on('request', keepWaiting)
+  const server = createServer({ requestTimeout: REQUEST_TIMEOUT_MS, keepAliveTimeout: KEEP_ALIVE_MS })
+  server.on('request', queueRequest)
   const end = async (error: NodeJS.ErrnoException) => {
-    const reason = TAKEN[error.code ?? '']
+    const reason = PORT_ERRORS[error.code ?? '']
     if (
       error.code === 'EADDRINUSE' &&
       opensBrowser() &&
-      (await whoAnswers(`http://localhost:${port}`, LONGEST_START_MS)) === 'program'
+      (await identifyServer(`http://localhost:${port}`, OTHER_SERVER_TIMEOUT_MS)) === 'program'
     ) {
       console.log(
         `The program is running already, on port ${port}. To start another version of it, end it first.`,
@@ -69,20 +69,20 @@ export function listen(): Promise<Server> {
   return new Promise((isOpen) => server.on('listening', () => isOpen(server)))
 }
 
-type Asked = Parameters<RequestListener>
+type RequestArguments = Parameters<RequestListener>
 
-const waiting: Asked[] = []
+const queuedRequests: RequestArguments[] = []
 
-const keepWaiting = (...asked: Asked): unknown => waiting.push(asked)
+const queueRequest = (...asked: RequestArguments): unknown => queuedRequests.push(asked)
 
 /** Sets the request listener, which also gets the requests received so far. */
-export function answerWith(server: Server, front: RequestListener): void {
-  server.off('request', keepWaiting).on('request', front)
-  for (const asked of waiting.splice(0)) server.emit('request', ...asked)
-  welcome((server.address() as AddressInfo).port)
+export function setRequestListener(server: Server, front: RequestListener): void {
+  server.off('request', queueRequest).on('request', front)
+  for (const asked of queuedRequests.splice(0)) server.emit('request', ...asked)
+  announceServer((server.address() as AddressInfo).port)
 }
 
-function welcome(port: number): void {
+function announceServer(port: number): void {
   console.log(banner(port, lanAddresses()))
   if (opensBrowser()) openBrowser(`http://localhost:${port}/`)
 }

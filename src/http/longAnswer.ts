@@ -6,20 +6,20 @@ import { LongList } from '../db/longList.ts'
 import { sendSuccess } from './envelope.ts'
 import type { Success } from './formAnswers.ts'
 import { inTurns } from './turns.ts'
-import { currentReading } from './underWay.ts'
+import { currentReadRequest } from './underWay.ts'
 
 type Long = LongList | readonly unknown[]
 
 /** Longer lists are converted to JSON in parts. */
-const FEW = 300
+const MAX_ROWS_AT_ONCE = 300
 /** The rows converted before other requests get their turn, which takes about a millisecond. */
-const ROWS_IN_TURN = 1000
+const ROWS_PER_TURN = 1000
 /** The rows per call of `JSON.stringify`, which is five times slower for texts several times larger. */
-const ROWS = 50
+const ROWS_PER_TEXT = 50
 /** The size of the blocks passed to compression, because each handover to its thread takes time. */
 const BLOCK_BYTES = 512 * 1024
 /** The most bytes that a UTF-16 code unit takes in UTF-8. */
-const BYTES_PER_LETTER = 3
+const MAX_BYTES_PER_CHARACTER = 3
 
 /**
  * Sends a successful response. Long lists in it are converted to JSON in parts, so that other requests
@@ -32,21 +32,25 @@ export async function sendAnswer(
   if (!isLong(data) && !isRecordWithLong(data)) return sendSuccess(res, data, message, status, aside)
   const texts = blocksOf(textsOf({ success: true, message, aside }, data))
   const isBeingRead = [data, ...Object.values(data)].some((one) => one instanceof LongList)
-  await (isBeingRead ? sendAsRead(res, status, texts) : sendPacked(res, status, texts))
+  await (isBeingRead ? sendWhileReading(res, status, texts) : sendFromMemory(res, status, texts))
 }
 
 /**
  * Sends rows as they are read from the database. Reading waits for the client, so the rows
  * are never all in memory.
  */
-async function sendAsRead(res: ServerResponse, status: number, texts: AsyncGenerator<Buffer>): Promise<void> {
+async function sendWhileReading(
+  res: ServerResponse,
+  status: number,
+  texts: AsyncGenerator<Buffer>,
+): Promise<void> {
   // Errors must occur before the headers are sent, so the first block is created before that.
   const first = await texts.next()
-  currentReading()?.send()
-  const isPacked = takesPacked(res)
-  res.writeHead(status, isPacked ? PACKED : PLAIN)
+  currentReadRequest()?.send()
+  const isPacked = acceptsGzip(res)
+  res.writeHead(status, isPacked ? GZIP_HEADERS : JSON_HEADERS)
   try {
-    await pipeline([joined(first, texts), ...(isPacked ? [packer()] : []), res])
+    await pipeline([joined(first, texts), ...(isPacked ? [createCompressor()] : []), res])
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ERR_STREAM_PREMATURE_CLOSE') throw error
   }
@@ -56,13 +60,17 @@ async function sendAsRead(res: ServerResponse, status: number, texts: AsyncGener
  * Sends lists that are already in memory. They are compressed at full speed, however slowly the client reads,
  * so that the rows can be freed: the compressed text takes a tenth of the memory.
  */
-async function sendPacked(res: ServerResponse, status: number, texts: AsyncGenerator<Buffer>): Promise<void> {
+async function sendFromMemory(
+  res: ServerResponse,
+  status: number,
+  texts: AsyncGenerator<Buffer>,
+): Promise<void> {
   const first = await texts.next()
-  currentReading()?.send()
-  const isPacked = takesPacked(res)
-  res.writeHead(status, isPacked ? PACKED : PLAIN)
+  currentReadRequest()?.send()
+  const isPacked = acceptsGzip(res)
+  res.writeHead(status, isPacked ? GZIP_HEADERS : JSON_HEADERS)
   const kept: Buffer[] = []
-  await pipeline(joined(first, texts), packer(), async (packed: AsyncIterable<Buffer>) => {
+  await pipeline(joined(first, texts), createCompressor(), async (packed: AsyncIterable<Buffer>) => {
     for await (const part of packed)
       if (!isPacked) kept.push(part)
       else if (!res.destroyed) res.write(part)
@@ -72,19 +80,19 @@ async function sendPacked(res: ServerResponse, status: number, texts: AsyncGener
   else pipeline(kept, createGunzip(), res).catch(() => {})
 }
 
-const PLAIN = { 'Content-Type': 'application/json; charset=utf-8' }
-const PACKED = { ...PLAIN, 'Content-Encoding': 'gzip' }
+const JSON_HEADERS = { 'Content-Type': 'application/json; charset=utf-8' }
+const GZIP_HEADERS = { ...JSON_HEADERS, 'Content-Encoding': 'gzip' }
 
-const takesPacked = ({ req }: ServerResponse): boolean =>
+const acceptsGzip = ({ req }: ServerResponse): boolean =>
   /\bgzip\b(?!\s*;\s*q=0)/.test(String(req.headers['accept-encoding']))
 
 /**
  * Compresses in another thread while the next blocks are created. A higher level would
  * take longer than it saves.
  */
-const packer = () => createGzip(PACKING)
+const createCompressor = () => createGzip(GZIP_OPTIONS)
 
-const PACKING: ZlibOptions & TransformOptions = {
+const GZIP_OPTIONS: ZlibOptions & TransformOptions = {
   level: constants.Z_BEST_SPEED,
   chunkSize: 65_536,
   writableHighWaterMark: 1_000_000,
@@ -97,7 +105,7 @@ async function* joined(first: IteratorResult<Buffer>, others: AsyncIterable<Buff
 }
 
 const isLong = (value: unknown): value is Long =>
-  value instanceof LongList || (Array.isArray(value) && value.length > FEW)
+  value instanceof LongList || (Array.isArray(value) && value.length > MAX_ROWS_AT_ONCE)
 
 const isRecordWithLong = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value) && Object.values(value).some(isLong)
@@ -106,7 +114,7 @@ async function* blocksOf(texts: AsyncIterable<string>): AsyncGenerator<Buffer> {
   let block = Buffer.allocUnsafeSlow(BLOCK_BYTES)
   let end = 0
   for await (const text of texts) {
-    const most = BYTES_PER_LETTER * text.length
+    const most = MAX_BYTES_PER_CHARACTER * text.length
     if (end + most > block.length) {
       yield block.subarray(0, end)
       block = Buffer.allocUnsafeSlow(Math.max(BLOCK_BYTES, most))
@@ -137,8 +145,8 @@ async function* textsOf(head: object, data: Long | Record<string, unknown>): Asy
 async function* textsOfRows(list: Long): AsyncGenerator<string> {
   let start = '['
   for await (const rows of inTurns(rowsOf(list))) {
-    for (let i = 0; i < rows.length; i += ROWS) {
-      yield start + JSON.stringify(rows.slice(i, i + ROWS)).slice(1, -1)
+    for (let i = 0; i < rows.length; i += ROWS_PER_TEXT) {
+      yield start + JSON.stringify(rows.slice(i, i + ROWS_PER_TEXT)).slice(1, -1)
       start = ','
     }
   }
@@ -149,6 +157,6 @@ async function* textsOfRows(list: Long): AsyncGenerator<string> {
 function* rowsOf(list: Long): Generator<readonly unknown[]> {
   for (const rows of list instanceof LongList ? list.rows() : [list]) {
     yield []
-    for (let i = 0; i < rows.length; i += ROWS_IN_TURN) yield rows.slice(i, i + ROWS_IN_TURN)
+    for (let i = 0; i < rows.length; i += ROWS_PER_TURN) yield rows.slice(i, i + ROWS_PER_TURN)
   }
 }

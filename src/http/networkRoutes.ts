@@ -58,7 +58,7 @@ async function getStatus(ctx: Ctx) {
     localAddresses: localAddresses(port),
     primaryLanAddress: primaryUrl(address, port),
     isConfigured,
-    company: company && identityOf(company),
+    company: company && hostCompanyOf(company),
     connectedClientsCount: getTotalClientsCount(),
     backupStatus: backupStatus(),
     pairingToken: pairingCode(company, address, port),
@@ -67,7 +67,7 @@ async function getStatus(ctx: Ctx) {
 
 type Host = Installation['company']
 
-function identityOf({ id, name, legal_name, email, currency, country }: NonNullable<Host>): HostCompany {
+function hostCompanyOf({ id, name, legal_name, email, currency, country }: NonNullable<Host>): HostCompany {
   return { id, name, legalName: legal_name, email, currency, country }
 }
 

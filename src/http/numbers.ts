@@ -15,7 +15,7 @@ interface Columns {
 const columnsOfFiles = new WeakMap<Connection, Columns>()
 
 /** Integer columns with these endings are quantities. Others hold flags, positions or months. */
-const MEASURED = /_(minutes|days|count)$/
+const QUANTITY_COLUMN = /_(minutes|days|count)$/
 
 function columnsOf(file: Connection): Columns {
   const known = columnsOfFiles.get(file)
@@ -25,7 +25,7 @@ function columnsOf(file: Connection): Columns {
      JOIN pragma_table_info(sqlite_schema.name) AS column WHERE sqlite_schema.type = 'table'`,
   )
   const isNumber = ({ name, type }: { name: string; type: string }) =>
-    type === 'REAL' || (type === 'INTEGER' && MEASURED.test(name))
+    type === 'REAL' || (type === 'INTEGER' && QUANTITY_COLUMN.test(name))
   const read = {
     numbers: new Set(columns.filter(isNumber).map(({ name }) => name)),
     texts: new Set(columns.filter(({ type }) => type === 'TEXT').map(({ name }) => name)),
@@ -35,14 +35,14 @@ function columnsOf(file: Connection): Columns {
 }
 
 /** Longer names are no columns. Each word of a name requires another lookup, so long names would be slow. */
-const LONGEST_FIELD = 100
+const MAX_COLUMN_LENGTH = 100
 
 /**
  * Whether a field belongs to a numeric column: by its name, such as `basic_salary`, or by its ending,
  * such as `openingQuantity`.
  */
 function isNumber(field: string): boolean {
-  if (field.length > LONGEST_FIELD) return false
+  if (field.length > MAX_COLUMN_LENGTH) return false
   const { numbers, texts } = columnsOf(getDatabase())
   const name = snakeCase(field)
   return !texts.has(name) && name.split('_').some((_, i, words) => numbers.has(words.slice(i).join('_')))

@@ -4,7 +4,7 @@ import { createServer } from 'node:http'
 import { type AddressInfo, createServer as createTcpServer } from 'node:net'
 import { after, it } from 'node:test'
 import { gzipSync } from 'node:zlib'
-import { askServer, SERVICE, whoAnswers } from './otherServers.ts'
+import { askServer, identifyServer, SERVICE } from './otherServers.ts'
 
 const LONG = 'ض'.repeat(500_000)
 
@@ -33,9 +33,9 @@ it('askServer returns the whole response, or throws if it is too long', async ()
 it('this program is distinguished from other ones and from no response, without keeping the connection open', async () => {
   const answers = { program: 'program', page: 'stranger', long: undefined }
   for (const [path, answer] of Object.entries(answers))
-    assert.equal(await whoAnswers(`${url}/${path}`), answer, path)
-  assert.equal(await whoAnswers(`${url}/slow`, 100), undefined)
-  assert.equal(await whoAnswers('http://127.0.0.1:1'), undefined)
+    assert.equal(await identifyServer(`${url}/${path}`), answer, path)
+  assert.equal(await identifyServer(`${url}/slow`, 100), undefined)
+  assert.equal(await identifyServer('http://127.0.0.1:1'), undefined)
 })
 
 it('an HTTPS address is requested over TLS', async () => {
@@ -47,7 +47,7 @@ it('an HTTPS address is requested over TLS', async () => {
     }),
   ).listen(0, '127.0.0.1')
   await once(server, 'listening')
-  await whoAnswers(`https://127.0.0.1:${(server.address() as AddressInfo).port}`)
+  await identifyServer(`https://127.0.0.1:${(server.address() as AddressInfo).port}`)
   server.close()
   // The first byte of every TLS handshake.
   assert.equal(firstByte, 0x16)

@@ -23,12 +23,12 @@ export const SERVICE = 'VUVIDAZUR AZE Local Engine'
 const HEALTH = { mostBytes: 64 * 1024, timeoutMs: 2000 }
 
 /** Tells what responds at an address: this program, another one, or nothing. */
-export async function whoAnswers(
+export async function identifyServer(
   serverUrl: string,
-  patienceMs = HEALTH.timeoutMs,
+  timeoutMs = HEALTH.timeoutMs,
 ): Promise<'program' | 'stranger' | undefined> {
   try {
-    const text = await readHealth(serverUrl, AbortSignal.timeout(patienceMs))
+    const text = await readHealth(serverUrl, AbortSignal.timeout(timeoutMs))
     return serviceIn(text) === SERVICE ? 'program' : 'stranger'
   } catch {
     return undefined

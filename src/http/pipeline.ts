@@ -7,7 +7,7 @@ import { db } from '../db/connections.ts'
 import type { Ctx } from './context.ts'
 import { sendNotFound } from './envelope.ts'
 import { dispatch, type Section } from './routes.ts'
-import { asReading } from './underWay.ts'
+import { runScheduled } from './underWay.ts'
 
 /** What the client has sent about its clock. Empty texts if it sent nothing. */
 interface ClientTime {
@@ -24,13 +24,13 @@ export async function handleApiRequest(sections: readonly Section[], ctx: Ctx): 
     date: sentValue(ctx, 'X-Client-Local-Date', 'clientLocalDate'),
   }
   if (!/^\d{4}-\d{2}-\d{2}$/.test(sent.date)) sent.date = ''
-  const recognise = () => {
+  const identifyCaller = () => {
     useClientTime(ctx, sent)
     authenticate(ctx)
     useCompanyTime(ctx, sent)
   }
-  recognise()
-  if (await asReading(ctx, () => withApproval(ctx, () => dispatch(sections, ctx)), recognise)) return
+  identifyCaller()
+  if (await runScheduled(ctx, () => withApproval(ctx, () => dispatch(sections, ctx)), identifyCaller)) return
   sendNotFound(ctx.res, `API route [${ctx.method} ${ctx.path}] not found.`)
 }
 

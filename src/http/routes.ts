@@ -1,5 +1,5 @@
 /** Defines routes, and finds and runs the one for a request. */
-import { announcing } from './announcing.ts'
+import { announceChanges } from './announcing.ts'
 import type { Ctx } from './context.ts'
 import { sendNotFound } from './envelope.ts'
 import { type Guard, runGuards } from './guards.ts'
@@ -103,7 +103,7 @@ export async function dispatch(sections: readonly Section[], ctx: Ctx): Promise<
   ctx.params = { id: '', ...match.params }
   if (ctx.asRead || ctx.isUnchanged) ctx.readRecord = readerFor(sections, ctx)
   const { guards, run } = match.row
-  if (runGuards(ctx, guards)) await announcing(ctx, guards, () => run(ctx))
+  if (runGuards(ctx, guards)) await announceChanges(ctx, guards, () => run(ctx))
   return true
 }
 

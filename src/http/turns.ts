@@ -2,11 +2,11 @@
  * Runs long work in steps, because the server has a single thread: between two steps, other requests are
  * handled. `underWay.ts` decides whose step is next.
  */
-import { setImmediate as othersServed } from 'node:timers/promises'
+import { setImmediate as nextEventLoopTurn } from 'node:timers/promises'
 import { db } from '../db/connections.ts'
 import type { Figures, LongList } from '../db/longList.ts'
 import { Refusal } from './refusal.ts'
-import { currentReading } from './underWay.ts'
+import { currentReadRequest } from './underWay.ts'
 
 /**
  * Runs long work step by step, and lets other requests be handled in between. Throws if the database is
@@ -14,11 +14,11 @@ import { currentReading } from './underWay.ts'
  */
 export async function* inTurns<Step>(steps: Iterable<Step>): AsyncGenerator<Step> {
   const { signal } = db.getDatabase().closing
-  const reading = currentReading()
+  const reading = currentReadRequest()
   for (const step of steps) {
     yield step
-    await (reading ? reading.nextTurn() : othersServed())
-    reading?.assertHeard()
+    await (reading ? reading.nextTurn() : nextEventLoopTurn())
+    reading?.assertConnected()
     if (signal.aborted)
       throw new Refusal('استُبدلت قاعدة البيانات أثناء القراءة. أعد المحاولة.', {
         status: 503,
@@ -28,39 +28,39 @@ export async function* inTurns<Step>(steps: Iterable<Step>): AsyncGenerator<Step
 }
 
 /** Collects items that each take time, and lets other requests be handled in between. */
-export const gathered = <Item>(items: Iterable<Item>): Promise<Item[]> =>
-  findOneByOne(items, (item) => [item])
+export const collectInTurns = <Item>(items: Iterable<Item>): Promise<Item[]> =>
+  flatMapInTurns(items, (item) => [item])
 
 /** Lets other requests be handled. */
-export const letOthersIn = (): Promise<unknown> => gathered([])
+export const yieldToOthers = (): Promise<unknown> => collectInTurns([])
 
 /** Maps items one by one, and lets other requests be handled in between. */
-export const oneByOne = <Item, Result>(
+export const mapInTurns = <Item, Result>(
   items: readonly Item[],
   work: (item: Item) => Result,
-): Promise<Result[]> => gathered(items.values().map(work))
+): Promise<Result[]> => collectInTurns(items.values().map(work))
 
 /**
  * Like `flatMap`, but lets other requests be handled in between. If many results accumulate, the request may
  * have to wait for a slot: see `underWay.ts`.
  */
-export async function findOneByOne<Item, Found>(
+export async function flatMapInTurns<Item, Found>(
   items: Iterable<Item>,
   find: (item: Item) => readonly Found[],
 ): Promise<Found[]> {
-  const reading = currentReading()
+  const reading = currentReadRequest()
   const all: Found[] = []
   for await (const some of inTurns(inPortions(Iterator.from(items).map(find)))) {
     const before = all.length
     for (const found of some) for (const one of found) all.push(one)
-    reading?.gather(all.length - before)
+    reading?.addRows(all.length - before)
   }
   return all
 }
 
 /** Reads a whole list into memory. */
-export const allOf = <Row extends object>(list: LongList<Row>): Promise<Row[]> =>
-  findOneByOne(list.parts(), ({ rows }) => rows)
+export const readAll = <Row extends object>(list: LongList<Row>): Promise<Row[]> =>
+  flatMapInTurns(list.parts(), ({ rows }) => rows)
 
 /**
  * How long other requests have to wait, apart from the time of a single item. Letting them in after each item
@@ -84,11 +84,11 @@ function* inPortions<Item>(items: Iterable<Item>): Generator<Item[]> {
 /** The totals over all rows of a list. */
 export const totalsOf = async (list: LongList): Promise<Figures> => ({
   count: 0,
-  ...(await addedUp(list.figures())),
+  ...(await sumInTurns(list.figures())),
 })
 
 /** Adds up totals that each take time to compute. */
-export async function addedUp(parts: Iterable<Figures>): Promise<Figures> {
+export async function sumInTurns(parts: Iterable<Figures>): Promise<Figures> {
   const totals: Record<string, number> = {}
   for await (const figures of inTurns(parts))
     for (const [name, figure] of Object.entries(figures)) totals[name] = (totals[name] ?? 0) + figure

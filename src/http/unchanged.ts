@@ -13,7 +13,7 @@ import { Refusal } from './refusal.ts'
 type Values = Readonly<Record<string, unknown>>
 
 /** Returns a refusal if the page was loaded from a database that has been replaced since. */
-export function outlived({ req }: Ctx): Refusal | undefined {
+export function databaseReplacedRefusal({ req }: Ctx): Refusal | undefined {
   const shown = req.headers['x-shown-database']
   if (!shown || shown === String(databaseNumber())) return undefined
   return new Refusal(
@@ -27,31 +27,34 @@ export function outlived({ req }: Ctx): Refusal | undefined {
  * is left to the service.
  */
 export function assertUnchanged(ctx: Ctx): void {
-  const refusal = outlived(ctx)
+  const refusal = databaseReplacedRefusal(ctx)
   if (refusal) throw refusal
   const { asRead, readRecord } = ctx
   if (!asRead || Object.keys(asRead).length === 0) return
   if (!readRecord) throw new Refusal('لا يوجد في هذا العنوان سجل تُقارن به البيانات المقروءة.')
   const record = readRecord() as Values | null | undefined
   if (!record) return
-  const changed = Object.keys(asRead).filter((name) => !stillSays(record[name], asRead[name]))
+  const changed = Object.keys(asRead).filter((name) => !stillEquals(record[name], asRead[name]))
   if (changed.length > 0)
-    throw new Refusal(wordsFor(changed, lastEditor(ctx, record.id)), { status: 409, code: 'RECORD_CHANGED' })
+    throw new Refusal(conflictMessage(changed, lastEditor(ctx, record.id)), {
+      status: 409,
+      code: 'RECORD_CHANGED',
+    })
 }
 
 /**
  * Compares only what the page has sent. Additional fields in the record are ignored, such as the stock
  * of a product in a line.
  */
-function stillSays(now: unknown, read: unknown): boolean {
-  if (!isHolder(now) || !isHolder(read)) return (now ?? null) === (read ?? null)
+function stillEquals(now: unknown, read: unknown): boolean {
+  if (!isObject(now) || !isObject(read)) return (now ?? null) === (read ?? null)
   if (Array.isArray(now) && now.length !== Object.keys(read).length) return false
-  return Object.entries(read).every(([name, value]) => stillSays(now[name], value))
+  return Object.entries(read).every(([name, value]) => stillEquals(now[name], value))
 }
 
-const isHolder = (value: unknown): value is Values => typeof value === 'object' && value !== null
+const isObject = (value: unknown): value is Values => typeof value === 'object' && value !== null
 
-function wordsFor(changed: readonly string[], editor: string | undefined): string {
+function conflictMessage(changed: readonly string[], editor: string | undefined): string {
   const fields = changed.map((name) => FIELD_MAP.get(name)).filter((word) => word !== undefined)
   const what = fields.length > 0 ? ` (${[...new Set(fields)].join('، ')})` : ''
   const who = editor ? `، وآخر من عدّله: ${editor}` : ''

@@ -12,8 +12,8 @@ import { endpoint } from './endpoint.ts'
 import { createFront } from './front.ts'
 import { requireAuth } from './guards.ts'
 import { row } from './routes.ts'
-import { findOneByOne, gathered } from './turns.ts'
-import { asReading } from './underWay.ts'
+import { collectInTurns, flatMapInTurns } from './turns.ts'
+import { runScheduled } from './underWay.ts'
 
 const services: Record<string, () => unknown> = {}
 const run = endpoint(({ params }) => services[params.id]?.())
@@ -57,7 +57,7 @@ const MUCH = Array<string>(15_000).fill('س'.repeat(500))
 
 /** Collects so many rows that it soon needs a slot. */
 const findMuch = (times: Iterable<unknown>): Promise<string[]> =>
-  findOneByOne(times, () => {
+  flatMapInTurns(times, () => {
     search()
     return MUCH.slice(0, 8000)
   })
@@ -89,7 +89,7 @@ it('only three requests collect many rows at a time, and small requests do not w
     atWork--
     return found.length
   }
-  services.little = () => gathered([1])
+  services.little = () => collectInTurns([1])
   const reports = Array.from({ length: 8 }, async () => read(await ask('report')))
   await until(() => atWork === 3 && stopped === 5)
   assert.equal(await read(await ask('little')), 200)
@@ -138,7 +138,7 @@ it('a read request is aborted when its client disconnects', async () => {
   const begun = Promise.withResolvers<void>()
   const ended = Promise.withResolvers<void>()
   services.endless = () =>
-    gathered(
+    collectInTurns(
       (function* () {
         try {
           while (true) {
@@ -160,7 +160,7 @@ it('a request is not processed if its client has disconnected before its first t
   const res = Object.assign(new EventEmitter(), { closed: false })
   const ctx = { method: 'GET', res, session: { user: { id: ADMIN } } } as unknown as Ctx
   let isBegun = false
-  const answered = asReading(
+  const answered = runScheduled(
     ctx,
     async () => {
       isBegun = true

@@ -35,8 +35,8 @@ interface ChunkedUpload {
   starts: number[]
   /** The request of the latest chunk, and its response, for which the next chunk waits. */
   sender?: IncomingMessage
-  turn: Promise<object>
-  heardAt: number
+  response: Promise<object>
+  lastChunkAt: number
   /** The response to the last chunk, kept in case that chunk is sent again. */
   finished?: object
 }
@@ -54,15 +54,15 @@ const uploads = new Map<string, ChunkedUpload>()
 export async function receiveChunk(req: IncomingMessage, query: URLSearchParams): Promise<object> {
   const chunk = chunkOf(req, query)
   if (chunk.index === 0) await forgetAbandoned()
-  const begun: ChunkedUpload = { starts: [0], turn: Promise.resolve({}), heardAt: 0 }
+  const begun: ChunkedUpload = { starts: [0], response: Promise.resolve({}), lastChunkAt: 0 }
   const upload = uploads.get(chunk.part) ?? begun
   uploads.set(chunk.part, upload)
-  upload.heardAt = Date.now()
+  upload.lastChunkAt = Date.now()
   // If an earlier request is still open, its sender has given up and started again.
   upload.sender?.destroy()
   upload.sender = req
-  upload.turn = upload.turn.catch(() => {}).then(() => addChunk(upload, chunk, req))
-  return upload.turn
+  upload.response = upload.response.catch(() => {}).then(() => addChunk(upload, chunk, req))
+  return upload.response
 }
 
 /** Without an upload id, uploads of files with the same name share one part file. */
@@ -97,7 +97,7 @@ async function addChunk(upload: ChunkedUpload, chunk: Chunk, req: IncomingMessag
 
 async function forgetAbandoned(): Promise<void> {
   for (const [part, upload] of uploads) {
-    if (upload.heardAt > Date.now() - ABANDONED_MS) continue
+    if (upload.lastChunkAt > Date.now() - ABANDONED_MS) continue
     uploads.delete(part)
     await remove(part)
   }

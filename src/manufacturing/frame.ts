@@ -13,7 +13,7 @@ import {
   saveIdempotency,
 } from './idempotency.ts'
 import type { ProductionOrder, ProductionOrderStatus } from './records.ts'
-import { type Data, sent } from './requests.ts'
+import { type Data, readField } from './requests.ts'
 
 export const MISSING_ORDER = 'أمر الإنتاج غير موجود.'
 
@@ -101,7 +101,7 @@ function movementDate<Order extends ProductionOrder, Input>(
   }: Pick<OrderMovement<Order, Input, never>, 'dateFields' | 'defaultDate'>,
 ): string {
   return (
-    businessDate(sent(data, ...dateFields, 'date')) ??
+    businessDate(readField(data, ...dateFields, 'date')) ??
     businessDate(defaultDate(order, ctx, input)) ??
     nowUtc().slice(0, 10)
   )

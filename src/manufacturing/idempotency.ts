@@ -3,7 +3,7 @@ import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
 import { newRecordId } from './records.ts'
-import { type Data, sent } from './requests.ts'
+import { type Data, readField } from './requests.ts'
 
 /** Postings that a page may repeat because it got no response. */
 export type IdempotentOperationType =
@@ -30,7 +30,7 @@ export function keyOf(
   operation: IdempotentOperationType | undefined,
   data: Data,
 ): PostingKey | undefined {
-  const key = textOf(sent(data, 'idempotencyKey'))
+  const key = textOf(readField(data, 'idempotencyKey'))
   return operation && key ? { companyId, operation, orderId, key } : undefined
 }
 

@@ -1,15 +1,15 @@
 import { readNumber, round } from '../../core/numbers.ts'
 import { Refusal } from '../http/refusal.ts'
-import { named, sent } from '../http/sent.ts'
+import { readField, readTextField } from '../http/sent.ts'
 
-export { named, sent }
+export { readField, readTextField }
 
 /** The fields of a request, not validated yet. */
 export type Data = Readonly<Record<string, unknown>>
 
 /** An optional quantity or amount. Refuses anything but a number of at least 0. */
 export function amountSent(data: Data, ...names: string[]): number | undefined {
-  const value = sent(data, ...names)
+  const value = readField(data, ...names)
   if (value === undefined || value === null || value === '') return undefined
   const amount = readNumber(value)
   if (amount >= 0) return amount

@@ -8,7 +8,7 @@ import { insertRow, updateRow } from '../db/rows.ts'
 import type { Row } from '../db/sql.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
-import { findOneByOne, oneByOne } from '../http/turns.ts'
+import { flatMapInTurns, mapInTurns } from '../http/turns.ts'
 import type { Account } from '../ledger/chart/accounts.ts'
 import { AccountTree } from '../ledger/chart/accountTree.ts'
 import { readAccounts } from '../ledger/chart/tree.ts'
@@ -72,8 +72,8 @@ export async function getAccountMappings(companyId: string): Promise<AccountMapp
   ensureAccountMappings(companyId)
   // There may be an account for every customer, so the work is split into steps between which other requests
   // are served.
-  const mappings = await findOneByOne([companyId], storedEntries)
-  const shown = await findOneByOne(
+  const mappings = await flatMapInTurns([companyId], storedEntries)
+  const shown = await flatMapInTurns(
     [companyId],
     () => trialBalanceRows(companyId, { showZeroAccounts: true }).rows,
   )
@@ -81,7 +81,7 @@ export async function getAccountMappings(companyId: string): Promise<AccountMapp
   const placeOf = ({ account_id }: StoredEntry) => places.get(account_id) ?? places.size
   const byCode = new Intl.Collator('en', { numeric: true })
   mappings.sort((a, b) => placeOf(a) - placeOf(b) || byCode.compare(a.account_code, b.account_code))
-  return oneByOne(mappings, ({ is_contra, is_active, awaits_review, ...mapping }) => ({
+  return mapInTurns(mappings, ({ is_contra, is_active, awaits_review, ...mapping }) => ({
     ...mapping,
     is_contra: Boolean(is_contra),
     is_active: Boolean(is_active),

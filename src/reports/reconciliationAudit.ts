@@ -1,6 +1,6 @@
 import { round } from '../../core/numbers.ts'
 import { db } from '../db/connections.ts'
-import { findOneByOne } from '../http/turns.ts'
+import { flatMapInTurns } from '../http/turns.ts'
 import { getEffectiveFiscalYear } from '../ledger/fiscal/context.ts'
 import { agreementOf } from '../stock/agreement.ts'
 import { owedWithoutParty } from '../trading/parties.ts'
@@ -84,7 +84,7 @@ const LINES = 5000
  * before they are joined with entries, since hardly any are left then. CROSS JOIN keeps that order.
  */
 async function unbalancedEntriesOf(companyId: string): Promise<UnbalancedEntry[]> {
-  const found = await findOneByOne(entriesInPortions(), ([after, last]) =>
+  const found = await flatMapInTurns(entriesInPortions(), ([after, last]) =>
     db.all<UnbalancedEntry>(
       `SELECT je.id, entry_number, date, description, reference_type, sum_debit, sum_credit, diff
        FROM (

@@ -9,7 +9,7 @@ import { db } from '../db/connections.ts'
 import { type Figures, LongList } from '../db/longList.ts'
 import { and, inList, type SqlClause } from '../db/sql.ts'
 import { ROUNDED } from '../db/stockDays.ts'
-import { addedUp, letOthersIn } from '../http/turns.ts'
+import { sumInTurns, yieldToOthers } from '../http/turns.ts'
 import { KNOWN_CODE } from '../ledger/chart/accounts.ts'
 import { readAccounts } from '../ledger/chart/tree.ts'
 import { accountMovements, type EntryTypes } from '../ledger/journal/days.ts'
@@ -48,7 +48,7 @@ export async function reconcileSales(
   { from, to, currency, decimals }: Sold,
 ): Promise<SalesReport['reconciliation']> {
   const rounded = (amount: number | undefined) => round(amount, decimals)
-  await letOthersIn()
+  await yieldToOthers()
   // No other request is served between these reads, so that the compared figures belong together.
   const { total: subsidiaryTotal, ...control } = controlAccounts(companyId, decimals).compare(
     '122',
@@ -56,7 +56,7 @@ export async function reconcileSales(
     booksOf(companyId, SIDES.sales).total,
   )
 
-  await letOthersIn()
+  await yieldToOthers()
   const invoiced = await salesOf(companyId, from, to, invoicesOf)
   // Invoice totals nearly always agree with the ledger. Reading the lines takes several times as long, so they
   // are read only if not.
@@ -95,7 +95,7 @@ type Sales = Figures & ReturnType<typeof bookedSales>
  */
 async function salesOf(companyId: string, from: string, to: string, documents: Documents): Promise<Sales> {
   const booked = bookedSales(companyId, from, to)
-  const sales = { ...(await addedUp(documents(companyId, from, to))), ...booked }
+  const sales = { ...(await sumInTurns(documents(companyId, from, to))), ...booked }
   if (from === to || isDeepStrictEqual(booked, bookedSales(companyId, from, to))) return sales
   const middle = addDays(from, Math.floor(daysBetween(from, to) / 2))
   const halves = [

@@ -5,7 +5,7 @@ import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { LongList } from '../db/longList.ts'
 import { equal, inList } from '../db/sql.ts'
-import { allOf, gathered } from '../http/turns.ts'
+import { collectInTurns, readAll } from '../http/turns.ts'
 import { getEffectiveFiscalYear } from '../ledger/fiscal/context.ts'
 import { computePartnerBalancesForFy } from '../ledger/fiscal/maps.ts'
 import { companyOf } from './company.ts'
@@ -44,7 +44,7 @@ export async function getSalesAndCustomersReport(
     db.all('SELECT id, code, name, phone, balance FROM customers WHERE company_id = ?', companyId),
   )
   const records: CustomerRecords = new Map(customers.map((customer) => [customer.id, customer]))
-  const invoices = await allOf(invoicesOf(companyId, filters, { from, to, decimals, records }))
+  const invoices = await readAll(invoicesOf(companyId, filters, { from, to, decimals, records }))
   const valid = invoices.filter((invoice) => !isVoid(invoice))
   const byState = Map.groupBy(invoices, ({ status }) => status)
   const inState = (...states: readonly string[]) => sum(states, (state) => byState.get(state)?.length, 0)
@@ -140,7 +140,7 @@ async function customerRows(
   const bought = Map.groupBy(invoices, ({ customer_id }) => customer_id || null)
   if (askedFor && records.has(askedFor) && !bought.has(askedFor)) bought.set(askedFor, [])
   const rows = bought.entries().map(([id, own]) => customerRow(id, own, records.get(id), decimals))
-  return (await gathered(rows)).sort((a, b) => b.total_amount - a.total_amount)
+  return (await collectInTurns(rows)).sort((a, b) => b.total_amount - a.total_amount)
 }
 
 function customerRow(

@@ -5,7 +5,7 @@ import { sectionsOf } from '../../core/statements.ts'
 import { addYear, clearCalendar } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { settings } from '../company/settings.ts'
-import { reckonAccountDays } from '../db/accountDays.ts'
+import { recomputeAccountDays } from '../db/accountDays.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
@@ -327,7 +327,7 @@ describe('random entries', () => {
 
   it('include drafts only if requested, and refuse invalid dates', () => {
     db.run("UPDATE journal_entries SET status = 'DRAFT' WHERE id = ?", post('2026-05-01', 121001, 411000, 90))
-    reckonAccountDays(db)
+    recomputeAccountDays(db)
     const sales = (filters: StatementFilters) => getIncomeStatement(COMPANY, filters).summary.grossSales
     assert.deepEqual([sales({}), sales({ includeDrafts: true })], [0, 90])
     assert.throws(() => sales({ dateFrom: '2026-02-30' }), Refusal)

@@ -3,7 +3,7 @@ import { describe, it } from 'node:test'
 import { addYear } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { settings } from '../company/settings.ts'
-import { reckonAccountDays } from '../db/accountDays.ts'
+import { recomputeAccountDays } from '../db/accountDays.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { type AccountType, insertAccount } from '../ledger/chart/accounts.ts'
@@ -192,7 +192,7 @@ describe('the audit of the trial balance', () => {
     const entryId = post('2026-05-01', cash, sales, 10)
     const raise = (by: number) => {
       db.run('UPDATE journal_lines SET debit = debit + ? WHERE entry_id = ? AND debit > 0', by, entryId)
-      reckonAccountDays(db)
+      recomputeAccountDays(db)
     }
     raise(0.004)
     const slightly = await report()
@@ -217,7 +217,7 @@ describe('the audit of the trial balance', () => {
     const [first, last] = entries.toSorted().filter((_, i) => i === 0 || i === 5999) as [string, string]
     db.run('UPDATE journal_lines SET debit = debit + 5 WHERE entry_id = ? AND debit > 0', first)
     db.run('UPDATE journal_lines SET credit = credit + 5 WHERE entry_id = ? AND credit > 0', last)
-    reckonAccountDays(db)
+    recomputeAccountDays(db)
     assert.deepEqual(new Set((await found()).map(({ id }) => id)), off.union(new Set([first, last])))
   })
 })

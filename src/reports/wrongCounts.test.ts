@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { addYear } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
-import { reckonAccountDays } from '../db/accountDays.ts'
+import { recomputeAccountDays } from '../db/accountDays.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
@@ -34,7 +34,7 @@ it('lists a stocktaking with a wrong entry until it is corrected', async () => {
 
   // As posted by an earlier version, which also included the stock of the year before.
   db.run('UPDATE journal_lines SET debit = debit * 21, credit = credit * 21 WHERE entry_id = ?', entry)
-  reckonAccountDays(db, COMPANY)
+  recomputeAccountDays(db, COMPANY)
   const [count, ...others] = (await stock()).wrongCounts
   assert.deepEqual([count?.date, count?.found, count?.booked, others], ['2026-02-01', -100, -2100, []])
 

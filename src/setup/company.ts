@@ -4,7 +4,7 @@ import type { Company } from '../access/types.ts'
 import { settings } from '../company/settings.ts'
 import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
-import { insertRow, putRow } from '../db/rows.ts'
+import { insertRow, upsertRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
 import { ensureChart } from '../ledger/chart/template.ts'
 
@@ -41,7 +41,7 @@ const HEAD_OFFICE = { code: 'HQ-01', name: 'المقر الرئيسي' }
 export function writeCompany({ company, admin, settings }: NewCompany): void {
   const at = nowUtc()
   db.transaction(() => {
-    putRow('companies', {
+    upsertRow('companies', {
       ...company,
       logo: '/assets/logo.png',
       status: 'ACTIVE',

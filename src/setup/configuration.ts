@@ -2,7 +2,7 @@ import { nowUtc } from '../../core/dates.ts'
 import type { Company } from '../access/types.ts'
 import { settings } from '../company/settings.ts'
 import { type DataConfig, dataConfigService } from '../db/dataLocation.ts'
-import { reasonOf } from '../db/files.ts'
+import { explainFileError } from '../db/files.ts'
 import { Refusal } from '../http/refusal.ts'
 import { isInUse } from './folder.ts'
 
@@ -34,6 +34,6 @@ export function markConfigured(company: Owner, dataPath: string): void {
     dataConfigService.saveConfigStrictly({ ...ownedBy(company), dataPath, configuredAt: nowUtc() })
     if (dataConfigService.loadConfig().activeCompanyId !== company.id) throw new Error('config.json')
   } catch (error) {
-    throw new Refusal(`[خطوة 7: حفظ الإعدادات] تعذر حفظ ملف إعدادات النظام: ${reasonOf(error)}`)
+    throw new Refusal(`[خطوة 7: حفظ الإعدادات] تعذر حفظ ملف إعدادات النظام: ${explainFileError(error)}`)
   }
 }

@@ -4,7 +4,7 @@ import type { Company, SessionUser } from '../access/types.ts'
 import { logAudit } from '../audit/recorder.ts'
 import { db, hasOwnPlatformFile, mergeLogs } from '../db/connections.ts'
 import { companyDbPath } from '../db/dataLocation.ts'
-import { exchangeDatabase } from '../db/exchange.ts'
+import { replaceCompanyDatabase } from '../db/exchange.ts'
 import { hasTable } from '../db/schema.ts'
 import { runSeed } from '../db/seed.ts'
 import { Refusal } from '../http/refusal.ts'
@@ -41,7 +41,7 @@ export function completeFirstRun(sent: Sent, caller: Caller): FirstRunResult {
 }
 
 function setUp(form: FirstRunForm, { dataPath, force }: Place, caller: Caller): FirstRunResult {
-  const known = exchangeDatabase(() => {
+  const known = replaceCompanyDatabase(() => {
     openFile(dataPath)
     return hasTable(db, 'companies') ? findCompany(form.company, dataPath, force) : undefined
   })

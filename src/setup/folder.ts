@@ -10,10 +10,10 @@ import {
   companyDbFile,
   companyDbPath,
   dataConfigService,
+  findMoveFrom,
   followMoves,
-  moveOutOf,
 } from '../db/dataLocation.ts'
-import { meantPath, reasonOf, statOf } from '../db/files.ts'
+import { explainFileError, normalizeTypedPath, statOf } from '../db/files.ts'
 import { appPaths } from '../db/paths.ts'
 import { Refusal } from '../http/refusal.ts'
 import { fieldCode } from './requests.ts'
@@ -39,11 +39,11 @@ export const meantFolder = (named: unknown): unknown =>
 
 /** Whether a folder contains the database that is open. */
 export const isInUse = (folder: string): boolean =>
-  isSamePath(companyDbPath(followMoves(resolve(meantPath(folder)))), db.getActivePath())
+  isSamePath(companyDbPath(followMoves(resolve(normalizeTypedPath(folder)))), db.getActivePath())
 
 function isSamePath(one: string, other: string): boolean {
   const [first, second] = [one, other].map((path) =>
-    process.platform === 'win32' ? resolve(meantPath(path)).toLowerCase() : resolve(path),
+    process.platform === 'win32' ? resolve(normalizeTypedPath(path)).toLowerCase() : resolve(path),
   )
   return first === second
 }
@@ -60,7 +60,7 @@ export function usableFolder(folder: unknown): string {
   if (!check.valid) throw folderRefusal(check.error)
 
   const place = followMoves(check.normalizedPath)
-  const move = moveOutOf(place)
+  const move = findMoveFrom(place)
   if (move && companyDbFile(place))
     throw folderRefusal(
       `نُقلت بيانات هذا المجلد من قبل، وما بقي فيه نسخة قديمة. البيانات الحالية في: ${move.to}`,
@@ -73,7 +73,7 @@ export function usableFolder(folder: unknown): string {
  * would otherwise be created.
  */
 export function existingFolder(folder: unknown): string {
-  const path = typeof folder === 'string' ? meantPath(folder) : ''
+  const path = typeof folder === 'string' ? normalizeTypedPath(folder) : ''
   if (isAbsolute(path) && !statOf(path)?.isDirectory())
     throw folderRefusal(`لا يوجد مجلد بهذا المسار: ${isolated(path)}`)
   return usableFolder(folder)
@@ -85,7 +85,7 @@ export function prepareFolder(folder: unknown): string {
   try {
     return ensureDirectoryStructure(place)
   } catch (error) {
-    throw folderRefusal(`تعذر إنشاء مجلدات التخزين في المسار المحدد: ${reasonOf(error)}`)
+    throw folderRefusal(`تعذر إنشاء مجلدات التخزين في المسار المحدد: ${explainFileError(error)}`)
   }
 }
 

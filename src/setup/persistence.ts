@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { verifyPassword } from '../access/passwords.ts'
 import { Connection } from '../db/connection.ts'
-import { reasonOf } from '../db/files.ts'
+import { explainFileError } from '../db/files.ts'
 import { hasTable } from '../db/schema.ts'
 import { Refusal } from '../http/refusal.ts'
 
@@ -58,7 +58,7 @@ function openSound(dbPath: string): Connection {
     answer = file.get<{ integrity_check: string }>('PRAGMA integrity_check(1)')?.integrity_check
   } catch (error) {
     file?.close()
-    throw unsound(reasonOf(error))
+    throw unsound(explainFileError(error))
   }
   if (answer === 'ok') return file
   file.close()

@@ -4,7 +4,7 @@ import type { Company } from '../access/types.ts'
 import { deleteCompanies } from '../db/companyDeletion.ts'
 import { db, hasOwnPlatformFile, mergeLogs } from '../db/connections.ts'
 import { companyDbPath, dataConfigService } from '../db/dataLocation.ts'
-import { exchangeDatabase } from '../db/exchange.ts'
+import { replaceCompanyDatabase } from '../db/exchange.ts'
 import { migrateDataDirectory } from '../db/relocation.ts'
 import { runSeed } from '../db/seed.ts'
 import { changeOver } from './changeOver.ts'
@@ -24,7 +24,7 @@ export function reopenCompany(sent: Sent, caller: Caller): ResumeResult {
   return changeOver(() => {
     const isMovedOut = isProgramsOwn(place) && hasOwnPlatformFile()
     // The program's own file also contains the sessions of platform administrators.
-    exchangeDatabase(() => db.switchPath(companyDbPath(place)), { keepsSessions: isMovedOut })
+    replaceCompanyDatabase(() => db.switchPath(companyDbPath(place)), { keepsSessions: isMovedOut })
     runSeed()
     const company = db.get<Company>('SELECT * FROM companies WHERE id = ?', known.id) as Company
     assertCompanyOpen(company)

@@ -9,7 +9,7 @@ import { pick, random } from '../../tests/random.ts'
 import { settings } from '../company/settings.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
-import { reckonStockDays } from '../db/stockDays.ts'
+import { recomputeStockDays } from '../db/stockDays.ts'
 import { getAccount } from '../ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import { createDocument } from './documents/drafts.ts'
@@ -179,6 +179,6 @@ it('keeps products, warehouses and daily balances equal to the sum of all moves 
     assertWorth(after)
   }
   const kept = daysKept()
-  reckonStockDays(db)
+  recomputeStockDays(db)
   assert.deepEqual(kept, daysKept())
 })

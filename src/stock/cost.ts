@@ -93,7 +93,7 @@ const MOVERS = {}
 
 /** The latest request that has moved goods in the open transaction, by company. */
 const movers = () =>
-  db.throughout(
+  db.perTransaction(
     MOVERS,
     () => new Map<string, Ctx>(),
     () => {},

@@ -3,7 +3,7 @@ import { round } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { inList } from '../db/sql.ts'
-import { IS_COUNT, MAY_CHANGE_COST, MOVE_DATE, ROW_OF_DAY } from '../db/stockDays.ts'
+import { IS_COUNT, MAY_CHANGE_COST, MOVE_DATE, ORDER_IN_DAY } from '../db/stockDays.ts'
 import { IssuePrices, type MispricedIssue } from './issuePrices.ts'
 import { isMadeHere } from './products/madeCosts.ts'
 import { isNothing } from './products/places.ts'
@@ -250,7 +250,7 @@ const saidCost = (yearId: string | undefined, productId: string): { cost: number
     yearId,
   ) ?? { cost: 0, since: 0 }
 
-const STORED_MOVE = `id, ${MOVE_DATE('sm')} AS day, ${ROW_OF_DAY('sm')} AS place, rowid AS row,
+const STORED_MOVE = `id, ${MOVE_DATE('sm')} AS day, ${ORDER_IN_DAY('sm')} AS place, rowid AS row,
   reference_type AS kind, reference_id AS document, IIF(type = 'TRANSFER', 0, stock_change) AS change,
   unit_cost AS unitCost, undoes, is_cost_said AS isSaid`
 

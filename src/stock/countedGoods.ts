@@ -33,7 +33,7 @@ const EXCHANGED = {}
 
 /** Changes to each count while one document replaces another, by the id of the count. */
 const exchange = () =>
-  db.throughout(
+  db.perTransaction(
     EXCHANGED,
     () => ({ isMeant: false, goods: new Map<string, CountedGoods>() }),
     () => {},

@@ -4,7 +4,7 @@ import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import type { SqlClause } from '../db/sql.ts'
-import { MOVE_DATE, ROW_OF_DAY } from '../db/stockDays.ts'
+import { MOVE_DATE, ORDER_IN_DAY } from '../db/stockDays.ts'
 import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { availableStock, IS_COUNT, MOVE_POSITION } from './reading.ts'
 import { worthOf } from './worth.ts'
@@ -121,7 +121,7 @@ const lastMoveOn = ({ companyId, productId, place, yearId, day }: PlaceChange): 
     `SELECT id FROM stock_moves sm
      WHERE company_id = ? AND product_id = ? AND fiscal_year_id IS ? AND move_date = ?
        AND (warehouse_id IS ? OR type = 'TRANSFER' AND destination_warehouse_id = ?)
-     ORDER BY ${ROW_OF_DAY('sm')} DESC, rowid DESC LIMIT 1`,
+     ORDER BY ${ORDER_IN_DAY('sm')} DESC, rowid DESC LIMIT 1`,
     companyId,
     productId,
     yearId,

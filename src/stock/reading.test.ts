@@ -4,7 +4,7 @@ import { COMPANY } from '../../tests/company.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import type { Row } from '../db/sql.ts'
-import { reckonStockDays } from '../db/stockDays.ts'
+import { recomputeStockDays } from '../db/stockDays.ts'
 import { requireFiscalYear } from '../ledger/fiscal/context.ts'
 import { availableStock, foldStock, followStock, MOVE_POSITION, type StockMove } from './reading.ts'
 import { computeProductStockMapForFy } from './yearMaps.ts'
@@ -52,7 +52,7 @@ function store(moves: readonly Move[]): void {
       ...more,
     })
   })
-  reckonStockDays(db)
+  recomputeStockDays(db)
 }
 
 const readMoves = () => db.all<StockMove>(`SELECT * FROM stock_moves sm ORDER BY ${MOVE_POSITION('sm')}`)

@@ -175,7 +175,7 @@ function enterYear(act: Act, yearId: string | undefined): void {
 }
 
 const transaction = (): Transaction =>
-  db.throughout(
+  db.perTransaction(
     ACTS,
     (): Transaction => {
       const latest = db.get<{ entry: number | null; move: number | null }>(

@@ -238,5 +238,7 @@ const countMoves = (companyId: string): number =>
 
 /** The id, if the user exists in the company's database. Platform users may be missing there. */
 export function knownUser(id: string | null | undefined): string | undefined {
-  return db.steadily(`user ${id}`, () => db.get<{ id: string }>('SELECT id FROM users WHERE id = ?', id))?.id
+  return db.cachedInTransaction(`user ${id}`, () =>
+    db.get<{ id: string }>('SELECT id FROM users WHERE id = ?', id),
+  )?.id
 }

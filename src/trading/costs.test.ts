@@ -6,7 +6,7 @@ import { addYear, beforeItsYear } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
 import { insertRow, updateRow } from '../db/rows.ts'
-import { reckonStockDays } from '../db/stockDays.ts'
+import { recomputeStockDays } from '../db/stockDays.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import { fiscalYears, makeActive } from '../ledger/fiscal/context.ts'
 import { generateFiscalYearPeriods } from '../ledger/fiscal/generation.ts'
@@ -402,7 +402,7 @@ it('goods moved by an earlier version without a fiscal year get their own cost w
   trade(purchases, 8, 20, { invoice_date: '2028-01-05' })
   db.run("UPDATE fiscal_years SET end_date = '2027-12-31' WHERE start_date = '2027-01-01'")
   db.run("UPDATE stock_moves SET fiscal_year_id = NULL WHERE move_date > '2027-12-31'")
-  reckonStockDays(db)
+  recomputeStockDays(db)
   createFiscalYear(ctx, { name: '2028', start_date: '2028-01-01', end_date: '2028-12-31' })
   assert.deepEqual(worthIn('2028'), [160, 160])
 })

@@ -10,7 +10,7 @@ import { settings } from '../company/settings.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import type { Row } from '../db/sql.ts'
-import { reckonStockDays } from '../db/stockDays.ts'
+import { recomputeStockDays } from '../db/stockDays.ts'
 import { Refusal } from '../http/refusal.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import { type FiscalYear, makeActive } from '../ledger/fiscal/context.ts'
@@ -234,7 +234,7 @@ it('after random actions, balances equal the sum of the moves and the ledger the
   )
   for (const [name] of ACTS) assert.ok((done.get(name) ?? 0) > 2, `Hardly ever ${name}`)
   const kept = daysKept()
-  reckonStockDays(db)
+  recomputeStockDays(db)
   assert.deepEqual(kept, daysKept())
 })
 

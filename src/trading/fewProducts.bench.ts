@@ -4,7 +4,7 @@ import { COMPANY } from '../../tests/company.ts'
 import { ctxOf } from '../../tests/users.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
-import { reckonStockDays } from '../db/stockDays.ts'
+import { recomputeStockDays } from '../db/stockDays.ts'
 import { createFiscalYear } from '../ledger/fiscal/years.ts'
 import { createDocument } from '../stock/documents/drafts.ts'
 import { postDocument } from '../stock/documents/posting.ts'
@@ -76,7 +76,7 @@ db.transaction(() => {
     COMPANY,
     year.id,
   )
-  reckonStockDays(db)
+  recomputeStockDays(db)
 })
 // The limit is twice the time in the small database, plus 0.2 ms.
 for (const [index, [name, act]] of Object.entries(DAILY).entries())

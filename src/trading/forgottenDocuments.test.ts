@@ -8,7 +8,7 @@ import { addYear } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
-import { reckonStockDays } from '../db/stockDays.ts'
+import { recomputeStockDays } from '../db/stockDays.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import { generateFiscalYearPeriods } from '../ledger/fiscal/generation.ts'
 import { heldOn } from '../stock/days.ts'
@@ -191,6 +191,6 @@ it('stored daily balances equal the sum of the moves', () => {
     db.all(`SELECT product_id, warehouse_id, day, held_in_year, worth_in_year FROM stock_days
       ORDER BY product_id, warehouse_id, day`)
   const kept = days()
-  reckonStockDays(db)
+  recomputeStockDays(db)
   assert.deepEqual(kept, days())
 })

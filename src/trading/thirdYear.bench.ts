@@ -5,7 +5,7 @@ import { startServer } from '../../tests/harness.ts'
 import { addPast, beginCompany, bill, goods, shops, startedOrder } from '../../tests/thirdYear.ts'
 import { ctxOf } from '../../tests/users.ts'
 import { reportWaits } from '../../tests/waits.ts'
-import { checkpointWal, learnFromTables } from '../db/connections.ts'
+import { analyzeTables, checkpointWal } from '../db/connections.ts'
 import { getAccountByCode } from '../ledger/chart/accounts.ts'
 import { createJournalEntry } from '../ledger/journal/entries.ts'
 import { issueMaterialsToProduction } from '../manufacturing/orders/issue.ts'
@@ -133,7 +133,7 @@ const inNewCompany = Object.values(ACTS).map((one) => Math.min(...meansOf(one)))
 addPast()
 // Merge the log and update the query planner's statistics, as would have happened over the years.
 checkpointWal()
-learnFromTables({ isAtRest: true })
+analyzeTables({ isAtRest: true })
 for (const [i, [name, one]] of Object.entries(ACTS).entries()) {
   const before = inNewCompany[i] as number
   report(`${name} in the third year`, meansOf(one), Math.max(1.2 * before, before + 3))

@@ -156,7 +156,7 @@ export function handleLanLiveEvent(
   event: { type?: string; module?: string; action?: string; quietMs?: number } | null,
 ): void {
   if (isOutlived()) return
-  // `quietMs` is the time since the last change. If that is after the subscription, the page may have missed
+  // `msSinceLastChange` is the time since the last change. If that is after the subscription, the page may have missed
   // it.
   if (event?.type === 'CONNECTED' && (event.quietMs ?? Infinity) <= performance.now() - subscribedAt)
     catchUp()

@@ -3,7 +3,7 @@ import { nowUtc } from '../../../core/dates.ts'
 import { maskSecrets, type PasswordResetClaims } from '../../../core/orders/orders.ts'
 import { textOf } from '../../../core/text.ts'
 import type { Connection } from '../../../src/db/connection.ts'
-import { visitCompanyFile } from '../../../src/db/connections.ts'
+import { withCompanyFile } from '../../../src/db/connections.ts'
 import { readVerificationKey, type WorkstationKeys } from '../../../src/platform/orders/keys.ts'
 import { proofOf, type Verified, verifyOrder } from '../../../src/platform/orders/signing.ts'
 import { bearer } from '../hostFetch.ts'
@@ -186,7 +186,7 @@ export class DesktopCentralClient {
     const look = (file: Connection) => isProcessed(file, commandId)
     if (this.#tryLocally(look)) return true
     try {
-      return visitCompanyFile(look)
+      return withCompanyFile(look)
     } catch {
       return false
     }

@@ -2,7 +2,7 @@ import { type PasswordResetClaims, temporaryPasswordFault } from '../../../core/
 import { hashPassword } from '../../../src/access/passwords.ts'
 import { PROCESSED_COMMANDS } from '../../../src/db/builtInTables.ts'
 import type { Connection } from '../../../src/db/connection.ts'
-import { visitCompanyFile } from '../../../src/db/connections.ts'
+import { withCompanyFile } from '../../../src/db/connections.ts'
 import { ensureTable } from '../../../src/db/schema.ts'
 import { openPassword } from '../../../src/platform/orders/sealing.ts'
 
@@ -20,7 +20,7 @@ export function resetPassword(order: PasswordResetClaims, secret: string | undef
   const password = openPassword(order.encryptedPayload, secret, order)
   const fault = temporaryPasswordFault(password)
   if (fault) throw new Error(FAULTS[fault])
-  return visitCompanyFile((file) => {
+  return withCompanyFile((file) => {
     const userId = requireUser(file, order)
     const hash = hashPassword(password)
     file.transaction(() => {

@@ -4,7 +4,7 @@ import { nowUtc } from '../../../core/dates.ts'
 import { textOf } from '../../../core/text.ts'
 import { platformInquiriesDb } from '../../db/central.ts'
 import { centralDb } from '../../db/connections.ts'
-import { computeFileHash, reasonOf, statOf, writeFileAtomic } from '../../db/files.ts'
+import { computeFileHash, explainFileError, statOf, writeFileAtomic } from '../../db/files.ts'
 import { appPaths } from '../../db/paths.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
@@ -39,7 +39,7 @@ export function resetCentralAuditLogs({ user, body }: Ctx): AuditReset {
     platformInquiriesDb.run('DELETE FROM central_audit_logs')
     platformInquiriesDb.getDatabase().checkpoint()
   } catch (error) {
-    console.warn('[Audit] Central copies not cleared:', reasonOf(error))
+    console.warn('[Audit] Central copies not cleared:', explainFileError(error))
   }
   centralDb.checkpointWal()
   return {
@@ -77,7 +77,7 @@ function write(file: string, text: string): string {
     mkdirSync(join(home, FOLDER), { recursive: true, mode: 0o700 })
     writeFileAtomic(join(home, file), text)
   } catch (error) {
-    throw new Refusal(failure + reasonOf(error))
+    throw new Refusal(failure + explainFileError(error))
   }
   const sha256 = statOf(join(home, file))?.size ? computeFileHash(join(home, file)) : undefined
   if (!sha256) throw new Refusal(`${failure}ملف النسخة الاحتياطية فارغ.`)

@@ -17,7 +17,7 @@ import { logSuperAdminAudit } from '../../audit/backOffice.ts'
 import { logAudit } from '../../audit/recorder.ts'
 import { resolveAuditEntityInfo } from '../../audit/resolution.ts'
 import { centralDb, type Db, db } from '../../db/connections.ts'
-import { exchangeDatabase } from '../../db/exchange.ts'
+import { replaceCompanyDatabase } from '../../db/exchange.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import { getAuditLogDetails } from '../audit/log.ts'
 import { createAdmin, deleteAdmin, setAdminStatus } from './administratorChanges.ts'
@@ -126,7 +126,7 @@ it('refuses a deleted administrator after an older copy of the company file is r
   copyFileSync(file, `${file}.older`)
   deleteAdmin(ctx({}, dismissed.id))
 
-  exchangeDatabase(() => copyFileSync(`${file}.older`, file))
+  replaceCompanyDatabase(() => copyFileSync(`${file}.older`, file))
   assert.throws(() => login({ username: 'dismissed', password: PASSWORD }), /Invalid/)
   assert.ok(login({ username: 'employed', password: PASSWORD }))
   assert.ok(employ('dismissed'))

@@ -9,7 +9,7 @@ import { getDefaultBackupDir } from '../../backup/places.ts'
 import type { RestoreResult } from '../../backup/restore.ts'
 import { statOf } from '../../db/files.ts'
 import type { Ctx } from '../../http/context.ts'
-import { attachmentNamed, sendFile } from '../../http/files.ts'
+import { contentDisposition, sendFile } from '../../http/files.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { decodedId } from '../../http/routes.ts'
 import { auditOfOffice } from '../frame.ts'
@@ -41,7 +41,7 @@ export async function downloadBackup(ctx: Ctx): Promise<void> {
   const file = backupNamed(decodedId(ctx))
   const headers = {
     'Content-Type': 'application/octet-stream',
-    'Content-Disposition': attachmentNamed(basename(file ?? '')),
+    'Content-Disposition': contentDisposition(basename(file ?? '')),
     'Cache-Control': 'no-store',
   }
   if (!file || !(await sendFile(ctx.res, file, headers)))

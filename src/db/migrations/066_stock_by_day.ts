@@ -1,5 +1,5 @@
 import { ensureColumns } from '../schema.ts'
-import { makeStockDays } from '../stockDays.ts'
+import { rebuildStockDaysTable } from '../stockDays.ts'
 import type { Migration } from './registry.ts'
 
 export const v66: Migration = {
@@ -8,6 +8,6 @@ export const v66: Migration = {
   description: 'What there is of each product in each warehouse, kept by day',
   up(connection) {
     ensureColumns(connection, 'stock_moves', { stock_change: 'REAL' })
-    makeStockDays(connection)
+    rebuildStockDaysTable(connection)
   },
 }

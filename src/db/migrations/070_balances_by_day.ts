@@ -1,4 +1,4 @@
-import { ACCOUNT_DAYS, reckonAccountDays } from '../accountDays.ts'
+import { ACCOUNT_DAYS, recomputeAccountDays } from '../accountDays.ts'
 import { ensureIndexes, ensureTable } from '../schema.ts'
 import type { Migration } from './registry.ts'
 
@@ -8,7 +8,7 @@ export const v70: Migration = {
   description: 'What journal entries have moved on each account, kept by day',
   up(connection) {
     ensureTable(connection, ACCOUNT_DAYS)
-    reckonAccountDays(connection)
+    recomputeAccountDays(connection)
     // For balances, which include the few vouchers without a journal entry, and for finding
     // the document of an entry.
     ensureIndexes(connection, {

@@ -1,5 +1,5 @@
 import { ensureColumns, ensureIndexes, ensureTable } from '../schema.ts'
-import { reckonVoucherAllocations, VOUCHER_ALLOCATIONS } from '../voucherAllocations.ts'
+import { recomputeVoucherAllocations, VOUCHER_ALLOCATIONS } from '../voucherAllocations.ts'
 import type { Migration } from './registry.ts'
 
 export const v73: Migration = {
@@ -10,7 +10,7 @@ export const v73: Migration = {
     // Otherwise files of the first versions only get this column when the first voucher is written.
     ensureColumns(connection, 'erp_payments', { applied_allocations: 'TEXT' })
     ensureTable(connection, VOUCHER_ALLOCATIONS)
-    reckonVoucherAllocations(connection)
+    recomputeVoucherAllocations(connection)
     // For payments on account, which look up the open invoices of a party in all years.
     for (const [name, party] of [
       ['sales_invoices', 'customer_id'],

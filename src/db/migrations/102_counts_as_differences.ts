@@ -1,6 +1,6 @@
 import type { Connection } from '../connection.ts'
 import { columnsOf, ensureColumns } from '../schema.ts'
-import { makeStockDays, reckonKeptStock } from '../stockDays.ts'
+import { rebuildStockDaysTable, recomputeStockTotals } from '../stockDays.ts'
 import type { Migration } from './registry.ts'
 
 export const v102: Migration = {
@@ -19,13 +19,13 @@ export const v102: Migration = {
          WHERE type = 'ADJUSTMENT' AND quantity >= 0 AND in_place_of IS NOT id AND NOT EXISTS (
            SELECT 1 FROM warehouse_documents WHERE id = sm.reference_id AND doc_type <> 'COUNT')`,
       )
-    makeStockDays(connection)
+    rebuildStockDaysTable(connection)
     connection.run(
       `UPDATE stock_moves SET found = NULL WHERE found IS NOT NULL AND reference_id IN (
          SELECT id FROM warehouse_documents WHERE reversal_document_id <> '')`,
     )
     if (isOld) connection.exec('ALTER TABLE stock_moves DROP COLUMN is_swallowed')
-    reckonKeptStock(connection)
+    recomputeStockTotals(connection)
     keepSaidCosts(connection)
   },
 }

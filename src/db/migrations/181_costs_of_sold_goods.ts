@@ -1,4 +1,4 @@
-import { reckonSaleCosts, SALE_COST_CHANGES } from '../saleCosts.ts'
+import { recomputeSaleCosts, SALE_COST_CHANGES } from '../saleCosts.ts'
 import { ensureColumns, ensureTable } from '../schema.ts'
 import type { Migration } from './registry.ts'
 
@@ -9,6 +9,6 @@ export const v181: Migration = {
   up(connection) {
     ensureTable(connection, SALE_COST_CHANGES)
     ensureColumns(connection, 'product_costs', { saved_on_unsold: 'REAL' })
-    reckonSaleCosts(connection)
+    recomputeSaleCosts(connection)
   },
 }

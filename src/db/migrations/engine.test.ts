@@ -6,7 +6,7 @@ import { createSafetyBackup } from '../../backup/safetyCopy.ts'
 import { Connection } from '../connection.ts'
 import { db } from '../connections.ts'
 import { appPaths } from '../paths.ts'
-import { migrationEngine, useForSafetyCopies } from './engine.ts'
+import { migrationEngine, setSafetyCopyFunction } from './engine.ts'
 import { MIGRATIONS, type Migration } from './registry.ts'
 
 /** Replaces the real migrations by ones that create a table each. */
@@ -81,12 +81,12 @@ describe('migrations', () => {
     const path = join(appPaths().home, 'two.db')
     const one = new Connection(path, [])
     const other = new Connection(path, [])
-    useForSafetyCopies(() => {
+    setSafetyCopyFunction(() => {
       runMigrations(other, {})
       return { filePath: path }
     })
     assert.equal(runMigrations(one).currentVersion, 3)
-    useForSafetyCopies(createSafetyBackup)
+    setSafetyCopyFunction(createSafetyBackup)
     assert.equal(getMigrationStatus(one).appliedCount, 3)
   })
 
@@ -103,11 +103,11 @@ describe('migrations', () => {
     copy.close()
 
     register(902)
-    useForSafetyCopies(() => {
+    setSafetyCopyFunction(() => {
       throw new Error('disk full')
     })
     const result = runMigrations(db.getDatabase())
-    useForSafetyCopies(createSafetyBackup)
+    setSafetyCopyFunction(createSafetyBackup)
     assert.deepEqual([result.appliedCount, result.backupCreated], [1, null])
     assert.deepEqual(warn.mock.calls[0]?.arguments, [
       '[Migrations] Warning: Could not create pre-migration backup:',

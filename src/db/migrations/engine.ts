@@ -43,7 +43,7 @@ let makeSafetyCopy: SafetyCopy = () => {
 }
 
 /** Called by the backup module, which this module must not import. */
-export function useForSafetyCopies(copy: SafetyCopy): void {
+export function setSafetyCopyFunction(copy: SafetyCopy): void {
   makeSafetyCopy = copy
 }
 

@@ -2,7 +2,7 @@ import type { Ctx } from '../../http/context.ts'
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
 import { type Row, row } from '../../http/routes.ts'
-import { named } from '../../http/sent.ts'
+import { readTextField } from '../../http/sent.ts'
 import { getEmployeeLeaveBalances, getLeaveYears } from './balances.ts'
 import { approveLeaveRequest, rejectLeaveRequest, reverseLeaveRequest } from './decisions.ts'
 import { runLeaveAccrual, upsertEmployeeLeaveBalance } from './grants.ts'
@@ -19,11 +19,11 @@ const requests = (rest = '') => either(`leave-requests${rest}`)
 /** Accepts filter names in snake case and in camel case. */
 const filtersOf = ({ query }: Ctx): Ctx['query'] => ({
   ...query,
-  employee_id: named(query, 'employeeId'),
-  department_id: named(query, 'departmentId'),
-  leave_type_id: named(query, 'leaveTypeId'),
-  date_from: named(query, 'dateFrom'),
-  date_to: named(query, 'dateTo'),
+  employee_id: readTextField(query, 'employeeId'),
+  department_id: readTextField(query, 'departmentId'),
+  leave_type_id: readTextField(query, 'leaveTypeId'),
+  date_from: readTextField(query, 'dateFrom'),
+  date_to: readTextField(query, 'dateTo'),
 })
 
 /** The section to print: the one named in the query, otherwise that of the path. */

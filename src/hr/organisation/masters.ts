@@ -7,7 +7,7 @@ import { updateRow } from '../../db/rows.ts'
 import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { named } from '../../http/sent.ts'
+import { readTextField } from '../../http/sent.ts'
 import { codeFor, insertFresh, isCodeTaken } from '../codes.ts'
 import type { Data } from '../requests.ts'
 import { withStatus } from '../shifts/shifts.ts'
@@ -27,7 +27,9 @@ export function getMasters(companyId: string, list: MasterList, query: Ctx['quer
     and(
       withStatus('own', query.status),
       containing(list.searched, textOf(query.search)),
-      list.table === 'positions' ? equal('own.department_id', named(query, 'departmentId')) : undefined,
+      list.table === 'positions'
+        ? equal('own.department_id', readTextField(query, 'departmentId'))
+        : undefined,
     ),
   )
 }

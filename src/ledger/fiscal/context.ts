@@ -34,7 +34,7 @@ export const VIEWED_YEAR = 'viewing_fiscal_year_id'
 /** The fiscal years of a company, latest first. Cached within a transaction. */
 export function fiscalYears(companyId: string): readonly FiscalYear[] {
   const periods = 'SELECT COUNT(*) FROM accounting_periods WHERE fiscal_year_id = year.id'
-  return db.steadily(`fiscal years of ${companyId}`, () =>
+  return db.cachedInTransaction(`fiscal years of ${companyId}`, () =>
     db.all<FiscalYear>(
       `SELECT year.*, (${periods}) AS periods_count, (${periods} AND status = 'OPEN') AS open_periods_count
        FROM fiscal_years year WHERE company_id = ? ORDER BY start_date DESC`,

@@ -5,7 +5,7 @@ import { addYear } from '../../../tests/fiscal.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import type { Row } from '../../db/sql.ts'
-import { reckonStockDays } from '../../db/stockDays.ts'
+import { recomputeStockDays } from '../../db/stockDays.ts'
 import { computeWarehouseStatsMapForFy } from '../../stock/yearMaps.ts'
 import { insertAccount } from '../chart/accounts.ts'
 import { insertEntry, type JournalEntry, mirrorEntry } from '../journal/writer.ts'
@@ -111,7 +111,7 @@ it('values warehouses by all moves of the year at current cost', () => {
     const usual = { product_id: 'prd_1', warehouse_id: 'wh_1', move_date: '2026-03-01' }
     insertRow('stock_moves', { id: `sm_${index}`, company_id: COMPANY, ...usual, ...move })
   })
-  reckonStockDays(db)
+  recomputeStockDays(db)
   assert.deepEqual(Object.fromEntries(computeWarehouseStatsMapForFy(COMPANY, y2026)), {
     wh_1: { products_count: 1, total_stock_quantity: 6, stock_valuation: 17.5 },
     wh_2: { products_count: 1, total_stock_quantity: 3, stock_valuation: 7.5 },

@@ -1,4 +1,4 @@
-import { heedSuccesses } from '../../http/endpoint.ts'
+import { setHintFinder } from '../../http/endpoint.ts'
 import { hasOpeningEntry } from '../journal/queries.ts'
 import {
   type FiscalYear,
@@ -22,7 +22,7 @@ export function yearToTurnTo(companyId: string, today: string): YearToTurnTo | u
  * Lists show one year only. Tells the user after a success that the document belongs to another year, so that
  * it is not taken for lost and entered again.
  */
-heedSuccesses((ctx) => {
+setHintFinder((ctx) => {
   const { writtenDays } = ctx
   // Requests that write nothing may have no company.
   if (writtenDays.size === 0) return undefined

@@ -1,6 +1,6 @@
-import { reckonAccountDays } from '../../db/accountDays.ts'
+import { recomputeAccountDays } from '../../db/accountDays.ts'
 import { db } from '../../db/connections.ts'
-import { reckonKeptStock, reckonStockDays } from '../../db/stockDays.ts'
+import { recomputeStockDays, recomputeStockTotals } from '../../db/stockDays.ts'
 import type { FiscalYear } from './context.ts'
 
 type YearOfRecords = Pick<FiscalYear, 'id' | 'company_id' | 'start_date' | 'end_date'>
@@ -31,8 +31,8 @@ export function takeInRecords(year: YearOfRecords): void {
     ...dated,
   )
   if (moves.changes > 0) {
-    reckonStockDays(db, company_id)
-    reckonKeptStock(db, company_id)
+    recomputeStockDays(db, company_id)
+    recomputeStockTotals(db, company_id)
   }
   // Without a fiscal year id, entries are placed by date.
   const entries = db.run(
@@ -40,6 +40,6 @@ export function takeInRecords(year: YearOfRecords): void {
      WHERE company_id = ? AND date BETWEEN ? AND ? AND fiscal_year_id <> ?`,
     ...dated,
   )
-  if (entries.changes > 0) reckonAccountDays(db, company_id)
+  if (entries.changes > 0) recomputeAccountDays(db, company_id)
   for (const finish of afterwards) finish?.()
 }

@@ -3,7 +3,7 @@ import { it } from 'node:test'
 import { round } from '../../../core/numbers.ts'
 import { assertBooksAgree } from '../../../tests/books.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
-import { reckonAccountDays } from '../../db/accountDays.ts'
+import { recomputeAccountDays } from '../../db/accountDays.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import { insertAccount } from '../chart/accounts.ts'
@@ -93,7 +93,7 @@ it('balances and journal agree after any sequence of changes', () => {
   }
 
   const written = kept()
-  reckonAccountDays(db, COMPANY)
+  recomputeAccountDays(db, COMPANY)
   assert.deepEqual(kept(), written)
 
   const counted = { sql: `je.company_id = ? AND ${COUNTED_ENTRY('je')}`, params: [COMPANY] }

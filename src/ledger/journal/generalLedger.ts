@@ -3,7 +3,7 @@ import { formatReferenceType } from '../../../core/referenceTypes.ts'
 import { db } from '../../db/connections.ts'
 import { and } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { findOneByOne } from '../../http/turns.ts'
+import { flatMapInTurns } from '../../http/turns.ts'
 import { type Account, getAccount } from '../chart/accounts.ts'
 import { type AccountWithBalance, getAccounts } from '../chart/tree.ts'
 import { unopenedMovements } from '../fiscal/carried.ts'
@@ -105,7 +105,7 @@ export async function getGeneralLedger(
   const shown = ledgerAccounts(companyId, account)
   const ids = shown.map(({ id }) => id)
   const opening = openingBalance(companyId, scope, ids, account.type)
-  const lines = await findOneByOne(storedLines(scope, ids), (found) => found)
+  const lines = await flatMapInTurns(storedLines(scope, ids), (found) => found)
   const names = new Map(
     shown.map(({ id, code, name_ar }) => [id, id === accountId || !code ? '' : `[${code} - ${name_ar}] `]),
   )
@@ -250,6 +250,6 @@ async function ledgerRows(
     }
   }
   const days = [...Map.groupBy(lines, ({ date }) => date)].sort(([a], [b]) => compareTexts(a, b))
-  const rows = await findOneByOne(days, ([, ofDay]) => ofDay.sort(inOrder).map(rowOf))
+  const rows = await flatMapInTurns(days, ([, ofDay]) => ofDay.sort(inOrder).map(rowOf))
   return { rows, debit: round(total.debit, decimals), credit: round(total.credit, decimals), closing }
 }

@@ -2,7 +2,7 @@ import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { type Data, sent } from '../requests.ts'
+import { type Data, readField } from '../requests.ts'
 
 /** Refuses components that contain the product itself, directly or through their own bills. */
 export function detectCircularBOM(
@@ -12,7 +12,7 @@ export function detectCircularBOM(
   currentBomId = '',
 ): void {
   if (!targetProductId) return
-  const components = items.map((item) => textOf(sent(item, 'rawMaterialId')) || textOf(item.product_id))
+  const components = items.map((item) => textOf(readField(item, 'rawMaterialId')) || textOf(item.product_id))
   if (components.includes(targetProductId)) {
     throw new Refusal('لا يمكن أن يحتوي المنتج التام على نفسه كأحد مكونات التصنيع المباشرة (Circular BOM).')
   }

@@ -9,7 +9,7 @@ import { assertExact } from '../../stock/writer.ts'
 import { namedCostCenter } from '../costCenters.ts'
 import { productsNamed } from '../products.ts'
 import type { Bom, BomItem, ItemCategory, OutputUnit } from '../records.ts'
-import { type Data, linesOf, sent } from '../requests.ts'
+import { type Data, linesOf, readField } from '../requests.ts'
 
 const UNIT_NAMES: Readonly<Record<OutputUnit, string>> = { kg: 'كيلوجرام', piece: 'قطعة' }
 
@@ -24,16 +24,16 @@ export function readBill(companyId: string, data: Data, stored?: Bom) {
   if (items.length === 0) throw new Refusal('يجب إضافة مكون واحد على الأقل في شجرة المنتج.')
 
   const numberSent = (field: string, kept: number | undefined): number =>
-    numberOrZero(sent(data, field) ?? kept)
+    numberOrZero(readField(data, field) ?? kept)
   const textSent = (field: string, kept: string | null): string | null => {
-    const value = sent(data, field)
+    const value = readField(data, field)
     return value === undefined ? kept : textOf(value) || null
   }
-  const isActive = sent(data, 'isActive')
+  const isActive = readField(data, 'isActive')
   const header = {
     name,
     finished_product_id: product.id,
-    yield_quantity: readYield(sent(data, 'yieldQuantity') ?? stored?.yield_quantity ?? 1),
+    yield_quantity: readYield(readField(data, 'yieldQuantity') ?? stored?.yield_quantity ?? 1),
     output_unit: readUnit(data, product, stored),
     labor_cost: numberSent('laborCost', stored?.labor_cost),
     overhead_cost: numberSent('overheadCost', stored?.overhead_cost),
@@ -51,7 +51,7 @@ export function readBill(companyId: string, data: Data, stored?: Bom) {
 }
 
 function readProduct(companyId: string, data: Data, stored?: Bom): Product {
-  const named = textOf(sent(data, 'finishedProductId', 'outputProductId')) || stored?.finished_product_id
+  const named = textOf(readField(data, 'finishedProductId', 'outputProductId')) || stored?.finished_product_id
   if (!named) throw new Refusal('المنتج التام مطلوب لإنشاء شجرة المنتج (BOM).')
   const product = findOwned<Product>('products', companyId, named)
   if (!product) throw new Refusal(`المنتج التام المحدد غير موجود${stored ? '' : ' في النظام'}.`)
@@ -71,7 +71,7 @@ function readYield(value: unknown): number {
  */
 function readUnit(data: Data, product: Product, stored?: Bom): OutputUnit {
   const ofProduct = unitOf(product.unit)
-  const said = textOf(sent(data, 'outputUnit', 'yieldUnit', 'unit'))
+  const said = textOf(readField(data, 'outputUnit', 'yieldUnit', 'unit'))
   if (!said) return stored ? stored.output_unit || 'kg' : (ofProduct ?? 'kg')
   const unit = unitOf(said)
   if (!unit) throw new Refusal('وحدة قياس شجرة المواد (BOM) يجب أن تكون إما كيلوجرام (kg) أو قطعة (piece).')
@@ -89,7 +89,7 @@ function unitOf(unit: unknown): OutputUnit | undefined {
 }
 
 function readCostCenter(companyId: string, data: Data, stored?: Bom): string | null {
-  const named = sent(data, 'costCenterId')
+  const named = readField(data, 'costCenterId')
   return named === undefined
     ? (stored?.cost_center_id ?? null)
     : (namedCostCenter(companyId, named)?.id ?? null)
@@ -99,7 +99,7 @@ const storedItems = (bomId: string): Data[] =>
   db.all('SELECT * FROM bom_items WHERE bom_id = ? ORDER BY rowid', bomId)
 
 const productNamed = (item: Data): string =>
-  textOf(sent(item, 'rawMaterialId')) || textOf(sent(item, 'productId'))
+  textOf(readField(item, 'rawMaterialId')) || textOf(readField(item, 'productId'))
 
 function readComponents(companyId: string, items: readonly Data[]): ComponentRow[] {
   const products = productsNamed(companyId, items.map(productNamed))
@@ -116,14 +116,14 @@ function readComponent(item: Data, { id, name, unit, cost_price }: Product): Com
   const quantity = readNumber(item.quantity)
   if (!(quantity > 0)) throw new Refusal(`كمية المكون "${name}" يجب أن تكون رقماً أكبر من الصفر.`)
   assertExact(quantity, cost_price)
-  const scrap = numberOrZero(sent(item, 'scrapPercentage'))
+  const scrap = numberOrZero(readField(item, 'scrapPercentage'))
   if (scrap < 0) throw new Refusal(`نسبة الهالك للمكون "${name}" يجب ألا تكون قيمة سالبة.`)
   return {
     raw_material_id: id,
     quantity,
     unit: textOf(item.unit) || unit || 'piece',
     scrap_percentage: scrap,
-    item_category: readCategory(sent(item, 'itemCategory', 'category')),
+    item_category: readCategory(readField(item, 'itemCategory', 'category')),
     notes: textOf(item.notes) || null,
   }
 }

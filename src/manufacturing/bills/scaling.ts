@@ -4,7 +4,7 @@ import { Refusal } from '../../http/refusal.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { atCostOf } from '../../stock/yearCosts.ts'
 import { productsNamed } from '../products.ts'
-import { type Data, linesOf, sent } from '../requests.ts'
+import { type Data, linesOf, readField } from '../requests.ts'
 import { stockOf } from '../stock.ts'
 import { type BomView, getBom } from './bills.ts'
 import { MISSING_BILL } from './costSync.ts'
@@ -29,15 +29,15 @@ export type BomScalingResult = ReturnType<typeof calculateRequirements>
  * request. Nothing is rounded.
  */
 export function calculateRequirements(companyId: string, params: Data) {
-  const bill = readBill(companyId, textOf(sent(params, 'bomId')))
-  const output_unit = bill?.output_unit ?? (textOf(sent(params, 'outputUnit', 'unit')) || 'kg')
+  const bill = readBill(companyId, textOf(readField(params, 'bomId')))
+  const output_unit = bill?.output_unit ?? (textOf(readField(params, 'outputUnit', 'unit')) || 'kg')
   const planned_quantity = quantityOf(
-    sent(params, 'plannedQuantity', 'targetQuantity'),
+    readField(params, 'plannedQuantity', 'targetQuantity'),
     bill,
     'الكمية المخططة للإنتاج يجب أن تكون أكبر من الصفر.',
   )
   const yield_quantity = quantityOf(
-    sent(params, 'yieldQuantity'),
+    readField(params, 'yieldQuantity'),
     bill,
     'كمية الدفعة القياسية يجب أن تكون أكبر من الصفر.',
   )
@@ -52,8 +52,8 @@ export function calculateRequirements(companyId: string, params: Data) {
   const material = total((component) => (isPackaging(component) ? 0 : component.base_material_cost))
   const packaging = total((component) => (isPackaging(component) ? component.base_material_cost : 0))
   const scrap = total((component) => component.scrap_cost)
-  const labor = numberOrZero(bill ? bill.labor_cost : sent(params, 'laborCost')) * scale_ratio
-  const overhead = numberOrZero(bill ? bill.overhead_cost : sent(params, 'overheadCost')) * scale_ratio
+  const labor = numberOrZero(bill ? bill.labor_cost : readField(params, 'laborCost')) * scale_ratio
+  const overhead = numberOrZero(bill ? bill.overhead_cost : readField(params, 'overheadCost')) * scale_ratio
   const gross = material + packaging + scrap
   const estimated = gross + labor + overhead
   return {
@@ -106,7 +106,7 @@ const ofBill = (line: BomView['items'][number]): BatchComponent => ({
 
 /** Components that are not products of the company keep the data sent with them. */
 function ofRequest(companyId: string, lines: readonly Data[]): BatchComponent[] {
-  const named = lines.map((line) => textOf(sent(line, 'rawMaterialId', 'productId')))
+  const named = lines.map((line) => textOf(readField(line, 'rawMaterialId', 'productId')))
   const found = atCostOf(getEffectiveFiscalYear(companyId), [...productsNamed(companyId, named).values()])
   const products = new Map(found.map((product) => [product.id, product]))
   const stock = stockOf(companyId, [...products.keys()])
@@ -119,8 +119,8 @@ function ofRequest(companyId: string, lines: readonly Data[]): BatchComponent[] 
       unit: textOf(line.unit) || product?.unit || 'piece',
       standard_cost: product ? product.cost_price : numberOrZero(line.standard_cost ?? line.cost_price),
       batch_quantity: numberOrZero(line.quantity) || 1,
-      scrap_percentage: numberOrZero(sent(line, 'scrapPercentage')),
-      item_category: textOf(sent(line, 'itemCategory')) || 'MATERIAL',
+      scrap_percentage: numberOrZero(readField(line, 'scrapPercentage')),
+      item_category: textOf(readField(line, 'itemCategory')) || 'MATERIAL',
       current_stock: product ? stock(product.id) : 0,
     }
   })

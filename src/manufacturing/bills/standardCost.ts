@@ -7,7 +7,7 @@ import { Refusal } from '../../http/refusal.ts'
 import type { Product } from '../../stock/products/products.ts'
 import { COST_IN_YEAR, type CostYear } from '../../stock/yearCosts.ts'
 import type { Bom, CostCenter } from '../records.ts'
-import { type Data, sent } from '../requests.ts'
+import { type Data, readField } from '../requests.ts'
 
 /** The fields of a bill that its cost depends on. A bill that is still being typed has only some of them. */
 export interface CostedBill {
@@ -212,13 +212,13 @@ function withRates(companyId: string, bill: CostedBill): CostedBill {
 function givenComponent(companyId: string, item: Data): CostedComponent {
   const said = readNumber(item.material_cost_price ?? item.standard_cost ?? undefined)
   const type = textOf(item.material_item_type) || textOf(item.item_type)
-  const productId = textOf(sent(item, 'rawMaterialId')) || textOf(sent(item, 'productId'))
+  const productId = textOf(readField(item, 'rawMaterialId')) || textOf(readField(item, 'productId'))
   const product =
     Number.isNaN(said) || !type ? findOwned<Product>('products', companyId, productId) : undefined
   return {
     quantity: numberOrZero(item.quantity),
-    scrap_percentage: numberOrZero(sent(item, 'scrapPercentage')),
-    item_category: textOf(sent(item, 'itemCategory')).toUpperCase() || 'MATERIAL',
+    scrap_percentage: numberOrZero(readField(item, 'scrapPercentage')),
+    item_category: textOf(readField(item, 'itemCategory')).toUpperCase() || 'MATERIAL',
     item_type: type || product?.item_type || 'RAW_MATERIAL',
     unit_cost: Number.isNaN(said) ? numberOrZero(product?.cost_price) : said,
   }

@@ -7,7 +7,7 @@ import { bookDecimals, companyDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { LongList } from '../../db/longList.ts'
 import { and, equal, inList, type SqlClause } from '../../db/sql.ts'
-import { inTurns, oneByOne } from '../../http/turns.ts'
+import { inTurns, mapInTurns } from '../../http/turns.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import type { Product } from '../../stock/products/products.ts'
 import { atCostOf } from '../../stock/yearCosts.ts'
@@ -117,7 +117,7 @@ export async function calculateProductProfitability(
   const soldAnywhere =
     warehouseId && (await sumByProduct(earnings(companyId, 'sales', filters, known), () => true))
   const decimals = bookDecimals(companyId)
-  const rows = await oneByOne(products, (product) => {
+  const rows = await mapInTurns(products, (product) => {
     const { id } = product
     // A product has one cost in all warehouses, so each warehouse bears corrections in proportion to its
     // sales.

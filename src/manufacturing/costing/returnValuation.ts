@@ -3,7 +3,7 @@ import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import type { Product } from '../../stock/products/products.ts'
-import { type Data, sent, TOLERANCE } from '../requests.ts'
+import { type Data, readField, TOLERANCE } from '../requests.ts'
 
 export interface ReturnValuation {
   unitCost: number
@@ -24,7 +24,7 @@ export interface ReturnValuation {
  * otherwise the product's current cost.
  */
 export function determineReturnOrReversalValuation(companyId: string, params: Data): ReturnValuation {
-  const field = (name: string) => textOf(sent(params, name))
+  const field = (name: string) => textOf(readField(params, name))
   const type = field('referenceType')
   const referenceId = field('referenceId')
   const productId = field('productId')

@@ -13,7 +13,7 @@ import {
   newRecordId,
   type ProductionCostAllocation,
 } from '../records.ts'
-import { amountSent, type Data, sent } from '../requests.ts'
+import { amountSent, type Data, readField } from '../requests.ts'
 import type { WipEvent } from './entries.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
 import { addToOrder, type ProductionOrderDetails } from './orders.ts'
@@ -54,7 +54,7 @@ const CONVERSION: Movement<Hours, object> = {
     laborHours: amountSent(data, 'laborHours') ?? 0,
     machineHours: amountSent(data, 'machineHours') ?? 0,
     costCenter:
-      namedCostCenter(companyId, sent(data, 'costCenterId')) ??
+      namedCostCenter(companyId, readField(data, 'costCenterId')) ??
       findOwned<CostCenter>('cost_centers', companyId, order.cost_center_id) ??
       null,
   }),
@@ -142,7 +142,7 @@ const ALLOCATION: Movement<NewAllocation, object> = {
   ...TAKES_COSTS,
   operation: 'COST_ALLOCATION',
   read({ companyId }, order, data) {
-    const cost_type = textOf(sent(data, 'costType')).toUpperCase()
+    const cost_type = textOf(readField(data, 'costType')).toUpperCase()
     if (!isType(cost_type)) {
       throw new Refusal(
         `نوع التكلفة المحدد (${cost_type}) غير صالح. الأنواع المتاحة: ${Object.keys(KINDS).join(', ')}.`,
@@ -161,7 +161,7 @@ const ALLOCATION: Movement<NewAllocation, object> = {
       amount,
       description: textOf(data.description),
       notes: textOf(data.notes),
-      cost_center_id: namedCostCenter(companyId, sent(data, 'costCenterId'))?.id ?? order.cost_center_id,
+      cost_center_id: namedCostCenter(companyId, readField(data, 'costCenterId'))?.id ?? order.cost_center_id,
     }
   },
   write(ctx, order, allocation, date) {

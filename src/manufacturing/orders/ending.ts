@@ -10,7 +10,7 @@ import { knownUser } from '../../stock/writer.ts'
 import { recordEvent } from '../audit.ts'
 import { calculateProductionOrderCosting, type ProductionOrderCosting } from '../costing/orderCosting.ts'
 import { newRecordId, type ProductionCostAllocation } from '../records.ts'
-import { type Data, named, TOLERANCE } from '../requests.ts'
+import { type Data, readTextField, TOLERANCE } from '../requests.ts'
 import { AUTOMATIC, variancesOf } from './costSync.ts'
 import { storedLine } from './lines.ts'
 import { unspoiled } from './materials.ts'
@@ -43,7 +43,7 @@ const CANCELLATION: Movement<string, string> = {
   read(_ctx, { produced_quantity }, data) {
     if (produced_quantity > 0)
       throw new Refusal('لا يمكن إلغاء أمر الإنتاج بعد استلام كميات مصنعة تامة الصنع.')
-    return named(data, 'reason', 'cancellationReason') || 'إلغاء أمر الإنتاج بناء على طلب المستخدم'
+    return readTextField(data, 'reason', 'cancellationReason') || 'إلغاء أمر الإنتاج بناء على طلب المستخدم'
   },
   write(ctx, order, reason, date) {
     returnMaterials(ctx, order, reason, date)

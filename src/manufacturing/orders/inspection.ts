@@ -6,7 +6,7 @@ import { Refusal } from '../../http/refusal.ts'
 import type { ProductLot } from '../../stock/lots/lots.ts'
 import { knownUser } from '../../stock/writer.ts'
 import { newRecordId, type QcStatus } from '../records.ts'
-import { amountSent, type Data, named } from '../requests.ts'
+import { amountSent, type Data, readTextField } from '../requests.ts'
 import { getProductionOrder, type ProductionOrderDetails, requireProductionOrder } from './orders.ts'
 
 /** Records a quality inspection. Its result becomes the order's `qc_status`. */
@@ -17,7 +17,7 @@ export function recordQcInspection(ctx: Ctx, orderId: string, data: Data): Produ
   const quantityOf = (name: string) => amountSent(data, name) ?? 0
   const accepted = quantityOf('acceptedQuantity')
   const rejected = quantityOf('rejectedQuantity')
-  const lotId = named(data, 'lotId')
+  const lotId = readTextField(data, 'lotId')
   if (lotId) requireOwned<ProductLot>('product_lots', companyId, lotId, 'التشغيلة غير موجودة.')
   const status = resultOf(accepted, rejected)
   const inspection = {
@@ -30,9 +30,9 @@ export function recordQcInspection(ctx: Ctx, orderId: string, data: Data): Produ
     accepted_quantity: accepted,
     rejected_quantity: rejected,
     rework_quantity: quantityOf('reworkQuantity'),
-    defect_category: named(data, 'defectCategory'),
+    defect_category: readTextField(data, 'defectCategory'),
     status,
-    notes: named(data, 'notes'),
+    notes: readTextField(data, 'notes'),
     inspector_id: knownUser(ctx.user.id),
   }
   db.transaction(() => {

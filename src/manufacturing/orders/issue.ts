@@ -18,7 +18,7 @@ import { writeStockMove } from '../../stock/writer.ts'
 import { atCostOn } from '../../stock/yearCosts.ts'
 import { productsNamed } from '../products.ts'
 import { newRecordId, type ProductionOrder } from '../records.ts'
-import { amountSent, type Data, linesOf, named, quantityText, TOLERANCE } from '../requests.ts'
+import { amountSent, type Data, linesOf, quantityText, readTextField, TOLERANCE } from '../requests.ts'
 import { changeLine, storedLine } from './lines.ts'
 import { takeFromLot } from './lots.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
@@ -47,7 +47,7 @@ const ISSUE: Movement<Issue, { totalIssuedCost: number; itemsCount: number }> = 
     `لا يمكن صرف خامات لأمر إنتاج بحالة (${status}). يجب أن يكون الأمر مطلقاً (RELEASED) أو قيد التشغيل (IN_PROGRESS).`,
   dateFields: ['date', 'issueDate'],
   read({ companyId }, order, data) {
-    const warehouseId = named(data, 'warehouseId') || order.source_warehouse_id
+    const warehouseId = readTextField(data, 'warehouseId') || order.source_warehouse_id
     if (!warehouseId) throw new Refusal('يجب تحديد مستودع صرف الخامات.')
     return {
       warehouse: requireOwned<Warehouse>(
@@ -109,10 +109,10 @@ function wantedItem(line: Data) {
   const quantity = readNumber(line.quantity)
   if (!(quantity >= 0)) throw new Refusal('كميات المواد المطلوب صرفها يجب أن تكون أرقاماً موجبة.')
   return {
-    productId: named(line, 'productId', 'rawMaterialId'),
+    productId: readTextField(line, 'productId', 'rawMaterialId'),
     quantity,
     unitCost: amountSent(line, 'unitCost'),
-    lotId: named(line, 'lotId'),
+    lotId: readTextField(line, 'lotId'),
     notes: textOf(line.notes),
   }
 }

@@ -19,7 +19,7 @@ import { recordEvent } from '../audit.ts'
 import { type BomView, getBom } from '../bills/bills.ts'
 import { requireCostingInput } from '../costing/inputs.ts'
 import { newRecordId } from '../records.ts'
-import { type Data, named, sent } from '../requests.ts'
+import { type Data, readField, readTextField } from '../requests.ts'
 import { plannedCost } from './materials.ts'
 import { type ProductionOrderDetails, requireProductionOrder } from './orders.ts'
 import { type OrderUnit, orderUnit } from './units.ts'
@@ -36,9 +36,9 @@ export function createProductionOrder(ctx: Ctx, params: Data): ProductionOrderDe
   if (!bill.is_active)
     throw new Refusal('شجرة المواد المحددة معطلة حالياً. يرجى تفعيل شجرة المواد قبل إنشاء أمر الإنتاج.')
   const unit = orderUnit(productOf(bill), bill.output_unit, {
-    quantity: quantityOf(sent(params, ...QUANTITY_NAMES)),
-    unit: named(params, 'productionUnit', 'unit'),
-    packQuantity: numberOrZero(sent(params, 'packQuantity')),
+    quantity: quantityOf(readField(params, ...QUANTITY_NAMES)),
+    unit: readTextField(params, 'productionUnit', 'unit'),
+    packQuantity: numberOrZero(readField(params, 'packQuantity')),
   })
   const destination =
     warehouseNamed(companyId, params, 'destinationWarehouseId', 'warehouseId') ??
@@ -80,10 +80,10 @@ export function updateProductionOrder(ctx: Ctx, id: string, data: Data): Product
       `لا يمكن تعديل أمر إنتاج بحالة (${order.status}). التعديل متاح فقط للأوامر في حالة مسودة (DRAFT).`,
     )
   }
-  const bill = getBom(companyId, named(data, 'bomId', 'recipeId') || order.bom_id)
+  const bill = getBom(companyId, readTextField(data, 'bomId', 'recipeId') || order.bom_id)
   if (!bill) throw new Refusal('شجرة المواد (BOM) غير موجودة.')
   if (!bill.is_active) throw new Refusal('شجرة المواد المحددة معطلة حالياً.')
-  const said = sent(data, ...QUANTITY_NAMES)
+  const said = readField(data, ...QUANTITY_NAMES)
   const quantity = quantityOf(said === undefined ? order.target_quantity : said)
   const destination =
     warehouseNamed(companyId, data, 'destinationWarehouseId', 'warehouseId') ?? order.destination_warehouse_id
@@ -108,13 +108,13 @@ export function updateProductionOrder(ctx: Ctx, id: string, data: Data): Product
 
 /** The bill named in the request, or the newest active bill of the named product. */
 function billFor(companyId: string, params: Data): BomView | undefined {
-  const bomId = named(params, 'bomId', 'recipeId')
+  const bomId = readTextField(params, 'bomId', 'recipeId')
   if (bomId) return getBom(companyId, bomId)
   const newest = db.get<{ id: string }>(
     `SELECT id FROM boms WHERE company_id = ? AND finished_product_id = ? AND is_active = 1
      ORDER BY created_at DESC, rowid DESC LIMIT 1`,
     companyId,
-    named(params, 'productId'),
+    readTextField(params, 'productId'),
   )
   return newest && getBom(companyId, newest.id)
 }
@@ -128,12 +128,12 @@ function quantityOf(said: unknown): number {
   throw new Refusal('الكمية المستهدفة للإنتاج يجب أن تكون رقماً أكبر من الصفر.')
 }
 
-const startOf = (data: Data) => businessDate(named(data, 'startDate', 'productionDate', 'orderDate'))
-const endOf = (data: Data) => businessDate(named(data, 'endDate', 'plannedCompletionDate', 'dueDate'))
+const startOf = (data: Data) => businessDate(readTextField(data, 'startDate', 'productionDate', 'orderDate'))
+const endOf = (data: Data) => businessDate(readTextField(data, 'endDate', 'plannedCompletionDate', 'dueDate'))
 
 /** The id of the warehouse named in the request, or undefined. */
 function warehouseNamed(companyId: string, data: Data, ...names: string[]): string | undefined {
-  const id = named(data, ...names)
+  const id = readTextField(data, ...names)
   return id
     ? requireOwned<{ id: string }>('warehouses', companyId, id, 'المستودع المحدد غير موجود.').id
     : undefined

@@ -11,7 +11,7 @@ import { registerSerial } from '../../stock/lots/serials.ts'
 import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
 import { knownUser, type WrittenStockMove, writeStockMove } from '../../stock/writer.ts'
 import { type FinishedGoodsReceipt, newRecordId, type ProductionOrderStatus } from '../records.ts'
-import { amountSent, type Data, named, quantityText, sent, TOLERANCE } from '../requests.ts'
+import { amountSent, type Data, quantityText, readField, readTextField, TOLERANCE } from '../requests.ts'
 import { ensureAutomaticCostAllocations } from './costSync.ts'
 import { closeWith } from './ending.ts'
 import { leftOf, usedFor } from './materials.ts'
@@ -49,7 +49,7 @@ const RECEIPT: Movement<Receipt, Received> = {
   read({ companyId }, order, data) {
     const quantity = readQuantity(order, data)
     const rejected = amountSent(data, 'rejectedQuantity') ?? 0
-    const warehouseId = named(data, 'warehouseId') || order.destination_warehouse_id
+    const warehouseId = readTextField(data, 'warehouseId') || order.destination_warehouse_id
     if (!warehouseId) throw new Refusal('يجب تحديد مستودع استلام المنتج التام.')
     const missing = 'مستودع استلام المنتج التام المحدد غير موجود.'
     requireOwned<Warehouse>('warehouses', companyId, warehouseId, missing)
@@ -151,18 +151,18 @@ function enterStock(
 function registerUnits(ctx: Ctx, order: ProductionOrderDetails, receipt: Receipt): string | null {
   const { quantity, warehouseId, data } = receipt
   const { product_id: productId, id: productionOrderId, order_number } = order
-  const lotNumber = named(data, 'lotNumber')
+  const lotNumber = readTextField(data, 'lotNumber')
   const made = { productId, warehouseId, productionOrderId }
   const lotId = lotNumber
     ? createLot(ctx, {
         ...made,
         lotNumber,
-        expDate: sent(data, 'expDate'),
+        expDate: readField(data, 'expDate'),
         initialQuantity: quantity,
         notes: `تشغيلة إنتاج تام من أمر الإنتاج ${order_number}`,
       }).id
     : null
-  const serialNumbers = sent(data, 'serialNumbers')
+  const serialNumbers = readField(data, 'serialNumbers')
   for (const serialNumber of Array.isArray(serialNumbers) ? serialNumbers : []) {
     registerSerial(ctx, {
       ...made,
@@ -185,9 +185,11 @@ function noteRejected(ctx: Ctx, order: ProductionOrderDetails, receipt: Receipt,
     inspected_quantity: quantity + rejected,
     accepted_quantity: quantity,
     rejected_quantity: rejected,
-    defect_category: named(data, 'defectCategory') || 'PRODUCTION_DEFECT',
+    defect_category: readTextField(data, 'defectCategory') || 'PRODUCTION_DEFECT',
     status: 'PARTIAL',
-    notes: named(data, 'rejectedNotes') || `وحدات معيبة تالفة أثناء استلام أمر الإنتاج ${order.order_number}`,
+    notes:
+      readTextField(data, 'rejectedNotes') ||
+      `وحدات معيبة تالفة أثناء استلام أمر الإنتاج ${order.order_number}`,
     inspector_id: knownUser(ctx.user.id),
   })
 }
@@ -200,7 +202,7 @@ function insertReceipt(
   moved: Pick<FinishedGoodsReceipt, 'receipt_date' | 'stock_move_id'>,
 ): void {
   const { quantity, rejected, warehouseId, data } = receipt
-  const lotNumber = sent(data, 'lotNumber')
+  const lotNumber = readField(data, 'lotNumber')
   insertRow('production_finished_goods_receipts', {
     id: newRecordId('production_finished_goods_receipts'),
     company_id: ctx.companyId,

@@ -12,7 +12,7 @@ import type { Serial } from '../../stock/lots/serials.ts'
 import { changeLot } from '../../stock/lots/shares.ts'
 import { writeStockMove } from '../../stock/writer.ts'
 import type { FinishedGoodsReceipt } from '../records.ts'
-import { amountSent, type Data, named, quantityText, TOLERANCE } from '../requests.ts'
+import { amountSent, type Data, quantityText, readTextField, TOLERANCE } from '../requests.ts'
 import { eventsOf, relive } from './materialHistory.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
 import type { ProductionOrderDetails } from './orders.ts'
@@ -43,7 +43,7 @@ const REVERSAL: Movement<Mistake, object> = {
     const serials = serialsOf(receipt)
     if ((lot && lot.quantity_available < receipt.quantity - TOLERANCE) || serials.some(hasLeft))
       throw new Refusal('لا يمكن عكس الاستلام: خرجت وحدات من تشغيلته أو من أرقامه التسلسلية.')
-    return { receipt, right, lot, serials, reason: named(data, 'reason') || 'استلام مسجل بالخطأ' }
+    return { receipt, right, lot, serials, reason: readTextField(data, 'reason') || 'استلام مسجل بالخطأ' }
   },
   write(ctx, order, mistake, date) {
     const { receipt, right, reason } = mistake
@@ -84,7 +84,7 @@ export const reverseFinishedGoodsReceipt = (ctx: Ctx, orderId: string, data: Dat
 /** Only the latest receipt can be reversed, because each takes its cost from what earlier ones left. */
 function latestReceipt({ receipts }: ProductionOrderDetails, data: Data): FinishedGoodsReceipt {
   const [latest] = receipts
-  const id = named(data, 'receiptId')
+  const id = readTextField(data, 'receiptId')
   if (!latest) throw new Refusal('لا يوجد استلام لمنتج تام على هذا الأمر لعكسه.')
   if (id && id !== latest.id) {
     const isKnown = receipts.some((receipt) => receipt.id === id)

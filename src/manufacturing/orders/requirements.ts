@@ -5,7 +5,7 @@ import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
 import { getBom } from '../bills/bills.ts'
 import { billComponents, loadOrderCostingInputs } from '../costing/inputs.ts'
 import { type PlannedMaterial, planByBill } from '../costing/plan.ts'
-import { type Data, named, sent } from '../requests.ts'
+import { type Data, readField, readTextField } from '../requests.ts'
 import { stockOf } from '../stock.ts'
 import { availabilityOf, availableOf } from './materials.ts'
 
@@ -17,27 +17,27 @@ export type MaterialRequirements = ReturnType<typeof calculateMaterialRequiremen
  * after a stock count or in a new year.
  */
 export function calculateMaterialRequirements(companyId: string, params: Data) {
-  const orderId = named(params, 'orderId')
+  const orderId = readTextField(params, 'orderId')
   const { order, plan } = loadOrderCostingInputs(companyId, [orderId]).get(orderId) ?? {}
-  const bomId = order?.bom_id ?? named(params, 'bomId')
+  const bomId = order?.bom_id ?? readTextField(params, 'bomId')
   if (!bomId) throw new Refusal('يجب تحديد شجرة المواد (BOM) لحساب احتياجات المواد الخام.')
   const bill = getBom(companyId, bomId)
   if (!bill) throw new Refusal('شجرة المواد (BOM) غير موجودة.')
 
   const warehouseId =
-    named(params, 'sourceWarehouseId', 'warehouseId') ||
+    readTextField(params, 'sourceWarehouseId', 'warehouseId') ||
     order?.source_warehouse_id ||
     order?.warehouse_id ||
     null
   const warehouse = findOwned<Warehouse>('warehouses', companyId, warehouseId)
   const yield_quantity = bill.yield_quantity || 1
-  const asked = numberOrZero(order?.target_quantity ?? sent(params, 'plannedQuantity', 'quantity'))
+  const asked = numberOrZero(order?.target_quantity ?? readField(params, 'plannedQuantity', 'quantity'))
   const planned_quantity = asked > 0 ? asked : yield_quantity
   const scale_ratio = planned_quantity / yield_quantity
 
   const needs = (plan ?? planByBill(billComponents(bill), scale_ratio)).toSorted(packagingLast)
   const materialIds = needs.map(({ material }) => material.id)
-  const startDate = order?.start_date || named(params, 'startDate') || undefined
+  const startDate = order?.start_date || readTextField(params, 'startDate') || undefined
   const stockNow = stockOf(companyId, materialIds)
   const stockThen = stockOf(companyId, materialIds, startDate)
   const stock: typeof stockNow = (...place) => Math.max(stockNow(...place), stockThen(...place))

@@ -12,7 +12,7 @@ import { knownUser, writeStockMove } from '../../stock/writer.ts'
 import { determineReturnOrReversalValuation } from '../costing/returnValuation.ts'
 import { productsNamed } from '../products.ts'
 import { newRecordId, type ProductionMaterialLine, type ProductionOrder } from '../records.ts'
-import { amountSent, type Data, linesOf, named, quantityText, TOLERANCE } from '../requests.ts'
+import { amountSent, type Data, linesOf, quantityText, readTextField, TOLERANCE } from '../requests.ts'
 import { changeLine, storedLine } from './lines.ts'
 import { giveBackToLot, lotsOfReturn } from './lots.ts'
 import { leftOf } from './materials.ts'
@@ -39,7 +39,7 @@ const RETURN: Movement<Return, { totalReturnedCost: number; itemsCount: number }
   wrongStatus: ({ status }) => `لا يمكن إرجاع خامات لأمر إنتاج بحالة (${status}).`,
   dateFields: ['date', 'returnDate'],
   read({ companyId }, order, data) {
-    const warehouseId = named(data, 'warehouseId') || order.source_warehouse_id
+    const warehouseId = readTextField(data, 'warehouseId') || order.source_warehouse_id
     if (!warehouseId) throw new Refusal('يجب تحديد المستودع المستلم للمواد المرتجعة.')
     const missing = 'المستودع المحدد للمواد المرتجعة غير موجود.'
     requireOwned<Warehouse>('warehouses', companyId, warehouseId, missing)
@@ -67,7 +67,7 @@ export const returnMaterialsFromProduction = (
 function readItems(companyId: string, data: Data): Item[] {
   const lines = linesOf(data.items)
   const wanted = (lines.length > 0 ? lines : [data]).filter(({ quantity }) => numberOrZero(quantity) > 0)
-  const nameOf = (line: Data) => named(line, 'productId', 'rawMaterialId')
+  const nameOf = (line: Data) => readTextField(line, 'productId', 'rawMaterialId')
   if (wanted.length === 0 || (lines.length === 0 && !nameOf(data)))
     throw new Refusal('لا توجد مواد أو كميات محددة للإرجاع للمستودع.')
   const products = productsNamed(companyId, wanted.map(nameOf))

@@ -6,7 +6,7 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { writeStockMove } from '../../stock/writer.ts'
 import type { ProductionMaterialLine, ProductionOrder } from '../records.ts'
-import { type Data, named, quantityText, TOLERANCE } from '../requests.ts'
+import { type Data, quantityText, readTextField, TOLERANCE } from '../requests.ts'
 import { changeLine, storedLine } from './lines.ts'
 import { giveBackToLot } from './lots.ts'
 import { leftOf } from './materials.ts'
@@ -99,7 +99,7 @@ const REVERSAL: Movement<Reversal, object> = {
       throw new Refusal('لا يمكن عكس كمية تتجاوز صافي الكمية المنصرفة حالياً لأمر الإنتاج.')
     // The part of the cost that is in finished goods is not returned.
     move.unit_cost = Math.min(move.unit_cost, round(left.cost / asked, 6))
-    return { move, line, quantity: asked, reason: named(data, 'reason') || 'عكس حركة صرف غير صحيحة' }
+    return { move, line, quantity: asked, reason: readTextField(data, 'reason') || 'عكس حركة صرف غير صحيحة' }
   },
   write(ctx, order, reversal, date) {
     const { day } = reversal.move
@@ -145,8 +145,8 @@ export const reverseMaterialIssue = (ctx: Ctx, orderId: string, data: Data): Pro
 
 /** The move named in the request, or the product's latest issue that was not reversed. */
 function namedMove(order: ProductionOrder, data: Data): IssueMove {
-  const moveId = named(data, 'stockMoveId', 'moveId')
-  const productId = named(data, 'productId')
+  const moveId = readTextField(data, 'stockMoveId', 'moveId')
+  const productId = readTextField(data, 'productId')
   const moves = issueMoves(order.company_id, [order.id])
   const move = moveId
     ? moves.find(({ id }) => id === moveId)

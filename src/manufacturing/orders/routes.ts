@@ -6,7 +6,7 @@ import { can } from '../../http/guards.ts'
 import { type Row, row } from '../../http/routes.ts'
 import { allocationsOf } from '../costing/inputs.ts'
 import { MISSING_ORDER } from '../frame.ts'
-import { type Data, named } from '../requests.ts'
+import { type Data, readTextField } from '../requests.ts'
 import { recordDirectLaborAndOverhead, recordProductionCostAllocation } from './costs.ts'
 import { cancelProductionOrder, closeProductionOrder } from './ending.ts'
 import { recordQcInspection } from './inspection.ts'
@@ -53,9 +53,9 @@ export const orderRows: Row[] = [
     endpoint(({ companyId, query }) =>
       orderList(companyId, {
         status: query.status,
-        productId: named(query, 'productId'),
-        bomId: named(query, 'bomId'),
-        warehouseId: named(query, 'warehouseId'),
+        productId: readTextField(query, 'productId'),
+        bomId: readTextField(query, 'bomId'),
+        warehouseId: readTextField(query, 'warehouseId'),
       }),
     ),
   ),

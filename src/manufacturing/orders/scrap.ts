@@ -6,7 +6,7 @@ import { Refusal } from '../../http/refusal.ts'
 import { causeOf, watchGoods } from '../../stock/settlement.ts'
 import { knownUser } from '../../stock/writer.ts'
 import { newRecordId, type ProductionMaterialLine } from '../records.ts'
-import { amountSent, type Data, named, quantityText, sent, TOLERANCE } from '../requests.ts'
+import { amountSent, type Data, quantityText, readField, readTextField, TOLERANCE } from '../requests.ts'
 import { storedLine } from './lines.ts'
 import { unspoiled } from './materials.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
@@ -29,15 +29,15 @@ const SCRAP: Movement<Scrap, object> = {
   wrongStatus: ({ status }) => `لا يمكن تسجيل هالك لأمر إنتاج بحالة (${status}).`,
   dateFields: ['date', 'scrapDate'],
   read(_ctx, order, data) {
-    const productId = named(data, 'productId')
+    const productId = readTextField(data, 'productId')
     if (!productId) throw new Refusal('يجب تحديد الصنف المراد تسجيل الهالك له.')
     const quantity = readNumber(data.quantity)
     if (!(quantity > 0)) throw new Refusal('كمية الهالك يجب أن تكون رقماً أكبر من الصفر.')
     const line = scrappedLine(order, productId, quantity)
     const unitCost = amountSent(data, 'unitCost') ?? line.unit_cost
     const cost = amountSent(data, 'scrapCost') ?? quantity * unitCost
-    const reason = named(data, 'reason') || 'هالك وتالف إنتاجي'
-    const notes = named(data, 'notes')
+    const reason = readTextField(data, 'reason') || 'هالك وتالف إنتاجي'
+    const notes = readTextField(data, 'notes')
     return { line, quantity, cost, recoverable: recoverableValue(data, cost), reason, notes }
   },
   write(ctx, order, { line, quantity, cost, recoverable = 0, ...scrap }, date) {
@@ -99,11 +99,11 @@ function scrappedLine(
 
 /** `isRecoverable` decides if it is sent, otherwise a value above 0 or the wording of reason and notes. */
 function recoverableValue(data: Data, cost: number): number | undefined {
-  const flag = sent(data, 'isRecoverable')
+  const flag = readField(data, 'isRecoverable')
   const value = amountSent(data, 'recoverableValue') ?? 0
   const isRecoverable =
     flag === undefined || flag === null || flag === ''
-      ? value > 0 || speaksOfRecovery(named(data, 'reason'), named(data, 'notes'))
+      ? value > 0 || speaksOfRecovery(readTextField(data, 'reason'), readTextField(data, 'notes'))
       : [true, 1, '1', 'true'].includes(flag as string)
   return isRecoverable ? Math.min(value || cost, cost) : undefined
 }

@@ -4,7 +4,7 @@ import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { type Guard, requirePermission } from '../../http/guards.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { type Data, sent } from '../requests.ts'
+import { type Data, readField } from '../requests.ts'
 import { cancelProductionOrder } from './ending.ts'
 import { completeProductionOrder, releaseProductionOrder, startProductionOrder } from './lifecycle.ts'
 import { type ProductionOrderDetails, requireProductionOrder } from './orders.ts'
@@ -51,7 +51,7 @@ export function updateProductionOrderStatus(
 }
 
 function release(ctx: Ctx, id: string, details: Data): ProductionOrderDetails {
-  const allowShortage = ['allowShortage', 'ignoreShortage'].some((name) => sent(details, name) === true)
+  const allowShortage = ['allowShortage', 'ignoreShortage'].some((name) => readField(details, name) === true)
   return releaseProductionOrder(ctx, id, { allowShortage })
 }
 

@@ -1,4 +1,4 @@
-import { oneByOne } from '../../http/turns.ts'
+import { mapInTurns } from '../../http/turns.ts'
 import type { ProductionOrderFigures } from '../costing/orderCosting.ts'
 import {
   ALL_BUT_CANCELLED,
@@ -79,7 +79,7 @@ const COLUMNS = columnsOf<CostedOrder>()(
 /** Actual costs of orders by type, with the share of each. */
 export async function getOrderCostBreakdown(run: ReportRun) {
   const orders = await costedOrders(run, { ...ALL_BUT_CANCELLED, join: ['product'] })
-  const rows = await oneByOne(orders, (costed) => buildRow(run, COLUMNS, costed))
+  const rows = await mapInTurns(orders, (costed) => buildRow(run, COLUMNS, costed))
   const counted = countedRows(run, rows)
   const sums = totals(
     run,

@@ -4,7 +4,7 @@ import { COMPANY, ctxOf } from '../../../tests/harness.ts'
 import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
-import { reckonStockDays } from '../../db/stockDays.ts'
+import { recomputeStockDays } from '../../db/stockDays.ts'
 import { writeStockMove } from '../../stock/writer.ts'
 import { cancelProductionOrder } from '../orders/ending.ts'
 import { issueMaterialsToProduction } from '../orders/issue.ts'
@@ -319,7 +319,7 @@ describe('the profitability report', () => {
     })
     // A move of a fiscal year whose record was deleted.
     updateRow('stock_moves', id, { move_date: '2025-05-01', fiscal_year_id: null })
-    reckonStockDays(db)
+    recomputeStockDays(db)
     const years: [string, [sold: number, unsold: number]][] = [
       ['', [50, 120]],
       ['fy_2026', [50, 120]],

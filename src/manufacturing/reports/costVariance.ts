@@ -1,4 +1,4 @@
-import { oneByOne } from '../../http/turns.ts'
+import { mapInTurns } from '../../http/turns.ts'
 import { TOLERANCE } from '../requests.ts'
 import {
   ALL_BUT_CANCELLED,
@@ -92,7 +92,7 @@ function verdictOn({ costing, hasBegun }: CostedOrder, variance: number): Verdic
 
 /** Planned and actual costs of orders by type. */
 export async function getPlannedVsActualProductionCost(run: ReportRun) {
-  const rows = await oneByOne(await costedOrders(run, ALL_BUT_CANCELLED), (costed) =>
+  const rows = await mapInTurns(await costedOrders(run, ALL_BUT_CANCELLED), (costed) =>
     buildRow(run, COLUMNS, { ...costed, judgement: judge(costed) }),
   )
   const counted = countedRows(run, rows)

@@ -1,5 +1,5 @@
 import { matchesSearch } from '../../../core/reportMatching.ts'
-import { findOneByOne, oneByOne } from '../../http/turns.ts'
+import { flatMapInTurns, mapInTurns } from '../../http/turns.ts'
 import type { ProductionOrderFigures } from '../costing/orderCosting.ts'
 import {
   LATEST_FIRST,
@@ -30,11 +30,11 @@ export async function costedOrders(
   const isAskedFor = (order: SelectedOrder) =>
     matchesProductAndCategory(run, order) &&
     matchesSearch(order, run.filters.search, ['order_number', 'product_name', 'product_sku', ...searched])
-  const orders = await findOneByOne(selectOrders(run, { ...selection, warehouse: 'links' }), (order) =>
+  const orders = await flatMapInTurns(selectOrders(run, { ...selection, warehouse: 'links' }), (order) =>
     isAskedFor(order) ? [order] : [],
   )
   run.about(orders)
-  return oneByOne(orders, (order) => ({
+  return mapInTurns(orders, (order) => ({
     order,
     costing: run.requireCosting(order.id),
     hasBegun: run.hasBegun(order.id),

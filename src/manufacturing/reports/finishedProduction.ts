@@ -1,7 +1,7 @@
 import { matchesSearch } from '../../../core/reportMatching.ts'
 import { db } from '../../db/connections.ts'
 import { and, equal } from '../../db/sql.ts'
-import { findOneByOne } from '../../http/turns.ts'
+import { flatMapInTurns } from '../../http/turns.ts'
 import type { FinishedGoodsReceipt, ProductionOrderStatus } from '../records.ts'
 import { chosen } from './filters.ts'
 import { type DateRule, dateExpr, matchesProductAndCategory, ofStatus, within } from './orders.ts'
@@ -47,7 +47,7 @@ const COLUMNS = columnsOf<Receipt>()(
 export async function getFinishedProductionQuantities(run: ReportRun) {
   const receipts = selectReceipts(run)
   run.about(receipts.map(({ production_order_id: id }) => ({ id })))
-  const found = await findOneByOne(receipts, (receipt) => {
+  const found = await flatMapInTurns(receipts, (receipt) => {
     const { production_order_id: id, product_id, bom_id } = receipt
     const product = run.product(product_id)
     const isWanted = product && matchesProductAndCategory(run, { id, product_id, bom_id })

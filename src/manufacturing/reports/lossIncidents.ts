@@ -2,7 +2,7 @@ import { safeDivide } from '../../../core/numbers.ts'
 import { matchesProductCategory } from '../../../core/reportMatching.ts'
 import { db } from '../../db/connections.ts'
 import { and, equal } from '../../db/sql.ts'
-import { findOneByOne, oneByOne } from '../../http/turns.ts'
+import { flatMapInTurns, mapInTurns } from '../../http/turns.ts'
 import { chosen } from './filters.ts'
 import { ofStatus, within } from './orders.ts'
 import { buildRow, byText, columnsOf, percent, type RowOf } from './rows.ts'
@@ -96,11 +96,11 @@ const SOURCES: Readonly<
 
 /** The losses in the report's range of days, regardless of the date of their order, the latest first. */
 export async function lossIncidents(run: ReportRun): Promise<LossIncidentRow[]> {
-  const losses = await findOneByOne(['OPERATIONAL_SCRAP', 'FG_REJECTED'] as const, (category) =>
+  const losses = await flatMapInTurns(['OPERATIONAL_SCRAP', 'FG_REJECTED'] as const, (category) =>
     lossesOf(run, category).filter(({ product }) => matchesProductCategory(product, run.filters.category)),
   )
   losses.sort((a, b) => byText(b.loss.recorded_at, a.loss.recorded_at))
-  return oneByOne(losses, (loss) => buildRow(run, COLUMNS, loss))
+  return mapInTurns(losses, (loss) => buildRow(run, COLUMNS, loss))
 }
 
 function lossesOf(run: ReportRun, category: LossCategory): Loss[] {

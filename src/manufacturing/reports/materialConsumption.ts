@@ -1,6 +1,6 @@
 import { db } from '../../db/connections.ts'
 import { equal } from '../../db/sql.ts'
-import { findOneByOne } from '../../http/turns.ts'
+import { flatMapInTurns } from '../../http/turns.ts'
 import type { StoredIssue } from '../costing/inputs.ts'
 import { atWorkIn } from '../orders/atWork.ts'
 import { chosen } from './filters.ts'
@@ -52,7 +52,7 @@ export async function getActualMaterialConsumption(run: ReportRun) {
   )
   const warehouses = warehouseNames(run)
   const isOfWarehouse = warehouseFilter(run)
-  const rows = await findOneByOne(orders, (order) =>
+  const rows = await flatMapInTurns(orders, (order) =>
     lineFigures(run, order, (line) => line.issued_quantity > 0 && isOfWarehouse(order, line)).flatMap(
       (figures) => {
         const warehouseName = warehouses.get(figures.line.warehouse_id) || '-'

@@ -1,4 +1,4 @@
-import { findOneByOne, oneByOne } from '../../http/turns.ts'
+import { flatMapInTurns, mapInTurns } from '../../http/turns.ts'
 import { lineMatchesCategory, type UsedMaterial } from './materialLines.ts'
 import { type SelectedOrder, selectOrders } from './orders.ts'
 import { buildRow, byText, columnsOf, percent, type RowOf, rowIfFound, totals } from './rows.ts'
@@ -56,7 +56,7 @@ export async function getMaterialRequirementsReport(run: ReportRun) {
     warehouse: 'links',
     sort: 'own.order_number, own.rowid',
   })
-  const rows = await findOneByOne(orders, (order) =>
+  const rows = await flatMapInTurns(orders, (order) =>
     requirementsOf(run, order)
       .filter((need) => isAskedFor(run, need) && lineMatchesCategory(need, category))
       .flatMap((need) =>
@@ -71,7 +71,7 @@ export async function getMaterialRequirementsReport(run: ReportRun) {
       ),
   )
   const byMaterial = Map.groupBy(rows, ({ rawMaterialId }) => rawMaterialId)
-  const materialSummary = await oneByOne([...byMaterial.values()], (lines) => summaryOfMaterial(run, lines))
+  const materialSummary = await mapInTurns([...byMaterial.values()], (lines) => summaryOfMaterial(run, lines))
   const summary = {
     totalRequirementsLines: rows.length,
     distinctMaterialsCount: materialSummary.length,

@@ -7,7 +7,7 @@ import {
 } from '../../../core/reportMatching.ts'
 import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
-import { findOneByOne } from '../../http/turns.ts'
+import { flatMapInTurns } from '../../http/turns.ts'
 import { type FiscalYear, fiscalYears } from '../../ledger/fiscal/context.ts'
 import type { ProductionOrderStatus } from '../records.ts'
 import { chosen } from './filters.ts'
@@ -120,7 +120,7 @@ const YEARS_OF_RECORDS = RECORDS.map(([columns, from, where = 'TRUE']) => {
 const LOOKED_THROUGH_AT_ONCE = 2000
 
 async function yearsOfRecords(companyId: string, known: readonly string[]): Promise<string[]> {
-  const found = await findOneByOne(portionsOfRecords(companyId, known), ({ years, first }) =>
+  const found = await flatMapInTurns(portionsOfRecords(companyId, known), ({ years, first }) =>
     db.all<{ year: string }>(
       years,
       first,

@@ -1,4 +1,4 @@
-import { findOneByOne } from '../../http/turns.ts'
+import { flatMapInTurns } from '../../http/turns.ts'
 import type { ProductionOrderStatus } from '../records.ts'
 import {
   type CostedOrder,
@@ -82,7 +82,7 @@ export async function getProductionOrderRegister(run: ReportRun) {
     'source_warehouse_name',
     'destination_warehouse_name',
   ])
-  const rows = await findOneByOne(orders, (costed) =>
+  const rows = await flatMapInTurns(orders, (costed) =>
     !bomId || costed.order.bom_id === bomId ? [buildRow(run, COLUMNS, costed)] : [],
   )
   return { summary: summaryOf(run, rows), rows }

@@ -1,4 +1,4 @@
-import { findOneByOne } from '../../http/turns.ts'
+import { flatMapInTurns } from '../../http/turns.ts'
 import type { StoredIssue } from '../costing/inputs.ts'
 import { atWorkIn } from '../orders/atWork.ts'
 import { TOLERANCE } from '../requests.ts'
@@ -62,7 +62,7 @@ export async function getPlannedVsActualMaterialConsumption(run: ReportRun) {
     atWorkIn(range),
   )
   const warehouse = chosen(filters.warehouseId)
-  const rows = await findOneByOne(orders, (order) =>
+  const rows = await flatMapInTurns(orders, (order) =>
     lineFigures(run, order, (line) => !warehouse || warehousesOf(order, line).includes(warehouse))
       .sort((a, b) => byText(a.material.name, b.material.name))
       .flatMap((figures) =>

@@ -1,5 +1,5 @@
 import { equal } from '../../db/sql.ts'
-import { findOneByOne } from '../../http/turns.ts'
+import { flatMapInTurns } from '../../http/turns.ts'
 import { calculateProductProfitability, type ProductProfitabilityRow } from '../costing/profitability.ts'
 import { chosen, resolveYear } from './filters.ts'
 import { ORDER_DAY, ofCategory, productsMade } from './madeProducts.ts'
@@ -38,7 +38,7 @@ const COLUMNS = columnsOf<Sold>()(
 export async function getProductProfitabilityAndMargin(run: ReportRun) {
   const warehouse = chosen(run.filters.warehouseId)
   const stockOf = stockInYear(run)
-  const rows = await findOneByOne(await earnings(run), (earned) =>
+  const rows = await flatMapInTurns(await earnings(run), (earned) =>
     rowIfFound(
       buildRow(run, COLUMNS, { earned, unsold: stockOf(earned.productId, warehouse) }),
       run.filters.search,
@@ -96,5 +96,5 @@ async function earnings(run: ReportRun): Promise<ProductProfitabilityRow[]> {
       (isTraded || (!dateFrom && !dateTo) || madeInRange.has(productId))
     )
   }
-  return findOneByOne(earned, (one) => (isAskedFor(one) ? [one] : []))
+  return flatMapInTurns(earned, (one) => (isAskedFor(one) ? [one] : []))
 }

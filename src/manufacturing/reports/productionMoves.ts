@@ -4,7 +4,7 @@ import { db } from '../../db/connections.ts'
 import { LongList } from '../../db/longList.ts'
 import { and, equal, inList } from '../../db/sql.ts'
 import { MOVE_DATE } from '../../db/stockDays.ts'
-import { allOf, findOneByOne } from '../../http/turns.ts'
+import { flatMapInTurns, readAll } from '../../http/turns.ts'
 import { chosen } from './filters.ts'
 import { buildRow, columnsOf, rowIfFound, totals } from './rows.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
@@ -74,7 +74,7 @@ const SPEAKS_OF_PRODUCTION = ['صرف خامات', 'استلام منتج تام
 /** Stock moves of production, the latest first. */
 export async function getManufacturingWarehouseMovements(run: ReportRun) {
   const { category, search } = run.filters
-  const rows = await findOneByOne(await allOf(productionMoves(run)), (move) => {
+  const rows = await flatMapInTurns(await readAll(productionMoves(run)), (move) => {
     const product = run.product(move.product_id)
     if (!product || !matchesProductCategory(product, category)) return []
     return rowIfFound(buildRow(run, COLUMNS, { move, product }), search, [

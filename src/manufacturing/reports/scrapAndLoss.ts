@@ -1,6 +1,6 @@
 import { round } from '../../../core/numbers.ts'
 import { FINISHED_GOODS, matchesProductCategory, matchesSearch } from '../../../core/reportMatching.ts'
-import { findOneByOne } from '../../http/turns.ts'
+import { flatMapInTurns } from '../../http/turns.ts'
 import type { CostedMaterial } from '../costing/orderCosting.ts'
 import type { PlannedMaterial } from '../costing/plan.ts'
 import { TOLERANCE } from '../requests.ts'
@@ -98,11 +98,11 @@ export async function getScrapAndLossReport(run: ReportRun) {
     warehouse: 'own',
     sort: LATEST_FIRST,
   })
-  const orders = await findOneByOne(selected, (order) =>
+  const orders = await flatMapInTurns(selected, (order) =>
     matchesProductAndCategory(run, order) ? [order] : [],
   )
   run.about(orders)
-  const rows = await findOneByOne(orders, (order) =>
+  const rows = await flatMapInTurns(orders, (order) =>
     scrapOf(run, order).flatMap((scrap) => {
       const { id } = scrap.material
       const share = id ? run.usedShare(order.id, id) : run.made(order.id).share

@@ -1,5 +1,5 @@
 import { round, safeDivide } from '../../../core/numbers.ts'
-import { findOneByOne } from '../../http/turns.ts'
+import { flatMapInTurns } from '../../http/turns.ts'
 import type { ProductionOrderFigures } from '../costing/orderCosting.ts'
 import { type CostedOrder, costedOrders, ORDER } from './costedOrders.ts'
 import { buildRow, columnsOf, percent, totals } from './rows.ts'
@@ -69,7 +69,7 @@ export async function getCostPerFinishedUnit(run: ReportRun) {
     defaultStatuses: ['COMPLETED', 'PARTIALLY_COMPLETED', 'IN_PROGRESS'],
     sort: 'own.completed_at DESC, own.created_at DESC, own.rowid DESC',
   })
-  const rows = await findOneByOne(orders, (costed) => {
+  const rows = await flatMapInTurns(orders, (costed) => {
     const { costing, order } = costed
     const { share } = run.made(order.id)
     if (share === 0) return []

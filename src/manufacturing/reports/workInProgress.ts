@@ -1,7 +1,7 @@
 import { parseToUtcDate } from '../../../core/dates.ts'
 import { db } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
-import { oneByOne } from '../../http/turns.ts'
+import { mapInTurns } from '../../http/turns.ts'
 import { getKnownAccount } from '../../ledger/chart/accounts.ts'
 import { fiscalYears } from '../../ledger/fiscal/context.ts'
 import { accountMovements } from '../../ledger/journal/days.ts'
@@ -66,7 +66,7 @@ export async function getWipReport(run: ReportRun) {
     ['source_warehouse_name'],
   )
   const absorbed = absorbedBy(orders.map(({ order }) => order.id))
-  const rows = await oneByOne(orders, (costed) =>
+  const rows = await mapInTurns(orders, (costed) =>
     buildRow(run, COLUMNS, { ...costed, absorbed: absorbed.get(costed.order.id) ?? 0 }),
   )
   const sums = totals(

@@ -5,7 +5,7 @@ import { addEntry } from '../../../tests/fiscal.ts'
 import { COMPANY, OTHER_COMPANY } from '../../../tests/harness.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
-import { quietMs } from '../../http/events.ts'
+import { msSinceLastChange } from '../../http/events.ts'
 import { runStartupStep } from '../../startup.ts'
 import { reconcileAll } from './runs.ts'
 
@@ -137,11 +137,11 @@ describe('a run', () => {
     reconcileAll(COMPANY, true)
     add('products', 'rice', { name: 'أرز', stock_quantity: 0 })
     for (let times = 0; times < 2; times++) reconcileAll(COMPANY)
-    const quiet = quietMs(COMPANY)
+    const quiet = msSinceLastChange(COMPANY)
     assert.deepEqual(notices(), {})
     t.mock.timers.tick(15_000)
     assert.deepEqual(Object.keys(notices()), ['LOW_STOCK_rice'])
-    assert.ok(quietMs(COMPANY) < quiet)
+    assert.ok(msSinceLastChange(COMPANY) < quiet)
     change('products', 'rice', 'stock_quantity', 9)
     assert.deepEqual(alerts(), [])
   })

@@ -2,7 +2,7 @@ import { sum } from '../../../core/aggregates.ts'
 import { round } from '../../../core/numbers.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
-import { ROW_OF_DAY } from '../../db/stockDays.ts'
+import { ORDER_IN_DAY } from '../../db/stockDays.ts'
 import type { Account } from '../../ledger/chart/accounts.ts'
 import { ensureChart } from '../../ledger/chart/template.ts'
 import { generateCountedEntryNumber } from '../../ledger/journal/numbers.ts'
@@ -183,7 +183,7 @@ export function receiptParts(document: WarehouseDocument): ReceiptPart[] {
  */
 function firstPostingOf({ company_id, id, status }: WarehouseDocument) {
   const first = db.get<{ row: number; isCorrection: number }>(
-    `SELECT ${ROW_OF_DAY('sm')} AS row, in_place_of IS NOT NULL AS isCorrection FROM stock_moves sm
+    `SELECT ${ORDER_IN_DAY('sm')} AS row, in_place_of IS NOT NULL AS isCorrection FROM stock_moves sm
      WHERE company_id = ? AND reference_id = ? ORDER BY 1 LIMIT 1`,
     company_id,
     id,

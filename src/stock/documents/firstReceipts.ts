@@ -2,7 +2,7 @@ import { sum } from '../../../core/aggregates.ts'
 import { round } from '../../../core/numbers.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
-import { MOVE_DATE, ROW_OF_DAY } from '../../db/stockDays.ts'
+import { MOVE_DATE, ORDER_IN_DAY } from '../../db/stockDays.ts'
 import { documentKinds, kindOfMove } from '../../ledger/documentKinds.ts'
 import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
 import { OPENING_CANCEL } from '../documentKinds.ts'
@@ -85,7 +85,7 @@ const hadComeBefore = (companyId: string, productId: string, { date, row }: Rece
   db.get(
     `WITH asked AS (SELECT ? AS company_id, ? AS product_id, ? AS day, ? AS place, NULL AS document_id)
      SELECT 1 FROM asked WHERE EXISTS (
-       SELECT 1 FROM ${MOVES} AND ${ROW_OF_DAY('sm')} < asked.place AND sm.type IN ('IN', 'RECEIPT', 'ADJUSTMENT')
+       SELECT 1 FROM ${MOVES} AND ${ORDER_IN_DAY('sm')} < asked.place AND sm.type IN ('IN', 'RECEIPT', 'ADJUSTMENT')
          AND sm.quantity > 0 AND sm.undoes IS NULL AND COALESCE(sm.reference_type, '') NOT LIKE '%CANCEL' AND NOT EXISTS (
          SELECT 1 FROM stock_moves back LEFT JOIN stock_moves undone ON undone.id = back.undoes
          WHERE back.product_id = sm.product_id AND back.rowid < asked.place AND (undone.id = sm.id

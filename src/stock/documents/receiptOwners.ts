@@ -1,6 +1,6 @@
 import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
-import { ROW_OF_DAY } from '../../db/stockDays.ts'
+import { ORDER_IN_DAY } from '../../db/stockDays.ts'
 import {
   type FiscalYear,
   fiscalYears,
@@ -39,7 +39,7 @@ interface MovedGoods {
 export function updateReceiptOwners(lastMove: number): void {
   const moved = db.all<MovedGoods>(
     `SELECT company_id, product_id, fiscal_year_id, SUM(ABS(stock_change)) AS quantity, MAX(created_by) AS author,
-       MIN((SELECT ${ROW_OF_DAY('undone')} FROM stock_moves undone
+       MIN((SELECT ${ORDER_IN_DAY('undone')} FROM stock_moves undone
          WHERE undone.id = sm.undoes AND sm.reference_type = 'WAREHOUSE_DOCUMENT' AND sm.type <> 'IN')) AS reversedRow
      FROM stock_moves sm NOT INDEXED WHERE rowid > ? AND fiscal_year_id IS NOT NULL
      GROUP BY company_id, product_id, fiscal_year_id`,
@@ -73,8 +73,8 @@ const receiptsIn = (
 ): { id: string }[] =>
   db.all(
     `SELECT DISTINCT id FROM (
-       SELECT document.id, ${ROW_OF_DAY('sm')} AS row, SUM(sm.quantity)
-           OVER (PARTITION BY sm.warehouse_id ORDER BY ${ROW_OF_DAY('sm')}, sm.rowid) - sm.quantity AS earlier
+       SELECT document.id, ${ORDER_IN_DAY('sm')} AS row, SUM(sm.quantity)
+           OVER (PARTITION BY sm.warehouse_id ORDER BY ${ORDER_IN_DAY('sm')}, sm.rowid) - sm.quantity AS earlier
        FROM stock_moves sm CROSS JOIN warehouse_documents document ON document.id = sm.reference_id
        WHERE sm.product_id = ? AND sm.fiscal_year_id = ? AND sm.type = 'IN' AND sm.reference_type = 'WAREHOUSE_DOCUMENT'
          AND sm.undoes IS NULL

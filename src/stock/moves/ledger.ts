@@ -4,7 +4,7 @@ import { getUnitArabicLabel } from '../../../core/units.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { requireOwned } from '../../db/owned.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { gathered } from '../../http/turns.ts'
+import { collectInTurns } from '../../http/turns.ts'
 import {
   buildStockMoveFyClause,
   type FiscalYear,
@@ -74,7 +74,7 @@ export async function getProductLedger(companyId: string, productId: string, opt
   const openingBalance = heldIn(opening, warehouse?.id)
   const steps = followStock(moves, { warehouseId: warehouse?.id, opening })
   const decimals = bookDecimals(companyId)
-  const movements = await gathered(steps.map((step) => ledgerRow(step, decimals)))
+  const movements = await collectInTurns(steps.map((step) => ledgerRow(step, decimals)))
   const totalIncoming = sum(movements, 'in_quantity', 4)
   const totalOutgoing = sum(movements, 'out_quantity', 4)
   const netChange = round(totalIncoming - totalOutgoing, 4)

@@ -3,12 +3,12 @@ import { numberOrZero, round } from '../../../core/numbers.ts'
 import { getUnitArabicLabel } from '../../../core/units.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
-import { type ListPart, LongList, type Place } from '../../db/longList.ts'
+import { type Cursor, type ListPart, LongList } from '../../db/longList.ts'
 import { requireOwned } from '../../db/owned.ts'
 import { and, inList } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { named } from '../../http/sent.ts'
-import { findOneByOne } from '../../http/turns.ts'
+import { readTextField } from '../../http/sent.ts'
+import { flatMapInTurns } from '../../http/turns.ts'
 import {
   buildStockMoveFyClause,
   type FiscalYear,
@@ -51,10 +51,10 @@ export interface MovementFilters {
 
 /** Reads the filters of a request, which different pages send under different names. */
 export const sentFilters = (query: Readonly<Record<string, string | undefined>>): MovementFilters => ({
-  warehouseId: named(query, 'warehouseId'),
-  productId: named(query, 'productId'),
-  dateFrom: named(query, 'dateFrom', 'startDate', 'fromDate'),
-  dateTo: named(query, 'dateTo', 'endDate', 'toDate'),
+  warehouseId: readTextField(query, 'warehouseId'),
+  productId: readTextField(query, 'productId'),
+  dateFrom: readTextField(query, 'dateFrom', 'startDate', 'fromDate'),
+  dateTo: readTextField(query, 'dateTo', 'endDate', 'toDate'),
   sumsOnly: query.sumsOnly === 'true',
 })
 
@@ -148,7 +148,7 @@ export async function getWarehouseMovementReport(companyId: string, filters: Mov
   const totals = new Map<string, Total>()
   let opening: Balance | undefined = kept
   let closing: Balance | undefined = kept
-  const movements = await findOneByOne(entriesOf(moves, scope, kept), (entry) => {
+  const movements = await flatMapInTurns(entriesOf(moves, scope, kept), (entry) => {
     closing = entry
     if (dateFrom && entry.move.day < dateFrom) {
       opening = entry
@@ -208,7 +208,7 @@ class ReportedMoves extends LongList<Movement> {
     this.#filters = filters
   }
 
-  override *parts(after?: Place): Generator<ListPart<Movement>> {
+  override *parts(after?: Cursor): Generator<ListPart<Movement>> {
     const { year, dateFrom = '', scope, conditions } = this.#filters
     const { companyId, decimals } = scope
     const [day = '', ...left] = after?.value.split(' ') ?? []

@@ -4,9 +4,9 @@ import '../../../tests/documentKinds.ts'
 import { addYear, clearCalendar } from '../../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
 import { db } from '../../db/connections.ts'
-import type { Place } from '../../db/longList.ts'
+import type { Cursor } from '../../db/longList.ts'
 import { insertRow } from '../../db/rows.ts'
-import { reckonStockDays } from '../../db/stockDays.ts'
+import { recomputeStockDays } from '../../db/stockDays.ts'
 import { insertAccount } from '../../ledger/chart/accounts.ts'
 import { insertEntry } from '../../ledger/journal/writer.ts'
 import { getStockMove } from './detail.ts'
@@ -269,7 +269,7 @@ describe('the movement report', () => {
       TEA,
       MAIN,
     )
-    reckonStockDays(db)
+    recomputeStockDays(db)
   }
 
   it('returns totals without moves on request, and the same moves as a long list', async () => {
@@ -283,7 +283,7 @@ describe('the movement report', () => {
       assert.deepEqual(list.all(), movements)
       // Read the parts one by one, as a page does.
       const parts: object[] = []
-      for (let next: Place | undefined, isFirst = true; isFirst || next; isFirst = false) {
+      for (let next: Cursor | undefined, isFirst = true; isFirst || next; isFirst = false) {
         const [part] = list.parts(next)
         parts.push(...(part?.rows ?? []))
         next = part?.next

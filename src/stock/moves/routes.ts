@@ -1,7 +1,7 @@
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
 import { type Row, row } from '../../http/routes.ts'
-import { named } from '../../http/sent.ts'
+import { readTextField } from '../../http/sent.ts'
 import { getStockMove } from './detail.ts'
 import { moveList } from './history.ts'
 import { getProductLedger } from './ledger.ts'
@@ -48,10 +48,10 @@ export const moveRows: Row[] = [
     can('inventory.product.view'),
     endpoint(({ companyId, params, query }) =>
       getProductLedger(companyId, params.id, {
-        warehouseId: named(query, 'warehouseId'),
-        fiscalYearId: named(query, 'fiscalYearId'),
-        startDate: named(query, 'startDate'),
-        endDate: named(query, 'endDate'),
+        warehouseId: readTextField(query, 'warehouseId'),
+        fiscalYearId: readTextField(query, 'fiscalYearId'),
+        startDate: readTextField(query, 'startDate'),
+        endDate: readTextField(query, 'endDate'),
         year: query.year,
       }),
     ),

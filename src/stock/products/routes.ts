@@ -1,7 +1,7 @@
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
 import { type Row, row } from '../../http/routes.ts'
-import { findOneByOne } from '../../http/turns.ts'
+import { flatMapInTurns } from '../../http/turns.ts'
 import { createProduct } from './creation.ts'
 import { getLowStockProducts } from './lowStock.ts'
 import { deleteProduct, toggleProductActive, updateProduct } from './maintenance.ts'
@@ -18,7 +18,7 @@ export const productRows: Row[] = [
     'products',
     view,
     endpoint(({ companyId, query: { search, category, item_type, itemType, type } }) =>
-      findOneByOne(
+      flatMapInTurns(
         productPortions(companyId, { search, category, itemTypes: item_type || itemType || type }),
         (portion) => portion,
       ),

@@ -8,7 +8,7 @@ import { findOwned, requireOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { businessDate } from '../../http/dates.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { named } from '../../http/sent.ts'
+import { readTextField } from '../../http/sent.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { availableOn } from '../days.ts'
 import { quantityLeaving } from '../lastPack.ts'
@@ -96,8 +96,8 @@ export function transferStock(ctx: Ctx, data: Sent) {
 }
 
 function warehousesOf(companyId: string, data: Sent) {
-  const from = named(data, 'fromWarehouseId')
-  const to = named(data, 'toWarehouseId')
+  const from = readTextField(data, 'fromWarehouseId')
+  const to = readTextField(data, 'toWarehouseId')
   if (!from || !to) throw new Refusal('يجب تحديد مستودع المصدر ومستودع الوجهة.')
   if (from === to) throw new Refusal('لا يمكن التحويل لنفس المستودع. اختر مستودع وجهة مختلف.')
   return {
@@ -113,7 +113,7 @@ export function activeWarehouse(companyId: string, id: unknown, side: keyof type
 }
 
 function linesOf(companyId: string, data: Sent, sourceId: string, date: string): Line[] {
-  const single = named(data, 'productId') ? [data] : []
+  const single = readTextField(data, 'productId') ? [data] : []
   const sent: unknown[] = Array.isArray(data.items) && data.items.length > 0 ? data.items : single
   if (sent.length === 0) throw new Refusal('يجب تحديد صنف واحد على الأقل للتحويل.')
   const lines: Line[] = []
@@ -138,7 +138,7 @@ function linesOf(companyId: string, data: Sent, sourceId: string, date: string):
 }
 
 function readLine(companyId: string, line: Sent, number: number): Line {
-  const productId = named(line, 'productId')
+  const productId = readTextField(line, 'productId')
   const quantity = numberOrZero(line.quantity)
   const refusal = (text: string) => new Refusal(`السطر رقم ${number}: ${text}`)
   if (!productId) throw refusal('يجب تحديد المنتج المراد تحويله.')

@@ -9,7 +9,7 @@ import type { Ctx } from '../../http/context.ts'
 import { businessDate } from '../../http/dates.ts'
 import { broadcast } from '../../http/events.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { sent } from '../../http/sent.ts'
+import { readField } from '../../http/sent.ts'
 import { validatePaymentAccount } from '../../ledger/chart/paymentAccounts.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { authorOf } from '../../ledger/journal/audit.ts'
@@ -63,7 +63,7 @@ function readInvoice(ctx: Ctx, side: TradeSide, data: Data) {
     throw new Refusal(`يجب إضافة بند واحد على الأقل في فاتورة ال${side.word}.`)
   const { amounts, lines } = readContents(companyId, side, data)
   assertTraded(lines)
-  const warehouse = resolveWarehouse(companyId, sent(data, 'warehouseId'))
+  const warehouse = resolveWarehouse(companyId, readField(data, 'warehouseId'))
   assertInUse(warehouse)
   const header = {
     company_id: companyId,

@@ -14,7 +14,7 @@ import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { businessDate } from '../../http/dates.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { sent } from '../../http/sent.ts'
+import { readField } from '../../http/sent.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { assertInUse } from '../../stock/warehouses/warehouses.ts'
 import { namedParty, type TradingParty } from '../parties.ts'
@@ -149,7 +149,7 @@ function nameWithoutParty(side: TradeSide, stored: Invoice, said: string): strin
 
 /** A draft may have no warehouse. A posted invoice needs one, so that its goods can be returned there. */
 function warehouseOf(stored: Invoice, data: Data): string | null {
-  const named = sent(data, 'warehouseId')
+  const named = readField(data, 'warehouseId')
   if (named === undefined) return stored.warehouse_id
   const find = isPosted(stored) ? resolveWarehouse : namedWarehouse
   const warehouse = find(stored.company_id, named)
@@ -203,7 +203,7 @@ const withoutWarehouse = (line: InvoiceLine): InvoiceLine => ({ ...line, warehou
 function withStoredGoods(known: InvoiceLine, line: Data): Data {
   const { product_id, unit, conversion_factor } = known
   const said = measuredAnew(known, line)
-  return sent(line, 'productId') === undefined ? { product_id, unit, conversion_factor, ...said } : said
+  return readField(line, 'productId') === undefined ? { product_id, unit, conversion_factor, ...said } : said
 }
 
 /**
@@ -214,7 +214,7 @@ function measuredAnew(known: InvoiceLine, line: Data): Data {
   const { product_id, quantity, conversion_factor, base_quantity } = known
   const { conversion_factor: factor = conversion_factor } = line
   const isSame =
-    (sent(line, 'productId') ?? product_id) === product_id &&
+    (readField(line, 'productId') ?? product_id) === product_id &&
     quantityOf(line) === quantity &&
     readNumber(factor) === conversion_factor
   if (isSame) return { base_quantity, ...line }

@@ -5,7 +5,7 @@ import { keepStock } from '../../../tests/keptStock.ts'
 import { ctxOf } from '../../../tests/users.ts'
 import { newRowId } from '../../db/codes.ts'
 import type { AnyRow } from '../../db/connection.ts'
-import { checkpointWal, db, learnFromTables } from '../../db/connections.ts'
+import { analyzeTables, checkpointWal, db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import type { Row } from '../../db/sql.ts'
 import { ensureFiscalStockColumns } from '../../ledger/fiscal/columns.ts'
@@ -133,7 +133,7 @@ grow()
 keepStock()
 // Merge the log first, as would have happened over the years.
 checkpointWal()
-learnFromTables({ isAtRest: true })
+analyzeTables({ isAtRest: true })
 compare('The same after 100,000 invoices', sell, bare, 4)
 
 const times = Array.from({ length: 20 }, () => {

@@ -4,7 +4,7 @@ import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { sent } from '../../http/sent.ts'
+import { readField } from '../../http/sent.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { assertInUse } from '../../stock/warehouses/warehouses.ts'
 import type { Data } from '../requests.ts'
@@ -31,7 +31,7 @@ export function postInvoice(
   if (!invoice) throw new Refusal(texts.missing)
   if (isPosted(invoice)) throw new Refusal(texts.posted)
   if (isVoid(invoice)) throw new Refusal('لا يمكن ترحيل فاتورة ملغاة.')
-  const warehouse = namedWarehouse(companyId, sent(data, 'warehouseId') || invoice.warehouse_id)
+  const warehouse = namedWarehouse(companyId, readField(data, 'warehouseId') || invoice.warehouse_id)
   assertInUse(warehouse)
   assertTraded(linesOf(side, invoice.id))
 

@@ -9,7 +9,7 @@ import { insertRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { businessDate } from '../../http/dates.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { sent } from '../../http/sent.ts'
+import { readField } from '../../http/sent.ts'
 import { ensureFiscalStockColumns } from '../../ledger/fiscal/columns.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { authorOf } from '../../ledger/journal/audit.ts'
@@ -58,7 +58,7 @@ function readReturn(ctx: Ctx, side: TradeSide, data: Data) {
   const invoice = requireInvoice(side, getInvoice(companyId, side, named))
   const asked = sentLines(data)
   if (asked.length === 0) throw new Refusal(texts.noLines)
-  const warehouse = namedWarehouse(companyId, sent(data, 'warehouseId'))
+  const warehouse = namedWarehouse(companyId, readField(data, 'warehouseId'))
   // Goods may always return to the warehouse of their invoice, even if it is deactivated.
   if (warehouse?.id !== invoice.warehouse_id) assertInUse(warehouse)
   const warehouseId = warehouse?.id ?? invoice.warehouse_id

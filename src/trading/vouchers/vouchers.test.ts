@@ -7,7 +7,7 @@ import { InternalApproval } from '../../access/approval.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
-import { reckonVoucherAllocations } from '../../db/voucherAllocations.ts'
+import { recomputeVoucherAllocations } from '../../db/voucherAllocations.ts'
 import { getAccountByCode } from '../../ledger/chart/accounts.ts'
 import {
   ensureCustomerAccount,
@@ -280,7 +280,7 @@ it('vouchers of earlier versions without an entry or allocations can be voided',
       amount: 100,
       ...paid,
     })
-    reckonVoucherAllocations(db)
+    recomputeVoucherAllocations(db)
     voidPayment(ctx, 'pmt_old', '')
     const freed = getInvoice(COMPANY, SIDES.purchases, id)
     assert.deepEqual([freed?.status, freed?.paid_amount, freed?.remaining_amount], ['POSTED', 0, 100])

@@ -3,7 +3,7 @@ import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
 import { db } from '../../../../src/db/connections.ts'
 import { insertRow } from '../../../../src/db/rows.ts'
-import { reckonStockDays } from '../../../../src/db/stockDays.ts'
+import { recomputeStockDays } from '../../../../src/db/stockDays.ts'
 import { getAccountByCode } from '../../../../src/ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../../../../src/ledger/chart/template.ts'
 import { insertEntry } from '../../../../src/ledger/journal/writer.ts'
@@ -128,7 +128,7 @@ it('loads the moves of a long report while scrolling, and prints all of them', a
     COMPANY,
     COMPANY,
   )
-  reckonStockDays(db)
+  recomputeStockDays(db)
   let sent = 0
   await page.route(/warehouse-movements/, async (route) => {
     const response = await route.fetch()
