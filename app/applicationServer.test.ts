@@ -11,7 +11,7 @@ import { fakeShell, OWN_PORT } from './shell/fakeShell.ts'
 import type { Program } from './shell/shell.ts'
 
 it('waits for its own server as long as that process runs, and no longer', async () => {
-  const place = createServer((_, res) => res.end(JSON.stringify({ data: { service: SERVICE } })))
+  const ownServer = createServer((_, res) => res.end(JSON.stringify({ data: { service: SERVICE } })))
   const serverUrl = `http://127.0.0.1:${OWN_PORT}`
   const { promise: hasBegun, resolve: begin } = Promise.withResolvers<Program>()
   const { shell } = fakeShell({
@@ -30,18 +30,18 @@ it('waits for its own server as long as that process runs, and no longer', async
   const isReady = server.ensureServerRunning(serverUrl)
   const program = await hasBegun
   const isStillAwaited = server.waitForServerReady(serverUrl, 0)
-  place.listen(OWN_PORT, '127.0.0.1')
+  ownServer.listen(OWN_PORT, '127.0.0.1')
   assert.deepEqual([await isStillAwaited, await isReady], [true, true])
 
-  await new Promise((closed) => place.close(closed).closeAllConnections())
+  await new Promise((closed) => ownServer.close(closed).closeAllConnections())
   program.ended(0)
   assert.equal(await server.waitForServerReady(serverUrl, 0), false)
 })
 
 it('reports the port as taken while another program holds it without answering', async () => {
-  const silent = createSilence((asking) => asking.resume()).listen(0)
-  await once(silent, 'listening')
-  const { port } = silent.address() as AddressInfo
+  const silentProgram = createSilence((asking) => asking.resume()).listen(0)
+  await once(silentProgram, 'listening')
+  const { port } = silentProgram.address() as AddressInfo
   const serverUrl = `http://127.0.0.1:${port}`
   const { shell, made } = fakeShell({})
   const begin = (isClient: boolean) =>
@@ -55,12 +55,12 @@ it('reports the port as taken while another program holds it without answering',
   const server = begin(false)
   const client = begin(true)
   for (const one of [server, client]) assert.equal(await one.waitForServerReady(serverUrl, 0), false)
-  assert.deepEqual([server.isKeptOut, client.isKeptOut], [true, false])
+  assert.deepEqual([server.isPortTaken, client.isPortTaken], [true, false])
   assert.equal(await server.ensureServerRunning(serverUrl), false)
-  assert.ok(server.isKeptOut)
+  assert.ok(server.isPortTaken)
   assert.deepEqual(made.asked, [], 'Must not start a server whose port is taken.')
 
-  await new Promise((closed) => silent.close(closed))
+  await new Promise((closed) => silentProgram.close(closed))
   await server.waitForServerReady(serverUrl, 0)
-  assert.equal(server.isKeptOut, false)
+  assert.equal(server.isPortTaken, false)
 })

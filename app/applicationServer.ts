@@ -6,7 +6,7 @@ import { identifyServer } from '../src/http/otherServers.ts'
 import { hostFetch } from './services/hostFetch.ts'
 import type { DesktopShell, RunningProgram } from './shell/shell.ts'
 
-interface Workplace {
+interface ServerOptions {
   shell: DesktopShell
   root: string
   serverUrl: () => string
@@ -24,15 +24,15 @@ const STATUS_TIMEOUT_MS = 2000
  * running is used instead, and never stopped.
  */
 export class ApplicationServer {
-  readonly #workplace: Workplace
+  readonly #options: ServerOptions
   /** Set only if this program has started the server. */
   #process: RunningProgram | undefined
   #ensuring: Promise<boolean> | undefined
   /** Another program holds the server's port, so no server can be started. */
-  isKeptOut = false
+  isPortTaken = false
 
-  constructor(workplace: Workplace) {
-    this.#workplace = workplace
+  constructor(workplace: ServerOptions) {
+    this.#options = workplace
   }
 
   /** A call during a start waits for that start. */
@@ -45,8 +45,8 @@ export class ApplicationServer {
 
   async #ensure(serverUrl: string): Promise<boolean> {
     if (await this.#isAnswering(serverUrl)) return true
-    if (this.isKeptOut) return false
-    if (this.#workplace.isClient()) {
+    if (this.isPortTaken) return false
+    if (this.#options.isClient()) {
       console.log(`[QORVELIUM Desktop] Connecting to the remote LAN server at ${serverUrl}`)
       return this.waitForServerReady(serverUrl, REMOTE_ANSWER_MS)
     }
@@ -57,9 +57,9 @@ export class ApplicationServer {
 
   async #isAnswering(serverUrl: string): Promise<boolean> {
     const answering = await identifyServer(serverUrl)
-    const hasPort = answering ? answering === 'stranger' : this.isKeptOut && (await isTaken(serverUrl))
-    this.isKeptOut = hasPort && !this.#workplace.isClient()
-    return answering !== undefined && !this.isKeptOut
+    const hasPort = answering ? answering === 'stranger' : this.isPortTaken && (await isPortInUse(serverUrl))
+    this.isPortTaken = hasPort && !this.#options.isClient()
+    return answering !== undefined && !this.isPortTaken
   }
 
   /**
@@ -72,12 +72,12 @@ export class ApplicationServer {
       if (await this.#isAnswering(serverUrl)) return true
       await pause(PROBE_PAUSE_MS)
     }
-    this.isKeptOut = !this.#workplace.isClient() && (await isTaken(serverUrl))
+    this.isPortTaken = !this.#options.isClient() && (await isPortInUse(serverUrl))
     return false
   }
 
   /** Logs whether the installation is set up, because that decides what the sign-in page shows. */
-  async noteSetupStatus(serverUrl: string): Promise<void> {
+  async logSetupStatus(serverUrl: string): Promise<void> {
     try {
       const response = await hostFetch(`${serverUrl}/api/setup/status`, { timeoutMs: STATUS_TIMEOUT_MS })
       const { data } = (await response.json()) as { data?: { isConfigured?: boolean } }
@@ -93,28 +93,28 @@ export class ApplicationServer {
 
   /** Stops the server only if this program has started it. */
   async stopServer(): Promise<void> {
-    const own = this.#process
+    const ownProcess = this.#process
     this.#process = undefined
-    await own?.stop()
+    await ownProcess?.stop()
   }
 
   async restartServer(): Promise<void> {
     console.log('[QORVELIUM Desktop] Stopping server process for restart...')
     await this.stopServer()
-    if (!(await this.ensureServerRunning(this.#workplace.serverUrl())))
+    if (!(await this.ensureServerRunning(this.#options.serverUrl())))
       throw new Error('Server failed to restart properly')
   }
 
   /** Restarts a server that has crashed, because other workstations use it too. */
-  #ended(server: RunningProgram, code: number | null): void {
+  #handleExit(server: RunningProgram, code: number | null): void {
     console.log(`[QORVELIUM Server] Process exited with code ${code}`)
     if (this.#process !== server) return
     this.#process = undefined
-    if (code !== 0) void this.ensureServerRunning(this.#workplace.serverUrl())
+    if (code !== 0) void this.ensureServerRunning(this.#options.serverUrl())
   }
 
   #start(serverUrl: string): void {
-    const { shell, root, centralApiUrl } = this.#workplace
+    const { shell, root, centralApiUrl } = this.#options
     const file = join(root, 'src', 'server.ts')
     if (!existsSync(file)) return
     console.log(`[QORVELIUM Desktop] Starting the server: ${file}`)
@@ -129,7 +129,7 @@ export class ApplicationServer {
         },
         printed: (text) => console.log(`[QORVELIUM Server] ${text}`),
         failed: (text) => console.error(`[QORVELIUM Server Error] ${text}`),
-        ended: (code) => this.#ended(server, code),
+        ended: (code) => this.#handleExit(server, code),
       })
       this.#process = server
     } catch (error) {
@@ -145,7 +145,7 @@ const portOf = (serverUrl: string): string => (URL.canParse(serverUrl) && new UR
  * Tries to open the port, because the program that holds it may not answer. Windows also reserves some ports
  * for itself.
  */
-async function isTaken(serverUrl: string): Promise<boolean> {
+async function isPortInUse(serverUrl: string): Promise<boolean> {
   const server = createServer().listen(Number(portOf(serverUrl)), process.env.HOST || undefined)
   try {
     await once(server, 'listening')

@@ -10,16 +10,16 @@ it('applies a source change once, by new styles, a reload or a restart', async (
   const root = mkdtempSync(join(appPaths().home, 'watched-'))
   for (const folder of ['public', 'src']) mkdirSync(join(root, folder))
   const done: string[] = []
-  const note = (name: string) => async () => void done.push(name)
-  const window = { run: note('styles'), reload: note('reload') } as unknown as DesktopWindow
-  const watcher = new DevWatcher(window, root, note('restart'), note('relaunch'))
+  const record = (name: string) => async () => void done.push(name)
+  const window = { run: record('styles'), reload: record('reload') } as unknown as DesktopWindow
+  const watcher = new DevWatcher(window, root, record('restart'), record('relaunch'))
 
-  const moment = setTimeout
+  const realTimeout = setTimeout
   const change = async (names: string[], expected: string[]) => {
     for (const name of names) writeFileSync(join(root, name), String(Math.random()))
     // The system reports changes in real time, while the watcher's clock is mocked.
     while (done.length < expected.length) {
-      await new Promise((told) => moment(told, 10))
+      await new Promise((passed) => realTimeout(passed, 10))
       mock.timers.tick(50)
     }
     assert.deepEqual(done.splice(0), expected)

@@ -81,7 +81,7 @@ export class DevWatcher {
   }
 
   #handle(kind: Change, name: string): void {
-    const follow = {
+    const apply = {
       style: () => this.#window.run(refreshStyles, basename(name)),
       page: () => this.#window.reload(),
       server: () => this.#restartServer(),
@@ -90,7 +90,7 @@ export class DevWatcher {
     clearTimeout(this.#timers[kind])
     this.#timers[kind] = setTimeout(() => {
       // This fails if the window has been closed, which then loads everything when it is opened again.
-      follow().catch((error: Error) => console.warn(`[DevWatcher] ${name}:`, error.message))
+      apply().catch((error: Error) => console.warn(`[DevWatcher] ${name}:`, error.message))
     }, DEBOUNCE_MS[kind])
   }
 

@@ -52,7 +52,7 @@ describe('the window', () => {
     const { host, made, asked } = await open()
     await host.mainWindow?.hide()
     assert.deepEqual(asked('quit'), [])
-    made.tray?.gone()
+    made.tray?.iconRemoved()
     assert.ok(host.mainWindow?.isVisible, 'Without a tray icon, a hidden window could not be opened again.')
     await host.mainWindow?.hide()
     await settled()
@@ -131,8 +131,8 @@ it('reports that another program holds its port, and continues once the port is 
 })
 
 it('restarts a stopped server, never runs two of them, and stops its server before quitting', async () => {
-  const place = createServer((_, res) => res.end(ANSWER))
-  const close = () => new Promise((closed) => place.close(closed).closeAllConnections())
+  const ownServer = createServer((_, res) => res.end(ANSWER))
+  const close = () => new Promise((closed) => ownServer.close(closed).closeAllConnections())
   process.env.QORVELIUM_SERVER_URL = `http://127.0.0.1:${OWN_PORT}`
   after(close)
 
@@ -141,7 +141,7 @@ it('restarts a stopped server, never runs two of them, and stops its server befo
   const { host, events } = await open({
     startProgram(program) {
       started.push(program)
-      place.listen(OWN_PORT, '127.0.0.1')
+      ownServer.listen(OWN_PORT, '127.0.0.1')
       return { stop: async () => void ended.push('server') }
     },
     close: async () => void ended.push('window'),
@@ -149,7 +149,7 @@ it('restarts a stopped server, never runs two of them, and stops its server befo
   })
   const failure = { address: host.serverUrl, reason: 'ERR_CONNECTION_REFUSED', isAborted: false }
   const untilStarted = async (count: number) => {
-    while (started.length < count || !place.listening) await pause(10)
+    while (started.length < count || !ownServer.listening) await pause(10)
   }
 
   await close()

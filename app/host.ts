@@ -4,13 +4,13 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import type { DesktopSession } from '../src/access/desktopSignIn.ts'
 import { hardwareFingerprintService } from '../src/setup/fingerprint.ts'
-import { isWebAddress, onServer, originOf } from './addresses.ts'
+import { isWebAddress, originOf, resolveOnServer } from './addresses.ts'
 import { ApplicationServer } from './applicationServer.ts'
 import { answerPage, bridgeMembers } from './bridge/members.ts'
 import { installBridge } from './bridge/page.ts'
 import { connectingScreen } from './connectingScreen.ts'
 import { DevWatcher } from './devWatcher.ts'
-import { keptOutScreen } from './keptOutScreen.ts'
+import { portTakenScreen } from './keptOutScreen.ts'
 import { developmentMenu, trayItems } from './menus.ts'
 import { BackupService } from './services/backups.ts'
 import { DesktopCentralClient } from './services/commands/client.ts'
@@ -32,14 +32,14 @@ import { WindowStateFile } from './windowState.ts'
 const APP_NAME = 'VUVIDAZUR AZE'
 const LAN_PAGE = 'lan-disconnected.html'
 const POLL_INTERVAL_MS = 5000
-const LATEST_SHOW_MS = 1200
+const SHOW_TIMEOUT_MS = 1200
 /** A crashed browser may never report that it is closed, but the server has to be stopped all the same. */
-const LONGEST_CLOSE_MS = 2000
+const CLOSE_TIMEOUT_MS = 2000
 /** The server needs at most this long to stop. */
-const LONGEST_END_MS = 8000
+const STOP_TIMEOUT_MS = 8000
 
 /** Users who see no window for longer start the program a second time. */
-const LONGEST_UNSEEN_MS = 4000
+const CONNECTING_SCREEN_DELAY_MS = 4000
 
 /** The desktop program: its window, its tray icon and the server behind them. */
 export class DesktopHost {
@@ -117,7 +117,7 @@ export class DesktopHost {
     const window = this.shell.createWindow({
       title: `${APP_NAME} — Complete Business Management`,
       state: this.#windowState.loadWindowState(),
-      smallest: { width: 1024, height: 700 },
+      minimumSize: { width: 1024, height: 700 },
       background: '#0B1F44',
       hasDeveloperTools: this.isDev,
       keys: ['F5', 'Ctrl+R'].map((keys) => ({ keys, run: () => this.reload() })),
@@ -128,15 +128,18 @@ export class DesktopHost {
     this.mainWindow = window
     const tray = this.setupSystemTray()
 
-    const unseen = setTimeout(() => isHidden || this.showConnectingScreen(this.#firstPage), LONGEST_UNSEEN_MS)
+    const connectingTimer = setTimeout(
+      () => isHidden || this.showConnectingScreen(this.#firstPage),
+      CONNECTING_SCREEN_DELAY_MS,
+    )
     const isReady = await this.#server.ensureServerRunning(this.serverUrl)
-    clearTimeout(unseen)
+    clearTimeout(connectingTimer)
     if (!isReady)
       console.warn(
         `[QORVELIUM Desktop] The server is not responding at ${this.serverUrl}. The fallback screen follows.`,
       )
-    await this.#server.noteSetupStatus(this.serverUrl)
-    await window.clearCache().catch(note('The cache is not cleared'))
+    await this.#server.logSetupStatus(this.serverUrl)
+    await window.clearCache().catch(logWarning('The cache is not cleared'))
     this.#poll = setInterval(() => void this.desktopCentralClient.pollRemoteCommands(), POLL_INTERVAL_MS)
     if (this.isDev) this.#watchSources(window)
     if (isHidden) await tray
@@ -147,42 +150,42 @@ export class DesktopHost {
   /** Shows the window with its last page, or with the first page if it has none. */
   async openWindow(): Promise<void> {
     this.#isInTray = false
-    const { isKeptOut: isPortTaken } = this.#server
+    const { isPortTaken } = this.#server
     if (this.mainWindow?.address && !isPortTaken) return this.#show()
     const first = this.#firstPage
     console.log(`[QORVELIUM Desktop] First page: ${first}`)
     await this.loadAppUrl(first)
-    if (isPortTaken) void this.#goOnWhenPortIsFree()
+    if (isPortTaken) void this.#openWhenPortIsFree()
   }
 
   /**
    * Tries to start the server until the port is free. The port may belong to another program, or to an own
    * server that does not answer yet because it is still migrating its data.
    */
-  async #goOnWhenPortIsFree(): Promise<void> {
+  async #openWhenPortIsFree(): Promise<void> {
     if (this.#isWaitingForPort) return
     this.#isWaitingForPort = true
     do await pause(POLL_INTERVAL_MS, undefined, { ref: false })
     while (!this.#isQuitting && !(await this.#server.ensureServerRunning(this.serverUrl)))
     this.#isWaitingForPort = false
-    if (!this.#isQuitting) this.#replace(this.#firstPage)
+    if (!this.#isQuitting) this.#replacePage(this.#firstPage)
   }
 
   get #firstPage(): string {
-    if (this.#server.isKeptOut) return keptOutScreen(this.serverUrl)
+    if (this.#server.isPortTaken) return portTakenScreen(this.serverUrl)
     return process.env.QORVELIUM_TEST_URL || `${this.serverUrl}/desktop-login`
   }
 
   /** Loads a page and shows the window. If loading fails, `#loadFailed` replaces the page. */
   async loadAppUrl(address: string): Promise<void> {
     this.#isInTray = false
-    const showing = setTimeout(() => this.#showHidden(), LATEST_SHOW_MS)
+    const showTimer = setTimeout(() => this.#showHidden(), SHOW_TIMEOUT_MS)
     try {
       await this.mainWindow?.load(address)
     } catch (error) {
       console.error(`[QORVELIUM Desktop] ${address} could not be loaded:`, (error as Error).message)
     } finally {
-      clearTimeout(showing)
+      clearTimeout(showTimer)
       await this.#show()
     }
   }
@@ -206,14 +209,14 @@ export class DesktopHost {
    * dashboard.
    */
   openDashboard(): Promise<void> {
-    const isIn = URL.parse(this.mainWindow?.address ?? '')?.pathname.startsWith('/app')
-    return this.openPage(isIn ? '/app/dashboard' : '/desktop-login')
+    const isSignedIn = URL.parse(this.mainWindow?.address ?? '')?.pathname.startsWith('/app')
+    return this.openPage(isSignedIn ? '/app/dashboard' : '/desktop-login')
   }
 
   /** Loads only addresses on the server, because `target` comes from a page. */
   async loadUrl(target: string): Promise<void> {
     if (!target) return
-    const address = onServer(this.serverUrl, target)
+    const address = resolveOnServer(this.serverUrl, target)
     if (address) await this.loadAppUrl(address)
     else console.warn('[Security] Refused to load an address of another origin:', target)
   }
@@ -222,7 +225,7 @@ export class DesktopHost {
     if (typeof address !== 'string' || !address) return
     const { protocol } = URL.parse(address) ?? {}
     if (!protocol) console.warn('[Security] Malformed URL in open-external rejected:', address)
-    else if (isWebAddress(address)) this.shell.open(address).catch(note('No browser could be opened'))
+    else if (isWebAddress(address)) this.shell.open(address).catch(logWarning('No browser could be opened'))
     else console.warn('[Security] Blocked unauthorized protocol in open-external:', protocol)
   }
 
@@ -244,12 +247,12 @@ export class DesktopHost {
   async quit(): Promise<void> {
     if (this.#isQuitting) return
     if (this.mainWindow) this.#windowState.saveWindowState(this.mainWindow)
-    await this.#endWork()
+    await this.#shutDown()
     this.shell.quit()
   }
 
   async relaunch(): Promise<void> {
-    await this.#endWork()
+    await this.#shutDown()
     this.shell.relaunch()
   }
 
@@ -257,14 +260,14 @@ export class DesktopHost {
    * Closes the window at once, then waits until the server has stopped. The next run could not tell a server
    * that is still running from another program, and would never stop it.
    */
-  async #endWork(): Promise<void> {
+  async #shutDown(): Promise<void> {
     this.#isQuitting = true
     clearInterval(this.#poll)
     this.#devWatcher?.stop()
     this.#devWatcher = undefined
-    const closed = this.shell.close().catch(note('The window is not closed'))
-    await atMost(LONGEST_CLOSE_MS, closed)
-    await atMost(LONGEST_END_MS, Promise.all([closed, this.#server.stopServer()]))
+    const closed = this.shell.close().catch(logWarning('The window is not closed'))
+    await waitAtMost(CLOSE_TIMEOUT_MS, closed)
+    await waitAtMost(STOP_TIMEOUT_MS, Promise.all([closed, this.#server.stopServer()]))
   }
 
   #windowEvents(called: WindowEvents['called']): WindowEvents {
@@ -281,7 +284,7 @@ export class DesktopHost {
       },
       loaded: () => {
         this.#showHidden()
-        if (this.mainWindow) useTestToken(this.mainWindow).catch(note('The test token is not used'))
+        if (this.mainWindow) useTestToken(this.mainWindow).catch(logWarning('The test token is not used'))
       },
       loadFailed: (failure) => this.#loadFailed(failure),
       logged: (level, text, place) => console.log(`[RENDERER ${level}] ${text} (${place})`),
@@ -303,7 +306,7 @@ export class DesktopHost {
     try {
       await this.mainWindow?.show()
     } catch (error) {
-      note('The window cannot be shown')(error as Error)
+      logWarning('The window cannot be shown')(error as Error)
       if (!this.#hasTray) await this.quit()
     }
   }
@@ -316,23 +319,23 @@ export class DesktopHost {
     console.error('[RENDERER did-fail-load]', reason, address)
     if (isAborted || this.#isQuitting || address.includes(LAN_PAGE)) return
     const page = join(this.root, 'public', LAN_PAGE)
-    if (this.isClient && existsSync(page)) this.#replace(pathToFileURL(page).href)
+    if (this.isClient && existsSync(page)) this.#replacePage(pathToFileURL(page).href)
     else {
       this.showConnectingScreen(address)
       void this.#server.ensureServerRunning(this.serverUrl).then(() => {
-        if (!this.#server.isKeptOut) return
-        this.#replace(this.#firstPage)
-        void this.#goOnWhenPortIsFree()
+        if (!this.#server.isPortTaken) return
+        this.#replacePage(this.#firstPage)
+        void this.#openWhenPortIsFree()
       })
     }
   }
 
   showConnectingScreen(retryAddress: string): void {
-    this.#replace(connectingScreen(retryAddress, `${this.serverUrl}/desktop-login`))
+    this.#replacePage(connectingScreen(retryAddress, `${this.serverUrl}/desktop-login`))
   }
 
-  #replace(address: string): void {
-    this.mainWindow?.load(address).catch(note('The fallback screen is not shown'))
+  #replacePage(address: string): void {
+    this.mainWindow?.load(address).catch(logWarning('The fallback screen is not shown'))
   }
 
   #watchSources(window: DesktopWindow): void {
@@ -358,7 +361,7 @@ export class DesktopHost {
         icon,
         tooltip: `${APP_NAME} — تطبيق سطح المكتب وقاعدة البيانات المحلية`,
         items: trayItems(this),
-        gone: () => this.#trayGone(),
+        iconRemoved: () => this.#handleTrayGone(),
       })
       this.#hasTray = true
     } catch (error) {
@@ -366,13 +369,13 @@ export class DesktopHost {
     }
   }
 
-  #trayGone(): void {
+  #handleTrayGone(): void {
     this.#hasTray = false
     if (this.#isInTray && !this.#isQuitting) void this.openWindow()
   }
 }
 
-async function atMost(ms: number, work: Promise<unknown>): Promise<void> {
+async function waitAtMost(ms: number, work: Promise<unknown>): Promise<void> {
   let timer: NodeJS.Timeout | undefined
   const limit = new Promise((over) => {
     timer = setTimeout(over, ms)
@@ -381,7 +384,7 @@ async function atMost(ms: number, work: Promise<unknown>): Promise<void> {
   clearTimeout(timer)
 }
 
-const note =
+const logWarning =
   (what: string) =>
   (error: Error): void =>
     console.warn(`[QORVELIUM Desktop] ${what}:`, error.message)

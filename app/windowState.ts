@@ -1,7 +1,7 @@
 import { JsonFile } from './services/jsonFile.ts'
 import type { DesktopWindow, WindowState } from './shell/shell.ts'
 
-const USUAL: WindowState = { width: 1366, height: 860, isMaximized: false }
+const DEFAULT_STATE: WindowState = { width: 1366, height: 860, isMaximized: false }
 
 /** Stores size and position of the window between runs. */
 export class WindowStateFile {
@@ -13,10 +13,16 @@ export class WindowStateFile {
 
   loadWindowState(): WindowState {
     try {
-      const { width, height, x, y, isMaximized = false } = this.#file.read() ?? USUAL
-      return { width: width || USUAL.width, height: height || USUAL.height, x, y, isMaximized }
+      const { width, height, x, y, isMaximized = false } = this.#file.read() ?? DEFAULT_STATE
+      return {
+        width: width || DEFAULT_STATE.width,
+        height: height || DEFAULT_STATE.height,
+        x,
+        y,
+        isMaximized,
+      }
     } catch {
-      return USUAL
+      return DEFAULT_STATE
     }
   }
 

@@ -25,12 +25,12 @@ export function canAccessCompany(
   companyId: string | null | undefined,
 ): boolean {
   if (!user?.is_super_admin) return false
-  const reached = companyScope(user)
+  const reached = companiesInScope(user)
   return reached === null || !companyId || reached.includes(companyId)
 }
 
 /** The ids of the companies that an administrator may see; null means all. */
-export function companyScope(user: Administrator): readonly string[] | null {
+export function companiesInScope(user: Administrator): readonly string[] | null {
   if (isPrimary(user) || user.company_access_scope === 'ALL') return null
   return user.assigned_company_ids ?? []
 }
@@ -42,5 +42,5 @@ interface Catalogue {
 /**
  * The number of permissions that can be granted. Restricted ones are reserved for the primary administrator.
  */
-export const operationalCount = ({ categories }: Catalogue): number =>
+export const countGrantable = ({ categories }: Catalogue): number =>
   categories.flatMap(({ permissions = [] }) => permissions).filter((entry) => !entry.is_restricted).length

@@ -29,7 +29,7 @@ const lines = [
 ]
 const isPaid = (line: (typeof lines)[number]) => line.paid
 const isSold = (line: (typeof lines)[number]) => line.quantity
-const unread = () => assert.fail('must not be called')
+const mustNotRun = () => assert.fail('must not be called')
 
 test('totals leave out values that are no numbers', () => {
   assert.equal(sum([1, '2', null, 'x', undefined]), 3)
@@ -56,13 +56,13 @@ test('averages, minimum and maximum use only values that are numbers', () => {
   assert.equal(average([0.014, 0.014, 0.014, 0.014]), 0.02)
   assert.deepEqual([min([3, 'x', -2.005]), max([3, 'x', '7.126'])], [-2, 7.13])
   assert.deepEqual([min(['x']), max([])], [0, 0])
-  const weighed = [
+  const weighted = [
     [1, 10],
     [2, 11],
     [0, 99],
     [-1, 99],
   ]
-  assert.equal(weightedAverage(weighed, 0, 1), 10.6667)
+  assert.equal(weightedAverage(weighted, 0, 1), 10.6667)
   assert.equal(weightedAverage([[0, 5]], 0, 1), 0)
 })
 
@@ -88,13 +88,19 @@ test('conditions call only the functions whose result they need', () => {
     ifCondition(
       () => 1,
       () => 'yes',
-      unread,
+      mustNotRun,
     ),
     'yes',
   )
-  assert.equal(ifCondition('', unread, 'no'), 'no')
-  assert.deepEqual([andCondition(), andCondition(1, () => 'x'), andCondition(0, unread)], [true, true, false])
-  assert.deepEqual([orCondition(), orCondition(0, () => ''), orCondition(1, unread)], [false, false, true])
+  assert.equal(ifCondition('', mustNotRun, 'no'), 'no')
+  assert.deepEqual(
+    [andCondition(), andCondition(1, () => 'x'), andCondition(0, mustNotRun)],
+    [true, true, false],
+  )
+  assert.deepEqual(
+    [orCondition(), orCondition(0, () => ''), orCondition(1, mustNotRun)],
+    [false, false, true],
+  )
 })
 
 test('lookups compare values as texts, without case and blanks', () => {
@@ -117,7 +123,7 @@ test('lookups compare values as texts, without case and blanks', () => {
     10,
   )
   assert.equal(xlookup('b', ['a', 'b'], [1], 'none'), 'none')
-  assert.equal(xlookup('z', ['a', 'b'], unread), null)
+  assert.equal(xlookup('z', ['a', 'b'], mustNotRun), null)
 
   assert.equal(indexMatch(lines, (line) => !line.paid)?.code, 'c')
   assert.equal(

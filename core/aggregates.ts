@@ -14,7 +14,7 @@ type Selected<Item, By> = By extends (item: never) => infer Value
     ? Item[By]
     : never
 
-export function sum<Item>(list: List<Item>, selector: Selector<Item> = itself, decimals = 2): number {
+export function sum<Item>(list: List<Item>, selector: Selector<Item> = identity, decimals = 2): number {
   let sum = 0
   for (const item of itemsOf(list)) sum += numberOrZero(pick(item, selector))
   return round(sum, decimals)
@@ -23,54 +23,54 @@ export function sum<Item>(list: List<Item>, selector: Selector<Item> = itself, d
 export function sumIf<Item>(
   list: List<Item>,
   predicate: Predicate<Item>,
-  selector: Selector<Item> = itself,
+  selector: Selector<Item> = identity,
   decimals = 2,
 ): number {
-  return typeof predicate === 'function' ? sum(passing(list, [predicate]), selector, decimals) : 0
+  return typeof predicate === 'function' ? sum(itemsPassing(list, [predicate]), selector, decimals) : 0
 }
 
 export function sumIfs<Item>(
   list: List<Item>,
   criteria: List<Predicate<Item>>,
-  selector: Selector<Item> = itself,
+  selector: Selector<Item> = identity,
 ): number {
-  return Array.isArray(criteria) ? sum(passing(list, criteria), selector) : 0
+  return Array.isArray(criteria) ? sum(itemsPassing(list, criteria), selector) : 0
 }
 
 /** The total of the items that pass all filters; without filters, of all items. */
 export function subtotal<Item>(
   list: List<Item>,
   filters: List<Predicate<Item>> = [],
-  selector: Selector<Item> = itself,
+  selector: Selector<Item> = identity,
 ): number {
-  return sum(passing(list, filters), selector)
+  return sum(itemsPassing(list, filters), selector)
 }
 
 export function count<Item>(list: List<Item>, predicate?: Predicate<Item>): number {
-  return passing(list, typeof predicate === 'function' ? [predicate] : []).length
+  return itemsPassing(list, typeof predicate === 'function' ? [predicate] : []).length
 }
 
 export const countIf = count
 
 export function countIfs<Item>(list: List<Item>, criteria: List<Predicate<Item>>): number {
-  return Array.isArray(criteria) ? passing(list, criteria).length : 0
+  return Array.isArray(criteria) ? itemsPassing(list, criteria).length : 0
 }
 
 /**
  * The mean of the items that have a number, computed from their rounded total so that it agrees with the
  * total on screen.
  */
-export function average<Item>(list: List<Item>, selector: Selector<Item> = itself): number {
+export function average<Item>(list: List<Item>, selector: Selector<Item> = identity): number {
   const numbers = numbersOf(list, selector)
   return round(safeDivide(sum(numbers), numbers.length))
 }
 
 // An empty list gives an infinity, which `round` turns into 0.
-export function min<Item>(list: List<Item>, selector: Selector<Item> = itself): number {
+export function min<Item>(list: List<Item>, selector: Selector<Item> = identity): number {
   return round(numbersOf(list, selector).reduce((a, b) => Math.min(a, b), Number.POSITIVE_INFINITY))
 }
 
-export function max<Item>(list: List<Item>, selector: Selector<Item> = itself): number {
+export function max<Item>(list: List<Item>, selector: Selector<Item> = identity): number {
   return round(numbersOf(list, selector).reduce((a, b) => Math.max(a, b), Number.NEGATIVE_INFINITY))
 }
 
@@ -136,7 +136,7 @@ export function vlookup<Row, By extends Selector<Row>>(
   lookupColumn: Selector<Row>,
   returnColumn: By,
 ): Selected<Row, By> | null {
-  const index = positionOf(lookupValue, table, lookupColumn)
+  const index = indexOfValue(lookupValue, table, lookupColumn)
   return index < 0 ? null : pick(itemsOf(table)[index] as Row, returnColumn)
 }
 
@@ -147,7 +147,7 @@ export function xlookup<Value, Missing = null>(
   returns: List<Value> | ((index: number) => Value),
   valueIfNotFound: Missing = null as Missing,
 ): Value | Missing {
-  const index = positionOf(lookupValue, lookupList, itself)
+  const index = indexOfValue(lookupValue, lookupList, identity)
   if (index < 0) return valueIfNotFound
   if (typeof returns === 'function') return returns(index)
   return itemsOf(returns)[index] ?? valueIfNotFound
@@ -170,7 +170,7 @@ export function indexMatch<Item>(
   return returnKey ? pick(match, returnKey) : match
 }
 
-const itself = (item: unknown): unknown => item
+const identity = (item: unknown): unknown => item
 
 function itemsOf<Item>(list: List<Item>): readonly Item[] {
   return Array.isArray(list) ? list : []
@@ -190,7 +190,7 @@ function numbersOf<Item>(list: List<Item>, selector: Selector<Item>): number[] {
 
 const total = (numbers: readonly number[]): number => numbers.reduce((a, b) => a + b, 0)
 
-function passing<Item>(list: List<Item>, tests: List<Predicate<Item>>): readonly Item[] {
+function itemsPassing<Item>(list: List<Item>, tests: List<Predicate<Item>>): readonly Item[] {
   return itemsOf(list).filter((item) => itemsOf(tests).every((test) => test(item)))
 }
 
@@ -202,7 +202,7 @@ function evaluate<Value>(value: Value | (() => Value)): Value {
  * The index of the first item whose selected value is the same text, or -1. Case and surrounding blanks are
  * ignored.
  */
-function positionOf<Item>(lookupValue: unknown, list: List<Item>, selector: Selector<Item>): number {
+function indexOfValue<Item>(lookupValue: unknown, list: List<Item>, selector: Selector<Item>): number {
   if (lookupValue === undefined || lookupValue === null) return -1
   const key = textKey(lookupValue)
   return itemsOf(list).findIndex((item) => textKey(pick(item, selector)) === key)

@@ -18,28 +18,29 @@ export function allocate(
   places: number,
   receiver: 'largest' | 'withinWeights' = 'largest',
 ): number[] {
-  const whole = total === 0 ? 0 : sum(weights, undefined, 4)
-  if (whole <= 0) return weights.map(() => 0)
+  const totalWeight = total === 0 ? 0 : sum(weights, undefined, 4)
+  if (totalWeight <= 0) return weights.map(() => 0)
   const parts = weights.map((weight) => ({
     weight,
-    share: round(total * safeDivide(weight, whole), places),
+    share: round(total * safeDivide(weight, totalWeight), places),
     limit: receiver === 'largest' ? total : weight,
   }))
-  settle(parts, round(total - sum(parts, 'share', places), places), places)
+  distributeResidual(parts, round(total - sum(parts, 'share', places), places), places)
   return parts.map(({ share }) => share)
 }
 
-function settle(parts: readonly Part[], residual: number, places: number): void {
-  const bearable = ({ share, limit }: Part, amount: number) =>
+function distributeResidual(parts: readonly Part[], residual: number, places: number): void {
+  const absorbable = ({ share, limit }: Part, amount: number) =>
     Math.max(-share, Math.min(amount, round(limit - share, places)))
-  const able = parts.filter((part) => bearable(part, residual) === residual)
+  const candidates = parts.filter((part) => absorbable(part, residual) === residual)
   // With many small parts, the difference can be more than any single part can take. Then it is spread over
   // several.
-  const bearers = able.length > 0 ? [able.reduce((a, b) => (b.weight > a.weight ? b : a))] : parts
+  const receivers =
+    candidates.length > 0 ? [candidates.reduce((a, b) => (b.weight > a.weight ? b : a))] : parts
   let left = residual
-  for (const part of bearers) {
-    const borne = bearable(part, left)
-    part.share = round(part.share + borne, places)
-    left = round(left - borne, places)
+  for (const part of receivers) {
+    const absorbed = absorbable(part, left)
+    part.share = round(part.share + absorbed, places)
+    left = round(left - absorbed, places)
   }
 }

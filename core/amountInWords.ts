@@ -38,10 +38,10 @@ export function amountInWords(
 function wholeInWords(grouped: string): string {
   const groups = grouped.split(',').map(Number)
   const scales = SCALES.slice(SCALES.length + 1 - groups.length)
-  return joined(groups.map((count, i) => scaled(count, scales[i])))
+  return joined(groups.map((count, i) => groupWithScale(count, scales[i])))
 }
 
-function scaled(count: number, scale: (typeof SCALES)[number] | undefined): string {
+function groupWithScale(count: number, scale: (typeof SCALES)[number] | undefined): string {
   if (!scale || count === 0) return groupInWords(count)
   const [one, two, few] = scale
   if (count <= 2) return count === 1 ? one : two

@@ -18,7 +18,7 @@ export {
 const DISPLAY_LOCALE = 'ar-EG-u-nu-latn'
 const DAY_MS = 86_400_000
 /** A number below this counts seconds since 1970, a larger one milliseconds. */
-const FIRST_MILLISECONDS = 1e11
+const SECONDS_LIMIT = 1e11
 const MAX_DRIFT_SECONDS = 300
 const CALENDAR_DATE = /^\d{4}-\d\d-\d\d$/
 /** ISO 8601, or the form in which the database writes a time. */
@@ -96,7 +96,7 @@ export const contains = ({ start_date, end_date }: DateRange, day: string): bool
   start_date <= day && day <= end_date
 
 /** "2026", or "2026/2027" for a fiscal year that ends in the next calendar year. */
-export function numberOfYear({ start_date, end_date }: DateRange): string {
+export function fiscalYearNumber({ start_date, end_date }: DateRange): string {
   const first = start_date.slice(0, 4)
   const last = end_date.slice(0, 4)
   return first === last ? first : `${first}/${last}`
@@ -118,7 +118,7 @@ export function getLocalDateString(input?: unknown, zone?: string | null): strin
   return instant ? dateInZone(instant, timeZone) : todayIn(timeZone)
 }
 
-let latestAnswer = { minute: 0, timeZone: '', today: '' }
+let cachedToday = { minute: 0, timeZone: '', today: '' }
 
 /**
  * Cached for a minute: every line of a document needs today's date, and formatting one takes longer than a
@@ -127,9 +127,9 @@ let latestAnswer = { minute: 0, timeZone: '', today: '' }
 function todayIn(timeZone: string): string {
   const now = new Date()
   const minute = Math.floor(now.getTime() / 60_000)
-  if (latestAnswer.minute !== minute || latestAnswer.timeZone !== timeZone)
-    latestAnswer = { minute, timeZone, today: dateInZone(now, timeZone) }
-  return latestAnswer.today
+  if (cachedToday.minute !== minute || cachedToday.timeZone !== timeZone)
+    cachedToday = { minute, timeZone, today: dateInZone(now, timeZone) }
+  return cachedToday.today
 }
 
 /** Date and time in a zone, both taken from the same instant so that they agree at midnight. */
@@ -147,8 +147,7 @@ export function nowIn(zone: string): { date: string; time: string } {
  * JavaScript's own parser uses the host's zone and reads "invoice 12" as a day in December.
  */
 export function parseToUtcDate(input: unknown): Date | null {
-  if (typeof input === 'number')
-    return parseToUtcDate(new Date(input < FIRST_MILLISECONDS ? input * 1000 : input))
+  if (typeof input === 'number') return parseToUtcDate(new Date(input < SECONDS_LIMIT ? input * 1000 : input))
   if (input instanceof Date) return Number.isNaN(input.getTime()) ? null : input
 
   const text = textOf(input)

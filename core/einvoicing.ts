@@ -7,7 +7,7 @@ export type Environment = 'preprod' | 'prod'
  * Tells users that the system does not file returns with the tax authority: they have to file the credit note
  * on its portal.
  */
-export const NOTE_BY_HAND =
+export const FILE_CREDIT_NOTE_YOURSELF =
   'لا يرسل النظام المردود إلى مصلحة الضرائب، ولا تعلم به: سجّل إشعاره الدائن بنفسك على بوابة المصلحة.'
 
 /**
@@ -30,8 +30,8 @@ export const mayHaveArrived = (submission: { status: string; validation_errors: 
  * Whether a submission counts for its invoice. Submissions to the test system count only while the company
  * uses it.
  */
-export const isBinding = (submission: { environment: string }, inForce: string): boolean =>
-  submission.environment === 'prod' || submission.environment === inForce
+export const isBinding = (submission: { environment: string }, currentEnvironment: string): boolean =>
+  submission.environment === 'prod' || submission.environment === currentEnvironment
 
 /**
  * A taxpayer's registration number: nine digits, Arabic or Latin, with blanks or hyphens allowed between

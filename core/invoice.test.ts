@@ -46,12 +46,12 @@ test('a line deducts a single discount and adds its tax', () => {
 })
 
 /** One line of one piece for each price. */
-const at = (...prices: number[]): SalesLineInput[] => prices.map((unitPrice) => ({ unitPrice }))
+const linesPriced = (...prices: number[]): SalesLineInput[] => prices.map((unitPrice) => ({ unitPrice }))
 
 test('spreads the invoice discount over the lines before tax', () => {
   const cases: [SalesInvoiceInput, object][] = [
     [
-      { lines: at(10, 10, 10), invoiceDiscount: 10 },
+      { lines: linesPriced(10, 10, 10), invoiceDiscount: 10 },
       {
         lines: [
           { allocatedDiscount: 3.34, taxableAmount: 6.66, taxAmount: 0.93, totalAmount: 7.59 },
@@ -91,11 +91,17 @@ test('spreads the invoice discount over the lines before tax', () => {
       },
       { subtotal: 92.34, taxAmount: 11.34, totalAmount: 92.34, taxRate: 12.28 },
     ],
-    [{ lines: at(100), invoiceDiscountType: 'PERCENT', invoiceDiscount: 10 }, { invoiceDiscount: 10 }],
-    [{ lines: at(100), invoiceDiscount: 5, invoiceDiscountRate: 50 }, { invoiceDiscount: 5 }],
-    [{ lines: at(100), invoiceDiscountType: null, invoiceDiscountRate: 50 }, { invoiceDiscount: 50 }],
     [
-      { lines: at(100), invoiceDiscount: 500 },
+      { lines: linesPriced(100), invoiceDiscountType: 'PERCENT', invoiceDiscount: 10 },
+      { invoiceDiscount: 10 },
+    ],
+    [{ lines: linesPriced(100), invoiceDiscount: 5, invoiceDiscountRate: 50 }, { invoiceDiscount: 5 }],
+    [
+      { lines: linesPriced(100), invoiceDiscountType: null, invoiceDiscountRate: 50 },
+      { invoiceDiscount: 50 },
+    ],
+    [
+      { lines: linesPriced(100), invoiceDiscount: 500 },
       { invoiceDiscount: 100, totalAmount: 0 },
     ],
     [
@@ -108,7 +114,7 @@ test('spreads the invoice discount over the lines before tax', () => {
       },
       { taxAmount: 5 },
     ],
-    [{ lines: at(100), defaultTaxRate: null }, { taxAmount: 14 }],
+    [{ lines: linesPriced(100), defaultTaxRate: null }, { taxAmount: 14 }],
     [{}, { lines: [], totalAmount: 0, taxRate: 0, isPaid: true, status: 'PAID' }],
   ]
   for (const [invoice, amounts] of cases)
@@ -123,7 +129,7 @@ test('the status follows from the paid amount', () => {
     [114, 0, 'PAID'],
     [200, 0, 'PAID'],
   ] as const)
-    assert.partialDeepStrictEqual(calculateSalesInvoice({ lines: at(100), paidAmount }), {
+    assert.partialDeepStrictEqual(calculateSalesInvoice({ lines: linesPriced(100), paidAmount }), {
       remainingAmount,
       status,
     })

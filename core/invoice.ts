@@ -143,14 +143,14 @@ type LineTerms = Pick<LineInput, 'quantity' | 'unitRate' | 'discountRate'>
  * The discount to keep for a corrected line whose quantity, price and discount rate are unchanged. A discount
  * that was entered as an amount is stored with a rounded rate, from which another amount would result.
  */
-export function discountKept(
+export function keptDiscount(
   line: LineTerms,
   stored: LineTerms & { discountAmount: number },
   decimals: number,
 ): Pick<LineInput, 'discountType' | 'discountAmount'> | undefined {
   const { discountAmount } = stored
-  const says = ['quantity', 'unitRate', 'discountRate'] as const
-  if (says.some((term) => readNumber(line[term]) !== readNumber(stored[term]))) return undefined
+  const comparedTerms = ['quantity', 'unitRate', 'discountRate'] as const
+  if (comparedTerms.some((term) => readNumber(line[term]) !== readNumber(stored[term]))) return undefined
   const byRate = computeLine({ ...line, discountType: 'PERCENT', decimals }).discountAmount
   return byRate === discountAmount ? undefined : { discountType: 'FIXED', discountAmount }
 }
@@ -189,9 +189,9 @@ function linesAfterDiscount(invoice: InvoiceInput, decimals: number) {
   const lines = (invoice.lines ?? []).map((line) =>
     computeLine({ ...line, taxRate: firstGiven(line.taxRate, standardRate), taxInclusive, decimals }),
   )
-  const worths = lines.map((line) => line.netAmount)
-  const discount = discountOn(sum(worths, undefined, decimals), invoiceDiscount(invoice), decimals)
-  const shares = allocate(discount.discountAmount, worths, decimals, 'withinWeights')
+  const netAmounts = lines.map((line) => line.netAmount)
+  const discount = discountOn(sum(netAmounts, undefined, decimals), invoiceDiscount(invoice), decimals)
+  const shares = allocate(discount.discountAmount, netAmounts, decimals, 'withinWeights')
   return lines.map((line, position) => {
     const allocatedDiscount = shares[position] as number
     const taxableAmount = round(line.netAmount - allocatedDiscount, decimals)
@@ -221,8 +221,8 @@ function invoiceDiscount(invoice: InvoiceInput): Discount {
 function discountOn(base: number, { type, amount, ...given }: Discount, decimals: number) {
   const rate = positiveOrZero(given.rate)
   const isByRate = type === 'PERCENT' || (rate > 0 && type !== 'FIXED')
-  const wanted = isByRate ? (base * rate) / 100 : positiveOrZero(amount)
-  const discountAmount = Math.min(base, round(wanted, decimals))
+  const requestedDiscount = isByRate ? (base * rate) / 100 : positiveOrZero(amount)
+  const discountAmount = Math.min(base, round(requestedDiscount, decimals))
   return { discountRate: isByRate ? rate : ratio(discountAmount, base), discountAmount }
 }
 

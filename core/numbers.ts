@@ -1,4 +1,4 @@
-import { latinDigits, textOf, withoutMarks } from './text.ts'
+import { latinDigits, textOf, withoutDirectionMarks } from './text.ts'
 
 const amountFormats = new Map<number, Intl.NumberFormat>()
 
@@ -26,7 +26,7 @@ export function readNumber(value: unknown): number {
  * and are no numbers.
  */
 export function typedAmount(text: string): string {
-  const latin = latinDigits(withoutMarks(text).trim()).replace('٫', '.').replaceAll('٬', ',')
+  const latin = latinDigits(withoutDirectionMarks(text).trim()).replace('٫', '.').replaceAll('٬', ',')
   const signed = latin.replace(/^\((\d[\d,.\s]*)\)$/, '-$1')
   return /^[+-]?[1-9]\d{0,2}([,\s])\d{3}(\1\d{3})*(\.\d*)?$/.test(signed)
     ? signed.replace(/[,\s]/g, '')
@@ -51,7 +51,7 @@ export function round(value: unknown, decimals = 2): number {
 }
 
 /** Like `round`, but without the epsilon: 1.005 gives 1. */
-export function roundPlainly(value: unknown, decimals = 2): number {
+export function roundWithoutEpsilon(value: unknown, decimals = 2): number {
   return roundWith(Math.round, 0, value, decimals)
 }
 

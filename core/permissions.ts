@@ -21,6 +21,6 @@ export function hasRoleOrKey(rights: Rights, roles: readonly string[], keys: rea
 
 /** Whether the user may reopen closed accounting periods. */
 export function isPeriodAdministrator(rights: Rights): boolean {
-  const leads = rights.roles.some(({ code }) => code === 'GENERAL_MANAGER' || code === 'SUPER_ADMIN')
-  return leads || hasAnyKey(rights, ['ACCOUNTING_MANAGE_PERIODS'])
+  const hasRole = rights.roles.some(({ code }) => code === 'GENERAL_MANAGER' || code === 'SUPER_ADMIN')
+  return hasRole || hasAnyKey(rights, ['ACCOUNTING_MANAGE_PERIODS'])
 }

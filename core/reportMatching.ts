@@ -11,8 +11,10 @@ export function matchesSearch<Row extends object>(
   fields: readonly (keyof Row)[],
 ): boolean {
   if (!search) return true
-  const wanted = normalizeArabic(search)
-  return wanted === '' || fields.some((field) => normalizeArabic(row[field]).includes(wanted))
+  const normalizedSearch = normalizeArabic(search)
+  return (
+    normalizedSearch === '' || fields.some((field) => normalizeArabic(row[field]).includes(normalizedSearch))
+  )
 }
 
 const PACKAGING = /تعبئة|تغليف|تعبئه|كرتون|packaging|packing/i

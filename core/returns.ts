@@ -67,7 +67,7 @@ export interface QuantityLeft {
 }
 
 /** The quantity to return: the whole rest, if the wanted quantity differs from it by rounding only. */
-export function quantityBack(
+export function quantityToReturn(
   wanted: number,
   { remaining_base_quantity: left, rounding }: QuantityLeft,
 ): number {
@@ -92,7 +92,7 @@ export function creditOf(
 type Part = 'lineDisc' | 'lineTaxable' | 'lineTax'
 
 /** The amounts of a line that remain after a part has been credited. */
-export const lessPart = (
+export const subtractCredit = (
   rest: ReturnAmounts,
   part: Pick<ReturnAmounts, Part>,
   decimals: number,

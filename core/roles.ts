@@ -68,8 +68,8 @@ export const SYSTEM_ROLE_DISPLAY: Labels = labels({
  * (Accountant)".
  */
 export function roleLabel({ id, name }: { id: string; name: string }): Label {
-  const known = SYSTEM_ROLE_DISPLAY[id]
-  if (known) return known
+  const systemLabel = SYSTEM_ROLE_DISPLAY[id]
+  if (systemLabel) return systemLabel
   const [, ar = name, en = name] = /^([^(]+)\((.+)\)$/.exec(name) ?? []
   return { ar: ar.trim(), en: en.trim() }
 }

@@ -22,7 +22,7 @@ export const unescapeHtml = (markup: string): string =>
  * Makes a text such as a path read from left to right inside an Arabic sentence, for places that take no
  * markup.
  */
-export const isolated = (text: string): string => `\u2066${text}\u2069`
+export const isolateLeftToRight = (text: string): string => `\u2066${text}\u2069`
 
 /** A text with Arabic letters reads from right to left, even if its first letter is Latin. */
 export const hasArabicLetter = (text: string): boolean => /[\u0621-\u064A]/.test(text)
@@ -37,7 +37,7 @@ export const latinDigits = (text: string): string =>
  */
 const DIRECTION_MARKS = /[\u061C\u200E\u200F\u202A-\u202E\u2066-\u2069]/g
 
-export const withoutMarks = (text: string): string => text.replace(DIRECTION_MARKS, '')
+export const withoutDirectionMarks = (text: string): string => text.replace(DIRECTION_MARKS, '')
 
 /**
  * Normalizes a text for searching: unifies letter variants and digits, and removes vowel signs and
@@ -45,7 +45,7 @@ export const withoutMarks = (text: string): string => text.replace(DIRECTION_MAR
  * telephone number. Pages call this function; the database offers it as the SQL function `folded`.
  */
 export function normalizeArabic(value: unknown): string {
-  return latinDigits(withoutMarks(String(value ?? '')))
+  return latinDigits(withoutDirectionMarks(String(value ?? '')))
     .toLowerCase()
     .replace(/[\u0640\u064B-\u065F]/g, '')
     .replace(/[إأآٱ]/g, 'ا')
@@ -63,18 +63,18 @@ export function normalizeLogin(value: unknown): string {
 }
 
 /** In characters. File names may have 255 bytes, an Arabic letter takes two, and callers add to the name. */
-const LONGEST_FILE_NAME = 100
+const MAX_FILE_NAME_LENGTH = 100
 
 /** Replaces characters that some operating system forbids in file names, and shortens long texts. */
 export function safeFileName(text: string): string {
-  return text.replace(/[/\\?%*:|"<>]/g, '_').slice(0, LONGEST_FILE_NAME)
+  return text.replace(/[/\\?%*:|"<>]/g, '_').slice(0, MAX_FILE_NAME_LENGTH)
 }
 
 /**
  * Reads a request field as trimmed text. Values that are neither text nor a finite number give an empty text.
  */
 export function textOf(value: unknown): string {
-  if (typeof value === 'string') return withoutMarks(value).trim()
+  if (typeof value === 'string') return withoutDirectionMarks(value).trim()
   return Number.isFinite(value) ? String(value) : ''
 }
 

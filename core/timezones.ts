@@ -2,7 +2,7 @@
  * Enough for a server's zones and formats. Clients can name any number of zones, so the cache is emptied when
  * it is full.
  */
-const KEPT_FORMATTERS = 200
+const MAX_FORMATTERS = 200
 
 const formatters = new Map<string, Intl.DateTimeFormat>()
 let systemTimezone: string | undefined
@@ -20,7 +20,7 @@ export function dateFormatter(
   let formatter = formatters.get(key)
   if (!formatter) {
     formatter = new Intl.DateTimeFormat(locale, { ...parts, timeZone })
-    if (formatters.size >= KEPT_FORMATTERS) formatters.clear()
+    if (formatters.size >= MAX_FORMATTERS) formatters.clear()
     formatters.set(key, formatter)
   }
   return formatter

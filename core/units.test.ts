@@ -5,9 +5,9 @@ import {
   canConvertUnits,
   convertUnitQuantity,
   getUnitArabicLabel,
-  inPacks,
   normalizeUnit,
   resolveLineUnit,
+  splitIntoPacks,
 } from './units.ts'
 
 test('finds a unit by any of its names', () => {
@@ -90,5 +90,5 @@ test('splits a quantity into whole packs in spite of rounding errors', () => {
     [2.976, 2.9768, 0, 2.976],
     [4999, 5000, 0, 4999],
   ] as const)
-    assert.deepEqual(inPacks(quantity, perPack), { packs, loose })
+    assert.deepEqual(splitIntoPacks(quantity, perPack), { packs, loose })
 })

@@ -112,16 +112,16 @@ export function baseQuantityOf(
 /**
  * Invoices store quantities with three decimals, so rounding one changes it by at most this, in base units.
  */
-export const HALF_THOUSANDTH = 0.0005
+export const MAX_QUANTITY_ROUNDING = 0.0005
 
 /** Whether the content of a pack has more decimals than invoices store, such as a board of 2.9768 m². */
-export const isUneven = (perPack: number): boolean => round(perPack, 3) !== perPack
+export const exceedsStoredDecimals = (perPack: number): boolean => round(perPack, 3) !== perPack
 
 /**
  * Splits a quantity into whole packs and a loose rest. A rest of up to `rounding` is taken for a rounding
  * error and dropped.
  */
-export function inPacks(quantity: number, perPack: number, rounding = HALF_THOUSANDTH) {
+export function splitIntoPacks(quantity: number, perPack: number, rounding = MAX_QUANTITY_ROUNDING) {
   const packs = Math.floor((quantity + rounding) / perPack)
   const loose = round(quantity - packs * perPack, 4)
   return { packs, loose: loose > rounding ? loose : 0 }
@@ -148,10 +148,10 @@ const unitNamed = (name: string) =>
  */
 function conversions(source: string, target: string, rules: Rules) {
   const known = Array.isArray(rules) ? rules : []
-  const leads = (rule: ConversionRule | null, from: string, to: string) =>
+  const converts = (rule: ConversionRule | null, from: string, to: string) =>
     normalizeUnit(rule?.fromUnit || rule?.from) === from && normalizeUnit(rule?.toUnit || rule?.to) === to
   return [
-    known.find((rule) => leads(rule, source, target)),
-    known.find((rule) => rule?.bidirectional !== false && leads(rule, target, source)),
+    known.find((rule) => converts(rule, source, target)),
+    known.find((rule) => rule?.bidirectional !== false && converts(rule, target, source)),
   ]
 }

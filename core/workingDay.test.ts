@@ -3,16 +3,16 @@ import { describe, it } from 'node:test'
 import {
   calculateAttendanceMetrics,
   type DayFigures,
+  DEFAULT_SCHEDULE,
   type Schedule,
   typedTimeOfDay,
-  USUAL_SCHEDULE,
   type WorkingDay,
 } from './workingDay.ts'
 
 const SUNDAY = '2025-01-05'
 const FRIDAY = '2025-01-03'
-const NIGHT: Schedule = { ...USUAL_SCHEDULE, start_time: '22:00', end_time: '06:00', is_overnight: 1 }
-const ROUND_THE_CLOCK: Schedule = { ...USUAL_SCHEDULE, start_time: '08:00', end_time: '08:00' }
+const NIGHT: Schedule = { ...DEFAULT_SCHEDULE, start_time: '22:00', end_time: '06:00', is_overnight: 1 }
+const ROUND_THE_CLOCK: Schedule = { ...DEFAULT_SCHEDULE, start_time: '08:00', end_time: '08:00' }
 
 const figuresOf = (day: Partial<WorkingDay>) =>
   calculateAttendanceMetrics({ attendanceDate: SUNDAY, status: 'PRESENT', ...day }) as DayFigures
@@ -167,7 +167,7 @@ describe('attendance figures', () => {
   })
 
   it('count every minute if the shift has no grace period', () => {
-    const strict = { ...USUAL_SCHEDULE, grace_in_minutes: 0, overtime_threshold_minutes: -5 }
+    const strict = { ...DEFAULT_SCHEDULE, grace_in_minutes: 0, overtime_threshold_minutes: -5 }
     const { late_minutes, overtime_minutes } = figuresOf({
       shift: strict,
       checkIn: '09:01',

@@ -17,7 +17,7 @@ export interface Schedule {
 }
 
 /** Used for employees without a shift, and for values that a shift leaves open. */
-export const USUAL_SCHEDULE = {
+export const DEFAULT_SCHEDULE = {
   start_time: '09:00',
   end_time: '17:00',
   is_overnight: 0,
@@ -28,7 +28,7 @@ export const USUAL_SCHEDULE = {
 } as const satisfies Schedule
 
 /** Minutes that a manager can set by hand. */
-export interface SetMinutes {
+export interface ManualMinutes {
   late_minutes?: number
   early_leave_minutes?: number
   overtime_minutes?: number
@@ -43,10 +43,10 @@ export interface WorkingDay {
   /** Half of the day is leave; the other half is worked. */
   isHalfOff?: boolean
   /** Replaces the measured minutes. */
-  set?: SetMinutes
+  set?: ManualMinutes
 }
 
-export interface DayFigures extends Required<SetMinutes> {
+export interface DayFigures extends Required<ManualMinutes> {
   status: string
   check_in: string | null
   check_out: string | null
@@ -72,7 +72,7 @@ export function typedTimeOfDay(text: string): string {
 }
 
 /** The message for an invalid time; `label` names the field. */
-export const noTimeOfDay = (label: string, text: string): string =>
+export const invalidTimeMessage = (label: string, text: string): string =>
   `صيغة ${label} (${text}) غير صحيحة. يرجى استخدام صيغة 24 ساعة (HH:MM) مثل 09:00 أو 17:00.`
 
 /** Minutes since midnight. */
@@ -94,31 +94,33 @@ export function minutesBetween(start: string, end: string): number {
 export const hoursOf = (minutes: number): number => round(minutes / 60)
 
 /** Reads entered minutes as a whole number, not below 0. A missing value gives the default. */
-export const wholeMinutes = (value: unknown, missing = 0): number =>
-  value === undefined || value === null ? missing : Math.max(0, wholeNumber(value) ?? 0)
+export const wholeMinutes = (value: unknown, whenMissing = 0): number =>
+  value === undefined || value === null ? whenMissing : Math.max(0, wholeNumber(value) ?? 0)
 
 /**
  * Computes an employee's working day, or returns the reason why its times are invalid. Breaks are not
  * deducted. The grace period only decides whether an arrival is late; if it is, the whole delay counts.
  */
 export function calculateAttendanceMetrics(day: WorkingDay): DayFigures | { refusal: string } {
-  const shift = day.shift ?? USUAL_SCHEDULE
+  const shift = day.shift ?? DEFAULT_SCHEDULE
   const checkIn = textOf(day.checkIn)
   const checkOut = textOf(day.checkOut)
   const refusal = refusalOf(shift, checkIn, checkOut)
   if (refusal) return { refusal }
 
-  const isWeekend = (shift.weekend_days_list ?? USUAL_SCHEDULE.weekend_days_list).some(
+  const isWeekend = (shift.weekend_days_list ?? DEFAULT_SCHEDULE.weekend_days_list).some(
     (code) => code === getDayNameCode(day.attendanceDate),
   )
-  const asked = textOf(day.status).toUpperCase() || (isWeekend && !checkIn ? 'WEEKEND' : 'PRESENT')
-  const hours = day.isHalfOff ? halfFor(checkIn, shift) : shift
-  const measured = checkIn ? measure(hours, checkIn, checkOut, asked, isWeekend) : NOTHING
-  const minutes = { ...measured, ...given(day.set) }
-  const isJudged = Boolean(checkIn) || day.set?.late_minutes !== undefined
+  const enteredStatus = textOf(day.status).toUpperCase() || (isWeekend && !checkIn ? 'WEEKEND' : 'PRESENT')
+  const hours = day.isHalfOff ? halfShiftFor(checkIn, shift) : shift
+  const measured = checkIn ? measure(hours, checkIn, checkOut, enteredStatus, isWeekend) : NO_MINUTES
+  const minutes = { ...measured, ...definedMinutes(day.set) }
+  const dependsOnLateness = Boolean(checkIn) || day.set?.late_minutes !== undefined
   return {
     ...minutes,
-    status: isJudged ? statusByLateness(asked, minutes.late_minutes, isWeekend) : asked,
+    status: dependsOnLateness
+      ? statusByLateness(enteredStatus, minutes.late_minutes, isWeekend)
+      : enteredStatus,
     check_in: checkIn || null,
     check_out: checkOut || null,
     scheduled_start: shift.start_time,
@@ -128,18 +130,23 @@ export function calculateAttendanceMetrics(day: WorkingDay): DayFigures | { refu
   }
 }
 
-type Minutes = Required<SetMinutes> & { worked_minutes: number }
+type Minutes = Required<ManualMinutes> & { worked_minutes: number }
 
-const NOTHING: Minutes = { worked_minutes: 0, late_minutes: 0, early_leave_minutes: 0, overtime_minutes: 0 }
+const NO_MINUTES: Minutes = {
+  worked_minutes: 0,
+  late_minutes: 0,
+  early_leave_minutes: 0,
+  overtime_minutes: 0,
+}
 
-const given = (set: SetMinutes = {}): Partial<Minutes> =>
+const definedMinutes = (set: ManualMinutes = {}): Partial<Minutes> =>
   Object.fromEntries(Object.entries(set).filter(([, minutes]) => minutes !== undefined))
 
 function refusalOf(shift: Schedule, checkIn: string, checkOut: string): string | undefined {
   if (![shift.start_time, shift.end_time].every((time) => /^\d\d:\d\d$/.test(textOf(time))))
     return 'الوردية المحددة لا تحتوي على أوقات عمل صالحة (وقت البداية والنهاية). يرجى مراجعة إعدادات الوردية.'
-  if (checkIn && !isTimeOfDay(checkIn)) return noTimeOfDay('وقت الحضور', checkIn)
-  if (checkOut && !isTimeOfDay(checkOut)) return noTimeOfDay('وقت الانصراف', checkOut)
+  if (checkIn && !isTimeOfDay(checkIn)) return invalidTimeMessage('وقت الحضور', checkIn)
+  if (checkOut && !isTimeOfDay(checkOut)) return invalidTimeMessage('وقت الانصراف', checkOut)
   if (checkOut && !checkIn) return 'لا يمكن تسجيل وقت الانصراف بدون تحديد وقت الحضور.'
   if (checkOut && checkOut <= checkIn && !isOvernight(shift))
     return `وقت الانصراف (${checkOut}) لا يمكن أن يكون قبل أو مساوياً لوقت الحضور (${checkIn}) في نفس اليوم.`
@@ -150,7 +157,7 @@ export const isOvernight = ({ is_overnight, start_time, end_time }: Schedule): b
   Boolean(is_overnight) || timeToMinutes(end_time) <= timeToMinutes(start_time)
 
 /** The half of a shift for which an employee has come: the one whose beginning is nearer to his arrival. */
-function halfFor(checkIn: string, shift: Schedule): Schedule {
+function halfShiftFor(checkIn: string, shift: Schedule): Schedule {
   const start = timeToMinutes(shift.start_time)
   const length = minutesBetween(shift.start_time, shift.end_time)
   const middle = timeOf(start + Math.round(length / 2))
@@ -179,22 +186,22 @@ function measure(
   const start = timeToMinutes(shift.start_time)
   const scheduled = minutesBetween(shift.start_time, shift.end_time)
   const end = start + scheduled
-  const { grace_in_minutes, grace_out_minutes, overtime_threshold_minutes } = USUAL_SCHEDULE
+  const { grace_in_minutes, grace_out_minutes, overtime_threshold_minutes } = DEFAULT_SCHEDULE
 
   const arrivalClock = timeToMinutes(checkIn)
   const dayOfArrival = comesAfterMidnight(arrivalClock, start, end) ? DAY_MINUTES : 0
   const arrival = arrivalClock + dayOfArrival
-  const hasToBeOnTime = !isWeekend && status !== 'HOLIDAY' && status !== 'ON_LEAVE'
-  const isLate = hasToBeOnTime && arrival > start + wholeMinutes(shift.grace_in_minutes, grace_in_minutes)
+  const mustBeOnTime = !isWeekend && status !== 'HOLIDAY' && status !== 'ON_LEAVE'
+  const isLate = mustBeOnTime && arrival > start + wholeMinutes(shift.grace_in_minutes, grace_in_minutes)
   const late_minutes = isLate ? arrival - start : 0
-  if (!checkOut) return { ...NOTHING, late_minutes }
+  if (!checkOut) return { ...NO_MINUTES, late_minutes }
 
   const leaving = timeToMinutes(checkOut) + dayOfArrival
   const departure = leaving > arrival ? leaving : leaving + DAY_MINUTES
   const worked_minutes = departure - arrival
-  const isFree = isWeekend || status === 'HOLIDAY' || status === 'WEEKEND'
-  const isEarly = !isFree && departure < end - wholeMinutes(shift.grace_out_minutes, grace_out_minutes)
-  const extra = isFree ? worked_minutes : Math.max(0, worked_minutes - scheduled, departure - end)
+  const isDayOff = isWeekend || status === 'HOLIDAY' || status === 'WEEKEND'
+  const isEarly = !isDayOff && departure < end - wholeMinutes(shift.grace_out_minutes, grace_out_minutes)
+  const extra = isDayOff ? worked_minutes : Math.max(0, worked_minutes - scheduled, departure - end)
   const isOvertime = extra >= wholeMinutes(shift.overtime_threshold_minutes, overtime_threshold_minutes)
   return {
     worked_minutes,
@@ -212,7 +219,7 @@ const comesAfterMidnight = (arrival: number, start: number, end: number): boolea
   arrival < end - DAY_MINUTES && start - arrival > DAY_MINUTES / 2
 
 /** Whether an arrival at this time belongs to the shift that began the evening before. */
-export function isOfNightBefore(time: string, { start_time, end_time }: Schedule): boolean {
+export function belongsToPreviousNight(time: string, { start_time, end_time }: Schedule): boolean {
   const start = timeToMinutes(start_time)
   return comesAfterMidnight(timeToMinutes(time), start, start + minutesBetween(start_time, end_time))
 }

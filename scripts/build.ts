@@ -40,7 +40,7 @@ const packWithoutWorker: Plugin = {
 }
 
 /** These entry points share code, part of which is loaded only when it is needed. */
-const APPLICATION = ['app.ts', 'screens.ts']
+const APPLICATION_ENTRIES = ['app.ts', 'screens.ts']
 
 /**
  * Every other script becomes a single file. Otherwise the code that all pages share would be split into many
@@ -48,11 +48,11 @@ const APPLICATION = ['app.ts', 'screens.ts']
  */
 export function bundles(): BuildOptions[] {
   const names = readdirSync(pages).filter((name) => /\.(ts|css)$/.test(name) && !name.endsWith('.test.ts'))
-  const others = names.filter((name) => !APPLICATION.includes(name))
-  return [APPLICATION, others].map((together) => ({
+  const others = names.filter((name) => !APPLICATION_ENTRIES.includes(name))
+  return [APPLICATION_ENTRIES, others].map((entries) => ({
     ...buildOptions(),
-    entryPoints: together.map((name) => join(pages, name)),
-    splitting: together === APPLICATION,
+    entryPoints: entries.map((name) => join(pages, name)),
+    splitting: entries === APPLICATION_ENTRIES,
   }))
 }
 

@@ -21,7 +21,7 @@ const REFERENCES =
  * public/ that contains its styles, scripts, fonts and icons.
  */
 export async function packDiskPages(options: BuildOptions): Promise<void> {
-  const signs = readFileSync(join(root, 'public/assets/icons.svg'), 'utf8')
+  const icons = readFileSync(join(root, 'public/assets/icons.svg'), 'utf8')
   const bundle = async (file: string) => {
     const { outputFiles } = await build({
       ...options,
@@ -43,7 +43,7 @@ export async function packDiskPages(options: BuildOptions): Promise<void> {
     const packed = await Promise.all([...page.matchAll(REFERENCES)].map(pack))
     const text = page
       .replace(REFERENCES, () => packed.shift() as string)
-      .replace('</body>', () => `<div hidden>${signs}</div></body>`)
+      .replace('</body>', () => `<div hidden>${icons}</div></body>`)
       .replaceAll('/assets/icons.svg', '')
     writeFileSync(join(root, 'public', name), text)
   }

@@ -57,12 +57,12 @@ it('an update on Windows waits until the program has been closed', notOnWindows,
   utimesSync(installed, 1, 1)
   const update = async () => {
     const run = start(AS_ON_WINDOWS, { npm_execpath: npm })
-    let told = ''
+    let output = ''
     run.stderr.on('data', (text) => {
-      told += text
+      output += text
     })
     const [code] = await once(run, 'close')
-    return [code, told.includes('End the program in the tray first')]
+    return [code, output.includes('End the program in the tray first')]
   }
   const running = spawn(engine, ['60'])
   await once(running, 'spawn')

@@ -7,7 +7,7 @@ import { closeStreams } from './http/events.ts'
 const HOST_MESSAGE = 'shutdown'
 
 /** The time for answering open requests. Windows kills a program 5 s after its console has been closed. */
-const LAST_ANSWERS_MS = 4000
+const ANSWER_TIMEOUT_MS = 4000
 
 /**
  * Makes the server shut down cleanly when it is asked to: it first answers open requests, then closes the
@@ -18,12 +18,12 @@ export function endInOrder(server: Server): void {
   const open = new Set<ServerResponse>()
   let isEnding = false
   // Browsers keep unused connections open, and the server would wait for them.
-  const hangUp = () => isEnding && open.size === 0 && server.closeAllConnections()
+  const closeIdleConnections = () => isEnding && open.size === 0 && server.closeAllConnections()
   server.on('request', (_, res) => {
     open.add(res)
     res.on('close', () => {
       open.delete(res)
-      hangUp()
+      closeIdleConnections()
     })
   })
 
@@ -32,8 +32,8 @@ export function endInOrder(server: Server): void {
     isEnding = true
     server.close(closeFiles)
     closeStreams()
-    hangUp()
-    setTimeout(() => server.closeAllConnections(), LAST_ANSWERS_MS)
+    closeIdleConnections()
+    setTimeout(() => server.closeAllConnections(), ANSWER_TIMEOUT_MS)
   }
   process.on('SIGTERM', end).on('SIGINT', end)
   // On Windows this signal means that the console window is being closed. Elsewhere, servers may be started

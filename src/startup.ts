@@ -12,12 +12,12 @@ const STEPS = {
 
 export type StartupStep = keyof typeof STEPS
 
-type Part = () => void | Promise<void>
+type StepFunction = () => void | Promise<void>
 
-const registered: { step: StartupStep; run: Part }[] = []
+const registered: { step: StartupStep; run: StepFunction }[] = []
 
 /** Adds a function to a step. Modules call this when they are loaded. */
-export function onStartup(step: StartupStep, run: Part): void {
+export function onStartup(step: StartupStep, run: StepFunction): void {
   registered.push({ step, run })
 }
 

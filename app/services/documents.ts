@@ -78,12 +78,12 @@ async function saveInstead(
   }).catch((error: Error): PickedPath => ({ canceled: true, error: error.message }))
   if (picked.canceled)
     return { success: false, error: `تعذر فتح عارض PDF في النظام: ${reason}`, tempFilePath }
-  await told(copyFile(tempFilePath, picked.filePath))
+  await withReason(copyFile(tempFilePath, picked.filePath))
   return { success: true, filePath: picked.filePath, saved: true }
 }
 
 /** Gives the user a reason, for instance that the file is still open in a viewer. */
-const told = (writing: Promise<void>): Promise<void> =>
+const withReason = (writing: Promise<void>): Promise<void> =>
   writing.catch((error) => {
     throw new Error(explainFileError(error), { cause: error })
   })
@@ -101,7 +101,7 @@ export async function exportPdf(
     filters: [PDF],
   })
   if (picked.canceled) return { canceled: true }
-  await told(writeFile(picked.filePath, pdf))
+  await withReason(writeFile(picked.filePath, pdf))
   return { success: true, filePath: picked.filePath }
 }
 
@@ -118,6 +118,6 @@ export async function saveFileDialog(
   })
   if (picked.canceled) return picked
   if (typeof bufferBase64 !== 'string') throw new Error('The page has sent no content.')
-  await told(writeFile(picked.filePath, Buffer.from(bufferBase64, 'base64')))
+  await withReason(writeFile(picked.filePath, Buffer.from(bufferBase64, 'base64')))
   return picked
 }

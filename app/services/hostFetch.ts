@@ -6,18 +6,18 @@ export interface HostRequest {
   headers?: Record<string, string>
   body?: unknown
   timeoutMs?: number
-  mostBytes?: number
+  maxBytes?: number
 }
 
 /**
  * The longest answer is a company's record with all its users. This is enough for tens of thousands of them.
  */
-const MOST_BYTES = 10 * 1024 * 1024
+const MAX_ANSWER_BYTES = 10 * 1024 * 1024
 
 /** Sends a JSON request. Rejects if there is no answer. */
 export function hostFetch(
   url: string,
-  { method, headers, body, timeoutMs, mostBytes: maxBytes = MOST_BYTES }: HostRequest = {},
+  { method, headers, body, timeoutMs, maxBytes = MAX_ANSWER_BYTES }: HostRequest = {},
 ): Promise<Response> {
   return askServer(url, maxBytes, {
     method,

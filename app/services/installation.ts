@@ -37,11 +37,11 @@ export class Installation {
 
   getInstallationId(): string {
     try {
-      const known = this.#file.read()
-      if (!known?.installId) return this.#renew()
-      if (!this.#isReplaced(known.binaryMtime)) return known.installId
+      const record = this.#file.read()
+      if (!record?.installId) return this.#renew()
+      if (!this.#isReplaced(record.binaryMtime)) return record.installId
       console.log('[QORVELIUM Desktop] A fresh re-installation was detected.')
-      this.#forgetPeople()
+      this.#forgetIdentity()
       return this.#renew()
     } catch {
       return 'install_default'
@@ -68,7 +68,7 @@ export class Installation {
     return installId
   }
 
-  #forgetPeople(): void {
+  #forgetIdentity(): void {
     try {
       new JsonFile(join(this.#folder, 'remembered-identity.json')).remove()
     } catch {

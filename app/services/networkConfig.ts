@@ -70,11 +70,11 @@ export class DesktopNetworkConfig {
     const { QORVELIUM_SERVER_URL, QORVELIUM_CENTRAL_API_URL } = process.env
     const record = { ...this.#read() }
     if (QORVELIUM_SERVER_URL) record.serverUrl = QORVELIUM_SERVER_URL
-    else if (record.mode !== 'client') record.serverUrl = serverHere()
+    else if (record.mode !== 'client') record.serverUrl = localServerUrl()
     const { centralApiUrl, serverUrl = OWN_SERVER } = record
     // If no central server is set, it is the server that this workstation uses.
-    const named = centralApiUrl === OWN_SERVER ? undefined : centralApiUrl
-    record.centralApiUrl = QORVELIUM_CENTRAL_API_URL || named || serverUrl
+    const configured = centralApiUrl === OWN_SERVER ? undefined : centralApiUrl
+    record.centralApiUrl = QORVELIUM_CENTRAL_API_URL || configured || serverUrl
     return record
   }
 
@@ -144,7 +144,7 @@ export class DesktopNetworkConfig {
   /** The address of this workstation's own server, even while it uses another one. */
   get #ownServer(): string {
     const { mode, serverUrl = OWN_SERVER } = this.load()
-    return mode === 'client' ? serverHere() : serverUrl
+    return mode === 'client' ? localServerUrl() : serverUrl
   }
 
   /**
@@ -161,7 +161,7 @@ export class DesktopNetworkConfig {
 
 export const desktopNetworkConfig = new DesktopNetworkConfig()
 
-const serverHere = (): string => `http://localhost:${process.env.PORT || 3000}`
+const localServerUrl = (): string => `http://localhost:${process.env.PORT || 3000}`
 
 const portOf = (url: string): number => Number(URL.parse(url)?.port) || 80
 
@@ -184,7 +184,7 @@ async function askStatus(url: string): Promise<ConnectionTest | undefined> {
   try {
     const response = await hostFetch(`${url}/api/lan/status`, {
       timeoutMs: STATUS_TIMEOUT_MS,
-      mostBytes: MAX_STATUS_BYTES,
+      maxBytes: MAX_STATUS_BYTES,
     })
     if (!response.ok) return undefined
     const { data } = (await response.json()) as { data?: Omit<ConnectionTest, 'success' | 'message'> }

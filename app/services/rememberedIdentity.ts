@@ -44,8 +44,8 @@ export class RememberedIdentity {
     const { companyEmail, username, rememberMe, remember } = (identity ?? {}) as Record<string, unknown>
     const email = textOf(companyEmail)
     const user = textOf(username)
-    const isMeant = rememberMe === true || remember === true
-    if (!isMeant || (!email && !user)) {
+    const isWanted = rememberMe === true || remember === true
+    if (!isWanted || (!email && !user)) {
       this.#discard()
       return { success: true, saved: false }
     }

@@ -9,19 +9,19 @@ import { BackupService } from './backups.ts'
 import { desktopLogin } from './signIn.ts'
 
 /** The requests that the server has received, and its next answer. */
-const asked: { path?: string; authorization?: string; body: Record<string, unknown> }[] = []
+const requests: { path?: string; authorization?: string; body: Record<string, unknown> }[] = []
 let answer: { status?: number; text: string }
 
 const server = createServer(async (req, res) => {
   const body = JSON.parse((await req.toArray()).join(''))
-  asked.push({ path: req.url, authorization: req.headers.authorization, body })
+  requests.push({ path: req.url, authorization: req.headers.authorization, body })
   res.writeHead(answer.status ?? 200).end(answer.text)
 }).listen(0, '127.0.0.1')
 await once(server, 'listening')
 const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 after(() => server.close())
 beforeEach(() => {
-  asked.length = 0
+  requests.length = 0
 })
 const answers = (reply: unknown, status?: number) => {
   answer = { status, text: JSON.stringify(reply) }
@@ -36,7 +36,7 @@ it('tells a page why signing in has failed', async () => {
   answers({ success: true, data: { token: 't' } })
   assert.deepEqual(await codeOf(), { token: 't' })
   const { fingerprint } = hardwareFingerprintService.getDeviceFingerprint()
-  const { deviceInfo } = (asked[0]?.body ?? {}) as Partial<typeof credentials>
+  const { deviceInfo } = (requests[0]?.body ?? {}) as Partial<typeof credentials>
   assert.equal(deviceInfo?.fingerprint, fingerprint)
 
   answers({ success: false, message: 'مقفل', details: { code: 'LOCKED' } }, 400)
@@ -56,7 +56,7 @@ it("backups are made by the server with the user's token, and refused for anothe
     String(made.asked[0]?.[2]),
     /^.documents.QORVELIUM_Backup_\d{4}(-\d\d){2}_\d\d(-\d\d){2}\.qvlt$/,
   )
-  assert.equal(asked.length, 0)
+  assert.equal(requests.length, 0)
 
   made.choice = '/usb/a.qvlt'
   answers({ success: true, data: { filePath: made.choice, sizeBytes: 7 } })
@@ -66,7 +66,7 @@ it("backups are made by the server with the user's token, and refused for anothe
     success: true,
     canceled: false,
   })
-  assert.deepEqual(asked[0], {
+  assert.deepEqual(requests[0], {
     path: '/api/storage/backup/create',
     authorization: 'Bearer t',
     body: { destinationPath: made.choice },
@@ -84,5 +84,5 @@ it("backups are made by the server with the user's token, and refused for anothe
   // Refused before a dialog opens, because the host has other disks.
   for (const choose of [() => remote.chooseSavePath(), () => remote.chooseOpenPath()])
     await assert.rejects(choose, /\(pc-1:3000\)/)
-  assert.equal(asked.length, 3)
+  assert.equal(requests.length, 3)
 })

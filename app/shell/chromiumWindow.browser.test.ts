@@ -17,23 +17,23 @@ const PAGE = `<title>T</title><iframe srcdoc="<script>top.inFrame = typeof bridg
 
 let server: Server
 let url: string
-const asked: unknown[] = []
+const calls: unknown[] = []
 const failures: LoadFailure[] = []
-const note =
+const recordCall =
   (name: string) =>
   (...args: unknown[]) =>
-    void asked.push([name, ...args])
+    void calls.push([name, ...args])
 
 const nothing = () => {}
 const window = new ChromiumWindow(
   {
     title: 'T',
     state: { width: 1200, height: 800, isMaximized: false },
-    smallest: { width: 1024, height: 700 },
+    minimumSize: { width: 1024, height: 700 },
     background: '#0B1F44',
     hasDeveloperTools: false,
-    keys: [{ keys: 'Ctrl+R', run: note('reload') }],
-    menu: { label: 'M', items: [{ label: 'Quit', keys: 'Ctrl+Shift+K', run: note('relaunch') }] },
+    keys: [{ keys: 'Ctrl+R', run: recordCall('reload') }],
+    menu: { label: 'M', items: [{ label: 'Quit', keys: 'Ctrl+Shift+K', run: recordCall('relaunch') }] },
     pageScript: {
       run: (call, members) => Object.assign(globalThis, { bridge: { call, members } }),
       members: { text: '</script>"' },
@@ -41,20 +41,20 @@ const window = new ChromiumWindow(
     events: {
       called: async (member, args) => {
         if (member === 'fail') throw new Error('refused')
-        asked.push([member, args])
+        calls.push([member, args])
         return args.length
       },
       mayNavigate: (address) => {
         const isOwn = address.startsWith(url)
-        if (!isOwn) asked.push(['blocked', address])
+        if (!isOwn) calls.push(['blocked', address])
         return isOwn
       },
-      newWindow: note('window'),
+      newWindow: recordCall('window'),
       loaded: nothing,
       loadFailed: (failure) => void failures.push(failure),
       logged: nothing,
       changed: nothing,
-      closed: note('closed'),
+      closed: recordCall('closed'),
     },
   },
   {
@@ -69,8 +69,8 @@ const window = new ChromiumWindow(
 )
 
 async function next(count = 1): Promise<unknown[]> {
-  while (asked.length < count) await pause(10)
-  return asked.splice(0, count)
+  while (calls.length < count) await pause(10)
+  return calls.splice(0, count)
 }
 
 before(async () => {

@@ -7,22 +7,22 @@ import type { DesktopShell, DesktopWindow, KeyBinding, WindowOptions, WindowStat
  * The global function by which the window's scripts call the program. They delete it before the page's own
  * scripts run.
  */
-const ENTRANCE = '__desktop'
+const BINDING_NAME = '__desktop'
 const DEVELOPER_KEYS = ['F12', 'Ctrl+Shift+I', 'Ctrl+Shift+J', 'Ctrl+Shift+C', 'Ctrl+U']
 /** The browser reports no event when its window is moved or resized, so its bounds are polled. */
-const LOOK_INTERVAL_MS = 500
+const BOUNDS_POLL_INTERVAL_MS = 500
 
 const ERROR_PAGE_MS = 2000
 /** The time in which a page can ask its user whether it may be closed. */
-const QUESTION_MS = 1000
+const CLOSE_DIALOG_MS = 1000
 
-interface Means {
+interface WindowDependencies {
   shell: Pick<DesktopShell, 'choosePath' | 'folders' | 'printPdf'>
   browser: LaunchOptions
   profileFolder: string
 }
 
-interface Open {
+interface OpenWindow {
   context: BrowserContext
   page: Page
   session: CDPSession
@@ -37,23 +37,23 @@ export class ChromiumWindow implements DesktopWindow {
   address = ''
   state: WindowState
   readonly #options: WindowOptions
-  readonly #means: Means
+  readonly #dependencies: WindowDependencies
   readonly #keys: readonly KeyBinding[]
-  #open: Promise<Open> | undefined
+  #open: Promise<OpenWindow> | undefined
   #closing: Promise<void> | undefined
   #isClearing = false
   /** The address that the program itself is loading. A page needs permission to navigate. */
   #ownAddress = ''
 
-  constructor(options: WindowOptions, means: Means) {
+  constructor(options: WindowOptions, means: WindowDependencies) {
     const { menu, keys, hasDeveloperTools, state } = options
-    const ofMenu = (menu?.items ?? []).flatMap((item) =>
+    const menuKeys = (menu?.items ?? []).flatMap((item) =>
       item !== 'separator' && item.keys && item.run ? [{ keys: item.keys, run: item.run }] : [],
     )
     const forbidden = hasDeveloperTools ? [] : DEVELOPER_KEYS.map((keys) => ({ keys }))
-    this.#keys = [...keys, ...ofMenu, ...forbidden]
+    this.#keys = [...keys, ...menuKeys, ...forbidden]
     this.#options = options
-    this.#means = means
+    this.#dependencies = means
     this.state = state
     // Loading the driver takes as long as starting the server, so both happen at the same time.
     void loadDriver()
@@ -94,7 +94,7 @@ export class ChromiumWindow implements DesktopWindow {
   async hide(): Promise<void> {
     const { page } = (await this.#open) ?? {}
     if (!page) return
-    const question = page.waitForEvent('dialog', { timeout: QUESTION_MS }).catch(() => undefined)
+    const question = page.waitForEvent('dialog', { timeout: CLOSE_DIALOG_MS }).catch(() => undefined)
     await page.close({ runBeforeUnload: true })
     // The browser drops the request if another page is loaded at the same moment.
     if (!(await question) && !page.isClosed()) await page.close()
@@ -114,7 +114,7 @@ export class ChromiumWindow implements DesktopWindow {
 
   async print({ silent, deviceName }: { silent: boolean; deviceName: string }): Promise<void> {
     const { page } = await this.#window()
-    if (silent) await this.#means.shell.printPdf(await page.pdf({ printBackground: true }), deviceName)
+    if (silent) await this.#dependencies.shell.printPdf(await page.pdf({ printBackground: true }), deviceName)
     else await page.evaluate(() => window.print())
   }
 
@@ -127,7 +127,7 @@ export class ChromiumWindow implements DesktopWindow {
     await this.#closing
   }
 
-  #window(): Promise<Open> {
+  #window(): Promise<OpenWindow> {
     this.#open ??= this.#launch().catch((error) => {
       this.#open = undefined
       throw error
@@ -135,8 +135,8 @@ export class ChromiumWindow implements DesktopWindow {
     return this.#open
   }
 
-  async #launch(): Promise<Open> {
-    const { browser, profileFolder } = this.#means
+  async #launch(): Promise<OpenWindow> {
+    const { browser, profileFolder } = this.#dependencies
     const { width, height, x, y, isMaximized } = this.state
     const { title, background } = this.#options
     const blank = `<title>${title}</title><body style="background:${background}">`
@@ -161,7 +161,7 @@ export class ChromiumWindow implements DesktopWindow {
     const { windowId } = await session.send('Browser.getWindowForTarget')
     const open = { context, page, session, windowId }
     await this.#installScripts(open)
-    await this.#guard(open)
+    await this.#guardNavigation(open)
     this.#listen(open)
     if (this.#isClearing) await session.send('Network.clearBrowserCache')
     this.#isClearing = false
@@ -169,23 +169,23 @@ export class ChromiumWindow implements DesktopWindow {
   }
 
   /** Gives the page access to the program. Frames inside the page get none. */
-  async #installScripts({ context, page, session }: Open): Promise<void> {
+  async #installScripts({ context, page, session }: OpenWindow): Promise<void> {
     const { events, hasDeveloperTools, pageScript } = this.#options
-    const ways: Record<string, (...args: never[]) => unknown> = {
+    const handlers: Record<string, (...args: never[]) => unknown> = {
       called: (member: string, args: unknown[]) => events.called(member, args),
       pressed: (index: number) => this.#keys[index]?.run?.(),
       wanted: (address: string) => events.newWindow(address),
       edited: (command: string) =>
         session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] }),
     }
-    await context.exposeBinding(ENTRANCE, ({ frame }, way: string, ...args: unknown[]) => {
+    await context.exposeBinding(BINDING_NAME, ({ frame }, way: string, ...args: unknown[]) => {
       if (frame !== page.mainFrame()) throw new Error('Only the page itself can reach the program.')
-      return ways[way]?.(...(args as never[]))
+      return handlers[way]?.(...(args as never[]))
     })
     const keys = this.#keys.map((key, index) => readKeys(key.keys, index))
     await context.addInitScript(`{
-  const enter = globalThis.${ENTRANCE}
-  delete globalThis.${ENTRANCE}
+  const enter = globalThis.${BINDING_NAME}
+  delete globalThis.${BINDING_NAME}
   const way = (name) => (...args) => enter(name, ...args)
   if (top === self) {
     (${hideOwnBar})();
@@ -198,7 +198,7 @@ export class ChromiumWindow implements DesktopWindow {
   }
 
   /** Asks the program before a page navigates elsewhere. Only requests for documents wait for the answer. */
-  async #guard({ page, session }: Open): Promise<void> {
+  async #guardNavigation({ page, session }: OpenWindow): Promise<void> {
     const { targetInfo } = await session.send('Target.getTargetInfo')
     let ownRequest: string | undefined
     session.on('Fetch.requestPaused', ({ requestId, networkId, request: { url }, frameId }) => {
@@ -216,7 +216,7 @@ export class ChromiumWindow implements DesktopWindow {
     await session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
   }
 
-  #listen({ context, page, session, windowId }: Open): void {
+  #listen({ context, page, session, windowId }: OpenWindow): void {
     const { events } = this.#options
     page.on('load', () => events.loaded())
     page.on('framenavigated', (frame) => {
@@ -241,9 +241,9 @@ export class ChromiumWindow implements DesktopWindow {
       if (other !== page) other.close().catch(() => {})
     })
 
-    const looking = setInterval(() => this.#look(session, windowId), LOOK_INTERVAL_MS)
+    const boundsTimer = setInterval(() => this.#updateState(session, windowId), BOUNDS_POLL_INTERVAL_MS)
     page.on('close', () => {
-      clearInterval(looking)
+      clearInterval(boundsTimer)
       this.#open = undefined
       // A browser without a window is of no use. The next one starts when this one has released the profile.
       this.#closing = context.close().catch(() => {})
@@ -253,7 +253,7 @@ export class ChromiumWindow implements DesktopWindow {
 
   /** Asks for a path. If no dialog can be shown, the file is saved among the downloads. */
   async #save(download: Download): Promise<void> {
-    const { choosePath, folders } = this.#means.shell
+    const { choosePath, folders } = this.#dependencies.shell
     const title = download.suggestedFilename()
     const proposal = join(folders.downloads ?? folders.temporary, title)
     try {
@@ -264,7 +264,7 @@ export class ChromiumWindow implements DesktopWindow {
     }
   }
 
-  async #look(session: CDPSession, windowId: number): Promise<void> {
+  async #updateState(session: CDPSession, windowId: number): Promise<void> {
     const answer = await session.send('Browser.getWindowBounds', { windowId }).catch(() => undefined)
     if (!answer || answer.bounds.windowState === 'minimized') return
     const { left: x, top: y, width = 0, height = 0, windowState } = answer.bounds
@@ -279,7 +279,7 @@ export class ChromiumWindow implements DesktopWindow {
     if (!open) return
     const { session, windowId } = open
     await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
-    await this.#look(session, windowId)
+    await this.#updateState(session, windowId)
   }
 }
 

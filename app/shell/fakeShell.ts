@@ -13,7 +13,7 @@ export const OWN_PORT = 20_000 + (process.pid % 10_000)
 export function fakeShell(changes: Partial<DesktopShell> = {}) {
   const folder = mkdtempSync(join(appPaths().home, 'desktop-'))
   const asked: unknown[][] = []
-  const note =
+  const recordCall =
     (name: string) =>
     async (...args: unknown[]) =>
       void asked.push([name, ...args])
@@ -33,10 +33,10 @@ export function fakeShell(changes: Partial<DesktopShell> = {}) {
     },
     isInstalled: true,
     programFile: import.meta.filename,
-    loginItem: { isOn: async () => false, turnOn: note('turnOn'), turnOff: note('turnOff') },
+    loginItem: { isOn: async () => false, turnOn: recordCall('turnOn'), turnOff: recordCall('turnOff') },
     createWindow(options) {
       made.window = options
-      return fakeWindow(options, note)
+      return fakeWindow(options, recordCall)
     },
     async createTray(options) {
       made.tray = options
@@ -47,14 +47,14 @@ export function fakeShell(changes: Partial<DesktopShell> = {}) {
     },
     renderPdf: async (html, { landscape }) => Buffer.from(`%PDF ${landscape} ${html}`),
     printPdf: async (pdf, deviceName) => void asked.push(['printPdf', String(pdf), deviceName]),
-    open: note('open'),
+    open: recordCall('open'),
     startProgram({ file, env }) {
       asked.push(['startProgram', file, env.PORT])
-      return { stop: note('stop') }
+      return { stop: recordCall('stop') }
     },
-    close: note('close'),
-    relaunch: note('relaunch'),
-    quit: note('quit'),
+    close: recordCall('close'),
+    relaunch: recordCall('relaunch'),
+    quit: recordCall('quit'),
     ...changes,
   }
   return { shell, folder, made }
@@ -62,14 +62,14 @@ export function fakeShell(changes: Partial<DesktopShell> = {}) {
 
 function fakeWindow(
   { state, events }: WindowOptions,
-  note: (name: string) => (...args: unknown[]) => Promise<void>,
+  recordCall: (name: string) => (...args: unknown[]) => Promise<void>,
 ): DesktopWindow {
   const window = {
     address: '',
     isVisible: false,
     state,
     async load(address: string) {
-      await note('load')(address)
+      await recordCall('load')(address)
       window.address = address
     },
     async show() {
@@ -79,12 +79,12 @@ function fakeWindow(
       window.isVisible = false
       events.closed()
     },
-    reload: note('reload'),
-    minimize: note('minimize'),
-    toggleMaximized: note('toggleMaximized'),
-    run: note('run'),
-    print: note('print'),
-    clearCache: note('clearCache'),
+    reload: recordCall('reload'),
+    minimize: recordCall('minimize'),
+    toggleMaximized: recordCall('toggleMaximized'),
+    run: recordCall('run'),
+    print: recordCall('print'),
+    clearCache: recordCall('clearCache'),
   }
   return window
 }

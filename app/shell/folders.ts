@@ -12,7 +12,7 @@ export function knownFolders(): Folders {
     temporary: tmpdir(),
     downloads: inHome('Downloads'),
     documents() {
-      documents ??= process.platform === 'win32' ? onWindows() : Promise.resolve(inHome('Documents'))
+      documents ??= process.platform === 'win32' ? documentsOnWindows() : Promise.resolve(inHome('Documents'))
       return documents
     },
   }
@@ -22,7 +22,7 @@ const inHome = (name: string): string | undefined =>
   [join(homedir(), name)].find((folder) => existsSync(folder))
 
 /** Asks Windows for the folder, because OneDrive moves it and names it in the user's language. */
-async function onWindows(): Promise<string | undefined> {
+async function documentsOnWindows(): Promise<string | undefined> {
   try {
     return (await powerShell("$answer = [Environment]::GetFolderPath('MyDocuments')")) || undefined
   } catch (error) {

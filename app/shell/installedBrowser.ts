@@ -5,7 +5,7 @@ import { delimiter, join } from 'node:path'
 const COMMANDS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge']
 
 /** Installation folders that are not in PATH. */
-const USUAL_PLACES: Partial<Record<NodeJS.Platform, string[]>> = {
+const INSTALL_LOCATIONS: Partial<Record<NodeJS.Platform, string[]>> = {
   win32: [process.env.ProgramFiles, process.env['ProgramFiles(x86)'], process.env.LOCALAPPDATA].flatMap(
     (folder) =>
       folder
@@ -28,5 +28,5 @@ export function installedBrowser(): string | undefined {
   if (named) return named
   const folders = (process.env.PATH ?? '').split(delimiter)
   const commands = folders.flatMap((folder) => COMMANDS.map((name) => join(folder, name)))
-  return [...commands, ...(USUAL_PLACES[platform()] ?? [])].find((file) => existsSync(file))
+  return [...commands, ...(INSTALL_LOCATIONS[platform()] ?? [])].find((file) => existsSync(file))
 }

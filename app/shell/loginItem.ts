@@ -13,17 +13,17 @@ const NAME = 'QORVELIUM'
 /** Starts a program when its user signs in to the operating system. */
 export function loginItemOf(programFile: string): LoginItem {
   const command = (args: readonly string[]) => [process.execPath, programFile, ...args]
-  if (process.platform === 'win32') return inRegistry(command)
+  if (process.platform === 'win32') return registryLoginItem(command)
   return process.platform === 'darwin'
-    ? asFile(MAC_FILE, macText, command)
-    : asFile(LINUX_FILE, linuxText, command)
+    ? fileLoginItem(MAC_FILE, macText, command)
+    : fileLoginItem(LINUX_FILE, linuxText, command)
 }
 
 type CommandOf = (args: readonly string[]) => string[]
 
 const RUN_KEY = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Run`
 
-function inRegistry(command: CommandOf): LoginItem {
+function registryLoginItem(command: CommandOf): LoginItem {
   const reg = (action: string, ...args: string[]) =>
     run('reg', [action, RUN_KEY, '/v', NAME, ...args], { windowsHide: true })
   const isOn = () =>
@@ -44,7 +44,7 @@ function inRegistry(command: CommandOf): LoginItem {
   }
 }
 
-function asFile(file: string, textOf: (command: string[]) => string, command: CommandOf): LoginItem {
+function fileLoginItem(file: string, textOf: (command: string[]) => string, command: CommandOf): LoginItem {
   return {
     isOn: async () => existsSync(file),
     async turnOn(args) {

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { powerShell } from './powerShell.ts'
 
 /** Some viewers keep the command that opens them running until they are closed. */
-const LONGEST_OPENING_MS = 3000
+const OPEN_TIMEOUT_MS = 3000
 
 export async function openWithSystem(target: string): Promise<void> {
   if (process.platform === 'win32')
@@ -13,7 +13,7 @@ export async function openWithSystem(target: string): Promise<void> {
 function launch(program: string, target: string): Promise<void> {
   return new Promise((resolve, reject) => {
     const child = spawn(program, [target], { stdio: 'ignore', detached: true })
-    setTimeout(resolve, LONGEST_OPENING_MS).unref()
+    setTimeout(resolve, OPEN_TIMEOUT_MS).unref()
     child.on('error', reject)
     child.on('exit', (code) => {
       if (code === 0) resolve()

@@ -3,9 +3,9 @@ import type { Browser, LaunchOptions } from 'playwright-core'
 import type { PageLayout } from './shell.ts'
 
 /** Fonts and images need this time after the document has loaded. */
-const SETTLES_MS = 450
+const SETTLE_MS = 450
 /** A list of ten thousand rows takes long on an old computer. */
-const LONGEST_LOAD_MS = 120_000
+const LOAD_TIMEOUT_MS = 120_000
 /** The sides of the page in pixels. */
 const SHORT = 1000
 const LONG = 1400
@@ -30,8 +30,8 @@ export class PdfRenderer {
     const context = await browser.newContext({ viewport: { width, height } })
     try {
       const page = await context.newPage()
-      await page.setContent(html, { timeout: LONGEST_LOAD_MS })
-      await pause(SETTLES_MS)
+      await page.setContent(html, { timeout: LOAD_TIMEOUT_MS })
+      await pause(SETTLE_MS)
       return await page.pdf({
         format: 'A4',
         landscape,

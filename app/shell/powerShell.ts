@@ -4,7 +4,7 @@ import { promisify } from 'node:util'
 const run = promisify(execFile)
 
 /** PowerShell can take some seconds to start on an old computer. */
-const LONGEST_ANSWER_MS = 30_000
+const ANSWER_TIMEOUT_MS = 30_000
 
 /**
  * Runs a script and returns what it assigns to `$answer`. Outside values are passed as `$env:NAME` and never
@@ -16,15 +16,15 @@ export async function powerShell(
   values: Record<string, string> = {},
   { asksUser = false } = {},
 ): Promise<string> {
-  const whole = `[Console]::OutputEncoding = New-Object Text.UTF8Encoding $false
+  const fullScript = `[Console]::OutputEncoding = New-Object Text.UTF8Encoding $false
 $ErrorActionPreference = 'Stop'; $ProgressPreference = 'SilentlyContinue'
 ${script}
 [Convert]::ToBase64String([Text.Encoding]::UTF8.GetBytes([string]$answer))`
-  const encoded = Buffer.from(whole, 'utf16le').toString('base64')
+  const encoded = Buffer.from(fullScript, 'utf16le').toString('base64')
   const options = ['-NoProfile', '-STA', '-OutputFormat', 'Text', '-EncodedCommand', encoded]
   const answer = run('powershell', options, {
     env: { ...process.env, ...values },
-    timeout: asksUser ? 0 : LONGEST_ANSWER_MS,
+    timeout: asksUser ? 0 : ANSWER_TIMEOUT_MS,
     windowsHide: true,
   })
   // PowerShell would wait for the end of its input.

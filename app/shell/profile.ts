@@ -40,12 +40,12 @@ function lock(folder: string): (() => void) | undefined {
     if ((error as { code?: string }).code === 'SQLITE_BUSY') return undefined
     throw error
   }
-  prepare(folder)
+  writePreferences(folder)
   return () => file.close()
 }
 
 /** Only the first run writes preferences. Later runs keep the file as the browser has changed it. */
-function prepare(folder: string): void {
+function writePreferences(folder: string): void {
   try {
     writeFileSync(join(folder, 'Default', 'Preferences'), JSON.stringify(PREFERENCES), { flag: 'wx' })
   } catch (error) {

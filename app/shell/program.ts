@@ -3,10 +3,10 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { Program, RunningProgram } from './shell.ts'
 
 /** The message on which programs of this project shut down. On Windows a signal would kill them at once. */
-const END = 'shutdown'
+const SHUTDOWN_MESSAGE = 'shutdown'
 
 /** Requests that the program is still answering after this time are abandoned. */
-const LONGEST_END_MS = 8000
+const STOP_TIMEOUT_MS = 8000
 
 export function startProgram({ file, folder, env, printed, failed, ended }: Program): RunningProgram {
   const child = spawn(process.execPath, [file], {
@@ -32,8 +32,8 @@ export function startProgram({ file, folder, env, printed, failed, ended }: Prog
   })
   return {
     async stop() {
-      if (child.connected) child.send(END, () => {})
-      await Promise.race([end, pause(LONGEST_END_MS, undefined, { ref: false })])
+      if (child.connected) child.send(SHUTDOWN_MESSAGE, () => {})
+      await Promise.race([end, pause(STOP_TIMEOUT_MS, undefined, { ref: false })])
     },
   }
 }

@@ -3,7 +3,7 @@ import type { TextProtection } from './shell.ts'
 
 type Way = 'Protect' | 'Unprotect'
 
-async function change(way: Way, texts: readonly Uint8Array[]): Promise<Buffer[]> {
+async function convert(way: Way, texts: readonly Uint8Array[]): Promise<Buffer[]> {
   const answer = await powerShell(
     `Add-Type -AssemblyName System.Security
 $changed = $env:TEXTS -split ',' | ForEach-Object {
@@ -20,7 +20,7 @@ $answer = $changed -join ','`,
  * PowerShell takes a second or more to start, so texts that arrive at the same moment are converted in one
  * run.
  */
-function inOneRun(way: Way): (text: Uint8Array) => Promise<Buffer> {
+function batchConversions(way: Way): (text: Uint8Array) => Promise<Buffer> {
   let waiting: Uint8Array[] = []
   let run: Promise<Buffer[]> | undefined
   const start = async () => {
@@ -28,18 +28,18 @@ function inOneRun(way: Way): (text: Uint8Array) => Promise<Buffer> {
     const texts = waiting
     waiting = []
     run = undefined
-    return change(way, texts)
+    return convert(way, texts)
   }
   return async (text) => {
-    const place = waiting.push(text) - 1
+    const index = waiting.push(text) - 1
     run ??= start()
-    return (await run)[place] ?? Buffer.alloc(0)
+    return (await run)[index] ?? Buffer.alloc(0)
   }
 }
 
-function ofWindows(): TextProtection {
-  const protect = inOneRun('Protect')
-  const unprotect = inOneRun('Unprotect')
+function windowsProtection(): TextProtection {
+  const protect = batchConversions('Protect')
+  const unprotect = batchConversions('Unprotect')
   return {
     protect: (text) => protect(Buffer.from(text)),
     unprotect: async (bytes) => (await unprotect(bytes)).toString(),
@@ -47,4 +47,4 @@ function ofWindows(): TextProtection {
 }
 
 /** Only Windows can do this without asking the user. */
-export const textProtection = process.platform === 'win32' ? ofWindows() : undefined
+export const textProtection = process.platform === 'win32' ? windowsProtection() : undefined

@@ -58,7 +58,7 @@ export interface WindowOptions {
   title: string
   state: WindowState
   /** The minimum size, if the platform supports one. */
-  smallest: { width: number; height: number }
+  minimumSize: { width: number; height: number }
   /** The colour of the window until a page has been drawn. */
   background: string
   hasDeveloperTools: boolean
@@ -141,7 +141,7 @@ export interface TrayOptions {
   tooltip: string
   items: readonly (MenuItem | 'separator')[]
   /** The icon has disappeared, so the window can no longer be opened by it. */
-  gone(): void
+  iconRemoved(): void
 }
 
 export interface PathDialog {

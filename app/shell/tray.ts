@@ -5,15 +5,10 @@ import systray from 'systray2'
 import type { MenuItem, TrayOptions } from './shell.ts'
 
 /** The helper program of the library reports nothing if it cannot run. */
-const LONGEST_START_MS = 5000
+const START_TIMEOUT_MS = 5000
 
 /** Shows the icon, and returns a function that removes it. */
-export async function createTray({
-  icon,
-  tooltip,
-  items,
-  gone: iconRemoved,
-}: TrayOptions): Promise<() => void> {
+export async function createTray({ icon, tooltip, items, iconRemoved }: TrayOptions): Promise<() => void> {
   makeHelpersExecutable()
   const SysTray = systray.default
   const entries = items.map((item) =>
@@ -29,7 +24,7 @@ export async function createTray({
 async function withinTime(ready: Promise<void>): Promise<void> {
   let timer: NodeJS.Timeout | undefined
   const late = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new Error('The system shows no icon.')), LONGEST_START_MS)
+    timer = setTimeout(() => reject(new Error('The system shows no icon.')), START_TIMEOUT_MS)
   })
   await Promise.race([ready, late]).finally(() => clearTimeout(timer))
 }

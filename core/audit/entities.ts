@@ -33,7 +33,7 @@ export interface EntityKind {
 
 type Differences = Partial<EntityKind> & Pick<EntityKind, 'types' | 'table' | 'ids' | 'missing'>
 
-const USUAL = { name: 'name', code: 'code', state: 'is_active', owner: 'company_id' }
+const DEFAULTS = { name: 'name', code: 'code', state: 'is_active', owner: 'company_id' }
 const DOCUMENT = { name: '', state: 'status' }
 const byName = (name?: string): string | undefined => name
 
@@ -237,9 +237,9 @@ const KINDS: readonly Differences[] = [
   },
 ]
 
-export const ENTITIES: readonly EntityKind[] = KINDS.map((kind) => ({ ...USUAL, ...kind }))
+export const ENTITIES: readonly EntityKind[] = KINDS.map((kind) => ({ ...DEFAULTS, ...kind }))
 
-const byWords = (words: (kind: EntityKind) => string): ReadonlyMap<string, EntityKind> =>
+const indexKinds = (words: (kind: EntityKind) => string): ReadonlyMap<string, EntityKind> =>
   new Map(
     ENTITIES.flatMap((kind) =>
       words(kind)
@@ -249,15 +249,15 @@ const byWords = (words: (kind: EntityKind) => string): ReadonlyMap<string, Entit
     ),
   )
 
-const WRITTEN = byWords(({ types, typesWritten = '' }) => `${types} ${typesWritten}`)
-const SHOWN = byWords(({ types, typesShown = '' }) => `${types} ${typesShown}`)
-const BY_ID = byWords(({ ids }) => ids)
+const WRITTEN = indexKinds(({ types, typesWritten = '' }) => `${types} ${typesWritten}`)
+const SHOWN = indexKinds(({ types, typesShown = '' }) => `${types} ${typesShown}`)
+const BY_ID = indexKinds(({ ids }) => ids)
 
 /** The kind of record to which a new audit row refers, if its names can be looked up. */
-export const kindWritten = (type: unknown): EntityKind | undefined => WRITTEN.get(plainCode(type))
+export const kindForWriting = (type: unknown): EntityKind | undefined => WRITTEN.get(plainCode(type))
 
 /** The kind of record to which a displayed audit row refers. */
-export const kindShown = (type: unknown): EntityKind | undefined => SHOWN.get(plainCode(type))
+export const kindForDisplay = (type: unknown): EntityKind | undefined => SHOWN.get(plainCode(type))
 
 /**
  * The kind of record to which an id belongs. Ids of journal entries may contain any character, so their

@@ -1,5 +1,5 @@
 import { formatAuditDescription, isFailure } from './sentences.ts'
-import { type EntityState, type EntityStatus, endBy, stateOf } from './statuses.ts'
+import { type EntityState, type EntityStatus, stateOf, statusAfterDeletion } from './statuses.ts'
 import { fieldsOf, firstOf, type Values } from './values.ts'
 import { translateAction, translateEntity, translateModule, translateRole } from './vocabulary.ts'
 import { type AuditFieldChange, getChangesBreakdown, type Reader } from './wording.ts'
@@ -17,7 +17,7 @@ export interface AuditWords {
 }
 
 /** Describes an audit row whose record name is already known. */
-export function wordsFor(row: Values, reader?: Reader): AuditWords {
+export function describeRow(row: Values, reader?: Reader): AuditWords {
   const action = firstOf('action', row)
   const type = firstOf('entity_type', row)
   const isFailed = Boolean(row.is_error) || isFailure(action)
@@ -42,7 +42,7 @@ export type AuditEntryInWords = Values &
   }
 
 /**
- * Like `wordsFor`, for callers without access to the database: name, code and status of the record are taken
+ * Like `describeRow`, for callers without access to the database: name, code and status of the record are taken
  * from the row itself.
  */
 export function localizeAuditEntry(entry: Values | null | undefined): AuditEntryInWords | null {
@@ -62,11 +62,11 @@ export function localizeAuditEntry(entry: Values | null | undefined): AuditEntry
     company_name: firstOf('company_name', entry) ?? 'الشركة الحالية',
     user_role_label:
       firstOf('user_role_label', entry) ?? translateRole(firstOf('user_role role', entry) ?? 'admin'),
-    ...wordsFor(row),
+    ...describeRow(row),
   }
 }
 
 const statusIn = (entry: Values): EntityStatus =>
   (firstOf('entity_status', entry) as EntityStatus | undefined) ??
-  endBy(firstOf('action', entry) ?? '') ??
+  statusAfterDeletion(firstOf('action', entry) ?? '') ??
   (entry.is_deleted ? 'DELETED' : 'ACTIVE')

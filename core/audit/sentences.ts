@@ -51,7 +51,7 @@ const onOrder =
   }
 
 /** Appends a number, unless it is missing or 0. */
-const telling =
+const withNumber =
   (words: string, name: string, write: (value: string) => string = arabicNumber): Sentence =>
   ({ after }) => {
     const number = firstOf(name, after)
@@ -73,7 +73,7 @@ const onActor =
   (facts) =>
     onUser(named, unnamed)({ ...facts, name: facts.name || facts.userName })
 
-function missingRights({ after }: Facts): string {
+function missingPermissions({ after }: Facts): string {
   const keys = after.required_permissions ?? after.attempted_permissions
   return Array.isArray(keys) ? ` [${keys.join(', ')}]` : ''
 }
@@ -155,7 +155,10 @@ const SENTENCES: ReadonlyMap<string, Sentence> = new Map(
       const state = is_active === 1 || is_active === true ? 'تفعيل' : 'تعطيل'
       return `تم ${state} قائمة المواد (BOM) ${code && `كود "${code}"`}.`
     },
-    PROD_ORDER_CREATE: onOrder('إنشاء أمر إنتاج وتصنيع', telling('بكمية مستهدفة', 'targetQuantity', String)),
+    PROD_ORDER_CREATE: onOrder(
+      'إنشاء أمر إنتاج وتصنيع',
+      withNumber('بكمية مستهدفة', 'targetQuantity', String),
+    ),
     PROD_ORDER_UPDATE: onOrder('تعديل بيانات أمر الإنتاج'),
     PROD_ORDER_RELEASE: onOrder('إطلاق أمر الإنتاج', ' للتشغيل وخط الإنتاج'),
     PROD_ORDER_START: onOrder('بدء تشغيل وتنفيذ أمر الإنتاج'),
@@ -164,12 +167,12 @@ const SENTENCES: ReadonlyMap<string, Sentence> = new Map(
     PROD_ORDER_CANCEL: onOrder('إلغاء أمر الإنتاج'),
     PROD_MATERIAL_ISSUE: onOrder(
       'صرف مواد خام للتشغيل لأمر الإنتاج',
-      telling('بقيمة تكلفة', 'totalIssuedCost'),
+      withNumber('بقيمة تكلفة', 'totalIssuedCost'),
     ),
     PROD_MATERIAL_RETURN: onOrder('إرجاع مواد خام من التشغيل لأمر الإنتاج'),
     PROD_MATERIAL_REVERSAL: onOrder('عكس صرف مواد خام لأمر الإنتاج'),
-    PROD_FG_RECEIPT: onOrder('استلام منتج تام الصنع من أمر الإنتاج', telling('بكمية', 'quantity')),
-    PROD_FG_REVERSAL: onOrder('عكس استلام منتج تام من أمر الإنتاج', telling('بكمية', 'quantity')),
+    PROD_FG_RECEIPT: onOrder('استلام منتج تام الصنع من أمر الإنتاج', withNumber('بكمية', 'quantity')),
+    PROD_FG_REVERSAL: onOrder('عكس استلام منتج تام من أمر الإنتاج', withNumber('بكمية', 'quantity')),
     PROD_SCRAP_RECORD: onOrder('تسجيل وتوثيق توالف وهالك تصنيع لأمر الإنتاج'),
     'PROD_CONVERSION_COST PROD_COST_ALLOCATION': onOrder('تسجيل وتحميل تكاليف تشغيل وتحويل لأمر الإنتاج'),
 
@@ -195,7 +198,7 @@ const SENTENCES: ReadonlyMap<string, Sentence> = new Map(
     'UPDATE_USER USER_UPDATED': onUser('تم تحديث بيانات المستخدم {user}.', 'تم تحديث بيانات المستخدم.'),
     'DELETE_USER USER_DELETED': onUser('تم حذف حساب المستخدم {user}.', 'تم حذف حساب المستخدم.'),
     UNAUTHORIZED_ATTEMPT: (facts) =>
-      `محاولة وصول غير مصرح بها لعملية محمية بالنظام${missingRights(facts)}. تم رفض الطلب وتسجيل المحاولة رقابياً.`,
+      `محاولة وصول غير مصرح بها لعملية محمية بالنظام${missingPermissions(facts)}. تم رفض الطلب وتسجيل المحاولة رقابياً.`,
     UPDATE_TX_SECURITY_CONFIG: ({ after }) =>
       `تم تحديث و${after.enabled === false ? 'تعطيل' : 'تفعيل'} إعدادات الأمان والرقابة المالية ومكافحة التلاعب بالسجلات.`,
     'UPDATE_COMPANY_SETTINGS COMPANY_SETTINGS_UPDATED': () =>

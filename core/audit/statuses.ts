@@ -23,7 +23,7 @@ export const stateOf = (status: EntityStatus): EntityState => ({
 })
 
 /** The status after an action that deletes the record; undefined for other actions. */
-export function endBy(action: string): 'DELETED' | 'HARD_DELETED' | undefined {
+export function statusAfterDeletion(action: string): 'DELETED' | 'HARD_DELETED' | undefined {
   if (/PERMANENT|PURGE|HARD_DELETE/.test(action)) return 'HARD_DELETED'
   return /DELETE|REMOVE|VOID|REVOKE|CANCEL_SALES_RETURN/.test(action) ? 'DELETED' : undefined
 }

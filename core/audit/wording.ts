@@ -37,7 +37,7 @@ const NOTHING_BEFORE = 'لا توجد قيمة سابقة'
 /** Labels for true and false. */
 type Answers = readonly [yes: string, no: string]
 
-const USUAL_ANSWERS: Answers = ['مفعّل', 'غير مفعّل']
+const DEFAULT_ANSWERS: Answers = ['مفعّل', 'غير مفعّل']
 const STATE_ANSWERS: Readonly<Record<string, Answers>> = {
   closed: ['مغلقة', 'مفتوحة'],
   locked: ['مقفلة', 'غير مقفلة'],
@@ -66,18 +66,23 @@ export const arabicNumber = (value: unknown): string => arabicNumbers.format(Num
 export function formatValue(value: unknown, keyName = '', isOldValue = false, reader: Reader = {}): string {
   if (value === null || value === undefined || value === '') return isOldValue ? NOTHING_BEFORE : '—'
   const field = keyName.toLowerCase()
-  return choice(value, field, isOldValue) ?? hidden(keyName, isOldValue) ?? switched(value, field) ?? plain()
+  return (
+    ownAnswer(value, field, isOldValue) ??
+    maskedText(keyName, isOldValue) ??
+    switchText(value, field) ??
+    plain()
+  )
 
   function plain(): string {
     if (typeof value === 'number') return numberText(value, keyName)
-    if (typeof value === 'string') return textText(value.trim(), field, reader)
+    if (typeof value === 'string') return stringText(value.trim(), field, reader)
     if (Array.isArray(value)) return listText(value, isOldValue)
     return field.includes('cost') || field === 'breakdown' ? 'تفاصيل التكلفة' : 'بيانات تفصيلية'
   }
 }
 
 /** Fields with their own labels for true and false. Every value that is not true counts as false. */
-function choice(value: unknown, field: string, isOld: boolean): string | undefined {
+function ownAnswer(value: unknown, field: string, isOld: boolean): string | undefined {
   const answers: Readonly<Record<string, Answers>> = {
     passwordupdated: isOld ? ['تم تحديثها سابقاً', NOTHING_BEFORE] : [RENEWED, 'لم تتغير'],
     markactive: ['تحديد كعنصر نشط', 'غير نشط'],
@@ -86,15 +91,15 @@ function choice(value: unknown, field: string, isOld: boolean): string | undefin
   return answers[field.replaceAll('_', '')]?.[isYes(value) ? 0 : 1]
 }
 
-function hidden(keyName: string, isOld: boolean): string | undefined {
+function maskedText(keyName: string, isOld: boolean): string | undefined {
   if (!isSensitiveKey(keyName)) return undefined
   return isOld ? HIDDEN : RENEWED
 }
 
-function switched(value: unknown, field: string): string | undefined {
+function switchText(value: unknown, field: string): string | undefined {
   if (typeof value !== 'boolean' && !SWITCHES.has(field)) return undefined
   const [, state = ''] = /^(?:is_?)?(closed|locked|deleted)$/.exec(field) ?? []
-  const [yes, no] = STATE_ANSWERS[state] ?? USUAL_ANSWERS
+  const [yes, no] = STATE_ANSWERS[state] ?? DEFAULT_ANSWERS
   if (isYes(value)) return yes
   return isNo(value) ? no : undefined
 }
@@ -117,19 +122,19 @@ const DAYS: Readonly<Record<string, string>> = {
 }
 
 /** Describes a permission key, such as `sales.invoice.view`. */
-function rightText(key: string): string {
+function permissionText(key: string): string {
   const [module = '', resource = '', act = ''] = key.split('.')
   const verb = act.split('_').map((word) => ACTION_TOKEN_DICT.get(word) ?? '')
   const name = ROLE_MATRIX_RESOURCES[resource]?.ar ?? ''
   return `${verb.join(' ').trim()} ${name} (${translateModule(module.toUpperCase())})`.trim()
 }
 
-function textText(text: string, field: string, reader: Reader): string {
+function stringText(text: string, field: string, reader: Reader): string {
   if (field.endsWith('_days')) return text.replace(/[A-Z]{3}/g, (day) => DAYS[day] ?? day)
-  if (field === 'permissions') return text.replace(/[a-z]+(\.\w+)+/g, rightText)
+  if (field === 'permissions') return text.replace(/[a-z]+(\.\w+)+/g, permissionText)
   const known = VALUE_MAP.get(text)
   if (known) return known
-  if (text === 'true' || text === 'false') return USUAL_ANSWERS[text === 'true' ? 0 : 1]
+  if (text === 'true' || text === 'false') return DEFAULT_ANSWERS[text === 'true' ? 0 : 1]
   if (isCalendarDateOnly(text)) return formatDateOnly(text)
   if (/^\d{4}-\d\d-\d\d[T ]\d\d:\d\d/.test(text)) return formatDateTime(text, { timeZone: reader.timeZone })
   if (field === 'action' && /^[A-Z]+(_[A-Z]+)+$/.test(text)) return translateAction(text)
@@ -152,7 +157,7 @@ function listText(list: readonly unknown[], isOld: boolean): string {
 }
 
 /** Not listed as changes, because the audit row has its own time and address. */
-const STAMPS: ReadonlySet<string> = new Set(
+const UNLISTED_FIELDS: ReadonlySet<string> = new Set(
   'updated_at updatedAt created_at createdAt deleted_at deletedAt ip_address ip'.split(' '),
 )
 
@@ -168,13 +173,13 @@ export function getChangesBreakdown(
   const before = fieldsOf(oldValues) ?? {}
   const after = fieldsOf(newValues) ?? {}
   return Object.keys({ ...before, ...after })
-    .filter((key) => !STAMPS.has(key) && JSON.stringify(before[key]) !== JSON.stringify(after[key]))
+    .filter((key) => !UNLISTED_FIELDS.has(key) && JSON.stringify(before[key]) !== JSON.stringify(after[key]))
     .map((key) => ({
       key,
       label: translateField(key),
       isSensitive: isSensitiveKey(key),
-      oldValue: hidden(key, true) ?? formatValue(before[key], key, true, reader),
-      newValue: (!isNo(after[key]) && hidden(key, false)) || formatValue(after[key], key, false, reader),
+      oldValue: maskedText(key, true) ?? formatValue(before[key], key, true, reader),
+      newValue: (!isNo(after[key]) && maskedText(key, false)) || formatValue(after[key], key, false, reader),
     }))
 }
 

@@ -51,6 +51,6 @@ export function temporaryPasswordFault(password: string): 'SHORT' | 'ONE_KIND' |
 }
 
 /** Masks the words that often stand next to secrets, so that an error message may leave the workstation. */
-export function maskSecrets(text: string, longest: number): string {
-  return text.replace(/password|hash|token|salt|key/gi, '***').slice(0, longest)
+export function maskSecrets(text: string, maxLength: number): string {
+  return text.replace(/password|hash|token|salt|key/gi, '***').slice(0, maxLength)
 }

@@ -14,14 +14,14 @@ export interface Account<Row> {
  * still lists them.
  */
 export function findAccount<Row extends { is_super_admin: number; company_id: string | null }>(
-  look: (file: Db) => Row | undefined,
+  query: (file: Db) => Row | undefined,
 ): Account<Row> | undefined {
-  const own = look(db)
-  if (own && !own.is_super_admin) return { file: db, row: own }
-  const known = inPlatformFile(look)
-  if (known && (own || known.is_super_admin || hasBooksHere(known.company_id)))
-    return { file: centralDb, row: known }
-  return own && { file: db, row: own }
+  const inCompanyFile = query(db)
+  if (inCompanyFile && !inCompanyFile.is_super_admin) return { file: db, row: inCompanyFile }
+  const inPlatform = inPlatformFile(query)
+  if (inPlatform && (inCompanyFile || inPlatform.is_super_admin || hasBooksHere(inPlatform.company_id)))
+    return { file: centralDb, row: inPlatform }
+  return inCompanyFile && { file: db, row: inCompanyFile }
 }
 
 export const hasBooksHere = (companyId: string | null): boolean =>
@@ -42,7 +42,7 @@ export function inPlatformFile<T>(work: (file: Db) => T | undefined): T | undefi
 }
 
 /** Account statuses that forbid signing in. */
-export const SHUT_OUT = ['SUSPENDED', 'DISABLED']
+export const BLOCKED_STATUSES = ['SUSPENDED', 'DISABLED']
 
 /** A user's status in the platform file, if that is a separate file. */
 export const platformStatusOf = (userId: string): string | null | undefined =>
@@ -54,9 +54,9 @@ export const platformStatusOf = (userId: string): string | null | undefined =>
  * A company cannot reactivate a user whom the platform has blocked, so the platform's status then takes
  * precedence.
  */
-export function statusThatCounts({ id, status }: { id: string; status: string }): string {
+export function effectiveStatus({ id, status }: { id: string; status: string }): string {
   const platform = platformStatusOf(id)
-  return platform && SHUT_OUT.includes(platform) ? platform : status
+  return platform && BLOCKED_STATUSES.includes(platform) ? platform : status
 }
 
 /** Searches the company file first, then the platform file. */

@@ -102,11 +102,11 @@ describe('a protected operation', () => {
     assert.throws(() => approve(wrong), WRONG)
     assert.equal(attempts(), '2')
 
-    const undone = () => {
+    const rolledBack = () => {
       approve(right)
       throw new Error('stop')
     }
-    assert.throws(() => db.transaction(undone), /stop/)
+    assert.throws(() => db.transaction(rolledBack), /stop/)
     assert.equal(attempts(), '0')
     assert.equal(lastAudit().row.action, 'MANAGER_AUTH_SUCCESS')
   })
@@ -208,10 +208,10 @@ describe("a manager's approval", () => {
   })
 
   it('returns no token if no manager has given the approval', () => {
-    const nobody = { authorized: true, manager: null, token: null }
-    assert.deepEqual(confirmManager(ctxOf(CLERK, { password: 'حماية-2026' })), nobody)
+    const withoutManager = { authorized: true, manager: null, token: null }
+    assert.deepEqual(confirmManager(ctxOf(CLERK, { password: 'حماية-2026' })), withoutManager)
     settings.write(COMPANY, 'tx_protection_enabled', 'false', 'security')
-    assert.deepEqual(confirmManager(ctxOf(CLERK)), nobody)
+    assert.deepEqual(confirmManager(ctxOf(CLERK)), withoutManager)
   })
 
   it('uses the platform file for platform administrators', () => {

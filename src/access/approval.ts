@@ -6,7 +6,7 @@ import type { Approval } from '../http/approval.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
 import { verifyConfirmationToken } from './confirmationToken.ts'
-import { assertNotGuessing, noteWrongPassword } from './guessing.ts'
+import { assertNotGuessing, recordWrongPassword } from './guessing.ts'
 import { isEligibleManager, type Manager, managerHashes, managerWithPassword } from './managers.ts'
 import { withKeys } from './passwords.ts'
 import {
@@ -82,7 +82,7 @@ export function requireApproval(
   approval: Approval = ctx.approval,
 ): Authorization {
   if (!ctx.session) throw new Refusal('غير مصرح: يجب تسجيل الدخول للمتابعة.')
-  assertOwnRight(ctx, act)
+  assertOwnPermission(ctx, act)
   const companyId = ctx.user.company_id
   const protection = getProtectionConfig(companyId)
   if (!companyId || !protection.enabled) return authorization('PROTECTION_DISABLED', null, false)
@@ -98,14 +98,14 @@ export function requireApproval(
   return approvalByToken(attempt) ?? approvalByPassword(attempt)
 }
 
-function assertOwnRight(ctx: Ctx, act: ProtectedAct): void {
+function assertOwnPermission(ctx: Ctx, act: ProtectedAct): void {
   const { requiredPermission: key } = act
   if (!key || isEligibleManager(ctx.user, ctx.roles) || hasAnyKey(ctx, [key])) return
   // Sessions do not contain all permissions.
   const granted = 'SELECT 1 FROM user_permissions WHERE user_id = ? AND permission_id = ?'
   if (db.get(granted, ctx.user.id, key)) return
   const facts = { requiredPermission: key, reason: 'LACKS_USER_PERMISSION' }
-  remember(() => record(ctx, 'UNAUTHORIZED_ATTEMPT', act, facts))
+  writeInSpiteOfRollback(() => record(ctx, 'UNAUTHORIZED_ATTEMPT', act, facts))
   throw new Refusal('غير مصرح: ليس لديك الصلاحية المطلوبة لتنفيذ هذا الإجراء.')
 }
 
@@ -114,7 +114,7 @@ function approvalByToken({ ctx, companyId, act, approval }: Attempt): Authorizat
   if (!consent || (consent.companyId ?? companyId) !== companyId) return undefined
   const { id, name } = consent.manager
   const facts = { method: 'TOKEN', authorizedByManagerId: id, authorizedByManagerName: name }
-  remember(() => record(ctx, 'MANAGER_AUTH_SUCCESS', act, facts))
+  writeInSpiteOfRollback(() => record(ctx, 'MANAGER_AUTH_SUCCESS', act, facts))
   return authorization('TOKEN', consent.manager)
 }
 
@@ -126,22 +126,22 @@ function approvalByPassword(attempt: Attempt): Authorization {
       code: 'APPROVAL_REQUIRED',
     })
   }
-  if (isProtectionPassword(companyId, password)) return approved(attempt, null)
+  if (isProtectionPassword(companyId, password)) return recordApproval(attempt, null)
   const manager = managerWithPassword(companyId, password, approval.username || approval.email)
-  if (manager) return approved(attempt, manager)
+  if (manager) return recordApproval(attempt, manager)
 
-  noteWrongPassword(ctx.user.id)
-  remember(() => {
+  recordWrongPassword(ctx.user.id)
+  writeInSpiteOfRollback(() => {
     const attempts = countWrongPassword(companyId)
     record(ctx, 'MANAGER_AUTH_FAILED', act, { reason: 'INVALID_PASSWORD', attempts })
   })
   throw new Refusal('كلمة مرور حماية العمليات غير صحيحة.')
 }
 
-function approved({ ctx, companyId, act }: Attempt, manager: Manager | null): Authorization {
+function recordApproval({ ctx, companyId, act }: Attempt, manager: Manager | null): Authorization {
   const method = manager ? 'ADMIN_CREDENTIAL_VERIFICATION' : 'GLOBAL_MANAGER_PROTECTION_PASSWORD'
   const authorizedByManager = manager ? manager.name : 'ConfiguredProtectionPassword'
-  remember(() => {
+  writeInSpiteOfRollback(() => {
     forgetWrongPasswords(companyId)
     record(ctx, 'MANAGER_AUTH_SUCCESS', act, { method, authorizedByManager })
   })
@@ -151,7 +151,7 @@ function approved({ ctx, companyId, act }: Attempt, manager: Manager | null): Au
 /**
  * Writes an attempt again after a rollback, so that it stays on record even if the operation around it fails.
  */
-function remember(write: () => void): void {
+function writeInSpiteOfRollback(write: () => void): void {
   write()
   db.afterRollback(write)
 }

@@ -46,9 +46,9 @@ export function extractToken(
 }
 
 function cookieValue(cookies: string, name: string): string | undefined {
-  const found = cookies
+  const pair = cookies
     .split(';')
     .map((part) => part.trim())
     .find((part) => part.startsWith(`${name}=`))
-  return found && decodeURIComponent(found.slice(name.length + 1))
+  return pair && decodeURIComponent(pair.slice(name.length + 1))
 }

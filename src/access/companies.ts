@@ -34,11 +34,11 @@ export function companyAwaitingOwner(email: string): Company | undefined {
   const company = inEitherFile((file) =>
     file.get<Company>("SELECT * FROM companies WHERE email = ? COLLATE NOCASE AND status = 'ACTIVE'", email),
   )
-  return company && !hasBegun(company.id) ? company : undefined
+  return company && !hasData(company.id) ? company : undefined
 }
 
 /** Whether a company has data, and not only the record that a platform administrator has entered. */
-export const hasBegun = (companyId: string): boolean =>
+export const hasData = (companyId: string): boolean =>
   ['users', 'branches', 'journal_entries'].some((table) =>
     inEitherFile((file) => file.get(`SELECT 1 FROM ${table} WHERE company_id = ?`, companyId)),
   )

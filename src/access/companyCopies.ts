@@ -9,7 +9,7 @@ import { isDeleted } from './deletedCompanies.ts'
 import type { Company } from './types.ts'
 
 /** Defaults for columns that are empty in the company's own row. */
-const USUAL = {
+const DEFAULTS = {
   slug: 'company',
   company_type: 'Corporation',
   country: 'Egypt',
@@ -30,7 +30,7 @@ type StoredCompany = Company & { storage_used_mb: number; created_at: string; up
  * Makes sure that both files contain a company when one of its users signs in, because platform
  * administrators work with one file and the company with the other.
  */
-export function keepInBothFiles(company: Company, userId: string): void {
+export function ensureInBothFiles(company: Company, userId: string): void {
   if (!hasOwnPlatformFile()) return
   if (!db.get("SELECT 1 FROM companies WHERE id = ? AND status <> 'DELETED'", company.id))
     mirrorCompany(company as StoredCompany)
@@ -41,7 +41,7 @@ export function keepInBothFiles(company: Company, userId: string): void {
 /**
  * Adds a company that only the platform file contains to the company file, so that it can start its books.
  */
-export function beginBooks(companyId: string): void {
+export function startBooks(companyId: string): void {
   if (!hasOwnPlatformFile()) return
   const company = centralDb.get<StoredCompany>('SELECT * FROM companies WHERE id = ?', companyId)
   if (company) mirrorCompany(company)
@@ -51,7 +51,7 @@ export function beginBooks(companyId: string): void {
 function mirrorCompany(company: StoredCompany): void {
   try {
     const copy = copyOf(company)
-    write(db, 'companies', copy, Object.keys(copy))
+    upsert(db, 'companies', copy, Object.keys(copy))
   } catch (error) {
     console.warn('[Database] Company not copied to the company file:', (error as Error).message)
   }
@@ -69,7 +69,7 @@ export function healTenantToCentral(companyId: string): void {
       const isNew = !file.get('SELECT 1 FROM companies WHERE id = ?', companyId)
       const slug = freeSlug(file, company.slug || company.id, company.id)
       const changing = ['name', 'legal_name', 'slug', 'email', 'updated_at']
-      write(file, 'companies', { ...copyOf(company), slug }, changing)
+      upsert(file, 'companies', { ...copyOf(company), slug }, changing)
       copyUsers(file, companyId)
       if (isNew) console.log(`[Database] Company "${company.name}" copied to the platform file.`)
     }),
@@ -80,9 +80,9 @@ export function healTenantToCentral(companyId: string): void {
  * Adds users to the company file whom the vendor's support has created while that file was closed. Otherwise
  * they could sign in, but the company could not see or block them.
  */
-export function welcomeNewPeople(companyId: string): void {
-  const known = 'SELECT * FROM users WHERE company_id = ? AND COALESCE(is_super_admin, 0) = 0'
-  const people = inPlatformFile((file) => file.all<Row & { id: string }>(known, companyId)) ?? []
+export function addUsersCreatedBySupport(companyId: string): void {
+  const companyUsersSql = 'SELECT * FROM users WHERE company_id = ? AND COALESCE(is_super_admin, 0) = 0'
+  const people = inPlatformFile((file) => file.all<Row & { id: string }>(companyUsersSql, companyId)) ?? []
   for (const user of people) {
     if (!insertIfMissing(db, 'users', user)) continue
     const link = centralDb.get<Row & { role_id: string }>(
@@ -115,7 +115,7 @@ function copyUsers(file: Db, companyId: string): void {
   const changing = ['company_id', 'name', 'email', 'username', 'password_hash', 'updated_at']
   for (const user of users) {
     if (file.get('SELECT 1 FROM users WHERE id = ? AND is_super_admin = 1', user.id)) continue
-    write(file, 'users', user, changing)
+    upsert(file, 'users', user, changing)
     if (!file.get('SELECT 1 FROM user_roles WHERE user_id = ?', user.id)) copyRole(file, user.id)
   }
 }
@@ -126,15 +126,15 @@ function copyRole(file: Db, userId: string): void {
     'SELECT id, user_id, role_id, assigned_at FROM user_roles WHERE user_id = ?',
     userId,
   )
-  const known = links.find(({ role_id }) => file.get('SELECT 1 FROM roles WHERE id = ?', role_id))
-  if (known) insertIfMissing(file, 'user_roles', known)
+  const knownLink = links.find(({ role_id }) => file.get('SELECT 1 FROM roles WHERE id = ?', role_id))
+  if (knownLink) insertIfMissing(file, 'user_roles', knownLink)
 }
 
 function copyOf(company: StoredCompany): Row {
   const { id, name, legal_name, created_at, updated_at } = company
-  const details = Object.entries(USUAL).map(([column, usual]) => [
+  const details = Object.entries(DEFAULTS).map(([column, usual]) => [
     column,
-    company[column as keyof typeof USUAL] || usual,
+    company[column as keyof typeof DEFAULTS] || usual,
   ])
   return {
     id,
@@ -163,19 +163,19 @@ export function companiesWithBooks(): string[] {
  * which had their books in the file until now, are deleted too if they are gone, so that they can sign up
  * again; a company that the platform has closed stays closed.
  */
-export function forgetUnknownPeople(before: readonly string[]): void {
+export function deleteUnknownUsers(before: readonly string[]): void {
   const idsIn = (table: string) =>
     new Set(db.all<{ id: string }>(`SELECT id FROM ${table}`).map(({ id }) => id))
   const companies = idsIn('companies')
   const users = idsIn('users')
   const lost = before.filter((id) => !companies.has(id))
-  const known = new Set([...companies, ...lost])
+  const companyIds = new Set([...companies, ...lost])
   inPlatformFile((file) => {
     const unknown = file
       .all<{ id: string; company_id: string | null }>(
         'SELECT id, company_id FROM users WHERE COALESCE(is_super_admin, 0) = 0',
       )
-      .filter(({ id, company_id }) => known.has(company_id ?? '') && !users.has(id))
+      .filter(({ id, company_id }) => companyIds.has(company_id ?? '') && !users.has(id))
     const { sql, params } = inList('id', lost)
     const open = file.all<{ id: string }>(
       `SELECT id FROM companies WHERE status = 'ACTIVE' AND ${sql}`,
@@ -191,7 +191,7 @@ export function forgetUnknownPeople(before: readonly string[]): void {
 }
 
 /** Inserts a row, or updates the `changing` columns of the row with the same id. */
-function write(file: Db, table: string, row: Row, changing: readonly string[]): void {
+function upsert(file: Db, table: string, row: Row, changing: readonly string[]): void {
   const { sql, params } = insertion(table, row)
   const changes = changing.map((column) => `${column} = excluded.${column}`).join(', ')
   file.run(`${sql} ON CONFLICT (id) DO UPDATE SET ${changes}`, ...params)

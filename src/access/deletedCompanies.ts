@@ -11,16 +11,16 @@ export function isDeleted(companyId: string): boolean {
 /** The table may be missing, because the first setup can open files of earlier versions. */
 export function hasDeletionRecord(condition: string, ...params: string[]): boolean {
   const table = 'company_deletion_tombstones'
-  const look = (file: Db) =>
+  const findRecord = (file: Db) =>
     hasTable(file, table) ? file.get(`SELECT 1 FROM ${table} WHERE ${condition}`, ...params) : undefined
-  return inEitherFile(look) !== undefined
+  return inEitherFile(findRecord) !== undefined
 }
 
 /**
  * Whether the platform has deleted a company, so that only its books in the company file are left. While the
  * platform still has a record of the company, the deletion may be undone.
  */
-export function isGone(companyId: string | null): boolean {
+export function isDeletedFromPlatform(companyId: string | null): boolean {
   if (!companyId || !hasOwnPlatformFile() || !isDeleted(companyId)) return false
   return !inPlatformFile((file) => file.get('SELECT 1 FROM companies WHERE id = ?', companyId))
 }

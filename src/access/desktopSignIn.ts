@@ -2,20 +2,20 @@ import { normalizeLogin } from '../../core/text.ts'
 import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
 import { Refusal } from '../http/refusal.ts'
-import { type Account, platformStatusOf, SHUT_OUT } from './accounts.ts'
+import { type Account, BLOCKED_STATUSES, platformStatusOf } from './accounts.ts'
 import { openCompanyNamed } from './companies.ts'
-import { copySession, keepInBothFiles } from './companyCopies.ts'
-import { assertNotGuessing, noteWrongPassword } from './guessing.ts'
+import { copySession, ensureInBothFiles } from './companyCopies.ts'
+import { assertNotGuessing, recordWrongPassword } from './guessing.ts'
 import { getInstallation } from './installation.ts'
 import { minutesLeft } from './lockout.ts'
 import { verifyPassword, withKeys } from './passwords.ts'
 import { ALL_KEYS, permissionsOf } from './rights.ts'
 import { ACCOUNT_DISABLED, getUserSessionDetails, openSession } from './sessions.ts'
-import { countFailure, noteSignIn } from './signIn.ts'
+import { countFailure, recordSignIn } from './signIn.ts'
 import type { Company, SessionDetails } from './types.ts'
 
 export const WRONG_CREDENTIALS = 'اسم المستخدم أو كلمة المرور غير صحيحة.'
-const MOST_FAILURES = 5
+const MAX_FAILURES = 5
 
 /** The unchecked input of the sign-in page. */
 export interface DesktopSignIn {
@@ -57,22 +57,22 @@ interface UserRow extends PasswordHolder {
  * Like `authenticateDesktopUser`, but derives the keys for the password in the background, so that other
  * requests are answered meanwhile.
  */
-export function authenticateDesktopUserBeside(request: DesktopSignIn): Promise<DesktopSession> {
+export function authenticateDesktopUserInBackground(request: DesktopSignIn): Promise<DesktopSession> {
   const hashes = passwordHashesAt(normalizeLogin(request.companyEmail), normalizeLogin(request.username))
   return withKeys(request.password, hashes, () => authenticateDesktopUser(request), {
     from: request.clientIp,
-    assertAllowed: () => whomToTry(request),
+    assertAllowed: () => requireSignInUser(request),
   })
 }
 
 /** Signs in a user who also names his company, so that no user of the same name elsewhere can be meant. */
 export function authenticateDesktopUser(request: DesktopSignIn): DesktopSession {
-  const { company, user } = whomToTry(request)
+  const { company, user } = requireSignInUser(request)
   assertPassword({ file: db, row: user }, request.password, (left) => {
-    noteWrongPassword(request.clientIp)
+    recordWrongPassword(request.clientIp)
     return refusal('INVALID_PASSWORD', `${WRONG_CREDENTIALS} (متبقي ${left} محاولات قبل قفل الحساب)`)
   })
-  noteSignIn({ file: db, row: user })
+  recordSignIn({ file: db, row: user })
   if (user.status !== 'ACTIVE') throw new Refusal('تم إيقاف حساب هذا المستخدم. يرجى مراجعة مسؤول الشركة.')
 
   const { token } = openSession({
@@ -87,7 +87,7 @@ export function authenticateDesktopUser(request: DesktopSignIn): DesktopSession 
 }
 
 /** Finds the user whose password is to be tested. Throws if he is refused whatever the password is. */
-function whomToTry(request: DesktopSignIn): { company: Company; user: UserRow } {
+function requireSignInUser(request: DesktopSignIn): { company: Company; user: UserRow } {
   const companyName = normalizeLogin(request.companyEmail)
   const userName = normalizeLogin(request.username)
   const { password } = request
@@ -97,7 +97,7 @@ function whomToTry(request: DesktopSignIn): { company: Company; user: UserRow } 
   assertNotGuessing(request.clientIp)
   const company = openCompanyNamed(companyName)
   const user = userNamed(company.id, userName)
-  keepInBothFiles(company, user.id)
+  ensureInBothFiles(company, user.id)
   assertNotDisabled(user)
   assertNotLocked(user)
   return { company, user }
@@ -152,7 +152,8 @@ function assertBooksHere(companyId: string): void {
 
 /** A status in the platform file takes precedence over that in the company file. */
 function assertNotDisabled({ id, status }: UserRow): void {
-  if (SHUT_OUT.includes(platformStatusOf(id) || status)) throw refusal('USER_DISABLED', ACCOUNT_DISABLED)
+  if (BLOCKED_STATUSES.includes(platformStatusOf(id) || status))
+    throw refusal('USER_DISABLED', ACCOUNT_DISABLED)
 }
 
 /**
@@ -167,7 +168,7 @@ export function assertPassword(
   assertNotLocked(row)
   if (verifyPassword(password, row.password_hash)) return
   const { count, lockedUntil } = countFailure({ file, row })
-  if (!lockedUntil) throw wrong(MOST_FAILURES - count)
+  if (!lockedUntil) throw wrong(MAX_FAILURES - count)
   throw refusal('ACCOUNT_LOCKED', 'تم قفل الحساب مؤقتًا لمدة 15 دقيقة بسبب 5 محاولات دخول خاطئة متتالية.')
 }
 

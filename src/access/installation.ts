@@ -27,7 +27,7 @@ export function getInstallation(): Installation {
   const company = db.get<NonNullable<Installation['company']>>(
     `SELECT id, name, legal_name, email, currency, country, status FROM companies c
      WHERE ${REAL_COMPANY} AND (${WAS_SET_UP} OR (NOT ? AND (${count}) = 1)) ORDER BY datetime(created_at) LIMIT 1`,
-    isMakers(),
+    isVendorServer(),
   )
   const hasUsers =
     db.get("SELECT 1 FROM users WHERE is_super_admin = 0 AND status = 'ACTIVE' LIMIT 1") !== undefined
@@ -50,7 +50,7 @@ function ownCompanyId(): string | undefined {
   return db.get<{ id: string }>(
     `SELECT id FROM companies c WHERE ${REGISTERED_COMPANY} AND (${WAS_SET_UP} OR NOT ?)
      ORDER BY id = ? DESC, ${WAS_SET_UP} DESC, datetime(created_at) LIMIT 1`,
-    isMakers(),
+    isVendorServer(),
     dataConfigService.config.activeCompanyId,
   )?.id
 }
@@ -60,7 +60,7 @@ function ownCompanyId(): string | undefined {
  * damaged, it counts as one: then no company that has only signed up can take over the server, while the
  * company that set it up still reaches its backups.
  */
-function isMakers(): boolean {
+function isVendorServer(): boolean {
   try {
     return centralDb.get("SELECT 1 FROM users WHERE is_super_admin = 1 AND status = 'ACTIVE'") !== undefined
   } catch {
@@ -100,12 +100,12 @@ export const allowSetupCaller: Guard = (ctx) => {
 
 /** Pages also ask this, so that they offer no setup that would be refused. */
 export const maySetUp = (ctx: Ctx): boolean =>
-  (!ownCompanyId() && !isMakers()) || isOwnAdmin(ctx) || isFromThisMachine(ctx.req)
+  (!ownCompanyId() && !isVendorServer()) || isOwnAdmin(ctx) || isFromThisMachine(ctx.req)
 
 const LOOPBACK_ADDRESS = /^((::ffff:)?127\.|::1$)/
 const LOOPBACK_NAME = /^(localhost|127\.[\d.]+|\[::1\])(:\d+)?$/i
 /** Only proxies send these headers, and they forward requests of other machines. */
-const OF_PROXIES = /^(x-forwarded-.*|x-real-ip|cf-connecting-ip|forwarded)$/
+const PROXY_HEADERS = /^(x-forwarded-.*|x-real-ip|cf-connecting-ip|forwarded)$/
 
 /** Checks the host name too, because a foreign page could make its own name resolve to this machine. */
 export function isFromThisMachine(req: IncomingMessage): boolean {
@@ -113,7 +113,7 @@ export function isFromThisMachine(req: IncomingMessage): boolean {
   return (
     LOOPBACK_ADDRESS.test(socket.remoteAddress ?? '') &&
     LOOPBACK_NAME.test(headers.host ?? '') &&
-    !Object.keys(headers).some((name) => OF_PROXIES.test(name)) &&
+    !Object.keys(headers).some((name) => PROXY_HEADERS.test(name)) &&
     isOwnOrigin(req)
   )
 }

@@ -1,6 +1,6 @@
 import { parseToUtcDate } from '../../core/dates.ts'
 
-const MOST_FAILURES = 5
+const MAX_FAILURES = 5
 const LOCK_MINUTES = 15
 
 export interface FailureCount {
@@ -15,7 +15,7 @@ export interface FailureCount {
  */
 export function afterFailure(count: number | null, now: number): FailureCount {
   const failures = (count ?? 0) + 1
-  if (failures < MOST_FAILURES) return { count: failures }
+  if (failures < MAX_FAILURES) return { count: failures }
   return { count: failures, lockedUntil: new Date(now + LOCK_MINUTES * 60_000).toISOString() }
 }
 

@@ -6,7 +6,7 @@ export interface Addressee {
   company: string | null
 }
 
-export const sendsMail = (): boolean =>
+export const isMailConfigured = (): boolean =>
   Boolean(process.env.QORVELIUM_SMTP_URL && process.env.QORVELIUM_MAIL_FROM)
 
 /**

@@ -34,10 +34,13 @@ export function isEligibleManager(user: SessionUser, roles: readonly Role[]): bo
  * for them.
  */
 function managers(condition: string, value: string): Manager[] {
-  const look = (file: Db) => file.all<Manager>(`${MANAGERS} AND (${condition})`, value)
-  const own = look(db)
-  const platform = inPlatformFile(look) ?? own
-  return [...own.filter((one) => !one.is_super_admin), ...platform.filter((one) => one.is_super_admin)]
+  const findIn = (file: Db) => file.all<Manager>(`${MANAGERS} AND (${condition})`, value)
+  const inCompanyFile = findIn(db)
+  const platform = inPlatformFile(findIn) ?? inCompanyFile
+  return [
+    ...inCompanyFile.filter((one) => !one.is_super_admin),
+    ...platform.filter((one) => one.is_super_admin),
+  ]
 }
 
 export const findManager = (id: string): Manager | undefined => managers('id = ?', id)[0]

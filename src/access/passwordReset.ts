@@ -8,10 +8,10 @@ import { generateId, generateToken, hashPassword, sha256, withNewHash } from './
 import { endSessions, fileOfUser } from './sessions.ts'
 
 const WINDOW_MS = 15 * 60_000
-const MOST_REQUESTS = 3
-const SHORTEST_PASSWORD = 8
+const MAX_REQUESTS = 3
+const MIN_PASSWORD_LENGTH = 8
 /** Mail addresses are never longer. */
-const LONGEST_ADDRESS = 254
+const MAX_ADDRESS_LENGTH = 254
 
 /**
  * The times of recent requests by client and mail address. The entry without a request for the longest time
@@ -25,14 +25,14 @@ const requests = new Map<string, number[]>()
  */
 export function requestPasswordReset(email: unknown, { ip }: { ip?: string } = {}): { success: true } {
   const address = normalizeLogin(email)
-  if (address && address.length <= LONGEST_ADDRESS) {
-    if (mayAsk(`${ip || 'global'}_${address}`)) issueLinks(address)
+  if (address && address.length <= MAX_ADDRESS_LENGTH) {
+    if (mayRequest(`${ip || 'global'}_${address}`)) issueLinks(address)
     else console.warn(`[Security] Password reset rate limit exceeded for: ${address}`)
   }
   return { success: true }
 }
 
-function mayAsk(key: string): boolean {
+function mayRequest(key: string): boolean {
   const now = Date.now()
   const isCounted = (instant: number) => isRecent(instant, WINDOW_MS, now)
   for (const [silent, instants] of requests) {
@@ -40,7 +40,7 @@ function mayAsk(key: string): boolean {
     requests.delete(silent)
   }
   const recent = (requests.get(key) ?? []).filter(isCounted)
-  if (recent.length >= MOST_REQUESTS) return false
+  if (recent.length >= MAX_REQUESTS) return false
   requests.delete(key)
   requests.set(key, [...recent, now])
   return true
@@ -83,7 +83,7 @@ function issueLink(user: Addressee & { id: string }): void {
 /**
  * Like `resetPassword`, but derives the key in the background, so that other requests are answered meanwhile.
  */
-export function resetPasswordBeside(
+export function resetPasswordInBackground(
   token: unknown,
   newPassword: unknown,
   from: string,
@@ -126,7 +126,7 @@ export function resetPassword(token: unknown, newPassword: unknown): { success: 
 /** Checks the link and the new password. */
 function readReset(token: unknown, newPassword: unknown) {
   const given = textOf(token)
-  if (!given || typeof newPassword !== 'string' || newPassword.length < SHORTEST_PASSWORD)
+  if (!given || typeof newPassword !== 'string' || newPassword.length < MIN_PASSWORD_LENGTH)
     throw new Refusal('Token and a password of at least 8 characters are required.')
 
   const reset = db.get<{ id: string; user_id: string; company_id: string | null; name: string }>(

@@ -59,13 +59,13 @@ it('lets callers take turns, so that one with many attempts delays only himself'
   await Promise.all([attempt('10.0.0.2'), attempt('10.0.0.3')])
   assert.ok(order.length < 20, order.join())
   // `assertAllowed` runs when the caller's turn comes, not before.
-  const asked = Promise.withResolvers<number>()
+  const called = Promise.withResolvers<number>()
   const refused = attempt('10.0.0.1', () => {
-    asked.resolve(order.length)
+    called.resolve(order.length)
     throw new Error('no more')
   })
   await assert.rejects(refused, { message: 'no more' })
-  assert.ok((await asked.promise) >= 18, order.join())
+  assert.ok((await called.promise) >= 18, order.join())
   await Promise.all(guesses)
 })
 

@@ -8,7 +8,7 @@ import {
   timingSafeEqual,
 } from 'node:crypto'
 import { promisify } from 'node:util'
-import { withoutMarks } from '../../core/text.ts'
+import { withoutDirectionMarks } from '../../core/text.ts'
 
 const KEY_BYTES = 64
 const COST = { N: 16384, r: 8, p: 1 }
@@ -19,24 +19,26 @@ const CHARACTERS = ['ABCDEFGHJKLMNPQRSTUVWXYZ', 'abcdefghijkmnpqrstuvwxyz', '234
 /** Hashes a password for storage. The result is a new salt, ":" and the derived key, in hexadecimal. */
 export function hashPassword(password: string): string {
   if (typeof password !== 'string' || !password) throw new TypeError('Password must be a non-empty string')
-  const typed = asTyped(password)
+  const typed = withoutInvisibleMarks(password)
   const salt = freshSalts.get(typed) ?? randomBytes(16).toString('hex')
   return `${salt}:${deriveKey(typed, salt).toString('hex')}`
 }
 
 /** Passwords pasted from a chat may contain invisible direction marks, which no user can type. */
-const asTyped = (password: string): string => withoutMarks(password) || password
+const withoutInvisibleMarks = (password: string): string => withoutDirectionMarks(password) || password
 
 /** The variants to test, because earlier versions have stored direction marks as part of the password. */
-const readings = (password: string): string[] => [...new Set([password, asTyped(password)])]
+const passwordVariants = (password: string): string[] => [
+  ...new Set([password, withoutInvisibleMarks(password)]),
+]
 
 /** Tests a password against a stored hash. The key is derived here, unless `withKeys` has already done so. */
 export function verifyPassword(password: unknown, stored: unknown): boolean {
   if (typeof password !== 'string' || typeof stored !== 'string' || !password || !stored) return false
-  return readings(password).some((reading) => isOf(reading, stored))
+  return passwordVariants(password).some((reading) => matchesHash(reading, stored))
 }
 
-function isOf(password: string, stored: string): boolean {
+function matchesHash(password: string, stored: string): boolean {
   const [salt = '', key = '', ...rest] = stored.split(':')
   if (rest.length === 0 && /^[0-9a-f]{128}$/i.test(key))
     return timingSafeEqual(deriveKey(password, salt), Buffer.from(key, 'hex'))
@@ -50,7 +52,7 @@ const derived = new Map<string, Buffer>()
 /** The salts of passwords that are about to be stored. Their keys are in `derived`. */
 const freshSalts = new Map<string, string>()
 
-const deriveBeside = promisify<string, string, number, typeof COST, Buffer>(scrypt)
+const deriveInBackground = promisify<string, string, number, typeof COST, Buffer>(scrypt)
 
 /** The salt is used as the stored text, not as the bytes that its hexadecimal digits mean. */
 const deriveKey = (password: string, salt: string): Buffer =>
@@ -58,7 +60,7 @@ const deriveKey = (password: string, salt: string): Buffer =>
 
 const keyOf = (password: string, salt: string): string => `${salt}:${password}`
 
-export interface Asker {
+export interface Caller {
   /** The caller's address or id. Callers take turns, so that one with many attempts delays only himself. */
   from?: string | null | undefined
   /**
@@ -76,22 +78,22 @@ export async function withKeys<T>(
   password: unknown,
   hashes: readonly (string | null | undefined)[],
   work: () => T | Promise<T>,
-  asker?: Asker,
+  asker?: Caller,
 ): Promise<T> {
   if (typeof password !== 'string' || !password) return work()
   const salts = new Set(hashes.map((hash) => hash?.split(':')[0] ?? ''))
-  return withDerived(readings(password), salts.size > 0 ? [...salts] : [''], work, asker)
+  return withDerived(passwordVariants(password), salts.size > 0 ? [...salts] : [''], work, asker)
 }
 
 /** Like `withKeys`, for work that stores a new password. */
 export async function withNewHash<T>(
   password: unknown,
   work: () => T | Promise<T>,
-  asker?: Asker,
+  asker?: Caller,
 ): Promise<T> {
   if (typeof password !== 'string' || !password) return work()
   const salt = randomBytes(16).toString('hex')
-  const typed = asTyped(password)
+  const typed = withoutInvisibleMarks(password)
   const storing = async () => {
     freshSalts.set(typed, salt)
     try {
@@ -107,22 +109,22 @@ async function withDerived<T>(
   passwords: readonly string[],
   salts: readonly string[],
   work: () => T | Promise<T>,
-  { from, assertAllowed }: Asker = {},
+  { from, assertAllowed }: Caller = {},
 ): Promise<T> {
-  const wanted = passwords.flatMap((password) => salts.map((salt) => [password, salt] as const))
+  const pairs = passwords.flatMap((password) => salts.map((salt) => [password, salt] as const))
   const keys: Buffer[] = []
-  for (const one of wanted)
+  for (const one of pairs)
     keys.push(
-      await inTurn(from ?? '', () => {
+      await runInTurn(from ?? '', () => {
         assertAllowed?.()
-        return deriveBeside(...one, KEY_BYTES, COST)
+        return deriveInBackground(...one, KEY_BYTES, COST)
       }),
     )
-  for (const [i, one] of wanted.entries()) derived.set(keyOf(...one), keys[i] as Buffer)
+  for (const [i, one] of pairs.entries()) derived.set(keyOf(...one), keys[i] as Buffer)
   try {
     return await work()
   } finally {
-    for (const one of wanted) derived.delete(keyOf(...one))
+    for (const one of pairs) derived.delete(keyOf(...one))
   }
 }
 
@@ -130,40 +132,40 @@ async function withDerived<T>(
  * Keys are derived in the four threads with which Node also reads files. Two of them stay free, so that pages
  * load meanwhile.
  */
-const MOST_AT_ONCE = 2
-let underWay = 0
+const MAX_PARALLEL_DERIVATIONS = 2
+let runningDerivations = 0
 
 /**
  * The callers who wait for a derivation, by address or id. Each address or id gets one derivation, then the
  * next has its turn.
  */
-const lines = new Map<string, (() => void)[]>()
+const waitingByCaller = new Map<string, (() => void)[]>()
 
-async function inTurn<T>(from: string, derive: () => Promise<T>): Promise<T> {
-  if (underWay < MOST_AT_ONCE) underWay++
+async function runInTurn<T>(from: string, derive: () => Promise<T>): Promise<T> {
+  if (runningDerivations < MAX_PARALLEL_DERIVATIONS) runningDerivations++
   else
     await new Promise<void>((go) => {
-      const line = lines.get(from) ?? []
+      const line = waitingByCaller.get(from) ?? []
       line.push(go)
-      lines.set(from, line)
+      waitingByCaller.set(from, line)
     })
   try {
     return await derive()
   } finally {
-    letNextIn()
+    startNext()
   }
 }
 
-function letNextIn(): void {
-  const [first] = lines
+function startNext(): void {
+  const [first] = waitingByCaller
   if (!first) {
-    underWay--
+    runningDerivations--
     return
   }
   const [from, line] = first
-  lines.delete(from)
+  waitingByCaller.delete(from)
   line.shift()?.()
-  if (line.length > 0) lines.set(from, line)
+  if (line.length > 0) waitingByCaller.set(from, line)
 }
 
 export const sha256 = (text: string): string => createHash('sha256').update(text).digest('hex')

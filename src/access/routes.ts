@@ -4,9 +4,9 @@ import { isEncrypted } from '../http/origin.ts'
 import { Refusal } from '../http/refusal.ts'
 import { row } from '../http/routes.ts'
 import { sendSession, sendSignedOut } from './answers.ts'
-import { authenticateDesktopUserBeside } from './desktopSignIn.ts'
-import { requestPasswordReset, resetPasswordBeside } from './passwordReset.ts'
-import { loginBeside, logout, validateSavedIdentity } from './signIn.ts'
+import { authenticateDesktopUserInBackground } from './desktopSignIn.ts'
+import { requestPasswordReset, resetPasswordInBackground } from './passwordReset.ts'
+import { loginInBackground, logout, validateSavedIdentity } from './signIn.ts'
 import type { SessionDetails } from './types.ts'
 
 /** These routes have no guards, because their users are not signed in yet, or are about to sign out. */
@@ -36,20 +36,20 @@ export const authRows = [
     'POST',
     'auth/reset-password',
     [],
-    endpoint(({ body, ipAddress }) => resetPasswordBeside(body.token, body.newPassword, ipAddress), {
+    endpoint(({ body, ipAddress }) => resetPasswordInBackground(body.token, body.newPassword, ipAddress), {
       message: 'Your password has been successfully reset. You may now sign in.',
     }),
   ),
 ]
 
 async function signInAtCompany(ctx: Ctx): Promise<void> {
-  const session = await authenticateDesktopUserBeside({ ...ctx.body, clientIp: ctx.ipAddress })
+  const session = await authenticateDesktopUserInBackground({ ...ctx.body, clientIp: ctx.ipAddress })
   sendSession(ctx, session.token, { days: 30, message: 'Success', data: session })
 }
 
 async function signIn(ctx: Ctx): Promise<void> {
   const { body, ipAddress, userAgent } = ctx
-  const session = await loginBeside({ ...body, ipAddress, userAgent })
+  const session = await loginInBackground({ ...body, ipAddress, userAgent })
   const days = body.rememberMe === true ? 30 : 1
   sendSession(ctx, session.token, { days, message: 'Login successful.', data: session })
 }

@@ -3,9 +3,9 @@ import { normalizeLogin, textOf } from '../../core/text.ts'
 import { logAudit } from '../audit/recorder.ts'
 import { type Db, db } from '../db/connections.ts'
 import { Refusal } from '../http/refusal.ts'
-import { type Account, findAccount, inPlatformFile, SHUT_OUT, statusThatCounts } from './accounts.ts'
+import { type Account, BLOCKED_STATUSES, effectiveStatus, findAccount, inPlatformFile } from './accounts.ts'
 import { deletedCompany, isDeleted } from './deletedCompanies.ts'
-import { assertNotGuessing, noteWrongPassword } from './guessing.ts'
+import { assertNotGuessing, recordWrongPassword } from './guessing.ts'
 import { afterFailure, type FailureCount, minutesLeft } from './lockout.ts'
 import { verifyPassword, withKeys } from './passwords.ts'
 import { ACCOUNT_DISABLED, endSessions, getUserSessionDetails, openSession } from './sessions.ts'
@@ -15,7 +15,7 @@ const INCOMPLETE = 'Email or username and password are required.'
 const WRONG_PASSWORD = 'Invalid email or password.'
 
 /** Each account with the same user name costs a key derivation. */
-const MOST_NAMESAKES = 10
+const MAX_ACCOUNTS_WITH_NAME = 10
 
 /** The unchecked input of a sign-in, with the client's address and browser. */
 export interface SignInRequest {
@@ -49,7 +49,7 @@ export interface UserRow {
  * Like `login`, but derives the keys for the password in the background, so that other requests are answered
  * meanwhile.
  */
-export function loginBeside(request: SignInRequest): Promise<SignInResult> {
+export function loginInBackground(request: SignInRequest): Promise<SignInResult> {
   const hashes = accountsNamed(nameIn(request)).map(({ row }) => row.password_hash)
   return withKeys(request.password, hashes, () => login(request), {
     from: request.ipAddress,
@@ -79,7 +79,7 @@ export function login(request: SignInRequest): SignInResult {
   const account = verifiedAccount(accountsToTry(request), password, ipAddress)
   const { row: user } = account
   assertCompanyOpen(account)
-  noteSignIn(account)
+  recordSignIn(account)
   const session = openSession({ user, days: request.rememberMe === true ? 30 : 1, ipAddress, userAgent })
   logAudit({
     companyId: user.company_id,
@@ -95,7 +95,7 @@ export function login(request: SignInRequest): SignInResult {
   return { ...session, ...(getUserSessionDetails(user.id) as SessionDetails) }
 }
 
-export function noteSignIn({ file, row }: Account<{ id: string }>): void {
+export function recordSignIn({ file, row }: Account<{ id: string }>): void {
   file.run(
     `UPDATE users SET last_login_at = datetime('now'), updated_at = datetime('now'),
        failed_login_attempts = 0, locked_until = NULL
@@ -116,7 +116,7 @@ export const primaryAdminNames = (): string[] =>
  * their mail address.
  */
 function accountsNamed(name: string): Account<UserRow>[] {
-  const named = (file: Db) => {
+  const accountIdsIn = (file: Db) => {
     return file.all<{ id: string; is_super_admin: number; by_email: number }>(
       `SELECT id, is_super_admin, email = ? COLLATE NOCASE AND email LIKE '%@%' AS by_email FROM users
        WHERE email = ? COLLATE NOCASE OR username = ? COLLATE NOCASE OR (id = ? AND ?)
@@ -130,14 +130,15 @@ function accountsNamed(name: string): Account<UserRow>[] {
     )
   }
   // Users of the company come from its own file. A platform administrator may have the same name.
-  const own = named(db)
-  const others = (inPlatformFile(named) ?? []).filter(
-    (other) => (own.length === 0 || other.is_super_admin) && !own.some(({ id }) => id === other.id),
+  const companyRows = accountIdsIn(db)
+  const platformRows = (inPlatformFile(accountIdsIn) ?? []).filter(
+    (other) =>
+      (companyRows.length === 0 || other.is_super_admin) && !companyRows.some(({ id }) => id === other.id),
   )
-  const rows = [...own, ...others]
+  const rows = [...companyRows, ...platformRows]
   const byEmail = rows.filter((row) => row.by_email)
-  const meant = byEmail.length > 0 ? byEmail : rows.slice(0, MOST_NAMESAKES)
-  return meant.flatMap(({ id }) => findUserRow(id) ?? [])
+  const matching = byEmail.length > 0 ? byEmail : rows.slice(0, MAX_ACCOUNTS_WITH_NAME)
+  return matching.flatMap(({ id }) => findUserRow(id) ?? [])
 }
 
 /** The columns of a `UserRow`. */
@@ -148,7 +149,7 @@ function findUserRow(id: string): Account<UserRow> | undefined {
   const account = findAccount((file) =>
     file.get<UserRow>(`SELECT ${USER_COLUMNS} FROM users WHERE id = ?`, id),
   )
-  return account && { ...account, row: { ...account.row, status: statusThatCounts(account.row) } }
+  return account && { ...account, row: { ...account.row, status: effectiveStatus(account.row) } }
 }
 
 /**
@@ -162,29 +163,29 @@ function verifiedAccount(
   ipAddress: string | null | undefined,
 ): Account<UserRow> {
   const opens = ({ row }: Account<UserRow>) => verifyPassword(password, row.password_hash)
-  const isFree = ({ row }: Account<UserRow>) => minutesLeft(row.locked_until, Date.now()) === 0
-  const tried = accounts.length > 1 ? accounts.filter(isFree) : accounts
+  const isUnlocked = ({ row }: Account<UserRow>) => minutesLeft(row.locked_until, Date.now()) === 0
+  const tried = accounts.length > 1 ? accounts.filter(isUnlocked) : accounts
   const [only] = accounts.length === 1 ? accounts : []
-  const account = only ?? tried.filter(isOpen).find(opens) ?? tried.find(opens)
+  const account = only ?? tried.filter(isActive).find(opens) ?? tried.find(opens)
   if (account) {
     assertUsable(account.row)
     if (!only || opens(account)) return account
   }
-  noteWrongPassword(ipAddress)
+  recordWrongPassword(ipAddress)
   const locks = tried.map((one) => countFailure(one).lockedUntil)
   const locked = 'تم قفل الحساب مؤقتاً لمدة 15 دقيقة بعد 5 محاولات دخول خاطئة.'
   throw new Refusal(only && locks[0] ? locked : WRONG_PASSWORD)
 }
 
 function assertUsable({ status, locked_until }: UserRow): void {
-  if (SHUT_OUT.includes(status)) throw new Refusal(ACCOUNT_DISABLED, { code: 'USER_DISABLED' })
+  if (BLOCKED_STATUSES.includes(status)) throw new Refusal(ACCOUNT_DISABLED, { code: 'USER_DISABLED' })
   const minutes = minutesLeft(locked_until, Date.now())
   if (minutes > 0)
     throw new Refusal(`تم قفل الحساب مؤقتاً لكثرة المحاولات الخاطئة. يرجى المحاولة بعد ${minutes} دقيقة.`)
 }
 
 /** Two accounts can share name and password: a blocked one must not block the other. */
-function isOpen({ file, row: { status, company_id } }: Account<UserRow>): boolean {
+function isActive({ file, row: { status, company_id } }: Account<UserRow>): boolean {
   const sql = "SELECT 1 FROM companies WHERE id = ? AND status = 'ACTIVE'"
   return status === 'ACTIVE' && (!company_id || file.get(sql, company_id) !== undefined)
 }
@@ -195,10 +196,13 @@ function isOpen({ file, row: { status, company_id } }: Account<UserRow>): boolea
  */
 export function countFailure(
   { file, row }: Account<Pick<UserRow, 'id' | 'failed_login_attempts'>>,
-  othersOfCaller = 0,
+  otherFailuresOfCaller = 0,
 ): FailureCount {
   const now = Date.now()
-  const failure = { ...afterFailure(othersOfCaller, now), ...afterFailure(row.failed_login_attempts, now) }
+  const failure = {
+    ...afterFailure(otherFailuresOfCaller, now),
+    ...afterFailure(row.failed_login_attempts, now),
+  }
   file.run(
     `UPDATE users SET failed_login_attempts = ?, locked_until = COALESCE(?, locked_until),
        updated_at = datetime('now')

@@ -35,7 +35,7 @@ export function logSuperAdminAudit(entry: SuperAdminAuditEntry): string | null {
       details: asText(entry.details),
     }
     onBothFiles((file) => writeRow(file, 'superadmin_audit_logs', row), centralDb)
-    replicate(row)
+    copyToCentralFile(row)
     return row.id
   } catch (error) {
     console.warn('Super Admin audit logging error:', (error as Error).message)
@@ -51,16 +51,16 @@ export const hasFailed = ({ action, status }: { action: string; status?: string 
  * A restore of the platform file loses the actions since the backup. This adds them again from their copies
  * in the central file.
  */
-export function recallActs(): void {
+export function restoreMissingActions(): void {
   if (hasOwnPlatformFile() || !existsSync(CENTRAL_DB_PATH)) return
-  const known = new Set(
+  const knownIds = new Set(
     centralDb.all<{ id: string }>('SELECT id FROM superadmin_audit_logs').map(({ id }) => id),
   )
   const acts = platformInquiriesDb.all<LogRow & Facts>(
     'SELECT * FROM central_audit_logs ORDER BY created_at, rowid',
   )
   centralDb.transaction(() => {
-    for (const act of acts.filter(({ id }) => !known.has(id))) {
+    for (const act of acts.filter(({ id }) => !knownIds.has(id))) {
       const named = rowOf(act.id, factsOf(act, {}), centralDb)
       writeRow(centralDb, 'superadmin_audit_logs', { ...named, ...act })
     }
@@ -68,7 +68,7 @@ export function recallActs(): void {
 }
 
 /** The central file has no columns for the name and the code of a record. */
-function replicate({ entity_name, business_code, ...row }: LogRow): void {
+function copyToCentralFile({ entity_name, business_code, ...row }: LogRow): void {
   try {
     const { sql, params } = insertion('central_audit_logs', row)
     platformInquiriesDb.run(sql, ...params)

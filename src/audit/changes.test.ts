@@ -19,7 +19,7 @@ const changing = (entityType: string, entityId: string, related?: () => Record<s
   module: 'SALES',
   entityType,
   entityId,
-  beside: related,
+  readRelated: related,
 })
 
 it('records only changed fields, with their old and new values', () => {

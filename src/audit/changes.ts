@@ -1,4 +1,4 @@
-import { entityCode, entityName, kindWritten } from '../../core/audit/entities.ts'
+import { entityCode, entityName, kindForWriting } from '../../core/audit/entities.ts'
 import { safeParse, type Values } from '../../core/audit/values.ts'
 import { isSensitiveKey } from '../../core/audit/vocabulary.ts'
 import { db } from '../db/connections.ts'
@@ -13,15 +13,15 @@ interface Change extends Pick<AuditRecord, 'action' | 'module'> {
    * Reads values that belong to the record but are stored outside its row. Lists are recorded by their
    * elements.
    */
-  beside?(): Values
+  readRelated?(): Values
 }
 
 /**
  * Runs `write`, and records the old and new values of all fields that it has changed in the record. Both
  * happen in one transaction.
  */
-export function auditChange<T>(ctx: Ctx, { beside: readRelated, ...change }: Change, write: () => T): T {
-  const kind = kindWritten(change.entityType)
+export function auditChange<T>(ctx: Ctx, { readRelated, ...change }: Change, write: () => T): T {
+  const kind = kindForWriting(change.entityType)
   const read = (): Values => ({
     ...(kind && db.get(`SELECT * FROM ${kind.table} WHERE id = ?`, change.entityId)),
     ...readRelated?.(),
@@ -40,12 +40,12 @@ export function auditChange<T>(ctx: Ctx, { beside: readRelated, ...change }: Cha
 }
 
 /** Not recorded: the audit row has its own time, and whatever changes a balance is recorded separately. */
-const UNTOLD: ReadonlySet<string> = new Set(['updated_at', 'balance'])
+const UNRECORDED_FIELDS: ReadonlySet<string> = new Set(['updated_at', 'balance'])
 
 /** The fields in which two states of a record differ. Secrets are left out. */
 export function changesBetween(before: Values, after: Values): Pick<AuditRecord, 'oldValues' | 'newValues'> {
   const changes = Object.keys({ ...before, ...after })
-    .filter((key) => !UNTOLD.has(key) && !isSensitiveKey(key) && !/hash/i.test(key))
+    .filter((key) => !UNRECORDED_FIELDS.has(key) && !isSensitiveKey(key) && !/hash/i.test(key))
     .map((key) => [key, ...difference(before[key], after[key])] as const)
     .filter(([, old, now]) => JSON.stringify(old) !== JSON.stringify(now))
   if (changes.length === 0) return {}
@@ -56,19 +56,19 @@ export function changesBetween(before: Values, after: Values): Pick<AuditRecord,
 }
 
 /** Of longer lists, only added and removed elements are recorded. */
-const SHORT_LIST = 10
+const MAX_FULL_LIST = 10
 
 function difference(before: unknown, after: unknown): [old: unknown, now: unknown] {
   const old = safeParse(before)
   const now = safeParse(after)
-  if (!Array.isArray(old) || !Array.isArray(now)) return [orNothing(before), orNothing(after)]
-  const told = (list: unknown[], other: unknown[]) => {
-    if (Math.max(list.length, other.length) <= SHORT_LIST) return list
-    const others = new Set(other)
-    return ['…', ...list.filter((one) => !others.has(one))]
+  if (!Array.isArray(old) || !Array.isArray(now)) return [orNull(before), orNull(after)]
+  const changedElements = (list: unknown[], other: unknown[]) => {
+    if (Math.max(list.length, other.length) <= MAX_FULL_LIST) return list
+    const otherElements = new Set(other)
+    return ['…', ...list.filter((one) => !otherElements.has(one))]
   }
-  return [told(old, now).join('، '), told(now, old).join('، ')]
+  return [changedElements(old, now).join('، '), changedElements(now, old).join('، ')]
 }
 
 /** An empty text counts as missing. */
-const orNothing = (value: unknown): unknown => (value === '' || value === undefined ? null : value)
+const orNull = (value: unknown): unknown => (value === '' || value === undefined ? null : value)

@@ -11,7 +11,7 @@ export const ofCompany = (owner = 'company_id'): string => `COALESCE(${owner} = 
 const columnsOf = ({ name, code, state }: EntityKind): string =>
   [...new Set(`${name} ${code} ${state}`.match(/\w+/g))].join(', ')
 
-const READ: ReadonlyMap<EntityKind, string> = new Map(
+const QUERIES: ReadonlyMap<EntityKind, string> = new Map(
   ENTITIES.map((kind) => [
     kind,
     `SELECT ${columnsOf(kind)} FROM ${kind.table} WHERE id = ? AND ${ofCompany(kind.owner)}`,
@@ -29,7 +29,7 @@ export function readEntity(
   id: string,
   companyId?: string | null,
 ): Values | undefined {
-  return attempt(() => file.get<Values>(READ.get(kind) as string, id, companyId))
+  return tryQuery(() => file.get<Values>(QUERIES.get(kind) as string, id, companyId))
 }
 
 /**
@@ -38,11 +38,11 @@ export function readEntity(
  * records.
  */
 export function findEntity(kind: EntityKind, id: string, companyId?: string | null): Values | undefined {
-  const look = (file: Db) => readEntity(file, kind, id, companyId)
-  return look(db) ?? (companyId && hasBooksHere(companyId) ? undefined : inPlatformFile(look))
+  const findIn = (file: Db) => readEntity(file, kind, id, companyId)
+  return findIn(db) ?? (companyId && hasBooksHere(companyId) ? undefined : inPlatformFile(findIn))
 }
 
-export function attempt<T>(look: () => T): T | undefined {
+export function tryQuery<T>(look: () => T): T | undefined {
   try {
     return look()
   } catch {

@@ -22,12 +22,12 @@ for (const status of ['DRAFT', 'POSTED', 'VOID'])
   insertRow('sales_invoices', { id: status, company_id: COMPANY, invoice_number: `INV-${status}`, status })
 
 /** Writes rows about a customer that does not exist. */
-function remember(id: string, ...acts: [action: string, values?: object][]): void {
+function logActions(id: string, ...acts: [action: string, values?: object][]): void {
   for (const [action, newValues] of acts)
     logAudit({ companyId: COMPANY, action, module: 'SALES', entityType: 'Customer', entityId: id, newValues })
 }
-remember('cust_deleted', ['CREATE_CUSTOMER', { name: 'عميل قديم', code: 'C-7' }], ['DELETE_CUSTOMER'])
-remember('cust_purged', ['PURGE_CUSTOMER', { name: 'بلا أثر' }])
+logActions('cust_deleted', ['CREATE_CUSTOMER', { name: 'عميل قديم', code: 'C-7' }], ['DELETE_CUSTOMER'])
+logActions('cust_purged', ['PURGE_CUSTOMER', { name: 'بلا أثر' }])
 
 test('finds the name, the code and the status of the record in a row', () => {
   const cases: [action: string, type: string, id: string, status: string, name: string, code: string][] = [

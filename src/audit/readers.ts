@@ -1,9 +1,9 @@
-import { type AuditWords, wordsFor } from '../../core/audit/entries.ts'
+import { type AuditWords, describeRow } from '../../core/audit/entries.ts'
 import { firstOf, type Values } from '../../core/audit/values.ts'
 import { translateRole } from '../../core/audit/vocabulary.ts'
 import { withoutSecrets } from '../../core/audit/wording.ts'
 import { inEitherFile } from '../access/accounts.ts'
-import { attempt, findEntity } from './entities.ts'
+import { findEntity, tryQuery } from './entities.ts'
 import { type AuditEntityInfo, resolveAuditEntityInfo } from './resolution.ts'
 
 export type LocalizedAuditEntry<Row = Values> = Row &
@@ -37,7 +37,7 @@ export function localizeAuditEntry<Row extends object>(
     ...info,
     company_name: companyName(row, company),
     user_role_label: roleLabel(row),
-    ...wordsFor({ ...row, ...info }, { find: (kind, id) => findEntity(kind, id, company), timeZone }),
+    ...describeRow({ ...row, ...info }, { find: (kind, id) => findEntity(kind, id, company), timeZone }),
     old_values: withoutSecrets(row.old_values),
     new_values: withoutSecrets(row.new_values),
   }
@@ -47,7 +47,7 @@ function companyName(row: Values, companyId: string | undefined): string {
   const named = firstOf('company_name', row)
   if (named) return named
   if (!companyId) return 'منصة QORVELIUM'
-  const company = attempt(() =>
+  const company = tryQuery(() =>
     inEitherFile((file) => file.get<Values>('SELECT name FROM companies WHERE id = ?', companyId)),
   )
   return firstOf('name', company ?? {}) ?? 'الشركة الحالية'
@@ -60,12 +60,12 @@ function roleLabel(row: Values): string {
   if (role) return translateRole(role)
   const userId = firstOf('user_id', row)
   if (userId === 'user_superadmin') return 'المشرف العام'
-  return (userId && attempt(() => storedRole(userId))) || 'مستخدم نظام'
+  return (userId && tryQuery(() => storedRole(userId))) || 'مستخدم نظام'
 }
 
 /** A user without a role is an administrator of the company or of the platform. */
 function storedRole(userId: string): string {
-  const found = inEitherFile((file) =>
+  const user = inEitherFile((file) =>
     file.get<{ is_super_admin: number; role: string | null }>(
       `SELECT users.is_super_admin, COALESCE(NULLIF(roles.name, ''), roles.code) AS role
        FROM users LEFT JOIN user_roles ON user_roles.user_id = users.id LEFT JOIN roles ON roles.id = role_id
@@ -73,6 +73,6 @@ function storedRole(userId: string): string {
       userId,
     ),
   )
-  if (found?.role) return translateRole(found.role)
-  return found?.is_super_admin ? 'المشرف العام' : 'مدير النظام'
+  if (user?.role) return translateRole(user.role)
+  return user?.is_super_admin ? 'المشرف العام' : 'مدير النظام'
 }

@@ -102,12 +102,12 @@ test('an error while recording does not undo the change, and a rollback removes 
   assert.ok(db.get("SELECT 1 FROM customers WHERE phone = '0111'"))
 
   let id: string | null = null
-  const undone = () =>
+  const rolledBack = () =>
     db.transaction(() => {
       id = logAudit(change)
       throw new Error('undone')
     })
-  assert.throws(undone, /undone/)
+  assert.throws(rolledBack, /undone/)
   assert.ok(id)
   assert.equal(db.get('SELECT 1 FROM audit_logs WHERE id = ?', id), undefined)
 })

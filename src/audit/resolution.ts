@@ -1,9 +1,14 @@
 import { plainCode } from '../../core/audit/dictionary.ts'
-import { type EntityKind, entityCode, entityName, kindShown } from '../../core/audit/entities.ts'
-import { type EntityState, type EntityStatus, endBy, stateOf } from '../../core/audit/statuses.ts'
+import { type EntityKind, entityCode, entityName, kindForDisplay } from '../../core/audit/entities.ts'
+import {
+  type EntityState,
+  type EntityStatus,
+  stateOf,
+  statusAfterDeletion,
+} from '../../core/audit/statuses.ts'
 import { fieldsOf, firstOf, type Values } from '../../core/audit/values.ts'
 import { db } from '../db/connections.ts'
-import { attempt, findEntity, ofCompany } from './entities.ts'
+import { findEntity, ofCompany, tryQuery } from './entities.ts'
 
 /** The name, the code and the status of the record in an audit row. */
 export interface AuditEntityInfo extends EntityState {
@@ -12,7 +17,7 @@ export interface AuditEntityInfo extends EntityState {
 }
 
 /** Column values that mean another status than active. */
-const STATES: Readonly<Record<string, EntityStatus>> = {
+const STATUS_BY_VALUE: Readonly<Record<string, EntityStatus>> = {
   0: 'INACTIVE',
   INACTIVE: 'INACTIVE',
   DISABLED: 'INACTIVE',
@@ -27,7 +32,7 @@ const STATES: Readonly<Record<string, EntityStatus>> = {
 }
 
 /** Actions that only an existing record can have, even if it cannot be found. */
-const MAKING = /CREATE|ADD|UPDATE|EDIT|GENERATE|POST|SYNC|ISSUE|RECEIPT|RELEASE/
+const REQUIRES_RECORD = /CREATE|ADD|UPDATE|EDIT|GENERATE|POST|SYNC|ISSUE|RECEIPT|RELEASE/
 
 const SYSTEM_ACTION = /LOGIN|LOGOUT|AUTH|SESSION|PASSWORD|BACKUP|RESTORE|EXPORT|WIZARD/
 const SYSTEM_MODULE = /^(AUTH|SECURITY)$/
@@ -66,20 +71,20 @@ export function resolveAuditEntityInfo(
 ): AuditEntityInfo {
   if (!entry) return infoOf('UNKNOWN', {})
   const subject = subjectOf(entry, companyId)
-  const own = {
+  const recordedNames = {
     name: firstOf('entity_name entityName resolved_entity_name resolvedEntityName', entry),
     code: firstOf('business_code businessCode', entry),
   }
   const recorded = () => namingIn(...subject.recorded)
-  if (speaksOfSystem(subject)) {
-    const named = firstNamed(own, recorded, () => checkedRights(subject))
+  if (hasNoRecord(subject)) {
+    const named = firstNamed(recordedNames, recorded, () => checkedPermission(subject))
     return infoOf('ACTIVE', named)
   }
   // A deleted record need not be searched for.
-  const kind = endBy(subject.action) ? undefined : kindShown(subject.type)
+  const kind = statusAfterDeletion(subject.action) ? undefined : kindForDisplay(subject.type)
   const record = kind && findEntity(kind, subject.id, subject.companyId)
   const inRecord = () => (record ? { name: entityName(kind, record), code: entityCode(kind, record) } : {})
-  const named = firstNamed(own, inRecord, recorded, () => oldestNaming(subject))
+  const named = firstNamed(recordedNames, inRecord, recorded, () => oldestNaming(subject))
   return infoOf(statusOf(subject, kind, record), named)
 }
 
@@ -100,14 +105,14 @@ function subjectOf(entry: Values, companyId?: string | null): Subject {
   }
 }
 
-const speaksOfSystem = ({ action, module, type, id }: Subject): boolean =>
+const hasNoRecord = ({ action, module, type, id }: Subject): boolean =>
   SYSTEM_ACTION.test(action) ||
   SYSTEM_MODULE.test(module) ||
   SYSTEM_TYPE.test(plainCode(type)) ||
   NO_RECORD.test(id)
 
 /** A refused access is recorded with the required permission in place of a record id. */
-const checkedRights = ({ type, id }: Subject): Naming =>
+const checkedPermission = ({ type, id }: Subject): Naming =>
   plainCode(type) === 'permissioncheck' ? { name: id } : {}
 
 /**
@@ -115,19 +120,19 @@ const checkedRights = ({ type, id }: Subject): Naming =>
  * the other audit rows about it.
  */
 function statusOf(subject: Subject, kind?: EntityKind, record?: Values): EntityStatus {
-  const end = endBy(subject.action)
+  const end = statusAfterDeletion(subject.action)
   if (end) return end
   if (!kind) return 'ACTIVE'
-  if (!record) return fateOf(subject)
+  if (!record) return statusFromHistory(subject)
   const [column = ''] = kind.state.split(' ')
-  return record.is_closed ? 'CLOSED' : (STATES[String(record[column])] ?? 'ACTIVE')
+  return record.is_closed ? 'CLOSED' : (STATUS_BY_VALUE[String(record[column])] ?? 'ACTIVE')
 }
 
 /** All audit rows about the same record. */
 const SAME_RECORD = `FROM audit_logs WHERE entity_type = ? AND entity_id = ? AND ${ofCompany()}`
 
-function fateOf({ type, id, companyId, action }: Subject): EntityStatus {
-  const proof = attempt(() =>
+function statusFromHistory({ type, id, companyId, action }: Subject): EntityStatus {
+  const proof = tryQuery(() =>
     db.get<{ purged: 0 | 1 | null; deleted: 0 | 1 | null }>(
       `SELECT MAX(action LIKE '%PERMANENT%' OR action LIKE '%PURGE%') AS purged,
          MAX(action LIKE '%DELETE%' OR action LIKE '%REMOVE%' OR action LIKE '%CANCEL%' OR action LIKE '%VOID%')
@@ -140,11 +145,11 @@ function fateOf({ type, id, companyId, action }: Subject): EntityStatus {
   )
   if (proof?.purged) return 'HARD_DELETED'
   if (proof?.deleted) return 'DELETED'
-  return MAKING.test(action) ? 'ACTIVE' : 'UNKNOWN'
+  return REQUIRES_RECORD.test(action) ? 'ACTIVE' : 'UNKNOWN'
 }
 
 function oldestNaming({ type, id, companyId }: Subject): Naming {
-  const row = attempt(() =>
+  const row = tryQuery(() =>
     db.get<Values>(
       `SELECT entity_name, business_code, new_values, old_values ${SAME_RECORD}
          AND COALESCE(entity_name, business_code, new_values, old_values) IS NOT NULL

@@ -1,4 +1,4 @@
-import { entityCode, entityName, kindWritten } from '../../core/audit/entities.ts'
+import { entityCode, entityName, kindForWriting } from '../../core/audit/entities.ts'
 import { fieldsOf, firstOf } from '../../core/audit/values.ts'
 import type { Db } from '../db/connections.ts'
 import { readEntity } from './entities.ts'
@@ -31,7 +31,7 @@ export function extractEntitySnapshot(
   const recorded = [fieldsOf(newValues) ?? {}, fieldsOf(oldValues) ?? {}]
   let name = firstOf(NAMES, ...recorded)
   let code = firstOf(CODES, ...recorded)
-  const kind = name === undefined || code === undefined ? kindWritten(entityType) : undefined
+  const kind = name === undefined || code === undefined ? kindForWriting(entityType) : undefined
   if (file && kind && entityId && entityId !== '-') {
     const record = readEntity(file, kind, String(entityId), companyId) ?? {}
     name ??= entityName(kind, record, kind.prefix)

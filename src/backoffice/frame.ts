@@ -86,7 +86,7 @@ export function forbidCaching({ res }: Ctx): true {
 export const forbidden = (message: string, code?: string): Refusal =>
   new Refusal(message, { status: 403, code })
 
-/** Limits rows to the companies that `companyScope` returned: null means all, an empty list none. */
+/** Limits rows to the companies that `companiesInScope` returned: null means all, an empty list none. */
 export const inScope = (column: string, companies: readonly string[] | null): SqlClause | undefined =>
   companies ? inList(column, companies) : undefined
 

@@ -1,7 +1,7 @@
 import { existsSync, renameSync, statSync, utimesSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 import Database from 'better-sqlite3'
-import { isolated } from '../../core/text.ts'
+import { isolateLeftToRight } from '../../core/text.ts'
 import { Connection } from '../db/connection.ts'
 import { db } from '../db/connections.ts'
 import { isDownloadable } from '../db/dataFolder.ts'
@@ -89,7 +89,7 @@ export function createBackup(destination = '', live = db.getActivePath()): Backu
 const warningOf = (leftOut: readonly string[]): string =>
   leftOut.length > 0
     ? `لم تدخل هذه المرفقات في النسخة، لكبر حجمها أو لأنها مفتوحة في برنامج آخر، فانسخها بنفسك: ${leftOut
-        .map(isolated)
+        .map(isolateLeftToRight)
         .join('، ')}`
     : ''
 

@@ -1,7 +1,7 @@
 /** Opens backups of all formats and versions. */
 import { existsSync, statSync } from 'node:fs'
 import { basename, dirname } from 'node:path'
-import { isolated } from '../../core/text.ts'
+import { isolateLeftToRight } from '../../core/text.ts'
 import { computeFileHash, explainFileError, readInParts, statOf, writeInParts } from '../db/files.ts'
 import { diskSpaceOf } from '../db/storageReport.ts'
 import { Refusal } from '../http/refusal.ts'
@@ -64,7 +64,7 @@ export function assertRoom(target: string, bytes: number): void {
 function missing(file: string, live: string): string {
   const said = 'ملف النسخة الاحتياطية المحدد غير موجود على القرص.'
   if (!file || basename(file) !== file) return said
-  const folder = isolated(getDefaultBackupDir(live))
+  const folder = isolateLeftToRight(getDefaultBackupDir(live))
   return `${said} انسخه إلى المجلد ${folder} على جهاز الخادم ثم اختره من جديد، أو اكتب مساره الكامل هناك.`
 }
 

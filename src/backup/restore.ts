@@ -13,8 +13,8 @@ import {
   statSync,
 } from 'node:fs'
 import { join } from 'node:path'
-import { companiesWithBooks, forgetUnknownPeople } from '../access/companyCopies.ts'
-import { recallActs } from '../audit/backOffice.ts'
+import { companiesWithBooks, deleteUnknownUsers } from '../access/companyCopies.ts'
+import { restoreMissingActions } from '../audit/backOffice.ts'
 import { db } from '../db/connections.ts'
 import { renumberDatabase } from '../db/databaseNumber.ts'
 import { replaceCompanyDatabase } from '../db/exchange.ts'
@@ -66,7 +66,7 @@ export function putInPlace({ live, folder, database, attachments, contents }: St
     removeIfPossible(folder)
   }
   relinkAccounts()
-  forgetUnknownPeople(before)
+  deleteUnknownUsers(before)
   recallOfficeActs()
   broadcast(null, {
     type: 'RECORD_MUTATED',
@@ -183,7 +183,7 @@ function placeAttachments(from: string, to: string): void {
  */
 function recallOfficeActs(): void {
   try {
-    recallActs()
+    restoreMissingActions()
   } catch (error) {
     console.warn(
       '[BackupManager] Newer audit entries of the back office not restored:',

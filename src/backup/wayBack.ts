@@ -3,7 +3,7 @@
  * restore the data.
  */
 import { existsSync } from 'node:fs'
-import { isolated } from '../../core/text.ts'
+import { isolateLeftToRight } from '../../core/text.ts'
 import { getActiveDbPath } from '../db/connections.ts'
 import { companyDbPath, dataConfigService } from '../db/dataLocation.ts'
 import { appPaths } from '../db/paths.ts'
@@ -21,11 +21,14 @@ export function explainFailedStart(error: unknown): Obstacle {
   const { backupsList } = getStorageDetails({ path: file, integrityStatus: '' }).backup
   const backups = backupsList
     .slice(0, LISTED)
-    .map(({ filePath, createdAt }) => `${isolated(createdAt.slice(0, 10))} — ${isolated(filePath)}`)
+    .map(
+      ({ filePath, createdAt }) =>
+        `${isolateLeftToRight(createdAt.slice(0, 10))} — ${isolateLeftToRight(filePath)}`,
+    )
   return {
     reason: isThere ? troubleWith(error) : MISSING,
     lists: [
-      { heading: 'مكان قاعدة البيانات', items: [isolated(file)] },
+      { heading: 'مكان قاعدة البيانات', items: [isolateLeftToRight(file)] },
       ...(backups.length > 0 ? [{ heading: 'أحدث النسخ الاحتياطية على هذا الجهاز', items: backups }] : []),
       {
         heading: 'إن لم ينفع ذلك، تعود البيانات هكذا',
@@ -53,7 +56,7 @@ function troubleWith(error: unknown): string {
   const { code = '' } = error as NodeJS.ErrnoException
   return /^SQLITE_(NOTADB|CORRUPT)/.test(code)
     ? 'قاعدة بيانات المنشأة تالفة ولا يمكن فتحها.'
-    : `تعذر فتح قاعدة بيانات المنشأة. أغلق أي برنامج آخر يستخدمها، وتأكد من إمكان الكتابة في مجلدها، ثم شغّل البرنامج من جديد. السبب: ${isolated(code || 'ERROR')}`
+    : `تعذر فتح قاعدة بيانات المنشأة. أغلق أي برنامج آخر يستخدمها، وتأكد من إمكان الكتابة في مجلدها، ثم شغّل البرنامج من جديد. السبب: ${isolateLeftToRight(code || 'ERROR')}`
 }
 
 const ELSEWHERE =
@@ -63,9 +66,11 @@ function stepsBack(file: string, isThere: boolean): string[] {
   const { configFile } = appPaths()
   return [
     'أغلق البرنامج نهائياً.',
-    ...(isThere ? [`انقل الملف التالف إلى مكان آخر، ولا تحذفه: ${isolated(file)}`] : []),
-    ...(existsSync(configFile) ? [`احذف الملف الذي يسجّل مكان البيانات: ${isolated(configFile)}`] : []),
-    `شغّل البرنامج، وافتح ${isolated(`http://localhost:${process.env.PORT || 3000}/first-run`)} في المتصفح.`,
+    ...(isThere ? [`انقل الملف التالف إلى مكان آخر، ولا تحذفه: ${isolateLeftToRight(file)}`] : []),
+    ...(existsSync(configFile)
+      ? [`احذف الملف الذي يسجّل مكان البيانات: ${isolateLeftToRight(configFile)}`]
+      : []),
+    `شغّل البرنامج، وافتح ${isolateLeftToRight(`http://localhost:${process.env.PORT || 3000}/first-run`)} في المتصفح.`,
     // Windows may give a drive another letter. The data on it is then newer than the latest backup.
     ...(isThere ? [] : [ELSEWHERE]),
     'إن ضاعت البيانات، أعدّ المنشأة كما في المرة الأولى.',

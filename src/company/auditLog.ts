@@ -32,9 +32,9 @@ type Detail = 'old_values' | 'new_values' | 'breakdown' | 'ip_address'
 /** An audit row without its recorded values. */
 export type AuditNotice = Omit<AuditLogEntry, Detail>
 
-const USUAL_COUNT = 50
-const MOST_ROWS = 200
-const MOST_NOTICES = 5
+const DEFAULT_COUNT = 50
+const MAX_ROWS = 200
+const MAX_NOTICES = 5
 
 /**
  * The latest actions in a company, or the whole log with `limit=all`. Recorded values may contain salaries,
@@ -42,11 +42,11 @@ const MOST_NOTICES = 5
  */
 export function getAuditLogs(ctx: Ctx): AuditNotice[] | LongList<AuditNotice> {
   const { query } = ctx
-  const asked = wholeNumber(query.limit) ?? 0
-  const count = asked > 0 ? asked : USUAL_COUNT
+  const requestedCount = wholeNumber(query.limit) ?? 0
+  const count = requestedCount > 0 ? requestedCount : DEFAULT_COUNT
   if (!hasAnyKey(ctx, ['settings.company.view']))
-    return latest(ctx, Math.min(count, MOST_NOTICES)).map(noticeOf)
-  return query.limit === 'all' ? auditTrail(ctx) : latest(ctx, Math.min(count, MOST_ROWS))
+    return latest(ctx, Math.min(count, MAX_NOTICES)).map(noticeOf)
+  return query.limit === 'all' ? auditTrail(ctx) : latest(ctx, Math.min(count, MAX_ROWS))
 }
 
 export const getAuditLog = (ctx: Ctx): AuditLogEntry | undefined =>

@@ -4,7 +4,7 @@ import { updateRow } from '../db/rows.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
 import { getCompanyLocalizationConfig } from './localization.ts'
-import { placeIn } from './profile.ts'
+import { regionIn } from './profile.ts'
 import { settings } from './settings.ts'
 
 /** Settings that pages cannot read and write as plain texts, by the reason for it. */
@@ -47,7 +47,7 @@ export function getCompanySettings(companyId: string): SettingsMap {
   return Object.assign(
     Object.fromEntries(shown),
     { tx_protection_has_password: Boolean(stored.tx_protection_password_hash) },
-    placeOf(companyId),
+    regionOf(companyId),
     ...parts.map((part) => part.read(companyId)),
   )
 }
@@ -60,7 +60,7 @@ export function updateCompanySettings(ctx: Ctx, changes: SettingsMap): SettingsM
     .map(([key, value]) => [key, settingText(key, value)] as const)
 
   db.transaction(() => {
-    movePlace(companyId, changes)
+    updateRegion(companyId, changes)
     for (const [key, text] of texts) settings.write(companyId, key, text, 'general')
     for (const part of parts) part.changed(companyId, changes)
   })
@@ -78,17 +78,17 @@ export function updateCompanySettings(ctx: Ctx, changes: SettingsMap): SettingsM
   return after
 }
 
-function placeOf(companyId: string) {
+function regionOf(companyId: string) {
   const { company, currency, timezone, country, isEgypt } = getCompanyLocalizationConfig(companyId)
   if (!('name' in company)) return {}
   return { currency, timezone, country: country || 'Egypt', is_egypt: isEgypt }
 }
 
 /** Setting one of the three values stores all of them. The others then keep their current defaults. */
-function movePlace(companyId: string, changes: SettingsMap): void {
-  const { currency, timezone, country } = placeIn(changes)
+function updateRegion(companyId: string, changes: SettingsMap): void {
+  const { currency, timezone, country } = regionIn(changes)
   if (!currency && !timezone && !country) return
-  const now = placeOf(companyId)
+  const now = regionOf(companyId)
   updateRow('companies', companyId, {
     currency: currency ?? now.currency,
     timezone: timezone ?? now.timezone,

@@ -24,8 +24,8 @@ export function visiblePermissions(): Permission[] {
 /** The permission keys of a request, without duplicates. Throws if one of them is unknown. */
 export function readKeys(sent: unknown): string[] {
   if (!Array.isArray(sent)) throw new Refusal('قائمة الصلاحيات غير صالحة.')
-  const known = new Set(db.all<{ id: unknown }>('SELECT id FROM permissions').map(({ id }) => id))
-  if (!sent.every((key) => known.has(key))) throw new Refusal('تتضمن القائمة صلاحية غير معروفة.')
+  const knownKeys = new Set(db.all<{ id: unknown }>('SELECT id FROM permissions').map(({ id }) => id))
+  if (!sent.every((key) => knownKeys.has(key))) throw new Refusal('تتضمن القائمة صلاحية غير معروفة.')
   return [...new Set<string>(sent)]
 }
 
@@ -84,7 +84,7 @@ export const OWN_GRANTS = `SELECT user_id, permission_id FROM user_permissions
  * Deletes copies of role permissions that no role of the user grants any more. Permissions that an
  * administrator has granted to the user directly remain.
  */
-export function dropOutlivedCopies(users: SqlClause, file: Db = db): void {
+export function deleteObsoleteCopies(users: SqlClause, file: Db = db): void {
   file.run(
     `DELETE FROM user_permissions WHERE id GLOB 'up_*' AND user_id IN (${users.sql}) AND NOT ${GIVEN_BY_ROLE}`,
     ...users.params,

@@ -49,18 +49,18 @@ export function getCompanyProfile(companyId: string): CompanyProfile | undefined
 export function updateCompanyProfile(ctx: Ctx, data: Sent): CompanyProfile {
   const { companyId } = ctx
   const before = requireProfile(companyId)
-  const email = given(data.email)
+  const email = clearableText(data.email)
   if (email && email !== before.email) assertCompanyNameFree(email, companyId)
   updateRow('companies', companyId, {
-    name: filled(data.name),
-    legal_name: filled(data.legal_name),
-    phone: given(data.phone),
+    name: requiredText(data.name),
+    legal_name: requiredText(data.legal_name),
+    phone: clearableText(data.phone),
     email,
-    address: given(data.address),
-    tax_number: given(data.tax_number),
-    ...placeIn(data),
+    address: clearableText(data.address),
+    tax_number: clearableText(data.tax_number),
+    ...regionIn(data),
   })
-  const register = given(data.commercial_reg)
+  const register = clearableText(data.commercial_reg)
   if (register !== undefined) settings.write(companyId, REGISTER, register, 'company')
   healTenantToCentral(companyId)
   const after = requireProfile(companyId)
@@ -78,10 +78,10 @@ export function updateCompanyProfile(ctx: Ctx, data: Sent): CompanyProfile {
 }
 
 /** The regional values in a request. Both the profile and the settings can change them. */
-export const placeIn = (data: Sent) => ({
-  currency: filled(data.currency)?.toUpperCase(),
-  timezone: filled(data.timezone),
-  country: filled(data.country),
+export const regionIn = (data: Sent) => ({
+  currency: requiredText(data.currency)?.toUpperCase(),
+  timezone: requiredText(data.timezone),
+  country: requiredText(data.country),
 })
 
 function requireProfile(companyId: string): CompanyProfile {
@@ -91,10 +91,11 @@ function requireProfile(companyId: string): CompanyProfile {
 }
 
 /** For required values: an empty text changes nothing. */
-const filled = (value: unknown): string | undefined => textOf(value) || undefined
+const requiredText = (value: unknown): string | undefined => textOf(value) || undefined
 
 /** For optional values: an empty text clears them. */
-const given = (value: unknown): string | undefined => (value === undefined ? undefined : textOf(value))
+const clearableText = (value: unknown): string | undefined =>
+  value === undefined ? undefined : textOf(value)
 
 const recorded = (profile: CompanyProfile) => ({
   name: profile.name,

@@ -11,7 +11,7 @@ import type { Permission } from '../db/permissionCatalogue.ts'
 import { insertRow } from '../db/rows.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
-import { dropOutlivedCopies, grantedKeys, readKeys, replaceGrants, visiblePermissions } from './grants.ts'
+import { deleteObsoleteCopies, grantedKeys, readKeys, replaceGrants, visiblePermissions } from './grants.ts'
 
 /** A role that a company can assign: one of its own, or a system role, which has no company. */
 export interface CompanyRole extends Role {
@@ -86,11 +86,11 @@ export function updateRolePermissions(ctx: Ctx, roleId: string, permissions: unk
     module: 'ROLES',
     entityType: 'Role',
     entityId: role.id,
-    beside: () => ({ permissions: grantedKeys({ role_id: role.id }) }),
+    readRelated: () => ({ permissions: grantedKeys({ role_id: role.id }) }),
   }
   auditChange(ctx, change, () => {
     replaceGrants({ role_id: role.id }, keys)
-    dropOutlivedCopies({ sql: 'SELECT user_id FROM user_roles WHERE role_id = ?', params: [role.id] })
+    deleteObsoleteCopies({ sql: 'SELECT user_id FROM user_roles WHERE role_id = ?', params: [role.id] })
   })
   return { success: true }
 }
@@ -100,8 +100,8 @@ export function updateRolePermissions(ctx: Ctx, roleId: string, permissions: unk
  * owner of the server may change them as soon as there are other companies.
  */
 function systemRolesLock(ctx: Ctx): string | null {
-  const others = `SELECT 1 FROM companies c WHERE c.id IS NOT ? AND ${REGISTERED_COMPANY}`
-  if (isInstallationAdmin(ctx) || !db.get(others, ctx.user.company_id)) return null
+  const otherCompaniesSql = `SELECT 1 FROM companies c WHERE c.id IS NOT ? AND ${REGISTERED_COMPANY}`
+  if (isInstallationAdmin(ctx) || !db.get(otherCompaniesSql, ctx.user.company_id)) return null
   return 'هذا الدور النظامي مشترك بين جميع المنشآت على هذا الخادم ولا يمكن تعديل صلاحياته. يرجى إنشاء دور مخصص لمنشأتك.'
 }
 

@@ -12,7 +12,7 @@ import { db } from '../db/connections.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
 
-const SHORTEST_PASSWORD = 4
+const MIN_PASSWORD_LENGTH = 4
 
 export type ProtectionStatus = Omit<ProtectionConfig, 'failedAttempts'>
 
@@ -30,15 +30,16 @@ export function updateTransactionSecurityConfig(
   const { companyId } = ctx
   const { enabled, hasPassword } = getProtectionConfig(companyId)
   // An empty value switches the protection off. Only a missing one leaves it unchanged.
-  const wanted = data.enabled === undefined ? undefined : Boolean(data.enabled)
-  if (hasPassword && (data.newPassword || wanted !== undefined))
+  const newEnabled = data.enabled === undefined ? undefined : Boolean(data.enabled)
+  if (hasPassword && (data.newPassword || newEnabled !== undefined))
     assertCurrentPassword(companyId, data.currentPassword)
   const password = newPassword(data)
-  if (wanted && !password && !hasPassword) throw new Refusal('يجب تعيين كلمة مرور الحركات قبل تفعيل الحماية.')
+  if (newEnabled && !password && !hasPassword)
+    throw new Refusal('يجب تعيين كلمة مرور الحركات قبل تفعيل الحماية.')
 
   db.transaction(() => {
     if (password) setProtectionPassword(companyId, password)
-    if (wanted !== undefined) switchProtection(companyId, wanted)
+    if (newEnabled !== undefined) switchProtection(companyId, newEnabled)
   })
   auditBy(ctx, {
     action: 'UPDATE_TX_SECURITY_CONFIG',
@@ -46,7 +47,7 @@ export function updateTransactionSecurityConfig(
     entityType: 'CompanySettings',
     entityId: companyId,
     oldValues: { enabled, passwordUpdated: false },
-    newValues: { enabled: wanted ?? enabled, passwordUpdated: Boolean(password) },
+    newValues: { enabled: newEnabled ?? enabled, passwordUpdated: Boolean(password) },
   })
   return getProtectionConfig(companyId)
 }
@@ -68,7 +69,7 @@ function assertCurrentPassword(companyId: string, password: unknown): void {
 /** Empty if no new password was entered. */
 function newPassword(data: Readonly<Record<string, unknown>>): string {
   const password = textOf(data.newPassword)
-  if (password && password.length < SHORTEST_PASSWORD)
+  if (password && password.length < MIN_PASSWORD_LENGTH)
     throw new Refusal('كلمة مرور الحركات يجب أن تتكون من 4 خانات على الأقل.')
   if (password && password !== textOf(data.confirmPassword))
     throw new Refusal('كلمة المرور الجديدة وتأكيدها غير متطابقين.')

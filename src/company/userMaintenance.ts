@@ -1,6 +1,6 @@
 import { normalizeLogin, textOf } from '../../core/text.ts'
 import { isUserName } from '../../core/users.ts'
-import { statusThatCounts } from '../access/accounts.ts'
+import { effectiveStatus } from '../access/accounts.ts'
 import { healTenantToCentral } from '../access/companyCopies.ts'
 import { generateId, hashPassword, sha256 } from '../access/passwords.ts'
 import { ACCOUNT_DISABLED, endSessions } from '../access/sessions.ts'
@@ -13,7 +13,7 @@ import { insertRow, updateRow } from '../db/rows.ts'
 import type { Ctx } from '../http/context.ts'
 import { endStreams } from '../http/events.ts'
 import { Refusal } from '../http/refusal.ts'
-import { dropOutlivedCopies, grantedKeys, readKeys, replaceGrants, roleKeys } from './grants.ts'
+import { deleteObsoleteCopies, grantedKeys, readKeys, replaceGrants, roleKeys } from './grants.ts'
 import { type CompanyRole, findRole } from './roles.ts'
 
 /** A user as sent by a form. Missing fields are not changed. */
@@ -30,7 +30,7 @@ interface StoredUser {
   is_super_admin: number
 }
 
-const SHORTEST_PASSWORD = 6
+const MIN_PASSWORD_LENGTH = 6
 
 /** The messages for a user name or mail address that another user of the company already has. */
 const TAKEN = {
@@ -68,7 +68,7 @@ export function createCompanyUser(ctx: Ctx, data: UserData) {
     const account = { id, company_id: companyId, name, username, email, phone, password_hash }
     insertRow('users', { ...account, is_super_admin: 0 })
     assignRole(id, role)
-    grantOwn(companyId, id, permissions)
+    grantDirectly(companyId, id, permissions)
   })
   healTenantToCentral(companyId)
   const roleName = role?.name ?? 'Standard'
@@ -92,18 +92,18 @@ export function updateCompanyUser(ctx: Ctx, id: string, data: UserData) {
   }
   // A user whom the platform has blocked cannot be activated here. Refusing his sign-in would not be enough,
   // because an active administrator can also set up the server and approve operations.
-  if (changes.status === 'ACTIVE' && statusThatCounts({ id, status: 'ACTIVE' }) !== 'ACTIVE')
+  if (changes.status === 'ACTIVE' && effectiveStatus({ id, status: 'ACTIVE' }) !== 'ACTIVE')
     throw new Refusal(ACCOUNT_DISABLED)
   const permissions = data.permissions === undefined ? undefined : readKeys(data.permissions)
   const role = findRole(companyId, data.roleId)
   const losesRole = data.roleId !== undefined && role?.code !== 'COMPANY_ADMIN'
-  if (losesRole || (changes.status && changes.status !== 'ACTIVE')) assertOthersLead(companyId, id)
+  if (losesRole || (changes.status && changes.status !== 'ACTIVE')) assertOtherAdminExists(companyId, id)
 
   const change = () => {
     updateRow('users', id, changes)
     if (data.roleId !== undefined) assignRole(id, role)
-    if (permissions) grantOwn(companyId, id, permissions)
-    else dropOutlivedCopies({ sql: '?', params: [id] })
+    if (permissions) grantDirectly(companyId, id, permissions)
+    else deleteObsoleteCopies({ sql: '?', params: [id] })
     // Other sessions may have been opened with the old password.
     if (changes.password_hash) endSessions({ userId: id, except: ctx.token })
   }
@@ -111,7 +111,7 @@ export function updateCompanyUser(ctx: Ctx, id: string, data: UserData) {
     if (changes.password_hash)
       record(ctx, 'RESET_USER_PASSWORD', id, { newValues: { name: changes.name ?? stored.name } })
     if (changes.password_hash && Object.keys(data).every((field) => field === 'password')) change()
-    else auditChange(ctx, { ...actOn('UPDATE_USER', id), beside: () => rightsOf(id) }, change)
+    else auditChange(ctx, { ...actOn('UPDATE_USER', id), readRelated: () => rightsOf(id) }, change)
   })
   if (changes.status) endStreams()
   healTenantToCentral(companyId)
@@ -119,7 +119,7 @@ export function updateCompanyUser(ctx: Ctx, id: string, data: UserData) {
 }
 
 /** Refuses to remove the last active administrator, because the company could never appoint another one. */
-function assertOthersLead(companyId: string, id: string): void {
+function assertOtherAdminExists(companyId: string, id: string): void {
   const leading = db.all<{ id: string }>(
     `SELECT id FROM users WHERE company_id = ? AND status = 'ACTIVE' AND id IN (
        SELECT held.user_id FROM user_roles held JOIN roles ON roles.id = held.role_id
@@ -152,8 +152,8 @@ function assertFree(companyId: string, column: SignInName, value: string, change
 
 /** Whether another user of the company has this user name or mail address. */
 export function isTaken(companyId: string, column: SignInName, value: string, exceptId = ''): boolean {
-  const others = `SELECT 1 FROM users WHERE company_id = ? AND ${column} = ? COLLATE NOCASE AND id <> ?`
-  return db.get(others, companyId, value, exceptId) !== undefined
+  const otherUsersSql = `SELECT 1 FROM users WHERE company_id = ? AND ${column} = ? COLLATE NOCASE AND id <> ?`
+  return db.get(otherUsersSql, companyId, value, exceptId) !== undefined
 }
 
 /**
@@ -169,7 +169,7 @@ function localEmail(companyId: string, username: string): string {
 }
 
 const isPassword = (value: unknown): value is string =>
-  typeof value === 'string' && value.length >= SHORTEST_PASSWORD
+  typeof value === 'string' && value.length >= MIN_PASSWORD_LENGTH
 
 /** A new password also unlocks the account. */
 function changedPassword(sent: unknown) {
@@ -188,10 +188,10 @@ function assignRole(userId: string, role: CompanyRole | undefined): void {
  * Grants only permissions that the user's roles do not give him, so that he loses the others together with
  * his role.
  */
-function grantOwn(company_id: string, user_id: string, keys: readonly string[]): void {
+function grantDirectly(company_id: string, user_id: string, keys: readonly string[]): void {
   const given = roleKeys(user_id)
-  const own = keys.filter((key) => !given.has(key))
-  replaceGrants({ user_id, company_id }, own)
+  const additionalKeys = keys.filter((key) => !given.has(key))
+  replaceGrants({ user_id, company_id }, additionalKeys)
 }
 
 const actOn = (action: string, entityId: string) => ({

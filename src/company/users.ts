@@ -55,15 +55,17 @@ export function getCompanyUsers(companyId: string): CompanyUser[] {
     `SELECT held.user_id, granted.permission_id
      FROM user_roles held JOIN role_permissions granted ON granted.role_id = held.role_id`,
   )
-  return firstOfEach(rows).map((user) => {
+  return firstRowOfEachUser(rows).map((user) => {
     const isCompanyAdmin = user.role_code === 'COMPANY_ADMIN'
-    const own = direct.get(user.id) ?? []
+    const directKeys = direct.get(user.id) ?? []
     const permissions =
-      user.is_super_admin || isCompanyAdmin ? visible : [...new Set([...own, ...(byRole.get(user.id) ?? [])])]
+      user.is_super_admin || isCompanyAdmin
+        ? visible
+        : [...new Set([...directKeys, ...(byRole.get(user.id) ?? [])])]
     return {
       ...user,
       is_company_admin: isCompanyAdmin ? 1 : 0,
-      direct_permissions: own,
+      direct_permissions: directKeys,
       permissions,
       permissions_count: permissions.length,
     }
@@ -80,6 +82,6 @@ function keysByUser(companyId: string, grants: string): Map<string, string[]> {
   return new Map([...keys].map(([userId, held]) => [userId, held.map(({ permission_id }) => permission_id)]))
 }
 
-function firstOfEach(rows: UserRow[]): UserRow[] {
+function firstRowOfEachUser(rows: UserRow[]): UserRow[] {
   return [...Map.groupBy(rows, ({ id }) => id).values()].flatMap(([first]) => first ?? [])
 }

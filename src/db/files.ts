@@ -21,7 +21,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
-import { isolated } from '../../core/text.ts'
+import { isolateLeftToRight } from '../../core/text.ts'
 
 /**
  * Error codes on Windows for a file that another program has open. SQLite reports the same situation with
@@ -111,7 +111,7 @@ export function explainFileError(error: unknown): string {
   if (code === 'ENOSPC' || code === 'SQLITE_FULL')
     return 'لا توجد مساحة كافية على القرص، يرجى إخلاء مساحة ثم إعادة المحاولة'
   if (process.platform !== 'win32' || !LOCKED_CODES.includes(code)) return message
-  const file = path ? `الملف ${isolated(path)}` : 'أحد الملفات'
+  const file = path ? `الملف ${isolateLeftToRight(path)}` : 'أحد الملفات'
   return `${file} مفتوح في برنامج آخر أو محمي من الكتابة، يرجى إغلاق ذلك البرنامج ثم إعادة المحاولة`
 }
 

@@ -4,7 +4,7 @@ import { mayHaveArrived } from '../../core/einvoicing.ts'
 import { isPosted, isVoid } from '../../core/invoiceStates.ts'
 import { textOf } from '../../core/text.ts'
 import { getSystemTimezone, isValidTimezone } from '../../core/timezones.ts'
-import { isGone } from '../access/deletedCompanies.ts'
+import { isDeletedFromPlatform } from '../access/deletedCompanies.ts'
 import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
 import { findOwned } from '../db/owned.ts'
@@ -170,7 +170,7 @@ const nextDue = (): EtaSubmission | undefined =>
  * must not be filed in production.
  */
 function obstacleTo({ id, company_id, invoice_id, environment }: EtaSubmission): string | undefined {
-  if (isGone(company_id)) return 'أُلغيت الجدولة لأن المنشأة حُذفت نهائياً.'
+  if (isDeletedFromPlatform(company_id)) return 'أُلغيت الجدولة لأن المنشأة حُذفت نهائياً.'
   const invoice = findOwned<Invoice>('sales_invoices', company_id, invoice_id)
   if (invoice && isVoid(invoice)) return 'أُلغيت الجدولة لأن الفاتورة ملغاة.'
   if (isFiled(company_id, invoice_id)) return 'أُلغيت الجدولة لأن الفاتورة مرسلة بالفعل لمصلحة الضرائب.'

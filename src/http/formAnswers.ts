@@ -5,7 +5,7 @@
  */
 import { createCipheriv, createDecipheriv, createHash, createHmac } from 'node:crypto'
 import { positiveOrZero } from '../../core/numbers.ts'
-import { isolated, textOf } from '../../core/text.ts'
+import { isolateLeftToRight, textOf } from '../../core/text.ts'
 import { centralDb, type Db, db } from '../db/connections.ts'
 import type { Ctx } from './context.ts'
 import { Refusal, type RefusalOptions } from './refusal.ts'
@@ -202,7 +202,7 @@ function keptAnswer({ id, file, fingerprint, secret }: Form): Success | undefine
   if (!kept) return undefined
   const isChanged = kept.fingerprint !== fingerprint
   if (!isChanged && kept.answer.length > 0) return JSON.parse(decrypt(kept.answer, secret))
-  const saved = `حُفظ هذا النموذج من قبل${kept.made ? ` برقم ${isolated(kept.made)}` : ''}`
+  const saved = `حُفظ هذا النموذج من قبل${kept.made ? ` برقم ${isolateLeftToRight(kept.made)}` : ''}`
   throw new Refusal(
     isChanged
       ? `${saved} كما أرسلته أول مرة، ولم يصلك رد الخادم حينها. لم يُحفظ ما غيّرته بعد ذلك: أغلق النموذج وراجع السجل المحفوظ، ثم عدّله، أو ألغه وسجّل غيره إن كان لا يقبل التعديل.`

@@ -13,7 +13,7 @@ export interface Obstacle {
 const markup = (text: string): string =>
   escapeHtml(text).replace(/\u2066(.*?)\u2069/g, '<bdi dir="ltr">$1</bdi>')
 
-/** Paths in the texts must be wrapped by `isolated`. */
+/** Paths in the texts must be wrapped by `isolateLeftToRight`. */
 export function obstaclePage({ reason, lists = [] }: Obstacle): string {
   const below = lists.map(({ heading, items, isNumbered }) => {
     const list = isNumbered ? 'ol' : 'ul'

@@ -155,7 +155,7 @@ export function updateAccountMapping(
     module: 'ACCOUNTING',
     entityType: 'Account',
     entityId: accountId,
-    beside: () => ({ ...findMapping(companyId, accountId), placed_as: undefined }),
+    readRelated: () => ({ ...findMapping(companyId, accountId), placed_as: undefined }),
   }
   return auditChange(ctx, change, () => {
     updateRow('account_financial_mappings', mapping.id, {

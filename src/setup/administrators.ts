@@ -16,7 +16,7 @@ export interface Administrator extends PasswordHolder {
 }
 
 /** The name and password that a user has entered. Without a name, the oldest administrator is meant. */
-export interface Claim {
+export interface Credentials {
   username?: unknown
   email?: unknown
   password?: unknown
@@ -26,18 +26,18 @@ export interface Claim {
  * Finds the administrator to whom the name and the password belong. Wrong passwords lock the account as they
  * do at the sign-in.
  */
-export function provenAdministrator(
+export function authenticateAdministrator(
   administrators: readonly Account<Administrator>[],
-  claim: Claim,
+  claim: Credentials,
 ): Account<Administrator> {
   const wrong = () => new Refusal(WRONG_CREDENTIALS, { code: 'INVALID_CREDENTIALS' })
-  const account = named(administrators, claim)
+  const account = findByName(administrators, claim)
   if (!account || !claim.password) throw wrong()
   assertPassword(account, claim.password, wrong)
   return account
 }
 
-function named(administrators: readonly Account<Administrator>[], { username, email }: Claim) {
+function findByName(administrators: readonly Account<Administrator>[], { username, email }: Credentials) {
   const name = normalizeLogin(username)
   const address = normalizeLogin(email)
   if (!name && !address) return administrators[0]
@@ -55,8 +55,8 @@ export function companyAdministrators(companyId: string): Account<Administrator>
 
 /** They are read from the platform file, if that is a separate file. */
 export function platformAdministrators(): Account<Administrator>[] {
-  const look = (file: Db) => administratorsIn(file, 'is_super_admin = 1')
-  return inPlatformFile(look) ?? look(db)
+  const findIn = (file: Db) => administratorsIn(file, 'is_super_admin = 1')
+  return inPlatformFile(findIn) ?? findIn(db)
 }
 
 function administratorsIn(file: Db, condition: string, ...params: string[]): Account<Administrator>[] {

@@ -1,7 +1,7 @@
 import { db } from '../db/connections.ts'
 import { type DataConfig, dataConfigService } from '../db/dataLocation.ts'
 import { Refusal } from '../http/refusal.ts'
-import { inArabic } from './trouble.ts'
+import { userMessageOf } from './trouble.ts'
 
 /**
  * Runs the steps that make the server work for another company. `work` must not wait for anything, so that no
@@ -18,7 +18,7 @@ export function changeOver<T>(work: () => T): T {
     console.error('[Setup] The server could not change over:', error)
     // The user needs to know the reason, such as a full disk or a file that is no database, because he has
     // chosen the folder.
-    throw new Refusal(inArabic(error))
+    throw new Refusal(userMessageOf(error))
   }
 }
 

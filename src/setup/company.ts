@@ -25,7 +25,7 @@ export interface NewAdmin {
 }
 
 /** The settings of every new company, whether it was set up or has signed up. */
-export const USUAL_SETTINGS: readonly Setting[] = [
+export const DEFAULT_SETTINGS: readonly Setting[] = [
   ['default_tax_rate', '14.0', 'fiscal'],
   ['invoice_prefix', 'INV-', 'invoicing'],
   ['purchase_prefix', 'PO-', 'invoicing'],
@@ -49,14 +49,14 @@ export function writeCompany({ company, admin, settings }: NewCompany): void {
       updated_at: at,
     })
     writeAdmin(company, admin)
-    furnishCompany(company, settings)
+    addInitialData(company, settings)
   })
 }
 
 /** Adds the data that a company needs before its first day of work. */
-export function furnishCompany(
+export function addInitialData(
   company: Pick<Company, 'id' | 'address' | 'phone'>,
-  settings: readonly Setting[] = USUAL_SETTINGS,
+  settings: readonly Setting[] = DEFAULT_SETTINGS,
 ): void {
   db.transaction(() => {
     // Only for a new company, because the ledger of an existing one lacks everything that it has produced so
@@ -91,8 +91,8 @@ export function writeAdmin(
 
 /** Does nothing if the company already has a main branch. */
 export function addHeadOffice({ id, address, phone }: Pick<Company, 'id' | 'address' | 'phone'>): void {
-  const known = 'SELECT 1 FROM branches WHERE company_id = ? AND (code = ? OR is_main = 1)'
-  if (db.get(known, id, HEAD_OFFICE.code)) return
+  const mainBranchSql = 'SELECT 1 FROM branches WHERE company_id = ? AND (code = ? OR is_main = 1)'
+  if (db.get(mainBranchSql, id, HEAD_OFFICE.code)) return
   insertRow('branches', {
     id: newRowId('br_', 'branches', 8),
     company_id: id,
@@ -106,6 +106,7 @@ export function addHeadOffice({ id, address, phone }: Pick<Company, 'id' | 'addr
 
 /** Adds missing settings. Existing ones are not changed. */
 export function addSettings(companyId: string, wanted: readonly Setting[]): void {
-  const known = settings.read(companyId)
-  for (const [key, value, group] of wanted) if (!(key in known)) settings.write(companyId, key, value, group)
+  const existing = settings.read(companyId)
+  for (const [key, value, group] of wanted)
+    if (!(key in existing)) settings.write(companyId, key, value, group)
 }

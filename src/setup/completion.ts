@@ -1,6 +1,6 @@
 import { copySession, healTenantToCentral } from '../access/companyCopies.ts'
 import { openSession } from '../access/sessions.ts'
-import { noteSignIn } from '../access/signIn.ts'
+import { recordSignIn } from '../access/signIn.ts'
 import type { Company, SessionUser } from '../access/types.ts'
 import { db } from '../db/connections.ts'
 import { markConfigured } from './configuration.ts'
@@ -17,7 +17,7 @@ export function completeSetup(
   caller: Caller,
 ) {
   const session = openSession({ user: administrator, days: 30, ...caller })
-  noteSignIn({ file: db, row: administrator })
+  recordSignIn({ file: db, row: administrator })
   markConfigured(company, dataPath)
   healTenantToCentral(company.id)
   copySession(session.token)

@@ -19,7 +19,7 @@ const ownedBy = ({ id, name, email }: Owner): DataConfig => ({
  * Restores a lost config.json with the company for which this installation was set up. The next start opens
  * the folder named there, so nothing is saved while that folder is only a proposal.
  */
-export function noteConfigured(company: Owner): void {
+export function restoreLostConfiguration(company: Owner): void {
   const { isConfigured, dataPath } = dataConfigService.config
   if (!isConfigured && (!dataPath || isInUse(dataPath))) dataConfigService.saveConfig(ownedBy(company))
 }

@@ -18,27 +18,27 @@ export interface DeviceFingerprint {
   rawComponents: string
 }
 
-const LONGEST_ANSWER_MS = 2000
+const COMMAND_TIMEOUT_MS = 2000
 
 export class HardwareFingerprintService {
   #known: DeviceFingerprint | undefined
 
   /** Computed only once, because the commands behind it block the process. */
   getDeviceFingerprint(): DeviceFingerprint {
-    this.#known ??= this.#workOut()
+    this.#known ??= this.#compute()
     return this.#known
   }
 
   getWindowsMachineGuid(): string {
     const key = String.raw`HKLM\SOFTWARE\Microsoft\Cryptography`
-    const answer = askWindows('reg', ['query', key, '/v', 'MachineGuid'])
+    const answer = runWindowsCommand('reg', ['query', key, '/v', 'MachineGuid'])
     return (
       /MachineGuid\s+REG_SZ\s+([\da-f-]+)/i.exec(answer)?.[1]?.toLowerCase() ?? 'win-default-machine-guid'
     )
   }
 
   getVolumeSerial(): string {
-    const answer = askWindows('cmd', ['/d', '/c', 'vol C:'])
+    const answer = runWindowsCommand('cmd', ['/d', '/c', 'vol C:'])
     return /[\da-f]{4}-[\da-f]{4}/i.exec(answer)?.[0].toUpperCase() ?? 'VOL-C-DEFAULT'
   }
 
@@ -47,7 +47,7 @@ export class HardwareFingerprintService {
     return `${processors[0]?.model || 'Generic-CPU'}_${arch()}_${processors.length || 1}cores`
   }
 
-  #workOut(): DeviceFingerprint {
+  #compute(): DeviceFingerprint {
     const machineGuid = this.getWindowsMachineGuid()
     const volumeSerial = this.getVolumeSerial()
     const cpuInfo = this.getCpuInfo()
@@ -76,12 +76,12 @@ export const hardwareFingerprintService = new HardwareFingerprintService()
 /**
  * The output of a Windows command. It is empty on other systems, or if the command fails or takes too long.
  */
-function askWindows(command: string, args: string[]): string {
+function runWindowsCommand(command: string, args: string[]): string {
   if (process.platform !== 'win32') return ''
   try {
     return execFileSync(command, args, {
       encoding: 'utf8',
-      timeout: LONGEST_ANSWER_MS,
+      timeout: COMMAND_TIMEOUT_MS,
       windowsHide: true,
       stdio: ['ignore', 'pipe', 'ignore'],
     })

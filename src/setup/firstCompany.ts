@@ -9,12 +9,12 @@ import { db } from '../db/connections.ts'
 import { updateRow } from '../db/rows.ts'
 import type { Row } from '../db/sql.ts'
 import { ensureChart } from '../ledger/chart/template.ts'
-import { companyAdministrators, provenAdministrator } from './administrators.ts'
-import { addHeadOffice, addSettings, type Setting, USUAL_SETTINGS, writeCompany } from './company.ts'
+import { authenticateAdministrator, companyAdministrators } from './administrators.ts'
+import { addHeadOffice, addSettings, DEFAULT_SETTINGS, type Setting, writeCompany } from './company.ts'
 import type { CompanyForm, FirstRunForm } from './requests.ts'
 
 /** The company that a setup has written, and its administrator. */
-interface Written {
+interface WrittenCompany {
   companyId: string
   userId: string
 }
@@ -29,7 +29,7 @@ const profileSettings = (form: CompanyForm): Setting[] => [
 const currencySetting = (currency: string): Setting => ['currency', currency, 'localization']
 
 const FIRST_SETTINGS: readonly Setting[] = [
-  ...USUAL_SETTINGS,
+  ...DEFAULT_SETTINGS,
   ['contact_company_name', CONTACT.companyName, 'general'],
   ['contact_location', CONTACT.location, 'general'],
   ['contact_phone', CONTACT.phone, 'general'],
@@ -41,7 +41,7 @@ const FIRST_SETTINGS: readonly Setting[] = [
 ]
 
 /** Creates the company that a form describes, ready for work. */
-export function createCompany({ company: form, admin }: FirstRunForm): Written {
+export function createCompany({ company: form, admin }: FirstRunForm): WrittenCompany {
   const id = newRowId('comp_', 'companies', 16)
   const userId = newRowId('usr_', 'users', 16)
   const currency = form.currency || 'EGP'
@@ -73,12 +73,12 @@ export function createCompany({ company: form, admin }: FirstRunForm): Written {
  * company may have data of many years: its profile takes the values that the form contains, and everything
  * else is added only if it is missing.
  */
-export function recoverCompany(company: Company, { company: form, admin }: FirstRunForm): Written {
+export function recoverCompany(company: Company, { company: form, admin }: FirstRunForm): WrittenCompany {
   const { id } = company
-  const { id: userId } = provenAdministrator(companyAdministrators(id), admin).row
+  const { id: userId } = authenticateAdministrator(companyAdministrators(id), admin).row
   const unlessTaken = (column: 'username' | 'email') =>
     isTaken(id, column, admin[column], userId) ? '' : admin[column]
-  const profile = filledIn({
+  const profile = withoutEmptyValues({
     name: form.name,
     legal_name: form.englishName,
     slug: form.englishName && freeSlug(db, slugOf(form.englishName), id),
@@ -87,7 +87,7 @@ export function recoverCompany(company: Company, { company: form, admin }: First
     address: form.address,
     tax_number: form.taxNumber,
   })
-  const account = filledIn({
+  const account = withoutEmptyValues({
     name: admin.name,
     username: unlessTaken('username'),
     email: unlessTaken('email'),
@@ -107,5 +107,5 @@ export function recoverCompany(company: Company, { company: form, admin }: First
   return { companyId: id, userId }
 }
 
-const filledIn = (row: Readonly<Record<string, string>>): Row =>
+const withoutEmptyValues = (row: Readonly<Record<string, string>>): Row =>
   Object.fromEntries(Object.entries(row).filter(([, value]) => value))

@@ -48,7 +48,7 @@ function prepareFolder(place: string, ...changes: string[]): void {
 }
 
 /** Returns the server to its state before any setup. */
-function startAfresh(): void {
+function resetServer(): void {
   closeDatabase()
   copyFileSync(PRISTINE, DEFAULT_DB_PATH)
   db.switchPath(DEFAULT_DB_PATH)
@@ -56,7 +56,7 @@ function startAfresh(): void {
   dataConfigService.config = dataConfigService.loadConfig()
   getSetupStatus()
 }
-beforeEach(startAfresh)
+beforeEach(resetServer)
 
 describe('a first run', () => {
   it('creates a company in which its administrator can work at once and after the next start', () => {
@@ -232,7 +232,7 @@ describe('a first run in a folder that already contains the company', () => {
     const accounts = count('accounts', COMPANY)
     assert.equal(count('branches', COMPANY), 1)
 
-    startAfresh()
+    resetServer()
     assert.equal(run('nile', NILE).recovered, true)
     assert.deepEqual([count('accounts', COMPANY), count('branches', COMPANY)], [accounts, 1])
   })
@@ -244,7 +244,7 @@ describe('a first run in a folder that already contains the company', () => {
     assert.notEqual(second.user.id, ADMIN)
     assert.equal(db.get('SELECT company_id FROM users WHERE id = ?', ADMIN)?.company_id, COMPANY)
 
-    startAfresh()
+    resetServer()
     const again = run('several', { admin })
     assert.deepEqual([again.recovered, again.company.id], [true, second.company.id])
   })

@@ -11,7 +11,7 @@ import { Refusal } from '../http/refusal.ts'
 import { changeOver } from './changeOver.ts'
 import { completeSetup } from './completion.ts'
 import { createCompany, recoverCompany } from './firstCompany.ts'
-import { folderRefusal, meantFolder, prepareFolder } from './folder.ts'
+import { folderOrDefault, folderRefusal, prepareFolder } from './folder.ts'
 import { assertNotInUse } from './occupant.ts'
 import { verifySetupPersistence } from './persistence.ts'
 import {
@@ -33,11 +33,11 @@ interface Place {
 
 /** Sets up a company in a folder, and makes the server work for it from then on. */
 export function completeFirstRun(sent: Sent, caller: Caller): FirstRunResult {
-  const folder = meantFolder(recordOf(sent.storage).dataPath)
+  const folder = folderOrDefault(recordOf(sent.storage).dataPath)
   assertNotInUse(folder)
   const form = readFirstRun(sent)
-  const place = { dataPath: prepareFolder(folder), force: sent.force === true }
-  return changeOver(() => setUp(form, place, caller))
+  const target = { dataPath: prepareFolder(folder), force: sent.force === true }
+  return changeOver(() => setUp(form, target, caller))
 }
 
 function setUp(form: FirstRunForm, { dataPath, force }: Place, caller: Caller): FirstRunResult {
@@ -91,16 +91,16 @@ function openFile(dataPath: string): void {
  * unless `force` is set.
  */
 function findCompany({ name, email }: CompanyForm, dataPath: string, force: boolean): Company | undefined {
-  const known = db.get<Company>(
+  const existing = db.get<Company>(
     `SELECT * FROM companies c WHERE ${REGISTERED_COMPANY} AND (email = ? COLLATE NOCASE OR TRIM(name) = ?)
      ORDER BY email = ? COLLATE NOCASE DESC LIMIT 1`,
     email,
     name,
     email,
   )
-  if (known) assertCompanyOpen(known)
+  if (existing) assertCompanyOpen(existing)
   const other = db.get<{ name: string }>(`SELECT name FROM companies c WHERE ${REAL_COMPANY} LIMIT 1`)
-  if (known || force || !other) return known
+  if (existing || force || !other) return existing
   throw new Refusal(
     `[خطوة 2: حماية البيانات] مسار التخزين المحدد (${dataPath}) يحتوي بالفعل على قاعدة بيانات نشطة لمنشأة أخرى (${other.name}). لحماية بياناتك المحاسبية القائمة ومنع الكتابة فوقها، يرجى اختيار مسار تخزين مختلف للمنشأة الجديدة (مثل: ${dataPath} 2).`,
     { code: fieldCode('storage.dataPath') },

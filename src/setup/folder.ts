@@ -1,5 +1,5 @@
 import { isAbsolute, resolve } from 'node:path'
-import { isolated } from '../../core/text.ts'
+import { isolateLeftToRight } from '../../core/text.ts'
 import { db } from '../db/connections.ts'
 import {
   ensureDirectoryStructure,
@@ -34,7 +34,7 @@ export function proposedFolder(): string {
 }
 
 /** The folder that a request names, or else the default one. */
-export const meantFolder = (named: unknown): unknown =>
+export const folderOrDefault = (named: unknown): unknown =>
   named || (fixedFolder() ?? dataConfigService.getDefaultDataDir())
 
 /** Whether a folder contains the database that is open. */
@@ -59,13 +59,13 @@ export function usableFolder(folder: unknown): string {
   const check = validateTargetDirectory(folder)
   if (!check.valid) throw folderRefusal(check.error)
 
-  const place = followMoves(check.normalizedPath)
-  const move = findMoveFrom(place)
-  if (move && companyDbFile(place))
+  const currentFolder = followMoves(check.normalizedPath)
+  const move = findMoveFrom(currentFolder)
+  if (move && companyDbFile(currentFolder))
     throw folderRefusal(
       `نُقلت بيانات هذا المجلد من قبل، وما بقي فيه نسخة قديمة. البيانات الحالية في: ${move.to}`,
     )
-  return place
+  return currentFolder
 }
 
 /**
@@ -75,15 +75,15 @@ export function usableFolder(folder: unknown): string {
 export function existingFolder(folder: unknown): string {
   const path = typeof folder === 'string' ? normalizeTypedPath(folder) : ''
   if (isAbsolute(path) && !statOf(path)?.isDirectory())
-    throw folderRefusal(`لا يوجد مجلد بهذا المسار: ${isolated(path)}`)
+    throw folderRefusal(`لا يوجد مجلد بهذا المسار: ${isolateLeftToRight(path)}`)
   return usableFolder(folder)
 }
 
 /** Creates the subfolders for a company's data. */
 export function prepareFolder(folder: unknown): string {
-  const place = usableFolder(folder)
+  const usable = usableFolder(folder)
   try {
-    return ensureDirectoryStructure(place)
+    return ensureDirectoryStructure(usable)
   } catch (error) {
     throw folderRefusal(`تعذر إنشاء مجلدات التخزين في المسار المحدد: ${explainFileError(error)}`)
   }

@@ -1,6 +1,6 @@
 /** Finds out whose books a folder contains, before the server opens it. */
 import { resolve } from 'node:path'
-import { isolated } from '../../core/text.ts'
+import { isolateLeftToRight } from '../../core/text.ts'
 import { REGISTERED_COMPANY } from '../access/signIn.ts'
 import type { Company } from '../access/types.ts'
 import { Connection } from '../db/connection.ts'
@@ -11,7 +11,7 @@ import { hasTable } from '../db/schema.ts'
 import { Refusal } from '../http/refusal.ts'
 import { existingFolder, folderRefusal, isInUse, usableFolder } from './folder.ts'
 import { getSetupStatus } from './status.ts'
-import { inArabic } from './trouble.ts'
+import { userMessageOf } from './trouble.ts'
 import type { ValidDirectory } from './types.ts'
 
 /**
@@ -37,7 +37,7 @@ export function companyIn(folder: string): Occupant | undefined {
       `SELECT id, name FROM companies c WHERE ${REGISTERED_COMPANY} AND ${HAS_BOOKS} ORDER BY datetime(created_at) LIMIT 1`,
     )
   } catch (error) {
-    throw folderRefusal(inArabic(error))
+    throw folderRefusal(userMessageOf(error))
   } finally {
     file?.close()
   }
@@ -58,7 +58,7 @@ export function companyToOpen(named: unknown): { place: string; company: Occupan
   const company = companyIn(place)
   if (company) return { place, company }
   throw folderRefusal(
-    `لا توجد في هذا المجلد منشأة يمكن فتحها: ${isolated(place)}. اختر المجلد الذي يحتوي على مجلد "database".`,
+    `لا توجد في هذا المجلد منشأة يمكن فتحها: ${isolateLeftToRight(place)}. اختر المجلد الذي يحتوي على مجلد "database".`,
   )
 }
 
@@ -75,4 +75,4 @@ export function assertNotInUse(named: unknown): void {
 /** The companies in the open file that only have a record there, because their books are elsewhere. */
 export const WITHOUT_BOOKS = `SELECT id FROM companies c WHERE id <> 'system' AND NOT ${HAS_BOOKS}`
 
-export const isProgramsOwn = (folder: string): boolean => companyDbFile(folder) === DEFAULT_DB_PATH
+export const isProgramFolder = (folder: string): boolean => companyDbFile(folder) === DEFAULT_DB_PATH

@@ -21,14 +21,14 @@ export interface PersistenceReport {
 }
 
 const TABLES = 'companies users roles permissions user_roles accounts branches company_settings'.split(' ')
-const FEWEST_ACCOUNTS = 100
+const MIN_ACCOUNTS = 100
 
 /** Reads from the disk what a setup must have written. It opens the file again, as the next start will do. */
 export function verifySetupPersistence(written: WrittenSetup): PersistenceReport {
   const { dbPath, companyId } = written
   if (!existsSync(dbPath))
     throw failure('التخزين', `ملف قاعدة البيانات غير موجود في المسار المحدد: ${dbPath}`)
-  const file = openSound(dbPath)
+  const file = openIntactFile(dbPath)
   try {
     for (const table of TABLES)
       if (!hasTable(file, table))
@@ -49,8 +49,8 @@ export function verifySetupPersistence(written: WrittenSetup): PersistenceReport
 const failure = (subject: string, message: string): Refusal =>
   new Refusal(`[خطوة 7: التحقق من ${subject}] ${message}`)
 
-function openSound(dbPath: string): Connection {
-  const unsound = (reason: string) => failure('التخزين', `تعذر التحقق من سلامة قاعدة البيانات: ${reason}`)
+function openIntactFile(dbPath: string): Connection {
+  const damaged = (reason: string) => failure('التخزين', `تعذر التحقق من سلامة قاعدة البيانات: ${reason}`)
   let file: Connection | undefined
   let answer: string | undefined
   try {
@@ -58,11 +58,11 @@ function openSound(dbPath: string): Connection {
     answer = file.get<{ integrity_check: string }>('PRAGMA integrity_check(1)')?.integrity_check
   } catch (error) {
     file?.close()
-    throw unsound(explainFileError(error))
+    throw damaged(explainFileError(error))
   }
   if (answer === 'ok') return file
   file.close()
-  throw unsound(`فحص سلامة قاعدة البيانات غير سليم (${answer})`)
+  throw damaged(`فحص سلامة قاعدة البيانات غير سليم (${answer})`)
 }
 
 function readCompany(file: Connection, companyId: string): string {
@@ -97,6 +97,6 @@ function countAccounts(file: Connection, companyId: string): number {
     'SELECT COUNT(*) AS count FROM accounts WHERE company_id = ?',
     companyId,
   ) ?? { count: 0 }
-  if (count < FEWEST_ACCOUNTS) throw failure('الحسابات', `دليل الحسابات غير مكتمل (${count} حساباً فقط).`)
+  if (count < MIN_ACCOUNTS) throw failure('الحسابات', `دليل الحسابات غير مكتمل (${count} حساباً فقط).`)
   return count
 }

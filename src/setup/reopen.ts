@@ -1,5 +1,5 @@
 import { assertCompanyOpen } from '../access/companies.ts'
-import { welcomeNewPeople } from '../access/companyCopies.ts'
+import { addUsersCreatedBySupport } from '../access/companyCopies.ts'
 import type { Company } from '../access/types.ts'
 import { deleteCompanies } from '../db/companyDeletion.ts'
 import { db, hasOwnPlatformFile, mergeLogs } from '../db/connections.ts'
@@ -9,9 +9,9 @@ import { migrateDataDirectory } from '../db/relocation.ts'
 import { runSeed } from '../db/seed.ts'
 import { changeOver } from './changeOver.ts'
 import { proposedFolder } from './folder.ts'
-import { companyToOpen, isProgramsOwn, WITHOUT_BOOKS } from './occupant.ts'
+import { companyToOpen, isProgramFolder, WITHOUT_BOOKS } from './occupant.ts'
 import { type Caller, recordOf, type Sent } from './requests.ts'
-import { provenFor, resumed } from './resume.ts'
+import { authenticateFor, completeResume } from './resume.ts'
 import type { ResumeResult } from './types.ts'
 
 /**
@@ -22,15 +22,18 @@ import type { ResumeResult } from './types.ts'
 export function reopenCompany(sent: Sent, caller: Caller): ResumeResult {
   const { place, company: known } = companyToOpen(recordOf(sent.storage).dataPath)
   return changeOver(() => {
-    const isMovedOut = isProgramsOwn(place) && hasOwnPlatformFile()
+    const isMovedOut = isProgramFolder(place) && hasOwnPlatformFile()
     // The program's own file also contains the sessions of platform administrators.
     replaceCompanyDatabase(() => db.switchPath(companyDbPath(place)), { keepsSessions: isMovedOut })
     runSeed()
     const company = db.get<Company>('SELECT * FROM companies WHERE id = ?', known.id) as Company
     assertCompanyOpen(company)
-    welcomeNewPeople(company.id)
-    const administrator = provenFor(company, recordOf(sent.admin))
-    const opened = resumed({ company, administrator, dataPath: isMovedOut ? moveOut(place) : place }, caller)
+    addUsersCreatedBySupport(company.id)
+    const administrator = authenticateFor(company, recordOf(sent.admin))
+    const opened = completeResume(
+      { company, administrator, dataPath: isMovedOut ? moveOut(place) : place },
+      caller,
+    )
     mergeLogs()
     return opened
   })

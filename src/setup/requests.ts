@@ -55,9 +55,9 @@ export function readFirstRun(sent: Sent): FirstRunForm {
 function readCompany(sent: Sent): CompanyForm {
   const name = textOf(sent.nameAr)
   const email = normalizeLogin(sent.email)
-  demand(name, 'company.nameAr', 'اسم الشركة باللغة العربية مطلوب.')
-  demand(email, 'company.email', 'البريد الإلكتروني للشركة مطلوب.')
-  demand(isMailAddress(email), 'company.email', 'صيغة البريد الإلكتروني للشركة غير صحيحة.')
+  requireField(name, 'company.nameAr', 'اسم الشركة باللغة العربية مطلوب.')
+  requireField(email, 'company.email', 'البريد الإلكتروني للشركة مطلوب.')
+  requireField(isMailAddress(email), 'company.email', 'صيغة البريد الإلكتروني للشركة غير صحيحة.')
   return {
     name,
     englishName: textOf(sent.nameEn),
@@ -76,14 +76,14 @@ function readAdmin(sent: Sent): AdminForm {
   const name = textOf(sent.fullName)
   const username = normalizeLogin(sent.username)
   const password = typeof sent.password === 'string' ? sent.password : ''
-  demand(name, 'admin.fullName', 'اسم المسؤول الكامل مطلوب.')
-  demand(username, 'admin.username', 'اسم مستخدم المسؤول مطلوب.')
-  demand(username.length >= 3, 'admin.username', 'اسم المستخدم يجب أن يتكون من 3 أحرف على الأقل.')
-  demand(password.length >= 8, 'admin.password', 'كلمة المرور يجب أن تكون 8 أحرف أو أكثر.')
+  requireField(name, 'admin.fullName', 'اسم المسؤول الكامل مطلوب.')
+  requireField(username, 'admin.username', 'اسم مستخدم المسؤول مطلوب.')
+  requireField(username.length >= 3, 'admin.username', 'اسم المستخدم يجب أن يتكون من 3 أحرف على الأقل.')
+  requireField(password.length >= 8, 'admin.password', 'كلمة المرور يجب أن تكون 8 أحرف أو أكثر.')
   return { name, username, email: normalizeLogin(sent.email), password }
 }
 
-function demand(met: unknown, field: `${keyof typeof SUBJECTS}.${string}`, message: string): void {
+function requireField(met: unknown, field: `${keyof typeof SUBJECTS}.${string}`, message: string): void {
   const subject = SUBJECTS[field.split('.')[0] as keyof typeof SUBJECTS]
   if (!met) throw new Refusal(`[خطوة 1: ${subject}] ${message}`, { code: fieldCode(field) })
 }

@@ -33,13 +33,13 @@ describe('the setup status', () => {
     const undo = new Error('undo')
     const statusAfter = (change: string) => {
       let status: ReturnType<typeof getSetupStatus> | undefined
-      const look = () =>
+      const readStatus = () =>
         db.transaction(() => {
           db.exec(change)
           status = getSetupStatus()
           throw undo
         })
-      assert.throws(look, undo)
+      assert.throws(readStatus, undo)
       return status
     }
     const withoutPeople = statusAfter('UPDATE users SET is_super_admin = 1')

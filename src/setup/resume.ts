@@ -7,9 +7,9 @@ import { ensureRolesAndPermissions } from '../db/permissions.ts'
 import { Refusal } from '../http/refusal.ts'
 import {
   type Administrator,
+  authenticateAdministrator,
   companyAdministrators,
   platformAdministrators,
-  provenAdministrator,
 } from './administrators.ts'
 import { writeAdmin } from './company.ts'
 import { completeSetup } from './completion.ts'
@@ -26,19 +26,19 @@ export function resumeExistingSetup(sent: Sent, caller: Caller, missingStatus = 
       status: missingStatus,
     })
 
-  const administrator = provenFor(company, recordOf(sent.admin))
-  return resumed({ company, administrator, dataPath: dataConfigService.getDataPath() }, caller)
+  const administrator = authenticateFor(company, recordOf(sent.admin))
+  return completeResume({ company, administrator, dataPath: dataConfigService.getDataPath() }, caller)
 }
 
 /** Finds the administrator of the company or the platform to whom the entered name and password belong. */
-export function provenFor(company: Company, claim: Sent): Administrator {
+export function authenticateFor(company: Company, claim: Sent): Administrator {
   if (!db.get("SELECT 1 FROM users WHERE status = 'ACTIVE'")) createAdministrator(company, claim)
   const administrators = [...companyAdministrators(company.id), ...platformAdministrators()]
-  return provenAdministrator(administrators, claim).row
+  return authenticateAdministrator(administrators, claim).row
 }
 
 /** Signs in the administrator, and makes the next start open the company's folder. */
-export function resumed(place: Parameters<typeof completeSetup>[0], caller: Caller): ResumeResult {
+export function completeResume(place: Parameters<typeof completeSetup>[0], caller: Caller): ResumeResult {
   const { company } = place
   const completed = completeSetup(place, caller)
   return {

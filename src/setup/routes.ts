@@ -1,6 +1,6 @@
 import { sendSession } from '../access/answers.ts'
 import { allowSetupCaller, maySetUp, requireInstallationAdmin } from '../access/installation.ts'
-import { sendsMail } from '../access/mail.ts'
+import { isMailConfigured } from '../access/mail.ts'
 import { db } from '../db/connections.ts'
 import { validateTargetDirectory } from '../db/dataFolder.ts'
 import { checkIntegrity } from '../db/integrity.ts'
@@ -16,7 +16,7 @@ import { companyToOpen, examineFolder } from './occupant.ts'
 import { reopenCompany } from './reopen.ts'
 import { type Caller, recordOf } from './requests.ts'
 import { resumeExistingSetup } from './resume.ts'
-import { registerTenantBeside } from './signUp.ts'
+import { registerTenantInBackground } from './signUp.ts'
 import { getSetupStatus } from './status.ts'
 import type { SetupOffer, ValidDirectory } from './types.ts'
 
@@ -42,7 +42,7 @@ function getOffer(ctx: Ctx): SetupOffer {
   const { defaultDataDir, suggestedNewDataDir, currentDataDir, storageDetails, ...told } = getSetupStatus()
   const folders = { defaultDataDir, suggestedNewDataDir, currentDataDir, storageDetails }
   const isOffered = maySetUp(ctx)
-  return { ...told, ...(isOffered && folders), maySetUp: isOffered, sendsMail: sendsMail() }
+  return { ...told, ...(isOffered && folders), maySetUp: isOffered, sendsMail: isMailConfigured() }
 }
 
 function validateDirectory({ body }: Ctx): ValidDirectory {
@@ -76,7 +76,7 @@ function resume(ctx: Ctx): void {
 async function register(ctx: Ctx): Promise<void> {
   const { body, ipAddress, userAgent, clientTimezone } = ctx
   const sent = { ...body, timezone: body.timezone || clientTimezone }
-  const data = await registerTenantBeside(sent, { ipAddress, userAgent })
+  const data = await registerTenantInBackground(sent, { ipAddress, userAgent })
   sendSession(ctx, data.token, { days: 1, status: 201, message: 'Company registered successfully.', data })
 }
 

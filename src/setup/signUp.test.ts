@@ -9,7 +9,7 @@ import { updateCompanyProfile } from '../company/profile.ts'
 import { settings } from '../company/settings.ts'
 import { centralDb, db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
-import { registerTenant, registerTenantBeside } from './signUp.ts'
+import { registerTenant, registerTenantInBackground } from './signUp.ts'
 
 const signUp = (given: object = {}) =>
   registerTenant(
@@ -56,7 +56,7 @@ describe('a sign-up', () => {
     process.env.INQUIRY_RATE_LIMIT_DEV_MAX = '2'
     t.after(() => delete process.env.INQUIRY_RATE_LIMIT_DEV_MAX)
     const from = (ipAddress: string, name: string, password = 'Sara-2026') =>
-      registerTenantBeside(
+      registerTenantInBackground(
         { fullName: name, email: `${name}@many.example`, password, companyName: name },
         { ipAddress, userAgent: 'test' },
       )

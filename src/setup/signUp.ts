@@ -3,10 +3,10 @@ import { isMailAddress, normalizeLogin, textOf } from '../../core/text.ts'
 import { mapToIanaTimezone } from '../../core/timezones.ts'
 import { assertCompanyNameFree, companyAwaitingOwner } from '../access/companies.ts'
 import { copySession, healTenantToCentral } from '../access/companyCopies.ts'
-import { isGone } from '../access/deletedCompanies.ts'
+import { isDeletedFromPlatform } from '../access/deletedCompanies.ts'
 import { generateId, withNewHash } from '../access/passwords.ts'
 import { openSession } from '../access/sessions.ts'
-import { noteSignIn } from '../access/signIn.ts'
+import { recordSignIn } from '../access/signIn.ts'
 import type { Company } from '../access/types.ts'
 import { logSuperAdminAudit } from '../audit/backOffice.ts'
 import { logAudit } from '../audit/recorder.ts'
@@ -16,9 +16,9 @@ import { db } from '../db/connections.ts'
 import { ensureRolesAndPermissions } from '../db/permissions.ts'
 import { insertRow, updateRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
-import { type NewCompany, type Setting, USUAL_SETTINGS, writeCompany } from './company.ts'
+import { DEFAULT_SETTINGS, type NewCompany, type Setting, writeCompany } from './company.ts'
 import type { Caller, Sent } from './requests.ts'
-import { assertMaySignUp, noteSignUp } from './signUpLimit.ts'
+import { assertMaySignUp, recordSignUp } from './signUpLimit.ts'
 import type { SignUpResult } from './types.ts'
 
 const SETTINGS: readonly Setting[] = [
@@ -26,21 +26,21 @@ const SETTINGS: readonly Setting[] = [
   ['date_format', 'DD/MM/YYYY', 'localization'],
   ['number_decimal_places', '2', 'numbers'],
   ['thousand_separator', ',', 'numbers'],
-  ...USUAL_SETTINGS,
+  ...DEFAULT_SETTINGS,
 ]
 
 /**
  * Like `registerTenant`, but derives the key for the password in the background, so that other requests are
  * answered meanwhile. Each client address can create only a few companies within a certain time.
  */
-export async function registerTenantBeside(sent: Sent, caller: Caller): Promise<SignUpResult> {
+export async function registerTenantInBackground(sent: Sent, caller: Caller): Promise<SignUpResult> {
   const from = caller.ipAddress
   const assertAllowed = () => {
     assertMaySignUp(from)
     readSignUp(sent)
   }
   const result = await withNewHash(sent.password, () => registerTenant(sent, caller), { from, assertAllowed })
-  noteSignUp(from)
+  recordSignUp(from)
   return result
 }
 
@@ -50,7 +50,7 @@ export function registerTenant(sent: Sent, caller: Caller): SignUpResult {
   ensureRolesAndPermissions(db)
   db.transaction(() => {
     writeCompany({ company, admin, settings: SETTINGS })
-    welcome(company.id, admin.id)
+    addWelcomeNotification(company.id, admin.id)
   })
   const { id, name, slug, currency, country } = company
   logAudit({
@@ -65,7 +65,7 @@ export function registerTenant(sent: Sent, caller: Caller): SignUpResult {
     ...caller,
   })
   const session = openSession({ user: { id: admin.id, company_id: id }, days: 1, ...caller })
-  noteSignIn({ file: db, row: admin })
+  recordSignIn({ file: db, row: admin })
   healTenantToCentral(id)
   copySession(session.token)
   if (entered)
@@ -147,13 +147,14 @@ function releaseAddress(email: string): void {
     email,
     email,
   )
-  for (const { id } of holders) if (isGone(id)) updateRow('companies', id, { status: 'DELETED' })
+  for (const { id } of holders)
+    if (isDeletedFromPlatform(id)) updateRow('companies', id, { status: 'DELETED' })
 }
 
 const hasAccount = (email: string): boolean =>
   db
     .all<{ company_id: string | null }>('SELECT company_id FROM users WHERE email = ? COLLATE NOCASE', email)
-    .some(({ company_id }) => !isGone(company_id))
+    .some(({ company_id }) => !isDeletedFromPlatform(company_id))
 
 /** The user name that was entered, or else the beginning of the mail address. */
 function userNameOf(given: unknown, email: string): string {
@@ -161,7 +162,7 @@ function userNameOf(given: unknown, email: string): string {
   return derived || 'admin'
 }
 
-function welcome(company_id: string, user_id: string): void {
+function addWelcomeNotification(company_id: string, user_id: string): void {
   insertRow('notifications', {
     id: generateId(),
     company_id,

@@ -21,7 +21,7 @@ export function assertMaySignUp(address: string): void {
   )
 }
 
-export function noteSignUp(address: string): void {
+export function recordSignUp(address: string): void {
   const instants = [...recentFrom(address), Date.now()]
   signUps.delete(address)
   signUps.set(address, instants)

@@ -6,26 +6,26 @@ import { db } from '../db/connections.ts'
 import { dataConfigService } from '../db/dataLocation.ts'
 import { hasTable } from '../db/schema.ts'
 import { getStorageDetails } from '../db/storageReport.ts'
-import { noteConfigured } from './configuration.ts'
+import { restoreLostConfiguration } from './configuration.ts'
 import { proposedFolder } from './folder.ts'
 import type { SetupStatus } from './types.ts'
 
 /** The state of the setup. If users can work here, no setup is needed, whatever config.json says. */
 export function getSetupStatus(): SetupStatus {
-  const found = readDatabase()
-  const { isConfigured, company, owner } = found
-  if (isConfigured && owner) noteConfigured(owner)
+  const stored = readDatabase()
+  const { isConfigured, company, owner } = stored
+  if (isConfigured && owner) restoreLostConfiguration(owner)
   return {
     isConfigured,
     needsSetup: !isConfigured,
     checks: {
-      databaseInitialized: found.hasTables,
-      validCompanyExists: found.hasCompany,
-      adminAccountExists: found.hasUsers,
+      databaseInitialized: stored.hasTables,
+      validCompanyExists: stored.hasCompany,
+      adminAccountExists: stored.hasUsers,
       configMarked: dataConfigService.config.isConfigured === true || isConfigured,
       dbMarked: owner !== undefined || isConfigured,
     },
-    companyCount: found.companyCount,
+    companyCount: stored.companyCount,
     defaultDataDir: dataConfigService.getDefaultDataDir(),
     suggestedNewDataDir: proposedFolder(),
     currentDataDir: dataConfigService.getDataPath(),
@@ -43,7 +43,7 @@ interface Found extends Installation {
 }
 
 /** For a database that is empty or cannot be read. */
-const NOTHING: Found = {
+const EMPTY_DATABASE: Found = {
   isConfigured: false,
   hasCompany: false,
   company: null,
@@ -54,7 +54,7 @@ const NOTHING: Found = {
 
 function readDatabase(): Found {
   try {
-    if (!existsSync(db.getActivePath()) || !hasTable(db, 'companies')) return NOTHING
+    if (!existsSync(db.getActivePath()) || !hasTable(db, 'companies')) return EMPTY_DATABASE
     const companies = db.get<{ count: number }>(
       `SELECT COUNT(*) AS count FROM companies c WHERE ${REAL_COMPANY}`,
     )
@@ -69,6 +69,6 @@ function readDatabase(): Found {
     }
   } catch (error) {
     console.error('[Setup] The database could not be read:', (error as Error).message)
-    return NOTHING
+    return EMPTY_DATABASE
   }
 }

@@ -22,7 +22,7 @@ const KNOWN: Readonly<Record<string, string>> = {
 }
 
 /** The reason why a setup has failed, for the user. */
-export function inArabic(error: unknown): string {
+export function userMessageOf(error: unknown): string {
   if (error instanceof Refusal) return error.message
   const { code = '', message } = error as Error & { code?: string }
   return KNOWN[code] ?? `تعذر إعداد المنشأة: ${message}`

@@ -1,5 +1,5 @@
 import { round } from '../../core/numbers.ts'
-import { HALF_THOUSANDTH, isUneven } from '../../core/units.ts'
+import { exceedsStoredDecimals, MAX_QUANTITY_ROUNDING } from '../../core/units.ts'
 import { db } from '../db/connections.ts'
 import { availableOn } from './days.ts'
 
@@ -25,7 +25,7 @@ export function quantityLeaving(companyId: string, goods: LeavingGoods, date: st
     productId,
   )
   const pack = product?.pack ?? 1
-  if (!isUneven(pack)) return quantity
+  if (!exceedsStoredDecimals(pack)) return quantity
   const available = availableOn(companyId, goods, date)
   const left = round(available - quantity, 4)
   const isLast = left < 0 ? -left < pack / 2 && -left <= mostRounded(goods) : left < CRUMB
@@ -43,5 +43,5 @@ function mostRounded({ productId, warehouseId }: LeavingGoods): number {
     warehouseId,
     warehouseId,
   )
-  return HALF_THOUSANDTH * ((moved?.moves ?? 0) + 1)
+  return MAX_QUANTITY_ROUNDING * ((moved?.moves ?? 0) + 1)
 }

@@ -1,4 +1,4 @@
-import { isolated } from '../../core/text.ts'
+import { isolateLeftToRight } from '../../core/text.ts'
 import { type Html, html } from './html.ts'
 
 /**
@@ -37,5 +37,5 @@ export const withWholeCodes = (sentence: string): Html =>
 export const plainBidi = (text: string): string =>
   text
     .split(NUMBER)
-    .map((piece, i) => (i % 2 && /[+-]/.test(piece) ? isolated(piece) : piece))
+    .map((piece, i) => (i % 2 && /[+-]/.test(piece) ? isolateLeftToRight(piece) : piece))
     .join('')

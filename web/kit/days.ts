@@ -1,4 +1,4 @@
-import { isolated } from '../../core/text.ts'
+import { isolateLeftToRight } from '../../core/text.ts'
 import { ask } from './ask.ts'
 
 type Doubt = (day: string) => boolean
@@ -35,4 +35,4 @@ export async function daysAreMeant(form: Element): Promise<boolean> {
 }
 
 const question = (day: string): string =>
-  `لم تُضف أي سنة مالية بعد، وتاريخ ${isolated(day)} بعيد عن اليوم. هل تبدأ الدفاتر فعلًا من سنة ${day.slice(0, 4)}؟`
+  `لم تُضف أي سنة مالية بعد، وتاريخ ${isolateLeftToRight(day)} بعيد عن اليوم. هل تبدأ الدفاتر فعلًا من سنة ${day.slice(0, 4)}؟`

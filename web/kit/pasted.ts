@@ -2,7 +2,7 @@
  * Removes invisible direction marks from pasted text in every field except passwords, whose marks the server
  * removes.
  */
-import { withoutMarks } from '../../core/text.ts'
+import { withoutDirectionMarks } from '../../core/text.ts'
 
 // In the capture phase, so that all other listeners see the cleaned value.
 if (typeof document !== 'undefined') addEventListener('input', readAsTyped, true)
@@ -11,9 +11,9 @@ function readAsTyped({ target }: Event): void {
   const isText = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement
   if (!isText || target.type === 'password') return
   const { value, selectionStart: caret } = target
-  const typed = withoutMarks(value)
+  const typed = withoutDirectionMarks(value)
   if (typed === value) return
   target.value = typed
-  const place = withoutMarks(value.slice(0, caret ?? 0)).length
+  const place = withoutDirectionMarks(value.slice(0, caret ?? 0)).length
   if (caret !== null) target.setSelectionRange(place, place)
 }

@@ -1,5 +1,5 @@
 /** The page at /first-run: five steps from an empty installation to a company and its administrator. */
-import { isMailAddress, isolated } from '../../core/text.ts'
+import { isMailAddress, isolateLeftToRight } from '../../core/text.ts'
 import type { DesktopSession } from '../../src/access/desktopSignIn.ts'
 import type {
   FirstRunRequest,
@@ -189,7 +189,7 @@ function populateSummary(): void {
     ['اسم المنشأة:', company.nameAr],
     ['البريد الإلكتروني:', company.email],
     ['العملة الأساسية:', company.currency],
-    ['موقع تخزين البيانات المحلية:', storage?.dataPath && isolated(storage.dataPath)],
+    ['موقع تخزين البيانات المحلية:', storage?.dataPath && isolateLeftToRight(storage.dataPath)],
     ['حساب المدير:', admin.username || 'مدير النظام (Admin)'],
   ]
   const list = rows.map(

@@ -10,7 +10,7 @@ export interface Reply {
   data?: Record<string, unknown>
 }
 
-const LONGEST_CHECK_MS = 3000
+const CHECK_TIMEOUT_MS = 3000
 
 /**
  * Sends requests to the vendor's central server. Its address is read again for each request, because it can
@@ -35,7 +35,7 @@ export class CentralServer {
   }
 
   isReachable(): Promise<boolean> {
-    return isAnswering(this.#address, LONGEST_CHECK_MS)
+    return isAnswering(this.#address, CHECK_TIMEOUT_MS)
   }
 
   isAt(url: string): boolean {

@@ -76,7 +76,7 @@ const report = (commandId: string) => {
 }
 
 /** Replaces an order by a changed one that is signed with the given key. */
-function smuggle(commandId: string, changes: object, key: KeyObject = commandKeys.signingKey()): void {
+function replaceOrder(commandId: string, changes: object, key: KeyObject = commandKeys.signingKey()): void {
   const order = centralDb.get<{ token: string }>(
     'SELECT signed_command_token AS token FROM company_remote_commands WHERE id = ?',
     commandId,
@@ -152,23 +152,27 @@ describe('a remote password reset', () => {
     }
     const stranger = { targetUsername: 'nobody', targetUserEmail: null }
     const cases: [string, (id: string) => void, RegExp][] = [
-      ['forged', (id) => smuggle(id, {}, privateKey), /^Invalid cryptographic signature: Wrong signature$/],
-      ['too old', (id) => smuggle(id, { expiresAt: '2026-01-01T00:00:00.000Z' }), /^Command expired$/],
+      [
+        'forged',
+        (id) => replaceOrder(id, {}, privateKey),
+        /^Invalid cryptographic signature: Wrong signature$/,
+      ],
+      ['too old', (id) => replaceOrder(id, { expiresAt: '2026-01-01T00:00:00.000Z' }), /^Command expired$/],
       [
         'foreign',
-        (id) => smuggle(id, { companyId: OTHER_COMPANY }),
+        (id) => replaceOrder(id, { companyId: OTHER_COMPANY }),
         /^Cross-tenant protection: Company ID mismatch$/,
       ],
       [
         'of another machine',
-        (id) => smuggle(id, { deviceFingerprint: 'ff' }),
+        (id) => replaceOrder(id, { deviceFingerprint: 'ff' }),
         /Meant for another workstation$/,
       ],
-      ['for another user', (id) => smuggle(id, { targetUserId: ADMIN }), /unable to authenticate data/],
-      ['short', (id) => smuggle(id, sealedFor(id, 'abc1234')), /^POLICY_VIOLATION: يجب ألا تقل/],
+      ['for another user', (id) => replaceOrder(id, { targetUserId: ADMIN }), /unable to authenticate data/],
+      ['short', (id) => replaceOrder(id, sealedFor(id, 'abc1234')), /^POLICY_VIOLATION: يجب ألا تقل/],
       [
         'for nobody',
-        (id) => smuggle(id, { ...sealedFor(id, 'abcd1234', OTHER_ADMIN), ...stranger }),
+        (id) => replaceOrder(id, { ...sealedFor(id, 'abcd1234', OTHER_ADMIN), ...stranger }),
         /^USER_NOT_FOUND/,
       ],
     ]
@@ -186,7 +190,7 @@ describe('a remote password reset', () => {
 
     // A user who was created again in the company's own file has another id there and is found by name.
     const { commandId } = queue('Wrong-2029')
-    smuggle(commandId, sealedFor(commandId, 'Nile-2029', 'user_before'))
+    replaceOrder(commandId, sealedFor(commandId, 'Nile-2029', 'user_before'))
     await client.pollRemoteCommands()
     assert.ok(hasPassword('Nile-2029'))
   })
@@ -219,7 +223,7 @@ describe('a remote password reset', () => {
 
   it('accepts reports only from workstations of the company', async () => {
     const { commandId } = queue('Nile-2031')
-    const told = (facts: object) =>
+    const sendReport = (facts: object) =>
       server.api<OrderResult>(
         'POST',
         'license/commands/ack',
@@ -235,14 +239,14 @@ describe('a remote password reset', () => {
       { proof: proofOf(commandKeys.companySecret(OTHER_COMPANY), commandId, 'APPLIED', '') },
       { companyId: OTHER_COMPANY, deviceFingerprint: fingerprint, proof },
     ]
-    for (const facts of refused) assert.equal((await told(facts)).status, 400, JSON.stringify(facts))
+    for (const facts of refused) assert.equal((await sendReport(facts)).status, 400, JSON.stringify(facts))
     assert.equal(report(commandId)[0], 'PENDING')
 
     const errorMessage = `Key and Hash of ${'x'.repeat(600)}`
     const failed = { status: 'BROKEN', errorMessage, proof: proofOf(secret, commandId, 'BROKEN', '') }
-    assert.deepEqual((await told(failed)).data.success, false)
+    assert.deepEqual((await sendReport(failed)).data.success, false)
     assert.deepEqual(report(commandId), ['FAILED', `*** and *** of ${'x'.repeat(485)}`])
-    assert.equal((await told({ deviceFingerprint: fingerprint, proof })).data.status, 'APPLIED')
+    assert.equal((await sendReport({ deviceFingerprint: fingerprint, proof })).data.status, 'APPLIED')
     assert.deepEqual(report(commandId), ['APPLIED', null])
   })
 })
@@ -272,8 +276,8 @@ it('wipes a deleted company from each workstation, and counts only the workstati
   const confirm = (facts: object) =>
     server.api<{ confirmed: boolean }>('POST', 'license/confirm-local-deletion', facts, null)
 
-  const [first, other] = stations as [ReturnType<typeof workstation>, ReturnType<typeof workstation>]
-  const deviceFingerprint = other.fingerprint
+  const [first, second] = stations as [ReturnType<typeof workstation>, ReturnType<typeof workstation>]
+  const deviceFingerprint = second.fingerprint
   assert.equal((await confirm({ companyId: COMPANY, deviceFingerprint })).status, 400)
   const stillThere = await confirm({
     deviceFingerprint,
@@ -283,10 +287,10 @@ it('wipes a deleted company from each workstation, and counts only the workstati
   assert.equal(stillThere.data.confirmed, false)
   for (const forged of [signWipeCommand({ companyId: OTHER_COMPANY }).token, order(first.fingerprint)])
     assert.equal(
-      await other.client.processCompanyWipeOrder({ wipeLocalData: true, wipeCommand: forged }),
+      await second.client.processCompanyWipeOrder({ wipeLocalData: true, wipeCommand: forged }),
       false,
     )
-  assert.ok(other.localDatabase.getCompanyMeta(COMPANY))
+  assert.ok(second.localDatabase.getCompanyMeta(COMPANY))
 
   // While the company still exists on the server, its deletion may have failed.
   await first.client.pollRemoteCommands()
@@ -295,8 +299,8 @@ it('wipes a deleted company from each workstation, and counts only the workstati
   await first.client.pollRemoteCommands()
   assert.deepEqual(deletion(), { n: 1, status: 'PENDING_DEVICE_CONFIRMATIONS' })
   assert.equal(first.localDatabase.getCompanyMeta(COMPANY), undefined)
-  assert.ok(other.localDatabase.getCompanyMeta(COMPANY))
-  await other.client.pollRemoteCommands()
+  assert.ok(second.localDatabase.getCompanyMeta(COMPANY))
+  await second.client.pollRemoteCommands()
   assert.deepEqual(deletion(), { n: 2, status: 'COMPLETED' })
-  assert.equal(other.localDatabase.getUsersCache(COMPANY).length, 0)
+  assert.equal(second.localDatabase.getUsersCache(COMPANY).length, 0)
 })

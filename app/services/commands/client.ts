@@ -11,7 +11,7 @@ import type { LocalDatabaseManager, Workstation } from '../localCache/database.t
 import { CentralServer } from './centralServer.ts'
 import { WorkstationCompany } from './company.ts'
 import { describeCompany, type LocalCompanyInfo, type SyncResult, syncMetadata } from './metadata.ts'
-import { isProcessed, noteProcessed, resetPassword } from './passwordReset.ts'
+import { isProcessed, recordProcessed, resetPassword } from './passwordReset.ts'
 
 /** The parts of the program that the client of the central server uses. */
 export interface Host {
@@ -71,7 +71,7 @@ export class DesktopCentralClient {
   readonly #central: CentralServer
   readonly #company: WorkstationCompany
   /** The last wipe order that this run has reported on. The server keeps repeating it. */
-  #dealtWith: unknown
+  #reportedWipeCommand: unknown
 
   constructor(host: Host) {
     this.#host = host
@@ -99,7 +99,7 @@ export class DesktopCentralClient {
       const { ok, data, ...reply } = await this.#askForOrders(companyId)
       if (!ok) return []
       if (data?.code === 'COMPANY_DELETED') {
-        if (data.wipeCommand !== this.#dealtWith) await this.processCompanyWipeOrder(data)
+        if (data.wipeCommand !== this.#reportedWipeCommand) await this.processCompanyWipeOrder(data)
         return []
       }
       return await this.processPendingRemoteCommands(
@@ -169,7 +169,7 @@ export class DesktopCentralClient {
     }
     try {
       const targetUserId = resetPassword(order, this.#company.keys.resetSecret)
-      this.#tryLocally((file) => noteProcessed(file, order, targetUserId))
+      this.#withLocalDatabase((file) => recordProcessed(file, order, targetUserId))
       console.log(`[RemoteCommands] ${order.targetUsername} has a new password.`)
       await this.#report({ commandId, status: 'APPLIED', targetUserId })
       return { commandId, success: true, updated: true, status: 'APPLIED' }
@@ -183,17 +183,17 @@ export class DesktopCentralClient {
   }
 
   #hasCarriedOut(commandId: string): boolean {
-    const look = (file: Connection) => isProcessed(file, commandId)
-    if (this.#tryLocally(look)) return true
+    const check = (file: Connection) => isProcessed(file, commandId)
+    if (this.#withLocalDatabase(check)) return true
     try {
-      return withCompanyFile(look)
+      return withCompanyFile(check)
     } catch {
       return false
     }
   }
 
   /** An error is only logged, because the record in the company's database is the decisive one. */
-  #tryLocally<T>(work: (file: Connection) => T): T | undefined {
+  #withLocalDatabase<T>(work: (file: Connection) => T): T | undefined {
     try {
       return work(this.#host.localDatabase.init())
     } catch (error) {
@@ -237,20 +237,20 @@ export class DesktopCentralClient {
     const localWiped =
       wipeLocalData === true &&
       wipeToken !== null &&
-      this.#isOrderToWipe(wipeToken, companyId) &&
+      this.#isWipeOrderFor(wipeToken, companyId) &&
       this.#host.localDatabase.wipeCompanyAccountingData(companyId)
     const { fingerprint: deviceFingerprint } = this.#host.workstation()
     const body = { companyId, deviceFingerprint, localWiped, wipeToken }
     try {
       await this.#central.ask('/api/license/confirm-local-deletion', { method: 'POST', body })
-      this.#dealtWith = wipeCommand
+      this.#reportedWipeCommand = wipeCommand
     } catch (error) {
       console.warn('[RemoteCommands] No report on the wiped data:', (error as Error).message)
     }
     return localWiped
   }
 
-  #isOrderToWipe(text: string, companyId: string): boolean {
+  #isWipeOrderFor(text: string, companyId: string): boolean {
     const order = this.verifySignedToken(text)
     const { action, companyId: meant } = order.valid ? order.claims : {}
     if (companyId && action === 'WIPE_LOCAL_COMPANY_DATA' && meant === companyId) return true
@@ -266,9 +266,13 @@ export class DesktopCentralClient {
     const key = readVerificationKey(this.#company.keys.verificationKey)
     if (!key) return { valid: false, error: 'No verification key' }
     const order = verifyOrder(text, key)
-    const meant = order.valid ? order.claims.deviceFingerprint : undefined
+    const targetFingerprint = order.valid ? order.claims.deviceFingerprint : undefined
     const { fingerprint } = this.#host.workstation()
-    if (meant && meant !== fingerprint && ![meant, fingerprint].includes(ANY_WORKSTATION))
+    if (
+      targetFingerprint &&
+      targetFingerprint !== fingerprint &&
+      ![targetFingerprint, fingerprint].includes(ANY_WORKSTATION)
+    )
       return { valid: false, error: 'Meant for another workstation' }
     return order
   }
@@ -296,7 +300,7 @@ export class DesktopCentralClient {
 
   getLocalCompanyInfo(): LocalCompanyInfo | null {
     const { id } = this.#company
-    const known = this.#tryLocally(() => this.#host.localDatabase.getCompanyMeta(id))
-    return id ? describeCompany(id, known) : null
+    const cachedCompany = this.#withLocalDatabase(() => this.#host.localDatabase.getCompanyMeta(id))
+    return id ? describeCompany(id, cachedCompany) : null
   }
 }

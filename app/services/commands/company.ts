@@ -2,14 +2,14 @@ import type { WorkstationKeys } from '../../../src/platform/orders/keys.ts'
 import { JsonFile } from '../jsonFile.ts'
 
 /** The company that works here, and the keys for its orders. */
-interface Kept extends Partial<WorkstationKeys> {
+interface StoredCompany extends Partial<WorkstationKeys> {
   companyId?: string
 }
 
 /** Remembers the workstation's company between runs, so that orders are fetched before a user signs in. */
 export class WorkstationCompany {
-  readonly #file: JsonFile<Kept>
-  #kept: Kept
+  readonly #file: JsonFile<StoredCompany>
+  #kept: StoredCompany
 
   constructor(path: string) {
     this.#file = new JsonFile(path)
@@ -31,16 +31,16 @@ export class WorkstationCompany {
 
   /** Another company needs other keys, so the old ones are dropped. */
   remember(companyId: string): void {
-    if (companyId !== this.id) this.#keep({ companyId })
+    if (companyId !== this.id) this.#save({ companyId })
   }
 
   rememberKeys({ resetSecret, verificationKey }: WorkstationKeys): void {
     const { keys } = this
     if (resetSecret !== keys.resetSecret || verificationKey !== keys.verificationKey)
-      this.#keep({ companyId: this.id, resetSecret, verificationKey })
+      this.#save({ companyId: this.id, resetSecret, verificationKey })
   }
 
-  #keep(kept: Kept): void {
+  #save(kept: StoredCompany): void {
     this.#kept = kept
     try {
       this.#file.write(kept)
@@ -49,7 +49,7 @@ export class WorkstationCompany {
     }
   }
 
-  #read(): Kept {
+  #read(): StoredCompany {
     try {
       return this.#file.read() ?? {}
     } catch (error) {

@@ -58,11 +58,11 @@ export async function syncMetadata(
 }
 
 function refusalOf({ code, message, error }: Reply): SyncResult {
-  const found = code || (error as { code?: string } | undefined)?.code || 'SYNC_FAILED'
-  const suspended = SUSPENDED[found]
+  const refusalCode = code || (error as { code?: string } | undefined)?.code || 'SYNC_FAILED'
+  const suspended = SUSPENDED[refusalCode]
   return suspended
-    ? { success: false, suspended: true, code: found, message: message || suspended }
-    : { success: false, code: found, message: message || 'فشلت المزامنة مع الخادم المركزي.' }
+    ? { success: false, suspended: true, code: refusalCode, message: message || suspended }
+    : { success: false, code: refusalCode, message: message || 'فشلت المزامنة مع الخادم المركزي.' }
 }
 
 /** Works without a cached record too, and then gives the default currency and time zone. */

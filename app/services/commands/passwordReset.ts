@@ -25,7 +25,7 @@ export function resetPassword(order: PasswordResetClaims, secret: string | undef
     const hash = hashPassword(password)
     file.transaction(() => {
       setPassword(file, userId, hash)
-      noteProcessed(file, order, userId)
+      recordProcessed(file, order, userId)
     })
     return userId
   })
@@ -65,7 +65,7 @@ function setPassword(file: Connection, userId: string, hash: string): void {
   file.run('DELETE FROM sessions WHERE user_id = ?', userId)
 }
 
-export function noteProcessed(
+export function recordProcessed(
   file: Connection,
   { commandId, companyId }: PasswordResetClaims,
   userId: string,

@@ -64,7 +64,8 @@ const COMPANY_FIELDS = 'name email phone company_type currency timezone address 
 const USER_FIELDS = 'id name username email phone status role_name role_code updated_at'.split(' ')
 
 /** The tables to empty, each before the tables that it references. */
-const WIPED = `local_company_meta local_users_cache sales_return_lines sales_returns purchase_return_lines
+const WIPED_TABLES =
+  `local_company_meta local_users_cache sales_return_lines sales_returns purchase_return_lines
   purchase_returns payroll_records bom_items production_orders boms stock_moves products warehouses journal_lines
   journal_entries accounts suppliers expenses projects customers employees local_audit_trail`.split(/\s+/)
 
@@ -80,7 +81,7 @@ export class LocalDatabaseManager {
 
   constructor(workstation: () => Workstation) {
     this.#workstation = workstation
-    this.#lieIn(resolveDataDirectory())
+    this.#useFolder(resolveDataDirectory())
   }
 
   init(): Connection {
@@ -158,9 +159,9 @@ export class LocalDatabaseManager {
     try {
       const file = this.init()
       file.transaction(() => {
-        for (const table of WIPED) if (hasTable(file, table)) file.run(`DELETE FROM ${table}`)
+        for (const table of WIPED_TABLES) if (hasTable(file, table)) file.run(`DELETE FROM ${table}`)
       })
-      this.#forgetLog(file)
+      this.#emptyLog(file)
       return true
     } catch (error) {
       console.error(`[LocalDatabase] The data of ${companyId} could not be wiped:`, error)
@@ -177,7 +178,7 @@ export class LocalDatabaseManager {
     if (!this.#key) {
       const { fingerprint, machineGuid, volumeSerial } = this.#workstation()
       const facts = `${KEY_LABEL}${fingerprint}:${machineGuid}:${volumeSerial}`
-      this.#key = scryptSync(facts, saltIn(this.saltPath), 32, { N: 16384, r: 8, p: 1 })
+      this.#key = scryptSync(facts, readOrCreateSalt(this.saltPath), 32, { N: 16384, r: 8, p: 1 })
     }
     return this.#key
   }
@@ -197,7 +198,7 @@ export class LocalDatabaseManager {
     return unseal(sealed, this.getOrCreateDerivedKey())
   }
 
-  #lieIn(folder: string): void {
+  #useFolder(folder: string): void {
     this.dbPath = join(folder, 'qorvelium_local.db')
     this.saltPath = join(folder, '.device_salt')
   }
@@ -209,14 +210,14 @@ export class LocalDatabaseManager {
     } catch (error) {
       console.warn(`[LocalDatabase] "${this.dbPath}" cannot be opened:`, (error as Error).message)
     }
-    this.#lieIn(madeFolder(fallbackFolder()))
+    this.#useFolder(ensureFolder(fallbackFolder()))
     this.#key = undefined
     this.getOrCreateDerivedKey()
     return new Connection(this.dbPath, PRAGMAS)
   }
 
   /** Deleted rows would remain in the write-ahead log. */
-  #forgetLog(file: Connection): void {
+  #emptyLog(file: Connection): void {
     try {
       file.checkpoint()
     } catch (error) {
@@ -231,19 +232,19 @@ function resolveDataDirectory(): string {
   const { QORVELIUM_LOCAL_DB_DIR: named, QORVELIUM_HOME: moved, APPDATA: perUser } = process.env
   const folder = named || (perUser && !moved ? join(perUser, 'QorveliumERP', 'data') : fallbackFolder())
   try {
-    return madeFolder(folder)
+    return ensureFolder(folder)
   } catch (error) {
     console.warn(`[LocalDatabase] "${folder}" cannot be used:`, (error as Error).message)
-    return madeFolder(fallbackFolder())
+    return ensureFolder(fallbackFolder())
   }
 }
 
-function madeFolder(folder: string): string {
+function ensureFolder(folder: string): string {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   return folder
 }
 
-function saltIn(file: string): Buffer {
+function readOrCreateSalt(file: string): Buffer {
   if (!existsSync(file)) writeFileSync(file, randomBytes(32), { mode: 0o600 })
   return readFileSync(file)
 }

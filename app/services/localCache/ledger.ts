@@ -51,7 +51,13 @@ export function postJournalEntry(file: Connection, id: string, userId: string): 
       debit,
       id,
     )
-    note(file, userId, 'POST_JOURNAL_ENTRY', id, `Posted entry ${entry.entry_number} for amount ${debit}`)
+    recordAction(
+      file,
+      userId,
+      'POST_JOURNAL_ENTRY',
+      id,
+      `Posted entry ${entry.entry_number} for amount ${debit}`,
+    )
   })
   return { success: true, message: 'تم ترحيل القيد بنجاح وتحديث أرصدة دفتر الأستاذ.' }
 }
@@ -62,7 +68,7 @@ export function cancelJournalEntry(file: Connection, id: string, userId: string)
   file.transaction(() => {
     moveBalances(file, linesOf(file, id), -1)
     file.run("UPDATE journal_entries SET status = 'CANCELLED', updated_at = datetime('now') WHERE id = ?", id)
-    note(file, userId, 'CANCEL_JOURNAL_ENTRY', id, `Cancelled entry ${entry.entry_number}`)
+    recordAction(file, userId, 'CANCEL_JOURNAL_ENTRY', id, `Cancelled entry ${entry.entry_number}`)
   })
   return { success: true, message: 'تم إلغاء القيد المحاسبي وعكس الأرصدة بنجاح.' }
 }
@@ -88,7 +94,13 @@ function moveBalances(file: Connection, lines: readonly Line[], direction: 1 | -
     )
 }
 
-function note(file: Connection, userId: string, action: string, entryId: string, details: string): void {
+function recordAction(
+  file: Connection,
+  userId: string,
+  action: string,
+  entryId: string,
+  details: string,
+): void {
   file.run(
     `INSERT INTO local_audit_trail (id, user_id, action, entity_type, entity_id, details)
      VALUES (?, ?, ?, 'JOURNAL_ENTRY', ?, ?)`,

@@ -1,7 +1,7 @@
 import type { AnyRow, Value } from '../../../src/db/connection.ts'
 import type { LocalDatabaseManager } from './database.ts'
 
-const WRITING =
+const WRITING_KEYWORDS =
   /\b(INSERT|UPDATE|DELETE|DROP|ALTER|CREATE|REPLACE|TRUNCATE|ATTACH|DETACH|PRAGMA|VACUUM|REINDEX)\b/i
 
 /** The first check of a page's query. `localDbQuery` checks it again, in more detail. */
@@ -34,7 +34,7 @@ function readingStatement(sql: unknown): string {
   if (!sql || typeof sql !== 'string') throw new Error('Invalid SQL statement: string expected.')
   const statement = sql.trim()
   if (statement.includes(';')) throw new Error('Multiple statement execution is prohibited.')
-  if (WRITING.test(statement))
+  if (WRITING_KEYWORDS.test(statement))
     throw new Error(
       'Prohibited SQL operation: Only read-only parameterized SELECT queries are permitted over IPC.',
     )

@@ -1,4 +1,4 @@
-import { canAccessCompany, companyScope, PRIMARY_ADMIN_ID } from '../../../core/administrators.ts'
+import { canAccessCompany, companiesInScope, PRIMARY_ADMIN_ID } from '../../../core/administrators.ts'
 import { hasFailed } from '../../audit/backOffice.ts'
 import { type LocalizedAuditEntry, localizeAuditEntry } from '../../audit/readers.ts'
 import { platformInquiriesDb } from '../../db/central.ts'
@@ -119,7 +119,7 @@ function conditionsOf({ user, query }: Ctx): SqlClause {
 
 /** Entries about the administrator's companies or about the platform itself. */
 function inReachOf(user: Ctx['user']): SqlClause | undefined {
-  const own = inScope(COMPANY, companyScope(user))
+  const own = inScope(COMPANY, companiesInScope(user))
   if (!own) return undefined
   return {
     sql: `${own.sql} OR (${COMPANY} IS NULL AND log.id NOT IN (SELECT value FROM json_each(?)))`,

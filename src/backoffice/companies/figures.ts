@@ -1,4 +1,4 @@
-import { companyScope } from '../../../core/administrators.ts'
+import { companiesInScope } from '../../../core/administrators.ts'
 import { centralDb } from '../../db/connections.ts'
 import { type DatabaseFileInfo, getPlatformDatabaseMetrics } from '../../db/databaseMetrics.ts'
 import { and } from '../../db/sql.ts'
@@ -13,7 +13,7 @@ import { reconcileStaleTombstones } from './deletion/records.ts'
  */
 export function getPlatformStats({ user }: Ctx) {
   reconcileStaleTombstones()
-  const scope = companyScope(user)
+  const scope = companiesInScope(user)
   const { total, primary, central, ...storage } = getPlatformDatabaseMetrics()
   return {
     ...countCompanies(scope),

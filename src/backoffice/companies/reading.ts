@@ -1,6 +1,6 @@
-import { companyScope } from '../../../core/administrators.ts'
+import { companiesInScope } from '../../../core/administrators.ts'
 import { textOf } from '../../../core/text.ts'
-import { statusThatCounts } from '../../access/accounts.ts'
+import { effectiveStatus } from '../../access/accounts.ts'
 import type { Company } from '../../access/types.ts'
 import type { AnyRow } from '../../db/connection.ts'
 import { centralDb } from '../../db/connections.ts'
@@ -26,7 +26,7 @@ export function listCompanies({ user, query }: Ctx) {
   reconcileStaleTombstones()
   const page = pageOf(query)
   const where = and(
-    inScope('c.id', companyScope(user)),
+    inScope('c.id', companiesInScope(user)),
     containing(['c.name', 'c.legal_name', 'c.email', 'c.slug'], textOf(query.search)),
     equal('c.status', query.status),
   )
@@ -80,6 +80,6 @@ export function getCompanyDetails(id: string) {
   )
   const rowsOf = (table: 'branches' | 'warehouses') =>
     file.all<AnyRow>(`SELECT * FROM ${table} WHERE company_id = ?`, id)
-  const people = users.map((user) => ({ ...user, status: statusThatCounts(user) }))
+  const people = users.map((user) => ({ ...user, status: effectiveStatus(user) }))
   return { company, users: people, branches: rowsOf('branches'), warehouses: rowsOf('warehouses') }
 }

@@ -1,4 +1,4 @@
-import { isPrimary, operationalCount } from '../../../core/administrators.ts'
+import { countGrantable, isPrimary } from '../../../core/administrators.ts'
 import { textOf } from '../../../core/text.ts'
 import { centralDb } from '../../db/connections.ts'
 import { and, containing, equal, inList } from '../../db/sql.ts'
@@ -125,7 +125,7 @@ function rightsOfAll(rows: readonly AdministratorRow[]): (row: AdministratorRow)
   )
   const keys = Map.groupBy(grants, ({ admin_id }) => admin_id)
   const companies = Map.groupBy(assignments, ({ admin_id }) => admin_id)
-  const available = operationalCount(getPermissionCatalog())
+  const available = countGrantable(getPermissionCatalog())
 
   return (row) => {
     const isFirst = isPrimary(row)

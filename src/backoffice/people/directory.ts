@@ -2,7 +2,7 @@
  * The users of all companies, as the console lists and shows them. If a company has a file of its own, the
  * latest sign-in and the role are read from there.
  */
-import { companyScope } from '../../../core/administrators.ts'
+import { companiesInScope } from '../../../core/administrators.ts'
 import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
 import { and, containing, equal, inList, type SqlClause } from '../../db/sql.ts'
@@ -64,7 +64,7 @@ export function listAllUsers({ user, query }: Ctx) {
   const { sql, params } = and(
     when(`u.company_id IS NULL OR ${LIVE_COMPANY}`),
     equal(STATUS, query.status) ?? when(`${STATUS} IS NOT 'DELETED'`),
-    inScope('u.company_id', companyScope(user)),
+    inScope('u.company_id', companiesInScope(user)),
     query.includeSuperAdmin === 'false' ? when('u.is_super_admin IS NOT 1') : undefined,
     containing(['u.name', 'u.email', 'u.username', 'c.name'], textOf(query.search)),
     ['unassigned', 'none'].includes(query.companyId ?? '')

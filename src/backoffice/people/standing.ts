@@ -1,4 +1,4 @@
-import { hasBooksHere, SHUT_OUT } from '../../access/accounts.ts'
+import { BLOCKED_STATUSES, hasBooksHere } from '../../access/accounts.ts'
 import type { Value } from '../../db/connection.ts'
 import { centralDb, type Db, db, hasOwnPlatformFile } from '../../db/connections.ts'
 
@@ -18,7 +18,7 @@ export const fileOf = (companyId: string | null): Db =>
 export const PEOPLE = 'users u LEFT JOIN own ON own.id = u.id'
 
 /** The status that counts. A suspension by the platform overrides the status in the company's own file. */
-export const STATUS = `IIF(u.status IN (${SHUT_OUT.map((status) => `'${status}'`)}), u.status, COALESCE(own.status, u.status))`
+export const STATUS = `IIF(u.status IN (${BLOCKED_STATUSES.map((status) => `'${status}'`)}), u.status, COALESCE(own.status, u.status))`
 
 /**
  * Queries the platform file. The query can use `PEOPLE` and `STATUS`, which take the statuses of the company

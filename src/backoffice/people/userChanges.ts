@@ -1,7 +1,7 @@
 import { nowUtc } from '../../../core/dates.ts'
 import { normalizeLogin, optionalText, textOf } from '../../../core/text.ts'
-import { hasBegun } from '../../access/companies.ts'
-import { beginBooks } from '../../access/companyCopies.ts'
+import { hasData } from '../../access/companies.ts'
+import { startBooks } from '../../access/companyCopies.ts'
 import { hashPassword } from '../../access/passwords.ts'
 import { endSessions } from '../../access/sessions.ts'
 import type { Company } from '../../access/types.ts'
@@ -10,7 +10,7 @@ import { centralDb, type Db, db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { furnishCompany } from '../../setup/company.ts'
+import { addInitialData } from '../../setup/company.ts'
 import { auditOfOffice } from '../frame.ts'
 import {
   assertMayStop,
@@ -128,7 +128,7 @@ export function createUser(ctx: Ctx): PlatformUserDetails {
     is_super_admin: 0,
   }
   const role = findRole(company_id, body.role_id)
-  if (company_id && !hasBegun(company_id)) beginWork(company_id)
+  if (company_id && !hasData(company_id)) beginWork(company_id)
   changeAccount((file) => {
     // The company file gets only users of companies that it contains. Users without a company are in the
     // platform file.
@@ -153,9 +153,9 @@ export function createUser(ctx: Ctx): PlatformUserDetails {
 
 /** A company that was entered in the back office gets its books and base data with its first user. */
 function beginWork(companyId: string): void {
-  beginBooks(companyId)
+  startBooks(companyId)
   const company = db.get<Company>('SELECT * FROM companies WHERE id = ?', companyId)
-  if (company) furnishCompany(company)
+  if (company) addInitialData(company)
 }
 
 const isKnownCompany = (file: Db, id: string | null): boolean =>

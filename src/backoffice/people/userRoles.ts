@@ -1,6 +1,6 @@
 import { textOf } from '../../../core/text.ts'
 import { generateId } from '../../access/passwords.ts'
-import { dropOutlivedCopies } from '../../company/grants.ts'
+import { deleteObsoleteCopies } from '../../company/grants.ts'
 import { centralDb, type Db, db } from '../../db/connections.ts'
 
 interface Role {
@@ -39,5 +39,5 @@ export function giveRole(file: Db, userId: string, role: Role | undefined): void
     userId,
     role?.id,
   )
-  dropOutlivedCopies({ sql: '?', params: [userId] }, file)
+  deleteObsoleteCopies({ sql: '?', params: [userId] }, file)
 }

@@ -8,7 +8,7 @@ import { minutesLeft } from '../../access/lockout.ts'
 import { verifyPassword, withKeys } from '../../access/passwords.ts'
 import { backOfficeSetting, endSessions, getUserSessionDetails, openSession } from '../../access/sessions.ts'
 import type { UserRow } from '../../access/signIn.ts'
-import { countFailure, noteSignIn } from '../../access/signIn.ts'
+import { countFailure, recordSignIn } from '../../access/signIn.ts'
 import type { SessionDetails, SessionUser } from '../../access/types.ts'
 import { logSuperAdminAudit } from '../../audit/backOffice.ts'
 import { newRowId } from '../../db/codes.ts'
@@ -163,7 +163,7 @@ function namesOf(file: Db, id: string): string[] {
 
 function open(account: Account<UserRow>, { ipAddress, clientTimezone }: Ctx): AdministratorSession {
   const { file, row } = account
-  noteSignIn(account)
+  recordSignIn(account)
   const set = Number.parseInt(backOfficeSetting(file, row.id, 'session_timeout_minutes') ?? '', 10)
   const minutes = set > 0 ? set : USUAL_MINUTES
   const session = openSession({

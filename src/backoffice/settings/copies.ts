@@ -1,7 +1,7 @@
 import { centralDb, type Db, db, hasOwnPlatformFile } from '../../db/connections.ts'
 
 /**
- * Runs `look` on the platform file and, if the company has a file of its own, on that too. The platform's
+ * Runs `query` on the platform file and, if the company has a file of its own, on that too. The platform's
  * result comes first. A company file that cannot be read is left out.
  */
 export function fromBothFiles<T>(look: (file: Db) => T): T[] {

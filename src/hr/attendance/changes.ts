@@ -1,6 +1,11 @@
 import { addDays, nowUtc } from '../../../core/dates.ts'
 import { optionalText, textOf } from '../../../core/text.ts'
-import { isOfNightBefore, isOvernight, type Schedule, USUAL_SCHEDULE } from '../../../core/workingDay.ts'
+import {
+  belongsToPreviousNight,
+  DEFAULT_SCHEDULE,
+  isOvernight,
+  type Schedule,
+} from '../../../core/workingDay.ts'
 import { requireApproval } from '../../access/approval.ts'
 import { announceBy, auditBy } from '../../audit/recorder.ts'
 import { findOwned } from '../../db/owned.ts'
@@ -77,7 +82,7 @@ function checkIn(ctx: Ctx, data: Data, { employeeId, day, time, isByClock }: Pun
   const { companyId } = ctx
   const employee = findOwned<{ shift_id: string | null }>('employees', companyId, employeeId)
   const shift = employee && shiftOf(companyId, data, employee)
-  const date = isByClock && shift && isOfNightBefore(time, shift) ? nightBefore(day) : day
+  const date = isByClock && shift && belongsToPreviousNight(time, shift) ? nightBefore(day) : day
   const record = recordOn(companyId, employeeId, date)
   if (record && !leavesHalfDay(record))
     throw new Refusal(`تم تسجيل حضور الموظف مسبقاً في تاريخ (${date}) الساعة (${record.check_in ?? '-'}).`)
@@ -111,7 +116,7 @@ function isOpenNight(record: AttendanceRecord, time: string): boolean {
   const { check_in, check_out, company_id, shift_id } = record
   if (!check_in || check_out) return false
   const hours = hoursOf(record, shiftNamed(company_id, shift_id))
-  return isOvernight(hours) && (time < check_in || isOfNightBefore(check_in, hours))
+  return isOvernight(hours) && (time < check_in || belongsToPreviousNight(check_in, hours))
 }
 
 function checkOut(ctx: Ctx, data: Data, record: AttendanceRecord, time: string): AttendanceWithHistory {
@@ -142,7 +147,7 @@ export const shiftNamed = (companyId: string, id: string | null): Shift | undefi
 
 /** The shift's hours as stored with the record, because the shift may have changed since. */
 export const hoursOf = ({ scheduled_start, scheduled_end }: AttendanceRecord, shift?: Shift): Schedule => ({
-  ...(shift ?? USUAL_SCHEDULE),
+  ...(shift ?? DEFAULT_SCHEDULE),
   ...(scheduled_start && scheduled_end && { start_time: scheduled_start, end_time: scheduled_end }),
 })
 

@@ -3,7 +3,7 @@ import { textOf } from '../../../core/text.ts'
 import {
   calculateAttendanceMetrics,
   type DayFigures,
-  type SetMinutes,
+  type ManualMinutes,
   type WorkingDay,
   wholeMinutes,
 } from '../../../core/workingDay.ts'
@@ -182,7 +182,7 @@ export function measureDay(employeeId: string, day: WorkingDay): DayFigures {
 }
 
 /** The minutes that a user entered by hand. */
-export function minutesSet(data: Data): SetMinutes {
+export function minutesSet(data: Data): ManualMinutes {
   const set = (value: unknown) => (value === undefined || value === null ? undefined : wholeMinutes(value))
   return {
     late_minutes: set(data.late_minutes),

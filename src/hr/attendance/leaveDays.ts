@@ -1,5 +1,5 @@
 /** Updates attendance records that already exist when a leave is approved or reversed. */
-import { calculateAttendanceMetrics, type SetMinutes } from '../../../core/workingDay.ts'
+import { calculateAttendanceMetrics, type ManualMinutes } from '../../../core/workingDay.ts'
 import type { Ctx } from '../../http/context.ts'
 import type { LeaveRequest } from '../leave/requests.ts'
 import { hoursOf, shiftNamed } from './changes.ts'
@@ -47,7 +47,7 @@ function measureAgain(ctx: Ctx, record: AttendanceRecord, isHalfOff: boolean, re
   if ('refusal' in before) return
   // Minutes that differ from the measured ones were entered by a manager, and stay.
   const byHand = MINUTES.filter((name) => record.is_manual_adjustment && record[name] !== before[name])
-  const set: SetMinutes = Object.fromEntries(byHand.map((name) => [name, record[name]]))
+  const set: ManualMinutes = Object.fromEntries(byHand.map((name) => [name, record[name]]))
   const figures = calculateAttendanceMetrics({ ...day, isHalfOff, set })
   if (!('refusal' in figures)) change(ctx, record, figures, reason)
 }

@@ -1,5 +1,5 @@
 import { addDays, daysBetween, isRealDate } from '../../../core/dates.ts'
-import { getDayNameCode, USUAL_SCHEDULE } from '../../../core/workingDay.ts'
+import { DEFAULT_SCHEDULE, getDayNameCode } from '../../../core/workingDay.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { Shift } from '../shifts/shifts.ts'
 import type { LeaveRequest } from './requests.ts'
@@ -40,7 +40,7 @@ export function calculateLeaveDaysCount({
 }
 
 function isWeekend(day: string, shift?: Shift): boolean {
-  const weekend: readonly string[] = shift?.weekend_days_list ?? USUAL_SCHEDULE.weekend_days_list
+  const weekend: readonly string[] = shift?.weekend_days_list ?? DEFAULT_SCHEDULE.weekend_days_list
   return weekend.includes(getDayNameCode(day))
 }
 

@@ -2,9 +2,9 @@ import { numberOrZero, round } from '../../../core/numbers.ts'
 import { flag, optionalText, textOf } from '../../../core/text.ts'
 import {
   type DayCode,
+  DEFAULT_SCHEDULE,
   hoursOf,
   minutesBetween,
-  USUAL_SCHEDULE,
   WEEK,
   wholeMinutes,
 } from '../../../core/workingDay.ts'
@@ -140,7 +140,7 @@ function codeOf(companyId: string, data: Data, stored?: WorkShift): string {
 
 /** Fields missing from the form keep the stored value, or get the usual one. */
 function valuesOf(data: Data, stored?: WorkShift): Row {
-  const usual = stored ?? { ...USUAL_SCHEDULE, break_minutes: 60 }
+  const usual = stored ?? { ...DEFAULT_SCHEDULE, break_minutes: 60 }
   const minutes = (
     ['break_minutes', 'grace_in_minutes', 'grace_out_minutes', 'overtime_threshold_minutes'] as const
   ).map((column) => [column, data[column] === undefined ? usual[column] : wholeMinutes(data[column])])
@@ -159,7 +159,7 @@ function valuesOf(data: Data, stored?: WorkShift): Row {
 function timesOf(data: Data, stored?: WorkShift): Row {
   const timeOf = (column: 'start_time' | 'end_time', label: string): string => {
     if (stored) return data[column] === undefined ? stored[column] : validateTimeFormat(data[column], label)
-    return validateTimeFormat(textOf(data[column]) || USUAL_SCHEDULE[column], label)
+    return validateTimeFormat(textOf(data[column]) || DEFAULT_SCHEDULE[column], label)
   }
   const start_time = timeOf('start_time', 'وقت بداية الوردية')
   const end_time = timeOf('end_time', 'وقت نهاية الوردية')

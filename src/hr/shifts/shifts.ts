@@ -1,10 +1,10 @@
 import { textOf } from '../../../core/text.ts'
 import {
   type DayCode,
+  DEFAULT_SCHEDULE,
+  invalidTimeMessage,
   isTimeOfDay,
-  noTimeOfDay,
   type Schedule,
-  USUAL_SCHEDULE,
   WEEK,
 } from '../../../core/workingDay.ts'
 import { db } from '../../db/connections.ts'
@@ -96,7 +96,7 @@ function readShifts(companyId: string, condition: SqlClause): WorkShift[] {
 const parseShiftRow = <Row extends ShiftRow>(row: Row): Row & Shift => ({
   ...row,
   working_days_list: storedDays(row.working_days, WORKING_DAYS),
-  weekend_days_list: storedDays(row.weekend_days, USUAL_SCHEDULE.weekend_days_list),
+  weekend_days_list: storedDays(row.weekend_days, DEFAULT_SCHEDULE.weekend_days_list),
 })
 
 function storedDays(text: string, usual: readonly DayCode[]): DayCode[] {
@@ -111,6 +111,6 @@ function storedDays(text: string, usual: readonly DayCode[]): DayCode[] {
 /** Refuses anything but a time of day. `label` names the field in the refusal. */
 export function validateTimeFormat(value: unknown, label = 'الوقت'): string {
   const time = textOf(value)
-  if (!isTimeOfDay(time)) throw new Refusal(noTimeOfDay(label, time))
+  if (!isTimeOfDay(time)) throw new Refusal(invalidTimeMessage(label, time))
   return time
 }

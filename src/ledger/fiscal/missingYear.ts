@@ -1,4 +1,4 @@
-import { type DateRange, isRealDate, numberOfYear } from '../../../core/dates.ts'
+import { type DateRange, fiscalYearNumber, isRealDate } from '../../../core/dates.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { yearAround } from './automaticYear.ts'
 import { fiscalYears, isActive } from './context.ts'
@@ -24,7 +24,7 @@ export function assertInYear(companyId: string, date: string): void {
   const years = fiscalYears(companyId)
   const known = years.find(isActive) ?? years[0]
   throw new Refusal(
-    `تاريخ القيد (${day}) خارج نطاق السنة المالية (${known && rangeText(known)}). لم تُضف السنة المالية ${numberOfYear(missing)} بعد، ويلزم إضافتها من «المالية ← السنوات والفترات المالية» قبل التسجيل فيها.`,
+    `تاريخ القيد (${day}) خارج نطاق السنة المالية (${known && rangeText(known)}). لم تُضف السنة المالية ${fiscalYearNumber(missing)} بعد، ويلزم إضافتها من «المالية ← السنوات والفترات المالية» قبل التسجيل فيها.`,
     { code: 'NO_FISCAL_YEAR', remedy: missing },
   )
 }

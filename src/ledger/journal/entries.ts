@@ -127,7 +127,7 @@ export function updateJournalEntry(ctx: Ctx, id: string, changes: EntryChanges):
     module: 'ACCOUNTING',
     entityType: 'JournalEntry',
     entityId: id,
-    beside: () => ({ lines: getJournalEntry(companyId, id)?.lines.map(lineText) }),
+    readRelated: () => ({ lines: getJournalEntry(companyId, id)?.lines.map(lineText) }),
   }
   return auditChange(ctx, change, () => {
     updateRow('journal_entries', id, { ...place, date, description })

@@ -62,7 +62,7 @@ export function updateBom(ctx: Ctx, id: string, data: Data): WrittenBom {
     module: 'MANUFACTURING',
     entityType: 'bom',
     entityId: id,
-    beside: () => ({ items: getBom(companyId, id)?.items.map(lineText) }),
+    readRelated: () => ({ items: getBom(companyId, id)?.items.map(lineText) }),
   }
   const costSync = auditChange(ctx, change, () => {
     updateRow('boms', id, { code, ...header })

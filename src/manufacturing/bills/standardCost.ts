@@ -1,4 +1,4 @@
-import { numberOrZero, positiveOrZero, readNumber, roundPlainly } from '../../../core/numbers.ts'
+import { numberOrZero, positiveOrZero, readNumber, roundWithoutEpsilon } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
@@ -45,7 +45,7 @@ export interface CostedComponent {
 
 export type BomStandardCost = ReturnType<typeof standardCostOf>
 
-const cost = (value: number): number => roundPlainly(value, 4)
+const cost = (value: number): number => roundWithoutEpsilon(value, 4)
 
 /** The cost of a batch and of one unit. Totals are sums of the rounded parts. */
 export function standardCostOf(bill: CostedBill, components: readonly CostedComponent[]) {

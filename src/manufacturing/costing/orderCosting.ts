@@ -4,7 +4,7 @@ import {
   PERCENT_DECIMALS,
   positiveOrZero,
   round,
-  roundPlainly,
+  roundWithoutEpsilon,
   safeDivide,
 } from '../../../core/numbers.ts'
 import { basisOf } from '../bills/standardCost.ts'
@@ -73,7 +73,7 @@ export const materialsOf = ({ order, plan, issues, scrapLogs, allocations }: Ord
 export function costFigures(input: OrderCostingInput, materials = materialsOf(input)) {
   const { order, decimals } = input
   const money = (amount: number) => round(amount, decimals)
-  const plainly = (amount: number) => roundPlainly(amount, decimals)
+  const plainly = (amount: number) => roundWithoutEpsilon(amount, decimals)
   const compared = (planned: number, actual: number) => ({
     planned: plainly(planned),
     actual: plainly(actual),
@@ -215,13 +215,13 @@ export function costFigures(input: OrderCostingInput, materials = materialsOf(in
         ...compared(planned.scrap, actual.scrap),
         recoverableScrap: plainly(materials.recoverableScrap),
         abnormalScrap: plainly(materials.abnormalScrap),
-        plannedQuantity: roundPlainly(materials.plannedScrapQuantity, 3),
-        actualQuantity: roundPlainly(materials.actualScrapQuantity, 3),
-        varianceQuantity: roundPlainly(variance.scrapQuantity, 3),
+        plannedQuantity: roundWithoutEpsilon(materials.plannedScrapQuantity, 3),
+        actualQuantity: roundWithoutEpsilon(materials.actualScrapQuantity, 3),
+        varianceQuantity: roundWithoutEpsilon(variance.scrapQuantity, 3),
       },
       total: {
         ...compared(plannedTotal, actualTotal),
-        variancePercentage: roundPlainly(variancePercentage, PERCENT_DECIMALS),
+        variancePercentage: roundWithoutEpsilon(variancePercentage, PERCENT_DECIMALS),
       },
     },
     unitCost: {

@@ -3,7 +3,12 @@
  * fetch them and report on them through `delivery.ts`, and execute them in `app/services/commands`.
  */
 import { randomBytes } from 'node:crypto'
-import { type Administrator, companyScope, hasPermission, isPrimary } from '../../../core/administrators.ts'
+import {
+  type Administrator,
+  companiesInScope,
+  hasPermission,
+  isPrimary,
+} from '../../../core/administrators.ts'
 import { nowUtc, storedNow } from '../../../core/dates.ts'
 import { type PasswordResetClaims, temporaryPasswordFault } from '../../../core/orders/orders.ts'
 import { textOf } from '../../../core/text.ts'
@@ -140,7 +145,7 @@ function assertMayReset(actor: PasswordReset['actorUser'], companyId: string): v
   if (isPrimary(actor)) return
   const refuse = (message: string) => new Refusal(message, { status: 403, code: 'FORBIDDEN' })
   if (!actor?.is_super_admin) throw refuse('غير مصرح: يتطلب هذا الإجراء امتيازات إدارة المنصة.')
-  const reached = companyScope(actor)
+  const reached = companiesInScope(actor)
   if (reached && !reached.includes(companyId))
     throw refuse('Access Denied: ليس لديك تصريح لإدارة مستخدمي هذه المنشأة.')
   if (!['users:reset_password', 'companies:manage_users'].some((key) => hasPermission(actor, key)))

@@ -27,7 +27,7 @@ export function updateProduct(ctx: Ctx, id: string, data: ProductData): ProductA
     entityType: 'Product',
     entityId: id,
     // The cost and the warehouses are not columns of the product's own row.
-    beside: () => {
+    readRelated: () => {
       const { cost_price, assigned_warehouses } = answer(ctx, id)
       return { cost_price, warehouses: assigned_warehouses.map(({ name }) => name) }
     },

@@ -1,6 +1,6 @@
 import { sum } from '../../../core/aggregates.ts'
-import { NOTE_BY_HAND } from '../../../core/einvoicing.ts'
-import { discountKept, pricesContainTax, tolerances } from '../../../core/invoice.ts'
+import { FILE_CREDIT_NOTE_YOURSELF } from '../../../core/einvoicing.ts'
+import { keptDiscount, pricesContainTax, tolerances } from '../../../core/invoice.ts'
 import { isPosted, isVoid } from '../../../core/invoiceStates.ts'
 import { readNumber, round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
@@ -71,7 +71,7 @@ function changeInvoice(ctx: Ctx, side: TradeSide, name: string, data: Data): Inv
     module,
     entityType: invoices.entity,
     entityId: id,
-    beside: () => ({ items: linesOf(side, id).map(lineText) }),
+    readRelated: () => ({ items: linesOf(side, id).map(lineText) }),
   }
   auditChange(ctx, change, () => {
     updateRow(invoices.table, id, changes)
@@ -90,7 +90,7 @@ function assertEditable(side: TradeSide, invoice: Invoice): void {
   if (isVoid(invoice)) throw new Refusal('لا يمكن تعديل فاتورة ملغاة.')
   if (isWithAuthority(invoice.company_id, invoice.id)) {
     throw new Refusal(
-      `لا يمكن تعديل هذه الفاتورة مباشرة نظراً لتقديمها واعتمادها في منظومة الفاتورة الإلكترونية لمصلحة الضرائب المصرية (ETA). طبقاً للقوانين واللوائح الضريبية، يجب إصدار إشعار دائن (Credit Note) أو إشعار مدين (Debit Note) لتسوية الفروقات. ${NOTE_BY_HAND}`,
+      `لا يمكن تعديل هذه الفاتورة مباشرة نظراً لتقديمها واعتمادها في منظومة الفاتورة الإلكترونية لمصلحة الضرائب المصرية (ETA). طبقاً للقوانين واللوائح الضريبية، يجب إصدار إشعار دائن (Credit Note) أو إشعار مدين (Debit Note) لتسوية الفروقات. ${FILE_CREDIT_NOTE_YOURSELF}`,
     )
   }
   assertSurelyNotFiled(side, invoice)
@@ -228,7 +228,7 @@ function withStoredDiscount({ rate }: TradeSide, known: InvoiceLine, line: Data,
   const { quantity, discount_rate: discountRate, discount_amount: discountAmount } = known
   const said = { quantity: line.quantity, unitRate: line[rate], discountRate: line.discount_rate }
   const before = { quantity, unitRate: known[rate], discountRate, discountAmount }
-  const kept = discountKept(said, before, decimals)
+  const kept = keptDiscount(said, before, decimals)
   return kept ? { ...line, discount_type: kept.discountType, discount_amount: kept.discountAmount } : line
 }
 

@@ -1,4 +1,4 @@
-import { MAY_BE_FILED, NOTE_BY_HAND } from '../../../core/einvoicing.ts'
+import { FILE_CREDIT_NOTE_YOURSELF, MAY_BE_FILED } from '../../../core/einvoicing.ts'
 import { isPosted } from '../../../core/invoiceStates.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { TradeSide } from '../sides.ts'
@@ -50,7 +50,7 @@ export const forgottenNumbers: Doubts['forgottenNumbers'] = (companyId) => doubt
 export function assertSurelyNotFiled({ name }: TradeSide, invoice: Invoice): void {
   if (name !== 'sales' || !isPosted(invoice) || !doubts.mayBeFiled(invoice)) return
   throw new Refusal(
-    `ربما وصلت الفاتورة إلى مصلحة الضرائب: راجع بوابة المصلحة أولاً. وإن كانت فيها فألغها هناك، أو سجّل مردود مبيعات لتسويتها. ${NOTE_BY_HAND}`,
+    `ربما وصلت الفاتورة إلى مصلحة الضرائب: راجع بوابة المصلحة أولاً. وإن كانت فيها فألغها هناك، أو سجّل مردود مبيعات لتسويتها. ${FILE_CREDIT_NOTE_YOURSELF}`,
     { code: MAY_BE_FILED, remedy: { invoiceId: invoice.id } },
   )
 }

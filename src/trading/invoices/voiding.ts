@@ -1,4 +1,4 @@
-import { NOTE_BY_HAND } from '../../../core/einvoicing.ts'
+import { FILE_CREDIT_NOTE_YOURSELF } from '../../../core/einvoicing.ts'
 import { isPosted, isVoid } from '../../../core/invoiceStates.ts'
 import { textOf } from '../../../core/text.ts'
 import { requireApproval } from '../../access/approval.ts'
@@ -37,7 +37,7 @@ export function voidInvoice(
   if (isVoid(invoice)) throw new Refusal(`فاتورة ال${word} ملغاة بالفعل.`)
   if (isWithAuthority(companyId, invoice.id))
     throw new Refusal(
-      `لا يمكن إلغاء الفاتورة لأنها مقدمة لمصلحة الضرائب المصرية (ETA). ألغها لدى المصلحة أولاً من نافذة «الضرائب»، أو سجّل مردود مبيعات لتسويتها. ${NOTE_BY_HAND}`,
+      `لا يمكن إلغاء الفاتورة لأنها مقدمة لمصلحة الضرائب المصرية (ETA). ألغها لدى المصلحة أولاً من نافذة «الضرائب»، أو سجّل مردود مبيعات لتسويتها. ${FILE_CREDIT_NOTE_YOURSELF}`,
     )
   assertSurelyNotFiled(side, invoice)
   if (hasReturns(side, invoice, 'POSTED'))

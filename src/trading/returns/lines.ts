@@ -1,6 +1,6 @@
 import { sum } from '../../../core/aggregates.ts'
 import { numberOrZero, positiveOrZero, round, safeDivide } from '../../../core/numbers.ts'
-import { lessPart, quantityBack } from '../../../core/returns.ts'
+import { quantityToReturn, subtractCredit } from '../../../core/returns.ts'
 import { textOf } from '../../../core/text.ts'
 import { unitName } from '../../../core/units.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
@@ -49,7 +49,7 @@ export function readLines(
 
     const amounts = resolveReturnLineFinancials(side, line, original, returned, decimals)
     if (original?.rest)
-      original.rest = amounts.isAsInvoiced ? lessPart(original.rest, amounts, decimals) : null
+      original.rest = amounts.isAsInvoiced ? subtractCredit(original.rest, amounts, decimals) : null
     const row = {
       original_line_id: original?.id ?? null,
       product_id: original?.product_id ?? product?.id ?? null,
@@ -126,7 +126,7 @@ function quantityOf(line: Data, packing: Packing, original?: ReturnableLine): Re
 
 /** Rounds the quantity up or down to what is left of the invoice line, if they differ only by rounding. */
 function leftOf(original: ReturnableLine, wanted: ReturnedQuantity): ReturnedQuantity {
-  const baseQuantity = quantityBack(wanted.baseQuantity, original)
+  const baseQuantity = quantityToReturn(wanted.baseQuantity, original)
   const quantity = wanted.factor === 1 ? baseQuantity : wanted.quantity
   return { ...wanted, quantity, baseQuantity }
 }

@@ -1,5 +1,5 @@
 import { positiveOrZero } from '../../../core/numbers.ts'
-import { inPacks, type PackedProduct, unitName } from '../../../core/units.ts'
+import { type PackedProduct, splitIntoPacks, unitName } from '../../../core/units.ts'
 
 /** The units of a product. */
 export interface Packing {
@@ -49,7 +49,7 @@ export function breakdown(quantity: number, packing: Packing, rounding: number):
   const { base_unit, pack_unit, pieces_per_pack } = packing
   const inPieces = (pieces: number) => `${pieces} ${unitName(base_unit)}`
   const { packs, loose } = comesInPacks(packing)
-    ? inPacks(quantity, pieces_per_pack, rounding)
+    ? splitIntoPacks(quantity, pieces_per_pack, rounding)
     : { packs: 0, loose: quantity }
   if (!pack_unit || packs === 0) return inPieces(quantity)
   return `${packs} ${unitName(pack_unit)}${loose > 0 ? ` و ${inPieces(loose)}` : ''} (${inPieces(quantity)})`

@@ -1,6 +1,6 @@
 import { tolerances } from '../../../core/invoice.ts'
 import { round } from '../../../core/numbers.ts'
-import { lessPart, type ReturnAmounts, type ReturnTerms, returnLine } from '../../../core/returns.ts'
+import { type ReturnAmounts, type ReturnTerms, returnLine, subtractCredit } from '../../../core/returns.ts'
 import type { ReturnedSoFar } from './eligibility.ts'
 
 /**
@@ -19,5 +19,5 @@ export function restOf(
   const expected = returnLine(returned.quantity, terms, decimals).lineTotal
   const difference = round(Math.abs(total - expected), decimals)
   if (difference > tolerances(decimals).rounding * parts) return null
-  return lessPart(whole, { lineDisc, lineTax, lineTaxable: total - lineTax }, decimals)
+  return subtractCredit(whole, { lineDisc, lineTax, lineTaxable: total - lineTax }, decimals)
 }

@@ -3,7 +3,12 @@ import { isPosted, isVoid } from '../../../core/invoiceStates.ts'
 import { round } from '../../../core/numbers.ts'
 import type { QuantityLeft, ReturnAmounts } from '../../../core/returns.ts'
 import { textOf } from '../../../core/text.ts'
-import { baseQuantityOf, HALF_THOUSANDTH, isUneven, resolveLineUnit } from '../../../core/units.ts'
+import {
+  baseQuantityOf,
+  exceedsStoredDecimals,
+  MAX_QUANTITY_ROUNDING,
+  resolveLineUnit,
+} from '../../../core/units.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { isWithAuthority } from '../invoices/einvoicing.ts'
@@ -141,9 +146,9 @@ export function returnableLines(
     const back = soFar?.quantity ?? 0
     const remaining = Math.max(0, round(original - back, 4))
     // For packs with an uneven content, the invoice and each return line were rounded, and the next one will be.
-    const rounding = isUneven(packing.pieces_per_pack)
-      ? Math.abs(original - line.quantity * factor) + HALF_THOUSANDTH * ((soFar?.parts ?? 0) + 2)
-      : HALF_THOUSANDTH
+    const rounding = exceedsStoredDecimals(packing.pieces_per_pack)
+      ? Math.abs(original - line.quantity * factor) + MAX_QUANTITY_ROUNDING * ((soFar?.parts ?? 0) + 2)
+      : MAX_QUANTITY_ROUNDING
     const prices = priceOf(line, original, factor)
     return {
       id: line.id,

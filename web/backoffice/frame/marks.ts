@@ -1,5 +1,5 @@
 /** Small elements that several screens of the console show. */
-import { type Administrator, companyScope } from '../../../core/administrators.ts'
+import { type Administrator, companiesInScope } from '../../../core/administrators.ts'
 import { figureCard } from '../../frame/figureCards.ts'
 import { badge } from '../../frame/lists/wording.ts'
 import { type Html, html, type IconName, type Insert, icon } from '../../kit/index.ts'
@@ -34,7 +34,7 @@ export function scopeLabel(
   administrator: Administrator,
   { all = 'كافة المنشآت', some = 'منشأة محددة' }: { all?: string; some?: string } = {},
 ): Html {
-  const companies = companyScope(administrator)
+  const companies = companiesInScope(administrator)
   const text = companies ? `${companies.length} ${some}` : all
   return html`<span class="signed">${icon(companies ? 'company' : 'branches')}${text}</span>`
 }

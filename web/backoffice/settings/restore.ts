@@ -1,5 +1,5 @@
 /** Replaces the live database by a backup. */
-import { isolated } from '../../../core/text.ts'
+import { isolateLeftToRight } from '../../../core/text.ts'
 import type { KeptBackup } from '../../../src/backoffice/settings/latestBackup.ts'
 import { base64Of } from '../../engines/export.ts'
 import {
@@ -115,7 +115,7 @@ const choice = (backups: readonly KeptBackup[]): Html =>
     options: selectOptions(
       backups.map(({ filename, sizeFormatted, timestamp }) => ({
         id: filename,
-        name: `${formatDate(timestamp)} (${isolated(sizeFormatted)}) - ${isolated(filename)}`,
+        name: `${formatDate(timestamp)} (${isolateLeftToRight(sizeFormatted)}) - ${isolateLeftToRight(filename)}`,
       })),
       { stored: backups[0]?.filename },
     ),

@@ -1,6 +1,6 @@
 /** How tables and texts show fiscal years and periods. */
 import type { DateRange } from '../../../core/dates.ts'
-import { isolated } from '../../../core/text.ts'
+import { isolateLeftToRight } from '../../../core/text.ts'
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
 import { actionButton, badge, type RowAction, type Words, wordBadge } from '../../frame/index.ts'
 import { type Html, html } from '../../kit/index.ts'
@@ -21,7 +21,7 @@ export const rangeOf = ({ start_date, end_date }: DateRange): Html =>
 
 /** For places that take no markup. Dates are isolated, because they would read backwards after Arabic words. */
 export const rangeText = ({ start_date, end_date }: DateRange): string =>
-  `${isolated(start_date)} إلى ${isolated(end_date)}`
+  `${isolateLeftToRight(start_date)} إلى ${isolateLeftToRight(end_date)}`
 
 export interface PeriodTable {
   year: EffectiveFiscalYear

@@ -1,5 +1,5 @@
 /** Offers to add a missing fiscal year: in a form that was refused because of it, and on the start screen. */
-import { type DateRange, numberOfYear } from '../../../core/dates.ts'
+import { type DateRange, fiscalYearNumber } from '../../../core/dates.ts'
 import { act, type Html, hasMember, heedRefusals, html, icon, type WayOut } from '../../kit/index.ts'
 import { followSettings } from '../../shell/fiscalYear.ts'
 import { addFiscalYear } from './yearForm.ts'
@@ -13,7 +13,7 @@ async function add(missing: DateRange): Promise<boolean> {
   return added !== undefined
 }
 
-const labelOf = (missing: DateRange): string => `إضافة السنة المالية ${numberOfYear(missing)}`
+const labelOf = (missing: DateRange): string => `إضافة السنة المالية ${fiscalYearNumber(missing)}`
 
 const mayAdd = (): boolean => hasMember('openAddFiscalYearModal')
 
@@ -24,7 +24,7 @@ heedRefusals('NO_FISCAL_YEAR', ({ remedy }): WayOut | string => {
 
 /** The same offer for the start screen. */
 export const missingToday = (missing: DateRange): { text: string; way: Html } => ({
-  text: `لم تُضف السنة المالية ${numberOfYear(missing)} بعد، ولا يُقبل أي مستند بتاريخ اليوم قبل إضافتها.`,
+  text: `لم تُضف السنة المالية ${fiscalYearNumber(missing)} بعد، ولا يُقبل أي مستند بتاريخ اليوم قبل إضافتها.`,
   way: mayAdd()
     ? html`<button type="button" class="btn btn-sm" ${act('click', add, { ...missing })}>${icon('plus')}${labelOf(missing)}</button>`
     : html`${WHOM_TO_ASK}`,

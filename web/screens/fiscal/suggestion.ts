@@ -1,11 +1,11 @@
-import { addDays, contains, type DateRange, numberOfYear } from '../../../core/dates.ts'
+import { addDays, contains, type DateRange, fiscalYearNumber } from '../../../core/dates.ts'
 import type { YearFields } from './yearForm.ts'
 
 export const calendarYear = (year: number | string): YearFields => yearOf(twelveMonths(`${year}-01-01`))
 
 /** Default values for a fiscal year with these dates. */
 export const yearOf = (range: DateRange): YearFields => ({
-  name: `السنة المالية ${numberOfYear(range)}`,
+  name: `السنة المالية ${fiscalYearNumber(range)}`,
   ...range,
   period_frequency: 'MONTHLY',
 })
@@ -33,7 +33,7 @@ export function suggestYear(years: readonly DateRange[], today: string): YearFie
   if (contains(next, today)) return { ...next, note: byClock }
   const current = years.find((year) => contains(year, today))
   const reason = current
-    ? `السنة الحالية (${numberOfYear(current)}) مسجلة بالفعل — تم اقتراح السنة التالية (${numberOfYear(next)}) تلقائياً`
+    ? `السنة الحالية (${fiscalYearNumber(current)}) مسجلة بالفعل — تم اقتراح السنة التالية (${fiscalYearNumber(next)}) تلقائياً`
     : `تبدأ في اليوم التالي لآخر سنة مالية مسجلة`
   return { ...next, note: `${reason} (يمكنك التعديل بحرية)` }
 }

@@ -1,5 +1,5 @@
 /** Loads and offers the employees that a dialog can be about. */
-import { isolated } from '../../../core/text.ts'
+import { isolateLeftToRight } from '../../../core/text.ts'
 import type { Employee, EmployeeChoice } from '../../../src/hr/employees/employees.ts'
 import { createPicker, loadRows, type Picker, type PickerSettings } from '../../kit/index.ts'
 import { missingRight } from '../../shell/lists.ts'
@@ -40,7 +40,7 @@ export const employeePicker = (
 ): Picker<Person> =>
   createPicker<Person>({
     id: 'employee_id',
-    placeholder: `اضغط للبحث بكود الموظف (${isolated('EMP-...')}) أو الاسم (عربي / English)...`,
+    placeholder: `اضغط للبحث بكود الموظف (${isolateLeftToRight('EMP-...')}) أو الاسم (عربي / English)...`,
     nothing: missingRight('tenant/employees/choices') ?? 'لا يوجد موظفون مطابقون للبحث',
     rows,
     show: (employee) => {

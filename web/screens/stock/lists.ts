@@ -1,7 +1,7 @@
 /** The lists of products, stock moves, warehouses and warehouse documents. */
 import { isMovable } from '../../../core/itemTypes.ts'
 import { numberOrZero } from '../../../core/numbers.ts'
-import { inPacks } from '../../../core/units.ts'
+import { splitIntoPacks } from '../../../core/units.ts'
 import type { ListedDocument } from '../../../src/stock/documents/documents.ts'
 import type { ListedMove } from '../../../src/stock/moves/history.ts'
 import type { ProductAnswer } from '../../../src/stock/products/products.ts'
@@ -33,7 +33,7 @@ const hasPack = ({ pack_unit, pieces_per_pack }: ProductAnswer): boolean =>
 
 /** The stock in whole packs, with the remaining pieces. */
 export function packsText({ stock_quantity, pack_unit, pieces_per_pack }: ProductAnswer): string {
-  const { packs, loose } = inPacks(numberOrZero(stock_quantity), pieces_per_pack)
+  const { packs, loose } = splitIntoPacks(numberOrZero(stock_quantity), pieces_per_pack)
   return `≈ ${packs} ${pack_unit}${loose > 0 ? ` + ${numberText(loose)} قطعة` : ''}`
 }
 

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { companyScope } from '../../../../core/administrators.ts'
+import { companiesInScope } from '../../../../core/administrators.ts'
 import { platformInquiriesDb } from '../../../db/central.ts'
 import { centralDb, type Db } from '../../../db/connections.ts'
 import { insertRow } from '../../../db/rows.ts'
@@ -141,7 +141,7 @@ function saveDevice(file: Db, tombstone: NewTombstone, device: NewDeviceRecord &
 
 /** The deletions that an administrator may see, latest first, with the state of their workstations. */
 export function getCompanyDeletionTombstones({ user }: Ctx) {
-  const where = and(inScope('company_id', companyScope(user)))
+  const where = and(inScope('company_id', companiesInScope(user)))
   const tombstones = centralDb.all<Tombstone>(
     `SELECT * FROM company_deletion_tombstones WHERE ${where.sql} ORDER BY deleted_at DESC, rowid DESC`,
     ...where.params,

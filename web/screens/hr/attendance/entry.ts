@@ -1,6 +1,6 @@
 /** Dialogs that record attendance, with a preview of the resulting hours. */
 import { nowIn } from '../../../../core/dates.ts'
-import { calculateAttendanceMetrics, isTimeOfDay, USUAL_SCHEDULE } from '../../../../core/workingDay.ts'
+import { calculateAttendanceMetrics, DEFAULT_SCHEDULE, isTimeOfDay } from '../../../../core/workingDay.ts'
 import type { ListedAttendance } from '../../../../src/hr/attendance/records.ts'
 import type { WorkShift } from '../../../../src/hr/shifts/shifts.ts'
 import { formatMinutesToHoursAr, getConfiguredTimezone, getLocalToday } from '../../../engines/index.ts'
@@ -61,7 +61,7 @@ export function previewOf(
   if (DAYS_OFF[status]) return html`حالة اليوم المحددة: ${DAYS_OFF[status]} (لا يتم احتساب ساعات عمل فعلية).`
   if (!check_in && !check_out)
     return html`حدد الوردية أو أدخل وقت الحضور والانصراف لعرض الحسابات التلقائية لساعات العمل والتأخير.`
-  const schedule = { ...(shift ?? USUAL_SCHEDULE), weekend_days_list: [] }
+  const schedule = { ...(shift ?? DEFAULT_SCHEDULE), weekend_days_list: [] }
   const figures = calculateAttendanceMetrics({
     attendanceDate: getLocalToday(),
     status,

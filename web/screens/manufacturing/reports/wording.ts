@@ -1,13 +1,13 @@
 /** The Arabic texts for codes in reports. */
-import { isolated } from '../../../../core/text.ts'
+import { isolateLeftToRight } from '../../../../core/text.ts'
 import { type Words, wordBadge, wordFor } from '../../../frame/index.ts'
 import type { Html } from '../../../kit/index.ts'
 
 /** Isolated, because the percent sign would otherwise move to the other side within Arabic text. */
-export const GROSS_MARGIN = isolated('Gross\u00a0Margin\u00a0%')
-export const MARKUP = isolated('Markup\u00a0%')
+export const GROSS_MARGIN = isolateLeftToRight('Gross\u00a0Margin\u00a0%')
+export const MARKUP = isolateLeftToRight('Markup\u00a0%')
 /** Isolates such terms in a text from the server. */
-export const inOrder = (text: string): string => text.replace(/[A-Z][A-Za-z ]* %/g, isolated)
+export const inOrder = (text: string): string => text.replace(/[A-Z][A-Za-z ]* %/g, isolateLeftToRight)
 
 const ORDER_STATES: Words = {
   DRAFT: { text: 'مسودة', tone: 'warning' },

@@ -1,5 +1,5 @@
 /** Prints the last loaded movement report, with lines for signatures. */
-import { isolated } from '../../../../core/text.ts'
+import { isolateLeftToRight } from '../../../../core/text.ts'
 import { getLocalToday, moneyText, openReportPreview } from '../../../engines/index.ts'
 import { numberText, signedText } from '../../../frame/index.ts'
 import {
@@ -79,7 +79,7 @@ function verdict({ reconciliation }: MovementReport): Html {
 
 function cards({ summary }: MovementReport) {
   const card = (label: string, value: string, amount: number, note = '') => ({
-    label: `${label} (${note}${isolated(moneyText(amount))})`,
+    label: `${label} (${note}${isolateLeftToRight(moneyText(amount))})`,
     value,
   })
   const { transfers_in_quantity, transfers_out_quantity, adjustments_quantity, returns_quantity } = summary

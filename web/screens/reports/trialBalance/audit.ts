@@ -1,5 +1,5 @@
 /** Shows whether the trial balance is balanced, and whether the ledger agrees with other records. */
-import { isolated } from '../../../../core/text.ts'
+import { isolateLeftToRight } from '../../../../core/text.ts'
 import type { Comparison, TrialBalanceStatement } from '../../../../src/reports/types.ts'
 import { badge } from '../../../frame/index.ts'
 import { bidi, type Html, html, notice } from '../../../kit/index.ts'
@@ -40,7 +40,7 @@ export function auditPanel(report: TrialBalanceStatement): Html {
     status === 'RECONCILED'
       ? badge('مطابق تماماً', 'success')
       : badge(
-          `${word}: ${isolated(`${amountText(difference, report)} ${report.company.currency}`)}`,
+          `${word}: ${isolateLeftToRight(`${amountText(difference, report)} ${report.company.currency}`)}`,
           word === 'فارق' ? 'warning' : 'quiet',
         )
   return html`<div class="toolbar"><h3 class="card-title" title="${ABOUT}">فحص ومطابقة الحسابات العامة وحسابات المراقبة المساعدة (Audit & Reconciliation)</h3>

@@ -1,9 +1,9 @@
 /** The dialog that writes a new invoice, with its payment, or corrects a stored one. */
-import { NOTE_BY_HAND } from '../../../../core/einvoicing.ts'
+import { FILE_CREDIT_NOTE_YOURSELF } from '../../../../core/einvoicing.ts'
 import { computeInvoice, type InvoiceAmounts, tolerances } from '../../../../core/invoice.ts'
 import { isPosted } from '../../../../core/invoiceStates.ts'
 import { numberOrZero, round } from '../../../../core/numbers.ts'
-import { isolated } from '../../../../core/text.ts'
+import { isolateLeftToRight } from '../../../../core/text.ts'
 import type { Product } from '../../../../src/stock/products/products.ts'
 import type { DraftPayment } from '../../../../src/trading/invoices/payment.ts'
 import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
@@ -101,7 +101,7 @@ const TEXTS: Record<Side, Texts> = {
     prefix: 'sinv',
     title: 'إنشاء فاتورة مبيعات جديدة',
     party: 'العميل',
-    partyHint: `ابحث بكود العميل (${isolated('CUST-...')}) أو الاسم (عربي / English)...`,
+    partyHint: `ابحث بكود العميل (${isolateLeftToRight('CUST-...')}) أو الاسم (عربي / English)...`,
     addParty: { text: '+ إضافة عميل', call: 'openAddCustomerModal' },
     partyId: 'customer_id',
     warehouse: 'مخزن الصرف',
@@ -685,7 +685,7 @@ async function openNew(side: Side, prepared?: Prepared): Promise<void> {
 }
 
 const ACCEPTED = html`<b>تنبيه قانوني:</b> هذه الفاتورة تم إرسالها واعتمادها رسمياً في منظومة الفاتورة الإلكترونية لمصلحة الضرائب المصرية (ETA).<br>
-  طبقاً للوائح والقوانين الضريبية المصرية، لا يجوز تعديل الفواتير المعتمدة مباشرة. لمعالجة أي فروقات أو مرتجعات، يجب إصدار <b>إشعار دائن (Credit Note)</b> أو <b>إشعار مدين (Debit Note)</b>. ${NOTE_BY_HAND}`
+  طبقاً للوائح والقوانين الضريبية المصرية، لا يجوز تعديل الفواتير المعتمدة مباشرة. لمعالجة أي فروقات أو مرتجعات، يجب إصدار <b>إشعار دائن (Credit Note)</b> أو <b>إشعار مدين (Debit Note)</b>. ${FILE_CREDIT_NOTE_YOURSELF}`
 
 function explain(title: string, text: Html): void {
   void openModal(

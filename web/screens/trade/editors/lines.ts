@@ -1,7 +1,7 @@
 /**
  * The table of lines in the invoice editor: products are added by search, scanner or hand, with their prices and taxes.
  */
-import { discountKept, type InvoiceAmounts, type LineInput } from '../../../../core/invoice.ts'
+import { type InvoiceAmounts, keptDiscount, type LineInput } from '../../../../core/invoice.ts'
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { Product } from '../../../../src/stock/products/products.ts'
 import type { InvoiceLineAnswer } from '../../../../src/trading/invoices/reading.ts'
@@ -145,7 +145,7 @@ export class InvoiceLines {
     if (!stored) return undefined
     const { quantity, discount_rate: discountRate, discount_amount: discountAmount } = stored
     const unitRate = rateOf(this.#side, stored)
-    return discountKept(line, { quantity, unitRate, discountRate, discountAmount }, getDecimalPlaces())
+    return keptDiscount(line, { quantity, unitRate, discountRate, discountAmount }, getDecimalPlaces())
   }
 
   showTotals(lines: InvoiceAmounts['lines']): void {

@@ -1,5 +1,5 @@
 /** The dialog that returns goods of an invoice, or corrects a posted return by replacing it with a new one. */
-import { NOTE_BY_HAND } from '../../../../core/einvoicing.ts'
+import { FILE_CREDIT_NOTE_YOURSELF } from '../../../../core/einvoicing.ts'
 import type { ReturnSearchRow } from '../../../../src/trading/returns/eligibility.ts'
 import type { ReturnAnswer } from '../../../../src/trading/returns/reading.ts'
 import type { ReturnableItems } from '../../../../src/trading/returns/returnable.ts'
@@ -283,7 +283,7 @@ class ReturnEditor {
       html`<b><bdi>${invoice_number}</bdi></b> | ${partyLabel}: <b>${this.#invoice[`${party}_name`] || nobody}</b> | تاريخ الفاتورة:
         <bdi>${invoice_date ?? '-'}</bdi> | إجمالي الفاتورة الأصلية: <b>${moneyText(total_amount)}</b>
         ${badge(eligibility_label, can_return ? 'success' : 'danger')}
-        ${is_filed && html`<br><span class="text-warning">${NOTE_BY_HAND}</span>`}`,
+        ${is_filed && html`<br><span class="text-warning">${FILE_CREDIT_NOTE_YOURSELF}</span>`}`,
     )
   }
 

@@ -4,11 +4,11 @@ import { numberOrZero, PERCENT_DECIMALS, round } from '../../../../core/numbers.
 import {
   baseRateOf,
   creditOf,
-  quantityBack,
+  quantityToReturn,
   type ReturnAmounts,
   type ReturnTerms,
 } from '../../../../core/returns.ts'
-import { inPacks, unitName } from '../../../../core/units.ts'
+import { splitIntoPacks, unitName } from '../../../../core/units.ts'
 import type { ReturnLineAnswer } from '../../../../src/trading/returns/reading.ts'
 import type { ReturnableLine } from '../../../../src/trading/returns/returnable.ts'
 import { getDecimalPlaces, moneyText, priceDecimals } from '../../../engines/index.ts'
@@ -44,7 +44,7 @@ const remainingOf = ({ remaining_base_quantity }: ReturnableLine): number =>
 
 function quantityOf({ line, mode, packs, loose }: Entered): number {
   const entered = (mode === 'base' ? 0 : packs * piecesOf(line)) + (mode === 'pack' ? 0 : loose)
-  return quantityBack(round(entered, 3), line)
+  return quantityToReturn(round(entered, 3), line)
 }
 
 /** The credited amounts, by the same rules as on the server. */
@@ -126,7 +126,7 @@ export class ReturnLines {
       const left = remainingOf(line)
       const pieces = piecesOf(line)
       if (left <= 0) continue
-      const whole = inPacks(left, pieces, line.rounding)
+      const whole = splitIntoPacks(left, pieces, line.rounding)
       entered.packs = mode === 'dual' ? whole.packs : round(left / pieces, 6)
       entered.loose = mode === 'dual' ? round(whole.loose, 3) : left
     }
@@ -257,7 +257,7 @@ function stateOf(entered: Entered): Html {
   if (quantity <= 0) return html`<span class="text-soft">-</span>`
   if (exceeds(entered)) return badge(`${quantity} ${unit} (تجاوز المتبقي: ${remainingOf(line)})`, 'danger')
   if (!line.has_pack_unit) return badge(`${quantity} ${unit}`, 'success')
-  const { packs, loose } = inPacks(quantity, piecesOf(line), line.rounding)
+  const { packs, loose } = splitIntoPacks(quantity, piecesOf(line), line.rounding)
   return badge(`${quantity} ${unit} (${packs} ${packUnit(line)} + ${round(loose, 3)} ${unit})`, 'success')
 }
 
