@@ -21,9 +21,9 @@ import { reverseDocument } from '../src/stock/documents/reversal.ts'
 import { getWarehouseMovementReport } from '../src/stock/moves/movementReport.ts'
 import { updateProduct } from '../src/stock/products/maintenance.ts'
 import { getProducts } from '../src/stock/products/products.ts'
-import { shelfInYear, stockOfYear } from '../src/stock/reading.ts'
+import { stockInYear, stockOfYear } from '../src/stock/reading.ts'
 import { transferStock } from '../src/stock/warehouses/transfers.ts'
-import { atCostOf } from '../src/stock/yearCosts.ts'
+import { withCostsOfYear } from '../src/stock/yearCosts.ts'
 import { createInvoice } from '../src/trading/invoices/creation.ts'
 import { updateInvoice } from '../src/trading/invoices/editing.ts'
 import { voidInvoice } from '../src/trading/invoices/voiding.ts'
@@ -185,7 +185,7 @@ export const ACTS: Readonly<Record<string, () => unknown>> = {
 function worth(id: string): { year: string; place: string; shelf: number; account: number }[] {
   const ofYear = fiscalYears(COMPANY).find((one) => one.id === id)
   const products = db.all<{ id: string; cost_price: number }>('SELECT id, cost_price FROM products')
-  const costs = new Map(atCostOf(ofYear, products).map((row) => [row.id, row.cost_price]))
+  const costs = new Map(withCostsOfYear(ofYear, products).map((row) => [row.id, row.cost_price]))
   const moved = accountMovements(COMPANY, { year: ofYear })
   return db
     .all<{ id: string; account_id: string }>('SELECT id, account_id FROM warehouses')
@@ -204,7 +204,7 @@ async function figures(): Promise<unknown> {
   const ofYears = YEARS.map(async (fiscalYearId) => {
     const year = fiscalYears(COMPANY).find(({ id }) => id === fiscalYearId)
     const { movements, ...report } = await getWarehouseMovementReport(COMPANY, { fiscalYearId })
-    const shelves = GOODS.map((id) => shelfInYear(COMPANY, fiscalYearId, id))
+    const shelves = GOODS.map((id) => stockInYear(COMPANY, fiscalYearId, id))
     const goods = shelves.map(({ cost, held }) => ({ cost, held }))
     return { goods, report, moves: movements.length, books: [...accountMovements(COMPANY, { year })] }
   })

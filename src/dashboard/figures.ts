@@ -11,9 +11,9 @@ import { normalSide } from '../ledger/journal/writer.ts'
 import { ofYear } from '../manufacturing/orders/atWork.ts'
 import { goodsLeftBehind } from '../stock/leftBehind.ts'
 import { scarceProducts } from '../stock/products/lowStock.ts'
-import { atCostOf } from '../stock/yearCosts.ts'
+import { withCostsOfYear } from '../stock/yearCosts.ts'
 import { computeProductStockMapForFy } from '../stock/yearMaps.ts'
-import { spentIn } from '../trading/expenses.ts'
+import { notCancelled } from '../trading/expenses.ts'
 import { total } from './amounts.ts'
 import { inState, once, where, type YearReader, yearReader } from './reader.ts'
 import { treasuryAccounts } from './treasury.ts'
@@ -100,7 +100,7 @@ function tradeFigures({ companyId, one, count, sum, dated }: YearReader) {
     revenue: () => sales().revenue,
     unpaidInvoices: () => sales().unpaid,
     purchaseInvoices: () => count('purchase_invoices', dated('invoice_date')),
-    expenses: () => sum('amount', 'expenses', spentIn(companyId), dated('date')),
+    expenses: () => sum('amount', 'expenses', notCancelled(companyId), dated('date')),
   }
 }
 
@@ -117,7 +117,7 @@ function stockFigures({ companyId, year, all, count, dated, inDecimals }: YearRe
     const fiscalYear = year()
     if (!fiscalYear) return measured
     const left = computeProductStockMapForFy(companyId, fiscalYear)
-    return atCostOf(fiscalYear, measured).map((product) => ({
+    return withCostsOfYear(fiscalYear, measured).map((product) => ({
       ...product,
       quantity: left.get(product.id) ?? 0,
     }))

@@ -2,7 +2,7 @@ import { sum } from '../../core/aggregates.ts'
 import { BOOKED_INVOICE } from '../../core/invoiceStates.ts'
 import { addMonths, MONTH_NAMES } from '../../core/months.ts'
 import { contains } from '../ledger/fiscal/ranges.ts'
-import { spentIn } from '../trading/expenses.ts'
+import { notCancelled } from '../trading/expenses.ts'
 import { toDecimals, total } from './amounts.ts'
 import { chartWindow } from './chartWindow.ts'
 import { inState, type YearReader, yearReader } from './reader.ts'
@@ -96,7 +96,7 @@ const INVOICE = { date: 'invoice_date', amount: 'total_amount', counted: () => i
 const SOURCES = {
   sales_invoices: INVOICE,
   purchase_invoices: INVOICE,
-  expenses: { date: 'date', amount: 'amount', counted: spentIn },
+  expenses: { date: 'date', amount: 'amount', counted: notCancelled },
 }
 
 function byDay({ companyId, all }: YearReader, table: keyof typeof SOURCES, from: string, to: string): Day[] {

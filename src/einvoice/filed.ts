@@ -9,7 +9,7 @@ import { findOwned } from '../db/owned.ts'
 import { insertRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
 import { onStartup } from '../startup.ts'
-import { registerDoubts } from '../trading/invoices/einvoicing.ts'
+import { registerUncertainSubmissions } from '../trading/invoices/einvoicing.ts'
 import type { Invoice } from '../trading/invoices/invoices.ts'
 import { type Actor, logExchange, nameOf } from './log.ts'
 import { forgottenNumbers, restoredAt } from './restored.ts'
@@ -53,7 +53,7 @@ export function mayBeFiled({ company_id, id, created_at }: Invoice): boolean {
   return restored !== null && (latest ?? { created_at }).created_at < restored && !isFiled(company_id, id)
 }
 
-registerDoubts({ mayBeFiled, forgottenNumbers })
+registerUncertainSubmissions({ mayBeFiled, forgottenNumbers })
 
 /**
  * Refuses to send an invoice that may have arrived, unless the user has confirmed that it is missing on the

@@ -1,6 +1,6 @@
 import { getEffectiveFiscalYear, resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { expectedByCount } from '../stock/days.ts'
-import { heldIn, keptHoldings, stockOfYear } from '../stock/reading.ts'
+import { heldIn, stockOfYear, storedHoldings } from '../stock/reading.ts'
 
 /**
  * Returns the stock of each given product, in one warehouse or in all. The result equals that of
@@ -12,7 +12,7 @@ export function stockOf(companyId: string, productIds: readonly string[], date?:
   const holdings = new Map(
     [...new Set(productIds)].map((productId) => [
       productId,
-      year ? stockOfYear(companyId, year, { productId }) : keptHoldings(productId),
+      year ? stockOfYear(companyId, year, { productId }) : storedHoldings(productId),
     ]),
   )
   return (productId: string, warehouseId?: string | null): number => {

@@ -59,9 +59,9 @@ export interface PartyKind {
   keepsNameWhenEmpty: boolean
   invoices: 'sales_invoices' | 'purchase_invoices'
   /** The balances that must be zero before a party can be deleted. */
-  settled: readonly ('raw_balance' | 'balance')[]
+  balancesToSettle: readonly ('raw_balance' | 'balance')[]
   /** Tables whose rows stay, without their party, when it is deleted. */
-  losing: readonly string[]
+  tablesKeptOnDeletion: readonly string[]
   texts: {
     missing: string
     unknown: string
@@ -93,8 +93,8 @@ export const CUSTOMERS: PartyKind = {
   yearBalances: 'customerBalanceMap',
   keepsNameWhenEmpty: true,
   invoices: 'sales_invoices',
-  settled: ['raw_balance'],
-  losing: ['projects'],
+  balancesToSettle: ['raw_balance'],
+  tablesKeptOnDeletion: ['projects'],
   texts: {
     missing: 'العميل غير موجود.',
     unknown: 'Customer not found.',
@@ -123,8 +123,8 @@ export const SUPPLIERS: PartyKind = {
   yearBalances: 'supplierBalanceMap',
   keepsNameWhenEmpty: false,
   invoices: 'purchase_invoices',
-  settled: ['raw_balance', 'balance'],
-  losing: [],
+  balancesToSettle: ['raw_balance', 'balance'],
+  tablesKeptOnDeletion: [],
   texts: {
     missing: 'المورد غير موجود.',
     unknown: 'Supplier not found.',

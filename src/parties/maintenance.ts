@@ -94,8 +94,10 @@ function assertSettled(kind: PartyKind, party: Party): void {
   if (db.get(`SELECT 1 FROM ${invoices} WHERE ${holder}_id = ?`, party.id)) throw new Refusal(texts.invoiced)
   // Check records before balances: otherwise a user would settle the balance first and only then learn that the party
   // cannot be deleted at all.
-  if (isReferenced(db, table, party.id, kind.losing)) throw new Refusal(texts.recorded)
-  const open = kind.settled.map((balance) => party[balance]).find((balance) => Math.abs(balance) > 0.001)
+  if (isReferenced(db, table, party.id, kind.tablesKeptOnDeletion)) throw new Refusal(texts.recorded)
+  const open = kind.balancesToSettle
+    .map((balance) => party[balance])
+    .find((balance) => Math.abs(balance) > 0.001)
   if (open) throw new Refusal(texts.unsettled(round(party.balance || open, 4)))
 }
 

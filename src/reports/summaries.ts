@@ -19,7 +19,7 @@ import {
 import { accountMovements } from '../ledger/journal/days.ts'
 import { dated, type Movement, movementsByAccount } from '../ledger/journal/scope.ts'
 import { COUNTED_ENTRY } from '../ledger/journal/writer.ts'
-import { spentIn } from '../trading/expenses.ts'
+import { notCancelled } from '../trading/expenses.ts'
 import { SIDES, type TradeSide } from '../trading/sides.ts'
 import { netDebit } from './amounts.ts'
 import { withReversals } from './journal.ts'
@@ -76,7 +76,7 @@ export function getCashFlowStatement(companyId: string, startDate?: string, endD
   }
   const found = [
     ...flows('type', 'erp_payments', { sql: "erp_payments.status = 'POSTED'", params: [] }),
-    ...flows("'EXPENSE'", 'expenses', spentIn(companyId)),
+    ...flows("'EXPENSE'", 'expenses', notCancelled(companyId)),
   ]
   const flowOf = (kind: string) => {
     const ofKind = found.filter((flow) => flow.kind === kind)
@@ -201,7 +201,7 @@ export function getProjectProfitability(companyId: string, projectId: string) {
   const spent = and(
     ofCompany(companyId),
     { sql: 'project_id = ?', params: [project.id] },
-    spentIn(companyId),
+    notCancelled(companyId),
     buildDateColumnFyClause(year, 'date'),
   )
   const expenses = db.all<{ amount: number }>(

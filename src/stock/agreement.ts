@@ -3,14 +3,14 @@ import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { and, equal } from '../db/sql.ts'
 import { ROUNDED } from '../db/stockDays.ts'
-import { isWorthAnEntry } from './fractions.ts'
+import { isLargeEnoughToBook } from './fractions.ts'
 import type { Warehouse } from './warehouses/warehouses.ts'
 import { COST_IN_YEAR } from './yearCosts.ts'
 
 /* Checks for reports that the stock is worth what its inventory accounts say. `settlement.ts` keeps both equal. */
 
 /** Without `yearId` the stock of all years, without `warehouse` that of all warehouses. */
-export interface Shelves {
+export interface StockScope {
   companyId: string
   yearId?: string
   warehouse?: Pick<Warehouse, 'id' | 'account_id'>
@@ -26,14 +26,14 @@ export interface Agreement {
  * rounded for each product and warehouse, as when it was booked. Small differences that still wait for an entry
  * (`fractions.ts`) don't count. `roundings` allows for as many further roundings of one smallest currency unit.
  */
-export function agreementOf(shelves: Shelves, booked: number, roundings = 0): Agreement {
+export function agreementOf(shelves: StockScope, booked: number, roundings = 0): Agreement {
   const decimals = bookDecimals(shelves.companyId)
-  const worth = round(worthOf(shelves, decimals), decimals)
-  const apart = Math.abs(worth - booked - waitingOf(shelves)) - roundings / 10 ** decimals
-  return { worth, agrees: apart <= 0 || !isWorthAnEntry(apart, decimals) }
+  const worth = round(valueOfStock(shelves, decimals), decimals)
+  const apart = Math.abs(worth - booked - waitingAmount(shelves)) - roundings / 10 ** decimals
+  return { worth, agrees: apart <= 0 || !isLargeEnoughToBook(apart, decimals) }
 }
 
-function worthOf({ companyId, yearId, warehouse }: Shelves, decimals: number): number {
+function valueOfStock({ companyId, yearId, warehouse }: StockScope, decimals: number): number {
   const { sql, params } = and(
     { sql: 'stock.company_id = ? AND is_latest AND held_in_year <> 0', params: [companyId] },
     equal('stock.fiscal_year_id', yearId),
@@ -52,7 +52,7 @@ function worthOf({ companyId, yearId, warehouse }: Shelves, decimals: number): n
   )
 }
 
-function waitingOf({ companyId, yearId, warehouse }: Shelves): number {
+function waitingAmount({ companyId, yearId, warehouse }: StockScope): number {
   const { sql, params } = and(
     { sql: 'company_id = ?', params: [companyId] },
     equal('fiscal_year_id', yearId),

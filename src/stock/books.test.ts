@@ -83,7 +83,7 @@ const KINDS = Object.keys(DOCUMENTS) as (keyof typeof DOCUMENTS)[]
 const worth = new Map(warehouses.map((id) => [id, 0]))
 const posted: { id: string; values: [warehouseId: string, value: number][] }[] = []
 
-function enter(values: [warehouseId: string, value: number][]): void {
+function addValues(values: [warehouseId: string, value: number][]): void {
   for (const [id, value] of values) worth.set(id, round((worth.get(id) ?? 0) + value, DECIMALS))
 }
 
@@ -108,7 +108,7 @@ function writeDocument(documentDate: string): void {
     [from, atSource * value],
     [to, atDestination * value],
   ]
-  enter(values)
+  addValues(values)
   posted.push({ id, values })
 }
 
@@ -116,13 +116,13 @@ function reverseAny(): void {
   const [document] = posted.splice(random(posted.length), 1)
   if (!document) return
   reverseDocument(ctx, document.id, '')
-  enter(document.values.map(([id, value]) => [id, -value]))
+  addValues(document.values.map(([id, value]) => [id, -value]))
 }
 
 /**
  * Amounts that were booked in addition to the documents: corrected count results and differences from changed costs.
  */
-const bookedBeside = (accountId: string | null | undefined): number =>
+const otherBookings = (accountId: string | null | undefined): number =>
   db.get<{ value: number }>(
     `SELECT TOTAL(line.debit - line.credit) AS value FROM journal_lines line JOIN journal_entries je ON je.id = line.entry_id
      WHERE line.account_id = ? AND (je.reference_type = 'COST_CHANGE' OR je.description LIKE 'فرق %' OR je.id IN (
@@ -135,7 +135,7 @@ function assertWorth(after: string): void {
     const account = getAccount(COMPANY, accounts.get(id))
     assert.equal(
       round(account?.balance, DECIMALS),
-      round(value + bookedBeside(account?.id), DECIMALS),
+      round(value + otherBookings(account?.id), DECIMALS),
       `${id} after ${after}`,
     )
   }
@@ -152,7 +152,7 @@ it('keeps the inventory accounts equal to the value of the stock after random do
   }
 })
 
-const ACTS: readonly [name: string, act: () => unknown][] = [
+const ACTIONS: readonly [name: string, act: () => unknown][] = [
   ['a receipt', move('IN')],
   ['an issue', move('OUT')],
   ['a count', move('ADJUSTMENT')],
@@ -171,7 +171,7 @@ it('keeps products, warehouses and daily balances equal to the sum of all moves 
   // Allow negative stock, so that every random action can be carried out.
   settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
   for (let step = 1; step <= STEPS; step++) {
-    const [name, act] = pick(ACTS)
+    const [name, act] = pick(ACTIONS)
     act()
     const after = `${name} in step ${step}`
     assertStockAgrees(after)

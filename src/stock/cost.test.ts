@@ -10,14 +10,14 @@ const UPDATES =
   /(?:updateRow|putRow)\(\s*'products',[^)]*\)|UPDATE products\b[^`'"]*|(?:INTO|UPDATE) product_costs\b[^`'"]*/g
 
 /** Whether an update lists its columns and leaves out the cost. */
-const sparesCost = (update: string): boolean =>
+const leavesCostUnchanged = (update: string): boolean =>
   !/\bcost_price\b/.test(update) && (update.startsWith('UPDATE') || /\{(?!\s*\.\.\.)[^}]*\}/.test(update))
 
 it('only cost.ts changes the cost of products', () => {
   const writers = globSync('**/*.ts', { cwd: src })
     .map((file) => file.replaceAll('\\', '/'))
     .filter((file) => !/migrations|\.(test|bench|fixture)\.ts$/.test(file))
-    .filter((file) => !(readFileSync(src + file, 'utf8').match(UPDATES) ?? []).every(sparesCost))
+    .filter((file) => !(readFileSync(src + file, 'utf8').match(UPDATES) ?? []).every(leavesCostUnchanged))
   // `olderWork.ts` repeats changes made by an earlier version. `maintenance.ts` removes the cost from the form's data
   // before it writes the rest.
   assert.deepEqual(writers.sort(), ['db/olderWork.ts', 'stock/cost.ts', 'stock/products/maintenance.ts'])

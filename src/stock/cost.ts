@@ -10,19 +10,19 @@ import {
   onYearTurn,
   resolveFiscalYearIdForDate,
 } from '../ledger/fiscal/context.ts'
-import { costsByMoves, costWith, movedSince } from './costByMoves.ts'
+import { costAfterNewMoves, movedSince, replayMoves } from './costByMoves.ts'
 import type { MispricedIssue } from './issuePrices.ts'
-import { passCostOn } from './products/billCosting.ts'
-import { isNothing } from './products/places.ts'
+import { updateBillsUsing } from './products/billCosting.ts'
+import { isNegligible } from './products/places.ts'
 import type { Product } from './products/products.ts'
-import { shelfInYear, stockOfYear } from './reading.ts'
-import { type CostAuthor, causeOf, watchGoods } from './settlement.ts'
+import { stockInYear, stockOfYear } from './reading.ts'
+import { type CostContext, causeOf, rememberStockBefore } from './settlement.ts'
 
 /*
  * The only module that changes the cost of a product after its creation. The cost is a weighted average, kept for each
  * fiscal year in `product_costs`; `products.cost_price` repeats that of the active year.
  *
- * Documents don't compute costs: they write stock moves, and at the end of the transaction `reckonMovedGoods` derives
+ * Documents don't compute costs: they write stock moves, and at the end of the transaction `updateCostsOfMovedGoods` derives
  * the new cost from these moves (`costByMoves.ts`). `settlement.ts` calls it and then books what the new cost changes
  * in the value of the stock. Call the functions of this module inside the transaction that causes the change.
  */
@@ -32,7 +32,7 @@ import { type CostAuthor, causeOf, watchGoods } from './settlement.ts'
  * year stay as they are.
  */
 onYearTurn(({ from, to }) => {
-  for (const year of [from, to]) if (year) keepCosts(year)
+  for (const year of [from, to]) if (year) copyCostsToYear(year)
   if (!to) return
   db.run(
     `UPDATE products SET cost_price = of_year.cost_price,
@@ -58,24 +58,24 @@ export interface GoodsPlace {
  * If production has taken goods at a cost that turns out to be wrong, its orders are repriced. That can change the cost
  * of what they have made, which is then recomputed in the same way.
  */
-export function reckonCost(ctx: Ctx, goods: GoodsPlace): void {
+export function recomputeCost(ctx: Ctx, goods: GoodsPlace): void {
   const { companyId } = ctx
   const due = [goods]
-  const visits = new Map<string, number>()
+  const recomputations = new Map<string, number>()
   for (const { productId, date } of due) {
-    const visit = (visits.get(productId) ?? 0) + 1
-    visits.set(productId, visit)
+    const visit = (recomputations.get(productId) ?? 0) + 1
+    recomputations.set(productId, visit)
     const yearId = resolveFiscalYearIdForDate(companyId, date)
-    const { cost, mispriced, savedOnUnsold } = costsByMoves(companyId, yearId, productId)
-    const before = shelfInYear(companyId, yearId, productId).cost
-    takeCost(ctx, { productId, yearId }, { before, now: cost || before })
+    const { cost, mispriced, savedOnUnsold } = replayMoves(companyId, yearId, productId)
+    const before = stockInYear(companyId, yearId, productId).cost
+    applyCost(ctx, { productId, yearId }, { before, now: cost || before })
     setSavedOnUnsold(ctx, { productId, yearId }, savedOnUnsold)
-    if (mispriced.length > 0 && visit < MOST_VISITS) due.push(...priceIssues(ctx, mispriced))
+    if (mispriced.length > 0 && visit < MAX_RECOMPUTATIONS) due.push(...priceIssues(ctx, mispriced))
   }
 }
 
 /** Stops the loop if products are made of each other in a circle, whose costs would never settle. */
-const MOST_VISITS = 50
+const MAX_RECOMPUTATIONS = 50
 
 type PriceIssues = (ctx: Ctx, issues: readonly MispricedIssue[]) => Iterable<GoodsPlace>
 
@@ -89,35 +89,35 @@ export function registerProduction(pricing: PriceIssues): void {
   priceIssues = pricing
 }
 
-const MOVERS = {}
+const MOVERS_KEY = {}
 
 /** The latest request that has moved goods in the open transaction, by company. */
 const movers = () =>
   db.perTransaction(
-    MOVERS,
+    MOVERS_KEY,
     () => new Map<string, Ctx>(),
     () => {},
   )
 
-/** Called for every move, so that `reckonMovedGoods` can record cost changes under the right user. */
-export const noteMover = (ctx: Ctx): unknown => movers().set(ctx.companyId, ctx)
+/** Called for every move, so that `updateCostsOfMovedGoods` can record cost changes under the right user. */
+export const recordMover = (ctx: Ctx): unknown => movers().set(ctx.companyId, ctx)
 
 /**
  * Recomputes the cost of every product that the transaction has moved. Called once at its end; `row` is the latest row
  * of `stock_moves` from before the transaction.
  */
-export function reckonMovedGoods(row: number): void {
+export function updateCostsOfMovedGoods(row: number): void {
   for (const ctx of movers().values()) {
     const { companyId } = ctx
     const others = movedSince(companyId, row).filter((goods) => {
       const { productId, yearId, day } = goods
-      const shelf = watchGoods({ ...causeOf(ctx, day), yearId }, productId)
-      const now = costWith(companyId, goods, shelf)
-      if (now !== undefined) takeCost(ctx, { productId, yearId }, { before: shelf.cost, now })
+      const shelf = rememberStockBefore({ ...causeOf(ctx, day), yearId }, productId)
+      const now = costAfterNewMoves(companyId, goods, shelf)
+      if (now !== undefined) applyCost(ctx, { productId, yearId }, { before: shelf.cost, now })
       return now === undefined
     })
     // These go last: repricing production can change the cost of the products above, if they are made of these.
-    for (const { productId, day: date } of others) reckonCost(ctx, { productId, date })
+    for (const { productId, day: date } of others) recomputeCost(ctx, { productId, date })
   }
 }
 
@@ -125,9 +125,9 @@ export function reckonMovedGoods(row: number): void {
  * Applies a recomputed cost. Bills of materials use the costs of the active year, so they follow only if that one
  * changes.
  */
-function takeCost(ctx: Ctx, place: CostPlace, { before, now }: { before: number; now: number }): void {
-  if (now !== before && changeCost(ctx, place, now) && isOther(now, before))
-    passCostOn(ctx, place.productId, 'postPurchaseInvoice')
+function applyCost(ctx: Ctx, place: CostPlace, { before, now }: { before: number; now: number }): void {
+  if (now !== before && changeCost(ctx, place, now) && isDifferentCost(now, before))
+    updateBillsUsing(ctx, place.productId, 'postPurchaseInvoice')
 }
 
 /** Sets the cost that a user has entered, in the active fiscal year. */
@@ -143,20 +143,20 @@ export function setProductCost(ctx: Ctx, productId: string, unitCost: number): v
     productId,
     yearId,
   )
-  if (isOther(unitCost, cost_price)) passCostOn(ctx, productId)
+  if (isDifferentCost(unitCost, cost_price)) updateBillsUsing(ctx, productId)
 }
 
 /**
  * Sets the cost of a manufactured product to that of its bill of materials, if none is in stock. Goods in stock keep
  * their cost. Returns the changed fields, or undefined if nothing was changed.
  */
-export function setMadeCost(
-  author: CostAuthor,
+export function setCostFromBill(
+  author: CostContext,
   product: Product,
   unitCost: number,
 ): Partial<Product> | undefined {
   const { id: productId } = product
-  if (isOnShelf(product)) return undefined
+  if (isInStock(product)) return undefined
   changeCost(author, { productId, yearId: activeYearId(author) }, unitCost)
   return costsOf(product, unitCost)
 }
@@ -173,14 +173,14 @@ const costsOf = ({ company_id, pieces_per_pack }: Product, cost_price: number): 
  * Whether any fiscal year has a balance of a product, since the next year opens with these goods at their cost.
  * Balances of several years or warehouses can add up to zero, so the total alone does not tell.
  */
-export const isOnShelf = ({ company_id, id, stock_quantity }: Product): boolean =>
-  !isNothing(stock_quantity) ||
+export const isInStock = ({ company_id, id, stock_quantity }: Product): boolean =>
+  !isNegligible(stock_quantity) ||
   stockOfYear(company_id, getActiveFiscalYearRecord(company_id), { productId: id }).some(
-    ({ quantity }) => !isNothing(quantity),
+    ({ quantity }) => !isNegligible(quantity),
   )
 
 /** Copies the current costs to a year that has none yet, so that later changes in another year don't affect it. */
-const keepCosts = ({ id, company_id }: FiscalYear) =>
+const copyCostsToYear = ({ id, company_id }: FiscalYear) =>
   db.run(
     `INSERT INTO product_costs (company_id, fiscal_year_id, product_id, cost_price)
      SELECT company_id, ?, id, cost_price FROM products WHERE company_id = ? AND cost_price > 0 ON CONFLICT DO NOTHING`,
@@ -189,7 +189,7 @@ const keepCosts = ({ id, company_id }: FiscalYear) =>
   )
 
 /** The same for a single product, when its first move is written into a year. */
-export const keepCost = (yearId: string, productId: string) =>
+export const copyCostToYear = (yearId: string, productId: string) =>
   db.run(
     `INSERT INTO product_costs (company_id, fiscal_year_id, product_id, cost_price)
      SELECT company_id, ?, id, COALESCE(cost_price, 0) FROM products WHERE id = ? ON CONFLICT DO NOTHING`,
@@ -198,18 +198,18 @@ export const keepCost = (yearId: string, productId: string) =>
   )
 
 /** Recomputes a product's cost after moves have been assigned to another fiscal year, without repricing production. */
-export function reckonCostIn(author: CostAuthor, place: CostPlace): void {
+export function recomputeCostInYear(author: CostContext, place: CostPlace): void {
   const { companyId } = author
   const { productId, yearId } = place
-  const before = shelfInYear(companyId, yearId, productId)
-  const { cost, savedOnUnsold } = costsByMoves(companyId, yearId, productId)
+  const before = stockInYear(companyId, yearId, productId)
+  const { cost, savedOnUnsold } = replayMoves(companyId, yearId, productId)
   changeCost(author, place, cost || before.cost)
   setSavedOnUnsold(author, place, savedOnUnsold)
 }
 
-const activeYearId = ({ companyId }: CostAuthor) => getActiveFiscalYearRecord(companyId)?.id
+const activeYearId = ({ companyId }: CostContext) => getActiveFiscalYearRecord(companyId)?.id
 
-const isOther = (unitCost: number, before: number): boolean => !isNothing(unitCost - before)
+const isDifferentCost = (unitCost: number, before: number): boolean => !isNegligible(unitCost - before)
 
 interface CostPlace {
   productId: string
@@ -230,8 +230,8 @@ export const addSavedOnUnsold = (yearId: string | undefined, productId: string, 
   )
 
 /** Stores by how much the cost of goods that left without a sale is lower than their moves say. */
-function setSavedOnUnsold(author: CostAuthor, { productId, yearId }: CostPlace, amount: number): void {
-  watchGoods({ ...causeOf(author), yearId }, productId)
+function setSavedOnUnsold(author: CostContext, { productId, yearId }: CostPlace, amount: number): void {
+  rememberStockBefore({ ...causeOf(author), yearId }, productId)
   db.run(
     'UPDATE product_costs SET saved_on_unsold = ? WHERE product_id = ? AND fiscal_year_id = ?',
     amount,
@@ -241,8 +241,8 @@ function setSavedOnUnsold(author: CostAuthor, { productId, yearId }: CostPlace, 
 }
 
 /** Returns whether `products.cost_price`, the cost shown to users, has changed along with it. */
-function changeCost(author: CostAuthor, { productId, yearId }: CostPlace, cost_price: number): boolean {
-  watchGoods({ ...causeOf(author), yearId }, productId)
+function changeCost(author: CostContext, { productId, yearId }: CostPlace, cost_price: number): boolean {
+  rememberStockBefore({ ...causeOf(author), yearId }, productId)
   if (yearId)
     db.run(
       `INSERT INTO product_costs (company_id, fiscal_year_id, product_id, cost_price) VALUES (?, ?, ?, ?)
@@ -252,7 +252,7 @@ function changeCost(author: CostAuthor, { productId, yearId }: CostPlace, cost_p
       productId,
       cost_price,
     )
-  const isShown = showsCost(activeYearId(author), { productId, yearId })
+  const isShown = isShownCost(activeYearId(author), { productId, yearId })
   const product = isShown && findOwned<Product>('products', author.companyId, productId)
   if (product) updateRow('products', productId, costsOf(product, cost_price))
   return isShown
@@ -262,7 +262,7 @@ function changeCost(author: CostAuthor, { productId, yearId }: CostPlace, cost_p
  * Besides the active year's cost, `products.cost_price` shows that of any other year as long as the active year has
  * none.
  */
-const showsCost = (activeId: string | undefined, { productId, yearId }: CostPlace): boolean =>
+const isShownCost = (activeId: string | undefined, { productId, yearId }: CostPlace): boolean =>
   yearId === activeId ||
   db.get(
     `SELECT 1 FROM products WHERE id = ? AND cost_price > 0

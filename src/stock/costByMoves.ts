@@ -5,9 +5,9 @@ import { db } from '../db/connections.ts'
 import { inList } from '../db/sql.ts'
 import { IS_COUNT, MAY_CHANGE_COST, MOVE_DATE, ORDER_IN_DAY } from '../db/stockDays.ts'
 import { IssuePrices, type MispricedIssue } from './issuePrices.ts'
-import { isMadeHere } from './products/madeCosts.ts'
-import { isNothing } from './products/places.ts'
-import { quantityOn, type Shelf, shelfInYear } from './reading.ts'
+import { hasActiveBill } from './products/madeCosts.ts'
+import { isNegligible } from './products/places.ts'
+import { stockInYear, totalQuantity, type YearStock } from './reading.ts'
 
 /*
  * Computes what one unit of a product costs in a fiscal year: the weighted average that follows from the year's stock
@@ -18,7 +18,7 @@ import { quantityOn, type Shelf, shelfInYear } from './reading.ts'
  * - Reversed or returned goods count as never moved (`sharesLeft`).
  * - A cost that a user has entered starts a new average (`saidCost`).
  *
- * `costsByMoves` replays the whole year. `costWith` avoids that in the usual case, where the latest moves only add to
+ * `replayMoves` replays the whole year. `costAfterNewMoves` avoids that in the usual case, where the latest moves only add to
  * what is there. Nothing is written here; `cost.ts` stores the results.
  */
 
@@ -32,7 +32,7 @@ export const COST_DECIMALS = 8
  * Value of `stock_moves.is_cost_said` for issues to production that an earlier version has priced by other rules. They
  * keep their recorded cost, and the goods left in stock bear the difference.
  */
-export const PRICED_BEFORE = 2
+export const PRICED_BY_EARLIER_VERSION = 2
 
 interface StoredMove {
   id: string
@@ -46,7 +46,7 @@ interface StoredMove {
   unitCost: number | null
   /** The id of the move that this one reverses. */
   undoes: string | null
-  /** 1 if a user has entered the cost, or `PRICED_BEFORE`. Null in moves of earlier versions. */
+  /** 1 if a user has entered the cost, or `PRICED_BY_EARLIER_VERSION`. Null in moves of earlier versions. */
   isSaid: number | null
 }
 
@@ -64,7 +64,7 @@ interface CostedMove extends Pick<StoredMove, 'id' | 'day' | 'row' | 'document' 
   isUnsold: boolean
 }
 
-interface ReckonedCost {
+interface ComputedCost {
   cost: number
   mispriced: MispricedIssue[]
   /** As in `product_costs`. */
@@ -72,26 +72,26 @@ interface ReckonedCost {
 }
 
 /** The unit cost by all moves of the year or, given `before`, the cost at the first move of that document. */
-export const costByMoves = (...asked: Parameters<typeof costsByMoves>): number => costsByMoves(...asked).cost
+export const costByMoves = (...asked: Parameters<typeof replayMoves>): number => replayMoves(...asked).cost
 
 /**
  * Replays the moves of a product in a fiscal year. A cost of 0 means that no move says what the product costs. Besides
  * the cost, the result lists issues to production that were recorded at another cost than they have now.
  */
-export function costsByMoves(
+export function replayMoves(
   companyId: string,
   yearId: string | undefined,
   productId: string,
   before?: string,
-): ReckonedCost {
-  const said = saidCost(yearId, productId)
-  const moves = costed(movesOf(companyId, yearId, productId))
-  const left = sharesLeft(moves)
+): ComputedCost {
+  const userSet = userSetCost(yearId, productId)
+  const moves = withCostRules(movesOf(companyId, yearId, productId))
+  const left = remainingShares(moves)
   let issues = new IssuePrices()
   let held = 0
   let cost = 0
   let savedOnUnsold = 0
-  const follow = (move: CostedMove) => {
+  const replay = (move: CostedMove) => {
     const { document, undone } = move
     const change = undone && left.has(undone) ? 0 : move.change * (left.get(document) ?? 1)
     if (change < 0) issues.leave(move, -change, held, cost)
@@ -100,18 +100,18 @@ export function costsByMoves(
     if (change > 0 && move.isUnsold) savedOnUnsold += change * (cost - move.unitCost)
     held += change
   }
-  const earlier = moves.filter(({ row }) => row <= said.since)
-  const later = moves.filter(({ row }) => row > said.since)
-  const costOnly = (cost: number): ReckonedCost => ({ cost, mispriced: [], savedOnUnsold: 0 })
+  const earlier = moves.filter(({ row }) => row <= userSet.since)
+  const later = moves.filter(({ row }) => row > userSet.since)
+  const costOnly = (cost: number): ComputedCost => ({ cost, mispriced: [], savedOnUnsold: 0 })
   if (before && earlier.some(({ document }) => document === before)) return costOnly(0)
-  earlier.forEach(follow)
+  earlier.forEach(replay)
   savedOnUnsold += issues.savedOnUnsold(cost)
   // The user's cost applies to later moves only. Issues from before it are not repriced.
   issues = new IssuePrices()
-  cost = said.cost
+  cost = userSet.cost
   for (const move of later) {
     if (before && move.document === before) return costOnly(cost)
-    follow(move)
+    replay(move)
   }
   const decimals = bookDecimals(companyId)
   return {
@@ -165,31 +165,31 @@ export function movedSince(companyId: string, row: number): MovedGoods[] {
   return [...byGoods.values()].map((moves) => {
     const [{ productId, yearId, day }] = moves as [(typeof stored)[number]]
     const inPlaceOf = moves.find((move) => move.inPlaceOf)?.inPlaceOf ?? undefined
-    return { productId, yearId: yearId ?? undefined, day, inPlaceOf, moves: costed(moves, documents) }
+    return { productId, yearId: yearId ?? undefined, day, inPlaceOf, moves: withCostRules(moves, documents) }
   })
 }
 
 /**
  * The cost of a product after new moves, computed from the previous cost alone. Returns undefined if the moves affect
- * the cost of earlier or later ones; the caller then needs `costsByMoves`.
+ * the cost of earlier or later ones; the caller then needs `replayMoves`.
  */
-export function costWith(
+export function costAfterNewMoves(
   companyId: string,
   { productId, yearId, day, inPlaceOf, moves }: MovedGoods,
-  before: Shelf,
+  before: YearStock,
 ): number | undefined {
   let { cost } = before
-  let held = quantityOn(before)
+  let held = totalQuantity(before)
   const comesIn = moves.some(({ change }) => change > 0)
   // With negative stock, the goods that arrive also price those that left too early. An empty stock of a manufactured
   // product has the cost of its bill, not of its moves.
-  const isRefill = () => held < 0 || (isNothing(held) && isMadeHere(companyId, productId))
+  const isRefill = () => held < 0 || (isNegligible(held) && hasActiveBill(companyId, productId))
   if (moves.some(({ undone, takesCost }) => undone || takesCost) || (comesIn && isRefill())) return undefined
   if (inPlaceOf || hasMovedAfter(companyId, yearId, productId, day)) {
     const bringsCost = moves.some((move) => move.change > 0 && move.bringsCost)
     return bringsCost
       ? undefined
-      : costSince(companyId, yearId, productId, { day, moveId: inPlaceOf ?? moves[0]?.id })
+      : costUnchangedSince(companyId, yearId, productId, { day, moveId: inPlaceOf ?? moves[0]?.id })
   }
   for (const move of moves) {
     cost = costAfter(move, move.change, { held, cost })
@@ -217,15 +217,15 @@ const hasMovedAfter = (
  * The current cost of a product, if no move since the given day (or since the position of `moveId` in it) can have
  * changed it. Goods that leave after that point don't change the cost either, so the year need not be replayed.
  */
-export function costSince(
+export function costUnchangedSince(
   companyId: string,
   yearId: string | undefined,
   productId: string,
   { day, moveId }: { day: string; moveId?: string },
 ): number | undefined {
   // A manufactured product takes the cost of its bill each time it runs out.
-  const isOnShelf = () => quantityOn(shelfInYear(companyId, yearId, productId)) > 0
-  if (isMadeHere(companyId, productId) && !isOnShelf()) return undefined
+  const isOnShelf = () => totalQuantity(stockInYear(companyId, yearId, productId)) > 0
+  if (hasActiveBill(companyId, productId) && !isOnShelf()) return undefined
   return db.get<{ cost: number }>(
     `SELECT cost_price AS cost FROM product_costs own
      WHERE own.product_id = ? AND own.fiscal_year_id = ? AND cost_price > 0 AND said_since IS NULL AND NOT EXISTS (
@@ -242,7 +242,7 @@ export function costSince(
 }
 
 /** The cost that a user has entered last, and the latest row of `stock_moves` at that time. */
-const saidCost = (yearId: string | undefined, productId: string): { cost: number; since: number } =>
+const userSetCost = (yearId: string | undefined, productId: string): { cost: number; since: number } =>
   db.get<{ cost: number; since: number }>(
     `SELECT said_cost AS cost, said_since AS since FROM product_costs
      WHERE product_id = ? AND fiscal_year_id = ? AND said_since IS NOT NULL`,
@@ -263,7 +263,7 @@ function movesOf(companyId: string, yearId: string | undefined, productId: strin
     productId,
     yearId ?? null,
   )
-  return asCorrected(inOrder(moves))
+  return mergeCorrectedSales(inOrder(moves))
 }
 
 const inOrder = <Move extends StoredMove>(moves: Move[]): Move[] =>
@@ -276,7 +276,7 @@ const inOrder = <Move extends StoredMove>(moves: Move[]): Move[] =>
  * A corrected sale gives goods back and issues others. Merge these moves into one for each day, as if the sale had been
  * written correctly.
  */
-function asCorrected(moves: StoredMove[]): StoredMove[] {
+function mergeCorrectedSales(moves: StoredMove[]): StoredMove[] {
   const corrected = new Set(moves.filter(({ kind }) => kind === CORRECTION).map(({ document }) => document))
   if (corrected.size === 0) return moves
   const known = new Map<string, StoredMove>()
@@ -306,11 +306,11 @@ interface DocumentOfMoves {
 }
 
 /** For these kinds of moves, the document has to be read to know what they do. */
-const IS_DESCRIBED = /^(WAREHOUSE_DOCUMENT|PURCHASE_RETURN|PRODUCTION)/
+const NEEDS_DOCUMENT = /^(WAREHOUSE_DOCUMENT|PURCHASE_RETURN|PRODUCTION)/
 
 /** Reads the warehouse documents, purchase returns and cancelled production orders behind some moves. */
 function documentsOf(moves: readonly StoredMove[]): ReadonlyMap<string | null, DocumentOfMoves> {
-  const ids = moves.flatMap(({ kind, document }) => (document && IS_DESCRIBED.test(kind) ? document : []))
+  const ids = moves.flatMap(({ kind, document }) => (document && NEEDS_DOCUMENT.test(kind) ? document : []))
   if (ids.length === 0) return new Map()
   const { sql, params } = inList('document.id', [...new Set(ids)])
   const documents = db.all<DocumentOfMoves>(
@@ -326,14 +326,14 @@ function documentsOf(moves: readonly StoredMove[]): ReadonlyMap<string | null, D
 }
 
 /** Determines for each move whether it changes the average cost and what it reverses. */
-function costed(moves: readonly StoredMove[], documents = documentsOf(moves)): CostedMove[] {
+function withCostRules(moves: readonly StoredMove[], documents = documentsOf(moves)): CostedMove[] {
   return moves.map((move) => {
     const { id, day, row, kind, document, change } = move
     const unitCost = move.unitCost ?? 0
     const known = documents.get(document)
     const common = { id, day, row, change, unitCost }
     if (kind === TAKES_COST || kind.startsWith('PRODUCTION'))
-      return { ...common, bringsCost: true, isUnsold: false, ...ofOrder(move, Boolean(known)) }
+      return { ...common, bringsCost: true, isUnsold: false, ...productionRules(move, Boolean(known)) }
     const bringsCost = BRINGS_COST.has(known?.type ?? kind)
     const undone = known?.undone ?? (kind.endsWith('_CANCEL') ? document : null)
     const isUnsold = !bringsCost && /^(WAREHOUSE_DOCUMENT|MANUAL)/.test(kind)
@@ -345,13 +345,14 @@ function costed(moves: readonly StoredMove[], documents = documentsOf(moves)): C
  * An order moves goods many times, so each of its moves counts as a document of its own and is reversed by itself. If
  * the order was cancelled, all moves of material count as one document that was reversed.
  */
-function ofOrder(
+function productionRules(
   { id, kind, document, change, undoes, isSaid }: StoredMove,
   isGivenUp: boolean,
 ): Pick<CostedMove, 'document' | 'undone' | 'takenBy' | 'takesCost'> {
   const isIssue = kind === 'PRODUCTION_ORDER' && change < 0
   const isMaterial = isIssue || ['PRODUCTION_RETURN', 'PRODUCTION_REVERSAL'].includes(kind)
-  const takesCost = kind === TAKES_COST || (isIssue && (isSaid ?? PRICED_BEFORE) === PRICED_BEFORE)
+  const takesCost =
+    kind === TAKES_COST || (isIssue && (isSaid ?? PRICED_BY_EARLIER_VERSION) === PRICED_BY_EARLIER_VERSION)
   if (isGivenUp && isMaterial)
     return { document, undone: isIssue ? null : document, takenBy: null, takesCost }
   return { document: id, undone: undoes, takenBy: isIssue && !isSaid ? document : null, takesCost }
@@ -361,7 +362,7 @@ function ofOrder(
  * For each document that was reversed or returned at least in part, the share of its goods that remains. Documents of
  * another fiscal year are missing here, so what reverses them counts as an ordinary move.
  */
-function sharesLeft(moves: readonly CostedMove[]): ReadonlyMap<string | null, number> {
+function remainingShares(moves: readonly CostedMove[]): ReadonlyMap<string | null, number> {
   const add = (to: Map<string | null, number>, id: string | null, change: number) =>
     to.set(id, (to.get(id) ?? 0) + change)
   const back = new Map<string | null, number>()

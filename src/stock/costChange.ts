@@ -9,8 +9,8 @@ import { assertOpenFor } from '../ledger/fiscal/postingGate.ts'
 import { generateCountedEntryNumber } from '../ledger/journal/numbers.ts'
 import { insertEntry, type JournalEntry, type NewLine } from '../ledger/journal/writer.ts'
 import './documentKinds.ts'
-import { isMadeHere } from './products/madeCosts.ts'
-import { knownUser } from './writer.ts'
+import { hasActiveBill } from './products/madeCosts.ts'
+import { existingUserId } from './writer.ts'
 
 /*
  * Writes the journal entry for differences that `settlement.ts` has found between the stock and its inventory accounts.
@@ -40,7 +40,7 @@ export interface CostChange {
 /**
  * The other side of the entry: cost of goods sold for purchased goods, manufacturing variances for manufactured ones.
  */
-const AGAINST = { bought: '311006', made: '5030' } as const satisfies Record<string, GuaranteedCode>
+const COUNTER_ACCOUNTS = { bought: '311006', made: '5030' } as const satisfies Record<string, GuaranteedCode>
 
 /**
  * Books the difference between the value of the stock and its inventory accounts in one entry. `settlement.ts` computes
@@ -56,15 +56,21 @@ export function bookCostChange(change: CostChange): void {
   const memo = `${what} ${nameOf(main?.productId)}${meant.length > 1 ? ' وأصناف أخرى' : ''}`.trim()
   const made = gainOfMade(change, total)
   const against = { made, bought: round(total - made, decimals) }
-  const lines = accounts.map(({ accountId, amount }) => lineOf(accountId, amount, memo))
+  const lines = accounts.map(({ accountId, amount }) => entryLine(accountId, amount, memo))
   for (const [kind, amount] of Object.entries(against))
     if (amount)
-      lines.push(lineOf(ensureAccount(companyId, AGAINST[kind as keyof typeof AGAINST]).id, -amount, memo))
+      lines.push(
+        entryLine(
+          ensureAccount(companyId, COUNTER_ACCOUNTS[kind as keyof typeof COUNTER_ACCOUNTS]).id,
+          -amount,
+          memo,
+        ),
+      )
   lines.push(...differences)
-  const writtenBy = knownUser(userId) ?? null
+  const writtenBy = existingUserId(userId) ?? null
   insertEntry(
     {
-      ...(change.place ?? placeToday(change)),
+      ...(change.place ?? openPlaceOfDay(change)),
       company_id: companyId,
       entry_number: generateCountedEntryNumber(companyId, 'JE-COST-'),
       description: lines[0]?.memo || memo,
@@ -83,7 +89,7 @@ export function bookCostChange(change: CostChange): void {
  * manufactured.
  */
 function gainOfMade({ companyId, goods, decimals }: CostChange, total: number): number {
-  const made = goods.filter(({ productId }) => isMadeHere(companyId, productId))
+  const made = goods.filter(({ productId }) => hasActiveBill(companyId, productId))
   return made.length === goods.length ? total : sum(made, 'gain', decimals)
 }
 
@@ -91,7 +97,7 @@ function nameOf(productId: string | undefined): string {
   return db.get<{ name: string }>('SELECT name FROM products WHERE id = ?', productId)?.name ?? ''
 }
 
-export const lineOf = (account_id: string, amount: number, memo: string): NewLine =>
+export const entryLine = (account_id: string, amount: number, memo: string): NewLine =>
   amount > 0 ? { account_id, debit: amount, memo } : { account_id, credit: -amount, memo }
 
 /**
@@ -115,7 +121,7 @@ export function dayInYear(companyId: string, yearId: string | undefined, day: st
   return day < year.start_date ? year.start_date : day > year.end_date ? year.end_date : day
 }
 
-function placeToday({ companyId, day, yearId, isMoved }: CostChange): EntryPlace {
+function openPlaceOfDay({ companyId, day, yearId, isMoved }: CostChange): EntryPlace {
   const date = dayInYear(companyId, yearId, day)
   if (isMoved) return { date, fiscal_year_id: yearId ?? null, period_id: null }
   const { fiscalYear, period } = assertOpenFor({ companyId, clientLocalDate: day }, 'COST_CHANGE', date)

@@ -6,11 +6,16 @@ import { ensureInventoryPostingAccount } from '../ledger/chart/guaranteed.ts'
 import { ensureChart } from '../ledger/chart/template.ts'
 import { generateCountedEntryNumber } from '../ledger/journal/numbers.ts'
 import { insertEntry } from '../ledger/journal/writer.ts'
-import { lineOf } from './costChange.ts'
+import { entryLine } from './costChange.ts'
 import type { Count } from './days.ts'
-import { FOUND, getPostingAcc, LOST, resolveWarehouseAccount } from './documents/accounts.ts'
-import { causeOf, expectDifference, isUnbookedKind, keepPlace } from './settlement.ts'
-import { isByHand, knownUser, type NewStockMove, type StockChange } from './writer.ts'
+import {
+  COUNT_GAIN_ACCOUNTS,
+  COUNT_LOSS_ACCOUNTS,
+  getPostingAcc,
+  resolveWarehouseAccount,
+} from './documents/accounts.ts'
+import { causeOf, expectDifference, fixEntryPlace, isUnbookedKind } from './settlement.ts'
+import { existingUserId, isByHand, type NewStockMove, type StockChange } from './writer.ts'
 
 /*
  * Corrects the ledger after a move that is dated before a stock count.
@@ -29,22 +34,22 @@ interface CountedGoods extends StockChange {
   count: Count
 }
 
-const EXCHANGED = {}
+const REPLACEMENT_KEY = {}
 
 /** Changes to each count while one document replaces another, by the id of the count. */
-const exchange = () =>
+const replacement = () =>
   db.perTransaction(
-    EXCHANGED,
+    REPLACEMENT_KEY,
     () => ({ isMeant: false, goods: new Map<string, CountedGoods>() }),
     () => {},
   )
 
 /**
- * Books the differences collected by `bookCountedGoods` after `exchangeGoods`. Called at the end of the transaction.
+ * Books the differences collected by `bookCountedGoods` after `beginReplacement`. Called at the end of the transaction.
  */
-export function bookExchangedGoods(): void {
-  const goods = [...exchange().goods.values()]
-  for (const { ctx, count } of goods) keepPlace(causeOf(ctx, count.move_date))
+export function bookReplacedGoods(): void {
+  const goods = [...replacement().goods.values()]
+  for (const { ctx, count } of goods) fixEntryPlace(causeOf(ctx, count.move_date))
   goods.forEach(bookDifference)
 }
 
@@ -53,8 +58,8 @@ export function bookExchangedGoods(): void {
  * difference between the old and the new goods, so both are collected and booked together. A mere difference in price
  * is no counting difference.
  */
-export function exchangeGoods(): void {
-  exchange().isMeant = true
+export function beginReplacement(): void {
+  replacement().isMeant = true
 }
 
 /**
@@ -72,14 +77,16 @@ export function bookCountedGoods(
   const isCountedByHand = isByHand(count.reference_type)
   if (isByHand(referenceType) || isUnbookedKind(ctx.companyId, referenceType)) {
     // The move has no entry of its own, so the difference corrected here remains unexplained.
-    if (!isCountedByHand) expectUnbooked(ctx, date, place, -bookDifference(goods))
-  } else if (isCountedByHand) expectUnbooked(ctx, date, place, -change * (count.unit_cost ?? unitCost))
-  else if (exchange().isMeant) exchange().goods.set(count.id, netOf(exchange().goods.get(count.id), goods))
+    if (!isCountedByHand) expectUnbookedDifference(ctx, date, place, -bookDifference(goods))
+  } else if (isCountedByHand)
+    expectUnbookedDifference(ctx, date, place, -change * (count.unit_cost ?? unitCost))
+  else if (replacement().isMeant)
+    replacement().goods.set(count.id, netDifference(replacement().goods.get(count.id), goods))
   else bookDifference(goods)
 }
 
 /** Tells `settlement.ts` that a difference in the value of a warehouse's goods is not booked by any document. */
-export function expectUnbooked(ctx: Ctx, day: string, place: string | null, worth: number): void {
+export function expectUnbookedDifference(ctx: Ctx, day: string, place: string | null, worth: number): void {
   if (!worth) return
   const { companyId } = ctx
   const { id } = resolveWarehouseAccount(companyId, place) ?? ensureInventoryPostingAccount(companyId)
@@ -87,7 +94,7 @@ export function expectUnbooked(ctx: Ctx, day: string, place: string | null, wort
 }
 
 /** The net difference between goods and those that they replace, at the unit cost of the larger side. */
-function netOf(others: CountedGoods | undefined, goods: CountedGoods): CountedGoods {
+function netDifference(others: CountedGoods | undefined, goods: CountedGoods): CountedGoods {
   if (!others) return goods
   const change = round(others.change + goods.change, 4)
   const { unitCost } = change * goods.change > 0 ? goods : others
@@ -97,7 +104,7 @@ function netOf(others: CountedGoods | undefined, goods: CountedGoods): CountedGo
 /** Books the changed result of a count and returns by how much its value has grown. */
 function bookDifference({ ctx, productId, unitCost, place, change, count }: CountedGoods): number {
   const { companyId, user } = ctx
-  const author = knownUser(user.id) ?? null
+  const author = existingUserId(user.id) ?? null
   const decimals = bookDecimals(companyId)
   const { found, lost } = worthOfDifference(count, change, unitCost)
   const worth = round(found - lost, decimals)
@@ -106,8 +113,8 @@ function bookDifference({ ctx, productId, unitCost, place, change, count }: Coun
   const stock = resolveWarehouseAccount(companyId, place)
   const gain = round(found, decimals)
   const others = [
-    { account: getPostingAcc(companyId, FOUND), amount: gain },
-    { account: getPostingAcc(companyId, LOST), amount: round(worth - gain, decimals) },
+    { account: getPostingAcc(companyId, COUNT_GAIN_ACCOUNTS), amount: gain },
+    { account: getPostingAcc(companyId, COUNT_LOSS_ACCOUNTS), amount: round(worth - gain, decimals) },
   ].filter(({ amount }) => amount)
   if (!stock || others.some(({ account }) => !account || account.id === stock.id)) return 0
   const product = db.get<{ name: string }>('SELECT name FROM products WHERE id = ?', productId)
@@ -124,8 +131,8 @@ function bookDifference({ ctx, productId, unitCost, place, change, count }: Coun
       posted_by: author,
     },
     [
-      lineOf(stock.id, worth, memo),
-      ...others.map(({ account, amount }) => lineOf(account?.id as string, -amount, memo)),
+      entryLine(stock.id, worth, memo),
+      ...others.map(({ account, amount }) => entryLine(account?.id as string, -amount, memo)),
     ],
     'je_wd_',
   )

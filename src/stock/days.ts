@@ -54,7 +54,7 @@ interface GoodsPlace {
  * The first count of a product in a warehouse after a day, or after the move `inPlaceOf` on that day. Only counts of
  * the same fiscal year apply.
  */
-export const countBehind = (
+export const firstCountAfter = (
   companyId: string,
   { productId, warehouseId }: GoodsPlace,
   day: string,
@@ -82,7 +82,7 @@ interface StockDay {
   is_latest: number
 }
 
-const latestDay = ({ sql, params }: SqlClause, day: string): StockDay | undefined =>
+const lastDayUntil = ({ sql, params }: SqlClause, day: string): StockDay | undefined =>
   db.get<StockDay>(
     `SELECT * FROM stock_days WHERE ${sql} AND day <= ? ORDER BY day DESC LIMIT 1`,
     ...params,
@@ -98,20 +98,26 @@ const daysOf = (productId: string, place: string | null, yearId: string | null):
  * Adds a move to the daily balances. If a later count exists, its difference is adjusted; that count is returned as it
  * was before.
  */
-export function enterIntoDays(moved: PlaceChange): Count | undefined {
+export function addMoveToDays(moved: PlaceChange): Count | undefined {
   const { companyId, productId, place, yearId, day, change, unitCost, moveId, inPlaceOf } = moved
   const days = daysOf(productId, place, yearId)
   const lastMove = inPlaceOf ? lastMoveOn(moved) : moveId
-  const before = latestDay(days, day)
-  if (before?.day === day) add(days, companyId, { day, change, unitCost, lastMove })
-  else beginDay(moved, days, { before, lastMove })
-  const count = countBehind(companyId, { productId, warehouseId: place }, day, inPlaceOf ?? moveId, yearId)
+  const before = lastDayUntil(days, day)
+  if (before?.day === day) addToDays(days, companyId, { day, change, unitCost, lastMove })
+  else insertDay(moved, days, { before, lastMove })
+  const count = firstCountAfter(
+    companyId,
+    { productId, warehouseId: place },
+    day,
+    inPlaceOf ?? moveId,
+    yearId,
+  )
   if (count) {
     const { id, move_date, stock_change, unit_cost } = count
     const left = round(stock_change - change, 4)
     db.run('UPDATE stock_moves SET stock_change = ? WHERE id = ?', left, id)
-    add(days, companyId, { day: move_date, change: stock_change, unitCost: unit_cost }, -1)
-    add(days, companyId, { day: move_date, change: left, unitCost: unit_cost })
+    addToDays(days, companyId, { day: move_date, change: stock_change, unitCost: unit_cost }, -1)
+    addToDays(days, companyId, { day: move_date, change: left, unitCost: unit_cost })
   }
   return count
 }
@@ -131,7 +137,7 @@ const lastMoveOn = ({ companyId, productId, place, yearId, day }: PlaceChange): 
   )?.id
 
 /** Creates the row for the first move of a day, starting from the previous day's balance. */
-function beginDay(
+function insertDay(
   { companyId, productId, place, yearId, day, change, unitCost }: PlaceChange,
   days: SqlClause,
   { before, lastMove }: { before: StockDay | undefined; lastMove: string | undefined },
@@ -155,7 +161,7 @@ function beginDay(
     is_latest: isLatest,
     last_move_id: lastMove,
   })
-  if (!isLatest) add(days, companyId, { day: addDays(day, 1), change, unitCost })
+  if (!isLatest) addToDays(days, companyId, { day: addDays(day, 1), change, unitCost })
 }
 
 interface Difference {
@@ -167,7 +173,7 @@ interface Difference {
 }
 
 /** Adds a change to the balances of a day and all later ones. With `sign` -1, removes it. */
-function add(
+function addToDays(
   { sql, params }: SqlClause,
   companyId: string,
   { day, change, unitCost, lastMove }: Difference,
@@ -223,7 +229,7 @@ interface StoredMove {
 
 /** Stock of a product in a warehouse at the end of a day, within the fiscal year of that day. */
 export const heldOn = (companyId: string, productId: string, place: string | null, day: string): number =>
-  latestDay(daysOf(productId, place, resolveFiscalYearIdForDate(companyId, day) ?? null), day)
+  lastDayUntil(daysOf(productId, place, resolveFiscalYearIdForDate(companyId, day) ?? null), day)
     ?.held_in_year ?? 0
 
 /**
@@ -236,7 +242,7 @@ export function expectedByCount(
   day: string,
   inPlaceOf: string | null = null,
 ): number | undefined {
-  const count = countBehind(companyId, goods, day, inPlaceOf)
+  const count = firstCountAfter(companyId, goods, day, inPlaceOf)
   return count && round(count.quantity - count.stock_change, 4)
 }
 
@@ -280,7 +286,7 @@ export const WAS_COUNTED = (sm: string): string =>
  * Where to put a move that reverses another one. If that one was a count, or was already covered by a count when
  * written, the reversal takes its date and position, so that the count covers both. Otherwise undefined.
  */
-export function placeOfUndoing(
+export function positionOfReversal(
   companyId: string,
   undoneId: string | null | undefined,
   day: string,
@@ -296,7 +302,7 @@ export function placeOfUndoing(
 }
 
 /** The last move by which a document has moved a product, in one warehouse or in any. */
-export const moveOf = (
+export const lastMoveOf = (
   companyId: string,
   documentId: string,
   { productId, warehouseId = null }: { productId: string; warehouseId?: string | null },

@@ -7,7 +7,7 @@ import { db } from '../db/connections.ts'
  */
 
 /** The smallest difference to book, in the smallest unit of the currency. */
-const WORTH_AN_ENTRY = 5
+const MIN_UNITS_TO_BOOK = 5
 
 /** yearId is undefined if the company has no fiscal year. */
 interface GoodsAccount {
@@ -20,7 +20,7 @@ interface GoodsAccount {
  * Adds a difference to what is waiting for an inventory account, and returns the amount to book now. Differences from
  * rounding wait until they add up to `WORTH_AN_ENTRY`, or until a product has run out.
  */
-export function dueOf(
+export function amountToBook(
   place: GoodsAccount,
   { gap, isEmptied, decimals }: { gap: number; isEmptied: boolean; decimals: number },
 ): number {
@@ -33,16 +33,16 @@ export function dueOf(
       place.yearId ?? '',
     )?.amount ?? 0
   const amount = round(waiting + added, decimals)
-  const isDue = isEmptied || isWorthAnEntry(amount, decimals)
+  const isDue = isEmptied || isLargeEnoughToBook(amount, decimals)
   const left = isDue ? 0 : amount
-  if (left !== waiting) letWait(place, left)
+  if (left !== waiting) storeWaitingAmount(place, left)
   return isDue ? amount : 0
 }
 
-export const isWorthAnEntry = (amount: number, decimals: number): boolean =>
-  round(Math.abs(amount) * 10 ** decimals, 0) >= WORTH_AN_ENTRY
+export const isLargeEnoughToBook = (amount: number, decimals: number): boolean =>
+  round(Math.abs(amount) * 10 ** decimals, 0) >= MIN_UNITS_TO_BOOK
 
-export const letWait = ({ companyId, accountId, yearId }: GoodsAccount, amount: number) =>
+export const storeWaitingAmount = ({ companyId, accountId, yearId }: GoodsAccount, amount: number) =>
   db.run(
     `INSERT INTO stock_fractions (company_id, account_id, fiscal_year_id, amount) VALUES (?, ?, ?, ?)
      ON CONFLICT (account_id, fiscal_year_id) DO UPDATE SET amount = excluded.amount`,

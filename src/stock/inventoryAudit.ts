@@ -2,13 +2,13 @@ import { announceBy } from '../audit/recorder.ts'
 import { newRowId } from '../db/codes.ts'
 import { insertRow } from '../db/rows.ts'
 import type { Ctx } from '../http/context.ts'
-import { knownUser } from './writer.ts'
+import { existingUserId } from './writer.ts'
 
 export type AuditedEntity =
   'product_lot' | 'product_serial' | 'warehouse_document' | 'production_order' | 'bom' | 'product'
 
 /** Records of these types are announced to open pages here. Manufacturing announces its own. */
-const TOLD_HERE: readonly AuditedEntity[] = ['product_lot', 'product_serial', 'warehouse_document']
+const ANNOUNCED_TYPES: readonly AuditedEntity[] = ['product_lot', 'product_serial', 'warehouse_document']
 
 /**
  * Writes to the inventory audit log and notifies open pages. A failed write is only logged, so that the action itself
@@ -29,12 +29,12 @@ export function logInventoryAudit(
       event_type: event,
       entity_type: entityType,
       entity_id: entityId,
-      user_id: knownUser(user.id),
+      user_id: existingUserId(user.id),
       action_details: JSON.stringify(details),
     })
   } catch (error) {
     console.warn('[Audit] Warning:', (error as Error).message)
   }
-  if (TOLD_HERE.includes(entityType))
+  if (ANNOUNCED_TYPES.includes(entityType))
     announceBy(ctx, { action: event, module: 'INVENTORY', entityType, entityId })
 }

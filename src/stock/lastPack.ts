@@ -11,7 +11,7 @@ interface LeavingGoods {
 }
 
 /** A remainder below this comes from rounding alone, in base units. */
-const CRUMB = 0.005
+const ROUNDING_REMAINDER = 0.005
 
 /**
  * The quantity to issue when a document asks for `quantity`. Invoices round to thousandths: three boards of 2.9768 m²
@@ -28,14 +28,14 @@ export function quantityLeaving(companyId: string, goods: LeavingGoods, date: st
   if (!exceedsStoredDecimals(pack)) return quantity
   const available = availableOn(companyId, goods, date)
   const left = round(available - quantity, 4)
-  const isLast = left < 0 ? -left < pack / 2 && -left <= mostRounded(goods) : left < CRUMB
+  const isLast = left < 0 ? -left < pack / 2 && -left <= maxRoundingError(goods) : left < ROUNDING_REMAINDER
   return isLast && available > 0 ? available : quantity
 }
 
 /**
  * The largest rounding error that the moves of a product in a warehouse can have added up to, including the next one.
  */
-function mostRounded({ productId, warehouseId }: LeavingGoods): number {
+function maxRoundingError({ productId, warehouseId }: LeavingGoods): number {
   const moved = db.get<{ moves: number }>(
     `SELECT COUNT(*) AS moves FROM stock_moves
      WHERE product_id = ? AND (warehouse_id IS ? OR destination_warehouse_id = ?)`,

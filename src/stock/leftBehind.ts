@@ -34,24 +34,26 @@ const END_OF_MOVES = Number.MAX_SAFE_INTEGER
 /**
  * Quantities brought in by posted receipts. Receipts that reverse an issue, or were reversed themselves, don't count.
  */
-const brought = (from: string): string => `SELECT sm.product_id, sm.warehouse_id, SUM(sm.quantity) AS quantity
+const receivedSince = (
+  from: string,
+): string => `SELECT sm.product_id, sm.warehouse_id, SUM(sm.quantity) AS quantity
   FROM ${from} AND document.doc_type = 'RECEIPT' AND document.status = 'POSTED' AND document.reversal_document_id IS NULL
     AND NOT EXISTS (SELECT 1 FROM warehouse_documents undone WHERE undone.reversal_document_id = document.id)
     AND ${ORDER_IN_DAY('sm')} < ?
   GROUP BY sm.product_id, sm.warehouse_id`
 
 /** For all products: reads the receipts of the year. */
-const BY_RECEIPTS = brought(`warehouse_documents document
+const BY_RECEIPTS = receivedSince(`warehouse_documents document
   CROSS JOIN stock_moves sm ON sm.company_id = document.company_id AND sm.reference_id = document.id
   WHERE document.company_id = ? AND document.document_date BETWEEN ? AND ?`)
 
 /** For a few products: reads their own moves of the year, which is faster. */
 const byProducts = (areMeant: string): string =>
-  brought(`stock_moves sm CROSS JOIN warehouse_documents document ON document.id = sm.reference_id
+  receivedSince(`stock_moves sm CROSS JOIN warehouse_documents document ON document.id = sm.reference_id
   WHERE sm.company_id = ? AND sm.fiscal_year_id = ? AND ${areMeant}
     AND ${MAY_CHANGE_COST('sm')} AND sm.reference_type = 'WAREHOUSE_DOCUMENT'`)
 
-const FEW = 500
+const MAX_FEW_PRODUCTS = 500
 
 /** A count in the new year replaces what the previous year has left. */
 const COUNTED = `SELECT 1 FROM stock_moves sm
@@ -83,7 +85,8 @@ export function goodsLeftBehind(
     productIds && inList('old.product_id', productIds),
     equal('old.warehouse_id', warehouseId),
   )
-  const few = productIds && productIds.length < FEW ? inList('sm.product_id', productIds) : undefined
+  const few =
+    productIds && productIds.length < MAX_FEW_PRODUCTS ? inList('sm.product_id', productIds) : undefined
   return db
     .all<LeftGoods>(
       `WITH brought AS MATERIALIZED (${few ? byProducts(few.sql) : BY_RECEIPTS}),
@@ -113,7 +116,7 @@ export function goodsLeftBehind(
 /**
  * Quantity of each product still to be brought into the active fiscal year. Purchase proposals take it into account.
  */
-export function leftOfProducts(
+export function quantitiesLeftBehind(
   companyId: string,
   productIds?: readonly string[],
 ): ReadonlyMap<string, number> {
@@ -127,7 +130,7 @@ export function leftOfProducts(
 export const SHORTAGE = 'SHORTAGE'
 
 /** Adds to a refusal for lack of stock what the user can do instead. */
-export function withWayOut<T>(way: string, work: () => T): T {
+export function addRemedyToShortage<T>(way: string, work: () => T): T {
   try {
     return work()
   } catch (error) {

@@ -25,7 +25,7 @@ import { createManualMove } from './moves/recording.ts'
 import { getLowStockProducts } from './products/lowStock.ts'
 import { deleteProduct, updateProduct } from './products/maintenance.ts'
 import { getProduct } from './products/products.ts'
-import { availableStock, shelfInYear } from './reading.ts'
+import { availableStock, stockInYear } from './reading.ts'
 import { generateReplenishmentPlan } from './replenishment/planning.ts'
 import { getInventoryValuationReport } from './replenishment/valuation.ts'
 import { createWarehouse, deleteWarehouse } from './warehouses/maintenance.ts'
@@ -301,7 +301,7 @@ it('goods left in the previous year are not ordered again and do not prevent cha
 })
 
 it('reports of a viewed year use its own costs and accounts', async (t) => {
-  const worth = () => years.map((id) => shelfInYear(COMPANY, id, productId).cost)
+  const worth = () => years.map((id) => stockInYear(COMPANY, id, productId).cost)
   write('RECEIPT', '2027-01-05', 10)
   const items = [{ productId, quantity: 10, unitCost: 30 }]
   const late = createDocument(ctx, {
@@ -337,7 +337,7 @@ it('reports of a viewed year use its own costs and accounts', async (t) => {
 })
 
 it('the migration keeps the costs stored for each year, and uses the current ones for the others', () => {
-  const worth = () => years.map((id) => shelfInYear(COMPANY, id, productId).cost)
+  const worth = () => years.map((id) => stockInYear(COMPANY, id, productId).cost)
   const entries = () => db.get('SELECT COUNT(*) FROM journal_entries')
   const before = entries()
   db.exec(`DROP TABLE product_costs;

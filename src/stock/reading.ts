@@ -108,7 +108,7 @@ export function stockOfYear(
 }
 
 /** SQL expressions of the surrounding query for the product and, optionally, the warehouse. */
-interface Asked {
+interface StockColumns {
   product: string
   warehouse?: string
   /** The stored total over all years, used if the company has no fiscal years. */
@@ -116,7 +116,7 @@ interface Asked {
 }
 
 /** SQL for the stock of many products in the active fiscal year, even if the user looks at another one. */
-export function heldNow(companyId: string, { product, warehouse, kept }: Asked): SqlClause {
+export function currentStockSql(companyId: string, { product, warehouse, kept }: StockColumns): SqlClause {
   const year = getActiveFiscalYearRecord(companyId)
   if (!year) return { sql: `COALESCE(${kept}, 0)`, params: [] }
   const place = warehouse ? `AND warehouse_id = ${warehouse}` : ''
@@ -128,7 +128,7 @@ export function heldNow(companyId: string, { product, warehouse, kept }: Asked):
 }
 
 /** Quantities of a product by warehouse, and its unit cost, in one fiscal year. */
-export interface Shelf {
+export interface YearStock {
   cost: number
   /** False if the year has no cost of its own yet and uses the current one. */
   isKept: boolean
@@ -140,7 +140,7 @@ export interface Shelf {
   held: ReadonlyMap<string | null, number>
 }
 
-interface OnShelf {
+interface StockRow {
   own: number | null
   saved: number | null
   today: number | null
@@ -149,8 +149,8 @@ interface OnShelf {
   worth: number | null
 }
 
-export function shelfInYear(companyId: string, yearId: string | undefined, productId: string): Shelf {
-  const rows = db.all<OnShelf>(
+export function stockInYear(companyId: string, yearId: string | undefined, productId: string): YearStock {
+  const rows = db.all<StockRow>(
     `SELECT own.cost_price AS own, own.saved_on_unsold AS saved, product.cost_price AS today, day.warehouse_id,
        day.held_in_year AS quantity, day.worth_in_year AS worth
      FROM products product
@@ -175,10 +175,11 @@ export function shelfInYear(companyId: string, yearId: string | undefined, produ
   return { cost, isKept: own !== null, savedOnSales: difference - (saved ?? 0), held: new Map(held) }
 }
 
-export const quantityOn = ({ held }: Pick<Shelf, 'held'>): number => sum([...held.values()], undefined, 4)
+export const totalQuantity = ({ held }: Pick<YearStock, 'held'>): number =>
+  sum([...held.values()], undefined, 4)
 
 /** Balances and values of a fiscal year before a day, by product and warehouse. */
-export function goodsBefore(
+export function balancesBefore(
   companyId: string,
   day: string,
   year: Pick<FiscalYear, 'id'>,
@@ -233,7 +234,7 @@ export function stockHoldings(companyId: string, question: StockQuestion): Holdi
   const { productId, date, fiscalYearId } = question
   const named = fiscalYearId || date ? resolveFiscalYearIdForDate(companyId, date, fiscalYearId) : undefined
   const year = getEffectiveFiscalYear(companyId, named)
-  return year ? stockOfYear(companyId, year, { productId }) : keptHoldings(productId)
+  return year ? stockOfYear(companyId, year, { productId }) : storedHoldings(productId)
 }
 
 /** The total of `stockHoldings` in one warehouse, or in all. */
@@ -246,7 +247,7 @@ export const heldIn = (holdings: readonly Holding[], warehouseId?: string | null
   sumIf(holdings, ({ warehouse_id }) => !warehouseId || warehouse_id === warehouseId, 'quantity', 4)
 
 /** The stored totals over all years by warehouse. A null warehouse stands for stock outside any of them. */
-export function keptHoldings(productId: string): Holding[] {
+export function storedHoldings(productId: string): Holding[] {
   return db.all<Holding>(
     `SELECT warehouse_id, quantity FROM warehouse_stock WHERE product_id = ?
      UNION ALL

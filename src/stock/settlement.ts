@@ -9,15 +9,22 @@ import { KEEPS_GOODS } from '../ledger/chart/warehouses.ts'
 import { kindOfMove } from '../ledger/documentKinds.ts'
 import { getActiveFiscalYearRecord, resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { COUNTED_ENTRY, type NewLine } from '../ledger/journal/writer.ts'
-import { reckonMovedGoods } from './cost.ts'
-import { addSaleCost, bookCostChange, dayInYear, type EntryPlace, lineOf, openPlaceIn } from './costChange.ts'
-import { bookExchangedGoods } from './countedGoods.ts'
+import { updateCostsOfMovedGoods } from './cost.ts'
+import {
+  addSaleCost,
+  bookCostChange,
+  dayInYear,
+  type EntryPlace,
+  entryLine,
+  openPlaceIn,
+} from './costChange.ts'
+import { bookReplacedGoods } from './countedGoods.ts'
 import { WAS_COUNTED } from './days.ts'
 import { resolveWarehouseAccount } from './documents/accounts.ts'
-import { updateReceiptOwners } from './documents/receiptOwners.ts'
-import { dueOf, isWorthAnEntry, letWait } from './fractions.ts'
-import { isMadeHere } from './products/madeCosts.ts'
-import { type Shelf, shelfInYear } from './reading.ts'
+import { updateReceiptEntries } from './documents/receiptOwners.ts'
+import { amountToBook, isLargeEnoughToBook, storeWaitingAmount } from './fractions.ts'
+import { hasActiveBill } from './products/madeCosts.ts'
+import { stockInYear, type YearStock } from './reading.ts'
 import { valueAt } from './worth.ts'
 
 /*
@@ -28,10 +35,10 @@ import { valueAt } from './worth.ts'
  * cost. A back-dated purchase, for example, raises the average: goods sold since then have cost more than was booked.
  * The difference is found and booked once, at the end of each transaction (see `transaction` below):
  *
- * 1. While the transaction runs, `watchGoods` remembers quantity and cost of each product before its first change.
+ * 1. While the transaction runs, `rememberStockBefore` remembers quantity and cost of each product before its first change.
  *    `writer.ts` calls it for every stock move, `cost.ts` for every new cost.
- * 2. `reckonMovedGoods` (`cost.ts`) sets the cost that follows from the moves (`costByMoves.ts`).
- * 3. `bookExchangedGoods` (`countedGoods.ts`) corrects what later stock counts have found.
+ * 2. `updateCostsOfMovedGoods` (`cost.ts`) sets the cost that follows from the moves (`costByMoves.ts`).
+ * 3. `bookReplacedGoods` (`countedGoods.ts`) corrects what later stock counts have found.
  * 4. `settle` compares, for each inventory account, by how much the value of its stock has changed with what the
  *    transaction's entries have booked there.
  * 5. `bookCostChange` (`costChange.ts`) books the difference against the cost of goods sold. Differences of a few cents
@@ -46,7 +53,7 @@ import { valueAt } from './worth.ts'
  */
 
 /** The user is missing when a cost is only read. */
-export type CostAuthor = Pick<Ctx, 'companyId' | 'clientLocalDate'> & { user?: { id: string } }
+export type CostContext = Pick<Ctx, 'companyId' | 'clientLocalDate'> & { user?: { id: string } }
 
 /** Whose goods change, on which day and by which user. */
 export interface Cause {
@@ -57,24 +64,24 @@ export interface Cause {
   userId?: string | null
 }
 
-export const causeOf = ({ companyId, clientLocalDate, user }: CostAuthor, day = clientLocalDate): Cause => ({
+export const causeOf = ({ companyId, clientLocalDate, user }: CostContext, day = clientLocalDate): Cause => ({
   companyId,
   day,
   userId: user?.id,
 })
 
 /** All changes of one transaction to the stock of one company and fiscal year. */
-interface Act {
+interface YearChanges {
   cause: Cause
   /** Undefined until the company has a fiscal year. */
   yearId: string | undefined
   /** Quantity and cost of each product before its first change, by product id. */
-  shelves: Map<string, Shelf>
+  shelves: Map<string, YearStock>
   /** Current quantity and cost, by product id. A product is removed here when it changes. */
-  latest: Map<string, Shelf>
+  latest: Map<string, YearStock>
   known: KnownDifference[]
   carried: CarriedGoods[]
-  /** Date and period for the entry, if set before the end by `keepPlace`. */
+  /** Date and period for the entry, if set before the end by `fixEntryPlace`. */
   place?: EntryPlace
   decimals: number
 }
@@ -103,7 +110,7 @@ interface Transaction {
   /** The latest rows of both tables before the transaction. */
   lastEntry: number
   lastMove: number
-  acts: Act[]
+  acts: YearChanges[]
 }
 
 /** The changes of one product in the transaction. */
@@ -118,14 +125,14 @@ interface Change {
   savedOnSales: number
 }
 
-const ACTS = {}
+const CHANGES_KEY = {}
 
 /**
  * Call this before moving goods of a product or changing its cost, in the same transaction. Returns quantity and cost
  * from before the transaction's first change.
  */
-export function watchGoods(cause: Cause, productId: string): Shelf {
-  const act = actOf(cause)
+export function rememberStockBefore(cause: Cause, productId: string): YearStock {
+  const act = changesInYear(cause)
   const shelf = act.shelves.get(productId) ?? shelfOf(act, productId)
   act.shelves.set(productId, shelf)
   act.latest.delete(productId)
@@ -134,24 +141,24 @@ export function watchGoods(cause: Cause, productId: string): Shelf {
 
 /** Announces a difference that a document makes between its goods and their account, and what to book for it. */
 export function expectDifference(cause: Cause, difference: KnownDifference): void {
-  actOf(cause).known.push(difference)
+  changesInYear(cause).known.push(difference)
 }
 
 /**
  * Fixes date and period of the differences to those of the latest entry so far, even if the transaction writes entries
  * on other days later.
  */
-export function keepPlace(cause: Cause): void {
-  const act = actOf(cause)
+export function fixEntryPlace(cause: Cause): void {
+  const act = changesInYear(cause)
   act.place = placeOf(act)
 }
 
 /** Announces goods that move from one fiscal year to another together with the entries of their documents. */
-export function carryGoods(cause: Cause, carried: CarriedGoods): void {
-  actOf(cause).carried.push(carried)
+export function expectCarriedGoods(cause: Cause, carried: CarriedGoods): void {
+  changesInYear(cause).carried.push(carried)
 }
 
-function actOf(cause: Cause): Act {
+function changesInYear(cause: Cause): YearChanges {
   const { companyId, day } = cause
   const { acts } = transaction()
   const yearId = cause.yearId ?? resolveFiscalYearIdForDate(companyId, day)
@@ -164,19 +171,19 @@ function actOf(cause: Cause): Act {
     acts.push(act)
     return act
   }
-  if (known.yearId !== yearId) enterYear(known, yearId)
+  if (known.yearId !== yearId) assignYear(known, yearId)
   return known
 }
 
 /** A company's first document may create its first fiscal year, which then takes in everything from before. */
-function enterYear(act: Act, yearId: string | undefined): void {
+function assignYear(act: YearChanges, yearId: string | undefined): void {
   act.yearId = yearId
   act.latest.clear()
 }
 
 const transaction = (): Transaction =>
   db.perTransaction(
-    ACTS,
+    CHANGES_KEY,
     (): Transaction => {
       const latest = db.get<{ entry: number | null; move: number | null }>(
         'SELECT (SELECT MAX(rowid) FROM journal_entries) AS entry, (SELECT MAX(rowid) FROM stock_moves) AS move',
@@ -184,10 +191,10 @@ const transaction = (): Transaction =>
       return { lastEntry: latest?.entry ?? 0, lastMove: latest?.move ?? 0, acts: [] }
     },
     ({ acts, lastMove }) => {
-      reckonMovedGoods(lastMove)
-      bookExchangedGoods()
+      updateCostsOfMovedGoods(lastMove)
+      bookReplacedGoods()
       acts.forEach(settle)
-      updateReceiptOwners(lastMove)
+      updateReceiptEntries(lastMove)
     },
   )
 
@@ -203,57 +210,57 @@ interface MovedGoods {
  * the same in all as if they had left at once. If the stock has changed by another quantity, as before a count, the
  * value of the goods themselves is returned.
  */
-export function worthMoved(cause: Cause, goods: MovedGoods, move: () => unknown): number {
+export function measureValueChange(cause: Cause, goods: MovedGoods, move: () => unknown): number {
   const { productId, warehouseId, quantity, unitCost } = goods
-  const act = actOf(cause)
+  const act = changesInYear(cause)
   const { decimals } = act
   const shelf = shelfOf(act, productId)
   if (!act.shelves.has(productId)) act.shelves.set(productId, shelf)
   move()
-  const before = heldAt(shelf.held, warehouseId)
-  const after = heldAt(shelfOf(act, productId).held, warehouseId)
+  const before = quantityAt(shelf.held, warehouseId)
+  const after = quantityAt(shelfOf(act, productId).held, warehouseId)
   return round(Math.abs(after - before) - quantity, 4) === 0
     ? round(Math.abs(valueAt(after, unitCost, decimals) - valueAt(before, unitCost, decimals)), decimals)
     : valueAt(quantity, unitCost, decimals)
 }
 
-const heldAt = (held: Shelf['held'], warehouseId: string | null | undefined): number =>
+const quantityAt = (held: YearStock['held'], warehouseId: string | null | undefined): number =>
   warehouseId ? (held.get(warehouseId) ?? 0) : sum([...held.values()], undefined, 4)
 
-function shelfOf({ cause: { companyId }, yearId, latest }: Act, productId: string): Shelf {
-  const shelf = latest.get(productId) ?? shelfInYear(companyId, yearId, productId)
+function shelfOf({ cause: { companyId }, yearId, latest }: YearChanges, productId: string): YearStock {
+  const shelf = latest.get(productId) ?? stockInYear(companyId, yearId, productId)
   latest.set(productId, shelf)
   return shelf
 }
 
-function settle(act: Act): void {
+function settle(act: YearChanges): void {
   const { companyId } = act.cause
-  if (!act.yearId) enterYear(act, getActiveFiscalYearRecord(companyId)?.id)
+  if (!act.yearId) assignYear(act, getActiveFiscalYearRecord(companyId)?.id)
   const { yearId, decimals } = act
   const changes = changesOf(act)
   if (changes.length === 0) return
   const products = new Set(changes.map(({ productId }) => productId))
   const known = act.known.filter(({ productId }) => !productId || products.has(productId))
 
-  const { gaps, emptied } = compare(act, changes, known)
+  const { gaps, emptied } = compareWithLedger(act, changes, known)
   const accounts = [...gaps].flatMap(([accountId, gap]) => {
     const isEmptied = emptied.has(accountId)
-    const amount = dueOf({ companyId, accountId, yearId }, { gap, isEmptied, decimals })
+    const amount = amountToBook({ companyId, accountId, yearId }, { gap, isEmptied, decimals })
     return amount ? [{ accountId, amount }] : []
   })
   // After a transfer between warehouses, rounding alone can leave a few cents. Move them along instead of booking a
   // gain.
   const fraction = sum(accounts, 'amount', decimals)
   const other = accounts.length > 1 && accounts.find(({ accountId }) => !emptied.has(accountId))
-  if (other && fraction && !isWorthAnEntry(fraction, decimals)) {
+  if (other && fraction && !isLargeEnoughToBook(fraction, decimals)) {
     other.amount = round(other.amount - fraction, decimals)
-    letWait({ companyId, accountId: other.accountId, yearId }, fraction)
+    storeWaitingAmount({ companyId, accountId: other.accountId, yearId }, fraction)
   }
   const differences = linesOf(known, decimals)
   const isBooked = accounts.length + differences.length > 0
   // The changes of several products can cancel each other out. Then nothing is booked, but the cost of their sales
   // still changes.
-  const repriced = changes.filter(({ savedOnSales }) => isWorthAnEntry(savedOnSales, decimals))
+  const repriced = changes.filter(({ savedOnSales }) => isLargeEnoughToBook(savedOnSales, decimals))
   if (!isBooked && repriced.length === 0) return
   const isCarried = act.carried.length > 0
   const place =
@@ -262,7 +269,7 @@ function settle(act: Act): void {
   for (const { productId, savedOnSales } of repriced) addSaleCost(companyId, productId, day, -savedOnSales)
   if (!isBooked) return
   if (isCarried && !place)
-    for (const { accountId, amount } of accounts) letWait({ companyId, accountId, yearId }, amount)
+    for (const { accountId, amount } of accounts) storeWaitingAmount({ companyId, accountId, yearId }, amount)
   else
     bookCostChange({
       ...act.cause,
@@ -280,10 +287,10 @@ function settle(act: Act): void {
  * For each inventory account, how much more its stock has gained than was booked there (`gaps`), and the accounts in
  * which a product has run out (`emptied`).
  */
-function compare(act: Act, changes: readonly Change[], known: readonly KnownDifference[]) {
+function compareWithLedger(act: YearChanges, changes: readonly Change[], known: readonly KnownDifference[]) {
   const { cause, decimals } = act
   const { companyId } = cause
-  const gaps = bookedBy(ofAct(act))
+  const gaps = bookedBy(entriesOf(act))
   const add = (id: string, amount: number) => gaps.set(id, (gaps.get(id) ?? 0) + amount)
   for (const { taken } of act.carried) for (const [id, amount] of taken) add(id, amount)
   for (const { inStock, worth } of known) add(inStock, -worth)
@@ -305,12 +312,14 @@ function compare(act: Act, changes: readonly Change[], known: readonly KnownDiff
  */
 function linesOf(known: readonly KnownDifference[], decimals: number): NewLine[] {
   const lines = known.flatMap(({ inStock, worth, against }) =>
-    against ? [lineOf(inStock, worth, against.memo), lineOf(against.accountId, -worth, against.memo)] : [],
+    against
+      ? [entryLine(inStock, worth, against.memo), entryLine(against.accountId, -worth, against.memo)]
+      : [],
   )
   return [...Map.groupBy(lines, ({ account_id, memo }) => `${account_id} ${memo}`).values()].flatMap(
     (same) => {
       const amount = sum(same, ({ debit = 0, credit = 0 }) => debit - credit, decimals)
-      return amount && same[0] ? lineOf(same[0].account_id, amount, same[0].memo ?? '') : []
+      return amount && same[0] ? entryLine(same[0].account_id, amount, same[0].memo ?? '') : []
     },
   )
 }
@@ -322,7 +331,7 @@ const gainOf = ({ productId, places, moved }: Change, known: readonly KnownDiffe
 })
 
 /** The changes of all products whose stock is in the ledger. */
-function changesOf(act: Act): Change[] {
+function changesOf(act: YearChanges): Change[] {
   const { decimals } = act
   const moves = [...movesOf(act), ...act.carried.flatMap((carried) => carried.moves)]
   return [...act.shelves].flatMap(([productId, before]) => {
@@ -356,7 +365,7 @@ export interface Moved {
   isByHand?: number
 }
 
-const movesOf = ({ cause: { companyId }, yearId }: Act): Moved[] =>
+const movesOf = ({ cause: { companyId }, yearId }: YearChanges): Moved[] =>
   db.all<Moved>(
     `SELECT product_id, warehouse_id, reference_type, TOTAL(IIF(type = 'TRANSFER' OR ${WAS_COUNTED('stock_moves')}, 0, stock_change * unit_cost)) AS worth
      FROM stock_moves NOT INDEXED WHERE rowid > ? AND company_id = ? AND fiscal_year_id IS ?
@@ -367,7 +376,7 @@ const movesOf = ({ cause: { companyId }, yearId }: Act): Moved[] =>
   )
 
 const isBooked = (
-  { cause: { companyId } }: Act,
+  { cause: { companyId } }: YearChanges,
   { reference_type, isByHand }: Pick<Moved, 'reference_type' | 'isByHand'>,
 ): boolean => !isByHand && !isUnbookedKind(companyId, reference_type)
 
@@ -379,9 +388,9 @@ export const isUnbookedKind = (companyId: string, referenceType: string): boolea
  * A company can keep its production out of the ledger; then later cost changes of manufactured products are not booked
  * either. A product that has a bill but was only bought counts as ordinary stock.
  */
-function isInLedger(act: Act, productId: string): boolean {
+function isInLedger(act: YearChanges, productId: string): boolean {
   const { cause, yearId } = act
-  if (isBooked(act, { reference_type: 'PRODUCTION_ORDER' }) || !isMadeHere(cause.companyId, productId))
+  if (isBooked(act, { reference_type: 'PRODUCTION_ORDER' }) || !hasActiveBill(cause.companyId, productId))
     return true
   return !db.get(
     `SELECT 1 FROM stock_moves WHERE product_id = ? AND fiscal_year_id IS ? AND reference_type = 'PRODUCTION_ORDER'`,
@@ -394,7 +403,7 @@ function isInLedger(act: Act, productId: string): boolean {
  * The journal entries of the transaction for this fiscal year. Entries without a year count for that of their date,
  * else for the active one.
  */
-const ofAct = ({ cause: { companyId }, yearId }: Act): SqlClause =>
+const entriesOf = ({ cause: { companyId }, yearId }: YearChanges): SqlClause =>
   and(
     {
       // Without this hint, SQLite expects many entries and starts with the accounts.
@@ -411,8 +420,8 @@ const ofAct = ({ cause: { companyId }, yearId }: Act): SqlClause =>
   )
 
 /** Date and period of the latest entry in this year, if there is one. */
-function placeOf(act: Act): EntryPlace | undefined {
-  const { sql, params } = ofAct(act)
+function placeOf(act: YearChanges): EntryPlace | undefined {
+  const { sql, params } = entriesOf(act)
   return db.get<EntryPlace>(
     `SELECT date, fiscal_year_id, period_id FROM journal_entries je NOT INDEXED WHERE ${sql} ORDER BY je.rowid DESC LIMIT 1`,
     ...params,

@@ -14,7 +14,7 @@ import { accountMovements } from '../ledger/journal/days.ts'
 import { createJournalEntry } from '../ledger/journal/entries.ts'
 import { createInvoice } from '../trading/invoices/creation.ts'
 import { SIDES } from '../trading/sides.ts'
-import { shelfInYear } from './reading.ts'
+import { stockInYear } from './reading.ts'
 import { createWarehouse } from './warehouses/maintenance.ts'
 
 const ctx = ctxOf()
@@ -34,7 +34,7 @@ const trade = (side: typeof SIDES.sales, quantity: number, price: number, invoic
 /** For each fiscal year: value of the stock, balance of the inventory account, and cost of goods sold. */
 const outcome = () =>
   fiscalYears(COMPANY).map((year) => {
-    const { cost, held } = shelfInYear(COMPANY, year.id, 'oil')
+    const { cost, held } = stockInYear(COMPANY, year.id, 'oil')
     const booked = ['123000', '311006'].map((code) => {
       const id = getAccountByCode(COMPANY, code)?.id ?? ''
       const { debit = 0, credit = 0 } = accountMovements(COMPANY, { year }).get(id) ?? {}

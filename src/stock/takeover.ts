@@ -3,11 +3,18 @@ import { db } from '../db/connections.ts'
 import { and, inList } from '../db/sql.ts'
 import { onTakeover } from '../ledger/fiscal/stockMoves.ts'
 import { COUNTED_ENTRY } from '../ledger/journal/writer.ts'
-import { reckonCostIn } from './cost.ts'
+import { recomputeCostInYear } from './cost.ts'
 import { WAS_COUNTED } from './days.ts'
-import { bookedBy, type CarriedGoods, carryGoods, causeOf, type Moved, watchGoods } from './settlement.ts'
+import {
+  bookedBy,
+  type CarriedGoods,
+  causeOf,
+  expectCarriedGoods,
+  type Moved,
+  rememberStockBefore,
+} from './settlement.ts'
 
-interface GoingMoves extends Moved {
+interface MovesToTakeOver extends Moved {
   /** Null if the company had closed all its fiscal years. */
   yearId: string | null
   /** The dates of the moves, as a JSON array. */
@@ -21,7 +28,7 @@ interface GoingMoves extends Moved {
  * follow from these moves.
  */
 onTakeover(({ id, company_id: companyId, start_date, end_date }) => {
-  const going = db.all<GoingMoves>(
+  const going = db.all<MovesToTakeOver>(
     `SELECT fiscal_year_id AS yearId, product_id, warehouse_id, reference_type, reference_type = 'MANUAL' AS isByHand,
        JSON_GROUP_ARRAY(DISTINCT move_date) AS days,
        TOTAL(IIF(type = 'TRANSFER' OR ${WAS_COUNTED('stock_moves')}, 0, stock_change * unit_cost)) AS worth
@@ -36,19 +43,19 @@ onTakeover(({ id, company_id: companyId, start_date, end_date }) => {
   )
   if (going.length === 0) return undefined
   const leaving = [...Map.groupBy(going, ({ yearId }) => yearId)].flatMap(([yearId, moves]) =>
-    yearId ? { yearId, ...negated({ moves, taken: takenWith(companyId, moves, yearId) }) } : [],
+    yearId ? { yearId, ...negated({ moves, taken: creditedWith(companyId, moves, yearId) }) } : [],
   )
-  const coming = { yearId: id, moves: going, taken: takenWith(companyId, going) }
+  const coming = { yearId: id, moves: going, taken: creditedWith(companyId, going) }
   const author = { companyId, clientLocalDate: companyToday(companyId) }
   const places = [...leaving, coming].flatMap(({ yearId, ...goods }) => {
     const cause = { ...causeOf(author), yearId }
     const productIds = new Set(goods.moves.map(({ product_id }) => product_id))
-    for (const productId of productIds) watchGoods(cause, productId)
-    carryGoods(cause, goods)
+    for (const productId of productIds) rememberStockBefore(cause, productId)
+    expectCarriedGoods(cause, goods)
     return [...productIds].map((productId) => ({ productId, yearId }))
   })
   return () => {
-    for (const place of places) reckonCostIn(author, place)
+    for (const place of places) recomputeCostInYear(author, place)
   }
 })
 
@@ -58,7 +65,11 @@ const negated = ({ moves, taken }: CarriedGoods): CarriedGoods => ({
 })
 
 /** Credits minus debits of the inventory accounts in the entries of the moves' days, in one fiscal year or in all. */
-function takenWith(companyId: string, moves: readonly GoingMoves[], yearId?: string): Map<string, number> {
+function creditedWith(
+  companyId: string,
+  moves: readonly MovesToTakeOver[],
+  yearId?: string,
+): Map<string, number> {
   const days = moves.flatMap((moved): string[] => JSON.parse(moved.days))
   return bookedBy(
     and(

@@ -8,13 +8,13 @@ import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
 import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { assertInYear } from '../ledger/fiscal/missingYear.ts'
-import { addSavedOnUnsold, keepCost, noteMover } from './cost.ts'
-import { bookCountedGoods, expectUnbooked } from './countedGoods.ts'
-import { type Count, enterIntoDays, heldOn, placeOfUndoing } from './days.ts'
+import { addSavedOnUnsold, copyCostToYear, recordMover } from './cost.ts'
+import { bookCountedGoods, expectUnbookedDifference } from './countedGoods.ts'
+import { addMoveToDays, type Count, heldOn, positionOfReversal } from './days.ts'
 import './documentKinds.ts'
-import { shelfInYear } from './reading.ts'
+import { stockInYear } from './reading.ts'
 import './takeover.ts'
-import { causeOf, watchGoods } from './settlement.ts'
+import { causeOf, rememberStockBefore } from './settlement.ts'
 
 /*
  * The only module that writes stock moves. `writeStockMove` also updates everything derived from them: daily balances,
@@ -72,11 +72,11 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
   assertExact(asked.quantity, asked.unitCost)
   assertInYear(companyId, asked.date)
   return db.transaction(() => {
-    const move = { ...asked, ...placeOfUndoing(companyId, asked.undoes, asked.date) }
+    const move = { ...asked, ...positionOfReversal(companyId, asked.undoes, asked.date) }
     const { date, type } = move
     const yearId = move.fiscalYearId ?? resolveFiscalYearIdForDate(companyId, date)
-    const shelf = watchGoods({ ...causeOf(ctx, date), yearId }, move.productId)
-    if (yearId && !shelf.isKept) keepCost(yearId, move.productId)
+    const shelf = rememberStockBefore({ ...causeOf(ctx, date), yearId }, move.productId)
+    if (yearId && !shelf.isKept) copyCostToYear(yearId, move.productId)
     const changes = changesOf(companyId, move)
     const row = {
       id: newRowId('sm_', 'stock_moves'),
@@ -99,35 +99,35 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
       out_since: move.outSince,
       undoes: move.undoes,
       is_cost_said: move.isCostSaid ?? false,
-      created_by: knownUser(user.id),
+      created_by: existingUserId(user.id),
       created_at: move.createdAt,
       move_date: date,
       fiscal_year_id: yearId ?? null,
     }
     insertRow('stock_moves', row)
-    const known = changes.map((change) => {
+    const written = changes.map((change) => {
       const place = { companyId, productId: move.productId, yearId: row.fiscal_year_id, day: date }
       const { id: moveId, in_place_of: inPlaceOf } = row
-      const count = enterIntoDays({ ...place, ...change, unitCost: move.unitCost, moveId, inPlaceOf })
+      const count = addMoveToDays({ ...place, ...change, unitCost: move.unitCost, moveId, inPlaceOf })
       return { ...change, count }
     })
-    for (const { count, ...change } of known)
+    for (const { count, ...change } of written)
       if (count) {
         bookCountedGoods(ctx, move, change, count)
         addSavedOnUnsold(yearId, move.productId, change.change * ((count.unit_cost ?? 0) - shelf.cost))
       } else if (isByHand(move.referenceType)) {
         // `shelf` is from the start of the transaction. A bill of materials may have changed the cost since.
-        const { cost } = shelfInYear(companyId, yearId, move.productId)
-        expectUnbooked(ctx, date, change.place, change.change * cost)
+        const { cost } = stockInYear(companyId, yearId, move.productId)
+        expectUnbookedDifference(ctx, date, change.place, change.change * cost)
       }
-    keep(companyId, move.productId, known)
-    noteMover(ctx)
+    updateStoredTotals(companyId, move.productId, written)
+    recordMover(ctx)
     return {
       id: row.id,
       moveNumber: row.move_number,
       // A getter, because few callers need the query.
       get newStock() {
-        return heldOf(move.productId)
+        return totalInStock(move.productId)
       },
     }
   })
@@ -160,7 +160,7 @@ function changesOf(companyId: string, move: NewStockMove): [StockChange, ...Stoc
 }
 
 /** Deactivates the counts of a reversed document, so that moves dated before them no longer change their result. */
-export const endCounts = (companyId: string, documentId: string): unknown =>
+export const deactivateCounts = (companyId: string, documentId: string): unknown =>
   db.run(
     'UPDATE stock_moves SET found = NULL WHERE company_id = ? AND reference_id = ?',
     companyId,
@@ -177,14 +177,15 @@ export function assertExact(quantity: number, unitCost: number): void {
 export const isByHand = (referenceType: string): boolean => referenceType === 'MANUAL'
 
 /** Updates the stored totals over all fiscal years. */
-function keep(
+function updateStoredTotals(
   companyId: string,
   productId: string,
   changes: readonly (StockChange & { count: Count | undefined })[],
 ): void {
   // A change dated before a later count leaves the current stock as it is.
   const lasting = changes.filter(({ count }) => !count)
-  for (const { place, change } of lasting) if (place) keepInWarehouse(companyId, productId, place, change)
+  for (const { place, change } of lasting)
+    if (place) updateWarehouseTotal(companyId, productId, place, change)
   db.run(
     `UPDATE products SET stock_quantity = COALESCE(stock_quantity, 0) + ?, updated_at = datetime('now')
      WHERE id = ?`,
@@ -193,10 +194,10 @@ function keep(
   )
 }
 
-const heldOf = (productId: string): number =>
+const totalInStock = (productId: string): number =>
   db.get<{ held: number }>('SELECT stock_quantity AS held FROM products WHERE id = ?', productId)?.held ?? 0
 
-function keepInWarehouse(companyId: string, productId: string, place: string, change: number): void {
+function updateWarehouseTotal(companyId: string, productId: string, place: string, change: number): void {
   db.run(
     `INSERT INTO warehouse_stock (id, company_id, warehouse_id, product_id, quantity) VALUES (?, ?, ?, ?, ?)
      ON CONFLICT (company_id, warehouse_id, product_id)
@@ -237,7 +238,7 @@ const countMoves = (companyId: string): number =>
     ?.moves ?? 0
 
 /** The id, if the user exists in the company's database. Platform users may be missing there. */
-export function knownUser(id: string | null | undefined): string | undefined {
+export function existingUserId(id: string | null | undefined): string | undefined {
   return db.cachedInTransaction(`user ${id}`, () =>
     db.get<{ id: string }>('SELECT id FROM users WHERE id = ?', id),
   )?.id

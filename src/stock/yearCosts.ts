@@ -24,7 +24,7 @@ interface Priced {
 export type CostYear = Partial<Pick<FiscalYear, 'id' | 'is_active'>> | null | undefined
 
 /** Returns the products with `cost_price` of the given year. Stored rows have that of the active one. */
-export function atCostOf<Product extends Priced>(
+export function withCostsOfYear<Product extends Priced>(
   year: CostYear,
   products: readonly Product[],
 ): readonly Product[] {
@@ -43,7 +43,11 @@ export function atCostOf<Product extends Priced>(
 }
 
 /** Returns the product with `cost_price` of the fiscal year in which `day` lies. */
-export function atCostOn<Product extends Priced>(companyId: string, day: string, product: Product): Product {
+export function withCostOnDay<Product extends Priced>(
+  companyId: string,
+  day: string,
+  product: Product,
+): Product {
   const id = resolveFiscalYearIdForDate(companyId, day)
-  return atCostOf({ id }, [product])[0] as Product
+  return withCostsOfYear({ id }, [product])[0] as Product
 }

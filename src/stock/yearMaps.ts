@@ -3,7 +3,7 @@ import { getCompanyLocalizationConfig } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import type { FiscalYear } from '../ledger/fiscal/context.ts'
 import { stockOfYear } from './reading.ts'
-import { atCostOf } from './yearCosts.ts'
+import { withCostsOfYear } from './yearCosts.ts'
 
 export interface WarehouseStats {
   products_count: number
@@ -51,5 +51,5 @@ function productCosts(companyId: string, year: FiscalYear): Map<string, number> 
     'SELECT id, cost_price FROM products WHERE company_id = ?',
     companyId,
   )
-  return new Map(atCostOf(year, rows).map(({ id, cost_price }) => [id, numberOrZero(cost_price)]))
+  return new Map(withCostsOfYear(year, rows).map(({ id, cost_price }) => [id, numberOrZero(cost_price)]))
 }

@@ -131,45 +131,46 @@ function documents(table: string, ...states: string[]): string[] {
 }
 
 /** Runs an action on a random document, if there is one. */
-function onAny(table: string, states: string[], act: (id: string) => unknown): void {
+function onRandom(table: string, states: string[], act: (id: string) => unknown): void {
   const found = documents(table, ...states)
   if (found.length > 0) act(pick(found))
 }
 
 type Act = [name: string, act: (side: TradeSide) => unknown]
 
-const ACTS: readonly Act[] = [
+const ACTIONS: readonly Act[] = [
   ['a draft', (side) => createInvoice(ctx, side, randomInvoice(side))],
   ['a posted invoice', (side) => createInvoice(ctx, side, { ...randomInvoice(side), auto_post: true })],
-  ['a posting', (side) => onAny(side.invoices.table, ['DRAFT'], (id) => postInvoice(ctx, side, id))],
+  ['a posting', (side) => onRandom(side.invoices.table, ['DRAFT'], (id) => postInvoice(ctx, side, id))],
   [
     'an edit',
     (side) =>
-      onAny(side.invoices.table, side.name === 'sales' ? ['DRAFT', 'POSTED', 'PAID'] : ['DRAFT'], (id) =>
+      onRandom(side.invoices.table, side.name === 'sales' ? ['DRAFT', 'POSTED', 'PAID'] : ['DRAFT'], (id) =>
         updateInvoice(ctx, side, id, randomInvoice(side)),
       ),
   ],
   [
     'a void',
-    (side) => onAny(side.invoices.table, ['DRAFT', 'POSTED', 'PAID'], (id) => voidInvoice(ctx, side, id, '')),
+    (side) =>
+      onRandom(side.invoices.table, ['DRAFT', 'POSTED', 'PAID'], (id) => voidInvoice(ctx, side, id, '')),
   ],
   [
     'a return',
     (side) =>
-      onAny(side.invoices.table, ['POSTED', 'PAID'], (id) =>
+      onRandom(side.invoices.table, ['POSTED', 'PAID'], (id) =>
         createReturn(ctx, side, { ...randomReturn(side, id), post_now: random(3) > 0 }),
       ),
   ],
   [
     'the posting of a return',
-    (side) => onAny(side.returns.table, ['DRAFT'], (id) => postReturn(ctx, side, id)),
+    (side) => onRandom(side.returns.table, ['DRAFT'], (id) => postReturn(ctx, side, id)),
   ],
   [
     'the cancellation of a return',
-    (side) => onAny(side.returns.table, ['DRAFT', 'POSTED'], (id) => cancelReturn(ctx, side, id, '')),
+    (side) => onRandom(side.returns.table, ['DRAFT', 'POSTED'], (id) => cancelReturn(ctx, side, id, '')),
   ],
   ['a voucher', (side) => createPayment(ctx, randomPayment(side))],
-  ['the void of a voucher', () => onAny('erp_payments', ['POSTED'], (id) => voidPayment(ctx, id, ''))],
+  ['the void of a voucher', () => onRandom('erp_payments', ['POSTED'], (id) => voidPayment(ctx, id, ''))],
   ['an expense', () => createExpense(ctx, { amount: (1 + random(90_000)) / 100, date: TODAY })],
   ['an expense taken back, or that taken back again', () => takeBack(pick(expenseList(COMPANY).all())?.id)],
 ]
@@ -343,7 +344,7 @@ function trade(acts: readonly Act[]): void {
     assertDemandsAgree(what)
     assertExpensesAgree(what)
     // Manual counts change the stock without an entry.
-    if (acts === ACTS) assertShelvesAgree(what)
+    if (acts === ACTIONS) assertShelvesAgree(what)
   }
   for (const [name] of acts) assert.ok((done.get(name) ?? 0) > STEPS / 40, `Hardly ever ${name}`)
 }
@@ -351,7 +352,7 @@ function trade(acts: readonly Act[]): void {
 for (const decimals of ['2', '3', '1', '0']) {
   it(`keeps ledger and stock equal with ${decimals} decimals, and leaves zero after everything is undone`, async () => {
     settings.write(COMPANY, 'number_decimal_places', decimals, 'general')
-    trade(ACTS)
+    trade(ACTIONS)
     await assertEarningsAgree()
     await assertReportsAgree()
 
@@ -375,5 +376,5 @@ it('keeps parties, ledger and stock equal while goods are counted', () => {
       quantity: 1 + random(60),
       warehouseId: pick(['wh_1', 'wh_2']),
     })
-  trade([...ACTS, ['a count', count]])
+  trade([...ACTIONS, ['a count', count]])
 })

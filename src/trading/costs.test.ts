@@ -17,7 +17,7 @@ import { createDocument } from '../stock/documents/drafts.ts'
 import { postDocument } from '../stock/documents/posting.ts'
 import { reverseDocument } from '../stock/documents/reversal.ts'
 import { getWarehouseMovementReport } from '../stock/moves/movementReport.ts'
-import { quantityOn, shelfInYear } from '../stock/reading.ts'
+import { stockInYear, totalQuantity } from '../stock/reading.ts'
 import { createWarehouse } from '../stock/warehouses/maintenance.ts'
 import { transferStock } from '../stock/warehouses/transfers.ts'
 import { createInvoice } from './invoices/creation.ts'
@@ -65,7 +65,7 @@ function balances(): Record<string, number> {
 /** For a fiscal year: the value of the product's stock, and the balance of the warehouse's account. */
 function worthIn(name: string): number[] {
   const year = fiscalYears(COMPANY).find((one) => one.name === name)
-  const { cost, held } = shelfInYear(COMPANY, year?.id, product)
+  const { cost, held } = stockInYear(COMPANY, year?.id, product)
   const account = db.get<{ id: string }>("SELECT id FROM accounts WHERE code = '123000'")?.id as string
   const { debit = 0, credit = 0 } = accountMovements(COMPANY, { year }).get(account) ?? {}
   return [(held.get(store) ?? 0) * cost, round(debit - credit)]
@@ -278,7 +278,8 @@ it('goods received for free and then sold come back at no cost', () => {
 
 it('correcting a sale moves its goods on its own day, so that a later count keeps its result', () => {
   const years = fiscalYears(COMPANY)
-  const held = () => quantityOn(shelfInYear(COMPANY, years.find(({ is_active }) => is_active)?.id, product))
+  const held = () =>
+    totalQuantity(stockInYear(COMPANY, years.find(({ is_active }) => is_active)?.id, product))
   const count = () => {
     const items = [{ productId: product, quantity: 80 }]
     const place = { sourceWarehouseId: store, destinationWarehouseId: store, documentDate: '2026-03-05' }

@@ -96,7 +96,7 @@ function countOnBusyDay(): void {
   if (days.length > 0) writeDocument('COUNT', 20 + random(60), productId, pick(days).day)
 }
 
-function onAny(
+function onRandom(
   table: string,
   act: (id: string) => unknown,
   condition = "status IN ('POSTED', 'PAID')",
@@ -114,14 +114,17 @@ function sendBack(side: TradeSide, id: string): void {
   createReturn(ctx, side, { original_invoice_id: id, return_date: anyDay(), lines: all, post_now: true })
 }
 
-const ACTS: readonly [name: string, act: () => unknown][] = [
+const ACTIONS: readonly [name: string, act: () => unknown][] = [
   ['a purchase', () => createInvoice(ctx, purchases, invoice())],
   ['a sale', () => createInvoice(ctx, sales, invoice())],
-  ['an edit', () => onAny('sales_invoices', (id) => updateInvoice(ctx, sales, id, invoice()))],
-  ['the void of a sale', () => onAny('sales_invoices', (id) => voidInvoice(ctx, sales, id, ''))],
-  ['the void of a purchase', () => onAny('purchase_invoices', (id) => voidInvoice(ctx, purchases, id, ''))],
-  ['a return', () => onAny('sales_invoices', (id) => sendBack(sales, id))],
-  ['the end of a return', () => onAny('sales_returns', (id) => cancelReturn(ctx, sales, id, ''))],
+  ['an edit', () => onRandom('sales_invoices', (id) => updateInvoice(ctx, sales, id, invoice()))],
+  ['the void of a sale', () => onRandom('sales_invoices', (id) => voidInvoice(ctx, sales, id, ''))],
+  [
+    'the void of a purchase',
+    () => onRandom('purchase_invoices', (id) => voidInvoice(ctx, purchases, id, '')),
+  ],
+  ['a return', () => onRandom('sales_invoices', (id) => sendBack(sales, id))],
+  ['the end of a return', () => onRandom('sales_returns', (id) => cancelReturn(ctx, sales, id, ''))],
   ['a count', () => writeDocument('COUNT', 20 + random(60))],
   ['a count between moves', countOnBusyDay],
   ['a correction', () => writeDocument('ADJUSTMENT', 1 + random(9))],
@@ -144,7 +147,7 @@ const ACTS: readonly [name: string, act: () => unknown][] = [
   [
     'a reversal',
     () =>
-      onAny(
+      onRandom(
         'warehouse_documents',
         (id) => reverseDocument(ctx, id, ''),
         `status = 'POSTED' AND reversal_document_id IS NULL
@@ -213,7 +216,7 @@ it('after random actions, balances equal the sum of the moves and the ledger the
   for (let step = 1; step <= STEPS; step++) {
     year = step < STEPS / 3 ? 2025 : 2026
     makeActive(COMPANY, years.find(({ name }) => name === `${year}`)?.id as string)
-    const [name, act] = pick(ACTS)
+    const [name, act] = pick(ACTIONS)
     const after = `${name} in step ${step}`
     try {
       act()
@@ -232,7 +235,7 @@ it('after random actions, balances equal the sum of the moves and the ledger the
     db.get('SELECT 1 FROM stock_moves WHERE in_place_of IS NOT NULL'),
     'no correction took the position of an earlier move',
   )
-  for (const [name] of ACTS) assert.ok((done.get(name) ?? 0) > 2, `Hardly ever ${name}`)
+  for (const [name] of ACTIONS) assert.ok((done.get(name) ?? 0) > 2, `Hardly ever ${name}`)
   const kept = daysKept()
   recomputeStockDays(db)
   assert.deepEqual(kept, daysKept())

@@ -66,7 +66,8 @@ for (const side of Object.values(SIDES)) {
       items: [{ [side.rate]: price, tax_rate: 0 }],
       ...data,
     })
-  const toNobody = (price: number, paid_amount: number) => invoice(price, { [side.partyId]: '', paid_amount })
+  const withoutParty = (price: number, paid_amount: number) =>
+    invoice(price, { [side.partyId]: '', paid_amount })
   const giveBack = ({ id, lines }: InvoiceAnswer, data: Data = {}) =>
     createReturn(ctx, side, {
       original_invoice_id: id,
@@ -152,7 +153,7 @@ for (const side of Object.values(SIDES)) {
     })
 
     it('a return for an invoice without a party refunds exactly what was paid, in cash', () => {
-      const paid = toNobody(57, 57)
+      const paid = withoutParty(57, 57)
       assert.throws(() => giveBack(paid), /يلزم رده نقداً/)
       const refunded = giveBack(paid, { refund_method: 'CASH' })
       assert.deepEqual([refunded.refund_amount, cash()], [57, 0])
@@ -160,10 +161,10 @@ for (const side of Object.values(SIDES)) {
       cancelReturn(ctx, side, refunded.id, '')
       assert.equal(cash(), 57 * inflow)
 
-      const [inPart, unpaid] = [toNobody(100, 30), toNobody(40, 0)]
+      const [inPart, unpaid] = [withoutParty(100, 30), withoutParty(40, 0)]
       assert.equal(giveBack(inPart, { refund_method: 'CASH' }).refund_amount, 30)
       assert.equal(giveBack(unpaid, { refund_method: 'CASH' }).refund_method, 'ON_ACCOUNT')
-      assert.equal(giveBack(toNobody(40, 0)).refund_method, 'ON_ACCOUNT')
+      assert.equal(giveBack(withoutParty(40, 0)).refund_method, 'ON_ACCOUNT')
       assert.equal(cash(), 57 * inflow)
       assertBooksAgree()
     })
@@ -178,7 +179,7 @@ for (const side of Object.values(SIDES)) {
       voidInvoice(ctx, side, invoice(7, { paid_amount: 7 }).id, '')
       assert.deepEqual([cash(), owed()], [47 * inflow, -47])
 
-      voidInvoice(ctx, side, toNobody(57, 57).id, '')
+      voidInvoice(ctx, side, withoutParty(57, 57).id, '')
       assert.equal(cash(), 47 * inflow)
       assertBooksAgree()
     })

@@ -52,7 +52,7 @@ const ACCOUNTS: readonly (readonly [words: readonly string[], code: string, name
  * The ids of expenses whose entry was reversed. If the reversal was reversed too, the expense counts again, so an odd
  * number of reversals is required.
  */
-const TAKEN_BACK = `WITH RECURSIVE reversed (id, entry_id, times) AS (
+const CANCELLED_EXPENSES = `WITH RECURSIVE reversed (id, entry_id, times) AS (
     SELECT reference_id, reversal_entry_id, 1 FROM journal_entries
     WHERE reversal_entry_id > '' AND +company_id = ? AND reference_type = 'EXPENSE' AND reference_id > ''
     UNION ALL
@@ -61,8 +61,8 @@ const TAKEN_BACK = `WITH RECURSIVE reversed (id, entry_id, times) AS (
   SELECT id FROM reversed GROUP BY id HAVING MAX(times) % 2`
 
 /** The condition on `expenses` for those that were not cancelled. */
-export const spentIn = (companyId: string): SqlClause => ({
-  sql: `expenses.id NOT IN (${TAKEN_BACK})`,
+export const notCancelled = (companyId: string): SqlClause => ({
+  sql: `expenses.id NOT IN (${CANCELLED_EXPENSES})`,
   params: [companyId],
 })
 
@@ -77,7 +77,7 @@ export const expenseList = (companyId: string): LongList<ListedExpense> =>
     ),
     read: ({ sql, params }) =>
       db.all<ListedExpense>(
-        `SELECT *, IIF(id IN (${TAKEN_BACK}), 'CANCELLED', 'POSTED') AS status,
+        `SELECT *, IIF(id IN (${CANCELLED_EXPENSES}), 'CANCELLED', 'POSTED') AS status,
            (SELECT je.id FROM journal_entries je WHERE je.company_id = expenses.company_id
               AND je.reference_id = expenses.id AND je.reference_type = 'EXPENSE' AND je.status = 'POSTED') AS entry_id
          FROM expenses WHERE ${sql}

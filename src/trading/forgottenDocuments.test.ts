@@ -59,7 +59,7 @@ const write = (docType: string) => (documentDate: string, quantity: number) => {
   return postDocument(ctx, createDocument(ctx, { docType, documentDate, ...places, items }).id).document
 }
 
-const ACTS: Readonly<Record<string, (date: string, quantity: number) => Written | undefined>> = {
+const ACTIONS: Readonly<Record<string, (date: string, quantity: number) => Written | undefined>> = {
   buy: trade(purchases),
   sell: trade(sales),
   count: write('COUNT'),
@@ -123,7 +123,7 @@ for (const [acts, left, used, lost] of HISTORIES)
     const before = booked()
     for (const act of `buy 100 on 10, ${acts}`.split(', ')) {
       const [, name = act, quantity, day] = /^(.+) (\d+) on (\d+)$/.exec(act) ?? []
-      const written = ACTS[name]?.(`2026-03-${day}`, Number(quantity))
+      const written = ACTIONS[name]?.(`2026-03-${day}`, Number(quantity))
       if (written) latest.set(name, written)
     }
     const held = [store, shop].map((place) => heldOn(COMPANY, productId, place, '2026-12-31'))
@@ -140,12 +140,12 @@ it('the unexplained part of a manual count is not booked, and the movement repor
   productId = 'prd_unexplained'
   insertRow('products', { id: productId, company_id: COMPANY, name: productId, cost_price: COST })
   const before = booked()
-  ACTS.buy?.('2026-03-10', 100)
-  ACTS['count by hand']?.('2026-03-13', 85)
+  ACTIONS.buy?.('2026-03-10', 100)
+  ACTIONS['count by hand']?.('2026-03-13', 85)
   const unexplained = async () =>
     (await getWarehouseMovementReport(COMPANY)).reconciliation.manual_moves_value
   const all = await unexplained()
-  const sold = ACTS.sell?.('2026-03-12', 10)
+  const sold = ACTIONS.sell?.('2026-03-12', 10)
   assert.deepEqual(
     booked().map((worth, account) => worth - (before[account] ?? 0)),
     [900, 100, 0],
@@ -159,7 +159,7 @@ it('a count adds up packs and pieces of the same product', () => {
   productId = 'prd_cartons'
   const packs = { unit: 'piece', pack_unit: 'carton', pieces_per_pack: 12 }
   insertRow('products', { id: productId, company_id: COMPANY, name: productId, cost_price: COST, ...packs })
-  ACTS.buy?.('2026-03-10', 100)
+  ACTIONS.buy?.('2026-03-10', 100)
   const before = booked()
   const items = [
     { productId, quantity: 7, unit: 'carton', is_pack: true },
@@ -180,7 +180,7 @@ it('a count adds up packs and pieces of the same product', () => {
     ...booked().map((worth, account) => worth - (before[account] ?? 0)),
   ]
   assert.deepEqual(outcome(), [89, -110, 0, 110])
-  ACTS.issue?.('2026-03-12', 4)
+  ACTIONS.issue?.('2026-03-12', 4)
   assert.deepEqual(outcome(), [89, -110, 40, 70])
   reverseDocument(ctx, id, '')
   assert.deepEqual(outcome(), [96, -40, 40, 0])

@@ -96,7 +96,7 @@ it('exactly as many boards can be sold as there are, after any sales, returns, v
     const board = packed('لوح', pack)
     const sold: InvoiceAnswer[] = []
     let boards = 0
-    const tries = (change: number, act: () => unknown) => {
+    const assertResult = (change: number, act: () => unknown) => {
       const isThere = boards + change >= 0
       if (!isThere) return assert.throws(act, /غير كافٍ/, `${boards} boards of ${pack}, ${change}`)
       act()
@@ -110,14 +110,14 @@ it('exactly as many boards can be sold as there are, after any sales, returns, v
         { id: last?.lines[0]?.id, product_id: board, quantity: count, unit: 'لوح', unit_price: step },
       ]
       const acts = [
-        () => tries(before, () => last && giveBack(sales, last, before)),
-        () => tries(before, () => last && voidInvoice(ctx, sales, last.id, '')),
-        () => tries(before - count, () => last && updateInvoice(ctx, sales, last.id, { items })),
-        () => tries(count, () => trade(purchases, board, count, 100)),
+        () => assertResult(before, () => last && giveBack(sales, last, before)),
+        () => assertResult(before, () => last && voidInvoice(ctx, sales, last.id, '')),
+        () => assertResult(before - count, () => last && updateInvoice(ctx, sales, last.id, { items })),
+        () => assertResult(count, () => trade(purchases, board, count, 100)),
       ]
       if (last) pick(acts)()
       else acts[3]?.()
-      for (let i = 0; i < 2; i++) tries(-count, () => sold.push(trade(sales, board, count, 150)))
+      for (let i = 0; i < 2; i++) assertResult(-count, () => sold.push(trade(sales, board, count, 150)))
     }
     assertBooksAgree(`boards of ${pack}`)
     assertStockAgrees(`boards of ${pack}`)

@@ -47,7 +47,7 @@ const trade = { warehouse_id, invoice_date: '2026-02-10', auto_post: true }
 let products = 0
 
 /** Carries out a history with a new product. Returns its quantity and cost, and the changes of all account balances. */
-function leftBy(history: (product_id: string) => void) {
+function outcomeOf(history: (product_id: string) => void) {
   const productId = `prd_${++products}`
   insertRow('products', { id: productId, company_id: COMPANY, name: productId, cost_price: 10 })
   const before = balances()
@@ -68,12 +68,12 @@ it('a wrong purchase can be corrected after its goods were sold', () => {
   })
   const sell = (product_id: string) =>
     createInvoice(ctx, sales, { ...trade, items: [{ product_id, quantity: 9, unit_price: 30 }] })
-  const twin = leftBy((id) => {
+  const twin = outcomeOf((id) => {
     createInvoice(ctx, purchases, purchase(id, {}))
     sell(id)
   })
   for (const wrong of [{ unit_cost: 100 }, { quantity: 12 }, { freight_amount: 7 }, { supplier_id: '' }]) {
-    const corrected = leftBy((id) => {
+    const corrected = outcomeOf((id) => {
       const typed = createInvoice(ctx, purchases, purchase(id, wrong))
       sell(id)
       assert.throws(() => voidInvoice(ctx, purchases, typed.id, ''), /فاستخدم «تصحيح»/)
@@ -82,7 +82,7 @@ it('a wrong purchase can be corrected after its goods were sold', () => {
     })
     assert.deepEqual(corrected, twin, JSON.stringify(wrong))
   }
-  leftBy((id) => {
+  outcomeOf((id) => {
     const typed = createInvoice(ctx, purchases, purchase(id, {}))
     sell(id)
     const correct = (more: Data) => updateInvoice(ctx, purchases, typed.id, purchase(id, more))
@@ -154,11 +154,11 @@ it('too large a return of a sale can be corrected after one piece was sold again
     refund_method: 'CASH',
     lines: [{ original_line_id: lines[0]?.id, quantity }],
   })
-  const twin = leftBy((id) => {
+  const twin = outcomeOf((id) => {
     createReturn(ctx, sales, back(begin(id), 1))
     sell(id, 1)
   })
-  const corrected = leftBy((id) => {
+  const corrected = outcomeOf((id) => {
     const sold = begin(id)
     const typed = createReturn(ctx, sales, back(sold, 10))
     sell(id, 1)
@@ -181,8 +181,8 @@ it('too large a return to a supplier can be corrected while nothing is in stock'
     refund_method: 'CASH',
     lines: [{ original_line_id: lines[0]?.id, quantity }],
   })
-  const twin = leftBy((id) => createReturn(ctx, purchases, back(begin(id), 1)))
-  const corrected = leftBy((id) => {
+  const twin = outcomeOf((id) => createReturn(ctx, purchases, back(begin(id), 1)))
+  const corrected = outcomeOf((id) => {
     const bought = begin(id)
     const typed = createReturn(ctx, purchases, back(bought, 10))
     replaceReturn(ctx, purchases, typed.id, back(bought, 1))
@@ -233,7 +233,7 @@ it('a document with a wrong date disappears from the months in between, unless t
   const isFebruary = "start_date <= '2026-02-10' AND end_date >= '2026-02-10'"
   for (const [name, begun] of Object.entries(documents))
     for (const known of ['nobody', 'a count', 'a closed month'])
-      leftBy((id) => {
+      outcomeOf((id) => {
         const [write, putRight] = begun(id)
         const booksOn = () => ({
           ledger: ledgerOn(between),
@@ -262,7 +262,7 @@ it('a purchase entered in the wrong year disappears from it, unless it was count
   ]
   for (const { wrong, right, later } of days)
     for (const isCounted of [false, true])
-      leftBy((product_id) => {
+      outcomeOf((product_id) => {
         const form = (invoice_date: string): Data => ({
           ...trade,
           invoice_date,

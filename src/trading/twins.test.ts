@@ -42,23 +42,23 @@ const store = createWarehouse(ctx, { name: 'المخزن' }).id
 
 type Kind = 'buy' | 'sell' | 'receipt' | 'issue' | 'count' | 'count by hand'
 
-interface Act {
+interface Document {
   kind: Kind
   day: number
   quantity: number
   price: number
 }
 
-const dayOf = ({ day }: Act): string => `2026-03-${String(day).padStart(2, '0')}`
+const dayOf = ({ day }: Document): string => `2026-03-${String(day).padStart(2, '0')}`
 
-const trade = (side: TradeSide, productId: string, act: Act) => ({
+const trade = (side: TradeSide, productId: string, act: Document) => ({
   warehouse_id: store,
   invoice_date: dayOf(act),
   auto_post: true,
   items: [{ product_id: productId, quantity: act.quantity, [side.rate]: act.price, tax_rate: 0 }],
 })
 
-function write(docType: string, productId: string, act: Act): string {
+function write(docType: string, productId: string, act: Document): string {
   const places = { sourceWarehouseId: store, destinationWarehouseId: store }
   const items = [{ productId, quantity: act.quantity, ...(docType === 'RECEIPT' && { unitCost: act.price }) }]
   const { id } = createDocument(ctx, { docType, documentDate: dayOf(act), items, ...places })
@@ -66,7 +66,7 @@ function write(docType: string, productId: string, act: Act): string {
   return id
 }
 
-const WRITE: Readonly<Record<Kind, (productId: string, act: Act) => string>> = {
+const WRITE: Readonly<Record<Kind, (productId: string, act: Document) => string>> = {
   buy: (productId, act) => createInvoice(ctx, purchases, trade(purchases, productId, act)).id,
   sell: (productId, act) => createInvoice(ctx, sales, trade(sales, productId, act)).id,
   receipt: (productId, act) => write('RECEIPT', productId, act),
@@ -130,7 +130,7 @@ async function outcomeOf(happens: (productId: string) => void) {
   }
 }
 
-interface Written extends Act {
+interface Written extends Document {
   id: string
   /**
    * How the document was undone: 'there' if a count already covered it when it was written, so that the reversal takes
@@ -178,14 +178,14 @@ async function assertTwins(
 
 const KINDS = ['buy', 'buy', 'sell', 'sell', 'sell', 'receipt', 'issue', 'count'] as const
 
-const anyAct = (kind: Kind = pick(KINDS)): Act => ({
+const anyAct = (kind: Kind = pick(KINDS)): Document => ({
   kind,
   day: 1 + random(14),
   quantity: kind === 'count' ? 20 + random(60) : 1 + random(kind === 'buy' ? 40 : 9),
   price: 5 + random(20),
 })
 
-const isCount = ({ kind }: Act): boolean => kind.startsWith('count')
+const isCount = ({ kind }: Document): boolean => kind.startsWith('count')
 
 function endOf(act: Written, acts: readonly Written[]): Written['end'] {
   const row = acts.indexOf(act)
@@ -211,8 +211,9 @@ function change(productId: string, act: Written, acts: readonly Written[]): void
 it('late, corrected, returned and reversed documents lead to the same result as writing the rest in order', async () => {
   for (let history = 1; history <= HISTORIES; history++) {
     const acts: Written[] = []
-    const told: object[] = []
-    const write = (productId: string, act: Act) => acts.push({ ...act, id: WRITE[act.kind](productId, act) })
+    const steps: object[] = []
+    const write = (productId: string, act: Document) =>
+      acts.push({ ...act, id: WRITE[act.kind](productId, act) })
     const shop = (productId: string) => {
       write(productId, { kind: 'buy', day: 1, quantity: 100, price: 10 })
       for (let step = 1; step < STEPS; step++) {
@@ -220,10 +221,10 @@ it('late, corrected, returned and reversed documents lead to the same result as 
         const act = standing.length > 0 && random(4) === 0 ? pick(standing) : undefined
         if (act) change(productId, act, acts)
         else write(productId, anyAct())
-        told.push({ ...(act ?? acts.at(-1)) })
+        steps.push({ ...(act ?? acts.at(-1)) })
       }
     }
-    await assertTwins(shop, acts, told)
+    await assertTwins(shop, acts, steps)
   }
 })
 
@@ -251,7 +252,7 @@ it('manual counts explained by late documents lead to the same result as writing
 })
 
 it('a purchase with a wrong price leaves no difference after it is undone', async () => {
-  const at = (kind: Kind, day: number, quantity: number, price: number): Act => ({
+  const at = (kind: Kind, day: number, quantity: number, price: number): Document => ({
     kind,
     day,
     quantity,

@@ -4,7 +4,7 @@ import { requireOwned } from '../db/owned.ts'
 import type { Account } from '../ledger/chart/accounts.ts'
 import { ensureInventoryPostingAccount } from '../ledger/chart/guaranteed.ts'
 import { ensureWarehouseSubaccount } from '../ledger/chart/linked.ts'
-import { shortage, withWayOut } from '../stock/leftBehind.ts'
+import { addRemedyToShortage, shortage } from '../stock/leftBehind.ts'
 import { allowsNegativeStock } from '../stock/negativeStock.ts'
 import { MISSING_PRODUCT, requireProduct } from '../stock/products/products.ts'
 import { availableStock, IS_COUNT } from '../stock/reading.ts'
@@ -52,8 +52,8 @@ export function assertNothingMissing(
  * Runs `work`, which undoes a document. If that is refused because the goods have left, the refusal also explains how
  * to correct the document instead.
  */
-export const takeBack = <T>(work: () => T): T =>
-  withWayOut(
+export const addCorrectionHint = <T>(work: () => T): T =>
+  addRemedyToShortage(
     'إن كان المستند خاطئاً فقط، فاستخدم «تصحيح» بدلاً من الإلغاء: يحل الصحيح محله، ويُحسب الرصيد بعدهما معاً.',
     work,
   )

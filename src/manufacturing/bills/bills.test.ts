@@ -5,7 +5,7 @@ import { COMPANY, ctxOf, OTHER_COMPANY } from '../../../tests/harness.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Row } from '../../db/sql.ts'
-import { passCostOn } from '../../stock/products/billCosting.ts'
+import { updateBillsUsing } from '../../stock/products/billCosting.ts'
 import { getProduct } from '../../stock/products/products.ts'
 import { writeStockMove } from '../../stock/writer.ts'
 import type { Data } from '../requests.ts'
@@ -248,7 +248,7 @@ describe('an existing bill', () => {
     const other = made({ items })
     const idle = made({ items, isActive: false })
     updateRow('products', component, { cost_price: 3 })
-    passCostOn(ctx, component)
+    updateBillsUsing(ctx, component)
     const costs = [one, other, idle].map(({ finished_product_id }) => costOf(finished_product_id))
     assert.deepEqual(costs, [3, 3, 99])
   })

@@ -7,7 +7,7 @@ import { updateRow } from '../../db/rows.ts'
 import type { SqlClause } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { setMadeCost } from '../../stock/cost.ts'
+import { setCostFromBill } from '../../stock/cost.ts'
 import { registerBillCosting } from '../../stock/products/billCosting.ts'
 import type { Product } from '../../stock/products/products.ts'
 import { recordEvent } from '../audit.ts'
@@ -56,7 +56,7 @@ export function syncBomCostToProduct(ctx: Ctx, bomId: string) {
   const isTaken = db.transaction(() => {
     retireOthers(bill)
     keepCosts(bill, breakdown)
-    if (!setMadeCost(ctx, product, newCost)) return false
+    if (!setCostFromBill(ctx, product, newCost)) return false
     const details = { ...change, productSku: product.sku, ...auditedCost(breakdown) }
     for (const event of ['BOM_COST_SYNCHRONIZED', 'BOM_COST_SYNC'] as const)
       recordEvent(ctx, event, 'product', productId, details)

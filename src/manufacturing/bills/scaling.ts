@@ -2,7 +2,7 @@ import { numberOrZero } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
-import { atCostOf } from '../../stock/yearCosts.ts'
+import { withCostsOfYear } from '../../stock/yearCosts.ts'
 import { productsNamed } from '../products.ts'
 import { type Data, linesOf, readField } from '../requests.ts'
 import { stockOf } from '../stock.ts'
@@ -107,7 +107,9 @@ const ofBill = (line: BomView['items'][number]): BatchComponent => ({
 /** Components that are not products of the company keep the data sent with them. */
 function ofRequest(companyId: string, lines: readonly Data[]): BatchComponent[] {
   const named = lines.map((line) => textOf(readField(line, 'rawMaterialId', 'productId')))
-  const found = atCostOf(getEffectiveFiscalYear(companyId), [...productsNamed(companyId, named).values()])
+  const found = withCostsOfYear(getEffectiveFiscalYear(companyId), [
+    ...productsNamed(companyId, named).values(),
+  ])
   const products = new Map(found.map((product) => [product.id, product]))
   const stock = stockOf(companyId, [...products.keys()])
   return lines.map((line, position) => {

@@ -4,7 +4,7 @@ import { db } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
-import { atCostOf, type CostYear } from '../../stock/yearCosts.ts'
+import { type CostYear, withCostsOfYear } from '../../stock/yearCosts.ts'
 import type {
   Bom,
   CostCenter,
@@ -236,7 +236,7 @@ function addMaterials(known: Map<string, Material>, rows: readonly NamesProduct[
      WHERE ${sql}`,
     ...params,
   )
-  for (const product of atCostOf(year, products))
+  for (const product of withCostsOfYear(year, products))
     known.set(product.id, { ...product, isPackaging: isPackagingCheck(product) })
 }
 

@@ -10,7 +10,7 @@ import { and, equal, inList, type SqlClause } from '../../db/sql.ts'
 import { inTurns, mapInTurns } from '../../http/turns.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import type { Product } from '../../stock/products/products.ts'
-import { atCostOf } from '../../stock/yearCosts.ts'
+import { withCostsOfYear } from '../../stock/yearCosts.ts'
 
 /**
  * The SQL in which sales and sales returns differ. A return's unit price is rounded and excludes tax, so its
@@ -102,7 +102,7 @@ export async function calculateProductProfitability(
     equal('category', filters.category),
   )
   const year = getEffectiveFiscalYear(companyId, filters.fiscalYearId)
-  const products = atCostOf(
+  const products = withCostsOfYear(
     year,
     db.all<Product>(`SELECT * FROM products WHERE ${sql} ORDER BY name`, ...params),
   )

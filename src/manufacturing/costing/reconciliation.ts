@@ -5,10 +5,10 @@ import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { KNOWN_CODE } from '../../ledger/chart/accounts.ts'
 import {
-  DIFFERENT,
   getInventoryValuationReport,
   inventoryBalance,
   ledgerBalance,
+  MIN_DIFFERENCE,
 } from '../../stock/replenishment/valuation.ts'
 
 /**
@@ -64,7 +64,7 @@ export function getManufacturingReconciliationReport(companyId: string) {
 
 function compared(one: number, other: number, decimals: number) {
   const discrepancy = round(one - other, decimals)
-  return { discrepancy, isReconciled: Math.abs(discrepancy) < DIFFERENT }
+  return { discrepancy, isReconciled: Math.abs(discrepancy) < MIN_DIFFERENCE }
 }
 
 type Holdings = ReturnType<typeof getInventoryValuationReport>['items']

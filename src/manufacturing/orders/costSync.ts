@@ -4,7 +4,7 @@ import { newRowId } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
-import { knownUser } from '../../stock/writer.ts'
+import { existingUserId } from '../../stock/writer.ts'
 import { loadOrderCostingInputs, type OrderCostingInput } from '../costing/inputs.ts'
 import {
   calculateProductionOrderCosting,
@@ -175,6 +175,6 @@ function allocate(ctx: Ctx, order: ProductionOrder, cost: AutomaticCost, amount:
     cost_center_id: order.cost_center_id,
     journal_entry_id: addToWip(ctx, order, { event, amount, date }),
     notes,
-    allocated_by: knownUser(ctx.user.id),
+    allocated_by: existingUserId(ctx.user.id),
   })
 }

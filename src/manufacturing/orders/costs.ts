@@ -5,7 +5,7 @@ import { findOwned } from '../../db/owned.ts'
 import { insertRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { assertExact, knownUser } from '../../stock/writer.ts'
+import { assertExact, existingUserId } from '../../stock/writer.ts'
 import { namedCostCenter } from '../costCenters.ts'
 import {
   type CostAllocationType,
@@ -34,7 +34,7 @@ const insertAllocation = (ctx: Ctx, order: ProductionOrderDetails, allocation: N
     id: newRecordId('production_cost_allocations'),
     company_id: ctx.companyId,
     production_order_id: order.id,
-    allocated_by: knownUser(ctx.user.id),
+    allocated_by: existingUserId(ctx.user.id),
     ...allocation,
   })
 

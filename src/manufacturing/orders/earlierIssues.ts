@@ -1,7 +1,7 @@
 import { db } from '../../db/connections.ts'
 import { onStartup } from '../../startup.ts'
-import { costByMoves, costsByMoves, PRICED_BEFORE } from '../../stock/costByMoves.ts'
-import { shelfInYear } from '../../stock/reading.ts'
+import { costByMoves, PRICED_BY_EARLIER_VERSION, replayMoves } from '../../stock/costByMoves.ts'
+import { stockInYear } from '../../stock/reading.ts'
 
 /** Issues of earlier versions, which did not store whether a user had entered the cost. */
 const FROM_EARLIER = "reference_type = 'PRODUCTION_ORDER' AND type = 'OUT' AND is_cost_said IS NULL"
@@ -29,7 +29,7 @@ export function keepEarlierPrices(): void {
  * became a gain or loss at once, otherwise it stayed in the cost of the remaining stock.
  */
 function keepPrices(companyId: string, yearId: string | undefined, productId: string): void {
-  const { cost, mispriced } = costsByMoves(companyId, yearId, productId)
+  const { cost, mispriced } = replayMoves(companyId, yearId, productId)
   const mark = (isCostSaid: number) => {
     for (const { moveId } of mispriced)
       db.run(
@@ -40,9 +40,9 @@ function keepPrices(companyId: string, yearId: string | undefined, productId: st
   }
   if (mispriced.length === 0) return
   mark(1)
-  const known = shelfInYear(companyId, yearId, productId).cost
+  const known = stockInYear(companyId, yearId, productId).cost
   const costIfSaid = costByMoves(companyId, yearId, productId)
-  if (Math.abs(cost - known) <= Math.abs(costIfSaid - known)) mark(PRICED_BEFORE)
+  if (Math.abs(cost - known) <= Math.abs(costIfSaid - known)) mark(PRICED_BY_EARLIER_VERSION)
 }
 
 onStartup('production', keepEarlierPrices)

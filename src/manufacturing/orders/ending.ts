@@ -4,9 +4,9 @@ import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { dayInYears } from '../../ledger/fiscal/missingYear.ts'
-import { reckonCost } from '../../stock/cost.ts'
+import { recomputeCost } from '../../stock/cost.ts'
 import { movedBy } from '../../stock/products/goods.ts'
-import { knownUser } from '../../stock/writer.ts'
+import { existingUserId } from '../../stock/writer.ts'
 import { recordEvent } from '../audit.ts'
 import { calculateProductionOrderCosting, type ProductionOrderCosting } from '../costing/orderCosting.ts'
 import { newRecordId, type ProductionCostAllocation } from '../records.ts'
@@ -54,14 +54,14 @@ const CANCELLATION: Movement<string, string> = {
       ...NO_COSTS,
       status: 'CANCELLED',
       cancelled_at: storedNow(),
-      cancelled_by: knownUser(ctx.user.id) ?? null,
+      cancelled_by: existingUserId(ctx.user.id) ?? null,
       cancellation_reason: reason,
     })
     // Materials returned earlier do not move here, but their cost must now be computed as if they had never
     // been issued.
     const moved = movedBy(ctx.companyId, order.id)
     for (const { product_id: productId } of order.materialIssues)
-      if (moved.has(productId)) reckonCost(ctx, { productId, date })
+      if (moved.has(productId)) recomputeCost(ctx, { productId, date })
     return reason
   },
   event: 'PROD_ORDER_CANCEL',

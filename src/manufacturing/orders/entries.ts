@@ -6,7 +6,7 @@ import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { generateCountedEntryNumber } from '../../ledger/journal/numbers.ts'
 import { insertEntry, type NewLine } from '../../ledger/journal/writer.ts'
 import { resolveWarehouseAccount } from '../../stock/documents/accounts.ts'
-import { knownUser } from '../../stock/writer.ts'
+import { existingUserId } from '../../stock/writer.ts'
 import '../documentKinds.ts'
 import type { ProductionOrder } from '../records.ts'
 import { postsManufacturing } from '../settings.ts'
@@ -147,7 +147,7 @@ export function postWipJournalEntry(
     const memo = `دائن: انحرافات التصنيع - ما يزيد عن رصيد الإنتاج تحت التشغيل (أمر ${order.order_number})`
     lines.push({ account_id: ensureAccount(companyId, ACCOUNTS.variance).id, credit: beyond, memo })
   }
-  const author = knownUser(ctx.user.id) ?? null
+  const author = existingUserId(ctx.user.id) ?? null
   return insertEntry(
     {
       company_id: companyId,

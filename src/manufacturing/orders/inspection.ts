@@ -4,7 +4,7 @@ import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { ProductLot } from '../../stock/lots/lots.ts'
-import { knownUser } from '../../stock/writer.ts'
+import { existingUserId } from '../../stock/writer.ts'
 import { newRecordId, type QcStatus } from '../records.ts'
 import { amountSent, type Data, readTextField } from '../requests.ts'
 import { getProductionOrder, type ProductionOrderDetails, requireProductionOrder } from './orders.ts'
@@ -33,7 +33,7 @@ export function recordQcInspection(ctx: Ctx, orderId: string, data: Data): Produ
     defect_category: readTextField(data, 'defectCategory'),
     status,
     notes: readTextField(data, 'notes'),
-    inspector_id: knownUser(ctx.user.id),
+    inspector_id: existingUserId(ctx.user.id),
   }
   db.transaction(() => {
     insertRow('qc_inspections', inspection)

@@ -12,10 +12,10 @@ import { quantityLeaving } from '../../stock/lastPack.ts'
 import { shortage } from '../../stock/leftBehind.ts'
 import { allowsNegativeStock } from '../../stock/negativeStock.ts'
 import type { Product } from '../../stock/products/products.ts'
-import { causeOf, watchGoods } from '../../stock/settlement.ts'
+import { causeOf, rememberStockBefore } from '../../stock/settlement.ts'
 import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
 import { writeStockMove } from '../../stock/writer.ts'
-import { atCostOn } from '../../stock/yearCosts.ts'
+import { withCostOnDay } from '../../stock/yearCosts.ts'
 import { productsNamed } from '../products.ts'
 import { newRecordId, type ProductionOrder } from '../records.ts'
 import { amountSent, type Data, linesOf, quantityText, readTextField, TOLERANCE } from '../requests.ts'
@@ -65,7 +65,7 @@ const ISSUE: Movement<Issue, { totalIssuedCost: number; itemsCount: number }> = 
     if (!mayRunShort) assertAvailable(issue, date)
     const items = issue.items.map(({ unitCost, ...item }) => ({
       ...item,
-      unitCost: unitCost ?? atCostOn(ctx.companyId, date, item.product).cost_price,
+      unitCost: unitCost ?? withCostOnDay(ctx.companyId, date, item.product).cost_price,
       isCostSaid: unitCost !== undefined,
     }))
     for (const item of items) issueItem(ctx, order, item, issue, date)
@@ -161,7 +161,7 @@ function issueItem(
   const { product, quantity, unitCost, isCostSaid, lotId } = item
   if (lotId) takeFromLot(product, lotId, quantity, mayRunShort)
   // Also for services, which have no stock move: their cost was booked as an expense so far.
-  watchGoods(causeOf(ctx, date), product.id)
+  rememberStockBefore(causeOf(ctx, date), product.id)
   const goods = { productId: product.id, warehouseId: warehouse.id, quantity }
   if (keepsStock(product))
     writeStockMove(ctx, {

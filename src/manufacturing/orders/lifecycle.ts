@@ -8,7 +8,7 @@ import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { quantityLeaving } from '../../stock/lastPack.ts'
 import { shortage } from '../../stock/leftBehind.ts'
 import { allowsNegativeStock } from '../../stock/negativeStock.ts'
-import { knownUser } from '../../stock/writer.ts'
+import { existingUserId } from '../../stock/writer.ts'
 import { recordEvent } from '../audit.ts'
 import type { Bom } from '../records.ts'
 import { quantityText } from '../requests.ts'
@@ -37,7 +37,7 @@ export function releaseProductionOrder(
   assertOpenFor(ctx, 'PRODUCTION_RELEASE', start_date || nowUtc().slice(0, 10))
   if (!allowShortage && !allowsNegativeStock(companyId, 'stockMove')) assertMaterialsAvailable(order)
 
-  const released_by = knownUser(ctx.user.id) ?? null
+  const released_by = existingUserId(ctx.user.id) ?? null
   db.transaction(() => {
     planMaterials(companyId, id)
     updateRow('production_orders', id, {

@@ -2,7 +2,7 @@ import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { ProductLot } from '../../stock/lots/lots.ts'
-import { changeLot, type LotShare, shareOut } from '../../stock/lots/shares.ts'
+import { changeLotQuantity, type LotShare, splitOverLots } from '../../stock/lots/shares.ts'
 import type { Product } from '../../stock/products/products.ts'
 import { quantityText, TOLERANCE } from '../requests.ts'
 
@@ -21,11 +21,11 @@ export function takeFromLot(
       `الرصيد المتاح في التشغيلة (${lot_number}) من الصنف (${name}) غير كافٍ. المتاح: ${quantityText(available)}، المطلوب صرفه: ${quantityText(quantity)}.`,
     )
   }
-  changeLot(lotId, -quantity)
+  changeLotQuantity(lotId, -quantity)
 }
 
 export function giveBackToLot(lotId: string | null, quantity: number): void {
-  if (lotId) changeLot(lotId, quantity)
+  if (lotId) changeLotQuantity(lotId, quantity)
 }
 
 /**
@@ -40,5 +40,5 @@ export function lotsOfReturn(orderId: string, productId: string, quantity: numbe
     orderId,
     productId,
   )
-  return shareOut(held, quantity)
+  return splitOverLots(held, quantity)
 }

@@ -9,7 +9,7 @@ import { Refusal } from '../../http/refusal.ts'
 import { createLot } from '../../stock/lots/lots.ts'
 import { registerSerial } from '../../stock/lots/serials.ts'
 import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
-import { knownUser, type WrittenStockMove, writeStockMove } from '../../stock/writer.ts'
+import { existingUserId, type WrittenStockMove, writeStockMove } from '../../stock/writer.ts'
 import { type FinishedGoodsReceipt, newRecordId, type ProductionOrderStatus } from '../records.ts'
 import { amountSent, type Data, quantityText, readField, readTextField, TOLERANCE } from '../requests.ts'
 import { ensureAutomaticCostAllocations } from './costSync.ts'
@@ -190,7 +190,7 @@ function noteRejected(ctx: Ctx, order: ProductionOrderDetails, receipt: Receipt,
     notes:
       readTextField(data, 'rejectedNotes') ||
       `وحدات معيبة تالفة أثناء استلام أمر الإنتاج ${order.order_number}`,
-    inspector_id: knownUser(ctx.user.id),
+    inspector_id: existingUserId(ctx.user.id),
   })
 }
 
@@ -215,7 +215,7 @@ function insertReceipt(
     total_cost: cost,
     lot_number: typeof lotNumber === 'string' && lotNumber ? lotNumber : null,
     notes: textOf(data.notes) || null,
-    received_by: knownUser(ctx.user.id),
+    received_by: existingUserId(ctx.user.id),
     ...moved,
   })
 }

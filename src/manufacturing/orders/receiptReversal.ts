@@ -5,11 +5,11 @@ import { isReferenced } from '../../db/schema.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { undoingDayOf } from '../../ledger/fiscal/undoingDay.ts'
-import { availableOn, placeOfUndoing } from '../../stock/days.ts'
+import { availableOn, positionOfReversal } from '../../stock/days.ts'
 import { shortage } from '../../stock/leftBehind.ts'
 import type { ProductLot } from '../../stock/lots/lots.ts'
 import type { Serial } from '../../stock/lots/serials.ts'
-import { changeLot } from '../../stock/lots/shares.ts'
+import { changeLotQuantity } from '../../stock/lots/shares.ts'
 import { writeStockMove } from '../../stock/writer.ts'
 import type { FinishedGoodsReceipt } from '../records.ts'
 import { amountSent, type Data, quantityText, readTextField, TOLERANCE } from '../requests.ts'
@@ -134,7 +134,7 @@ function takeGoodsBack(
   } = receipt
   const place = { productId, warehouseId }
   const available = availableOn(companyId, place, date)
-  const counted = placeOfUndoing(companyId, undoes, date)?.date
+  const counted = positionOfReversal(companyId, undoes, date)?.date
   if (!counted && available < quantity - right - TOLERANCE)
     throw shortage(
       companyId,
@@ -174,7 +174,7 @@ function forgetUnits({ receipt, lot, serials }: Mistake): void {
       receipt.rejected_quantity,
     )
   if (!lot) return
-  if (isReferenced(db, 'product_lots', lot.id)) changeLot(lot.id, -receipt.quantity)
+  if (isReferenced(db, 'product_lots', lot.id)) changeLotQuantity(lot.id, -receipt.quantity)
   else db.run('DELETE FROM product_lots WHERE id = ?', lot.id)
 }
 

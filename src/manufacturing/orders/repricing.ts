@@ -13,7 +13,7 @@ import { type GoodsPlace, registerProduction } from '../../stock/cost.ts'
 import { changeCostOfMove } from '../../stock/days.ts'
 import { resolveWarehouseAccount } from '../../stock/documents/accounts.ts'
 import type { MispricedIssue } from '../../stock/issuePrices.ts'
-import { causeOf, expectDifference, watchGoods } from '../../stock/settlement.ts'
+import { causeOf, expectDifference, rememberStockBefore } from '../../stock/settlement.ts'
 import type { ProductionMaterialLine, ProductionOrder } from '../records.ts'
 import { TOLERANCE } from '../requests.ts'
 import { postsManufacturing } from '../settings.ts'
@@ -137,7 +137,7 @@ function putRight(
   for (const change of changes) RECORDS[change.kind]?.(order.id, change)
   for (const { kind, id, unitCost, productId, yearId } of changes) {
     if (kind === 'scrap') continue
-    watchGoods({ ...causeOf(ctx), yearId }, productId)
+    rememberStockBefore({ ...causeOf(ctx), yearId }, productId)
     changeCostOfMove(id, unitCost)
   }
   const used_cost = Math.max(0, line.used_cost + used)

@@ -6,9 +6,9 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { movedBy } from '../../stock/products/goods.ts'
 import type { Product } from '../../stock/products/products.ts'
-import { causeOf, watchGoods } from '../../stock/settlement.ts'
+import { causeOf, rememberStockBefore } from '../../stock/settlement.ts'
 import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
-import { knownUser, writeStockMove } from '../../stock/writer.ts'
+import { existingUserId, writeStockMove } from '../../stock/writer.ts'
 import { determineReturnOrReversalValuation } from '../costing/returnValuation.ts'
 import { productsNamed } from '../products.ts'
 import { newRecordId, type ProductionMaterialLine, type ProductionOrder } from '../records.ts'
@@ -95,7 +95,7 @@ function returnItem(
   const { line, cost: left } = returnableLine(order, item)
   const unitCost = item.unitCost ?? Math.min(issuedAt(order, product.id), round(left / quantity, 6))
   const isGoods = movedBy(ctx.companyId, order.id).has(product.id)
-  watchGoods(causeOf(ctx, date), product.id)
+  rememberStockBefore(causeOf(ctx, date), product.id)
   for (const { lot_id, quantity: share } of lotsOfReturn(order.id, product.id, quantity)) {
     const goods = {
       productId: product.id,
@@ -121,7 +121,7 @@ function returnItem(
       total_cost: share * unitCost,
       stock_move_id: move?.id,
       notes: item.notes || 'إرجاع خامات غير مستخدمة',
-      returned_by: knownUser(ctx.user.id),
+      returned_by: existingUserId(ctx.user.id),
     })
   }
   const cost = quantity * unitCost

@@ -3,8 +3,8 @@ import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { causeOf, watchGoods } from '../../stock/settlement.ts'
-import { knownUser } from '../../stock/writer.ts'
+import { causeOf, rememberStockBefore } from '../../stock/settlement.ts'
+import { existingUserId } from '../../stock/writer.ts'
 import { newRecordId, type ProductionMaterialLine } from '../records.ts'
 import { amountSent, type Data, quantityText, readField, readTextField, TOLERANCE } from '../requests.ts'
 import { storedLine } from './lines.ts'
@@ -57,7 +57,7 @@ const SCRAP: Movement<Scrap, object> = {
       scrap_cost: cost,
       reason: scrap.reason,
       notes: scrap.notes,
-      reported_by: knownUser(ctx.user.id),
+      reported_by: existingUserId(ctx.user.id),
       is_recoverable: recoverable > 0,
       recoverable_value: recoverable,
       scrap_date: date,
@@ -66,7 +66,7 @@ const SCRAP: Movement<Scrap, object> = {
     addToOrder(order.id, { scrap_cost: cost, actual_scrap_cost: cost })
     const warehouseId = warehouse_id ?? order.source_warehouse_id
     // Recoverable scrap is posted to the stock account but has no stock move.
-    watchGoods(causeOf(ctx, date), productId)
+    rememberStockBefore(causeOf(ctx, date), productId)
     takeFromWip(ctx, order, { event: 'RECOVERABLE_SCRAP', amount: recoverable, date, warehouseId })
     takeFromWip(ctx, order, { event: 'SCRAP_EXPENSE', amount: cost - recoverable, date })
     return { productId, quantity, scrapCost: cost, reason: scrap.reason }

@@ -3,7 +3,7 @@ import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
 import type { Product } from '../../stock/products/products.ts'
-import { atCostOf } from '../../stock/yearCosts.ts'
+import { withCostsOfYear } from '../../stock/yearCosts.ts'
 import type { Material } from '../costing/classification.ts'
 import {
   issuesOf,
@@ -296,7 +296,7 @@ function productsOf(companyId: string, year: NamedYear | null): Map<string, Repo
      FROM products WHERE company_id = ? ORDER BY name`,
     companyId,
   )
-  return new Map(atCostOf(year, products).map((product) => [product.id, product]))
+  return new Map(withCostsOfYear(year, products).map((product) => [product.id, product]))
 }
 
 function billLinesOf(

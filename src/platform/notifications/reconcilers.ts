@@ -7,9 +7,9 @@ import { hasTable } from '../../db/schema.ts'
 import { inList } from '../../db/sql.ts'
 import { bookedBalances, carriedYears } from '../../ledger/fiscal/carried.ts'
 import { getActiveFiscalYearRecord } from '../../ledger/fiscal/context.ts'
-import { leftOfProducts } from '../../stock/leftBehind.ts'
+import { quantitiesLeftBehind } from '../../stock/leftBehind.ts'
 import { KEEPS_STOCK } from '../../stock/products/lowStock.ts'
-import { heldNow } from '../../stock/reading.ts'
+import { currentStockSql } from '../../stock/reading.ts'
 import { createNotification, resolveByDedupKey } from './notifications.ts'
 
 /*
@@ -70,7 +70,7 @@ function keysOf(companyId: string, kind: Kind): string[] {
 }
 
 export function reconcileLowStock(companyId: string): void {
-  const held = heldNow(companyId, { product: 'products.id', kept: 'stock_quantity' })
+  const held = currentStockSql(companyId, { product: 'products.id', kept: 'stock_quantity' })
   const products = db.all<{ id: string; name: string; sku: string | null; quantity: number; least: number }>(
     `WITH measured AS MATERIALIZED (
        SELECT id, name, sku, ${held.sql} AS quantity,
@@ -80,7 +80,7 @@ export function reconcileLowStock(companyId: string): void {
     ...held.params,
     companyId,
   )
-  const left = leftOfProducts(
+  const left = quantitiesLeftBehind(
     companyId,
     products.map(({ id }) => id),
   )

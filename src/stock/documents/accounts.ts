@@ -26,8 +26,8 @@ const OFFSET_SETTINGS = [
 export const INVENTORY = '123'
 
 /** Codes of the accounts for count losses and gains. The first one that exists is used. */
-export const LOST = ['311005', '341000', '5030', '524001', '311']
-export const FOUND = ['421000', '421', '4200', '311005']
+export const COUNT_LOSS_ACCOUNTS = ['311005', '341000', '5030', '524001', '311']
+export const COUNT_GAIN_ACCOUNTS = ['421000', '421', '4200', '311005']
 
 /** Active accounts that accept entries. */
 export function postingAccounts(companyId: string, where: string, value: string): Account[] {

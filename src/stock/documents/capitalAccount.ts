@@ -51,7 +51,7 @@ export function resolveCapitalAccount(companyId: string): Account | undefined {
   for (const { where, value, ambiguous } of SEARCHES) {
     const found = postingAccounts(companyId, where, value)
     if (found.length === 1) return found[0]
-    if (found.length > 1 && ambiguous) throw unchosen(ambiguous, found)
+    if (found.length > 1 && ambiguous) throw accountNotChosen(ambiguous, found)
   }
   const hasEquity = db.get("SELECT 1 FROM accounts WHERE company_id = ? AND type = 'EQUITY'", companyId)
   return hasEquity ? undefined : db.transaction(() => makeCapitalAccount(companyId))
@@ -60,7 +60,7 @@ export function resolveCapitalAccount(companyId: string): Account | undefined {
 export function requireCapitalAccount(companyId: string): Account {
   const account = resolveCapitalAccount(companyId)
   if (account) return account
-  throw unchosen(
+  throw accountNotChosen(
     'تعذر العثور على حساب رأس المال المعتمد بدليل الحسابات لقيد الرصيد الافتتاحي للمخزون. يرجى تهيئة وتحديد حساب رأس المال في دليل الحسابات أو إعدادات الشركة أولاً.',
     equityAccounts(companyId),
   )
@@ -75,17 +75,17 @@ export interface OfferedAccount {
   name: string
 }
 
-const offered = (accounts: readonly Account[]): OfferedAccount[] =>
+const asOptions = (accounts: readonly Account[]): OfferedAccount[] =>
   accounts.map(({ id, code, name_ar }) => ({ id, name: `${code} - ${name_ar}` }))
 
 /** All accounts that can be chosen as capital account. */
-export const capitalAccounts = (companyId: string): OfferedAccount[] => offered(equityAccounts(companyId))
+export const capitalAccounts = (companyId: string): OfferedAccount[] => asOptions(equityAccounts(companyId))
 
 /** A refusal with the accounts that the form then offers to choose from. */
-const unchosen = (message: string, accounts: readonly Account[]): Refusal =>
+const accountNotChosen = (message: string, accounts: readonly Account[]): Refusal =>
   new Refusal(message, {
     code: 'NO_CAPITAL_ACCOUNT',
-    remedy: { accounts: offered(accounts) },
+    remedy: { accounts: asOptions(accounts) },
   })
 
 function makeCapitalAccount(companyId: string): Account {

@@ -11,7 +11,7 @@ import { followStock } from '../reading.ts'
 import { type DocumentHead, placeOf, type WarehouseDocument } from './documents.ts'
 
 /** The quantity in the document's warehouse at the end of the document's day. */
-export const quantityBefore = (head: DocumentHead, productId: string): number =>
+export const quantityOnDay = (head: DocumentHead, productId: string): number =>
   heldOn(head.company_id, productId, placeOf(head), head.document_date)
 
 /**
@@ -25,14 +25,14 @@ export function changesBy(document: WarehouseDocument): number[] {
     document.id,
   )
   const changes = noted.flatMap(({ stock_change }) => stock_change ?? [])
-  return changes.length === noted.length ? changes : changesRead(document)
+  return changes.length === noted.length ? changes : changesFromMoves(document)
 }
 
 /**
  * The same for documents of earlier versions, whose moves have no stored change. It is computed from the moves of the
  * fiscal year.
  */
-function changesRead(document: WarehouseDocument): number[] {
+function changesFromMoves(document: WarehouseDocument): number[] {
   const { company_id, document_date, items } = document
   const year = getEffectiveFiscalYear(company_id, resolveFiscalYearIdForDate(company_id, document_date))
   const products = items.map(({ product_id }) => product_id)

@@ -8,17 +8,17 @@ import { Refusal } from '../../http/refusal.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
 import { activeWarehouse } from '../warehouses/transfers.ts'
-import { knownUser } from '../writer.ts'
+import { existingUserId } from '../writer.ts'
 import { type DocumentHead, requireDocument, type WarehouseDocument } from './documents.ts'
 import { type DocumentType, type Kind, kindOf } from './kinds.ts'
-import { given, type NewItem, readLines, type Sent } from './lines.ts'
+import { type NewItem, readLines, type Sent, sentField } from './lines.ts'
 
 /** Creates a draft. Goods move only when it is posted. */
 export function createDocument(ctx: Ctx, data: Sent): WarehouseDocument {
   const { companyId } = ctx
-  const document_date = businessDate(given(data, 'documentDate')) ?? ctx.clientLocalDate
+  const document_date = businessDate(sentField(data, 'documentDate')) ?? ctx.clientLocalDate
   assertOpenFor(ctx, 'STOCK', document_date)
-  const doc_type = textOf(given(data, 'docType')).toUpperCase() as DocumentType
+  const doc_type = textOf(sentField(data, 'docType')).toUpperCase() as DocumentType
   const head = {
     company_id: companyId,
     doc_type,
@@ -46,7 +46,7 @@ export function insertDocument(ctx: Ctx, head: DocumentHead, lines: readonly New
       digits: 5,
     })
     const total_amount = lines.reduce((total, line) => total + line.quantity * line.unit_cost, 0)
-    const created_by = knownUser(ctx.user.id)
+    const created_by = existingUserId(ctx.user.id)
     insertRow('warehouse_documents', { ...head, id, document_number, total_amount, created_by })
     for (const line of lines) {
       insertRow('warehouse_document_items', {
@@ -71,7 +71,7 @@ export function approveDocument(ctx: Ctx, id: string): WarehouseDocument {
   const { status, document_number: documentNumber } = requireDocument(ctx.companyId, id)
   if (status === 'POSTED') throw new Refusal('السند مرحل بالفعل ولا يحتاج لموافقة إضافية.')
   if (status === 'CANCELLED') throw new Refusal('لا يمكن الموافقة على سند ملغي.')
-  const approved_by = knownUser(ctx.user.id) ?? null
+  const approved_by = existingUserId(ctx.user.id) ?? null
   return db.transaction(() => {
     updateRow('warehouse_documents', id, { status: 'APPROVED', approved_by })
     logInventoryAudit(ctx, 'DOC_APPROVE', 'warehouse_document', id, { documentNumber })
@@ -80,8 +80,8 @@ export function approveDocument(ctx: Ctx, id: string): WarehouseDocument {
 }
 
 function readWarehouses(companyId: string, { needs, move }: Kind, data: Sent) {
-  const source = given(data, 'sourceWarehouseId')
-  const destination = given(data, 'destinationWarehouseId')
+  const source = sentField(data, 'sourceWarehouseId')
+  const destination = sentField(data, 'destinationWarehouseId')
   if (needs.includes('source') && !source)
     throw new Refusal('مستودع المصدر (الصرف) مطلوب لهذا النوع من السندات.')
   if (needs.includes('destination') && !destination)

@@ -8,7 +8,13 @@ import { ensureChart } from '../../ledger/chart/template.ts'
 import { generateCountedEntryNumber } from '../../ledger/journal/numbers.ts'
 import { insertEntry, type NewLine } from '../../ledger/journal/writer.ts'
 import { LEFT_GOODS, NEW_GOODS } from '../documentKinds.ts'
-import { FOUND, getPostingAcc, LOST, requireOffsetAccount, resolveWarehouseAccount } from './accounts.ts'
+import {
+  COUNT_GAIN_ACCOUNTS,
+  COUNT_LOSS_ACCOUNTS,
+  getPostingAcc,
+  requireOffsetAccount,
+  resolveWarehouseAccount,
+} from './accounts.ts'
 import { requireCapitalAccount } from './capitalAccount.ts'
 import { changesBy } from './changes.ts'
 import { baseUnitCost, placeOf, type WarehouseDocument } from './documents.ts'
@@ -21,8 +27,8 @@ const ACCOUNTS = {
   gifts: ['421000', '311005', '421', '4200'],
   production: ['124000', '124', '2310000', '231000', '231'],
   used: ['311006', '5020', '511001', '311000', '311'],
-  lost: LOST,
-  found: FOUND,
+  lost: COUNT_LOSS_ACCOUNTS,
+  found: COUNT_GAIN_ACCOUNTS,
 }
 
 /** Words in the reason or notes of a document that select another account. They also match within longer words. */
@@ -30,10 +36,10 @@ const GIFT_WORDS = ['فائض', 'أرباح', 'هدية', 'بونص', 'تسوي�
 const LOSS_WORDS = ['تلف', 'عجز', 'فاقد', 'إتلاف', 'خسائر', 'scrap', 'loss', 'shrinkage']
 
 /** An account, and the text of its line. The document's number is appended to the text. */
-type Side = readonly [account: 'stock' | 'destination' | keyof typeof ACCOUNTS, memo: string]
-type Sides = readonly [debit: Side, credit: Side]
+type LineTemplate = readonly [account: 'stock' | 'destination' | keyof typeof ACCOUNTS, memo: string]
+type EntryTemplate = readonly [debit: LineTemplate, credit: LineTemplate]
 
-const ISSUE: Sides = [
+const ISSUE: EntryTemplate = [
   ['used', 'تكلفة منصرف مخزني'],
   ['stock', 'صرف بضاعة من المخزون'],
 ]
@@ -61,7 +67,7 @@ const ENTRIES = {
     ['lost', 'خسائر وعجز جرد مخزني'],
     ['stock', 'تخفيض مخزون ناتج عن عجز الجرد'],
   ],
-} satisfies Record<string, Sides>
+} satisfies Record<string, EntryTemplate>
 
 /**
  * Books a posted document and returns the id of its first entry. Returns null if the document has no value, if an
@@ -126,17 +132,21 @@ function linesOf(document: WarehouseDocument): NewLine[] {
   const { company_id, doc_type, items, total_amount } = document
   const decimals = bookDecimals(company_id)
   if (doc_type === 'RECEIPT') return []
-  if (!isAdjusting(doc_type)) return pairOf(document, ENTRIES[doc_type], round(total_amount, decimals))
+  if (!isAdjusting(doc_type)) return balancedLines(document, ENTRIES[doc_type], round(total_amount, decimals))
   // The stock may have changed since the draft was created, so the actual differences are booked, not those in the
   // draft.
   const changes = changesBy(document)
   const worth = items.map((item, line) => baseUnitCost(item) * (changes[line] ?? 0))
   const difference = sum(worth, undefined, decimals)
-  return pairOf(document, difference > 0 ? ENTRIES.SURPLUS : ENTRIES.SHORTAGE, Math.abs(difference))
+  return balancedLines(document, difference > 0 ? ENTRIES.SURPLUS : ENTRIES.SHORTAGE, Math.abs(difference))
 }
 
 /** Two lines with the same amount. None if an account is missing or both are the same. */
-function pairOf(document: WarehouseDocument, [debit, credit]: Sides, amount: number): NewLine[] {
+function balancedLines(
+  document: WarehouseDocument,
+  [debit, credit]: EntryTemplate,
+  amount: number,
+): NewLine[] {
   if (amount <= 0) return []
   const taking = accountOf(document, debit[0])
   const giving = accountOf(document, credit[0])
@@ -147,11 +157,11 @@ function pairOf(document: WarehouseDocument, [debit, credit]: Sides, amount: num
   ]
 }
 
-function accountOf(document: WarehouseDocument, name: Side[0]): Account | undefined {
+function accountOf(document: WarehouseDocument, name: LineTemplate[0]): Account | undefined {
   const { company_id, destination_warehouse_id } = document
   if (name === 'stock') return resolveWarehouseAccount(company_id, placeOf(document))
   if (name === 'destination') return resolveWarehouseAccount(company_id, destination_warehouse_id)
-  const isLost = name === 'used' && speaksOf(document, LOSS_WORDS)
+  const isLost = name === 'used' && mentions(document, LOSS_WORDS)
   return getPostingAcc(company_id, ACCOUNTS[isLost ? 'lost' : name])
 }
 
@@ -203,7 +213,7 @@ function receiptLines(document: WarehouseDocument, capital: number, standard: nu
     lines.push({ account_id: account.id, credit: capital, memo: 'رأس المال - رصيد مخزني افتتاحي وارد' })
   }
   if (standard > 0) {
-    const account = speaksOf(document, GIFT_WORDS)
+    const account = mentions(document, GIFT_WORDS)
       ? requireOffsetAccount(company_id, ACCOUNTS.gifts)
       : requireOffsetAccount(company_id, ACCOUNTS.owed, '2310000')
     lines.push({ account_id: account.id, credit: standard, memo: 'استحقاق بضاعة واردة' })
@@ -211,7 +221,7 @@ function receiptLines(document: WarehouseDocument, capital: number, standard: nu
   return lines
 }
 
-function speaksOf({ reason, notes }: WarehouseDocument, words: readonly string[]): boolean {
+function mentions({ reason, notes }: WarehouseDocument, words: readonly string[]): boolean {
   const text = `${reason} ${notes}`.toLowerCase()
   return words.some((word) => text.includes(word))
 }

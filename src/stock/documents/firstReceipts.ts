@@ -28,7 +28,7 @@ const MOVES = `stock_moves sm WHERE sm.company_id = asked.company_id AND sm.prod
  * SQL cases that tell whether the document behind a move is valid, as each kind of document defines it in
  * `bringsGoods`.
  */
-const itsDocumentCounts = (): string =>
+const isDocumentValid = (): string =>
   documentKinds()
     .map(({ table, bringsGoods }) =>
       table && bringsGoods
@@ -44,7 +44,7 @@ const history = (): string[] => [
   `SELECT 1 FROM ${MOVES} AND sm.quantity > 0
      AND sm.type IN ('IN', 'RECEIPT', 'ADJUSTMENT')
      AND COALESCE(sm.reference_type, '') NOT IN ${OPENING} AND COALESCE(sm.reference_type, '') NOT LIKE '%CANCEL'
-     AND CASE ${itsDocumentCounts()} ELSE TRUE END`,
+     AND CASE ${isDocumentValid()} ELSE TRUE END`,
   `SELECT 1 FROM ${MOVES} AND sm.reference_type IN ${OPENING} AND sm.type = 'IN' AND NOT EXISTS (
      SELECT 1 FROM stock_moves back WHERE back.product_id = sm.product_id AND back.reference_type = '${OPENING_CANCEL}'
        AND back.reference_id = sm.reference_id)
@@ -81,7 +81,7 @@ export function hasPriorQualifyingStockMovement(
  * The same, as it was when a posted receipt was written. Moves written later are ignored, and moves reversed later
  * still count. So the first receipt of a product remains its first.
  */
-const hadComeBefore = (companyId: string, productId: string, { date, row }: Receipt): boolean =>
+const hadArrivedBefore = (companyId: string, productId: string, { date, row }: Receipt): boolean =>
   db.get(
     `WITH asked AS (SELECT ? AS company_id, ? AS product_id, ? AS day, ? AS place, NULL AS document_id)
      SELECT 1 FROM asked WHERE EXISTS (
@@ -134,7 +134,7 @@ export function evaluateVoucherItemsEligibility(items: readonly ReceivedLine[], 
   const ofLastYear = new Map(left)
   const hadSome = (id: string) =>
     wasPosted
-      ? hadComeBefore(companyId, id, receipt)
+      ? hadArrivedBefore(companyId, id, receipt)
       : hasPriorQualifyingStockMovement(companyId, id, documentId, date)
   for (const id of productIds) if (!hadSome(id)) left.set(id, Number.POSITIVE_INFINITY)
 

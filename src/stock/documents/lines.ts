@@ -8,9 +8,9 @@ import { assertMovable } from '../products/goods.ts'
 import { type Product, requireProduct } from '../products/products.ts'
 import { readCounted } from '../quantities.ts'
 import { assertExact } from '../writer.ts'
-import { atCostOn } from '../yearCosts.ts'
+import { withCostOnDay } from '../yearCosts.ts'
 import { assertLineAvailable } from './availability.ts'
-import { quantityBefore } from './changes.ts'
+import { quantityOnDay } from './changes.ts'
 import type { DocumentHead, DocumentItem } from './documents.ts'
 import { kindOf } from './kinds.ts'
 
@@ -34,7 +34,7 @@ export type NewItem = Pick<
 >
 
 /** The value of a field under either spelling, or undefined if it is missing or empty. */
-export function given(sent: Sent, name: string): unknown {
+export function sentField(sent: Sent, name: string): unknown {
   const stored = name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)
   return [sent[name], sent[stored]].find((value) => value !== undefined && value !== null && value !== '')
 }
@@ -62,15 +62,15 @@ function readLine(head: DocumentHead, sent: Sent, above: ReadonlySet<string>): N
     quantity,
     unit: sent.unit,
     is_pack: sent.is_pack,
-    conversion_factor: given(sent, 'conversionFactor'),
-    base_quantity: given(sent, 'baseQuantity'),
+    conversion_factor: sentField(sent, 'conversionFactor'),
+    base_quantity: sentField(sent, 'baseQuantity'),
   }
   const { unit, factor, baseQuantity } = resolveLineUnit(measured, product)
   const base_quantity = kindOf(head.doc_type).isCount ? baseOfCount(measured, product) : baseQuantity
   assertLineAvailable(head, { product_id, product_name, base_quantity })
 
   const unitSize = safeDivide(base_quantity, quantity, factor)
-  const unit_cost = positiveOrZero(given(sent, 'unitCost') ?? product.cost_price * unitSize)
+  const unit_cost = positiveOrZero(sentField(sent, 'unitCost') ?? product.cost_price * unitSize)
   assertExact(Math.max(quantity, base_quantity), unit_cost)
   const system_quantity = readSystemQuantity(head, product, {
     sent,
@@ -84,24 +84,24 @@ function readLine(head: DocumentHead, sent: Sent, above: ReadonlySet<string>): N
     conversion_factor: factor,
     base_quantity,
     system_quantity,
-    difference_quantity: numberOrZero(given(sent, 'differenceQuantity') ?? quantity - system_quantity),
+    difference_quantity: numberOrZero(sentField(sent, 'differenceQuantity') ?? quantity - system_quantity),
     unit_cost,
-    lot_id: readLot(product, given(sent, 'lotId')),
-    serial_number: textOf(given(sent, 'serialNumber')) || null,
+    lot_id: readLot(product, sentField(sent, 'lotId')),
+    serial_number: textOf(sentField(sent, 'serialNumber')) || null,
     notes: textOf(sent.notes),
   }
 }
 
 function readGoods(head: DocumentHead, sent: Sent): { product: Product; quantity: number } {
   const { company_id: companyId, document_date } = head
-  const id = given(sent, 'productId')
+  const id = sentField(sent, 'productId')
   const product = requireProduct(companyId, id, `المنتج المحدد (${textOf(id)}) غير موجود.`)
   if (!product.is_active)
     throw new Refusal(`المنتج (${product.name}) غير نشط ولا يمكن إجراء حركات مخزنية عليه.`)
   assertMovable(product)
   const { isCount } = kindOf(head.doc_type)
   const quantity = isCount ? readCounted(sent.quantity) : numberOrZero(sent.quantity)
-  if (quantity > 0 || isCount) return { product: atCostOn(companyId, document_date, product), quantity }
+  if (quantity > 0 || isCount) return { product: withCostOnDay(companyId, document_date, product), quantity }
   throw new Refusal(`الكمية المحددة للمنتج (${product.name}) يجب أن تكون أكبر من الصفر.`)
 }
 
@@ -118,10 +118,10 @@ function readSystemQuantity(
   { id }: Product,
   { sent, unitSize, isAbove }: { sent: Sent; unitSize: number; isAbove: boolean },
 ): number {
-  const stated = given(sent, 'systemQuantity')
-  const isStated = stated !== undefined || given(sent, 'differenceQuantity') !== undefined
+  const stated = sentField(sent, 'systemQuantity')
+  const isStated = stated !== undefined || sentField(sent, 'differenceQuantity') !== undefined
   if (isStated || !kindOf(head.doc_type).isCount) return numberOrZero(stated)
-  return isAbove ? 0 : safeDivide(quantityBefore(head, id), unitSize)
+  return isAbove ? 0 : safeDivide(quantityOnDay(head, id), unitSize)
 }
 
 /** Only checks that the lot exists. Whether it belongs to the product is checked when the document is posted. */

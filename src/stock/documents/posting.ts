@@ -3,13 +3,13 @@ import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
-import { moveOf, placeOfUndoing } from '../days.ts'
+import { lastMoveOf, positionOfReversal } from '../days.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
 import { quantityLeaving } from '../lastPack.ts'
 import { assertTrackable, type TrackedMovement, trackLine } from '../lots/tracking.ts'
 import { writeAdjustment } from '../moves/recording.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
-import { knownUser, writeStockMove } from '../writer.ts'
+import { existingUserId, writeStockMove } from '../writer.ts'
 import { assertDocumentAvailable } from './availability.ts'
 import {
   baseUnitCost,
@@ -44,15 +44,15 @@ export function postDocument(
     if (document.status === 'CANCELLED') throw new Refusal(`لا يمكن ترحيل سند ملغي (${documentNumber}).`)
     const undone = documentUndoneBy(document)
     const undoes = ({ product_id: productId }: DocumentItem) =>
-      undone && moveOf(ctx.companyId, undone, { productId })
+      undone && lastMoveOf(ctx.companyId, undone, { productId })
     if (!allowNegativeStock)
       assertDocumentAvailable(
         document,
-        (line) => !placeOfUndoing(ctx.companyId, undoes(line), document.document_date),
+        (line) => !positionOfReversal(ctx.companyId, undoes(line), document.document_date),
       )
     assertTrackable(trackedBy(document), document.items)
 
-    const poster = knownUser(ctx.user.id) ?? null
+    const poster = existingUserId(ctx.user.id) ?? null
     const mayBeMissing = allowNegativeStock || allowsNegativeStock(ctx.companyId, 'warehouseDocument')
     for (const line of document.items)
       moveGoods(ctx, document, line, {
@@ -95,7 +95,7 @@ function moveGoods(
   write(ctx, {
     productId,
     type,
-    quantity: isCount ? countedTogether(document, line) : moved,
+    quantity: isCount ? countedSoFar(document, line) : moved,
     isCount,
     unitCost,
     warehouseId: placeOf(document),
@@ -112,7 +112,7 @@ function moveGoods(
  * The total quantity of the line's product up to and including this line of a count, because a product may be counted
  * in several lines. Each move sets the stock to the total so far.
  */
-function countedTogether({ items }: WarehouseDocument, line: DocumentItem): number {
+function countedSoFar({ items }: WarehouseDocument, line: DocumentItem): number {
   const counted = items.slice(0, items.indexOf(line) + 1)
   return sum(
     counted.filter(({ product_id }) => product_id === line.product_id),

@@ -36,7 +36,7 @@ interface MovedGoods {
  * Corrects the entries of receipts whose split is changed by the stock moves after row `lastMove`. Called at the end of
  * the transaction.
  */
-export function updateReceiptOwners(lastMove: number): void {
+export function updateReceiptEntries(lastMove: number): void {
   const moved = db.all<MovedGoods>(
     `SELECT company_id, product_id, fiscal_year_id, SUM(ABS(stock_change)) AS quantity, MAX(created_by) AS author,
        MIN((SELECT ${ORDER_IN_DAY('undone')} FROM stock_moves undone

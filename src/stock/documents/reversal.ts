@@ -8,12 +8,12 @@ import { Refusal } from '../../http/refusal.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { undoingDayOf } from '../../ledger/fiscal/undoingDay.ts'
 import { type JournalEntry, mirrorEntry } from '../../ledger/journal/writer.ts'
-import { moveOf, placeOfUndoing } from '../days.ts'
+import { lastMoveOf, positionOfReversal } from '../days.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
-import { withWayOut } from '../leftBehind.ts'
+import { addRemedyToShortage } from '../leftBehind.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
 import { openingGoods } from '../products/openingCorrection.ts'
-import { endCounts } from '../writer.ts'
+import { deactivateCounts } from '../writer.ts'
 import { assertLineAvailable } from './availability.ts'
 import { changesBy } from './changes.ts'
 import {
@@ -33,7 +33,7 @@ import { type PostingOptions, postDocument } from './posting.ts'
  * Added to the refusal if the goods of the document have already left: how to correct a document that only contains a
  * mistake.
  */
-const wayOutOf = ({ company_id, id }: WarehouseDocument): string =>
+const remedyFor = ({ company_id, id }: WarehouseDocument): string =>
   openingGoods(company_id, { documentId: id }).length > 0
     ? 'إن كان السند خاطئاً فقط، فلا تعكسه: صحّح كميته وتكلفته بزر «تصحيح الرصيد الافتتاحي» في تفاصيله.'
     : 'إن كان السند خاطئاً فقط، فسجّل السند الصحيح بتاريخه أولاً، ثم ألغِ هذا.'
@@ -59,11 +59,11 @@ export function reverseDocument(
   const { document_date: date } = document
   const head = reversalOf(document, isReplaced ? date : undoingDayOf(ctx, { id, date }), reason)
   assertOpenFor(ctx, 'STOCK', head.document_date)
-  const wayOut = wayOutOf(document)
+  const wayOut = remedyFor(document)
   // Goods covered by a later count don't reduce the current stock, so they need no check.
   for (const item of document.items)
     if (!isReplaced && !wasCounted(document, item.product_id, head))
-      withWayOut(wayOut, () => assertLineAvailable(head, item))
+      addRemedyToShortage(wayOut, () => assertLineAvailable(head, item))
 
   return db.transaction(() => {
     const reversalDocument = insertDocument(ctx, head, reversedLines(document))
@@ -71,12 +71,12 @@ export function reverseDocument(
     // Link the documents before posting, because posting recognises a reversal by this link and books nothing.
     updateRow('warehouse_documents', id, { reversal_document_id: reversalDocId })
     const allowNegativeStock = isReplaced || allowsNegativeStock(companyId, 'warehouseDocument')
-    const postResult = withWayOut(wayOut, () =>
+    const postResult = addRemedyToShortage(wayOut, () =>
       postDocument(ctx, reversalDocId, { allowNegativeStock, inPlaceOf }),
     )
-    endCounts(companyId, id)
+    deactivateCounts(companyId, id)
     const entryId = reverseDocumentJournalEntry(document, head.document_date, reason, ctx.user.name)
-    for (const { id: journal_entry_id } of laterEntriesOf(document))
+    for (const { id: journal_entry_id } of furtherEntriesOf(document))
       reverseDocumentJournalEntry(
         { ...document, journal_entry_id },
         head.document_date,
@@ -96,7 +96,9 @@ function wasCounted(
   productId: string,
   { document_date }: DocumentHead,
 ): boolean {
-  return placeOfUndoing(company_id, moveOf(company_id, id, { productId }), document_date) !== undefined
+  return (
+    positionOfReversal(company_id, lastMoveOf(company_id, id, { productId }), document_date) !== undefined
+  )
 }
 
 function reversalOf(document: WarehouseDocument, document_date: string, reason: string): DocumentHead {
@@ -105,14 +107,14 @@ function reversalOf(document: WarehouseDocument, document_date: string, reason: 
     company_id,
     doc_type: REVERSED_BY[kindOf(doc_type).move],
     document_date,
-    ...wayBack(document),
+    ...reversedWarehouses(document),
     reason: `عكس السند ${document_number}: ${reason || 'تصحيح أخطاء'}`,
     notes: `سند تسوية وعكس تلقائي للسند ${document_number}`,
   }
 }
 
 /** Goods return to the warehouse that they came from. Counts and adjustments are reversed in their own warehouse. */
-function wayBack(document: WarehouseDocument) {
+function reversedWarehouses(document: WarehouseDocument) {
   const { source_warehouse_id: source, destination_warehouse_id: destination } = document
   switch (kindOf(document.doc_type).move) {
     case 'ADJUSTMENT':
@@ -140,7 +142,7 @@ function enteredWarehouse({ company_id, id }: WarehouseDocument): string | null 
 function reversedLines(document: WarehouseDocument): NewItem[] {
   const changes = isAdjusting(document.doc_type) ? changesBy(document) : []
   return document.items.map((item, index) => {
-    const line = corrected(item, changes[index])
+    const line = oppositeLine(item, changes[index])
     const { product_id, quantity, unit, conversion_factor, base_quantity, unit_cost } = line
     return {
       product_id,
@@ -159,7 +161,7 @@ function reversedLines(document: WarehouseDocument): NewItem[] {
 }
 
 /** A line of a count or an adjustment becomes the opposite of its actual change. Other lines stay as they are. */
-function corrected(item: DocumentItem, change?: number): DocumentItem {
+function oppositeLine(item: DocumentItem, change?: number): DocumentItem {
   if (change === undefined) return item
   const inBaseUnits = { unit: item.product_unit, conversion_factor: 1, unit_cost: baseUnitCost(item) }
   return { ...item, ...inBaseUnits, quantity: -change, base_quantity: -change }
@@ -168,7 +170,7 @@ function corrected(item: DocumentItem, change?: number): DocumentItem {
 /**
  * Further entries of the document. Moves dated before a count have changed its result, each with an entry of its own.
  */
-const laterEntriesOf = ({ company_id, id }: WarehouseDocument): { id: string }[] =>
+const furtherEntriesOf = ({ company_id, id }: WarehouseDocument): { id: string }[] =>
   db.all(
     `SELECT id FROM journal_entries WHERE company_id = ? AND reference_type = 'WAREHOUSE_DOCUMENT' AND reference_id = ?
        AND status = 'POSTED' AND reversal_entry_id IS NULL ORDER BY rowid`,

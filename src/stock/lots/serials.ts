@@ -8,7 +8,7 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
 import { MISSING_PRODUCT, type Product } from '../products/products.ts'
-import { knownUser } from '../writer.ts'
+import { existingUserId } from '../writer.ts'
 import type { ProductLot } from './lots.ts'
 import { namedId } from './references.ts'
 
@@ -168,7 +168,7 @@ export function registerSerial(ctx: Ctx, data: NewSerial): SerialAnswer {
   }
   return db.transaction(() => {
     insertRow('product_serials', row)
-    noteEvent(ctx, id, {
+    insertEvent(ctx, id, {
       event_type: 'RECEIPT',
       to_warehouse_id: warehouseId,
       reference_type: 'REGISTRATION',
@@ -211,10 +211,10 @@ export function trackSerialEvent(
   return db.transaction(() => {
     updateRow('product_serials', serialId, {
       status,
-      warehouse_id: placeAfter(type, serial, target),
+      warehouse_id: warehouseAfter(type, serial, target),
       customer_id: customerId ?? undefined,
     })
-    noteEvent(ctx, serialId, {
+    insertEvent(ctx, serialId, {
       event_type: type,
       from_warehouse_id: serial.warehouse_id,
       to_warehouse_id: target,
@@ -237,17 +237,17 @@ export function trackSerialEvent(
  * The warehouse after an event. A unit that comes in without a warehouse keeps its last one; a unit that leaves has
  * none.
  */
-function placeAfter(type: string, { warehouse_id }: Serial, target: string | null): string | null {
+function warehouseAfter(type: string, { warehouse_id }: Serial, target: string | null): string | null {
   const state = STATES.get(type)
   if (!state) return warehouse_id
   return state === 'IN_STOCK' ? (target ?? warehouse_id) : null
 }
 
-function noteEvent({ user }: Ctx, serialId: string, event: Row): void {
+function insertEvent({ user }: Ctx, serialId: string, event: Row): void {
   insertRow('serial_lifecycle_events', {
     id: newRowId('sev_', 'serial_lifecycle_events'),
     serial_id: serialId,
-    user_id: knownUser(user.id),
+    user_id: existingUserId(user.id),
     ...event,
   })
 }

@@ -26,13 +26,13 @@ export function moveWithLots(ctx: Ctx, goods: TrackedGoods, undone: readonly str
   const { companyId } = ctx
   const { type, quantity: whole } = goods
   const held = undone.length > 0 ? lotsMovedBy(companyId, undone, goods) : lotsOf(companyId, goods)
-  for (const { lot_id, quantity } of shareOut(held, whole)) {
+  for (const { lot_id, quantity } of splitOverLots(held, whole)) {
     createStockMove(ctx, { ...goods, quantity, lotId: lot_id })
-    if (lot_id) changeLot(lot_id, type === 'IN' ? quantity : -quantity)
+    if (lot_id) changeLotQuantity(lot_id, type === 'IN' ? quantity : -quantity)
   }
 }
 
-export const changeLot = (lotId: string, quantity: number): unknown =>
+export const changeLotQuantity = (lotId: string, quantity: number): unknown =>
   db.run(
     `UPDATE product_lots SET quantity_available = ROUND(quantity_available + ?, 4), updated_at = datetime('now')
      WHERE id = ?`,
@@ -41,7 +41,7 @@ export const changeLot = (lotId: string, quantity: number): unknown =>
   )
 
 /** Splits a quantity over lots in the given order. The rest has no lot. */
-export function shareOut(held: readonly LotShare[], quantity: number): LotShare[] {
+export function splitOverLots(held: readonly LotShare[], quantity: number): LotShare[] {
   const shares: LotShare[] = []
   let left = quantity
   for (const lot of held) {

@@ -7,7 +7,7 @@ import { Refusal } from '../../http/refusal.ts'
 import type { MoveType } from '../writer.ts'
 import type { ProductLot } from './lots.ts'
 import { findSerial, type Serial, trackSerialEvent } from './serials.ts'
-import { changeLot, lotsToTake, shareOut } from './shares.ts'
+import { changeLotQuantity, lotsToTake, splitOverLots } from './shares.ts'
 
 /** The movement of a document whose lines may name lots and serial numbers. */
 export interface TrackedMovement {
@@ -91,8 +91,8 @@ export function trackLine(ctx: Ctx, movement: TrackedMovement, line: TrackedLine
   const effect = EFFECTS[type]
   if (!effect) return
   if (line.lot_id) {
-    changeLot(line.lot_id, effect.lot * line.base_quantity)
-    if (type === 'TRANSFER' && broughtTo) bringLot(line.lot_id, broughtTo)
+    changeLotQuantity(line.lot_id, effect.lot * line.base_quantity)
+    if (type === 'TRANSFER' && broughtTo) setLotWarehouse(line.lot_id, broughtTo)
   }
   const unit = line.serial_number ? serialOf(movement, line) : undefined
   if (unit) {
@@ -109,17 +109,18 @@ export function trackLine(ctx: Ctx, movement: TrackedMovement, line: TrackedLine
  * Moves lots to another warehouse along with their goods. A lot has only one warehouse, so it moves only if all of it
  * does.
  */
-export function bringLots(
+export function moveWholeLots(
   companyId: string,
   goods: { productId: string; quantity: number; from: string; to: string },
 ): void {
   const { productId, quantity, from, to } = goods
   const held = lotsToTake(companyId, { productId, warehouseId: from })
-  for (const { lot_id, quantity: share } of shareOut(held, quantity))
-    if (lot_id && held.some((lot) => lot.lot_id === lot_id && lot.quantity === share)) bringLot(lot_id, to)
+  for (const { lot_id, quantity: share } of splitOverLots(held, quantity))
+    if (lot_id && held.some((lot) => lot.lot_id === lot_id && lot.quantity === share))
+      setLotWarehouse(lot_id, to)
 }
 
-const bringLot = (id: string, warehouseId: string): void =>
+const setLotWarehouse = (id: string, warehouseId: string): void =>
   updateRow('product_lots', id, { warehouse_id: warehouseId })
 
 const serialOf = ({ companyId }: TrackedMovement, line: TrackedLine): Serial | undefined =>

@@ -13,7 +13,7 @@ import {
   stockBefore,
 } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
-import { type HistoricMove, moveHistory } from './history.ts'
+import { type MoveWithNames, moveHistory } from './history.ts'
 import { sourceDocument } from './sourceDocument.ts'
 
 /** Labels of warehouse documents, by document type. */
@@ -114,7 +114,7 @@ export function getStockMove(companyId: string, idOrNumber: string) {
 }
 
 /** The change that a move makes to its own warehouse, and the balance after it in the move's fiscal year. */
-function stepOf(move: HistoricMove): StockStep<StockMove> {
+function stepOf(move: MoveWithNames): StockStep<StockMove> {
   const { company_id, product_id, warehouse_id, fiscal_year_id } = move
   const year = fiscal_year_id ? getFiscalYear(company_id, fiscal_year_id) : getEffectiveFiscalYear(company_id)
   const opening = stockBefore(move.day, product_id, year)
@@ -132,7 +132,7 @@ function stepOf(move: HistoricMove): StockStep<StockMove> {
   return steps.at(-1) as StockStep<StockMove>
 }
 
-function labelOf({ type, reference_type, document_type }: HistoricMove): string {
+function labelOf({ type, reference_type, document_type }: MoveWithNames): string {
   const reference = reference_type ?? ''
   if (reference === 'WAREHOUSE_DOCUMENT') return DOCUMENTS[document_type ?? type] ?? 'سند مخزني'
   if (PRODUCTION.includes(reference))

@@ -34,7 +34,7 @@ export interface ListedMove extends StoredMove {
 }
 
 /** A move with the names and numbers of everything that it refers to. */
-export interface HistoricMove extends ListedMove {
+export interface MoveWithNames extends ListedMove {
   /** The business date. */
   day: string
   unit: string | null
@@ -63,9 +63,9 @@ const NUMBERED = {
 }
 
 /** The moves `sm` that meet all conditions, in their order. */
-export function moveHistory(companyId: string, ...conditions: (SqlClause | undefined)[]): HistoricMove[] {
+export function moveHistory(companyId: string, ...conditions: (SqlClause | undefined)[]): MoveWithNames[] {
   const { sql, params } = and({ sql: 'sm.company_id = ?', params: [companyId] }, ...conditions)
-  return db.all<HistoricMove>(
+  return db.all<MoveWithNames>(
     `SELECT sm.*, ${MOVE_DATE('sm')} AS day,
        product.name AS product_name, product.sku AS product_sku, product.unit,
        ${COST_IN_YEAR('product', 'sm.fiscal_year_id')} AS cost_price,
@@ -89,37 +89,37 @@ export function moveHistory(companyId: string, ...conditions: (SqlClause | undef
 }
 
 /** Identifies the position of a move in the order of all moves. */
-export interface MovePlace {
+export interface MovePosition {
   day: string
   row: number
 }
 
-const FOUND_AT_ONCE = 3000
-const READ_AT_ONCE = 300
+const POSITIONS_PER_QUERY = 3000
+const MOVES_PER_BATCH = 300
 
 /**
  * Yields the same moves as `moveHistory`, but reads them in small batches, so that memory use does not grow with their
  * number.
  */
-export function* followedMoves(
+export function* movesInOrder(
   companyId: string,
   ...conditions: (SqlClause | undefined)[]
-): Generator<HistoricMove> {
-  for (const places of followedPlaces(companyId, undefined, ...conditions))
-    yield* moveHistory(companyId, at(places))
+): Generator<MoveWithNames> {
+  for (const places of positionsInOrder(companyId, undefined, ...conditions))
+    yield* moveHistory(companyId, atPositions(places))
 }
 
 /**
  * Yields the positions of moves in small batches, starting after a given move or at the first. The index sorts moves by
  * day, so the database only has to sort within one day.
  */
-export function* followedPlaces(
+export function* positionsInOrder(
   companyId: string,
-  after: MovePlace | undefined,
+  after: MovePosition | undefined,
   ...conditions: (SqlClause | undefined)[]
-): Generator<MovePlace[]> {
+): Generator<MovePosition[]> {
   const day = MOVE_DATE('sm')
-  let found: MovePlace[] = []
+  let found: MovePosition[] = []
   do {
     const last = found.at(-1) ?? after
     const { sql, params } = and(
@@ -131,55 +131,55 @@ export function* followedPlaces(
       },
       ...conditions,
     )
-    found = db.all<MovePlace>(
+    found = db.all<MovePosition>(
       `SELECT ${day} AS day, sm.rowid AS row FROM stock_moves sm
-       WHERE ${sql} ORDER BY ${MOVE_POSITION('sm')} LIMIT ${FOUND_AT_ONCE}`,
+       WHERE ${sql} ORDER BY ${MOVE_POSITION('sm')} LIMIT ${POSITIONS_PER_QUERY}`,
       ...params,
     )
-    for (let i = 0; i < found.length; i += READ_AT_ONCE) yield found.slice(i, i + READ_AT_ONCE)
-  } while (found.length === FOUND_AT_ONCE)
+    for (let i = 0; i < found.length; i += MOVES_PER_BATCH) yield found.slice(i, i + MOVES_PER_BATCH)
+  } while (found.length === POSITIONS_PER_QUERY)
 }
 
 /** The condition for the moves at some positions. */
-export const at = (places: readonly MovePlace[]): SqlClause =>
+export const atPositions = (places: readonly MovePosition[]): SqlClause =>
   inList(
     'sm.rowid',
     places.map(({ row }) => row),
   )
 
 /** A move with the fields that totals need. The other fields may be missing. */
-export type CountedMove = StockMove &
-  Pick<HistoricMove, 'day' | 'unit_cost' | 'cost_price'> &
-  Partial<HistoricMove>
+export type SummedMove = StockMove &
+  Pick<MoveWithNames, 'day' | 'unit_cost' | 'cost_price'> &
+  Partial<MoveWithNames>
 
-const COUNTED_AT_ONCE = 2000
+const MOVES_PER_QUERY = 2000
 
 /**
  * The moves since a day, for callers that only add them up. It reads no names and sorts the moves of one day by row,
  * not by `MOVE_POSITION`, so that an index returns them in order.
  */
-export function* countedMoves(
+export function* movesToSum(
   companyId: string,
   since: string,
   ...conditions: (SqlClause | undefined)[]
-): Generator<CountedMove & MovePlace> {
+): Generator<SummedMove & MovePosition> {
   const day = MOVE_DATE('sm')
   const { sql, params } = and({ sql: 'sm.company_id = ?', params: [companyId] }, ...conditions)
-  let last: MovePlace | undefined = { day: since, row: 0 }
+  let last: MovePosition | undefined = { day: since, row: 0 }
   while (last) {
-    const found: (CountedMove & MovePlace)[] = db.all(
+    const found: (SummedMove & MovePosition)[] = db.all(
       `SELECT sm.product_id, sm.warehouse_id, sm.destination_warehouse_id, sm.type, sm.quantity, sm.stock_change,
          sm.unit_cost, sm.reference_type, sm.notes, ${day} AS day, sm.rowid AS row,
          IIF(sm.unit_cost, 0, ${COST_IN_YEAR('product', 'sm.fiscal_year_id')}) AS cost_price
        FROM stock_moves sm JOIN products product ON product.id = sm.product_id
-       WHERE ${sql} AND ${day} >= ? AND (${day}, sm.rowid) > (?, ?) ORDER BY ${day}, sm.rowid LIMIT ${COUNTED_AT_ONCE}`,
+       WHERE ${sql} AND ${day} >= ? AND (${day}, sm.rowid) > (?, ?) ORDER BY ${day}, sm.rowid LIMIT ${MOVES_PER_QUERY}`,
       ...params,
       last.day,
       last.day,
       last.row,
     )
     yield* found
-    last = found[COUNTED_AT_ONCE - 1]
+    last = found[MOVES_PER_QUERY - 1]
   }
 }
 
@@ -195,13 +195,13 @@ export const from = (day: string | undefined): SqlClause | undefined =>
   day ? { sql: `${MOVE_DATE('sm')} >= ?`, params: [day] } : undefined
 
 /** The warehouse of a move as text, or both warehouses of a transfer. */
-export function placeOf(move: HistoricMove): string {
+export function warehouseText(move: MoveWithNames): string {
   const source = move.warehouse_name || 'المستودع الرئيسي'
   return move.type === 'TRANSFER' ? `${source} ➔ ${move.destination_warehouse_name ?? ''}` : source
 }
 
 /** The kind and number of a move's document. `kind` is the caller's label for it. */
-export function referenceText(move: HistoricMove, kind: string | undefined): string {
+export function referenceText(move: MoveWithNames, kind: string | undefined): string {
   const { reference_type, move_number, document_number } = move
   const number = reference_type === 'TRANSFER' ? move_number : document_number
   if (kind) return number ? `${kind} (${number})` : kind

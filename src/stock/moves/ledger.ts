@@ -14,8 +14,8 @@ import {
 import { requireProduct } from '../products/products.ts'
 import { availableStock, followStock, heldIn, type StockStep, stockBefore } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
-import { atCostOf } from '../yearCosts.ts'
-import { followedMoves, from, type HistoricMove, placeOf, referenceText, upTo } from './history.ts'
+import { withCostsOfYear } from '../yearCosts.ts'
+import { from, type MoveWithNames, movesInOrder, referenceText, upTo, warehouseText } from './history.ts'
 
 /** Days are `YYYY-MM-DD`, and both ends of the range are included. */
 export interface LedgerOptions {
@@ -55,7 +55,7 @@ const TYPES: Readonly<Record<string, string>> = {
 export async function getProductLedger(companyId: string, productId: string, options: LedgerOptions = {}) {
   const stored = requireProduct(companyId, productId, 'الصنف أو المنتج المحدد غير موجود.')
   const { year, startDate, endDate } = scopeOf(companyId, options)
-  const product = atCostOf(year, [stored])[0] ?? stored
+  const product = withCostsOfYear(year, [stored])[0] ?? stored
   if (startDate && endDate && endDate < startDate)
     throw new Refusal('تاريخ نهاية الفترة لا يمكن أن يكون قبل تاريخ البداية.')
   const warehouse = options.warehouseId
@@ -63,7 +63,7 @@ export async function getProductLedger(companyId: string, productId: string, opt
     : undefined
 
   const ofProduct = { sql: 'sm.product_id = ?', params: [productId] }
-  const moves = followedMoves(
+  const moves = movesInOrder(
     companyId,
     ofProduct,
     buildStockMoveFyClause(year),
@@ -149,7 +149,7 @@ function yearNamed(companyId: string, text: string): FiscalYear | undefined {
   return named.find(({ is_active }) => is_active) ?? named[0]
 }
 
-function ledgerRow({ move, change, balance }: StockStep<HistoricMove>, decimals: number) {
+function ledgerRow({ move, change, balance }: StockStep<MoveWithNames>, decimals: number) {
   const isOpening = move.type === 'IN' && move.reference_type === 'OPENING'
   const unit_cost = numberOrZero(move.unit_cost)
   return {
@@ -160,7 +160,7 @@ function ledgerRow({ move, change, balance }: StockStep<HistoricMove>, decimals:
     type: move.type,
     type_label: isOpening ? 'رصيد مخزني افتتاحي' : (TYPES[move.type] ?? ''),
     warehouse_id: move.warehouse_id,
-    warehouse_name: placeOf(move),
+    warehouse_name: warehouseText(move),
     in_quantity: Math.max(0, change),
     out_quantity: Math.max(0, -change),
     unit_cost,

@@ -16,23 +16,23 @@ import {
   MOVE_DATE,
 } from '../../ledger/fiscal/context.ts'
 import { requireProduct } from '../products/products.ts'
-import { followStock, goodsBefore, type StockQuantity } from '../reading.ts'
+import { balancesBefore, followStock, type StockQuantity } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
 import { valueAt } from '../worth.ts'
-import { atCostOf } from '../yearCosts.ts'
+import { withCostsOfYear } from '../yearCosts.ts'
 import {
-  at,
-  type CountedMove,
-  countedMoves,
-  followedMoves,
-  followedPlaces,
+  atPositions,
   from,
-  type HistoricMove,
-  type MovePlace,
+  type MovePosition,
+  type MoveWithNames,
   moveHistory,
-  placeOf,
+  movesInOrder,
+  movesToSum,
+  positionsInOrder,
   referenceText,
+  type SummedMove,
   upTo,
+  warehouseText,
 } from './history.ts'
 import { reconcile, type Scope, valuationOf } from './reconciliation.ts'
 
@@ -77,7 +77,7 @@ interface Balance {
 }
 
 /** A move as the report shows it, with the balance after it. */
-interface Entry<Move = CountedMove> extends Category, Balance {
+interface Entry<Move = SummedMove> extends Category, Balance {
   move: Move
   change: number
   unit_cost: number
@@ -112,7 +112,7 @@ function readFilters(companyId: string, filters: MovementFilters) {
       ? requireOwned<Warehouse>('warehouses', companyId, filters.warehouseId, 'المستودع المحدد غير موجود.')
       : undefined
   const [product] = filters.productId
-    ? atCostOf(year, [requireProduct(companyId, filters.productId, 'المنتج المحدد غير موجود.')])
+    ? withCostsOfYear(year, [requireProduct(companyId, filters.productId, 'المنتج المحدد غير موجود.')])
     : []
   const scope: Scope = {
     companyId,
@@ -142,9 +142,9 @@ export async function getWarehouseMovementReport(companyId: string, filters: Mov
   const kept = year && dateFrom ? openingOf(scope, year, dateFrom) : undefined
   const current = valuationOf(scope)
   const start = (kept && dateFrom) ?? ''
-  const moves: Iterable<CountedMove> = filters.sumsOnly
-    ? countedMoves(companyId, start, ...conditions)
-    : followedMoves(companyId, ...conditions, from(start))
+  const moves: Iterable<SummedMove> = filters.sumsOnly
+    ? movesToSum(companyId, start, ...conditions)
+    : movesInOrder(companyId, ...conditions, from(start))
   const totals = new Map<string, Total>()
   let opening: Balance | undefined = kept
   let closing: Balance | undefined = kept
@@ -218,12 +218,12 @@ class ReportedMoves extends LongList<Movement> {
       : year && openingOf(scope, year, dateFrom)
     const start = after && { day, row: after.row }
     let part: ListPart<Movement> = { rows: [] }
-    for (const places of followedPlaces(companyId, start, ...conditions, from(year && dateFrom))) {
+    for (const places of positionsInOrder(companyId, start, ...conditions, from(year && dateFrom))) {
       if (part.next) yield part
-      const entries = [...entriesOf(moveHistory(companyId, at(places)), scope, opening)]
+      const entries = [...entriesOf(moveHistory(companyId, atPositions(places)), scope, opening)]
       const { running_quantity, running_value } = entries.at(-1) ?? opening ?? NOTHING
       opening = { goods: [], running_quantity, running_value }
-      const last = places.at(-1) as MovePlace
+      const last = places.at(-1) as MovePosition
       part = {
         rows: entries.filter(({ move }) => move.day >= dateFrom).map((entry) => reportRow(entry, decimals)),
         next: { value: [last.day, running_quantity, running_value].join(' '), row: last.row },
@@ -244,7 +244,7 @@ class ReportedMoves extends LongList<Movement> {
 export const reportedMoves = (companyId: string, filters: MovementFilters = {}): LongList<Movement> =>
   new ReportedMoves(readFilters(companyId, filters))
 
-const isListed = (entry: Entry): entry is Entry<HistoricMove> => entry.move.id !== undefined
+const isListed = (entry: Entry): entry is Entry<MoveWithNames> => entry.move.id !== undefined
 
 /** The balance before the first entry. */
 interface Opening extends Balance {
@@ -255,7 +255,7 @@ const NOTHING: Opening = { goods: [], running_quantity: 0, running_value: 0 }
 
 function openingOf(scope: Scope, year: FiscalYear, day: string): Opening {
   const { companyId, warehouse, productId, decimals } = scope
-  const goods = goodsBefore(companyId, day, year, { productId, warehouseId: warehouse?.id })
+  const goods = balancesBefore(companyId, day, year, { productId, warehouseId: warehouse?.id })
   const costs = costsOf(
     year,
     goods.filter(({ uncosted }) => uncosted !== 0),
@@ -281,10 +281,10 @@ function costsOf(year: FiscalYear, goods: readonly StockQuantity[]): Map<string,
     `SELECT id, cost_price FROM products WHERE ${sql}`,
     ...params,
   )
-  return new Map(atCostOf(year, products).map(({ id, cost_price }) => [id, numberOrZero(cost_price)]))
+  return new Map(withCostsOfYear(year, products).map(({ id, cost_price }) => [id, numberOrZero(cost_price)]))
 }
 
-function entriesOf<Move extends CountedMove>(
+function entriesOf<Move extends SummedMove>(
   moves: Iterable<Move>,
   { warehouse, decimals }: Scope,
   opening = NOTHING,
@@ -300,7 +300,7 @@ function entriesOf<Move extends CountedMove>(
   })
 }
 
-function categoryOf(move: CountedMove, change: number, warehouseId: string | undefined): Category {
+function categoryOf(move: SummedMove, change: number, warehouseId: string | undefined): Category {
   const { type, quantity } = move
   if (type === 'TRANSFER') {
     if (!warehouseId)
@@ -334,7 +334,7 @@ const category = (
 ): Category => ({ type_category, type_label, quantities })
 
 /** Returns are often entered as manual moves, which only their notes tell apart. */
-const isReturn = ({ reference_type, notes }: CountedMove): boolean =>
+const isReturn = ({ reference_type, notes }: SummedMove): boolean =>
   Boolean(reference_type?.includes('RETURN') || notes?.includes('مرتجع'))
 
 interface Total {
@@ -360,7 +360,10 @@ function shownTotals(totals: ReadonlyMap<string, Total>, decimals: number) {
   return Object.fromEntries(shown) as Record<`${Column}_${'quantity' | 'value'}`, number>
 }
 
-function reportRow({ move, change, unit_cost, quantities, ...entry }: Entry<HistoricMove>, decimals: number) {
+function reportRow(
+  { move, change, unit_cost, quantities, ...entry }: Entry<MoveWithNames>,
+  decimals: number,
+) {
   return {
     id: move.id,
     move_number: move.move_number,
@@ -375,7 +378,7 @@ function reportRow({ move, change, unit_cost, quantities, ...entry }: Entry<Hist
     warehouse_name: move.warehouse_name,
     destination_warehouse_id: move.destination_warehouse_id,
     destination_warehouse_name: move.destination_warehouse_name,
-    warehouse_display: placeOf(move),
+    warehouse_display: warehouseText(move),
     type: move.type,
     quantity: numberOrZero(move.quantity),
     unit_cost,
@@ -391,7 +394,7 @@ function reportRow({ move, change, unit_cost, quantities, ...entry }: Entry<Hist
   }
 }
 
-const kindOf = ({ reference_type, document_type }: HistoricMove): string | undefined =>
+const kindOf = ({ reference_type, document_type }: MoveWithNames): string | undefined =>
   reference_type === 'WAREHOUSE_DOCUMENT'
     ? (DOCUMENTS[document_type ?? ''] ?? 'سند مخزني')
     : REFERENCES[reference_type ?? '']

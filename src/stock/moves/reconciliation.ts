@@ -10,7 +10,7 @@ import { INVENTORY } from '../documents/accounts.ts'
 import { stockOfYear } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
 import { valueAt } from '../worth.ts'
-import { atCostOf } from '../yearCosts.ts'
+import { withCostsOfYear } from '../yearCosts.ts'
 
 /** What a report covers. Undefined fields don't restrict it. */
 export interface Scope {
@@ -32,7 +32,7 @@ export function valuationOf(scope: Scope): { quantity: number; valuation: number
     productId,
   )
   const quantities = currentQuantities(scope)
-  const held = atCostOf(year, products).map(({ id, cost_price }) => {
+  const held = withCostsOfYear(year, products).map(({ id, cost_price }) => {
     const places = quantities.get(id) ?? []
     const quantity = sum(places, undefined, 4)
     // Within a fiscal year, negative stock has no value. Stored totals over all years are valued as they are.
@@ -63,12 +63,14 @@ function currentQuantities({ companyId, year, warehouse, productId }: Scope): Ma
  */
 export function reconcile(scope: Scope) {
   const { companyId, year, warehouse, decimals } = scope
-  const { account, balance, groupBalance } = ledgerSide(scope)
+  const { account, balance, groupBalance } = ledgerBalances(scope)
   const shelves = { companyId, yearId: year?.id, warehouse }
   const { worth, agrees: is_reconciled } = agreementOf(shelves, balance)
   const { worth: manual_moves_value, moves } = worthByHand(scope)
   const byHand = () =>
-    agreementOf(shelves, balance + manual_moves_value, moves).agrees ? BY_HAND : `${BY_HAND} ${BESIDE}`
+    agreementOf(shelves, balance + manual_moves_value, moves).agrees
+      ? BY_HAND
+      : `${BY_HAND} ${OTHER_DIFFERENCE}`
   const reason = () => (manual_moves_value ? byHand() : warehouse ? ONE_WAREHOUSE : DISAGREEMENT)
   return {
     gl_account_id: account?.id ?? null,
@@ -112,7 +114,7 @@ const ONE_WAREHOUSE =
   'تنبيه: حساب الأستاذ العام للمخزون يمثل إجمالي قيمة كافة المستودعات مجتمعة، بينما التقرير الحالي معروض لمستودع محدد.'
 const BY_HAND =
   'تنبيه: غيّرت حركات يدوية كمية المخزون دون قيد محاسبي، فصار الرصيد الفعلي مختلفاً عن الحساب بقيمتها.'
-const BESIDE = 'ويبقى بعدها فارق قد يعود لقيود يدوية على حساب المخزون.'
+const OTHER_DIFFERENCE = 'ويبقى بعدها فارق قد يعود لقيود يدوية على حساب المخزون.'
 const DISAGREEMENT = 'تنبيه: يوجد فارق تسوية، قد يعود لقيود يدوية على حساب المخزون.'
 
 const inventoryAccounts = (companyId: string): Account[] =>
@@ -125,7 +127,7 @@ const inventoryAccounts = (companyId: string): Account[] =>
 /**
  * The inventory account of the warehouse, or the group account for all, with its balance and that of the whole group.
  */
-function ledgerSide({ companyId, year, warehouse, decimals }: Scope) {
+function ledgerBalances({ companyId, year, warehouse, decimals }: Scope) {
   const accounts = inventoryAccounts(companyId)
   const movements = year && computeAccountMovementsMapForFy(companyId, year)
   const balanceOf = ({ id, balance, is_posting }: Account): number => {

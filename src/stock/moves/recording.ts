@@ -10,7 +10,7 @@ import { Refusal } from '../../http/refusal.ts'
 import { defaultWarehouse } from '../../ledger/chart/linked.ts'
 import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
-import { countBehind, expectedByCount, placeOfUndoing } from '../days.ts'
+import { expectedByCount, firstCountAfter, positionOfReversal } from '../days.ts'
 import { quantityLeaving } from '../lastPack.ts'
 import { shortage } from '../leftBehind.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
@@ -20,7 +20,7 @@ import { readCounted } from '../quantities.ts'
 import { availableStock, heldIn, stockHoldings, stockOfYear } from '../reading.ts'
 import { assertInUse, type Warehouse } from '../warehouses/warehouses.ts'
 import { type MoveType, type NewStockMove, type WrittenStockMove, writeStockMove } from '../writer.ts'
-import { atCostOn } from '../yearCosts.ts'
+import { withCostOnDay } from '../yearCosts.ts'
 
 /** A move as sent by a page or a trading document. Quantity and cost are per base unit of the product. */
 export interface StockMoveData {
@@ -84,7 +84,7 @@ export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove
   const warehouse = warehouseOf(companyId, data.warehouseId)
   const goods = { productId: product.id, warehouseId: warehouse?.id ?? null, quantity: said }
   // If a count covers the reversed move, the reversal does not change the current stock either.
-  const isKnown = placeOfUndoing(companyId, data.undoes, day) !== undefined
+  const isKnown = positionOfReversal(companyId, data.undoes, day) !== undefined
   const leaves = (type === 'OUT' || type === 'TRANSFER') && !isKnown
   const move: NewStockMove = {
     productId: product.id,
@@ -93,8 +93,8 @@ export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove
     isCount: type === 'ADJUSTMENT',
     unitCost: numberOrZero(
       data.unitCost ??
-        countBehind(companyId, goods, day)?.unit_cost ??
-        atCostOn(companyId, day, requireProduct(companyId, product.id, MISSING_PRODUCT)).cost_price,
+        firstCountAfter(companyId, goods, day)?.unit_cost ??
+        withCostOnDay(companyId, day, requireProduct(companyId, product.id, MISSING_PRODUCT)).cost_price,
     ),
     warehouseId: warehouse?.id ?? null,
     destinationWarehouseId: type === 'TRANSFER' ? destinationOf(data, warehouse).id : null,

@@ -25,7 +25,7 @@ export const billCosting = (): BillCosting | undefined => costing
 /**
  * Notifies manufacturing that a product has a new cost. Errors there are logged with `cause` and don't undo the change.
  */
-export function passCostOn(ctx: Ctx, productId: string, cause = 'updateProduct'): void {
+export function updateBillsUsing(ctx: Ctx, productId: string, cause = 'updateProduct'): void {
   try {
     db.savepoint(() => costing?.componentCostChanged(ctx, productId))
   } catch (error) {

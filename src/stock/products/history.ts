@@ -5,7 +5,7 @@ import { identifier } from '../../db/sql.ts'
 import type { ProductAnswer } from './products.ts'
 
 /** Tables whose rows are deleted with the product. Rows of other tables that refer to it prevent its deletion. */
-const ITS_OWN = [
+const OWNED_TABLES = [
   'warehouse_stock',
   'product_warehouses',
   'product_lots',
@@ -27,7 +27,7 @@ export function historyOf({ id, stock_quantity }: ProductAnswer): string[] {
     [rowsOf(id, 'production_orders'), 'أوامر إنتاج وتصنيع ({n} أمر)'],
   ]
   const reasons = facts.filter(([amount]) => amount).map(([amount, text]) => text.replace('{n}', `${amount}`))
-  const isElsewhere = reasons.length === 0 && isReferenced(db, 'products', id, ITS_OWN)
+  const isElsewhere = reasons.length === 0 && isReferenced(db, 'products', id, OWNED_TABLES)
   return isElsewhere ? ['مستندات أو سجلات أخرى'] : reasons
 }
 

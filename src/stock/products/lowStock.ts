@@ -2,9 +2,9 @@ import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
 import { getActiveFiscalYearRecord } from '../../ledger/fiscal/context.ts'
-import { goodsLeftBehind, leftOfProducts } from '../leftBehind.ts'
-import { heldNow } from '../reading.ts'
-import { atCostOf } from '../yearCosts.ts'
+import { goodsLeftBehind, quantitiesLeftBehind } from '../leftBehind.ts'
+import { currentStockSql } from '../reading.ts'
+import { withCostsOfYear } from '../yearCosts.ts'
 import type { Product } from './products.ts'
 
 type Shown =
@@ -40,7 +40,7 @@ const STATES = { OUT_OF_STOCK: 'نفد المخزون', LOW_STOCK: 'منخفض (
 const byName = new Intl.Collator('ar')
 
 /** SQL for the minimum quantity of a product. */
-export const LEAST_QUANTITY = 'COALESCE(min_quantity, reorder_point, 0)'
+export const MIN_QUANTITY = 'COALESCE(min_quantity, reorder_point, 0)'
 
 /** The SQL counterpart of `keepsStock`: services have no stock. */
 export const KEEPS_STOCK = "COALESCE(item_type, '') <> 'SERVICE'"
@@ -52,7 +52,7 @@ export function scarceProducts(companyId: string): Scarce[] {
   const low = measuredProducts(companyId).filter(({ current_quantity, min_quantity }) =>
     isLow(current_quantity, min_quantity),
   )
-  const left = leftOfProducts(
+  const left = quantitiesLeftBehind(
     companyId,
     low.map(({ id }) => id),
   )
@@ -85,19 +85,19 @@ export function getLowStockProducts(companyId: string): LowStockProduct[] {
 }
 
 function measuredProducts(companyId: string): readonly Measured[] {
-  const held = heldNow(companyId, { product: 'products.id', kept: 'stock_quantity' })
+  const held = currentStockSql(companyId, { product: 'products.id', kept: 'stock_quantity' })
   const products = db.all<Measured>(
     `SELECT id, sku, barcode, name, category, unit, cost_price, sale_price, is_active,
-       ${LEAST_QUANTITY} AS min_quantity, ${held.sql} AS current_quantity
+       ${MIN_QUANTITY} AS min_quantity, ${held.sql} AS current_quantity
      FROM products WHERE company_id = ? AND is_active = 1 AND ${KEEPS_STOCK}`,
     ...held.params,
     companyId,
   )
-  return atCostOf(getActiveFiscalYearRecord(companyId), products)
+  return withCostsOfYear(getActiveFiscalYearRecord(companyId), products)
 }
 
 function placeNames(companyId: string, productIds: readonly string[]): Map<string, string> {
-  const held = heldNow(companyId, {
+  const held = currentStockSql(companyId, {
     product: 'stock.product_id',
     warehouse: 'stock.warehouse_id',
     kept: 'stock.quantity',

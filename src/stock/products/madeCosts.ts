@@ -1,9 +1,9 @@
 import { companyToday } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { and, inList } from '../../db/sql.ts'
-import { setMadeCost } from '../cost.ts'
+import { setCostFromBill } from '../cost.ts'
 import { billCosting } from './billCosting.ts'
-import { isNothing } from './places.ts'
+import { isNegligible } from './places.ts'
 import type { Product } from './products.ts'
 
 /**
@@ -13,7 +13,7 @@ import type { Product } from './products.ts'
  */
 export function refreshMadeCosts(companyId: string, products: readonly Product[]): void {
   const costing = billCosting()
-  const due = products.filter(({ stock_quantity }) => isNothing(stock_quantity))
+  const due = products.filter(({ stock_quantity }) => isNegligible(stock_quantity))
   if (!costing || due.length === 0) return
   try {
     const bills = activeBills(companyId, due)
@@ -43,17 +43,17 @@ function activeBills(companyId: string, products: readonly Product[]): Map<strin
 }
 
 function takeCost(product: Product, unitCost: number): void {
-  if (!(unitCost > 0) || isNothing(unitCost - product.cost_price)) return
+  if (!(unitCost > 0) || isNegligible(unitCost - product.cost_price)) return
   const { company_id: companyId } = product
   const author = { companyId, clientLocalDate: companyToday(companyId) }
   Object.assign(
     product,
-    db.savepoint(() => setMadeCost(author, product, unitCost)),
+    db.savepoint(() => setCostFromBill(author, product, unitCost)),
   )
 }
 
 /** Whether the product has an active bill of materials. */
-export const isMadeHere = (companyId: string, productId: string): boolean =>
+export const hasActiveBill = (companyId: string, productId: string): boolean =>
   db.get(
     'SELECT 1 FROM boms WHERE company_id = ? AND finished_product_id = ? AND is_active = 1',
     companyId,

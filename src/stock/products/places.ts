@@ -20,9 +20,9 @@ export interface Place {
 }
 
 /** Quantities up to this are rounding errors and count as zero. */
-export const NOTHING = 0.0001
+export const NEGLIGIBLE_QUANTITY = 0.0001
 
-export const isNothing = (amount: number): boolean => Math.abs(amount) <= NOTHING
+export const isNegligible = (amount: number): boolean => Math.abs(amount) <= NEGLIGIBLE_QUANTITY
 
 /** The warehouses of one product, the default one first; or those of several products, the assigned ones first. */
 export function placesOf(companyId: string, asked: string | readonly string[]): Place[] {
@@ -38,7 +38,7 @@ export function placesOf(companyId: string, asked: string | readonly string[]): 
        SELECT product_id, warehouse_id, 0, ${held.sql}
      ) place JOIN warehouses warehouse ON warehouse.id = place.warehouse_id
      GROUP BY place.product_id, warehouse.id
-     HAVING MAX(place.is_assigned) OR ABS(SUM(place.quantity)) > ${NOTHING}
+     HAVING MAX(place.is_assigned) OR ABS(SUM(place.quantity)) > ${NEGLIGIBLE_QUANTITY}
      ORDER BY ${isOne ? '' : 'is_assigned DESC, '}warehouse.is_default DESC, warehouse.name`,
     ...products.params,
     ...held.params,
@@ -70,7 +70,7 @@ export function assignTo(warehouseId: string, companyId: string, productId: stri
 export function reassign(companyId: string, productId: string, warehouseIds: readonly unknown[]): void {
   const selected = new Set(warehouseIds.filter(Boolean).map((id) => ownWarehouse(companyId, id)))
   const left = placesOf(companyId, productId).filter(({ id }) => !selected.has(id))
-  const filled = left.find(({ quantity }) => !isNothing(quantity))
+  const filled = left.find(({ quantity }) => !isNegligible(quantity))
   if (filled) {
     throw new Refusal(
       `لا يمكن إلغاء تخصيص المستودع "${filled.name}" لوجود رصيد حالي (${filled.quantity}) للمنتج فيه. يرجى نقل أو تسوية الرصيد أولاً.`,
@@ -81,7 +81,11 @@ export function reassign(companyId: string, productId: string, warehouseIds: rea
     const place = 'product_id = ? AND warehouse_id = ?'
     db.run(`DELETE FROM product_warehouses WHERE ${place}`, productId, id)
     // The stored total may contain quantities of other fiscal years. Keep the row in that case.
-    db.run(`DELETE FROM warehouse_stock WHERE ${place} AND ABS(quantity) <= ${NOTHING}`, productId, id)
+    db.run(
+      `DELETE FROM warehouse_stock WHERE ${place} AND ABS(quantity) <= ${NEGLIGIBLE_QUANTITY}`,
+      productId,
+      id,
+    )
   }
 }
 

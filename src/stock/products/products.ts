@@ -6,7 +6,7 @@ import { findOwned, requireOwned } from '../../db/owned.ts'
 import { and, containing, equal, inList } from '../../db/sql.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { stockOfYear } from '../reading.ts'
-import { atCostOf } from '../yearCosts.ts'
+import { withCostsOfYear } from '../yearCosts.ts'
 import { hasMoved } from './history.ts'
 import { refreshMadeCosts } from './madeCosts.ts'
 import { placesOf } from './places.ts'
@@ -78,7 +78,7 @@ export interface ProductFilter {
 export const MISSING_PRODUCT = 'المنتج غير موجود.'
 
 /** Products read at a time. */
-const PORTION = 500
+const PRODUCTS_PER_PORTION = 500
 
 /** The products of a company, the latest first. */
 export const getProducts = (companyId: string, filter?: ProductFilter): ProductAnswer[] =>
@@ -97,8 +97,8 @@ export function* productPortions(companyId: string, filter: ProductFilter = {}):
     `SELECT * FROM products WHERE ${sql} ORDER BY created_at DESC, rowid DESC`,
     ...params,
   )
-  for (let i = 0; i < products.length; i += PORTION) {
-    const portion = products.slice(i, i + PORTION)
+  for (let i = 0; i < products.length; i += PRODUCTS_PER_PORTION) {
+    const portion = products.slice(i, i + PRODUCTS_PER_PORTION)
     const ids = portion.map(({ id }) => id)
     yield withStock(companyId, portion, ids)
   }
@@ -130,7 +130,7 @@ function withStock(
   const productIds = products.map(({ id }) => id)
   const ofYear = year && Map.groupBy(stockOfYear(companyId, year, { productIds }), (held) => held.product_id)
   const places = Map.groupBy(placesOf(companyId, asked), (place) => place.product_id)
-  return atCostOf(year, products).map((product) => {
+  return withCostsOfYear(year, products).map((product) => {
     const held = ofYear?.get(product.id) ?? []
     const assigned_warehouses = (places.get(product.id) ?? []).map(
       ({ id, code, name, is_default, quantity }) => ({ id, code, name, is_default, quantity }),

@@ -11,7 +11,7 @@ export type ProductData = Readonly<Record<string, unknown>>
 type Prices = Pick<Product, 'cost_price' | 'sale_price'>
 
 /** Refusals for negative values. */
-const BELOW_NOTHING = {
+const NEGATIVE_REFUSALS = {
   cost_price: 'سعر التكلفة يجب أن يكون رقماً صحيحاً أو عشرياً موجباً.',
   sale_price: 'سعر البيع يجب أن يكون رقماً صحيحاً أو عشرياً موجباً.',
   min_quantity: 'حد الطلب الأدنى يجب أن يكون رقماً غير سالب.',
@@ -21,9 +21,9 @@ const BELOW_NOTHING = {
 } as const
 
 /** A number from a form, 0 if the field is empty. */
-export function amountIn(data: ProductData, field: keyof typeof BELOW_NOTHING): number {
+export function amountIn(data: ProductData, field: keyof typeof NEGATIVE_REFUSALS): number {
   const amount = numberOrZero(data[field])
-  if (amount < 0) throw new Refusal(BELOW_NOTHING[field])
+  if (amount < 0) throw new Refusal(NEGATIVE_REFUSALS[field])
   return amount
 }
 
@@ -34,7 +34,8 @@ export function changedAmount(
   stored: number,
 ): number {
   if (data[field] === undefined) return stored
-  if (!textOf(data[field]) || Number.isNaN(readNumber(data[field]))) throw new Refusal(BELOW_NOTHING[field])
+  if (!textOf(data[field]) || Number.isNaN(readNumber(data[field])))
+    throw new Refusal(NEGATIVE_REFUSALS[field])
   return amountIn(data, field)
 }
 

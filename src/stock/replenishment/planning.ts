@@ -5,10 +5,10 @@ import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import { inList } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
-import { leftOfProducts } from '../leftBehind.ts'
+import { quantitiesLeftBehind } from '../leftBehind.ts'
 import { KEEPS_STOCK } from '../products/lowStock.ts'
 import type { Product } from '../products/products.ts'
-import { heldNow } from '../reading.ts'
+import { currentStockSql } from '../reading.ts'
 import { type PlanAnswer, type ReplenishmentPlan, readPlans } from './plans.ts'
 
 const PLANS = 'purchasing_replenishment_plans'
@@ -36,7 +36,7 @@ export interface Replenishment {
 /** Creates a purchase proposal for each active product that is running short. Existing drafts are updated. */
 export function generateReplenishmentPlan({ companyId }: Ctx): Replenishment {
   return db.transaction(() => {
-    const left = leftOfProducts(companyId)
+    const left = quantitiesLeftBehind(companyId)
     const written = activeProducts(companyId).flatMap((product) => {
       const figures = proposalFor(product, left.get(product.id))
       return figures ? writePlan(product, figures) : []
@@ -48,7 +48,7 @@ export function generateReplenishmentPlan({ companyId }: Ctx): Replenishment {
 
 function activeProducts(companyId: string): StockedProduct[] {
   const kept = 'IIF(stock.kept > 0, stock.kept, product.stock_quantity)'
-  const held = heldNow(companyId, { product: 'product.id', kept })
+  const held = currentStockSql(companyId, { product: 'product.id', kept })
   return db.all<StockedProduct>(
     `SELECT product.*, ${held.sql} AS held, COALESCE(needed.demand, 0) AS demand, plan.id AS draft_id
      FROM products product

@@ -24,7 +24,7 @@ interface Holding {
 }
 
 /** The smallest difference between stock and ledger that is reported. */
-export const DIFFERENT = 0.05
+export const MIN_DIFFERENCE = 0.05
 
 /**
  * The value of the stock by product and warehouse, with warnings about unreliable figures and a comparison with the
@@ -56,7 +56,7 @@ export function getInventoryValuationReport(
     glAccount123Balance: balance,
     glAccount1200Balance: balance,
     reconciliationDiscrepancy,
-    isReconciled: Math.abs(reconciliationDiscrepancy) < DIFFERENT,
+    isReconciled: Math.abs(reconciliationDiscrepancy) < MIN_DIFFERENCE,
     items,
   }
 }

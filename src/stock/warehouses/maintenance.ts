@@ -12,7 +12,7 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { correctAccount } from '../../ledger/chart/guaranteed.ts'
 import { dropLinkedAccount, ensureWarehouseSubaccount } from '../../ledger/chart/linked.ts'
-import { NOTHING } from '../products/places.ts'
+import { NEGLIGIBLE_QUANTITY } from '../products/places.ts'
 import { getWarehouse, type Warehouse, type WarehouseAnswer } from './warehouses.ts'
 
 /** A warehouse as sent by a form. Fields missing from the form are undefined. */
@@ -35,7 +35,7 @@ const DEFAULT_STAYS_ACTIVE = 'لا يمكن تعطيل المستودع الاف
 const INACTIVE_IS_NO_DEFAULT = 'المستودع المعطل لا يكون المستودع الافتراضي. أعد تفعيله أولاً.'
 
 /** Tables whose rows are deleted with the warehouse. Rows of other tables that refer to it prevent its deletion. */
-const ITS_OWN = ['warehouse_stock', 'product_warehouses']
+const OWNED_TABLES = ['warehouse_stock', 'product_warehouses']
 
 export function createWarehouse(ctx: Ctx, data: WarehouseData): WarehouseAnswer {
   const { companyId } = ctx
@@ -110,8 +110,8 @@ export function deleteWarehouse(ctx: Ctx, id: string) {
   const { code, name, account_id, is_default } = approvedWarehouse(ctx, 'DELETE_WAREHOUSE', id)
   assertUnused(companyId, id)
   db.transaction(() => {
-    if (is_default) passDefaultOn(companyId, id)
-    for (const table of ITS_OWN) db.run(`DELETE FROM ${table} WHERE warehouse_id = ?`, id)
+    if (is_default) makeAnotherDefault(companyId, id)
+    for (const table of OWNED_TABLES) db.run(`DELETE FROM ${table} WHERE warehouse_id = ?`, id)
     db.run('DELETE FROM warehouses WHERE id = ?', id)
     const deletedAccountId = dropLinkedAccount(companyId, account_id)?.id ?? null
     record(ctx, 'DELETE_WAREHOUSE', id, { oldValues: { code, name, account_id, deletedAccountId } })
@@ -127,13 +127,13 @@ function approvedWarehouse(ctx: Ctx, action: string, id: string): Warehouse {
 
 function assertUnused(companyId: string, id: string): void {
   const { total_stock_quantity: held } = answer(companyId, id)
-  if (held > NOTHING) {
+  if (held > NEGLIGIBLE_QUANTITY) {
     throw new Refusal(
       `لا يمكن حذف المستودع لوجود أرصدة مخزنية قائمة فيه (إجمالي الكميات: ${held}). يرجى نقل البضائع أو تصفير الرصيد أولاً. المستودع الذي سُجلت عليه حركات لا يُحذف بعد ذلك، بل يمكن تعطيله فقط.`,
     )
   }
   // Without stock, the warehouse may still have past moves.
-  if (isReferenced(db, 'warehouses', id, ITS_OWN)) {
+  if (isReferenced(db, 'warehouses', id, OWNED_TABLES)) {
     throw new Refusal(
       'لا يمكن حذف المستودع نهائياً لوجود حركات وسجلات تاريخية مسجلة عليه حفاظاً على سلامة السجلات المالية والمخزنية. يمكنك تعطيل/أرشفة المستودع بدلاً من حذفه.',
     )
@@ -203,7 +203,7 @@ function clearDefault(companyId: string): void {
   )
 }
 
-function passDefaultOn(companyId: string, fromId: string): void {
+function makeAnotherDefault(companyId: string, fromId: string): void {
   db.run(
     `UPDATE warehouses SET is_default = 1, updated_at = datetime('now') WHERE id =
        (SELECT id FROM warehouses WHERE company_id = ? AND id <> ? AND is_active = 1

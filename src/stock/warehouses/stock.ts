@@ -14,9 +14,9 @@ import {
 import { expectedByCounts } from '../days.ts'
 import { goodsLeftBehind } from '../leftBehind.ts'
 import { KEEPS_STOCK } from '../products/lowStock.ts'
-import { NOTHING } from '../products/places.ts'
-import { availableStock, goodsBefore, stockOfYear } from '../reading.ts'
-import { atCostOf } from '../yearCosts.ts'
+import { NEGLIGIBLE_QUANTITY } from '../products/places.ts'
+import { availableStock, balancesBefore, stockOfYear } from '../reading.ts'
+import { withCostsOfYear } from '../yearCosts.ts'
 import { namedWarehouses } from './warehouses.ts'
 
 interface Product {
@@ -65,12 +65,12 @@ export function getWarehouseStock(companyId: string, warehouseId: string, date?:
   const warehouse = namedWarehouses(companyId).find(({ id }) => id === warehouseId)
   if (!warehouse) throw new Refusal('المستودع غير موجود.')
   const year = getEffectiveFiscalYear(companyId, date && resolveFiscalYearIdForDate(companyId, date))
-  const heldOf = stockOf(companyId, warehouseId, year)
-  const leftOf = leftIn(companyId, warehouseId, year)
-  const heldOnDay = date && year && heldOnDayOf(companyId, warehouseId, year, date)
+  const heldOf = stockLookup(companyId, warehouseId, year)
+  const leftOf = leftBehindLookup(companyId, warehouseId, year)
+  const heldOnDay = date && year && stockOnDayLookup(companyId, warehouseId, year, date)
   const decimals = bookDecimals(companyId)
   const items = productsOf(companyId, warehouseId, year)
-    .filter((product) => belongsTo(product, heldOf(product)))
+    .filter((product) => isListed(product, heldOf(product)))
     .map((product) => ({
       ...stockLine(product, heldOf(product), decimals),
       left_stock: leftOf(product)?.quantity ?? 0,
@@ -80,7 +80,7 @@ export function getWarehouseStock(companyId: string, warehouseId: string, date?:
   return {
     warehouse: {
       ...warehouse,
-      products_count: items.filter(({ quantity }) => quantity > NOTHING).length,
+      products_count: items.filter(({ quantity }) => quantity > NEGLIGIBLE_QUANTITY).length,
       total_stock_quantity: sum(items, 'quantity', 4),
     },
     items,
@@ -96,7 +96,7 @@ export function getWarehouseStock(companyId: string, warehouseId: string, date?:
 }
 
 /** Whether the list shows a product. Services appear only if some stock is left from before they became services. */
-const belongsTo = ({ is_assigned, kept, keeps_stock }: Product, { quantity, last_move }: Held): boolean =>
+const isListed = ({ is_assigned, kept, keeps_stock }: Product, { quantity, last_move }: Held): boolean =>
   keeps_stock ? Boolean(is_assigned || kept !== null || last_move) : quantity !== 0
 
 function stockLine(product: Product, { quantity, last_move }: Held, decimals: number) {
@@ -135,10 +135,10 @@ export function getWarehouseVoucherProducts(
     containing(['product.name', 'product.sku', 'product.barcode'], search.trim()),
   )
   const year = getEffectiveFiscalYear(companyId, date && resolveFiscalYearIdForDate(companyId, date))
-  const heldOf = stockOf(companyId, warehouseId, year)
+  const heldOf = stockLookup(companyId, warehouseId, year)
   const expected = date ? expectedByCounts(companyId, warehouseId, date) : undefined
   const isIssue = ['ISSUE', 'PROD_ISSUE'].includes(type.toUpperCase())
-  const leftOf = leftIn(companyId, warehouseId, year)
+  const leftOf = leftBehindLookup(companyId, warehouseId, year)
   const goods = productsOf(companyId, warehouseId, year, offered).filter(
     (product) => product.keeps_stock || heldOf(product).quantity !== 0,
   )
@@ -155,7 +155,7 @@ export function getWarehouseVoucherProducts(
     available_stock: Math.max(heldOf(product).quantity, expected?.get(product.id) ?? -Infinity),
     left_stock: leftOf(product)?.quantity ?? 0,
   }))
-  return isIssue ? products.filter(({ available_stock }) => available_stock > NOTHING) : products
+  return isIssue ? products.filter(({ available_stock }) => available_stock > NEGLIGIBLE_QUANTITY) : products
 }
 
 /** The quantity of a product in a warehouse, in the fiscal year of `date` or in the viewed one. */
@@ -187,25 +187,25 @@ function productsOf(
     companyId,
     ...condition.params,
   )
-  return atCostOf(year, products)
+  return withCostsOfYear(year, products)
 }
 
 /** Returns a lookup by product for what the previous year has left in a warehouse and no receipt has brought in yet. */
-function leftIn(companyId: string, warehouseId: string, year: FiscalYear | undefined) {
+function leftBehindLookup(companyId: string, warehouseId: string, year: FiscalYear | undefined) {
   const left = goodsLeftBehind(companyId, year?.id, { warehouseId })
   const byProduct = new Map(left.map((goods) => [goods.product_id, goods]))
   return ({ id }: Product) => byProduct.get(id)
 }
 
 /** Returns a lookup by product for the quantity in a warehouse at the end of a day. */
-function heldOnDayOf(companyId: string, warehouseId: string, year: FiscalYear, day: string) {
-  const goods = goodsBefore(companyId, addDays(day, 1), year, { warehouseId })
+function stockOnDayLookup(companyId: string, warehouseId: string, year: FiscalYear, day: string) {
+  const goods = balancesBefore(companyId, addDays(day, 1), year, { warehouseId })
   const quantities = new Map(goods.map(({ product_id, quantity }) => [product_id, quantity]))
   return ({ id }: Product): number => quantities.get(id) ?? 0
 }
 
 /** Returns a lookup by product for the quantity in a warehouse and the last move. */
-function stockOf(
+function stockLookup(
   companyId: string,
   warehouseId: string,
   year: FiscalYear | undefined,

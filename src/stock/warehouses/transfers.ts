@@ -13,11 +13,11 @@ import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { availableOn } from '../days.ts'
 import { quantityLeaving } from '../lastPack.ts'
 import { shortage } from '../leftBehind.ts'
-import { bringLots } from '../lots/tracking.ts'
+import { moveWholeLots } from '../lots/tracking.ts'
 import { assertMovable } from '../products/goods.ts'
 import type { Product } from '../products/products.ts'
 import { type NewStockMove, nextMoveCount, writeStockMove } from '../writer.ts'
-import { atCostOn } from '../yearCosts.ts'
+import { withCostOnDay } from '../yearCosts.ts'
 import type { Warehouse } from './warehouses.ts'
 
 type Sent = Readonly<Record<string, unknown>>
@@ -65,7 +65,7 @@ export function transferStock(ctx: Ctx, data: Sent) {
         unitCost: numberOrZero(cost_price),
         number,
       })
-      bringLots(companyId, { productId, quantity, from: source.id, to: destination.id })
+      moveWholeLots(companyId, { productId, quantity, from: source.id, to: destination.id })
       return { id, moveNumber: number, productId, productName: name, quantity }
     })
     auditBy(ctx, {
@@ -119,7 +119,7 @@ function linesOf(companyId: string, data: Sent, sourceId: string, date: string):
   const lines: Line[] = []
   for (const [index, line] of sent.entries()) {
     const { product: stored, quantity: wanted } = readLine(companyId, Object(line), index + 1)
-    const product = atCostOn(companyId, date, stored)
+    const product = withCostOnDay(companyId, date, stored)
     const goods = { productId: product.id, warehouseId: sourceId, quantity: wanted }
     const quantity = quantityLeaving(companyId, goods, date)
     if (lines.some((other) => other.product.id === product.id))

@@ -39,7 +39,7 @@ export function readContents(companyId: string, side: TradeSide, data: Data): Co
   const sent = sentLines(data)
   const products = productsOf(companyId, sent)
   const isSale = side.name === 'sales'
-  for (const [position, line] of sent.entries()) assertMeant(amountsSent(side, line), position + 1)
+  for (const [position, line] of sent.entries()) assertValidLine(amountsSent(side, line), position + 1)
   const computed = computeInvoice({
     lines: sent.map((line) => amountsSent(side, line)),
     invoiceDiscountType: data.discount_type || undefined,
@@ -62,8 +62,8 @@ export function readContents(companyId: string, side: TradeSide, data: Data): Co
       total_amount: computed.totalAmount,
     },
     lines: computed.lines.map((line, position) => {
-      const said = sent[position] as Data
-      return lineRow(side, said, line, products.get(productNamed(said)))
+      const sentLine = sent[position] as Data
+      return lineRow(side, sentLine, line, products.get(productNamed(sentLine)))
     }),
   }
 }
@@ -108,7 +108,7 @@ function amountsSent({ name }: TradeSide, line: Data): LineInput {
 }
 
 /** Refuses negative quantities and prices and impossible discounts, for invoices and returns. */
-export function assertMeant(
+export function assertValidLine(
   { quantity, unitRate, discountType, discountRate }: LineInput,
   position: number,
 ): void {
@@ -134,7 +134,7 @@ function productsOf(companyId: string, lines: readonly Data[]): Map<string, Prod
 }
 
 /** Refuses archived products, except those that the invoice already contained (`before`). */
-export function assertTraded(
+export function assertNotArchived(
   lines: readonly Pick<InvoiceLine, 'product_id'>[],
   before: readonly InvoiceLine[] = [],
 ): void {

@@ -63,22 +63,22 @@ let products = 0
 /**
  * Carries out the steps with a new product. Returns its quantity on each day, and the changes of the account balances.
  */
-function play(steps: readonly Step[], { byHand = false } = {}) {
+function carryOut(steps: readonly Step[], { byHand = false } = {}) {
   const productId = `prd_${++products}`
   insertRow('products', { id: productId, company_id: COMPANY, name: productId, cost_price: 10 })
   const before = balances()
   const sold = new Map<number, string>()
-  const says = (side: TradeSide, { quantity, day, place }: Form) => ({
+  const formOf = (side: TradeSide, { quantity, day, place }: Form) => ({
     invoice_date: dayOf(day),
     warehouse_id: place,
     auto_post: true,
     items: [{ product_id: productId, quantity, [side.rate]: side === sales ? 25 : 10, tax_rate: 0 }],
   })
   for (const step of steps) {
-    if (step.what === 'purchase') createInvoice(ctx, purchases, says(purchases, step))
-    else if (step.what === 'sale') sold.set(step.sale, createInvoice(ctx, sales, says(sales, step)).id)
+    if (step.what === 'purchase') createInvoice(ctx, purchases, formOf(purchases, step))
+    else if (step.what === 'sale') sold.set(step.sale, createInvoice(ctx, sales, formOf(sales, step)).id)
     else if (step.what === 'correction')
-      updateInvoice(ctx, sales, sold.get(step.sale) as string, says(sales, step))
+      updateInvoice(ctx, sales, sold.get(step.sale) as string, formOf(sales, step))
     else if (step.what === 'void') voidInvoice(ctx, sales, sold.get(step.sale) as string, '')
     else if (byHand) {
       const move = { productId, type: 'ADJUSTMENT', quantity: step.quantity, warehouseId: step.place }
@@ -161,22 +161,22 @@ const CASES: readonly [name: string, steps: Step[], left: number, moved: number[
 
 for (const [name, steps, left, moved] of CASES)
   it(`a sale corrected ${name}`, () => {
-    const outcome = play([bought, ...steps])
+    const outcome = carryOut([bought, ...steps])
     assert.deepEqual([outcome.held[0]?.at(-1), ...outcome.moved], [left, ...moved])
-    assert.deepEqual(play([bought, ...steps], { byHand: true }).held, outcome.held)
-    if (!steps.includes(voided)) assert.deepEqual(outcome, play(withoutCorrections([bought, ...steps])))
+    assert.deepEqual(carryOut([bought, ...steps], { byHand: true }).held, outcome.held)
+    if (!steps.includes(voided)) assert.deepEqual(outcome, carryOut(withoutCorrections([bought, ...steps])))
   })
 
 it('goods in stock on the day of a sale can be sold on that day, even if a later count found none', () => {
   settings.write(COMPANY, 'allow_negative_stock', 'false', 'inventory')
   for (const last of [corrected(90, 19), corrected(95, 20), corrected(100, 18)]) {
     const steps = [bought, sale(90, 20), counted(0, 20), last]
-    assert.deepEqual(play(steps), play(withoutCorrections(steps)))
+    assert.deepEqual(carryOut(steps), carryOut(withoutCorrections(steps)))
   }
   const forgotten = { ...sale(10, 19), sale: 2 }
-  assert.deepEqual(play([bought, sale(90, 20), counted(0, 20), forgotten]).moved, [0, 1000, 0, 0])
-  assert.throws(() => play([bought, sale(90, 20), counted(0, 20), corrected(101, 20)]), /غير كافٍ/)
-  assert.throws(() => play([bought, sale(90, 20), counted(0, 20), corrected(90, 21)]), /غير كافٍ/)
+  assert.deepEqual(carryOut([bought, sale(90, 20), counted(0, 20), forgotten]).moved, [0, 1000, 0, 0])
+  assert.throws(() => carryOut([bought, sale(90, 20), counted(0, 20), corrected(101, 20)]), /غير كافٍ/)
+  assert.throws(() => carryOut([bought, sale(90, 20), counted(0, 20), corrected(90, 21)]), /غير كافٍ/)
   settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
 })
 
@@ -233,7 +233,7 @@ function anyHistory(): Step[] {
 it('random corrections give the same result as correct sales', () => {
   for (let history = 1; history <= HISTORIES; history++) {
     const steps = anyHistory()
-    assert.deepEqual(play(steps), play(withoutCorrections(steps)), JSON.stringify(steps, null, 1))
+    assert.deepEqual(carryOut(steps), carryOut(withoutCorrections(steps)), JSON.stringify(steps, null, 1))
   }
   assertStockAgrees()
   assertBooksAgree()

@@ -6,18 +6,18 @@ import type { Ctx } from '../../http/context.ts'
 import { ensureCogsPostingAccount } from '../../ledger/chart/guaranteed.ts'
 import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
-import { costByMoves, costSince } from '../../stock/costByMoves.ts'
+import { costByMoves, costUnchangedSince } from '../../stock/costByMoves.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import type { TradeSide } from '../sides.ts'
 import { bookInvoice, unbookInvoice } from './effects.ts'
-import { asMuchAsLeaves, packsIn, productOf, quantityOf } from './goods.ts'
+import { packsIn, productOf, quantityOf, withLeavingQuantity } from './goods.ts'
 import { type Invoice, type InvoiceLine, linesOf } from './invoices.ts'
 import {
   compareGoods,
   type GoodsChange,
-  type PlaceInDay,
   type Portion,
-  placesInDay,
+  type PositionInDay,
+  positionsInDay,
   takeFrom,
 } from './portions.ts'
 
@@ -36,7 +36,7 @@ interface Correction {
 export function correctBooks(ctx: Ctx, side: TradeSide, correction: Correction): void {
   const { stored, edited, before } = correction
   const goods = compareGoods(stored, edited, { before, now: linesOf(side, edited.id) })
-  if (goods.comesBack.length + goods.leaves.length === 0 && isBookedAlike(side, correction)) return
+  if (goods.comesBack.length + goods.leaves.length === 0 && hasSameEntry(side, correction)) return
   // The old entry is reversed on its own day, so that no month contains the sale twice. Both days must be open.
   assertOpenFor(ctx, side.invoices.type, stored.invoice_date)
   const place = assertOpenFor(ctx, side.invoices.type, edited.invoice_date)
@@ -46,7 +46,7 @@ export function correctBooks(ctx: Ctx, side: TradeSide, correction: Correction):
   bookInvoice(ctx, side, edited, { cost, place })
 }
 
-function isBookedAlike({ partyId }: TradeSide, { stored, edited }: Correction): boolean {
+function hasSameEntry({ partyId }: TradeSide, { stored, edited }: Correction): boolean {
   const booked = ['invoice_date', 'warehouse_id', 'total_amount', 'discount_amount', 'tax_amount'] as const
   return [...booked, partyId].every((column) => stored[column] === edited[column])
 }
@@ -67,14 +67,14 @@ function moveChangedGoods(
   const decimals = bookDecimals(companyId)
   const worthOf = (portions: readonly Pick<Portion, 'quantity' | 'unitCost'>[]) =>
     sum(portions, ({ quantity, unitCost }) => round(quantity * unitCost, decimals), decimals)
-  const placeInDay = placesInDay(stored)
+  const placeInDay = positionsInDay(stored)
   const changed = new Set([
     ...comesBack.map(({ productId }) => productId),
     ...leaves.map(({ line }) => line.product_id),
   ])
-  const standing = costsSince(stored, changed, placeInDay)
-  const costs = costsThen(stored, changed, standing)
-  const booked = costOfSales(stored) || worthOf([...staysOut, ...comesBack])
+  const unchanged = unchangedCosts(stored, changed, placeInDay)
+  const costs = costsAtSale(stored, changed, unchanged)
+  const booked = bookedCost(stored) || worthOf([...staysOut, ...comesBack])
 
   for (const portion of comesBack) {
     const move = {
@@ -91,14 +91,14 @@ function moveChangedGoods(
 
   const known = comesBack.map((portion) => ({ ...portion }))
   const left = leaves.flatMap(({ line: sold, quantity: wanted }) => {
-    const line = asMuchAsLeaves(edited, sold, wanted)
+    const line = withLeavingQuantity(edited, sold, wanted)
     const quantity = round(wanted + quantityOf(line) - quantityOf(sold), 4)
     const { product_id: productId } = line
     const warehouseId = line.warehouse_id || edited.warehouse_id
-    const again = takeFrom(known, { productId }, quantity)
-    const added = round(quantity - sum(again, 'quantity', 4), 4)
-    const anew = added > 0 ? [{ quantity: added, unitCost: productOf(ctx, line).cost_price }] : []
-    const portions = [...again, ...anew].map((portion) => {
+    const returned = takeFrom(known, { productId }, quantity)
+    const added = round(quantity - sum(returned, 'quantity', 4), 4)
+    const additional = added > 0 ? [{ quantity: added, unitCost: productOf(ctx, line).cost_price }] : []
+    const portions = [...returned, ...additional].map((portion) => {
       const unitCost = costs.get(productId) || portion.unitCost
       return { ...portion, productId, warehouseId, unitCost }
     })
@@ -127,20 +127,20 @@ function moveChangedGoods(
 /**
  * Costs of products that have not changed since the sale. For these, the sale itself cannot have influenced the cost.
  */
-function costsSince(
+function unchangedCosts(
   { company_id, invoice_date: day }: Invoice,
   productIds: Iterable<string>,
-  placeInDay: PlaceInDay,
+  placeInDay: PositionInDay,
 ): ReadonlyMap<string, number> {
   const yearId = resolveFiscalYearIdForDate(company_id, day)
   const costs = [...productIds].map(
-    (one) => [one, costSince(company_id, yearId, one, { day, moveId: placeInDay(one) })] as const,
+    (one) => [one, costUnchangedSince(company_id, yearId, one, { day, moveId: placeInDay(one) })] as const,
   )
   return new Map(costs.filter((one): one is [string, number] => one[1] !== undefined))
 }
 
 /** The unit cost of each product when the sale took it, by all moves known now. */
-function costsThen(
+function costsAtSale(
   { company_id, id, invoice_date }: Invoice,
   productIds: Iterable<string>,
   standing: ReadonlyMap<string, number>,
@@ -151,7 +151,7 @@ function costsThen(
 }
 
 /** The cost of goods that the sale's entry has booked. */
-function costOfSales({ id, company_id }: Invoice): number {
+function bookedCost({ id, company_id }: Invoice): number {
   const booked = db.get<{ cost: number }>(
     `SELECT TOTAL(debit - credit) AS cost FROM journal_lines JOIN journal_entries entry ON entry.id = entry_id
      WHERE company_id = ? AND reference_id = ? AND reference_type = 'SALES' AND status = 'POSTED' AND account_id = ?`,

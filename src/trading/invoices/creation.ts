@@ -20,7 +20,7 @@ import { type Data, postsAtOnce } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import { remainderOf } from '../vouchers/settlement.ts'
 import { resolveWarehouse } from '../warehouses.ts'
-import { assertTraded, insertInvoiceLines, readContents, sentLines } from './contents.ts'
+import { assertNotArchived, insertInvoiceLines, readContents, sentLines } from './contents.ts'
 import { forgottenNumbers } from './einvoicing.ts'
 import { findInvoice, type Invoice } from './invoices.ts'
 import { keepPayment, type PaidInvoice, payAtOnce } from './payment.ts'
@@ -62,7 +62,7 @@ function readInvoice(ctx: Ctx, side: TradeSide, data: Data) {
   if (sentLines(data).length === 0)
     throw new Refusal(`يجب إضافة بند واحد على الأقل في فاتورة ال${side.word}.`)
   const { amounts, lines } = readContents(companyId, side, data)
-  assertTraded(lines)
+  assertNotArchived(lines)
   const warehouse = resolveWarehouse(companyId, readField(data, 'warehouseId'))
   assertInUse(warehouse)
   const header = {

@@ -20,10 +20,10 @@ import { assertInUse } from '../../stock/warehouses/warehouses.ts'
 import { namedParty, type TradingParty } from '../parties.ts'
 import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
-import { standingOf } from '../vouchers/settlement.ts'
+import { balanceAndStatus } from '../vouchers/settlement.ts'
 import { namedWarehouse, resolveWarehouse } from '../warehouses.ts'
 import {
-  assertTraded,
+  assertNotArchived,
   type ComputedLine,
   insertInvoiceLines,
   quantityOf,
@@ -35,7 +35,7 @@ import { assertSurelyNotFiled, isWithAuthority } from './einvoicing.ts'
 import { findInvoice, hasReturns, type Invoice, type InvoiceLine, linesOf } from './invoices.ts'
 import { keepPayment } from './payment.ts'
 import { getInvoice, type InvoiceAnswer } from './reading.ts'
-import { isBookedAlike, replacePurchase } from './replacement.ts'
+import { hasSameBookedValues, replacePurchase } from './replacement.ts'
 
 /**
  * Changes an invoice and updates stock and ledger if it is posted. A posted purchase whose booked values change is
@@ -59,7 +59,7 @@ function changeInvoice(ctx: Ctx, side: TradeSide, name: string, data: Data): Inv
   const edited = { ...stored, ...changes }
   const before = linesOf(side, id)
   const isSale = side.name === 'sales'
-  if (!isSale && isPosted(stored) && !isBookedAlike({ stored, edited, before, lines })) {
+  if (!isSale && isPosted(stored) && !hasSameBookedValues({ stored, edited, before, lines })) {
     // Replacing a posted purchase cancels it and posts another one, so it needs both rights.
     for (const act of ['cancel', 'post'] as const) assertHasAnyKey(ctx, [`${side.permission}.${act}`])
     const replacing = replacePurchase(ctx, side, { stored, edited, lines })
@@ -115,7 +115,7 @@ function readChanges(ctx: Ctx, side: TradeSide, stored: Invoice, data: Data) {
   })
   const contents = { ...withStoredAmounts(data, stored, storedLines), items }
   const { amounts, lines } = readContents(companyId, side, contents)
-  assertTraded(lines, storedLines)
+  assertNotArchived(lines, storedLines)
   const warehouse_id = warehouseOf(stored, data)
   // Choosing a warehouse for the invoice applies to all its lines.
   const known = warehouse_id === stored.warehouse_id ? storedLines : storedLines.map(withoutWarehouse)
@@ -132,7 +132,7 @@ function readChanges(ctx: Ctx, side: TradeSide, stored: Invoice, data: Data) {
         ? stored.draft_payment
         : keepPayment(companyId, data.draft_payment, amounts.total_amount),
     notes: data.notes === undefined ? stored.notes : textOf(data.notes),
-    lines: asBefore(side, known, items, lines),
+    lines: keepIdentity(side, known, items, lines),
   }
 }
 
@@ -194,7 +194,7 @@ function paymentOf(side: TradeSide, stored: Invoice, partyId: string | undefined
       `لا يمكن تقليل إجمالي الفاتورة (${total} ${currency}) ليكون أقل من إجمالي المبالغ المسددة بالفعل (${paid} ${currency}). يرجى إلغاء أو تعديل سندات ${side.name === 'sales' ? 'القبض' : 'الصرف'} أولاً. يُعدّل السند بإلغائه وتسجيل سند جديد.`,
     )
   }
-  return standingOf(side, { ...stored, total_amount: total })
+  return balanceAndStatus(side, { ...stored, total_amount: total })
 }
 
 const withoutWarehouse = (line: InvoiceLine): InvoiceLine => ({ ...line, warehouse_id: null })
@@ -202,7 +202,7 @@ const withoutWarehouse = (line: InvoiceLine): InvoiceLine => ({ ...line, warehou
 /** Keeps product and unit of a stored line if the request does not contain them. */
 function withStoredGoods(known: InvoiceLine, line: Data): Data {
   const { product_id, unit, conversion_factor } = known
-  const said = measuredAnew(known, line)
+  const said = keepBaseQuantity(known, line)
   return readField(line, 'productId') === undefined ? { product_id, unit, conversion_factor, ...said } : said
 }
 
@@ -210,7 +210,7 @@ function withStoredGoods(known: InvoiceLine, line: Data): Data {
  * Keeps the stored base quantity if product, quantity and unit are unchanged. If they have changed but the old base
  * quantity is sent back, it is computed again.
  */
-function measuredAnew(known: InvoiceLine, line: Data): Data {
+function keepBaseQuantity(known: InvoiceLine, line: Data): Data {
   const { product_id, quantity, conversion_factor, base_quantity } = known
   const { conversion_factor: factor = conversion_factor } = line
   const isSame =
@@ -236,7 +236,7 @@ function withStoredDiscount({ rate }: TradeSide, known: InvoiceLine, line: Data,
  * Gives the new lines the ids and warehouses of the stored ones. Lines without an id are matched by their contents. Ids
  * of other invoices, and repeated ones, are ignored.
  */
-function asBefore(
+function keepIdentity(
   { rate }: TradeSide,
   stored: readonly InvoiceLine[],
   sent: readonly Data[],

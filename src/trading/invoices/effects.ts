@@ -5,9 +5,9 @@ import { moveWithLots } from '../../stock/lots/shares.ts'
 import { reverseDocumentEntries, writeDocumentEntry } from '../entries.ts'
 import { movePartyBalance } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
-import { isCountedUntil, takeBack } from '../warehouses.ts'
+import { addCorrectionHint, isCountedUntil } from '../warehouses.ts'
 import { type Invoice, linesOf } from './invoices.ts'
-import { placesInDay } from './portions.ts'
+import { positionsInDay } from './portions.ts'
 import { INVOICES } from './sides.ts'
 
 /*
@@ -74,12 +74,12 @@ export function undoInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, undoing
   const day = undoingDayOf(ctx, undone, side.invoices.type)
   const type = side.name === 'sales' ? 'IN' : 'OUT'
   // Take the position of the original moves within their day, so that counts of that day cover both.
-  const placeInDay = replacedOn && day === invoice.invoice_date ? placesInDay(invoice) : undefined
+  const placeInDay = replacedOn && day === invoice.invoice_date ? positionsInDay(invoice) : undefined
   const move = { ...said, type, referenceType, referenceId: invoice.id } as const
   // Purchases don't record lots, so the goods leave from any lot.
   const lotsOf = type === 'IN' ? [invoice.id] : []
-  takeBack(() => {
-    for (const goods of INVOICES[side.name].goodsBack(ctx, invoice, day))
+  addCorrectionHint(() => {
+    for (const goods of INVOICES[side.name].goodsToReturn(ctx, invoice, day))
       moveWithLots(ctx, { ...goods, ...move, inPlaceOf: placeInDay?.(goods.productId) }, lotsOf)
   })
   unbookInvoice(ctx, side, invoice, { reason, date: day })

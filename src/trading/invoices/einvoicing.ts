@@ -31,24 +31,25 @@ export const isWithAuthority = (companyId: string, invoiceId: string): boolean =
   submissions(companyId, invoiceId).some(({ status }) => ACCEPTED.includes(status))
 
 /** Questions about invoices whose submission is uncertain since a backup was restored. */
-interface Doubts {
+interface UncertainSubmissions {
   /** Whether the authority may have the invoice although no submission is recorded. */
   mayBeFiled(invoice: Invoice): boolean
   /** The latest invoice numbers submitted for invoices that are missing since the restore. */
   forgottenNumbers(companyId: string): string[]
 }
 
-let doubts: Doubts = { mayBeFiled: () => false, forgottenNumbers: () => [] }
+let uncertain: UncertainSubmissions = { mayBeFiled: () => false, forgottenNumbers: () => [] }
 
-export function registerDoubts(known: Doubts): void {
-  doubts = known
+export function registerUncertainSubmissions(known: UncertainSubmissions): void {
+  uncertain = known
 }
 
-export const forgottenNumbers: Doubts['forgottenNumbers'] = (companyId) => doubts.forgottenNumbers(companyId)
+export const forgottenNumbers: UncertainSubmissions['forgottenNumbers'] = (companyId) =>
+  uncertain.forgottenNumbers(companyId)
 
 /** Refuses to change an invoice that may have been submitted, until a user has checked with the authority. */
 export function assertSurelyNotFiled({ name }: TradeSide, invoice: Invoice): void {
-  if (name !== 'sales' || !isPosted(invoice) || !doubts.mayBeFiled(invoice)) return
+  if (name !== 'sales' || !isPosted(invoice) || !uncertain.mayBeFiled(invoice)) return
   throw new Refusal(
     `ربما وصلت الفاتورة إلى مصلحة الضرائب: راجع بوابة المصلحة أولاً. وإن كانت فيها فألغها هناك، أو سجّل مردود مبيعات لتسويتها. ${FILE_CREDIT_NOTE_YOURSELF}`,
     { code: MAY_BE_FILED, remedy: { invoiceId: invoice.id } },

@@ -6,7 +6,7 @@ import { quantityLeaving } from '../../stock/lastPack.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import { goodsAmong } from '../../stock/products/goods.ts'
 import { type Product, requireProduct } from '../../stock/products/products.ts'
-import { causeOf, worthMoved } from '../../stock/settlement.ts'
+import { causeOf, measureValueChange } from '../../stock/settlement.ts'
 import { SIDES } from '../sides.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
 
@@ -40,7 +40,11 @@ export const quantityOf = (line: InvoiceLine): number => baseQuantityOf(line, nu
  * If the line sells the last of a product, adjusts its base quantity to what is actually left (`quantityLeaving`). Also
  * updates the stored line.
  */
-export function asMuchAsLeaves(invoice: Invoice, line: GoodsLine, quantity = quantityOf(line)): GoodsLine {
+export function withLeavingQuantity(
+  invoice: Invoice,
+  line: GoodsLine,
+  quantity = quantityOf(line),
+): GoodsLine {
   const { company_id, invoice_date: date } = invoice
   const goods = {
     productId: line.product_id,
@@ -66,7 +70,7 @@ export function moveLine(ctx: Ctx, invoice: Invoice, line: GoodsLine, move: Good
     referenceId: invoice.id,
     inPlaceOf: invoice.placeInDay?.(line.product_id),
   }
-  return worthMoved({ ...causeOf(ctx, move.date), yearId }, goods, () => moveWithLots(ctx, goods))
+  return measureValueChange({ ...causeOf(ctx, move.date), yearId }, goods, () => moveWithLots(ctx, goods))
 }
 
 /** For a line counted in packs, the quantity as text: " (2 كرتونة = 24 قطعة)". */

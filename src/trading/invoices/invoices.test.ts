@@ -561,12 +561,12 @@ describe('an invoice of either side', () => {
     })
 
     it(`of ${side.name} cannot refer to records of another company`, () => {
-      const strange: Data[] = [
+      const ofOtherCompany: Data[] = [
         { [side.partyId]: `${side.party === 'customer' ? 'cust' : 'sup'}_delta` },
         { warehouse_id: 'wh_delta' },
         { items: [{ product_id: 'prd_delta' }] },
       ]
-      for (const data of strange) assert.throws(() => create(data), /غير موجود/)
+      for (const data of ofOtherCompany) assert.throws(() => create(data), /غير موجود/)
       const { id } = create()
       assert.throws(() => postInvoice(ctx, side, id, { warehouse_id: 'wh_delta' }), /غير موجود/)
       assert.equal(getInvoice(OTHER_COMPANY, side, id), undefined)

@@ -1,7 +1,7 @@
 import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import type { TradeSide } from '../sides.ts'
-import type { PlaceInDay } from './portions.ts'
+import type { PositionInDay } from './portions.ts'
 
 /** A stored invoice. It has only the party columns of its own side. */
 export interface Invoice {
@@ -36,7 +36,7 @@ export interface Invoice {
   created_at: string
   updated_at: string
   /** Set while this purchase replaces another one: the positions of that one's moves. Not stored. */
-  placeInDay?: PlaceInDay
+  placeInDay?: PositionInDay
 }
 
 export interface InvoiceLine {

@@ -53,7 +53,7 @@ export function landedUnitCosts(
  * The amounts that the entry of a purchase debits, before discounts, which have their own account: `goods` for stock,
  * `readRelated` for services and other lines.
  */
-export function purchasedFor(
+export function bookedAmounts(
   invoice: Invoice,
   lines: readonly InvoiceLine[],
   withGoods: readonly InvoiceLine[] = goodsOf(lines),

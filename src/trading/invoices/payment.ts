@@ -40,9 +40,9 @@ export function voidPayments(
   invoice: Invoice,
   { reason, isWanted }: { reason: string; isWanted: boolean },
 ): void {
-  const isOfNobody = !invoice[side.partyId]
+  const hasNoParty = !invoice[side.partyId]
   for (const { id, status, paid_at_once } of paymentsOf(invoice.id))
-    if (status === 'POSTED' && (isOfNobody || (isWanted && paid_at_once)))
+    if (status === 'POSTED' && (hasNoParty || (isWanted && paid_at_once)))
       voidPayment(ctx, id, reason, new InternalApproval())
 }
 

@@ -49,7 +49,7 @@ export function compareGoods(
     quantity: quantityOf(line),
   }))
   const out = portionsOut(stored)
-  const comesBack = [...Map.groupBy(out, keyOf).values()].flatMap((held) => {
+  const comesBack = [...Map.groupBy(out, placeKey).values()].flatMap((held) => {
     const [place] = held as [Portion]
     const stays = isSameDay ? quantityAt(wanted, place) : 0
     return takeFrom(out, place, quantityAt(held, place) - stays)
@@ -65,11 +65,11 @@ export function compareGoods(
   return { staysOut, comesBack, leaves }
 }
 
-const keyOf = ({ productId, warehouseId }: Place): string => `${productId} ${warehouseId}`
+const placeKey = ({ productId, warehouseId }: Place): string => `${productId} ${warehouseId}`
 
 const quantityAt = (goods: readonly (Place & { quantity: number })[], place: Place): number =>
   sum(
-    goods.filter((one) => keyOf(one) === keyOf(place)),
+    goods.filter((one) => placeKey(one) === placeKey(place)),
     'quantity',
     4,
   )
@@ -91,14 +91,14 @@ export function portionsOut({ id, company_id }: Invoice): Portion[] {
 }
 
 /** Returns the move whose position within the day the corrected move of a product takes. */
-export type PlaceInDay = (productId: string) => string | undefined
+export type PositionInDay = (productId: string) => string | undefined
 
 /**
  * The positions for moves that correct an invoice: directly after the invoice's last move of the same product, so that
  * the stock card shows no balance that never existed. Products that the invoice did not contain follow after its last
  * move.
  */
-export function placesInDay({ id, company_id }: Invoice): PlaceInDay {
+export function positionsInDay({ id, company_id }: Invoice): PositionInDay {
   const moves = db.all<{ productId: string; place: string }>(
     `SELECT product_id AS productId, COALESCE(in_place_of, id) AS place FROM stock_moves
      WHERE company_id = ? AND reference_id = ? ORDER BY rowid`,

@@ -10,7 +10,7 @@ import { assertInUse } from '../../stock/warehouses/warehouses.ts'
 import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import { namedWarehouse, resolveWarehouse } from '../warehouses.ts'
-import { assertTraded } from './contents.ts'
+import { assertNotArchived } from './contents.ts'
 import { applyInvoice } from './effects.ts'
 import { goodsOf } from './goods.ts'
 import { findInvoice, type Invoice, linesOf } from './invoices.ts'
@@ -33,7 +33,7 @@ export function postInvoice(
   if (isVoid(invoice)) throw new Refusal('لا يمكن ترحيل فاتورة ملغاة.')
   const warehouse = namedWarehouse(companyId, readField(data, 'warehouseId') || invoice.warehouse_id)
   assertInUse(warehouse)
-  assertTraded(linesOf(side, invoice.id))
+  assertNotArchived(linesOf(side, invoice.id))
 
   const isPaidNow = numberOrZero(data.paid_amount || data.amount) > 0
   const kept = isPaidNow ? null : keptPayment(invoice)

@@ -6,7 +6,7 @@ import type { Ctx } from '../../http/context.ts'
 import { ensureCogsPostingAccount, ensureReceivedDiscountAccount } from '../../ledger/chart/guaranteed.ts'
 import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
 import { COST_DECIMALS } from '../../stock/costByMoves.ts'
-import { moveOf } from '../../stock/days.ts'
+import { lastMoveOf } from '../../stock/days.ts'
 import { movedBy } from '../../stock/products/goods.ts'
 import { causeOf, expectDifference, type KnownDifference } from '../../stock/settlement.ts'
 import type { DocumentLine } from '../entries.ts'
@@ -15,7 +15,7 @@ import { SIDES } from '../sides.ts'
 import { inventoryAccount } from '../warehouses.ts'
 import { type GoodsLine, goodsOf, moveLine, packsIn, productOf, quantityOf } from './goods.ts'
 import { type Invoice, type InvoiceLine, linesOf } from './invoices.ts'
-import { landedUnitCosts, purchasedFor } from './landedCost.ts'
+import { bookedAmounts, landedUnitCosts } from './landedCost.ts'
 import type { GoodsBack, InvoiceRules } from './rules.ts'
 
 export const PURCHASE_INVOICES: InvoiceRules = {
@@ -32,7 +32,7 @@ export const PURCHASE_INVOICES: InvoiceRules = {
     entryVoided: (number) => `عكس القيد لإلغاء فاتورة المشتريات ${number}`,
   },
   moveGoods: receiveGoods,
-  goodsBack: sendBackGoods,
+  goodsToReturn: sendBackGoods,
   entryLines,
 }
 
@@ -52,15 +52,15 @@ function receiveGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[])
     })
   }
   if (invoice.discount_amount > 0) {
-    const { goods } = purchasedFor(invoice, lines)
-    expectDifference(causeOf(ctx, date), againstDiscounts(invoice, -lessThan(goods, invoice)))
+    const { goods } = bookedAmounts(invoice, lines)
+    expectDifference(causeOf(ctx, date), discountDifference(invoice, -costBelow(goods, invoice)))
   }
   return 0
 }
 
 function sendBackGoods(ctx: Ctx, invoice: Invoice, day: string): GoodsBack[] {
   const costs = costsOfBrought(ctx.companyId, invoice.id)
-  const difference = costs.size > 0 && discountBack(invoice)
+  const difference = costs.size > 0 && discountToReverse(invoice)
   if (difference) expectDifference(causeOf(ctx, day), difference)
   return broughtLines(invoice, linesOf(SIDES.purchases, invoice.id))
     .filter((line) => quantityOf(line) > 0)
@@ -72,7 +72,7 @@ function sendBackGoods(ctx: Ctx, invoice: Invoice, day: string): GoodsBack[] {
         quantity: quantityOf(line),
         unitCost: costs.get(productId) ?? productOf(ctx, line).cost_price,
         date: day,
-        undoes: moveOf(ctx.companyId, invoice.id, place),
+        undoes: lastMoveOf(ctx.companyId, invoice.id, place),
       }
     })
 }
@@ -87,10 +87,10 @@ function broughtLines({ company_id, id }: Invoice, lines: readonly InvoiceLine[]
  * How much less the goods of an invoice have cost than the amount booked for them. Discounts are the reason: they have
  * their own account.
  */
-const lessThan = (booked: number, { company_id, id }: Invoice): number =>
-  round(booked - sum(broughtBy(company_id, id), 'value', 4), bookDecimals(company_id))
+const costBelow = (booked: number, { company_id, id }: Invoice): number =>
+  round(booked - sum(quantitiesBroughtBy(company_id, id), 'value', 4), bookDecimals(company_id))
 
-function againstDiscounts(invoice: Invoice, worth: number): KnownDifference {
+function discountDifference(invoice: Invoice, worth: number): KnownDifference {
   const { company_id, warehouse_id, invoice_number } = invoice
   return {
     worth,
@@ -107,10 +107,10 @@ function againstDiscounts(invoice: Invoice, worth: number): KnownDifference {
  * is undone. The first versions left it in the inventory account; later ones booked it as cost of sales, which needs
  * nothing here.
  */
-function discountBack(invoice: Invoice): KnownDifference | undefined {
+function discountToReverse(invoice: Invoice): KnownDifference | undefined {
   const { id, company_id, warehouse_id, discount_amount } = invoice
   const lines = linesOf(SIDES.purchases, id)
-  const { goods, beside } = purchasedFor(invoice, lines, broughtLines(invoice, lines))
+  const { goods, beside } = bookedAmounts(invoice, lines, broughtLines(invoice, lines))
   const entry = db.get<{ isLeft: number; isCost: number }>(
     `SELECT created_at < (SELECT applied_at FROM schema_migrations WHERE version = 76) AS isLeft,
        created_at < (SELECT applied_at FROM schema_migrations WHERE version = 88) AS isCost
@@ -121,11 +121,11 @@ function discountBack(invoice: Invoice): KnownDifference | undefined {
   )
   if (entry?.isLeft)
     return {
-      worth: lessThan(goods + beside, invoice),
+      worth: costBelow(goods + beside, invoice),
       inStock: inventoryAccount(company_id, warehouse_id).id,
     }
   return discount_amount > 0 && !entry?.isCost
-    ? againstDiscounts(invoice, lessThan(goods, invoice))
+    ? discountDifference(invoice, costBelow(goods, invoice))
     : undefined
 }
 
@@ -133,7 +133,7 @@ function discountBack(invoice: Invoice): KnownDifference | undefined {
  * The quantity and value that a purchase has brought in, by product. The unary plus keeps SQLite from reading all moves
  * of the company in the order of the product index.
  */
-export const broughtBy = (companyId: string, invoiceId: string) =>
+export const quantitiesBroughtBy = (companyId: string, invoiceId: string) =>
   db.all<{ productId: string; quantity: number; value: number }>(
     `SELECT product_id AS productId, SUM(quantity) AS quantity, SUM(quantity * unit_cost) AS value FROM stock_moves
      WHERE company_id = ? AND reference_type = ? AND reference_id = ? GROUP BY +product_id`,
@@ -148,7 +148,7 @@ export const broughtBy = (companyId: string, invoiceId: string) =>
  */
 export const costsOfBrought = (companyId: string, invoiceId: string): Map<string, number> =>
   new Map(
-    broughtBy(companyId, invoiceId).map(({ productId, quantity, value }) => [
+    quantitiesBroughtBy(companyId, invoiceId).map(({ productId, quantity, value }) => [
       productId,
       round(value / quantity, COST_DECIMALS),
     ]),
@@ -156,7 +156,7 @@ export const costsOfBrought = (companyId: string, invoiceId: string): Map<string
 
 function entryLines(companyId: string, invoice: Invoice): DocumentLine[] {
   const { invoice_number: number, total_amount: total, discount_amount: discount, tax_amount: tax } = invoice
-  const { goods, beside } = purchasedFor(invoice, linesOf(SIDES.purchases, invoice.id))
+  const { goods, beside } = bookedAmounts(invoice, linesOf(SIDES.purchases, invoice.id))
   return [
     {
       account: () => inventoryAccount(companyId, invoice.warehouse_id),

@@ -4,16 +4,16 @@ import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { authorOf } from '../../ledger/journal/audit.ts'
-import { exchangeGoods } from '../../stock/countedGoods.ts'
+import { beginReplacement } from '../../stock/countedGoods.ts'
 import type { TradeSide } from '../sides.ts'
-import { carryPayments } from '../vouchers/allocations.ts'
+import { movePayments } from '../vouchers/allocations.ts'
 import { assertNothingMissing } from '../warehouses.ts'
 import { type ComputedLine, insertInvoiceLines } from './contents.ts'
 import { numberFor } from './creation.ts'
 import { undoInvoice } from './effects.ts'
 import { goodsOf } from './goods.ts'
 import { findInvoice, type Invoice, type InvoiceLine, linesOf } from './invoices.ts'
-import { placesInDay } from './portions.ts'
+import { positionsInDay } from './portions.ts'
 import { postDraft } from './posting.ts'
 import { INVOICES } from './sides.ts'
 
@@ -46,10 +46,13 @@ interface Replacement {
   lines: readonly ComputedLine[]
 }
 
-export function isBookedAlike({ stored, edited, before, lines }: Replacement): boolean {
-  const saidBy = (all: readonly (InvoiceLine | ComputedLine)[]) =>
+export function hasSameBookedValues({ stored, edited, before, lines }: Replacement): boolean {
+  const bookedValues = (all: readonly (InvoiceLine | ComputedLine)[]) =>
     JSON.stringify(all.map((line) => BOOKED_OF_LINE.map((column) => line[column] ?? null)))
-  return BOOKED.every((column) => stored[column] === edited[column]) && saidBy(before) === saidBy(lines)
+  return (
+    BOOKED.every((column) => stored[column] === edited[column]) &&
+    bookedValues(before) === bookedValues(lines)
+  )
 }
 
 /**
@@ -75,19 +78,19 @@ export function replacePurchase(
     ...contents
   } = edited
   db.transaction(() => {
-    exchangeGoods()
+    beginReplacement()
     const invoice_number = numberFor(companyId, side, {}, edited.invoice_date)
     const reason = `تصحيح، وحلت محلها الفاتورة ${invoice_number}`
-    takeOut(ctx, side, stored, { reason, replacedOn: edited.invoice_date })
+    voidReplaced(ctx, side, stored, { reason, replacedOn: edited.invoice_date })
     insertRow(table, { ...contents, id, invoice_number, status: 'DRAFT', created_by: authorOf(ctx) })
     insertInvoiceLines(
       side,
       id,
       lines.map((line) => ({ ...line, id: undefined })),
     )
-    const placeInDay = edited.invoice_date === stored.invoice_date ? placesInDay(stored) : undefined
+    const placeInDay = edited.invoice_date === stored.invoice_date ? positionsInDay(stored) : undefined
     postDraft(ctx, side, { ...(findInvoice(companyId, side, id) as Invoice), placeInDay })
-    carryPayments(stored.id, id)
+    movePayments(stored.id, id)
     updateRow(table, id, { paid_amount, remaining_amount, status })
     for (const { product_id, warehouse_id } of goodsOf(linesOf(side, stored.id)))
       assertNothingMissing(companyId, product_id, warehouse_id || stored.warehouse_id)
@@ -95,7 +98,7 @@ export function replacePurchase(
   return id
 }
 
-function takeOut(
+function voidReplaced(
   ctx: Ctx,
   side: TradeSide,
   invoice: Invoice,

@@ -34,6 +34,6 @@ export interface InvoiceRules {
   /** Moves the goods of an invoice that is being posted. Returns the cost of the goods that leave. */
   moveGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[]): number
   /** The goods to move back when an invoice is undone on `day`. */
-  goodsBack(ctx: Ctx, invoice: Invoice, day: string): GoodsBack[]
+  goodsToReturn(ctx: Ctx, invoice: Invoice, day: string): GoodsBack[]
   entryLines(companyId: string, invoice: Invoice, cost: number): DocumentLine[]
 }

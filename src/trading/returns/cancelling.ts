@@ -8,9 +8,9 @@ import { undoingDayOf } from '../../ledger/fiscal/undoingDay.ts'
 import { reverseDocumentEntries } from '../entries.ts'
 import { movePartyBalance } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
-import { settleReturned } from '../vouchers/settlement.ts'
+import { recomputeInvoiceBalance } from '../vouchers/settlement.ts'
 import { voidPayment } from '../vouchers/vouchers.ts'
-import { assertNothingMissing, isCountedUntil, takeBack } from '../warehouses.ts'
+import { addCorrectionHint, assertNothingMissing, isCountedUntil } from '../warehouses.ts'
 import { goodsOf, moveGoods } from './goods.ts'
 import { getReturn, type ReturnAnswer, requireReturn } from './reading.ts'
 import { RETURNS } from './rules.ts'
@@ -36,15 +36,15 @@ export function cancelReturn(
   const reason = textOf(given) || `إلغاء مردود ${word} معتمد`
   const wasPosted = returned.status === 'POSTED'
   db.transaction(() => {
-    if (wasPosted) takeBack(() => undoReturn(ctx, side, returned, { reason, replacedOn }))
+    if (wasPosted) addCorrectionHint(() => undoReturn(ctx, side, returned, { reason, replacedOn }))
     db.run(
       `UPDATE ${returns.table} SET status = 'CANCELLED', cancelled_at = datetime('now'), cancellation_reason = ?,
          updated_at = datetime('now') WHERE id = ?`,
       reason,
       id,
     )
-    if (wasPosted) settleReturned(companyId, side, returned.original_invoice_id)
-    if (wasPosted && !replacedOn) takeBack(() => assertGoodsLeft(side, returned))
+    if (wasPosted) recomputeInvoiceBalance(companyId, side, returned.original_invoice_id)
+    if (wasPosted && !replacedOn) addCorrectionHint(() => assertGoodsLeft(side, returned))
     auditBy(ctx, { ...act, module })
   })
   return getReturn(companyId, side, id) as ReturnAnswer

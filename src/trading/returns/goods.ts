@@ -5,13 +5,13 @@ import { bookDecimals } from '../../company/localization.ts'
 import { findOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { addSaleCost } from '../../stock/costChange.ts'
-import { availableOn, moveOf } from '../../stock/days.ts'
+import { availableOn, lastMoveOf } from '../../stock/days.ts'
 import { quantityLeaving } from '../../stock/lastPack.ts'
 import { shortage } from '../../stock/leftBehind.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import { allowsNegativeStock } from '../../stock/negativeStock.ts'
 import { movedBy } from '../../stock/products/goods.ts'
-import { causeOf, worthMoved } from '../../stock/settlement.ts'
+import { causeOf, measureValueChange } from '../../stock/settlement.ts'
 import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
 import type { ReturnAnswer, ReturnLineAnswer } from './reading.ts'
 
@@ -80,13 +80,13 @@ export function moveGoods(ctx: Ctx, returned: ReturnAnswer, move: GoodsMove): nu
     const goods = {
       ...data,
       ...place,
-      undoes: undone?.includes(returned.id) ? moveOf(ctx.companyId, returned.id, place) : null,
+      undoes: undone?.includes(returned.id) ? lastMoveOf(ctx.companyId, returned.id, place) : null,
       quantity: quantityOf(line),
       unitCost: unitCost(line),
       referenceType: reference,
       referenceId: returned.id,
     }
-    const worth = worthMoved(causeOf(ctx, data.date), goods, () => moveWithLots(ctx, goods, undone))
+    const worth = measureValueChange(causeOf(ctx, data.date), goods, () => moveWithLots(ctx, goods, undone))
     // A supplier may refund less than the goods have cost, for example no freight. `settlement.ts` books the rest as
     // cost of sales, so record it for the product too.
     const loss = round(worth - line.total_amount + line.tax_amount, decimals)

@@ -5,10 +5,10 @@ import { textOf } from '../../../core/text.ts'
 import { unitName } from '../../../core/units.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { isOnShelf } from '../../stock/cost.ts'
-import { isMadeHere } from '../../stock/products/madeCosts.ts'
+import { isInStock } from '../../stock/cost.ts'
+import { hasActiveBill } from '../../stock/products/madeCosts.ts'
 import { type Product, requireProduct } from '../../stock/products/products.ts'
-import { assertMeant } from '../invoices/contents.ts'
+import { assertValidLine } from '../invoices/contents.ts'
 import { portionsOut } from '../invoices/portions.ts'
 import type { InvoiceAnswer } from '../invoices/reading.ts'
 import type { Data } from '../requests.ts'
@@ -41,11 +41,11 @@ export function readLines(
     const product = productOf(companyId, line, original)
     const packing = original ?? packingOf(product, textOf(line.unit))
     const wanted = quantityOf(line, packing, original)
-    const returned = original ? leftOf(original, wanted) : wanted
+    const returned = original ? snapToRemaining(original, wanted) : wanted
     if (returned.baseQuantity <= 0) return []
     const unitRate = Math.min(...ratesSent(side, line).map(numberOrZero))
-    assertMeant({ unitRate, discountRate: line.discount_rate }, position + 1)
-    if (original) takeFrom(original, returned.baseQuantity)
+    assertValidLine({ unitRate, discountRate: line.discount_rate }, position + 1)
+    if (original) subtractReturned(original, returned.baseQuantity)
 
     const amounts = resolveReturnLineFinancials(side, line, original, returned, decimals)
     if (original?.rest)
@@ -61,7 +61,7 @@ export function readLines(
       base_quantity: returned.baseQuantity,
       // For sales, the cost is stored in addition to the price. For purchases, `unit_cost` is the price and is
       // overwritten below.
-      unit_cost: product ? costBack(invoice, product) : 0,
+      unit_cost: product ? costOfReturned(invoice, product) : 0,
       [side.rate]: amounts.recordedUnitRate,
       discount_rate: amounts.discountRate,
       discount_amount: amounts.lineDisc,
@@ -78,9 +78,9 @@ export function readLines(
  * The cost of a product that a customer returns: its current cost. For a manufactured product that is out of stock,
  * that would be the cost of the next ones made, so the cost at the time of the sale is used.
  */
-function costBack(invoice: InvoiceAnswer, product: Product): number {
+function costOfReturned(invoice: InvoiceAnswer, product: Product): number {
   const { id, company_id, cost_price } = product
-  if (isOnShelf(product) || !isMadeHere(company_id, id)) return cost_price
+  if (isInStock(product) || !hasActiveBill(company_id, id)) return cost_price
   const left = portionsOut(invoice).filter(({ productId }) => productId === id)
   const value = sum(left, ({ quantity, unitCost }) => quantity * unitCost, 6)
   return safeDivide(value, sum(left, 'quantity', 4), cost_price)
@@ -125,7 +125,7 @@ function quantityOf(line: Data, packing: Packing, original?: ReturnableLine): Re
 }
 
 /** Rounds the quantity up or down to what is left of the invoice line, if they differ only by rounding. */
-function leftOf(original: ReturnableLine, wanted: ReturnedQuantity): ReturnedQuantity {
+function snapToRemaining(original: ReturnableLine, wanted: ReturnedQuantity): ReturnedQuantity {
   const baseQuantity = quantityToReturn(wanted.baseQuantity, original)
   const quantity = wanted.factor === 1 ? baseQuantity : wanted.quantity
   return { ...wanted, quantity, baseQuantity }
@@ -135,7 +135,7 @@ function leftOf(original: ReturnableLine, wanted: ReturnedQuantity): ReturnedQua
  * Subtracts a quantity from what is left of an invoice line, because several return lines may refer to it. Refuses more
  * than is left.
  */
-function takeFrom(original: ReturnableLine, quantity: number): void {
+function subtractReturned(original: ReturnableLine, quantity: number): void {
   const { description, remaining_base_quantity: remaining, base_unit } = original
   if (quantity > remaining + 0.0001) {
     const unit = unitName(base_unit)

@@ -9,13 +9,13 @@ import { writeDocumentEntry } from '../entries.ts'
 import type { Invoice } from '../invoices/invoices.ts'
 import { movePartyBalance, partyAccount } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
-import { assertNotLeftToNobody, settleReturned } from '../vouchers/settlement.ts'
+import { assertCreditHasParty, recomputeInvoiceBalance } from '../vouchers/settlement.ts'
 import { resolveWarehouse } from '../warehouses.ts'
 import { assertInStock, moveGoods } from './goods.ts'
 import { getReturn, type ReturnAnswer, requireReturn } from './reading.ts'
 import { requireInvoice } from './returnable.ts'
 import { RETURNS } from './rules.ts'
-import { creditOn, issueReturnCashVoucher } from './settlement.ts'
+import { amountCredited, issueReturnCashVoucher } from './settlement.ts'
 
 /** Posts a draft. A return that is already posted stays as it is. */
 export const postReturn = (ctx: Ctx, side: TradeSide, id: string): ReturnAnswer =>
@@ -30,7 +30,7 @@ export function executePostReturn(ctx: Ctx, side: TradeSide, id: string): Return
   if (returned.status === 'CANCELLED') throw new Refusal('لا يمكن ترحيل مردود ملغي.')
   // The invoice may have been voided after the draft was written.
   const invoice = findOwned<Invoice>(side.invoices.table, companyId, returned.original_invoice_id)
-  assertNotLeftToNobody(side, requireInvoice(side, invoice), creditOn(returned))
+  assertCreditHasParty(side, requireInvoice(side, invoice), amountCredited(returned))
   assertOpenFor(ctx, returns.type, returned.return_date)
   const warehouseId = resolveWarehouse(companyId, returned.warehouse_id)?.id
   if (RETURNS[side.name].goods === 'OUT') assertInStock(companyId, returned, warehouseId)
@@ -98,5 +98,5 @@ function applyReturn(
   updateRow(returns.table, id, { journal_entry_id: entryId })
   movePartyBalance(companyId, side, returned[partyId], -returned.total_amount)
   issueReturnCashVoucher(ctx, side, returned, account)
-  settleReturned(companyId, side, returned.original_invoice_id)
+  recomputeInvoiceBalance(companyId, side, returned.original_invoice_id)
 }

@@ -7,7 +7,7 @@ import type { ReturnedSoFar } from './eligibility.ts'
  * The amount left to credit for an invoice line, or null if earlier returns used other prices than the invoice.
  * Crediting exactly the rest avoids rounding differences in the last return.
  */
-export function restOf(
+export function remainingCredit(
   quantity: number,
   terms: ReturnTerms,
   returned: ReturnedSoFar | undefined,

@@ -25,7 +25,7 @@ import {
   type ReturnUnit,
 } from './packing.ts'
 import { pricesOf, type ReturnPrices, termsOf } from './prices.ts'
-import { restOf } from './rest.ts'
+import { remainingCredit } from './rest.ts'
 
 /** A line of an invoice with what is left of it to return. */
 export interface ReturnableLine extends Packing, ReturnPrices, QuantityLeft {
@@ -171,7 +171,7 @@ export function returnableLines(
       available_units: availableUnits(packing, unit, factor),
       remaining_breakdown: breakdown(remaining, packing, rounding),
       ...prices,
-      rest: restOf(original, termsOf(side, prices, factor), soFar, decimals),
+      rest: remainingCredit(original, termsOf(side, prices, factor), soFar, decimals),
       warehouse_id: line.warehouse_id || invoice.warehouse_id,
     }
   })

@@ -39,7 +39,7 @@ export function resolveReturnSettlementConfig(
 }
 
 /** The amount that a return credits to the party's account. */
-export const creditOn = ({ refund_method, refund_amount, total_amount }: ReturnAnswer): number =>
+export const amountCredited = ({ refund_method, refund_amount, total_amount }: ReturnAnswer): number =>
   refund_method === 'CASH' ? total_amount - (refund_amount || total_amount) : total_amount
 
 /** Creates the voucher that refunds a customer, or collects the refund of a supplier, and links it to the return. */

@@ -55,7 +55,7 @@ export function paymentsOf(invoiceId: string): InvoicePayment[] {
 }
 
 /** Moves the payments of an invoice to the one that replaces it. */
-export function carryPayments(invoiceId: string, otherId: string): void {
+export function movePayments(invoiceId: string, otherId: string): void {
   for (const voucher of paymentsOf(invoiceId).filter(({ status }) => status === 'POSTED')) {
     db.run(
       'UPDATE voucher_allocations SET invoice_id = ? WHERE invoice_id = ? AND voucher_id = ?',
@@ -71,12 +71,12 @@ export function carryPayments(invoiceId: string, otherId: string): void {
         type: sideOf(voucher).invoiceEntry,
       }),
     )
-    updateRow('erp_payments', voucher.id, namedIn(allocations))
+    updateRow('erp_payments', voucher.id, invoiceColumns(allocations))
   }
 }
 
 /** The columns in which a voucher itself names its invoices. */
-export const namedIn = (allocations: readonly Allocation[]) => ({
+export const invoiceColumns = (allocations: readonly Allocation[]) => ({
   invoice_id: allocations[0]?.invoiceId ?? null,
   invoice_number: allocations.map(({ invoiceNumber }) => invoiceNumber).join(', ') || null,
   applied_allocations: allocations.length > 0 ? JSON.stringify(allocations) : null,

@@ -37,7 +37,7 @@ export function findCounterpart(companyId: string, kind: VoucherKind, data: Data
   if (owing && owing.id !== payer?.id) throw new Refusal('الفاتورة المحددة لا تخص الطرف المسجل بالسند.')
   // A payment for an invoice is booked where the invoice was: on the account of its party, or on the shared one.
   const party = invoice ? owing : payer
-  const account = invoice && !isOwn(owing, named) ? undefined : named
+  const account = invoice && !isAccountOf(owing, named) ? undefined : named
   const name =
     firstOf('party_name partyName', data) ||
     account?.name_ar ||
@@ -61,14 +61,14 @@ function paidInvoice(
   const named = firstOf('invoice_id invoiceId', data)
   const invoice = findInvoice(companyId, side, named || firstOf('invoice_number reference', data) || '')
   if (named && !invoice) throw new Refusal(`فاتورة ال${side.word} المرتبطة غير موجودة.`)
-  const isMeant = named || !account || isOwn(partyOf(companyId, side, invoice), account)
+  const isMeant = named || !account || isAccountOf(partyOf(companyId, side, invoice), account)
   return isMeant ? invoice : undefined
 }
 
 const partyOf = (companyId: string, { parties, partyId }: TradeSide, invoice: Invoice | undefined) =>
   findOwned<TradingParty>(parties, companyId, invoice?.[partyId])
 
-const isOwn = (party: TradingParty | undefined, account: Account | undefined): boolean =>
+const isAccountOf = (party: TradingParty | undefined, account: Account | undefined): boolean =>
   account !== undefined && party?.account_id === account.id
 
 const holderOf = (companyId: string, { parties }: TradeSide, account: Account | undefined) =>

@@ -18,15 +18,15 @@ import { writeDocumentEntry } from '../entries.ts'
 import { nextByCount } from '../numbers.ts'
 import { chooseCashAccount, partyAccount } from '../parties.ts'
 import type { Data } from '../requests.ts'
-import { type Allocation, namedIn, writeAllocations } from './allocations.ts'
+import { type Allocation, invoiceColumns, writeAllocations } from './allocations.ts'
 import { movePartiesWithEntry } from './balances.ts'
 import { type Counterpart, findCounterpart } from './counterpart.ts'
-import { assertMayTouch, findKind, partyTypeOf, type VoucherKind } from './kinds.ts'
+import { assertVoucherRight, findKind, partyTypeOf, type VoucherKind } from './kinds.ts'
 import { getPayment, type StoredVoucher, type Voucher } from './reading.ts'
 import { applyPaymentAllocationsToInvoices } from './settlement.ts'
 
 /** A checked request, before anything is written. */
-interface Order {
+interface CheckedRequest {
   kind: VoucherKind
   amount: number
   date: string
@@ -52,7 +52,7 @@ export function createPayment(
   assertOpenFor(ctx, 'VOUCHER', date)
   const act = { action: 'CREATE_PAYMENT_VOUCHER', entityType: 'PaymentVoucher', entityId: null }
   const kind = requestedKind(data)
-  if (!internal) assertMayTouch(ctx, kind, 'create')
+  if (!internal) assertVoucherRight(ctx, kind, 'create')
   requireApproval(ctx, act, internal)
 
   const amount = round(data.amount, getCompanyLocalizationConfig(companyId).decimals)
@@ -77,7 +77,7 @@ function requestedKind({ type, return_type, party_type }: Data): VoucherKind {
   )
 }
 
-function record(ctx: Ctx, data: Data, order: Order): Voucher {
+function record(ctx: Ctx, data: Data, order: CheckedRequest): Voucher {
   const { companyId } = ctx
   const { kind, amount, date, method, accountId } = order
   const counterpart = findCounterpart(companyId, kind, data)
@@ -98,7 +98,7 @@ function record(ctx: Ctx, data: Data, order: Order): Voucher {
     date,
     reference: textOf(data.reference),
     notes: textOf(data.notes),
-    ...namedIn(allocations),
+    ...invoiceColumns(allocations),
     ...refundedReturn(companyId, kind, data),
     paid_at_once: Number(order.isAtOnce),
     created_by: authorOf(ctx),
@@ -117,7 +117,7 @@ function record(ctx: Ctx, data: Data, order: Order): Voucher {
 function settle(
   companyId: string,
   data: Data,
-  { kind, amount }: Order,
+  { kind, amount }: CheckedRequest,
   counterpart: Counterpart,
 ): Allocation[] {
   const { party, account, invoice } = counterpart

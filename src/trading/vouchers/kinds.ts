@@ -75,7 +75,7 @@ const KEYS: Record<TradeSide['name'], Record<'create' | 'cancel', readonly Permi
   },
 }
 
-/** All rights that give access to vouchers in general. `assertMayTouch` then checks the single voucher. */
+/** All rights that give access to vouchers in general. `assertVoucherRight` then checks the single voucher. */
 export const voucherKeys = (act: 'create' | 'cancel'): PermissionKey[] => [
   ...new Set([...KEYS.sales[act], ...KEYS.purchases[act]]),
 ]
@@ -87,7 +87,7 @@ export const openInvoiceKeys = ({ name, permission }: TradeSide): PermissionKey[
 ]
 
 /** Requires the right for this side: a purchasing clerk may not touch customer receipts. */
-export const assertMayTouch = (ctx: Ctx, { side }: VoucherKind, act: 'create' | 'cancel'): void =>
+export const assertVoucherRight = (ctx: Ctx, { side }: VoucherKind, act: 'create' | 'cancel'): void =>
   assertHasAnyKey(ctx, KEYS[side.name][act])
 
 export const partyTypeOf = ({ party }: TradeSide): string => party.toUpperCase()

@@ -102,12 +102,12 @@ export function paymentList(companyId: string, type?: string): LongList<Voucher>
     ),
     filters: [equal('payment.type', type)],
     read: (where) => readVouchers(companyId, where).map(withBalance),
-    sums: moneyMoved,
+    sums: voucherTotals,
   })
 }
 
 /** The number of vouchers and the amounts received and paid. */
-const moneyMoved = ({ sql, params }: SqlClause): Figures =>
+const voucherTotals = ({ sql, params }: SqlClause): Figures =>
   db.get<Figures>(
     `SELECT COUNT(*) AS count, TOTAL(amount) FILTER (WHERE status = 'POSTED' AND type = 'CUSTOMER_RECEIPT') AS received,
        TOTAL(amount) FILTER (WHERE status = 'POSTED' AND type = 'SUPPLIER_PAYMENT') AS paid
@@ -142,7 +142,7 @@ const PARTY_TYPE = `COALESCE(NULLIF(payment.party_type, ''),
   CASE payment.type WHEN 'CUSTOMER_RECEIPT' THEN 'CUSTOMER' ELSE 'SUPPLIER' END)`
 
 /** SQL for a column of the customer or supplier, or of the sales or purchase invoice. A voucher never has both. */
-const ofEither = (table: 'party' | 'invoice', column: string): string =>
+const columnOfEither = (table: 'party' | 'invoice', column: string): string =>
   `COALESCE(sales_${table}.${column}, purchases_${table}.${column})`
 
 const JOINED = Object.values(SIDES)
@@ -176,17 +176,17 @@ function readVouchers(companyId: string, condition: SqlClause): ReadVoucher[] {
        account.code AS account_code, account.name_ar AS account_name,
        counter.code AS counter_account_code, counter.name_ar AS counter_account_name,
        entry.entry_number AS journal_entry_number, entry.status AS journal_entry_status,
-       NULLIF(${ofEither('party', 'name')}, payment.party_name) AS current_party_name,
-       COALESCE(${ofEither('party', 'code')}, counter.code) AS party_code,
-       ${ofEither('party', 'phone')} AS party_phone, ${ofEither('party', 'tax_number')} AS party_tax,
-       ${ofEither('party', 'address')} AS party_address, ${ofEither('party', 'balance')} AS party_balance,
-       COALESCE(${ofEither('invoice', 'id')}, payment.invoice_id) AS resolved_invoice_id,
-       COALESCE(${ofEither('invoice', 'invoice_number')}, payment.invoice_number) AS resolved_invoice_number,
-       ${ofEither('invoice', 'invoice_date')} AS invoice_date,
-       ${ofEither('invoice', 'total_amount')} AS invoice_total_amount,
-       ${ofEither('invoice', 'paid_amount')} AS invoice_paid_amount,
-       ${ofEither('invoice', 'remaining_amount')} AS invoice_remaining_amount,
-       ${ofEither('invoice', 'status')} AS invoice_status
+       NULLIF(${columnOfEither('party', 'name')}, payment.party_name) AS current_party_name,
+       COALESCE(${columnOfEither('party', 'code')}, counter.code) AS party_code,
+       ${columnOfEither('party', 'phone')} AS party_phone, ${columnOfEither('party', 'tax_number')} AS party_tax,
+       ${columnOfEither('party', 'address')} AS party_address, ${columnOfEither('party', 'balance')} AS party_balance,
+       COALESCE(${columnOfEither('invoice', 'id')}, payment.invoice_id) AS resolved_invoice_id,
+       COALESCE(${columnOfEither('invoice', 'invoice_number')}, payment.invoice_number) AS resolved_invoice_number,
+       ${columnOfEither('invoice', 'invoice_date')} AS invoice_date,
+       ${columnOfEither('invoice', 'total_amount')} AS invoice_total_amount,
+       ${columnOfEither('invoice', 'paid_amount')} AS invoice_paid_amount,
+       ${columnOfEither('invoice', 'remaining_amount')} AS invoice_remaining_amount,
+       ${columnOfEither('invoice', 'status')} AS invoice_status
      FROM erp_payments payment
      LEFT JOIN accounts account ON account.id = payment.account_id
      LEFT JOIN accounts counter ON counter.id = COALESCE(payment.target_account_id, payment.party_id)

@@ -35,11 +35,11 @@ export function applyPaymentAllocationsToInvoices(
   const { tiny } = tolerances(decimals)
   const allocations: Allocation[] = []
   let left = amount
-  const opened = party ? openedDebt(companyId, side, party.id) : 0
+  const opened = party ? openingDebt(companyId, side, party.id) : 0
   const pay = (invoice: Invoice) => {
     const paid = round(Math.min(left, invoice.remaining_amount), decimals)
     if (paid <= tiny) return
-    settle(side, { ...invoice, paid_amount: round(invoice.paid_amount + paid, decimals) })
+    updateInvoiceBalance(side, { ...invoice, paid_amount: round(invoice.paid_amount + paid, decimals) })
     left = round(left - paid, decimals)
     const { id: invoiceId, invoice_number: invoiceNumber } = invoice
     allocations.push({ invoiceId, invoiceNumber, type: side.invoiceEntry, amount: paid })
@@ -47,7 +47,7 @@ export function applyPaymentAllocationsToInvoices(
 
   if (invoice) {
     assertPayable(invoice, decimals)
-    if (!invoice[side.partyId]) assertNothingLeft(invoice, amount, decimals)
+    if (!invoice[side.partyId]) assertNotOverpaid(invoice, amount, decimals)
     pay(invoice)
   }
   left = round(left - opened, decimals)
@@ -63,7 +63,7 @@ export function applyPaymentAllocationsToInvoices(
  * The open part of the debt that a party had when the books were opened, for which there is no invoice. Opening entries
  * of later years only repeat open invoices, so these are subtracted.
  */
-function openedDebt(companyId: string, side: TradeSide, partyId: string): number {
+function openingDebt(companyId: string, side: TradeSide, partyId: string): number {
   const { account_id, owed } = listedParty(companyId, side, partyId) ?? {}
   if (!account_id || !owed) return 0
   const { decimals } = getCompanyLocalizationConfig(companyId)
@@ -83,7 +83,7 @@ function assertPayable(invoice: Invoice, decimals: number): void {
 }
 
 /** Refuses to overpay an invoice without a party, because there is no account to keep the rest. */
-function assertNothingLeft(invoice: Invoice, amount: number, decimals: number): void {
+function assertNotOverpaid(invoice: Invoice, amount: number, decimals: number): void {
   const { remaining_amount: remaining, total_amount: total } = invoice
   if (round(amount - remaining, decimals) <= tolerances(decimals).zero) return
   const most = remaining === total ? 'إجمالي الفاتورة' : 'المتبقي من الفاتورة'
@@ -94,7 +94,7 @@ function assertNothingLeft(invoice: Invoice, amount: number, decimals: number): 
  * Refuses a return that would credit an invoice without a party with more than is still unpaid. Without an account, the
  * rest has to be refunded in cash.
  */
-export function assertNotLeftToNobody(side: TradeSide, invoice: Invoice, credited: number): void {
+export function assertCreditHasParty(side: TradeSide, invoice: Invoice, credited: number): void {
   const { decimals } = getCompanyLocalizationConfig(invoice.company_id)
   if (invoice[side.partyId] || credited - invoice.remaining_amount <= tolerances(decimals).zero) return
   const party = side.name === 'sales' ? 'عميل' : 'مورد'
@@ -111,26 +111,32 @@ export function reversePaymentInvoiceAllocations(side: TradeSide, { id, company_
   for (const { invoice_id, amount } of allocationsOf(id)) {
     const invoice = findOwned<Invoice>(side.invoices.table, company_id, invoice_id)
     if (!invoice || !isPosted(invoice)) continue
-    settle(side, { ...invoice, paid_amount: Math.max(0, round(invoice.paid_amount - amount, decimals)) })
+    updateInvoiceBalance(side, {
+      ...invoice,
+      paid_amount: Math.max(0, round(invoice.paid_amount - amount, decimals)),
+    })
   }
 }
 
 /** Recomputes the remaining amount of an invoice after a return or its refund has changed. */
-export function settleReturned(companyId: string, side: TradeSide, invoiceId: string): void {
+export function recomputeInvoiceBalance(companyId: string, side: TradeSide, invoiceId: string): void {
   const invoice = findOwned<Invoice>(side.invoices.table, companyId, invoiceId)
-  if (invoice && isPosted(invoice)) settle(side, invoice)
+  if (invoice && isPosted(invoice)) updateInvoiceBalance(side, invoice)
 }
 
-function settle(side: TradeSide, invoice: Invoice): void {
+function updateInvoiceBalance(side: TradeSide, invoice: Invoice): void {
   const { id, paid_amount } = invoice
-  updateRow(side.invoices.table, id, { paid_amount, ...standingOf(side, invoice) })
+  updateRow(side.invoices.table, id, { paid_amount, ...balanceAndStatus(side, invoice) })
 }
 
 /**
  * The remaining amount and status of an invoice after all payments and returns. An invoice settled by returns alone
  * does not get the status "paid".
  */
-export function standingOf(side: TradeSide, invoice: Invoice): Pick<Invoice, 'remaining_amount' | 'status'> {
+export function balanceAndStatus(
+  side: TradeSide,
+  invoice: Invoice,
+): Pick<Invoice, 'remaining_amount' | 'status'> {
   const { decimals } = getCompanyLocalizationConfig(invoice.company_id)
   const { paid_amount: paid, status } = invoice
   const remaining_amount = remainderOf(invoice, decimals, creditedTo(side, invoice))

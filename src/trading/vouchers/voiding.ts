@@ -11,9 +11,13 @@ import { reverseDocumentEntries } from '../entries.ts'
 import { findInvoice } from '../invoices/invoices.ts'
 import { movePartyBalance } from '../parties.ts'
 import { movePartiesWithEntry } from './balances.ts'
-import { assertMayTouch, findKind, type VoucherKind } from './kinds.ts'
+import { assertVoucherRight, findKind, type VoucherKind } from './kinds.ts'
 import { getPayment, type StoredVoucher, type Voucher } from './reading.ts'
-import { assertNotLeftToNobody, reversePaymentInvoiceAllocations, settleReturned } from './settlement.ts'
+import {
+  assertCreditHasParty,
+  recomputeInvoiceBalance,
+  reversePaymentInvoiceAllocations,
+} from './settlement.ts'
 
 /**
  * Voids a voucher and reverses everything it has booked. Pass `internal` if the voucher is voided together with the
@@ -30,7 +34,7 @@ export function voidPayment(
   const act = { action: 'VOID_PAYMENT_VOUCHER', entityType: 'PaymentVoucher', entityId: id }
   const voucher = requireOwned<StoredVoucher>('erp_payments', companyId, id, 'سند القبض أو الصرف غير موجود.')
   const kind = findKind(voucher) as VoucherKind
-  if (!internal) assertMayTouch(ctx, kind, 'cancel')
+  if (!internal) assertVoucherRight(ctx, kind, 'cancel')
   requireApproval(ctx, act, internal)
   if (voucher.status !== 'POSTED') throw new Refusal('السند ملغى بالفعل.')
 
@@ -38,7 +42,7 @@ export function voidPayment(
   db.transaction(() => {
     undoBalances(kind, voucher)
     if (kind.settles) reversePaymentInvoiceAllocations(kind.side, voucher)
-    else if (!internal) leaveOnAccount(kind, voucher)
+    else if (!internal) creditInsteadOfRefund(kind, voucher)
     // The party's statement shows this text, so it contains the reason, such as a bounced cheque.
     const entryReason = `عكس القيد لإلغاء السند ${voucher.voucher_number}: ${reason}`
     const day = date ?? undoingDayOf(ctx, voucher)
@@ -70,11 +74,14 @@ function undoBalances({ type, side, settles }: VoucherKind, voucher: StoredVouch
 }
 
 /** After the refund of a return is voided, credits its amount to the party's account instead. */
-function leaveOnAccount({ side }: VoucherKind, { id, company_id, return_id, amount }: StoredVoucher): void {
+function creditInsteadOfRefund(
+  { side }: VoucherKind,
+  { id, company_id, return_id, amount }: StoredVoucher,
+): void {
   const returned = findOwned<{ original_invoice_id: string }>(side.returns.table, company_id, return_id)
   if (!returned) return
   const invoice = findInvoice(company_id, side, returned.original_invoice_id)
-  if (invoice) assertNotLeftToNobody(side, invoice, amount)
+  if (invoice) assertCreditHasParty(side, invoice, amount)
   db.run(
     `UPDATE ${side.returns.table} SET payment_voucher_id = NULL, refund_method = 'ON_ACCOUNT', refund_amount = 0,
        updated_at = datetime('now') WHERE id = ? AND company_id = ? AND payment_voucher_id = ?`,
@@ -82,5 +89,5 @@ function leaveOnAccount({ side }: VoucherKind, { id, company_id, return_id, amou
     company_id,
     id,
   )
-  settleReturned(company_id, side, returned.original_invoice_id)
+  recomputeInvoiceBalance(company_id, side, returned.original_invoice_id)
 }

@@ -13,7 +13,7 @@ export interface OpenInvoice {
 }
 
 /**
- * Fills the select element with the open invoices of the party, of all fiscal years. `given` is offered in any case.
+ * Fills the select element with the open invoices of the party, of all fiscal years. `sentField` is offered in any case.
  * Returns the offered invoices, or undefined if a later call has replaced this one.
  */
 export async function offerOpenInvoices(
