@@ -19,7 +19,7 @@ import { db } from '../db/connections.ts'
 import { renumberDatabase } from '../db/databaseNumber.ts'
 import { replaceCompanyDatabase } from '../db/exchange.ts'
 import { explainFileError, flushFile, retryWhileLocked } from '../db/files.ts'
-import { rememberFilings } from '../einvoice/restored.ts'
+import { carryFilingsOver } from '../einvoice/restored.ts'
 import { broadcast } from '../http/events.ts'
 import { Refusal } from '../http/refusal.ts'
 import { syncAllCustomerAndSupplierAccounts } from '../ledger/chart/linked.ts'
@@ -59,7 +59,7 @@ export function putInPlace({ live, folder, database, attachments, contents }: St
     // The data of another company may have been opened since.
     if (live !== db.getActivePath())
       throw failure('تغيّرت قاعدة البيانات المستخدمة أثناء تجهيز النسخة، ولم يتم استبدال أي بيانات.')
-    rememberFilings(database, live)
+    carryFilingsOver(database, live)
     replaceDatabase(live, database, safetyBackupPath)
     placeAttachments(attachments, attachmentsDir(live))
   } finally {

@@ -7,7 +7,7 @@ export interface ChartWindow {
 }
 
 /** Longer fiscal years are cut after this many months. */
-const MOST_MONTHS = 24
+const MAX_MONTHS = 24
 
 /**
  * `period` is "fy" for the months of the fiscal year, "12m" for the last twelve months, anything else for the
@@ -15,9 +15,7 @@ const MOST_MONTHS = 24
  */
 export function chartWindow(period: string, today: string, year: EffectiveYear | undefined): ChartWindow {
   const current = today.slice(0, 7)
-  const ofYear = year
-    ? monthsBetween(year.start_date.slice(0, 7), year.end_date.slice(0, 7), MOST_MONTHS)
-    : []
+  const ofYear = year ? monthsBetween(year.start_date.slice(0, 7), year.end_date.slice(0, 7), MAX_MONTHS) : []
   if (period === 'fy') {
     const keys = year ? ofYear : monthKeys(`${current.slice(0, 4)}-12`, 12)
     return { periodLabel: year?.name || 'السنة المالية الحالية', keys }

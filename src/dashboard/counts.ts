@@ -12,7 +12,7 @@ interface CountGroup {
 }
 
 /** These roles see all groups. */
-const OVERSEERS = ['GENERAL_MANAGER', 'AUDITOR']
+const ROLES_WITH_ALL_COUNTS = ['GENERAL_MANAGER', 'AUDITOR']
 
 const GROUPS: readonly CountGroup[] = [
   {
@@ -46,6 +46,8 @@ const GROUPS: readonly CountGroup[] = [
 ]
 
 export function getAuthorizedCounts(viewer: Rights, figures: FiscalFigures): Counts {
-  const groups = GROUPS.filter(({ role, key }) => hasRoleOrKey(viewer, [role, ...OVERSEERS], [key]))
+  const groups = GROUPS.filter(({ role, key }) =>
+    hasRoleOrKey(viewer, [role, ...ROLES_WITH_ALL_COUNTS], [key]),
+  )
   return Object.assign({}, ...groups.map(({ counts }) => counts(figures)))
 }

@@ -92,7 +92,7 @@ describe('the dashboard', () => {
     insertRow('journal_lines', { id: 'left', entry_id: 'left', account_id: 'left', debit: 500 })
     recomputeAccountDays(db)
     recomputeStockDays(db)
-    const said = async () => {
+    const subtitles = async () => {
       const { year, widgets } = await getDashboardMetrics(COMPANY, admin)
       const asked = [
         'sales_receivables',
@@ -107,13 +107,13 @@ describe('the dashboard', () => {
     const goods = 'بضاعة السنة السابقة لم تُدخل إلى هذه السنة بعد'
     const nothingOwed = 'لا توجد مستحقات معلقة للموردين'
     const owed = 'أرصدة السنة السابقة لم تُدخل إلى هذه السنة بعد'
-    assert.deepEqual(await said(), [true, owed, unpaid, goods, nothingOwed])
+    assert.deepEqual(await subtitles(), [true, owed, unpaid, goods, nothingOwed])
     addEntry('2026-01-01', { reference_type: 'OPENING' })
     // Restocking part of it makes the stock value differ from zero.
     db.run('UPDATE products SET cost_price = 5')
     add('stock_moves', { id: 'new', product_id: 'left', type: 'IN', quantity: 1, move_date: '2026-01-05' })
     recomputeStockDays(db)
-    assert.deepEqual(await said(), [false, 'أرصدة العملاء مسددة بالكامل', unpaid, goods, nothingOwed])
+    assert.deepEqual(await subtitles(), [false, 'أرصدة العملاء مسددة بالكامل', unpaid, goods, nothingOwed])
     for (const table of ['stock_moves', 'sales_invoices', 'journal_lines', 'customers'])
       db.run(`DELETE FROM ${table}`)
   })

@@ -3,7 +3,7 @@ import type { SessionUser } from '../access/types.ts'
 import { mapInTurns } from '../http/turns.ts'
 import { getActiveFiscalYearRecord } from '../ledger/fiscal/context.ts'
 import { missingYear } from '../ledger/fiscal/missingYear.ts'
-import { type YearToTurnTo, yearToTurnTo } from '../ledger/fiscal/otherYear.ts'
+import { type YearToActivate, yearToActivate } from '../ledger/fiscal/otherYear.ts'
 import type { DateRange, NamedRange } from '../ledger/fiscal/ranges.ts'
 import { type DashboardAlert, getAuthorizedAlerts } from './alerts.ts'
 import { type Counts, getAuthorizedCounts } from './counts.ts'
@@ -21,12 +21,12 @@ import {
 } from './widgets.ts'
 
 /** A widget that the user may see, with its position and visibility in the user's layout. */
-export interface PlacedWidget extends Pick<Widget, 'id' | 'category' | 'titleAr' | 'titleEn' | 'icon'> {
+export interface ArrangedWidget extends Pick<Widget, 'id' | 'category' | 'titleAr' | 'titleEn' | 'icon'> {
   isVisible: boolean
   sortOrder: number
 }
 
-export interface DashboardWidget extends PlacedWidget, Pick<Widget, 'type' | 'unit' | 'unitEn'> {
+export interface DashboardWidget extends ArrangedWidget, Pick<Widget, 'type' | 'unit' | 'unitEn'> {
   /** If the value could not be computed, `error` says so and `value` means nothing. */
   data: WidgetData | { value: 0; error: string }
 }
@@ -40,7 +40,7 @@ export interface ShownYear extends NamedRange {
   /** The range of a fiscal year that has to be added because today lies in none. */
   missing: DateRange | null
   /** The year that contains today, if it is not the active one yet. */
-  turnTo: YearToTurnTo | null
+  turnTo: YearToActivate | null
 }
 
 export interface DashboardPayload {
@@ -48,7 +48,7 @@ export interface DashboardPayload {
   year: ShownYear | null
   widgets: DashboardWidget[]
   /** All widgets that the user may show, in the same order. */
-  allAuthorizedWidgets: PlacedWidget[]
+  allAuthorizedWidgets: ArrangedWidget[]
   /** Values of the visible widgets by the names in `KPIS`. */
   kpis: Record<string, number>
   counts: Counts
@@ -79,10 +79,10 @@ export function getDashboardMetrics(
 
 async function getPersonalizedDashboard(viewer: Viewer, figures: FiscalFigures): Promise<DashboardPayload> {
   const { user, roles, clientLocalDate: today } = viewer
-  const placed = placedWidgets(viewer, figures.companyId)
+  const placed = arrangedWidgets(viewer, figures.companyId)
   const shown = placed.filter(({ place }) => place.isVisible)
-  await mapInTurns(shown, ({ widget }) => findLeft(widget, figures))
-  const widgets = await mapInTurns(shown, ({ widget, place }) => shownWidget(widget, place, figures))
+  await mapInTurns(shown, ({ widget }) => preloadLeftovers(widget, figures))
+  const widgets = await mapInTurns(shown, ({ widget, place }) => resolveWidget(widget, place, figures))
   const quickActions = getAuthorizedQuickActions(viewer)
   const alerts = getAuthorizedAlerts(viewer, figures)
   const counts = getAuthorizedCounts(viewer, figures)
@@ -112,12 +112,12 @@ function shownYear({ companyId, year, lacksOpening }: FiscalFigures, today: stri
   const { name, start_date, end_date } = shown
   const workingYear = working && working.id !== shown.id ? working.name : null
   const missing = missingYear(companyId, today) ?? null
-  const turnTo = yearToTurnTo(companyId, today) ?? null
+  const turnTo = yearToActivate(companyId, today) ?? null
   return { name, start_date, end_date, workingYear, lacksOpening: lacksOpening(), missing, turnTo }
 }
 
 /** The widgets that the user may see, in the user's order, or else in that of the catalogue. */
-function placedWidgets(viewer: Viewer, companyId: string): { widget: Widget; place: PlacedWidget }[] {
+function arrangedWidgets(viewer: Viewer, companyId: string): { widget: Widget; place: ArrangedWidget }[] {
   const preferences = getUserDashboardPreferences(viewer.user.id, companyId)
   return WIDGET_CATALOG.map((widget, position) => {
     const { id, category, titleAr, titleEn, icon } = widget
@@ -134,7 +134,7 @@ function placedWidgets(viewer: Viewer, companyId: string): { widget: Widget; pla
  * Computes what is left from earlier years in a step of its own, because that takes as long as the figure
  * itself. The result is cached in `figures`.
  */
-function findLeft({ left }: Widget, figures: FiscalFigures): void {
+function preloadLeftovers({ left }: Widget, figures: FiscalFigures): void {
   try {
     left?.[0](figures)
   } catch {
@@ -143,7 +143,7 @@ function findLeft({ left }: Widget, figures: FiscalFigures): void {
 }
 
 /** An error in one figure becomes part of its widget, so that the other widgets are still shown. */
-function shownWidget(widget: Widget, place: PlacedWidget, figures: FiscalFigures): DashboardWidget {
+function resolveWidget(widget: Widget, place: ArrangedWidget, figures: FiscalFigures): DashboardWidget {
   const { type, unit, unitEn } = widget
   try {
     return { ...place, type, unit, unitEn, data: computeWidget(widget, figures) }

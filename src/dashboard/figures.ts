@@ -35,12 +35,12 @@ export function fiscalFigures(companyId: string) {
     ...productionFigures(reader),
     ...journalFigures(reader),
     ...accountFigures(reader),
-    ...figuresLeft(reader),
+    ...previousYearFigures(reader),
   }
 }
 
 /** Figures about the previous year, for as long as its balances have not been brought into this one. */
-function figuresLeft({ companyId, year, all, count }: YearReader) {
+function previousYearFigures({ companyId, year, all, count }: YearReader) {
   const before = once(() => {
     const shown = year()
     return shown && yearBefore(shown)

@@ -56,7 +56,7 @@ export interface MonthlyAnalytics {
   summary: MonthlyAnalyticsSummary
 }
 
-interface Day {
+interface DayTotal {
   date: string
   count: number
   total: number
@@ -99,14 +99,19 @@ const SOURCES = {
   expenses: { date: 'date', amount: 'amount', counted: notCancelled },
 }
 
-function byDay({ companyId, all }: YearReader, table: keyof typeof SOURCES, from: string, to: string): Day[] {
+function byDay(
+  { companyId, all }: YearReader,
+  table: keyof typeof SOURCES,
+  from: string,
+  to: string,
+): DayTotal[] {
   const { date, amount, counted } = SOURCES[table]
   const span = { sql: `${date} >= ? AND ${date} < ?`, params: [from, addMonths(to, 1)] }
   const columns = `${date} AS date, COUNT(*) AS count, TOTAL(${amount}) AS total`
-  return all<Day>(columns, table, [span, counted(companyId)], `GROUP BY ${date}`)
+  return all<DayTotal>(columns, table, [span, counted(companyId)], `GROUP BY ${date}`)
 }
 
-function inYear(reader: YearReader, days: readonly Day[]): Day[] {
+function inYear(reader: YearReader, days: readonly DayTotal[]): DayTotal[] {
   const year = reader.year()
   return days.filter(({ date }) => !year || contains(year, date))
 }
@@ -114,7 +119,7 @@ function inYear(reader: YearReader, days: readonly Day[]): Day[] {
 function bucketOf(
   { inDecimals }: YearReader,
   key: string,
-  charted: readonly (readonly Day[])[],
+  charted: readonly (readonly DayTotal[])[],
 ): MonthBucket {
   const year = Number(key.slice(0, 4))
   const month = Number(key.slice(5))
@@ -126,7 +131,7 @@ function bucketOf(
   return { key, year, month, label: `${shortLabel} ${year}`, shortLabel, ...figures }
 }
 
-const sumOf = (days: readonly Day[]): number => total(days.map((day) => day.total))
+const sumOf = (days: readonly DayTotal[]): number => total(days.map((day) => day.total))
 
 function totalsOf({ inDecimals }: YearReader, months: readonly MonthBucket[]) {
   const sumUp = (column: 'sales' | 'purchases' | 'expenses') =>
@@ -163,7 +168,7 @@ function growthOf(
   { inDecimals }: YearReader,
   sales: number,
   counted: readonly MonthBucket[],
-  sold: readonly Day[],
+  sold: readonly DayTotal[],
   today: string,
 ): SalesGrowth {
   const begun = counted.filter(({ key }) => key <= today)

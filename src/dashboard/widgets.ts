@@ -34,15 +34,15 @@ export interface WidgetData {
   alertLevel?: 'warning' | 'safe'
 }
 
-const NOT_BROUGHT: Bilingual = [
+const NOT_BROUGHT_FORWARD: Bilingual = [
   'أرصدة السنة السابقة لم تُدخل إلى هذه السنة بعد',
   'Last year has not been brought forward yet',
 ]
 
-const any = (value: number) => value > 0
-const none = (value: number) => value === 0
-const never = () => false
-const covered = (value: number) => value >= 0
+const isAboveZero = (value: number) => value > 0
+const isZero = (value: number) => value === 0
+const isNeverGood = () => false
+const isNotNegative = (value: number) => value >= 0
 
 /** In the default order of the dashboard. */
 export const WIDGET_CATALOG: readonly Widget[] = [
@@ -60,7 +60,7 @@ export const WIDGET_CATALOG: readonly Widget[] = [
       ['محسوبة من الفواتير المرحلة والمسددة', 'From posted and paid invoices'],
       ['لا توجد مبيعات مرحلة في هذه الفترة', 'No posted sales in this period'],
     ],
-    isPositive: any,
+    isPositive: isAboveZero,
   },
   {
     id: 'sales_receivables',
@@ -76,8 +76,8 @@ export const WIDGET_CATALOG: readonly Widget[] = [
       ['أرصدة فواتير مستحقة التحصيل', 'Outstanding customer balances'],
       ['أرصدة العملاء مسددة بالكامل', 'All customer accounts settled'],
     ],
-    left: [({ customersLeft }) => customersLeft(), NOT_BROUGHT],
-    isPositive: never,
+    left: [({ customersLeft }) => customersLeft(), NOT_BROUGHT_FORWARD],
+    isPositive: isNeverGood,
   },
   {
     id: 'sales_pending_invoices',
@@ -99,7 +99,7 @@ export const WIDGET_CATALOG: readonly Widget[] = [
       ({ unpaidBefore }) => unpaidBefore(),
       ['بقيت فواتير غير مسددة من سنوات سابقة', 'Invoices of earlier years await payment'],
     ],
-    isPositive: none,
+    isPositive: isZero,
   },
   {
     id: 'warehouse_valuation',
@@ -119,7 +119,7 @@ export const WIDGET_CATALOG: readonly Widget[] = [
       ({ goodsLeft }) => goodsLeft(),
       ['بضاعة السنة السابقة لم تُدخل إلى هذه السنة بعد', 'Goods of last year have not been brought in yet'],
     ],
-    isPositive: any,
+    isPositive: isAboveZero,
   },
   {
     id: 'warehouse_low_stock',
@@ -137,7 +137,7 @@ export const WIDGET_CATALOG: readonly Widget[] = [
       ['أصناف بلغت حد إعادة الطلب الأدنى أو نفدت', 'Items below reorder point or out of stock'],
       ['مستويات المخزون كافية وآمنة', 'Stock levels within safe range'],
     ],
-    isPositive: none,
+    isPositive: isZero,
     warns: true,
   },
   {
@@ -156,7 +156,7 @@ export const WIDGET_CATALOG: readonly Widget[] = [
       ['سندات استلام وصرف بانتظار الترحيل', 'Receipt/issue documents awaiting posting'],
       ['كافة السندات مرحلة', 'All documents posted'],
     ],
-    isPositive: none,
+    isPositive: isZero,
   },
   {
     id: 'accounting_cash_on_hand',
@@ -169,7 +169,7 @@ export const WIDGET_CATALOG: readonly Widget[] = [
     allowedRoles: ['ACCOUNTANT', 'AUDITOR'],
     compute: ({ cash }) => cash(),
     subtitles: [['رصيد حسابات الخزينة بالدليل المحاسبي', 'Cash accounts ledger balance']],
-    isPositive: covered,
+    isPositive: isNotNegative,
   },
   {
     id: 'accounting_bank_balances',
@@ -182,7 +182,7 @@ export const WIDGET_CATALOG: readonly Widget[] = [
     allowedRoles: ['ACCOUNTANT', 'AUDITOR'],
     compute: ({ bank }) => bank(),
     subtitles: [['رصيد الحسابات البنكية بالدفتر', 'Ledger bank accounts total']],
-    isPositive: covered,
+    isPositive: isNotNegative,
   },
   {
     id: 'accounting_payables',
@@ -198,8 +198,8 @@ export const WIDGET_CATALOG: readonly Widget[] = [
       ['التزامات شراء مستحقة السداد', 'Outstanding supplier balances'],
       ['لا توجد مستحقات معلقة للموردين', 'All supplier accounts settled'],
     ],
-    left: [({ suppliersLeft }) => suppliersLeft(), NOT_BROUGHT],
-    isPositive: never,
+    left: [({ suppliersLeft }) => suppliersLeft(), NOT_BROUGHT_FORWARD],
+    isPositive: isNeverGood,
   },
   {
     id: 'accounting_operating_expenses',
@@ -215,7 +215,7 @@ export const WIDGET_CATALOG: readonly Widget[] = [
       ['إجمالي قيود وسندات الصرف', 'Total operating expenses recorded'],
       ['لا توجد مصروفات مسجلة في هذه الفترة', 'No expenses recorded in this period'],
     ],
-    isPositive: never,
+    isPositive: isNeverGood,
   },
   {
     id: 'accounting_unposted_vouchers',
@@ -233,7 +233,7 @@ export const WIDGET_CATALOG: readonly Widget[] = [
       ['قيود يومية بانتظار المراجعة والترحيل', 'Draft journal entries awaiting posting'],
       ['كافة القيود مرحلة ومعتمدة', 'All vouchers posted'],
     ],
-    isPositive: none,
+    isPositive: isZero,
     warns: true,
   },
   {
@@ -252,7 +252,7 @@ export const WIDGET_CATALOG: readonly Widget[] = [
       ['أوامر تشغيل قيد التنفيذ بالمصنع', 'Work orders currently in production'],
       ['لا توجد أوامر إنتاج جارية', 'No active work orders'],
     ],
-    isPositive: any,
+    isPositive: isAboveZero,
   },
   {
     id: 'manufacturing_wip_balance',
@@ -267,7 +267,7 @@ export const WIDGET_CATALOG: readonly Widget[] = [
     subtitles: [
       ['تكاليف الخامات والعمالة قيد المعالجة (حـ/1250)', 'Materials and labor in process (Acc 1250)'],
     ],
-    isPositive: any,
+    isPositive: isAboveZero,
   },
 ]
 
@@ -282,9 +282,9 @@ export const CHARTED = WIDGET_CATALOG.filter(({ id }) =>
 export function computeWidget(widget: Widget, figures: FiscalFigures): WidgetData {
   const { subtitles, left, isPositive, warns } = widget
   const value = widget.compute(figures)
-  const leftWords = left?.[0](figures) ? left[1] : undefined
-  const words = leftWords ?? (any(value) ? subtitles[0] : subtitles[1])
+  const leftoverWords = left?.[0](figures) ? left[1] : undefined
+  const words = leftoverWords ?? (isAboveZero(value) ? subtitles[0] : subtitles[1])
   const [subtitleAr, subtitleEn] = words ?? subtitles[0]
-  const data = { value, subtitleAr, subtitleEn, isPositive: !leftWords && isPositive(value) }
-  return warns ? { ...data, alertLevel: any(value) ? 'warning' : 'safe' } : data
+  const data = { value, subtitleAr, subtitleEn, isPositive: !leftoverWords && isPositive(value) }
+  return warns ? { ...data, alertLevel: isAboveZero(value) ? 'warning' : 'safe' } : data
 }

@@ -14,22 +14,22 @@ interface Kept {
 
 type Reply = [status: number, body: unknown]
 
-/** Decides about the answer to one request. `carryOut` processes the request. */
-type Trouble = (carryOut: () => Promise<Reply>) => Promise<Reply | null>
+/** Decides about the answer to one request. `process` processes the request. */
+type Interference = (process: () => Promise<Reply>) => Promise<Reply | null>
 
 /** Processes the request, but drops the connection instead of answering. */
-export const lost: Trouble = async (carryOut) => {
+export const lost: Interference = async (carryOut) => {
   await carryOut()
   return null
 }
 
 export const refusing =
-  (...reply: Reply): Trouble =>
+  (...reply: Reply): Interference =>
   async () =>
     reply
 
 export const late =
-  (until: Promise<unknown>): Trouble =>
+  (until: Promise<unknown>): Interference =>
   async (carryOut) => {
     await until
     return carryOut()
@@ -38,7 +38,7 @@ export const late =
 /** A local tax authority that stores documents. Single requests can be made to fail. */
 export async function startAuthority() {
   const documents = new Map<string, Kept>()
-  const troubles: { path: RegExp; trouble: Trouble }[] = []
+  const troubles: { path: RegExp; trouble: Interference }[] = []
   const requests: string[] = []
 
   function giveToken(form: URLSearchParams): Reply {
@@ -96,7 +96,7 @@ export async function startAuthority() {
       ),
     ),
     /** Applies `trouble` to the next request with a matching path. */
-    next(path: RegExp, trouble: Trouble) {
+    next(path: RegExp, trouble: Interference) {
       troubles.push({ path, trouble })
     },
   }

@@ -1,7 +1,7 @@
 import { type Environment, registrationNumber } from '../../core/einvoicing.ts'
 import { textOf } from '../../core/text.ts'
 import { Refusal } from '../http/refusal.ts'
-import { endpointsOf, etaExchange, firstSaid } from './exchange.ts'
+import { endpointsOf, etaExchange, firstMessage } from './exchange.ts'
 import { logExchange } from './log.ts'
 import { type EtaSettings, getEtaSettings } from './settings.ts'
 
@@ -15,7 +15,7 @@ export async function accessToken({ client_id, client_secret, environment }: Eta
   const { ok, statusText, body } = await etaExchange('token', environment, { client_id, client_secret })
   const token = textOf(body?.access_token)
   if (ok && token) return token
-  const reason = firstSaid(body?.error_description, body?.error, statusText)
+  const reason = firstMessage(body?.error_description, body?.error, statusText)
   throw new Refusal(`فشل الحصول على رمز الوصول (Access Token) من مصلحة الضرائب المصرية: ${reason}`)
 }
 
@@ -72,7 +72,7 @@ async function tryCredentials(
         message: `تم التحقق بنجاح! تم الاتصال وتأكيد الاعتماد بخادم مصلحة الضرائب المصرية (${label} - نسخة ${document_version}).`,
       }
     }
-    const error = firstSaid(body?.error_description, body?.error) || `رمز الاستجابة: ${status}`
+    const error = firstMessage(body?.error_description, body?.error) || `رمز الاستجابة: ${status}`
     log('FAILED', { status, error })
     return {
       success: false,

@@ -9,7 +9,7 @@ import { Refusal } from '../http/refusal.ts'
 import { getInvoice, type InvoiceAnswer } from '../trading/invoices/reading.ts'
 import { SIDES } from '../trading/sides.ts'
 import { canonicalText } from './canonical.ts'
-import { type EtaLine, etaLine, etaRound5, type LineTerms, worthOf } from './lines.ts'
+import { type EtaLine, etaLine, etaRound5, type LineTerms, netValueOf } from './lines.ts'
 import { type EtaSettings, getEtaSettings } from './settings.ts'
 
 export interface EtaDocument extends References {
@@ -53,7 +53,7 @@ export interface PreparedInvoice {
   settings: EtaSettings
 }
 
-const CLOCK_DIFFERENCE_MS = 60_000
+const CLOCK_TOLERANCE_MS = 60_000
 
 const ADDRESS_DETAILS = { postalCode: '', floor: '', room: '', landmarks: '', additionalInformation: '' }
 /** Fields that the tax authority requires but ignores. */
@@ -168,7 +168,7 @@ const versionOf = ({ environment, signing_mode, document_version }: EtaSettings)
  */
 function issuedAt(invoiceDate: string, timezone: string): string {
   const written = (instant: number) => new Date(instant).toISOString().replace(/\.\d+Z$/, 'Z')
-  const latest = Date.now() - CLOCK_DIFFERENCE_MS
+  const latest = Date.now() - CLOCK_TOLERANCE_MS
   const date = textOf(invoiceDate).slice(0, 10)
   const isEarlier =
     isRealDate(date) && date < getLocalDateString(new Date(latest), mapToIanaTimezone(timezone))
@@ -198,7 +198,7 @@ function termsOf(
     defaultTaxRate,
     taxInclusive: tax_inclusive,
     extraDiscount: Math.max(0, numberOrZero(discount_amount) - lineDiscounts),
-    discountBase: lines.reduce((total, line) => total + worthOf(line), 0),
+    discountBase: lines.reduce((total, line) => total + netValueOf(line), 0),
   }
 }
 

@@ -33,7 +33,7 @@ export function endpointsOf(environment: Environment): Endpoints {
   return { idServer: `${base('ID')}/connect/token`, apiBase: base('API'), portalBase: base('PORTAL') }
 }
 
-interface Asked {
+interface RequestParameters {
   token: { client_id: string; client_secret: string }
   submission: { token: string; document: EtaDocument }
   details: { token: string; uuid: string }
@@ -41,7 +41,7 @@ interface Asked {
 }
 
 /** Answers contain whole documents with all their lines. */
-const MOST_BYTES = 10 * 1024 * 1024
+const MAX_ANSWER_BYTES = 10 * 1024 * 1024
 
 interface EtaRequest {
   method: 'GET' | 'POST' | 'PUT'
@@ -57,7 +57,9 @@ interface EtaRequest {
 const bearer = (token: string) => ({ Authorization: `Bearer ${token}` })
 const JSON_BODY = { 'Content-Type': 'application/json' }
 
-const EXCHANGES: { [Kind in keyof Asked]: (at: Endpoints, asked: Asked[Kind]) => EtaRequest } = {
+const EXCHANGES: {
+  [Kind in keyof RequestParameters]: (at: Endpoints, asked: RequestParameters[Kind]) => EtaRequest
+} = {
   token: ({ idServer }, { client_id, client_secret }) => ({
     method: 'POST',
     url: idServer,
@@ -109,15 +111,15 @@ export interface EtaAnswer {
  * Sends a request to the tax authority; all requests go through here. Throws a `Refusal` with the reason if
  * no answer arrives.
  */
-export async function etaExchange<Kind extends keyof Asked>(
+export async function etaExchange<Kind extends keyof RequestParameters>(
   kind: Kind,
   environment: Environment,
-  asked: Asked[Kind],
+  asked: RequestParameters[Kind],
 ): Promise<EtaAnswer> {
   const { url, seconds, ifLost = '', ...request } = EXCHANGES[kind](endpointsOf(environment), asked)
   assertPrivate(url)
   try {
-    const response = await askServer(url, MOST_BYTES, {
+    const response = await askServer(url, MAX_ANSWER_BYTES, {
       ...request,
       redirect: 'manual',
       signal: AbortSignal.timeout(seconds * 1000),
@@ -164,6 +166,6 @@ export const recordsIn = (value: unknown): EtaBody[] =>
  * The first value that contains a message. The authority reports errors as texts or as objects with
  * `message`.
  */
-export function firstSaid(...values: unknown[]): string {
+export function firstMessage(...values: unknown[]): string {
   return values.map((value) => textOf(value) || textOf(asRecord(value)?.message)).find(Boolean) ?? ''
 }

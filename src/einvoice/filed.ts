@@ -12,27 +12,27 @@ import { onStartup } from '../startup.ts'
 import { registerUncertainSubmissions } from '../trading/invoices/einvoicing.ts'
 import type { Invoice } from '../trading/invoices/invoices.ts'
 import { type Actor, logExchange, nameOf } from './log.ts'
-import { forgottenNumbers, restoredAt } from './restored.ts'
+import { numbersLostInRestore, restoredAt } from './restored.ts'
 import { environmentInForce, isSwitchedOn } from './settings.ts'
 import { bindingSubmissions, type EtaSubmission, errorText, SUBMISSIONS } from './submissions.ts'
 
-const underWay = new Set<string>()
+const beingSent = new Set<string>()
 
-export const isOnItsWay = (invoiceId: string): boolean => underWay.has(invoiceId)
+export const isBeingSent = (invoiceId: string): boolean => beingSent.has(invoiceId)
 
 /** Marks the invoice as being sent while `send` runs, so that a second attempt is refused. */
-export async function onItsWay<T>(invoiceId: string, send: () => Promise<T>): Promise<T> {
-  underWay.add(invoiceId)
+export async function whileSending<T>(invoiceId: string, send: () => Promise<T>): Promise<T> {
+  beingSent.add(invoiceId)
   try {
     return await send()
   } finally {
-    underWay.delete(invoiceId)
+    beingSent.delete(invoiceId)
   }
 }
 
 /** Whether the authority has accepted the invoice, or the invoice is being sent. */
 export const isFiled = (companyId: string, invoiceId: string): boolean =>
-  isOnItsWay(invoiceId) ||
+  isBeingSent(invoiceId) ||
   bindingSubmissions(companyId, invoiceId).some(
     ({ status, document_uuid }) => status === 'VALID' || (status === 'SUBMITTED' && document_uuid !== null),
   )
@@ -53,13 +53,13 @@ export function mayBeFiled({ company_id, id, created_at }: Invoice): boolean {
   return restored !== null && (latest ?? { created_at }).created_at < restored && !isFiled(company_id, id)
 }
 
-registerUncertainSubmissions({ mayBeFiled, forgottenNumbers })
+registerUncertainSubmissions({ mayBeFiled, forgottenNumbers: numbersLostInRestore })
 
 /**
  * Refuses to send an invoice that may have arrived, unless the user has confirmed that it is missing on the
  * portal. Checked again here, because the page may have been opened before the answer was lost.
  */
-export function assertLooked(companyId: string, invoiceId: string, wasMissing: boolean): void {
+export function assertConfirmedMissing(companyId: string, invoiceId: string, wasMissing: boolean): void {
   const invoice = findOwned<Invoice>('sales_invoices', companyId, invoiceId)
   if (wasMissing || !invoice || !mayBeFiled(invoice)) return
   throw new Refusal(
@@ -93,20 +93,20 @@ export function confirmMissing(companyId: string, invoiceId: string, actor: Acto
  * Runs at the start of the server: submissions that the last run left without an answer are closed, because
  * they would lock their invoices.
  */
-function endInterruptedSubmissions(): void {
+function closeInterruptedSubmissions(): void {
   const interrupted = db.all<Pick<EtaSubmission, 'invoice_id'>>(
     `SELECT invoice_id FROM ${SUBMISSIONS} WHERE status = 'SUBMITTED' AND submission_uuid IS NULL`,
   )
-  for (const { invoice_id } of interrupted) endInterrupted(invoice_id)
+  for (const { invoice_id } of interrupted) closeInterrupted(invoice_id)
 }
 
-onStartup('einvoices', endInterruptedSubmissions)
+onStartup('einvoices', closeInterruptedSubmissions)
 
 /**
  * Closes submissions that never got a UUID, usually because the server stopped before the answer arrived.
  * Without a UUID their status cannot be queried.
  */
-export function endInterrupted(invoiceId: string): void {
+export function closeInterrupted(invoiceId: string): void {
   db.run(
     `UPDATE ${SUBMISSIONS} SET status = 'REJECTED', validation_errors = ?, updated_at = datetime('now')
      WHERE invoice_id = ? AND status = 'SUBMITTED' AND document_uuid IS NULL`,

@@ -5,7 +5,7 @@ import { updateRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
 import { assertEgyptCompany } from './company.ts'
 import { getAccessToken } from './connection.ts'
-import { asRecord, type EtaBody, etaExchange, firstSaid, recordsIn } from './exchange.ts'
+import { asRecord, type EtaBody, etaExchange, firstMessage, recordsIn } from './exchange.ts'
 import { type Actor, logExchange, nameOf } from './log.ts'
 import {
   type EtaSubmission,
@@ -49,13 +49,13 @@ export async function refreshSubmissionStatus(
   const token = await getAccessToken(companyId)
   const { ok, status, statusText, body } = await etaExchange('details', environment, { token, uuid })
   if (!ok || !body) {
-    const reason = firstSaid(body?.error, statusText)
+    const reason = firstMessage(body?.error, statusText)
     throw new Refusal(`تعذر الاستعلام عن حالة الفاتورة من مصلحة الضرائب (كود ${status}): ${reason}`)
   }
-  return noteStatus(submission, uuid, body, actor)
+  return saveStatus(submission, uuid, body, actor)
 }
 
-function noteStatus(
+function saveStatus(
   { id, company_id, environment, long_id, public_url }: EtaSubmission,
   documentUuid: string,
   body: EtaBody,
@@ -124,7 +124,7 @@ export async function cancelEtaDocument(
   })
   if (!ok) {
     const [detail] = recordsIn(asRecord(body?.error)?.details)
-    const why = firstSaid(detail, body?.error, statusText)
+    const why = firstMessage(detail, body?.error, statusText)
     throw new Refusal(`تعذر إلغاء الفاتورة في مصلحة الضرائب (كود ${status}): ${why}`)
   }
   const { id } = submission

@@ -41,7 +41,7 @@ export interface LineTerms {
 }
 
 /** The value of a line before its share of the invoice's discount. A missing quantity counts as 1. */
-export function worthOf({ quantity, unit_price, discount_amount }: InvoiceLineAnswer): number {
+export function netValueOf({ quantity, unit_price, discount_amount }: InvoiceLineAnswer): number {
   const gross = (numberOrZero(quantity) || 1) * numberOrZero(unit_price)
   return Math.max(0, gross - numberOrZero(discount_amount))
 }
@@ -89,7 +89,7 @@ function priceOf(exact: number, quantity: number): { amountEGP: number; surplus:
 }
 
 function shareOf(line: InvoiceLineAnswer, { extraDiscount, discountBase }: LineTerms): number {
-  return extraDiscount > 0.0001 && discountBase > 0 ? extraDiscount * (worthOf(line) / discountBase) : 0
+  return extraDiscount > 0.0001 && discountBase > 0 ? extraDiscount * (netValueOf(line) / discountBase) : 0
 }
 
 function unitValue(unitPrice: number, amountEGP: number, { currency, rate }: LineTerms): UnitValue {

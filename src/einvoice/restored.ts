@@ -8,7 +8,7 @@ import { Connection } from '../db/connection.ts'
 import { flushFile } from '../db/files.ts'
 
 const RESTORED_AT = 'eta_restored_at'
-const FORGOTTEN = 'eta_forgotten_numbers'
+const LOST_NUMBERS = 'eta_forgotten_numbers'
 
 /** When a backup last replaced the data, or null. */
 export const restoredAt = (companyId: string): string | null => settings.read(companyId, RESTORED_AT)
@@ -17,18 +17,18 @@ export const restoredAt = (companyId: string): string | null => settings.read(co
  * The highest filed invoice number of each series, among invoices that a restore has removed. New invoices
  * must continue after these numbers.
  */
-export const forgottenNumbers = (companyId: string): string[] =>
-  JSON.parse(settings.read(companyId, FORGOTTEN) || '[]')
+export const numbersLostInRestore = (companyId: string): string[] =>
+  JSON.parse(settings.read(companyId, LOST_NUMBERS) || '[]')
 
 /**
  * Prepares a backup that is about to replace the company's file: ends its waiting submissions and copies the
  * submissions and logs that the present file has in addition, if that file can be read.
  */
-export function rememberFilings(backup: string, present: string): void {
+export function carryFilingsOver(backup: string, present: string): void {
   const file = new Connection(backup, ['foreign_keys = ON'])
   try {
-    takeOver(file, present)
-    file.transaction(() => endWaiting(file))
+    copyFilings(file, present)
+    file.transaction(() => rejectWaitingSubmissions(file))
   } finally {
     file.close()
   }
@@ -36,7 +36,7 @@ export function rememberFilings(backup: string, present: string): void {
 }
 
 /** Rejects submissions that were waiting at the time of the backup, because they may have been sent since. */
-function endWaiting(file: Connection): void {
+function rejectWaitingSubmissions(file: Connection): void {
   file.run(
     `UPDATE eta_submissions SET status = 'REJECTED', validation_errors = ?, updated_at = datetime('now')
      WHERE status = 'QUEUED' OR (status = 'SUBMITTED' AND document_uuid IS NULL)`,
@@ -45,10 +45,10 @@ function endWaiting(file: Connection): void {
   for (const { id, now } of file.all<{ id: string; now: string }>(
     "SELECT id, datetime('now') AS now FROM companies",
   ))
-    keep(file, id, RESTORED_AT, now)
+    writeSetting(file, id, RESTORED_AT, now)
 }
 
-function keep(file: Connection, companyId: string, key: string, value: string): void {
+function writeSetting(file: Connection, companyId: string, key: string, value: string): void {
   file.run(
     `INSERT OR REPLACE INTO company_settings (id, company_id, setting_key, setting_value, setting_group)
      VALUES (?, ?, ?, ?, 'eta')`,
@@ -59,20 +59,20 @@ function keep(file: Connection, companyId: string, key: string, value: string): 
   )
 }
 
-function takeOver(file: Connection, present: string): void {
+function copyFilings(file: Connection, present: string): void {
   try {
     file.run('ATTACH ? AS present', present)
     file.transaction(() => {
-      takeRows(file, 'eta_submissions', 'invoice_id IN (SELECT id FROM sales_invoices)')
-      takeRows(file, 'eta_audit_logs')
-      keepNumbers(file)
+      copyRows(file, 'eta_submissions', 'invoice_id IN (SELECT id FROM sales_invoices)')
+      copyRows(file, 'eta_audit_logs')
+      saveLostNumbers(file)
     })
   } catch (error) {
     console.warn('[EInvoice] Could not read the submissions since the backup:', (error as Error).message)
   }
 }
 
-function takeRows(file: Connection, table: string, condition = 'TRUE'): void {
+function copyRows(file: Connection, table: string, condition = 'TRUE'): void {
   const columns = file.all<{ name: string }>('SELECT name FROM pragma_table_info(?)', table)
   const names = columns.map(({ name }) => name).join(', ')
   file.run(
@@ -87,7 +87,7 @@ function takeRows(file: Connection, table: string, condition = 'TRUE'): void {
  * Stores the numbers of filed invoices that the backup does not contain, so that new invoices do not reuse
  * them.
  */
-function keepNumbers(file: Connection): void {
+function saveLostNumbers(file: Connection): void {
   const filed = file.all<{ company_id: string; number: string }>(
     `SELECT company_id, details ->> 'invoiceNumber' AS number FROM main.eta_audit_logs log
      WHERE action = 'SUBMIT_INVOICE' AND status = 'SUBMITTED' AND NOT EXISTS (
@@ -97,7 +97,7 @@ function keepNumbers(file: Connection): void {
   for (const [companyId, numbers] of Map.groupBy(filed, ({ company_id }) => company_id)) {
     const series = Map.groupBy(numbers, ({ number }) => number.replace(/\d+$/, ''))
     const last = [...series.values()].map((group) => highest(group.map(({ number }) => number)))
-    keep(file, companyId, FORGOTTEN, JSON.stringify(last))
+    writeSetting(file, companyId, LOST_NUMBERS, JSON.stringify(last))
   }
 }
 

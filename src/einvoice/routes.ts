@@ -4,7 +4,7 @@ import { Refusal } from '../http/refusal.ts'
 import { type Row, row } from '../http/routes.ts'
 import { testConnection } from './connection.ts'
 import { prepareInvoiceDocument } from './document.ts'
-import { assertLooked, confirmMissing, mayBeFiled } from './filed.ts'
+import { assertConfirmedMissing, confirmMissing, mayBeFiled } from './filed.ts'
 import { cancelEtaDocument, refreshSubmissionStatus } from './following.ts'
 import { cancelScheduledSubmission, scheduleSubmission } from './schedule.ts'
 import { submitInvoice } from './sending.ts'
@@ -17,12 +17,12 @@ interface Outcome {
 }
 
 /** Reports a result without success as a refusal. What the service has written stays. */
-function orRefuse<Result extends Outcome>(result: Result): Result {
+function refuseFailure<Result extends Outcome>(result: Result): Result {
   if (!result.success) throw new Refusal(result.message, { details: { ...(result as object) } })
   return result
 }
 
-const said = { message: ({ message }: { message: string }) => message }
+const withOwnMessage = { message: ({ message }: { message: string }) => message }
 
 const view = can('sales.invoice.view')
 const post = can('sales.invoice.post')
@@ -47,7 +47,7 @@ export const einvoiceRows: Row[] = [
     'POST',
     'eta/test-connection',
     editSettings,
-    endpoint(async ({ companyId }) => orRefuse(await testConnection(companyId)), said),
+    endpoint(async ({ companyId }) => refuseFailure(await testConnection(companyId)), withOwnMessage),
   ),
   row(
     'GET',
@@ -78,30 +78,38 @@ export const einvoiceRows: Row[] = [
     'sales-invoices/:id/eta-submit',
     post,
     endpoint(async ({ companyId, params, body, user }) => {
-      assertLooked(companyId, params.id, body.wasMissing === true)
-      return orRefuse(await submitInvoice(companyId, params.id, { exchangeRate: body.exchangeRate }, user))
-    }, said),
+      assertConfirmedMissing(companyId, params.id, body.wasMissing === true)
+      return refuseFailure(
+        await submitInvoice(companyId, params.id, { exchangeRate: body.exchangeRate }, user),
+      )
+    }, withOwnMessage),
   ),
   row(
     'POST',
     'sales-invoices/:id/eta-schedule',
     post,
     endpoint((ctx) => {
-      assertLooked(ctx.companyId, ctx.params.id, ctx.body.wasMissing === true)
+      assertConfirmedMissing(ctx.companyId, ctx.params.id, ctx.body.wasMissing === true)
       return scheduleSubmission(ctx, ctx.params.id, ctx.body.scheduledAt)
-    }, said),
+    }, withOwnMessage),
   ),
   row(
     'POST',
     'eta/submissions/:id/refresh',
     post,
-    endpoint(({ companyId, params, user }) => refreshSubmissionStatus(companyId, params.id, user), said),
+    endpoint(
+      ({ companyId, params, user }) => refreshSubmissionStatus(companyId, params.id, user),
+      withOwnMessage,
+    ),
   ),
   row(
     'POST',
     'eta/submissions/:id/unschedule',
     post,
-    endpoint(({ companyId, params, user }) => cancelScheduledSubmission(companyId, params.id, user), said),
+    endpoint(
+      ({ companyId, params, user }) => cancelScheduledSubmission(companyId, params.id, user),
+      withOwnMessage,
+    ),
   ),
   row(
     'POST',
@@ -110,6 +118,6 @@ export const einvoiceRows: Row[] = [
     endpoint(({ companyId, params, body, user }) => {
       const reason = typeof body.reason === 'string' ? body.reason : ''
       return cancelEtaDocument(companyId, params.id, reason, user)
-    }, said),
+    }, withOwnMessage),
   ),
 ]

@@ -13,9 +13,9 @@ import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
 import type { Invoice } from '../trading/invoices/invoices.ts'
 import { assertEgyptCompany } from './company.ts'
-import { assertNotFiled, isFiled, isOnItsWay } from './filed.ts'
+import { assertNotFiled, isBeingSent, isFiled } from './filed.ts'
 import { type Actor, logExchange, nameOf } from './log.ts'
-import { submitInvoice, toldOf } from './sending.ts'
+import { messageFor, submitInvoice } from './sending.ts'
 import { assertSwitchedOn, environmentInForce, getEtaSettings } from './settings.ts'
 import {
   bindingSubmissions,
@@ -41,7 +41,7 @@ export function scheduleSubmission(ctx: Ctx, invoiceId: string, scheduledAt: unk
   const instant = instantOf(textOf(scheduledAt), zone)
   const submissionId = newRowId('eta_sub_', SUBMISSIONS, 8)
   db.transaction(() => {
-    dropEarlierTime(invoice.id)
+    cancelEarlierSchedule(invoice.id)
     insertRow(SUBMISSIONS, {
       id: submissionId,
       company_id: companyId,
@@ -69,7 +69,7 @@ export function scheduleSubmission(ctx: Ctx, invoiceId: string, scheduledAt: unk
 }
 
 /** Cancels an earlier schedule of the invoice, because an invoice is sent only once. */
-function dropEarlierTime(invoiceId: string): void {
+function cancelEarlierSchedule(invoiceId: string): void {
   db.run(
     `UPDATE ${SUBMISSIONS} SET status = 'CANCELLED', validation_errors = ?, updated_at = datetime('now')
      WHERE invoice_id = ? AND status = 'QUEUED'`,
@@ -108,7 +108,7 @@ export function cancelScheduledSubmission(
   const { id, status, invoice_id } = submission
   if (!isWaiting(submission))
     throw new Refusal(`لا يمكن إلغاء الإرسال بحالة (${status}). يمكن إلغاء العمليات المجدولة فقط.`)
-  if (isOnItsWay(invoice_id)) throw new Refusal('الفاتورة قيد الإرسال الآن، ولم يعد ممكناً إلغاء جدولتها.')
+  if (isBeingSent(invoice_id)) throw new Refusal('الفاتورة قيد الإرسال الآن، ولم يعد ممكناً إلغاء جدولتها.')
   db.transaction(() => {
     updateRow(SUBMISSIONS, id, { status: 'CANCELLED' })
     logExchange(companyId, {
@@ -121,22 +121,22 @@ export function cancelScheduledSubmission(
   return { success: true, message: 'تم إلغاء جدولة الإرسال الضريبي بنجاح.' } as const
 }
 
-let isAtWork = false
+let isSending = false
 
 /**
  * Sends all submissions that are due, one after the other. One that certainly did not arrive stays queued for
  * another attempt.
  */
 export async function sendDueInvoices(): Promise<void> {
-  if (isAtWork) return
-  isAtWork = true
+  if (isSending) return
+  isSending = true
   try {
-    correctTimes()
+    correctClockErrors()
     for (let due = nextDue(); due; due = nextDue()) await sendScheduled(due)
   } catch (error) {
     console.warn('[EInvoice] Sending scheduled submissions failed:', (error as Error).message)
   } finally {
-    isAtWork = false
+    isSending = false
   }
 }
 
@@ -144,7 +144,7 @@ export async function sendDueInvoices(): Promise<void> {
  * If the clock was ahead when an invoice was scheduled, moves the time back by the difference, so that the
  * intended delay stays the same.
  */
-function correctTimes(): void {
+function correctClockErrors(): void {
   const ahead = "(julianday(created_at) - julianday('now'))"
   db.run(
     `UPDATE ${SUBMISSIONS} SET created_at = datetime('now'),
@@ -169,7 +169,7 @@ const nextDue = (): EtaSubmission | undefined =>
  * The reason for not sending a scheduled invoice any more. An invoice that was scheduled for the test system
  * must not be filed in production.
  */
-function obstacleTo({ id, company_id, invoice_id, environment }: EtaSubmission): string | undefined {
+function cancellationReason({ id, company_id, invoice_id, environment }: EtaSubmission): string | undefined {
   if (isDeletedFromPlatform(company_id)) return 'أُلغيت الجدولة لأن المنشأة حُذفت نهائياً.'
   const invoice = findOwned<Invoice>('sales_invoices', company_id, invoice_id)
   if (invoice && isVoid(invoice)) return 'أُلغيت الجدولة لأن الفاتورة ملغاة.'
@@ -183,19 +183,19 @@ function obstacleTo({ id, company_id, invoice_id, environment }: EtaSubmission):
 
 async function sendScheduled(due: EtaSubmission): Promise<void> {
   const { id, company_id, invoice_id, created_by } = due
-  const obstacle = obstacleTo(due)
+  const obstacle = cancellationReason(due)
   if (obstacle)
     return updateRow(SUBMISSIONS, id, { status: 'CANCELLED', validation_errors: errorText(obstacle) })
   try {
     await submitInvoice(company_id, invoice_id, {}, created_by ? { name: created_by } : null, due)
   } catch (error) {
     // Building or signing the document failed.
-    updateRow(SUBMISSIONS, id, { validation_errors: errorText(toldOf(error)) })
+    updateRow(SUBMISSIONS, id, { validation_errors: errorText(messageFor(error)) })
   }
   const sent = findOwned<EtaSubmission>(SUBMISSIONS, company_id, id)
-  if (sent && hasNotLeft(sent)) updateRow(SUBMISSIONS, id, { status: 'QUEUED' })
+  if (sent && hasCertainlyNotArrived(sent)) updateRow(SUBMISSIONS, id, { status: 'QUEUED' })
 }
 
 /** Whether no connection was made, so that the document certainly did not arrive. */
-const hasNotLeft = (submission: EtaSubmission): boolean =>
+const hasCertainlyNotArrived = (submission: EtaSubmission): boolean =>
   submission.status === 'REJECTED' && submission.response_payload === null && !mayHaveArrived(submission)

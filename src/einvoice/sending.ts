@@ -10,8 +10,8 @@ import { Refusal } from '../http/refusal.ts'
 import type { Invoice } from '../trading/invoices/invoices.ts'
 import { accessToken } from './connection.ts'
 import { type DocumentOptions, type EtaDocument, prepareInvoiceDocument } from './document.ts'
-import { type EtaAnswer, type EtaBody, etaExchange, firstSaid, recordsIn } from './exchange.ts'
-import { assertNotFiled, endInterrupted, onItsWay } from './filed.ts'
+import { type EtaAnswer, type EtaBody, etaExchange, firstMessage, recordsIn } from './exchange.ts'
+import { assertNotFiled, closeInterrupted, whileSending } from './filed.ts'
 import { type Actor, logExchange, nameOf } from './log.ts'
 import { assertSwitchedOn, type EtaSettings } from './settings.ts'
 import { signDocument } from './signing.ts'
@@ -63,7 +63,7 @@ export async function submitInvoice(
   assertSwitchedOn(settings)
   assertNotFiled(invoice)
 
-  return onItsWay(invoice.id, async () => {
+  return whileSending(invoice.id, async () => {
     const signed = await signDocument(document, canonical, settings)
     assertUnchanged(invoice)
     const id = openSubmission(invoice, signed, settings, actor, scheduled)
@@ -92,7 +92,7 @@ function openSubmission(
     request_payload: JSON.stringify(document),
   }
   db.transaction(() => {
-    endInterrupted(invoice_id)
+    closeInterrupted(invoice_id)
     if (scheduled) updateRow(SUBMISSIONS, id, attempt)
     else insertRow(SUBMISSIONS, { id, company_id, invoice_id, ...attempt, created_by: nameOf(actor) })
   })
@@ -100,7 +100,7 @@ function openSubmission(
 }
 
 /** The message for the user. Unexpected errors are logged, and their text stays on the server. */
-export function toldOf(error: unknown): string {
+export function messageFor(error: unknown): string {
   if (error instanceof Refusal) return error.message
   console.error('[EInvoice] Submission failed:', error)
   return 'حدث خطأ غير متوقع في الخادم'
@@ -112,28 +112,28 @@ async function deliver(delivery: Delivery): Promise<SubmissionResult> {
     const token = await accessToken(settings)
     const answer = await etaExchange('submission', settings.environment, { token, document })
     const { ok, status, statusText, body } = answer
-    if (ok && body && textOf(body.submissionId)) return noteAnswer(delivery, body)
-    const note = isUnclear(answer) ? { note: MAY_HAVE_ARRIVED } : {}
+    if (ok && body && textOf(body.submissionId)) return saveAnswer(delivery, body)
+    const note = mayHaveBeenAccepted(answer) ? { note: MAY_HAVE_ARRIVED } : {}
     const errors = JSON.stringify({ ...(body ?? { statusText }), ...note })
     updateRow(SUBMISSIONS, id, { status: 'REJECTED', validation_errors: errors, response_payload: errors })
     const message = `رفض خادم مصلحة الضرائب الطلب (كود ${status}): ${reasonOf(answer)}`
     return rejected(id, message, body ?? undefined)
   } catch (error) {
-    const message = toldOf(error)
+    const message = messageFor(error)
     updateRow(SUBMISSIONS, id, { status: 'REJECTED', validation_errors: errorText(message) })
     return rejected(id, `تعذر إرسال الفاتورة لمصلحة الضرائب: ${message}`)
   }
 }
 
-const isUnclear = ({ ok, status, body }: EtaAnswer): boolean =>
+const mayHaveBeenAccepted = ({ ok, status, body }: EtaAnswer): boolean =>
   status >= 500 || (ok && recordsIn(body?.rejectedDocuments).length === 0)
 
 /** If the authority rejects all documents, the reason stands at the document, not at the answer. */
 function reasonOf(answer: EtaAnswer): string {
   const { statusText, body } = answer
   const [refused] = recordsIn(body?.rejectedDocuments)
-  const reason = firstSaid(body?.error, body?.message, refused?.error, statusText)
-  return isUnclear(answer) ? `${reason}، ${MAY_HAVE_ARRIVED}` : reason
+  const reason = firstMessage(body?.error, body?.message, refused?.error, statusText)
+  return mayHaveBeenAccepted(answer) ? `${reason}، ${MAY_HAVE_ARRIVED}` : reason
 }
 
 const rejected = (localSubmissionId: string, message: string, errors?: unknown): SubmissionResult => ({
@@ -144,7 +144,7 @@ const rejected = (localSubmissionId: string, message: string, errors?: unknown):
   errors,
 })
 
-function noteAnswer({ id, invoice, document, settings, actor }: Delivery, body: EtaBody): SubmissionResult {
+function saveAnswer({ id, invoice, document, settings, actor }: Delivery, body: EtaBody): SubmissionResult {
   const [accepted] = recordsIn(body.acceptedDocuments)
   const [refused] = recordsIn(body.rejectedDocuments)
   const status = refused && !accepted ? 'REJECTED' : 'SUBMITTED'

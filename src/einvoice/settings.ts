@@ -73,14 +73,14 @@ function setting(field: Field, fallback: Setting['fallback'] | string = '', more
   return { key: `eta_${field}`, field, fallback: usual, accept: textOf, ...more } satisfies Setting
 }
 
-const tick = { accept: (sent: unknown) => String(Boolean(sent)) }
+const checkbox = { accept: (sent: unknown) => String(Boolean(sent)) }
 const secret = {
   accept: (sent: unknown, current: string) => (textOf(sent) === MASK ? current : textOf(sent)),
   isSecret: true,
 } as const
 
 export const ETA_KEYS: readonly Setting[] = [
-  setting('enabled', 'false', tick),
+  setting('enabled', 'false', checkbox),
   setting('environment', 'preprod', { accept: environmentOf }),
   setting('taxpayer_id', ({ tax_number }) => tax_number),
   setting('activity_code', '4610'),
@@ -96,7 +96,7 @@ export const ETA_KEYS: readonly Setting[] = [
   setting('city', 'Cairo'),
   setting('street', ({ address }) => address || 'شارع التحرير'),
   setting('building_number', '1'),
-  setting('auto_submit', 'false', tick),
+  setting('auto_submit', 'false', checkbox),
 ]
 
 export function getEtaSettings(companyId: string, maskSecrets = true): EtaSettings {

@@ -8,7 +8,7 @@ import type { EtaDocument } from './document.ts'
 import type { EtaSettings } from './settings.ts'
 import { SIGNING_SCRIPT } from './signingScript.ts'
 
-const LONGEST_SIGNING_MS = 20_000
+const SIGNING_TIMEOUT_MS = 20_000
 
 /** Returns the document with its signature. Version 0.9 is sent unsigned. */
 export async function signDocument(
@@ -40,7 +40,7 @@ async function runPowerShell(script: string, variables: Record<string, string>):
   const options = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-File', script]
   const signing = promisify(execFile)('powershell.exe', options, {
     env: { ...process.env, ...variables },
-    timeout: LONGEST_SIGNING_MS,
+    timeout: SIGNING_TIMEOUT_MS,
   })
   // PowerShell waits for the end of its input.
   signing.child.stdin?.end()

@@ -13,7 +13,7 @@ import { voidInvoice } from '../trading/invoices/voiding.ts'
 import { SIDES } from '../trading/sides.ts'
 import { CREDENTIALS, late, lost, refusing, startAuthority } from './authority.fixture.ts'
 import { testConnection } from './connection.ts'
-import { onItsWay } from './filed.ts'
+import { whileSending } from './filed.ts'
 import { cancelEtaDocument, refreshSubmissionStatus } from './following.ts'
 import { addInvoice, resetCompany } from './invoices.fixture.ts'
 import { getDiagnosticLogs } from './log.ts'
@@ -234,7 +234,7 @@ describe('a scheduled submission', () => {
   it('cannot be cancelled while it is being sent', async () => {
     const { id, submissionId } = schedule('')
     const withdraw = () => cancelScheduledSubmission(COMPANY, submissionId)
-    await onItsWay(id, async () => assert.throws(withdraw, /قيد الإرسال الآن/))
+    await whileSending(id, async () => assert.throws(withdraw, /قيد الإرسال الآن/))
     assert.equal(withdraw().success, true)
   })
 

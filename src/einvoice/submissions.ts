@@ -63,9 +63,11 @@ export function getSubmissionHistory(companyId: string, invoiceId: string): EtaS
 export function findSubmission(
   companyId: string,
   id: string,
-  canBeMeant: (row: EtaSubmission) => boolean = () => true,
+  isCandidate: (row: EtaSubmission) => boolean = () => true,
 ): EtaSubmission | undefined {
-  return findOwned<EtaSubmission>(SUBMISSIONS, companyId, id) ?? submissionsOf(companyId, id).find(canBeMeant)
+  return (
+    findOwned<EtaSubmission>(SUBMISSIONS, companyId, id) ?? submissionsOf(companyId, id).find(isCandidate)
+  )
 }
 
 export const errorText = (error: string): string => JSON.stringify({ error })

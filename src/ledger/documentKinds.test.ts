@@ -18,7 +18,7 @@ it('every type of entry and move has a document kind and a label', () => {
 })
 
 /** Inserts a row with only the required columns. */
-function insertAnything(table: string, row: Row): void {
+function insertMinimalRow(table: string, row: Row): void {
   const needed = db.all<{ name: string }>(
     `SELECT name FROM pragma_table_info('${table}') WHERE "notnull" AND dflt_value IS NULL`,
   )
@@ -40,7 +40,7 @@ it('a record cannot be deleted while a document refers to it', () => {
   assert.ok(columns.length > DOCUMENTS.length)
   const free = columns.filter(({ document, name, named }) => {
     const id = `${document}.${name}`
-    insertAnything(document, { id, company_id: COMPANY, [name]: id })
+    insertMinimalRow(document, { id, company_id: COMPANY, [name]: id })
     return !isReferenced(db, named, id)
   })
   assert.deepEqual(free, [])
@@ -67,7 +67,7 @@ describe('an entry', () => {
       },
       lines,
     )
-  const undo = (id: string): string | undefined => {
+  const refusalOfReversal = (id: string): string | undefined => {
     try {
       reverseJournalEntry(ctxOf(), id)
     } catch (error) {
@@ -80,9 +80,9 @@ describe('an entry', () => {
     if (!table) continue
     const isUndone = undoneBy === 'JOURNAL'
     it(`of ${table} ${isUndone ? 'can' : 'cannot'} be reversed in the journal: ${entries.join(', ')}`, () => {
-      insertAnything(table, { id: name, company_id: COMPANY, ...(number && { [number]: name }) })
+      insertMinimalRow(table, { id: name, company_id: COMPANY, ...(number && { [number]: name }) })
       for (const type of entries) {
-        const refusal = undo(of(type, name))
+        const refusal = refusalOfReversal(of(type, name))
         if (isUndone) assert.equal(refusal, undefined)
         else assert.match(refusal ?? '', new RegExp(`مستند \\(${name}.*ولا يمكن عكسه من دفتر اليومية`))
       }

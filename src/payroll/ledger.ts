@@ -4,12 +4,12 @@ import { and, equal, inList } from '../db/sql.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
 import { type Account, KNOWN_CODE, knownCode } from '../ledger/chart/accounts.ts'
-import { tryToRepair } from '../ledger/chart/balances.ts'
+import { repairOrWarn } from '../ledger/chart/balances.ts'
 import { completeChart } from '../ledger/chart/template.ts'
 import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { assertOpenFor } from '../ledger/fiscal/postingGate.ts'
-import { actOn, auditEntry, authorOf } from '../ledger/journal/audit.ts'
-import { checkedLines } from '../ledger/journal/checks.ts'
+import { auditActionOf, auditEntry, authorOf } from '../ledger/journal/audit.ts'
+import { validateLines } from '../ledger/journal/checks.ts'
 import { getJournalEntry } from '../ledger/journal/queries.ts'
 import { mirrorEntry } from '../ledger/journal/writer.ts'
 import './documentKinds.ts'
@@ -29,7 +29,7 @@ export type SalaryAccounts = Record<keyof typeof SALARY_ACCOUNTS, string | undef
 
 /** The ids of the salary accounts; undefined where the company has none. */
 export function _resolveDefaultSalaryAccounts(companyId: string): SalaryAccounts {
-  tryToRepair('Completion of the chart', () => completeChart(companyId))
+  repairOrWarn('Completion of the chart', () => completeChart(companyId))
   const { sql, params } = and(
     equal('company_id', companyId),
     inList(KNOWN_CODE('accounts'), Object.values(SALARY_ACCOUNTS).flat()),
@@ -93,7 +93,7 @@ export function postCounterEntry(
   const entry = getJournalEntry(companyId, entryId)
   if (!entry?.reference_id) throw new Error(`No document has posted the entry ${entryId}.`)
   assertOpenFor(ctx, 'ENTRY_REVERSAL', date)
-  checkedLines(companyId, entry.lines)
+  validateLines(companyId, entry.lines)
   assertOpenFor(ctx, 'ENTRY', date, { fiscalYearId: resolveFiscalYearIdForDate(companyId, date) })
   const id = mirrorEntry(entry, {
     date,
@@ -102,6 +102,9 @@ export function postCounterEntry(
     authorizedBy: authorOf(ctx),
     counterEntry: { reference_type: type, reference_id: entry.reference_id, memo },
   })
-  auditEntry(ctx, actOn('CREATE', type), id, { refType: type, reversedEntryNumber: entry.entry_number })
+  auditEntry(ctx, auditActionOf('CREATE', type), id, {
+    refType: type,
+    reversedEntryNumber: entry.entry_number,
+  })
   return id
 }

@@ -4,7 +4,7 @@ import type { Side } from '../../core/statements.ts'
 import type { Movement } from '../ledger/journal/scope.ts'
 import type { Comparison } from './types.ts'
 
-export const NOTHING: Movement = { debit: 0, credit: 0 }
+export const NO_MOVEMENT: Movement = { debit: 0, credit: 0 }
 
 /** Puts a net balance on its side, debit or credit. */
 export const splitSides = (netDebit: number): Movement => ({

@@ -1,11 +1,11 @@
 import { tolerances } from '../../core/invoice.ts'
 import { round } from '../../core/numbers.ts'
 import { sectionsOf } from '../../core/statements.ts'
-import { carriedYears } from '../ledger/fiscal/carried.ts'
+import { yearsInBalance } from '../ledger/fiscal/carried.ts'
 import { fiscalYears, yearBefore } from '../ledger/fiscal/context.ts'
 import type { Movement } from '../ledger/journal/scope.ts'
 import { normalSide } from '../ledger/journal/writer.ts'
-import { add, NOTHING, netDebit, plainAmount, splitSides } from './amounts.ts'
+import { add, NO_MOVEMENT, netDebit, plainAmount, splitSides } from './amounts.ts'
 import {
   type AccountBalanceEntry,
   type AccountBalanceSet,
@@ -22,12 +22,12 @@ import { type ReportWindow, reportWindow } from './window.ts'
 
 export function getBalanceSheet(companyId: string, filters: StatementFilters = {}): BalanceSheet {
   const window = reportWindow(companyId, filters)
-  const balances = computeAccountBalances(companyId, { ...filters, ...daysBehind(companyId, window) })
+  const balances = computeAccountBalances(companyId, { ...filters, ...balanceFilters(companyId, window) })
   const lines = sumByLine(balances, 'BALANCE_SHEET', closingOf, (entry) =>
     accountOf(entry, balances.decimals),
   )
   const { decimals } = balances
-  const profit = profitOf(balances, carriedMovements(companyId, balances))
+  const profit = profitOf(balances, movementsSinceOpening(companyId, balances))
 
   const current: BalanceSheet['assets']['current'] = blockOf(balances, lines, 'assets', 'current')
   const nonCurrent: BalanceSheet['assets']['nonCurrent'] = blockOf(balances, lines, 'assets', 'nonCurrent')
@@ -71,10 +71,10 @@ export function getBalanceSheet(companyId: string, filters: StatementFilters = {
  * Filters for the balances on the last day if the window spans several years. They start at the last year
  * with an opening entry, or at the beginning of the ledger.
  */
-function daysBehind(companyId: string, { year, from, to }: ReportWindow): StatementFilters {
+function balanceFilters(companyId: string, { year, from, to }: ReportWindow): StatementFilters {
   const ofDay = fiscalYears(companyId).find(({ start_date }) => start_date <= to)
   if (!ofDay || (ofDay.id === year?.id && from >= ofDay.start_date)) return {}
-  const [first = ofDay] = carriedYears(ofDay)
+  const [first = ofDay] = yearsInBalance(ofDay)
   const fiscalYearId = yearBefore(first) ? first.id : 'ALL'
   return { fiscalYearId, periodId: undefined, dateFrom: first.start_date, dateTo: to }
 }
@@ -90,7 +90,7 @@ const isOfResult = ({ account }: AccountBalanceEntry): boolean =>
   !/^(ASSET|LIABILITY|EQUITY)$/.test(account.type)
 
 const closingOf = (entry: AccountBalanceEntry): Movement =>
-  isOfResult(entry) ? NOTHING : splitSides(netDebit(add(entry.opening, entry.period)))
+  isOfResult(entry) ? NO_MOVEMENT : splitSides(netDebit(add(entry.opening, entry.period)))
 
 function accountOf(entry: AccountBalanceEntry, decimals: number): BalanceAccount {
   const { clDebit, clCredit } = entry.direct
@@ -106,13 +106,13 @@ function accountOf(entry: AccountBalanceEntry, decimals: number): BalanceAccount
  * Movements of accounts over the same time as the balances, so that the profit matches them. With all years,
  * balances contain the whole history and not only the window.
  */
-function carriedMovements(
+function movementsSinceOpening(
   companyId: string,
   { window, entries }: AccountBalanceSet,
 ): (entry: AccountBalanceEntry) => Movement {
   if (!window.allYears) return ({ opening, period }) => add(opening, period)
   const history = sumLines(companyId, { ...entries, to: window.to })
-  return ({ account }) => history.get(account.id) ?? NOTHING
+  return ({ account }) => history.get(account.id) ?? NO_MOVEMENT
 }
 
 /**

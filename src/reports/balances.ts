@@ -4,7 +4,7 @@ import { db } from '../db/connections.ts'
 import type { Account } from '../ledger/chart/accounts.ts'
 import type { Movement } from '../ledger/journal/scope.ts'
 import { normalBalance } from '../ledger/journal/writer.ts'
-import { add, NOTHING, netDebit, onSide, rounded, splitSides } from './amounts.ts'
+import { add, NO_MOVEMENT, netDebit, onSide, rounded, splitSides } from './amounts.ts'
 import { companyOf } from './company.ts'
 import type { EntryFilters } from './journal.ts'
 import { ensureAccountMappings } from './mappings.ts'
@@ -72,7 +72,7 @@ export function computeAccountBalances(companyId: string, filters: StatementFilt
   const parents = new Set(accounts.map(({ parent_id }) => parent_id))
   const calculatedMap = new Map(
     accounts.map((account) => {
-      const moved = movements.get(account.id) ?? { opening: NOTHING, period: NOTHING }
+      const moved = movements.get(account.id) ?? { opening: NO_MOVEMENT, period: NO_MOVEMENT }
       const is_leaf = !parents.has(account.id)
       return [account.id, { account, is_leaf, ...moved, direct: figuresOf(moved, decimals) }]
     }),

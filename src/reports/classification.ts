@@ -1,7 +1,7 @@
 import { SECTIONS, type Section, type Side, type Statement, UNCLASSIFIED } from '../../core/statements.ts'
 import { textOf } from '../../core/text.ts'
 import type { Account } from '../ledger/chart/accounts.ts'
-import type { AccountTree, Placed } from '../ledger/chart/accountTree.ts'
+import type { AccountTree, TreeNode } from '../ledger/chart/accountTree.ts'
 
 export interface AccountClassification {
   statement: Statement
@@ -18,7 +18,7 @@ type Described = Record<'type' | 'category' | 'code' | 'name_ar', string | null>
 /** Removes Arabic articles, so that "ضريبة الدخل" and "ضريبة دخل" are equal. */
 const withoutArticles = (name: string): string => name.replace(/(?<!\p{L})(و?)ال(?=\p{L})/gu, '$1')
 
-interface Test {
+interface Pattern {
   code?: RegExp
   category?: RegExp
   /** Also matches inside longer words: "بيع" in "مبيعات". Names are compared without articles. */
@@ -26,19 +26,19 @@ interface Test {
 }
 
 /** Applies if any one of its patterns matches, or always if it has none. */
-interface Rule extends Test {
+interface Rule extends Pattern {
   order: number
   section: string
   /** A second condition, which must hold as well. */
-  and?: Test
+  and?: Pattern
   is_contra?: 1
   /** These two replace the values of the section. */
   line_item?: string
   normal_balance?: Side
 }
 
-const COST_OF_SALES: Test = { code: /^31/, category: /^COST_OF_(GOODS_SOLD|SALES)$/ }
-const RETAINED: Test = { name: /مبقاة|مرحلة|أرباح سنوات سابقة/ }
+const COST_OF_SALES: Pattern = { code: /^31/, category: /^COST_OF_(GOODS_SOLD|SALES)$/ }
+const RETAINED: Pattern = { name: /مبقاة|مرحلة|أرباح سنوات سابقة/ }
 
 /** Rules by account type. The first match applies. */
 const RULES: Readonly<Record<string, readonly Rule[]>> = {
@@ -138,7 +138,7 @@ export function classifyAccount(account: Described): AccountClassification {
     category: textOf(account.category).toUpperCase(),
     name: withoutArticles(textOf(account.name_ar)),
   }
-  const passes = ({ code, category, name }: Test) =>
+  const passes = ({ code, category, name }: Pattern) =>
     (!code && !category && !name) ||
     code?.test(marks.code) ||
     category?.test(marks.category) ||
@@ -165,20 +165,23 @@ export function classifyAccount(account: Described): AccountClassification {
   }
 }
 
-type Grouped = Placed & Described & Partial<Pick<Account, 'known_as'>>
+type PositionedAccount = TreeNode & Described & Partial<Pick<Account, 'known_as'>>
 
 /**
  * The known code of an account. Empty for accounts that a user has added, because their codes say nothing
  * about their purpose.
  */
-const codeOf = ({ code, known_as }: Grouped): string => known_as ?? textOf(code)
+const codeOf = ({ code, known_as }: PositionedAccount): string => known_as ?? textOf(code)
 
 /**
  * Returns the account with the code and category that its position in the chart implies. If the account or
  * one of its groups has been moved, it gets a code of the new group and that group's category. Cash and bank
  * accounts keep their category.
  */
-export function inItsPlace<One extends Grouped>(account: One, tree: AccountTree<One>): One {
+export function describedByPosition<One extends PositionedAccount>(
+  account: One,
+  tree: AccountTree<One>,
+): One {
   const [top = account, ...below] = [...tree.path(account)].reverse()
   let group = top
   let place = top

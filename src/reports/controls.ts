@@ -10,7 +10,7 @@ import { sumByCode } from './journal.ts'
  * Removes floating-point errors beyond the four decimals of entries. Otherwise they could round a half up on
  * one side only.
  */
-const exactly = (amount: number): number => round(amount, 4)
+const roundToEntryPrecision = (amount: number): number => round(amount, 4)
 
 /**
  * Compares control accounts with balances that are kept over all years. Opening entries repeat the balances
@@ -30,8 +30,8 @@ export function controlAccounts(companyId: string, decimals: number) {
     balance: (prefix: string, side: Side) => balance(prefix, side),
     compare(prefix: string, side: Side, kept: number) {
       const inYear = balance(prefix, side)
-      const glControlBalance = round(exactly(inYear), decimals)
-      const total = round(exactly(kept - (balance(prefix, side, ever) - inYear)), decimals)
+      const glControlBalance = round(roundToEntryPrecision(inYear), decimals)
+      const total = round(roundToEntryPrecision(kept - (balance(prefix, side, ever) - inYear)), decimals)
       return { ...compareControl(glControlBalance, total, decimals), glControlBalance, total }
     },
   }

@@ -3,9 +3,14 @@ import { and, equal, inList, not, type SqlClause } from '../db/sql.ts'
 import { type Account, type AccountType, knownCode } from '../ledger/chart/accounts.ts'
 import { AccountTree } from '../ledger/chart/accountTree.ts'
 import { accountMovements, type EntryTypes } from '../ledger/journal/days.ts'
-import { dated, less, type Movement, movementsByAccount } from '../ledger/journal/scope.ts'
+import {
+  dateCondition,
+  type Movement,
+  movementsByAccount,
+  subtractMovements,
+} from '../ledger/journal/scope.ts'
 import { COUNTED_ENTRY } from '../ledger/journal/writer.ts'
-import { add, NOTHING } from './amounts.ts'
+import { add, NO_MOVEMENT } from './amounts.ts'
 
 export interface EntryFilters {
   types?: EntryTypes
@@ -31,7 +36,7 @@ export function sumLines(companyId: string, filters: LineFilters): Map<string, M
     ? readLines(companyId, filters, COUNTED_ENTRY('je'))
     : accountMovements(companyId, { from, before, to, types, accountIds })
   const once = repeated
-    ? less(counted, readLines(companyId, filters, COUNTED_ENTRY('je'), repeated))
+    ? subtractMovements(counted, readLines(companyId, filters, COUNTED_ENTRY('je'), repeated))
     : counted
   return drafts ? addAll(once, readLines(companyId, filters, "je.status = 'DRAFT'")) : once
 }
@@ -46,9 +51,9 @@ function readLines(
   return movementsByAccount(
     { sql: `je.company_id = ? AND ${status}`, params: [companyId] },
     among,
-    dated('>=', from),
-    dated('<', before),
-    dated('<=', to),
+    dateCondition('>=', from),
+    dateCondition('<', before),
+    dateCondition('<=', to),
     types?.only && ofTypes(companyId, types.only),
     types?.except && not(ofTypes(companyId, types.except)),
     equal('line.cost_center_id', costCenterId),
@@ -57,7 +62,7 @@ function readLines(
 }
 
 const addAll = (one: ReadonlyMap<string, Movement>, other: ReadonlyMap<string, Movement>) =>
-  new Map([...one, ...[...other].map(([id, moved]) => [id, add(one.get(id) ?? NOTHING, moved)] as const)])
+  new Map([...one, ...[...other].map(([id, moved]) => [id, add(one.get(id) ?? NO_MOVEMENT, moved)] as const)])
 
 const ofTypes = (companyId: string, types: readonly string[]): SqlClause =>
   withReversals(companyId, inList('reference_type', types))

@@ -12,13 +12,13 @@ import { flatMapInTurns, mapInTurns } from '../http/turns.ts'
 import type { Account } from '../ledger/chart/accounts.ts'
 import { AccountTree } from '../ledger/chart/accountTree.ts'
 import { readAccounts } from '../ledger/chart/tree.ts'
-import { classifyAccount, inItsPlace } from './classification.ts'
+import { classifyAccount, describedByPosition } from './classification.ts'
 import { trialBalanceRows } from './trialBalance.ts'
 import type { AccountMapping, AccountMappingListEntry } from './types.ts'
 
 /** SQL: type and parent of an account. If they change, its statement line is determined again. */
-const PLACE = "COALESCE(account.type, '') || ' ' || COALESCE(account.parent_id, '')"
-const placeOf = ({ type, parent_id }: Account): string => `${type ?? ''} ${parent_id ?? ''}`
+const POSITION = "COALESCE(account.type, '') || ' ' || COALESCE(account.parent_id, '')"
+const positionOf = ({ type, parent_id }: Account): string => `${type ?? ''} ${parent_id ?? ''}`
 
 /**
  * Assigns statement lines to new accounts, and again to accounts whose type or parent has changed, including
@@ -28,7 +28,7 @@ export function ensureAccountMappings(companyId: string): void {
   const changed = db.all<{ id: string }>(
     `SELECT account.id FROM accounts account LEFT JOIN account_financial_mappings mapping
        ON mapping.account_id = account.id AND mapping.company_id = account.company_id
-     WHERE account.company_id = ? AND placed_as IS NOT ${PLACE}`,
+     WHERE account.company_id = ? AND placed_as IS NOT ${POSITION}`,
     companyId,
   )
   if (changed.length === 0) return
@@ -40,8 +40,8 @@ export function ensureAccountMappings(companyId: string): void {
 }
 
 function classify(companyId: string, account: Account, tree: AccountTree<Account>): void {
-  const { needs_review, ...classification } = classifyAccount(inItsPlace(account, tree))
-  const placed_as = placeOf(account)
+  const { needs_review, ...classification } = classifyAccount(describedByPosition(account, tree))
+  const placed_as = positionOf(account)
   const line = { ...classification, placed_as }
   const stored = findMapping(companyId, account.id)
   if (stored?.is_chosen) {
@@ -114,7 +114,7 @@ const CHOICES: Readonly<Record<string, readonly string[]>> = {
  * Adds the statement that the chosen section belongs to. Refuses another statement without a section of its
  * own, because the account would appear on neither.
  */
-function placed(choice: Row, stored: AccountMapping): Row {
+function withMatchingStatement(choice: Row, stored: AccountMapping): Row {
   const { statement, section } = choice
   if (statement === undefined && section === undefined) return choice
   const found = SECTIONS.find(({ key }) => key === (section ?? stored.section))
@@ -144,7 +144,7 @@ export function updateAccountMapping(
 
   const order = readNumber(changes.display_order)
   const choice: Row = {
-    ...placed(Object.fromEntries(chosen), mapping),
+    ...withMatchingStatement(Object.fromEntries(chosen), mapping),
     line_item: textOf(changes.line_item) || undefined,
     is_contra: 'is_contra' in changes ? Number(Boolean(changes.is_contra)) : undefined,
     display_order: Number.isNaN(order) ? undefined : order,

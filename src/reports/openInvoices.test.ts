@@ -13,7 +13,7 @@ import { cancelReturn } from '../trading/returns/cancelling.ts'
 import { createReturn } from '../trading/returns/creation.ts'
 import { SIDES } from '../trading/sides.ts'
 import { createPayment, voidPayment } from '../trading/vouchers/vouchers.ts'
-import { NOTHING, netDebit } from './amounts.ts'
+import { NO_MOVEMENT, netDebit } from './amounts.ts'
 import { getAccountsReceivableAging } from './summaries.ts'
 
 const ctx = ctxOf()
@@ -76,7 +76,7 @@ it('shows the amounts that were open on an earlier day', () => {
       remaining,
       day,
     )
-    const owed = accountMovements(COMPANY, { to: day, accountIds: [account] }).get(account) ?? NOTHING
+    const owed = accountMovements(COMPANY, { to: day, accountIds: [account] }).get(account) ?? NO_MOVEMENT
     assert.equal(totalOutstanding, netDebit(owed), `the ledger on ${day}`)
   }
 })

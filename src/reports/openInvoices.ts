@@ -24,7 +24,7 @@ export function openInvoices(companyId: string, side: TradeSide, day?: string): 
     day ? undefined : inList('status', UNPAID_INVOICE),
     buildDateColumnFyClause(yearOfDay || getEffectiveFiscalYear(companyId), 'invoice_date'),
   )
-  const source = day ? asOn(companyId, side, day) : { sql: invoices.table, params: [] }
+  const source = day ? invoicesAsOf(companyId, side, day) : { sql: invoices.table, params: [] }
   return db.all<OpenInvoice>(
     `SELECT invoice.id, invoice_number, invoice_date, due_date, total_amount, paid_amount, remaining_amount,
        ${partyId}, party.name AS ${party}_name, party.code AS ${party}_code
@@ -40,7 +40,7 @@ export function openInvoices(companyId: string, side: TradeSide, day?: string): 
  * payments and returns on account. A document cancelled later still counts. For void invoices, payments are
  * summed from the vouchers, because the invoice no longer contains them.
  */
-function asOn(companyId: string, { invoices, returns, partyId }: TradeSide, day: string): SqlClause {
+function invoicesAsOf(companyId: string, { invoices, returns, partyId }: TradeSide, day: string): SqlClause {
   const booked = inList('status', BOOKED_INVOICE)
   return {
     sql: `(

@@ -9,15 +9,15 @@ import { controlAccounts } from './controls.ts'
 import type { ReconciliationAudit, UnbalancedEntry } from './types.ts'
 import { wrongCountsIn } from './wrongCounts.ts'
 
-const MOST_ENTRIES = 50
+const MAX_LISTED_ENTRIES = 50
 
 /** Compares the ledger with the balances of customers, suppliers and stock, and lists unbalanced entries. */
 export async function reconciliationAudit(companyId: string, decimals: number): Promise<ReconciliationAudit> {
   const unbalancedEntries = await unbalancedEntriesOf(companyId)
   // No other request is served between these reads, so that the compared figures belong together.
   const { balance, compare } = controlAccounts(companyId, decimals)
-  const customers = booksOf(companyId, SIDES.sales)
-  const suppliers = booksOf(companyId, SIDES.purchases)
+  const customers = partyTotals(companyId, SIDES.sales)
+  const suppliers = partyTotals(companyId, SIDES.purchases)
   const { total: owedByCustomers, ...ofCustomers } = compare('122', 'DEBIT', customers.total)
   const { total: owedToSuppliers, ...ofSuppliers } = compare('231', 'CREDIT', suppliers.total)
   const ofStock = stockOf(companyId, balance('123', 'DEBIT'), decimals)
@@ -49,7 +49,7 @@ export async function reconciliationAudit(companyId: string, decimals: number): 
  * Total balance and number of parties. Includes amounts owed without a party, which have an account of their
  * own.
  */
-export function booksOf(companyId: string, side: TradeSide): { total: number; count: number } {
+export function partyTotals(companyId: string, side: TradeSide): { total: number; count: number } {
   const { total, count } = db.get<{ total: number; count: number }>(
     `SELECT TOTAL(balance) AS total, COUNT(*) AS count FROM ${side.parties} WHERE company_id = ?`,
     companyId,
@@ -77,14 +77,14 @@ const productsInUse = (companyId: string): number =>
   )?.count ?? 0
 
 /** Number of lines that are summed in one step. */
-const LINES = 5000
+const LINES_PER_STEP = 5000
 
 /**
  * Checks entries one by one, because two errors can cancel each other out. Lines are summed in index order
  * before they are joined with entries, since hardly any are left then. CROSS JOIN keeps that order.
  */
 async function unbalancedEntriesOf(companyId: string): Promise<UnbalancedEntry[]> {
-  const found = await flatMapInTurns(entriesInPortions(), ([after, last]) =>
+  const found = await flatMapInTurns(entryRanges(), ([after, last]) =>
     db.all<UnbalancedEntry>(
       `SELECT je.id, entry_number, date, description, reference_type, sum_debit, sum_credit, diff
        FROM (
@@ -98,16 +98,16 @@ async function unbalancedEntriesOf(companyId: string): Promise<UnbalancedEntry[]
       companyId,
     ),
   )
-  return found.sort((a, b) => b.date.localeCompare(a.date)).slice(0, MOST_ENTRIES)
+  return found.sort((a, b) => b.date.localeCompare(a.date)).slice(0, MAX_LISTED_ENTRIES)
 }
 
 /** Yields ranges of entry ids, one per step. `after` is exclusive, `last` inclusive. */
-function* entriesInPortions(): Generator<[after: string, last: string]> {
+function* entryRanges(): Generator<[after: string, last: string]> {
   let after = ''
   while (true) {
     const { last } = db.get<{ last: string | null }>(
       `SELECT COALESCE(
-         (SELECT entry_id FROM journal_lines WHERE entry_id > ? ORDER BY entry_id LIMIT 1 OFFSET ${LINES}),
+         (SELECT entry_id FROM journal_lines WHERE entry_id > ? ORDER BY entry_id LIMIT 1 OFFSET ${LINES_PER_STEP}),
          (SELECT MAX(entry_id) FROM journal_lines WHERE entry_id > ?)) AS last`,
       after,
       after,

@@ -18,7 +18,7 @@ import { SIDES } from '../trading/sides.ts'
 import { compareControl, onSide, plainAmount } from './amounts.ts'
 import { controlAccounts } from './controls.ts'
 import { accountsByCode, sumByCode } from './journal.ts'
-import { booksOf } from './reconciliationAudit.ts'
+import { partyTotals } from './reconciliationAudit.ts'
 import type { ComparedPair, SalesReport } from './types.ts'
 
 /** Sales accounts, without those for returns (411001) and allowed discounts (411002). */
@@ -30,9 +30,9 @@ const SALES = ['SALES', 'SALES_INVOICE', 'SALES_RETURN']
  * Entry types that count as documented. Opening and closing entries are included, because they contain no tax
  * of the period.
  */
-const DOCUMENTS = [...SALES, 'PURCHASE', 'PURCHASE_INVOICE', 'PURCHASE_RETURN', 'OPENING', 'CLOSING']
+const DOCUMENTED_TYPES = [...SALES, 'PURCHASE', 'PURCHASE_INVOICE', 'PURCHASE_RETURN', 'OPENING', 'CLOSING']
 
-interface Sold {
+interface SalesScope {
   from: string
   to: string
   currency: string
@@ -45,7 +45,7 @@ interface Sold {
  */
 export async function reconcileSales(
   companyId: string,
-  { from, to, currency, decimals }: Sold,
+  { from, to, currency, decimals }: SalesScope,
 ): Promise<SalesReport['reconciliation']> {
   const rounded = (amount: number | undefined) => round(amount, decimals)
   await yieldToOthers()
@@ -53,7 +53,7 @@ export async function reconcileSales(
   const { total: subsidiaryTotal, ...control } = controlAccounts(companyId, decimals).compare(
     '122',
     'DEBIT',
-    booksOf(companyId, SIDES.sales).total,
+    partyTotals(companyId, SIDES.sales).total,
   )
 
   await yieldToOthers()
@@ -70,7 +70,7 @@ export async function reconcileSales(
     decimals,
   ).reduce((a, b) => (b.difference < a.difference ? b : a))
 
-  const tax = agreeing(taxPairs(sold, decimals))
+  const tax = firstAgreeing(taxPairs(sold, decimals))
 
   return {
     isReconciled: [control, revenue, tax].every(isReconciled),
@@ -118,13 +118,14 @@ function bookedSales(companyId: string, from: string, to: string) {
   const open = moved({ except: ['CLOSING'] })
   const vat = vatOf(open)
   // Only credits count, because payments to the tax office are debits.
-  const pastDocuments = vatOf(moved({ except: DOCUMENTS })).credit - creditTakenBack(companyId, from, to)
+  const pastDocuments =
+    vatOf(moved({ except: DOCUMENTED_TYPES })).credit - reversedVatCredit(companyId, from, to)
   const revenueOf = (movements: ReturnType<typeof moved>) =>
     onSide(
       'CREDIT',
       sumByCode(accounts, movements, (code) => REVENUE.test(code)),
     )
-  const undone = undoneElsewhere(companyId, from, to)
+  const undone = halfCancelledSales(companyId, from, to)
   return {
     // Opening entries contain earlier sales, which have no invoices here.
     revenue: revenueOf(moved({ except: ['CLOSING', 'OPENING'] })),
@@ -152,7 +153,7 @@ const comparePair = (comparedLedger: number, comparedDocuments: number, decimals
 const isReconciled = ({ status }: Pick<ComparedPair, 'status'>): boolean => status === 'RECONCILED'
 
 /** The first pair that agrees, or else the first one, which shows the difference. */
-const agreeing = (all: readonly ComparedPair[]): ComparedPair =>
+const firstAgreeing = (all: readonly ComparedPair[]): ComparedPair =>
   all.find(isReconciled) ?? (all[0] as ComparedPair)
 
 /**
@@ -192,7 +193,7 @@ const ofDays = (companyId: string, from: string, to: string): SqlClause => ({
 })
 
 /** Invoices that are summed in one step, plus the others of the last day. */
-const INVOICES_IN_TURN = 10_000
+const INVOICES_PER_STEP = 10_000
 
 function* invoicesOf(companyId: string, from: string, to: string): Generator<Figures> {
   const isBooked = inList('status', BOOKED_INVOICE)
@@ -204,7 +205,7 @@ function* invoicesOf(companyId: string, from: string, to: string): Generator<Fig
     const next = db.get<{ day: string }>(
       `SELECT invoice_date AS day FROM sales_invoices WHERE ${left.sql} ORDER BY day LIMIT 1 OFFSET ?`,
       ...left.params,
-      INVOICES_IN_TURN,
+      INVOICES_PER_STEP,
     )
     const last = next?.day ?? to
     yield sumsOf(and(until(last), isBooked))
@@ -271,8 +272,8 @@ function taxWithoutDiscount(invoice: DiscountedInvoice, decimals: number): numbe
  * VAT credits of reversed entries and their reversals, which amount to no tax. Few entries are reversed, so
  * the query starts with them instead of all lines of the account. CROSS JOIN keeps that order.
  */
-function creditTakenBack(companyId: string, from: string, to: string): number {
-  const documented = inList('reversed.reference_type', [...DOCUMENTS, 'REVERSAL'])
+function reversedVatCredit(companyId: string, from: string, to: string): number {
+  const documented = inList('reversed.reference_type', [...DOCUMENTED_TYPES, 'REVERSAL'])
   const found = db.get<{ credit: number }>(
     `SELECT TOTAL(line.credit) AS credit
      FROM journal_entries reversed
@@ -295,7 +296,7 @@ function creditTakenBack(companyId: string, from: string, to: string): number {
  * such as a December invoice that was voided in January. Cancelled documents count in no month, so the ledger
  * has to leave out these movements.
  */
-const undoneElsewhere = (companyId: string, from: string, to: string): Map<string, Movement> => {
+const halfCancelledSales = (companyId: string, from: string, to: string): Map<string, Movement> => {
   const documented = inList('reversed.reference_type', SALES)
   return movementsByAccount({
     sql: `je.id IN (

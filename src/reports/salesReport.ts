@@ -39,7 +39,7 @@ export async function getSalesAndCustomersReport(
   const { from, to } = reportWindow(companyId, filters, 'undated')
   const company = companyOf(companyId)
   const decimals = bookDecimals(companyId)
-  const customers = owingInYear(
+  const customers = withBalanceOfYear(
     companyId,
     db.all('SELECT id, code, name, phone, balance FROM customers WHERE company_id = ?', companyId),
   )
@@ -74,7 +74,10 @@ export async function getSalesAndCustomersReport(
 }
 
 /** Customers with their balance in the effective year, as in the list of customers. */
-function owingInYear(companyId: string, customers: readonly CustomerRecord[]): readonly CustomerRecord[] {
+function withBalanceOfYear(
+  companyId: string,
+  customers: readonly CustomerRecord[],
+): readonly CustomerRecord[] {
   const year = getEffectiveFiscalYear(companyId)
   if (!year) return customers
   const { customerBalanceMap } = computePartnerBalancesForFy(companyId, year)
@@ -82,7 +85,7 @@ function owingInYear(companyId: string, customers: readonly CustomerRecord[]): r
 }
 
 /** Filters that match several stored statuses. */
-const MEANT = new Map<string | null | undefined, readonly string[]>([
+const STATUSES_OF_FILTER = new Map<string | null | undefined, readonly string[]>([
   ['CANCELLED', ['CANCELLED', 'VOID']],
   ['POSTED', UNPAID_INVOICE],
 ])
@@ -95,7 +98,7 @@ function invoicesOf(
   { customerId, status }: SalesFilters,
   { from, to, decimals, records }: { from: string; to: string; decimals: number; records: CustomerRecords },
 ): LongList<SalesInvoice> {
-  const states = MEANT.get(status) ?? [status ?? 'ALL']
+  const states = STATUSES_OF_FILTER.get(status) ?? [status ?? 'ALL']
   return new LongList({
     table: 'sales_invoices invoice',
     by: 'invoice.invoice_date',
@@ -116,7 +119,7 @@ function invoicesOf(
            WHERE ${sql} ORDER BY invoice_date DESC, invoice.created_at DESC`,
           ...params,
         )
-        .map((invoice) => completed(invoice, records.get(invoice.customer_id), decimals)),
+        .map((invoice) => completeInvoice(invoice, records.get(invoice.customer_id), decimals)),
   })
 }
 
@@ -177,7 +180,7 @@ const AMOUNTS = [
 ] as const
 
 /** Completes the row in place instead of copying it, because there may be very many. */
-function completed(
+function completeInvoice(
   invoice: SalesInvoice,
   customer: CustomerRecord | undefined,
   decimals: number,

@@ -17,7 +17,7 @@ import {
   getEffectiveFiscalYear,
 } from '../ledger/fiscal/context.ts'
 import { accountMovements } from '../ledger/journal/days.ts'
-import { dated, type Movement, movementsByAccount } from '../ledger/journal/scope.ts'
+import { dateCondition, type Movement, movementsByAccount } from '../ledger/journal/scope.ts'
 import { COUNTED_ENTRY } from '../ledger/journal/writer.ts'
 import { notCancelled } from '../trading/expenses.ts'
 import { SIDES, type TradeSide } from '../trading/sides.ts'
@@ -71,7 +71,7 @@ export function getCashFlowStatement(companyId: string, startDate?: string, endD
         `SELECT ${kind} AS kind, TOTAL(amount) AS total, COUNT(*) AS count FROM ${table} WHERE ${sql} GROUP BY kind`,
         ...params,
       ),
-      ...undoneFlows(companyId, { kind, table, standing, within }),
+      ...cancelledFlows(companyId, { kind, table, standing, within }),
     ]
   }
   const found = [
@@ -108,7 +108,7 @@ export function getCashFlowStatement(companyId: string, startDate?: string, endD
   }
 }
 
-interface Undone {
+interface CancelledDocuments {
   kind: string
   table: string
   /** Condition for documents that have not been cancelled. */
@@ -121,7 +121,7 @@ interface Undone {
  * Vouchers and expenses that were cancelled. Their money moved on the original date, and back on the date of
  * the cancellation.
  */
-function undoneFlows(companyId: string, { kind, table, standing, within }: Undone): Flow[] {
+function cancelledFlows(companyId: string, { kind, table, standing, within }: CancelledDocuments): Flow[] {
   const moved = within(`${table}.date`)
   const movedBack = within('undoing.date')
   const undone = not(standing)
@@ -177,7 +177,7 @@ function openedByNumber(companyId: string, year: FiscalYear, from: string, accou
   return movementsByAccount(
     { sql: `je.company_id = ? AND ${COUNTED_ENTRY('je')}`, params: [companyId] },
     withReversals(companyId, numbered),
-    dated('>=', from),
+    dateCondition('>=', from),
     inList('line.account_id', accountIds),
   )
 }

@@ -7,7 +7,7 @@ import { readAccounts } from '../ledger/chart/tree.ts'
 import type { EntryTypes } from '../ledger/journal/days.ts'
 import type { Movement } from '../ledger/journal/scope.ts'
 import { normalBalance } from '../ledger/journal/writer.ts'
-import { add, NOTHING, netDebit, plainAmount, splitSides } from './amounts.ts'
+import { add, NO_MOVEMENT, netDebit, plainAmount, splitSides } from './amounts.ts'
 import { companyOf } from './company.ts'
 import { type EntryFilters, sumLines } from './journal.ts'
 import { reconciliationAudit } from './reconciliationAudit.ts'
@@ -123,14 +123,16 @@ function effectiveFilters(
   }
 }
 
-function amountsOf({ opening, period }: AccountMovements = { opening: NOTHING, period: NOTHING }): Amounts {
+function amountsOf(
+  { opening, period }: AccountMovements = { opening: NO_MOVEMENT, period: NO_MOVEMENT },
+): Amounts {
   const closing = splitSides(netDebit(add(opening, period)))
   return { opening: splitSides(netDebit(opening)), period, closing }
 }
 
 /** Sums each column separately, so that balances on opposite sides are not netted. */
 function sumOf(amounts: Iterable<Amounts>): Amounts {
-  const sum: Amounts = { opening: NOTHING, period: NOTHING, closing: NOTHING }
+  const sum: Amounts = { opening: NO_MOVEMENT, period: NO_MOVEMENT, closing: NO_MOVEMENT }
   for (const one of amounts) for (const column of COLUMNS) sum[column] = add(sum[column], one[column])
   return sum
 }
@@ -143,11 +145,11 @@ function rowsOf(
   decimals: number,
 ): TrialBalanceRow[] {
   const tree = new AccountTree(accounts)
-  const deepest = /^[123]$/.test(level) ? Number(level) : Number.POSITIVE_INFINITY
+  const maxDepth = /^[123]$/.test(level) ? Number(level) : Number.POSITIVE_INFINITY
   const leastActivity = tolerances(decimals).same
   return accounts.flatMap((account) => {
     const depth = tree.path(account).size
-    if (depth > deepest) return []
+    if (depth > maxDepth) return []
     const below = [...tree.branch(account)].map(({ id }) => direct.get(id) as Amounts)
     const amounts = sumOf(below)
     const isActive = COLUMNS.some(

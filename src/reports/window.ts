@@ -6,7 +6,7 @@ import { type FiscalYear, getEffectiveFiscalYear, getFiscalYear } from '../ledge
 import type { AccountingPeriod } from '../ledger/fiscal/periods.ts'
 import { repeatedEntries } from '../ledger/journal/repeated.ts'
 import type { Movement } from '../ledger/journal/scope.ts'
-import { NOTHING } from './amounts.ts'
+import { NO_MOVEMENT } from './amounts.ts'
 import { type EntryFilters, sumLines } from './journal.ts'
 
 export interface WindowFilters {
@@ -32,13 +32,13 @@ export interface ReportWindow {
  * When the effective year is used instead of a missing one: always, only if no year was requested, or only if
  * no dates were given.
  */
-export type YearInEffect = 'always' | 'unnamed' | 'undated'
+export type EffectiveYearUse = 'always' | 'unnamed' | 'undated'
 
 /** A period takes precedence over dates. If no year is found, the calendar year of the last day is used. */
 export function reportWindow(
   companyId: string,
   filters: WindowFilters,
-  inEffect: YearInEffect = 'always',
+  inEffect: EffectiveYearUse = 'always',
 ): ReportWindow {
   const { fiscalYearId, periodId } = filters
   const dateFrom = dayOf(filters.dateFrom)
@@ -103,7 +103,7 @@ export function openingAndPeriod(
   return new Map(
     [...new Set([...opening.keys(), ...period.keys()])].map((id) => [
       id,
-      { opening: opening.get(id) ?? NOTHING, period: period.get(id) ?? NOTHING },
+      { opening: opening.get(id) ?? NO_MOVEMENT, period: period.get(id) ?? NO_MOVEMENT },
     ]),
   )
 }

@@ -5,7 +5,7 @@ import type { FiscalYear } from '../ledger/fiscal/context.ts'
 import type { WrongCount } from './types.ts'
 
 /** Smaller differences are not reported, in the company's currency. */
-const LEAST = 0.05
+const MIN_REPORTED_DIFFERENCE = 0.05
 
 /**
  * Stocktakings whose entry differs from their result. Earlier versions compared a stocktaking in the second
@@ -35,7 +35,7 @@ export function wrongCountsIn(
        JOIN accounts other ON other.id = against.account_id
      WHERE document.company_id = ? AND doc_type = 'COUNT' AND document.status = 'POSTED'
        AND COALESCE(reversal_document_id, '') = '' AND document_date BETWEEN ? AND ?
-       AND ABS(booked - found) > ${LEAST}
+       AND ABS(booked - found) > ${MIN_REPORTED_DIFFERENCE}
      ORDER BY document_date`,
     companyId,
     year?.start_date ?? '',

@@ -7,7 +7,7 @@ import type { Ctx } from '../http/context.ts'
 import {
   type FiscalYear,
   getActiveFiscalYearRecord,
-  onYearTurn,
+  onYearChange,
   resolveFiscalYearIdForDate,
 } from '../ledger/fiscal/context.ts'
 import { costAfterNewMoves, movedSince, replayMoves } from './costByMoves.ts'
@@ -31,7 +31,7 @@ import { type CostContext, causeOf, rememberStockBefore } from './settlement.ts'
  * When a company switches its active fiscal year, show the products at the costs of the new year. The costs of the old
  * year stay as they are.
  */
-onYearTurn(({ from, to }) => {
+onYearChange(({ from, to }) => {
   for (const year of [from, to]) if (year) copyCostsToYear(year)
   if (!to) return
   db.run(

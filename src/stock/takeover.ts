@@ -1,7 +1,7 @@
 import { companyToday } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { and, inList } from '../db/sql.ts'
-import { onTakeover } from '../ledger/fiscal/stockMoves.ts'
+import { beforeReassignment } from '../ledger/fiscal/stockMoves.ts'
 import { COUNTED_ENTRY } from '../ledger/journal/writer.ts'
 import { recomputeCostInYear } from './cost.ts'
 import { WAS_COUNTED } from './days.ts'
@@ -27,7 +27,7 @@ interface MovesToTakeOver extends Moved {
  * and the costs of both years are recomputed. A company's first year needs none of this, because its costs already
  * follow from these moves.
  */
-onTakeover(({ id, company_id: companyId, start_date, end_date }) => {
+beforeReassignment(({ id, company_id: companyId, start_date, end_date }) => {
   const going = db.all<MovesToTakeOver>(
     `SELECT fiscal_year_id AS yearId, product_id, warehouse_id, reference_type, reference_type = 'MANUAL' AS isByHand,
        JSON_GROUP_ARRAY(DISTINCT move_date) AS days,

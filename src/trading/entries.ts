@@ -8,7 +8,7 @@ import { Refusal } from '../http/refusal.ts'
 import type { Account } from '../ledger/chart/accounts.ts'
 import { ensureChart } from '../ledger/chart/template.ts'
 import { kindOfEntry } from '../ledger/documentKinds.ts'
-import type { PostingPlace } from '../ledger/fiscal/postingGate.ts'
+import type { PostingPeriod } from '../ledger/fiscal/postingGate.ts'
 import { authorOf } from '../ledger/journal/audit.ts'
 import { reverseJournalEntry } from '../ledger/journal/posting.ts'
 import { insertEntry } from '../ledger/journal/writer.ts'
@@ -51,7 +51,7 @@ export interface DocumentEntry {
   description: string
   lines: readonly DocumentLine[]
   /** Fiscal year and period of the entry. By default, they follow from its date. */
-  place?: PostingPlace
+  place?: PostingPeriod
   /** Whether to record who posted the entry, and when. */
   keepsPosting?: boolean
 }

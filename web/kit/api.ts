@@ -84,7 +84,7 @@ export async function callApi<T>(
 }
 
 /**
- * Loads the rows of a list below tenant/. Returns an empty list on failure and passes the message to `tell`.
+ * Loads the rows of a list below tenant/. Returns an empty list on failure and passes the message to `callback`.
  */
 export async function loadRows<T>(path: string, tell?: (message: string) => void): Promise<T[]> {
   const answer = await callApi<T[]>('GET', `tenant/${path}`)

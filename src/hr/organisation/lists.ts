@@ -51,7 +51,7 @@ export interface MasterList {
    */
   link: 'department_id' | 'position_id'
   texts: readonly ('department' | 'position' | 'job_title')[]
-  /** SQL for additional columns; the alias of the row is `own`. */
+  /** SQL for additional columns; the alias of the row is `condition`. */
   columns: string
   joins: string
   searched: readonly string[]

@@ -13,7 +13,7 @@ import type { Data } from '../requests.ts'
 import { withStatus } from '../shifts/shifts.ts'
 import type { Master, MasterList } from './lists.ts'
 
-/** SQL for the employees who belong to `own`: by its id or, if they have none, by its name. */
+/** SQL for the employees who belong to `condition`: by its id or, if they have none, by its name. */
 const members = ({ link, texts, name }: MasterList): string => {
   const named = texts.map((text) => `employee.${text} = own.${name}`).join(' OR ')
   return `employee.company_id = own.company_id

@@ -4,7 +4,7 @@ import { db } from '../../db/connections.ts'
 import { and, equal, inList, not, type SqlClause } from '../../db/sql.ts'
 import { KNOWN_CODE } from '../../ledger/chart/accounts.ts'
 import { repeatedEntries } from '../../ledger/journal/repeated.ts'
-import { dated, type Movement, movementsIn } from '../../ledger/journal/scope.ts'
+import { dateCondition, type Movement, movementsIn } from '../../ledger/journal/scope.ts'
 import { COUNTED_ENTRY } from '../../ledger/journal/writer.ts'
 import type { Actor } from '../access.ts'
 import { type ReportFilters, report, totalOf } from './report.ts'
@@ -49,7 +49,7 @@ export function getEmployeeLedgerActivityReport(
     )
     const before = { before: date_from, accountIds }
     const openings = date_from ? movementsIn(companyId, { repeated }, before) : undefined
-    const lines = linesByAccount(and(entries, dated('>=', date_from), dated('<=', date_to)))
+    const lines = linesByAccount(and(entries, dateCondition('>=', date_from), dateCondition('<=', date_to)))
     const accounts = staff.map((account) =>
       activityOf(account, openings?.get(account.account_id), lines.get(account.account_id) ?? [], decimals),
     )

@@ -1,4 +1,4 @@
-export interface Placed {
+export interface TreeNode {
   id: string
   parent_id: string | null
 }
@@ -6,7 +6,7 @@ export interface Placed {
 /**
  * Accounts by parent and children. Stored parents may form a loop, so every walk visits an account only once.
  */
-export class AccountTree<Account extends Placed> {
+export class AccountTree<Account extends TreeNode> {
   readonly #accounts: readonly Account[]
   readonly #byId: ReadonlyMap<string, Account>
   #children: ReadonlyMap<string | null, Account[]> | undefined
@@ -16,7 +16,7 @@ export class AccountTree<Account extends Placed> {
     this.#byId = new Map(accounts.map((account) => [account.id, account]))
   }
 
-  get tops(): Account[] {
+  get roots(): Account[] {
     return this.#accounts.filter((account) => !this.parent(account))
   }
 
@@ -35,20 +35,20 @@ export class AccountTree<Account extends Placed> {
 
   /** The account and all its descendants, nearest first. */
   branch(account: Account): Set<Account> {
-    const met = new Set([this.get(account.id) ?? account])
-    for (const one of met) for (const child of this.children(one)) met.add(child)
-    return met
+    const visited = new Set([this.get(account.id) ?? account])
+    for (const one of visited) for (const child of this.children(one)) visited.add(child)
+    return visited
   }
 
   /** The account and all its ancestors, up to the root. */
   path(account: Account): Set<Account> {
-    const met = new Set<Account>()
+    const visited = new Set<Account>()
     let one = this.get(account.id)
-    while (one && !met.has(one)) {
-      met.add(one)
+    while (one && !visited.has(one)) {
+      visited.add(one)
       one = this.parent(one)
     }
-    return met
+    return visited
   }
 
   isLooped(account: Account): boolean {

@@ -69,7 +69,7 @@ export function reconcileAccountBalances(companyId: string) {
  * Runs a repair before a list is read. If the repair fails, only its own writes are rolled back and the list
  * shows the stored data.
  */
-export function tryToRepair(what: string, repair: () => void): void {
+export function repairOrWarn(what: string, repair: () => void): void {
   try {
     db.savepoint(repair)
   } catch (error) {

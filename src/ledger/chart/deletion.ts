@@ -14,14 +14,14 @@ export interface DeletionSafety {
 }
 
 /** A column that refers to accounts, and the reason against deletion. `{n}` stands for the number of rows. */
-type Holders = readonly [table: string, column: string, reason: string]
+type AccountReference = readonly [table: string, column: string, reason: string]
 
-const LINES: Holders = [
+const LINES: AccountReference = [
   'journal_lines',
   'account_id',
   'لا يمكن حذف الحساب لوجود {n} حركة/قيد محاسبي مسجل عليه في دفتر اليومية العامة (طبقاً للمعايير المحاسبية لا يجوز حذف حسابات ذات حركة).',
 ]
-const HOLDERS: readonly Holders[] = [
+const ACCOUNT_REFERENCES: readonly AccountReference[] = [
   ['customers', 'account_id', 'لا يمكن حذف الحساب لارتباطه كحساب مدين رئيسي لـ {n} من العملاء.'],
   ['customers', 'advance_account_id', 'لا يمكن حذف الحساب لارتباطه كحساب دفعات مقدمة لـ {n} من العملاء.'],
   ['suppliers', 'account_id', 'لا يمكن حذف الحساب لارتباطه كحساب دائن رئيسي لـ {n} من الموردين.'],
@@ -43,7 +43,7 @@ export function checkAccountDeletionSafety(companyId: string, id: string): Delet
     holdersReason(id, LINES),
     Math.abs(stored.balance) > 0.001 &&
       `لا يمكن حذف الحساب لأن رصيده الحالي غير صفري (${stored.balance.toLocaleString('en-US')} جنيه). يجب تسوية وتصفية الرصيد قبل الحذف.`,
-    ...HOLDERS.map((holders) => holdersReason(id, holders)),
+    ...ACCOUNT_REFERENCES.map((holders) => holdersReason(id, holders)),
   ].filter((reason) => reason !== false)
 
   const { code, name_ar, name_en, balance, is_active, is_system, is_parent, is_posting } = stored
@@ -62,7 +62,7 @@ function childrenReason(id: string): string | false {
   )
 }
 
-function holdersReason(id: string, [table, column, reason]: Holders): string | false {
+function holdersReason(id: string, [table, column, reason]: AccountReference): string | false {
   const sql = `SELECT COUNT(*) AS count FROM ${identifier(table)} WHERE ${identifier(column)} = ?`
   const count = db.get<{ count: number }>(sql, id)?.count ?? 0
   return count > 0 && reason.replace('{n}', String(count))

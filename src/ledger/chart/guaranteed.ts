@@ -19,8 +19,8 @@ export function ensureAccount(companyId: string, code: GuaranteedCode): Account 
     const other = firstPosting(companyId, `${KNOWN_CODE('accounts')} = ?`, standIns?.codes)
     if (other) return other
   }
-  if (account) return putRight(account, code)
-  return firstPosting(companyId, 'name_ar LIKE ?', standIns?.names) ?? make(companyId, code)
+  if (account) return repairAccount(account, code)
+  return firstPosting(companyId, 'name_ar LIKE ?', standIns?.names) ?? createGuaranteed(companyId, code)
 }
 
 function firstPosting(
@@ -37,7 +37,7 @@ function firstPosting(
   )
 }
 
-function make(companyId: string, code: GuaranteedCode): Account {
+function createGuaranteed(companyId: string, code: GuaranteedCode): Account {
   const { names, type, category, is_system, posting, below } = GUARANTEED[code]
   return insertAccount(companyId, {
     code,
@@ -60,7 +60,7 @@ function parentId(companyId: string, below: Guaranteed['below'] = []): string | 
   return null
 }
 
-function putRight(account: Account, code: GuaranteedCode): Account {
+function repairAccount(account: Account, code: GuaranteedCode): Account {
   const { posting, restores, names, below } = GUARANTEED[code]
   const wanted: Partial<Account> = posting ? { ...POSTING } : { ...GROUP }
   if (restores && (restores !== 'lost place' || !account.parent_id))

@@ -27,17 +27,17 @@ export interface Kind {
   unnamed: readonly [string, string]
   prefix?: readonly [string, string]
   /** Properties that are brought back in line with the holder whenever the account is requested. */
-  follows: readonly ('name' | 'parent' | 'posting')[]
+  syncedWithHolder: readonly ('name' | 'parent' | 'posting')[]
   /** Set for parties, whose balance is stored on the account as well: the side on which it grows. */
   balance?: 'DEBIT' | 'CREDIT'
   /** If two holders share an account, the requested one gets an account of its own. */
-  parted?: true
+  neverShared?: true
   /** Codes of accounts that are never matched by name. */
   excluded?: readonly string[]
   /** Other places where an account with the holder's name is searched, by the code of its proper parent. */
-  strays?: { [parentCode: string]: { below?: readonly string[]; codes?: string } }
+  misplacedAccounts?: { [parentCode: string]: { below?: readonly string[]; codes?: string } }
   /** Codes of existing accounts that the holder takes over regardless of their names. */
-  inherits?(holder: Holder): readonly string[]
+  takesOver?(holder: Holder): readonly string[]
 }
 
 const SUPPLIER_GROUPS = ['231', '231000', '231001']
@@ -48,22 +48,25 @@ export const KINDS = {
     link: 'account_id',
     parentCode: ({ sector }) => (isExternalSector(sector) ? '122001' : '122000'),
     unnamed: ['عميل', 'Customer'],
-    follows: ['name', 'parent'],
+    syncedWithHolder: ['name', 'parent'],
     balance: 'DEBIT',
-    parted: true,
+    neverShared: true,
     excluded: ['1220000', '1221000', '1220010'],
-    strays: { '122001': { codes: '1221*' } },
+    misplacedAccounts: { '122001': { codes: '1221*' } },
   },
   supplier: {
     table: 'suppliers',
     link: 'account_id',
     parentCode: ({ supplier_type }) => (isForeignSupplierType(supplier_type) ? '231001' : '231000'),
     unnamed: ['مورد', 'Supplier'],
-    follows: ['name', 'parent'],
+    syncedWithHolder: ['name', 'parent'],
     balance: 'CREDIT',
-    parted: true,
+    neverShared: true,
     excluded: ['2310000', '2311000', '2310010'],
-    strays: { '231000': { below: SUPPLIER_GROUPS }, '231001': { below: SUPPLIER_GROUPS, codes: '2311*' } },
+    misplacedAccounts: {
+      '231000': { below: SUPPLIER_GROUPS },
+      '231001': { below: SUPPLIER_GROUPS, codes: '2311*' },
+    },
   },
   /** Prepayments of a customer, before there is an invoice. */
   advance: {
@@ -72,23 +75,23 @@ export const KINDS = {
     parentCode: () => '233001',
     unnamed: ['دفعات مقدمة من العميل', 'Customer Advances'],
     prefix: ['دفعات مقدمة - ', 'Customer Advances - '],
-    follows: ['name'],
+    syncedWithHolder: ['name'],
   },
   employee: {
     table: 'employees',
     link: 'account_id',
     parentCode: () => '235',
     unnamed: ['موظف', 'Employee'],
-    follows: ['name', 'parent', 'posting'],
+    syncedWithHolder: ['name', 'parent', 'posting'],
   },
   warehouse: {
     table: 'warehouses',
     link: 'account_id',
     parentCode: () => '123',
     unnamed: ['مستودع', 'مستودع'],
-    follows: ['name', 'parent'],
+    syncedWithHolder: ['name', 'parent'],
     excluded: [OLD_INVENTORY],
-    inherits: ({ is_default }) => [OLD_INVENTORY, ...(is_default ? [FIRST_WAREHOUSE] : [])],
+    takesOver: ({ is_default }) => [OLD_INVENTORY, ...(is_default ? [FIRST_WAREHOUSE] : [])],
   },
 } satisfies Record<string, Kind>
 

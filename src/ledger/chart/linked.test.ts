@@ -45,7 +45,7 @@ function addAccount(
 }
 
 /** Runs `work` twice and checks that the second run writes nothing. */
-function settled<T>(work: () => T): T {
+function assertRepeatable<T>(work: () => T): T {
   work()
   const written = () => db.get<{ n: number }>('SELECT total_changes() AS n')?.n
   const before = written()
@@ -108,7 +108,7 @@ const numberings: Numbering[] = [
 
 describe('links an existing account of the same name, or creates one', () => {
   for (const { kind, table, row, parent, sundry, codes } of numberings) {
-    const ensure = (id: string) => settled(() => ensureLinkedAccount(COMPANY, kind, id)) as Account
+    const ensure = (id: string) => assertRepeatable(() => ensureLinkedAccount(COMPANY, kind, id)) as Account
     const link = kind === 'advance' ? 'advance_account_id' : 'account_id'
     const linkOf = (id: string) => db.get(`SELECT ${link} AS id FROM ${table} WHERE id = ?`, id)?.id
     const name = (own: string) => (kind === 'advance' ? `دفعات مقدمة - ${own}` : own)
@@ -155,7 +155,7 @@ describe('accounts of customers and suppliers', () => {
     assert.deepEqual([before.code, before.balance], ['1220001', 40])
 
     updateRow('customers', id, { name: 'نور الدين', sector: 'EXTERNAL', balance: 150 })
-    const after = settled(() => ensureLinkedAccount(COMPANY, 'customer', id)) as Account
+    const after = assertRepeatable(() => ensureLinkedAccount(COMPANY, 'customer', id)) as Account
     const parent_id = getAccountByCode(COMPANY, '122001')?.id
     const changes = { name_ar: 'نور الدين', name_en: 'نور الدين', parent_id, balance: 150 }
     assert.deepEqual(after, { ...before, ...changes })
@@ -250,7 +250,7 @@ describe('the single inventory account of old charts', () => {
   it('becomes the account of the first warehouse and keeps its entries', () => {
     addAccount('123000', 'المستودع الرئيسي', '123')
     const id = addWarehouse({ name: 'الجيزة', account_id: old.id })
-    const account = settled(() => ensureWarehouseSubaccount(COMPANY, id)) as Account
+    const account = assertRepeatable(() => ensureWarehouseSubaccount(COMPANY, id)) as Account
     assert.deepEqual([...codeAndName(account), account.balance], [true, '123000', 'الجيزة', 80])
     assert.equal(account.parent_id, getAccountByCode(COMPANY, '123')?.id)
     assert.equal(db.get('SELECT COUNT(*) AS n FROM accounts WHERE code = ?', '123000')?.n, 1)
@@ -297,7 +297,7 @@ describe('the default warehouse', () => {
     const first = addAccount('123000', 'المستودع الرئيسي', '123')
     const id = add('warehouses', { name: 'الجيزة', is_default: 1 })
     assert.deepEqual(
-      settled(() => ensureWarehouseSubaccount(COMPANY, id)),
+      assertRepeatable(() => ensureWarehouseSubaccount(COMPANY, id)),
       {
         ...first,
         name_ar: 'الجيزة',

@@ -20,7 +20,7 @@ import { deleteUnused, OLD_INVENTORY, renumberOldInventory } from './warehouses.
 export type { Holder, LinkedKind }
 
 /** A holder with everything that determines its account. */
-interface Claim {
+interface AccountRequest {
   companyId: string
   kind: Kind
   holder: Holder
@@ -39,13 +39,13 @@ export function ensureLinkedAccount(
   kind: LinkedKind,
   idOrHolder: string | Holder,
 ): Account | undefined {
-  const holder = findHolder(companyId, KINDS[kind].table, idOrHolder)
+  const holder = readHolder(companyId, KINDS[kind].table, idOrHolder)
   if (!holder) return undefined
-  const claim = claimOf(companyId, KINDS[kind], holder)
+  const claim = accountRequest(companyId, KINDS[kind], holder)
   const linked = linkedAccount(claim)
-  if (linked) return bringInLine(claim, linked)
+  if (linked) return syncWithHolder(claim, linked)
   return db.transaction(() => {
-    const account = inheritedAccount(claim) ?? namesakeAccount(claim) ?? newAccount(claim)
+    const account = takenOverAccount(claim) ?? accountWithSameName(claim) ?? newAccount(claim)
     link(claim, account)
     return account
   })
@@ -55,20 +55,20 @@ export function ensureLinkedAccount(
  * Stored values take precedence over those of the caller. `name_en` is not stored, so only the caller can
  * provide it.
  */
-function findHolder(companyId: string, table: string, idOrHolder: string | Holder): Holder | undefined {
-  const said = typeof idOrHolder === 'string' ? { id: idOrHolder } : idOrHolder
-  const stored = findOwned<Holder>(table, companyId, said.id)
-  if (!stored) return said === idOrHolder ? said : undefined
+function readHolder(companyId: string, table: string, idOrHolder: string | Holder): Holder | undefined {
+  const fromCaller = typeof idOrHolder === 'string' ? { id: idOrHolder } : idOrHolder
+  const stored = findOwned<Holder>(table, companyId, fromCaller.id)
+  if (!stored) return fromCaller === idOrHolder ? fromCaller : undefined
   return {
     ...stored,
-    name: stored.name || said.name,
-    name_en: said.name_en,
-    sector: stored.sector || said.sector,
-    supplier_type: stored.supplier_type || said.supplier_type,
+    name: stored.name || fromCaller.name,
+    name_en: fromCaller.name_en,
+    sector: stored.sector || fromCaller.sector,
+    supplier_type: stored.supplier_type || fromCaller.supplier_type,
   }
 }
 
-function claimOf(companyId: string, kind: Kind, holder: Holder): Claim {
+function accountRequest(companyId: string, kind: Kind, holder: Holder): AccountRequest {
   const name = holder.name?.trim() || [holder.first_name, holder.last_name].filter(Boolean).join(' ').trim()
   const [arabic, english] = kind.prefix ?? ['', '']
   const names = { name_ar: arabic + name, name_en: english + (holder.name_en?.trim() || name) }
@@ -76,46 +76,56 @@ function claimOf(companyId: string, kind: Kind, holder: Holder): Claim {
   return { companyId, kind, holder, names: name ? names : undefined, parent }
 }
 
-function linkedAccount(claim: Claim): Account | undefined {
+function linkedAccount(claim: AccountRequest): Account | undefined {
   const { companyId, kind, holder, parent } = claim
   const account = getAccount(companyId, holder[kind.link])
-  if (!account || isGuaranteed(knownCode(account)) || (kind.parted && isTaken(claim, account)))
+  if (!account || isGuaranteed(knownCode(account)) || (kind.neverShared && isTaken(claim, account)))
     return undefined
-  return kind.inherits ? renumberOldInventory(account, holder, parent.id) : account
+  return kind.takesOver ? renumberOldInventory(account, holder, parent.id) : account
 }
 
-function isTaken({ kind: { table, link }, holder }: Claim, { id }: Account): boolean {
+function isTaken({ kind: { table, link }, holder }: AccountRequest, { id }: Account): boolean {
   return db.get(`SELECT 1 FROM ${table} WHERE ${link} = ? AND id <> ?`, id, holder.id ?? '') !== undefined
 }
 
-function bringInLine({ kind, holder, names, parent }: Claim, account: Account): Account {
+function syncWithHolder({ kind, holder, names, parent }: AccountRequest, account: Account): Account {
   const balance = numberOrZero(holder.balance)
   const isOtherBalance = holder.balance !== undefined && Math.abs(account.balance - balance) > 0.001
-  const values: Record<Kind['follows'][number], Partial<Account> | undefined> = {
+  const values: Record<Kind['syncedWithHolder'][number], Partial<Account> | undefined> = {
     name: account.name_ar === names?.name_ar ? undefined : names,
     parent: { parent_id: parent.id },
     posting: POSTING,
   }
   const kept = kind.balance && isOtherBalance ? { balance } : undefined
-  const wanted: Partial<Account> = Object.assign({}, ...kind.follows.map((value) => values[value]), kept)
+  const wanted: Partial<Account> = Object.assign(
+    {},
+    ...kind.syncedWithHolder.map((value) => values[value]),
+    kept,
+  )
   return correctAccount(account, wanted)
 }
 
-function inheritedAccount(claim: Claim): Account | undefined {
+function takenOverAccount(claim: AccountRequest): Account | undefined {
   const { companyId, kind, holder, parent } = claim
-  for (const code of kind.inherits?.(holder) ?? []) {
+  for (const code of kind.takesOver?.(holder) ?? []) {
     const account = getKnownAccount(companyId, code)
     if (!account || isTaken(claim, account)) continue
     if (code === OLD_INVENTORY) return renumberOldInventory(account, holder, parent.id)
-    return bringInLine(claim, account)
+    return syncWithHolder(claim, account)
   }
   return undefined
 }
 
 /** An unused posting account with the holder's name, preferably below the right parent. */
-function namesakeAccount({ companyId, kind, holder, names, parent }: Claim): Account | undefined {
+function accountWithSameName({
+  companyId,
+  kind,
+  holder,
+  names,
+  parent,
+}: AccountRequest): Account | undefined {
   if (!names) return undefined
-  const { below = [], codes = '' } = kind.strays?.[parent.code] ?? {}
+  const { below = [], codes = '' } = kind.misplacedAccounts?.[parent.code] ?? {}
   const account = db.get<Account>(
     `SELECT account.* FROM accounts account LEFT JOIN accounts parent ON parent.id = account.parent_id
      WHERE account.company_id = ? AND account.name_ar = ?
@@ -141,7 +151,7 @@ function namesakeAccount({ companyId, kind, holder, names, parent }: Claim): Acc
   return correctAccount(account, { parent_id: parent.id, known_as })
 }
 
-function newAccount({ companyId, kind, holder, names, parent }: Claim): Account {
+function newAccount({ companyId, kind, holder, names, parent }: AccountRequest): Account {
   const [name_ar, name_en] = kind.unnamed
   const code = generateNextSubAccountCode(companyId, knownCode(parent))
   forgetDeletedCode(companyId, code)
@@ -157,7 +167,7 @@ function newAccount({ companyId, kind, holder, names, parent }: Claim): Account 
   })
 }
 
-function link({ companyId, kind: { table, link }, holder }: Claim, { id }: Account): void {
+function link({ companyId, kind: { table, link }, holder }: AccountRequest, { id }: Account): void {
   if (!holder.id) return
   db.run(`UPDATE ${table} SET ${link} = ? WHERE id = ? AND company_id = ?`, id, holder.id, companyId)
 }

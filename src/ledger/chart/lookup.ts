@@ -6,14 +6,14 @@ import { identifier } from '../../db/sql.ts'
 import { type Guard, requireAuth, requirePermission } from '../../http/guards.ts'
 import { Refusal } from '../../http/refusal.ts'
 
-interface Kind {
+interface Lookup {
   table: string
   permission: PermissionKey
   missing: string
   codes: readonly string[]
 }
 
-const kind = (table: string, permission: PermissionKey, missing: string, codes = ['code']): Kind => ({
+const kind = (table: string, permission: PermissionKey, missing: string, codes = ['code']): Lookup => ({
   table,
   permission,
   missing,
@@ -38,7 +38,7 @@ const KINDS = new Map([
   ['project', kind('projects', 'projects.project.view', 'كود المشروع غير مسجل')],
 ])
 
-const kindOf = (type: string): Kind | undefined => KINDS.get(type.toLowerCase())
+const kindOf = (type: string): Lookup | undefined => KINDS.get(type.toLowerCase())
 
 /** Requires the right to view the wanted kind of record. */
 export const canLookUp: Guard = (ctx) => {

@@ -24,7 +24,7 @@ import { checkAccountDeletionSafety } from './deletion.ts'
 import { isGuaranteed } from './guaranteed.ts'
 import { GROUP, GUARANTEED } from './guaranteedChart.ts'
 import { KINDS, type Kind } from './holders.ts'
-import { isOfTypeOf, placeOrphans } from './template.ts'
+import { assignMissingParents, matchesParentType } from './template.ts'
 import { readAccounts } from './tree.ts'
 
 /** Account data from a form. Missing fields were not on the form. */
@@ -55,7 +55,7 @@ export function createAccount(ctx: Ctx, data: AccountData): Account {
   const type = readType(data.type)
   if (getAccountByCode(companyId, code)) throw new Refusal(`كود الحساب (${data.code}) مسجل بالفعل.`)
   const parent = findParent(companyId, data.parent_id)
-  if (parent) assertOfTypeOf(parent, type)
+  if (parent) assertMatchesParentType(parent, type)
 
   const is_parent = flag(data.is_parent) ?? 0
   const account = db.transaction(() => {
@@ -72,11 +72,11 @@ export function createAccount(ctx: Ctx, data: AccountData): Account {
       is_posting: is_parent ? 0 : (flag(data.is_posting) ?? 1),
       is_system: 0,
     })
-    if (!parent) placeOrphans(companyId)
+    if (!parent) assignMissingParents(companyId)
     return getAccount(companyId, id) as Account
   })
   const newValues = { code: data.code, name_ar: data.name_ar, parentId: account.parent_id }
-  record(ctx, 'CREATE_ACCOUNT', account, newValues)
+  auditAccount(ctx, 'CREATE_ACCOUNT', account, newValues)
   return account
 }
 
@@ -94,18 +94,18 @@ export function updateAccount(ctx: Ctx, id: string, data: AccountData): Account 
   if (is_active === 0 && isRoot(account)) throw new Refusal(ROOT_STAYS_ACTIVE)
   const type = textOf(data.type) ? readType(data.type) : account.type
   const isMoved = parent !== undefined && parent.id !== account.parent_id
-  if (parent && (isMoved || type !== account.type)) assertOfTypeOf(parent, type)
+  if (parent && (isMoved || type !== account.type)) assertMatchesParentType(parent, type)
   if (type !== account.type) {
     if (!isMoved) assertUnused(id)
-    assertNobodys(account)
+    assertNotOfHolder(account)
   }
 
-  return auditChange(ctx, actOn('UPDATE_ACCOUNT', account), () => {
+  return auditChange(ctx, auditTargetOf('UPDATE_ACCOUNT', account), () => {
     if (type !== account.type) changeType(account, type)
     updateRow('accounts', id, {
       ...flags,
       code,
-      known_as: knownAfter(account, code),
+      known_as: knownCodeAfter(account, code),
       name_ar: textOf(data.name_ar) || account.name_ar,
       name_en: optionalText(data.name_en),
       category: optionalText(data.category),
@@ -113,13 +113,13 @@ export function updateAccount(ctx: Ctx, id: string, data: AccountData): Account 
       is_active,
     })
     if (parent) updateRow('accounts', parent.id, GROUP)
-    else placeOrphans(companyId)
+    else assignMissingParents(companyId)
     return getAccount(companyId, id) as Account
   })
 }
 
 /** Keeps the known code if the account's code changes, so that the program still finds the account. */
-function knownAfter(account: Account, code: string): string | null {
+function knownCodeAfter(account: Account, code: string): string | null {
   const known = knownCode(account)
   return known === code || isRoot(account) ? null : known
 }
@@ -139,7 +139,7 @@ export function toggleAccountActive(ctx: Ctx, id: string, isActive: boolean) {
   approve(ctx, isActive ? 'ACTIVATE_ACCOUNT' : 'DEACTIVATE_ACCOUNT', id)
   const account = requireOwned<Account>('accounts', ctx.companyId, id, 'الحساب غير موجود.')
   if (!isActive && isRoot(account)) throw new Refusal(ROOT_STAYS_ACTIVE)
-  const change = actOn(isActive ? 'ACTIVATE_ACCOUNT' : 'DEACTIVATE_ACCOUNT', account)
+  const change = auditTargetOf(isActive ? 'ACTIVATE_ACCOUNT' : 'DEACTIVATE_ACCOUNT', account)
   auditChange(ctx, change, () => updateRow('accounts', id, { is_active: isActive }))
   const named = `(${account.code} - ${account.name_ar})`
   const message = isActive
@@ -159,7 +159,7 @@ export function deleteAccount(ctx: Ctx, id: string) {
     db.run('DELETE FROM accounts WHERE id = ?', id)
     for (const code of [account.code, account.known_as]) if (code) rememberDeletedCode(companyId, code)
   })
-  record(ctx, 'DELETE_ACCOUNT', account)
+  auditAccount(ctx, 'DELETE_ACCOUNT', account)
   const message = `تم حذف الحساب (${account.code} - ${account.name_ar}) نهائياً بنجاح من قاعدة البيانات ودليل الحسابات.`
   return { success: true, account_id: id, code: account.code, message }
 }
@@ -167,7 +167,7 @@ export function deleteAccount(ctx: Ctx, id: string) {
 const approve = (ctx: Ctx, action: string, id: string) =>
   requireApproval(ctx, { action, entityType: 'Account', entityId: id })
 
-const actOn = (action: string, { id }: Account) => ({
+const auditTargetOf = (action: string, { id }: Account) => ({
   action,
   module: 'ACCOUNTING',
   entityType: 'Account',
@@ -175,9 +175,9 @@ const actOn = (action: string, { id }: Account) => ({
 })
 
 /** Passes the name along, because a deleted account can no longer be looked up. */
-function record(ctx: Ctx, action: string, account: Account, newValues?: object): void {
+function auditAccount(ctx: Ctx, action: string, account: Account, newValues?: object): void {
   const { name_ar: entityName, code: businessCode } = account
-  auditBy(ctx, { ...actOn(action, account), entityName, businessCode, newValues })
+  auditBy(ctx, { ...auditTargetOf(action, account), entityName, businessCode, newValues })
 }
 
 function readType(value: unknown): AccountType {
@@ -193,8 +193,8 @@ function findParent(companyId: string, id: unknown): Account | undefined {
     : undefined
 }
 
-function assertOfTypeOf(parent: Account, type: AccountType): void {
-  if (isOfTypeOf(parent, type)) return
+function assertMatchesParentType(parent: Account, type: AccountType): void {
+  if (matchesParentType(parent, type)) return
   throw new Refusal(
     `نوع الحساب لا يتفق مع نوع حسابه الرئيسي (${parent.code} - ${parent.name_ar}). اختر لهما النوع نفسه، أو غيّر النوع والحساب الرئيسي معاً.`,
   )
@@ -220,7 +220,7 @@ function assertUnused(id: string): void {
  * Refuses to change the type of accounts that belong to customers, suppliers, employees or warehouses, and of
  * their groups: `ensureAccount` moves them back below a parent of the old type.
  */
-function assertNobodys(account: Account): void {
+function assertNotOfHolder(account: Account): void {
   const branch = [...new AccountTree(readAccounts(account.company_id)).branch(account)]
   const { sql, params } = inList(
     'account.id',

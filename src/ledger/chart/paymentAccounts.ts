@@ -2,7 +2,7 @@ import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { type Account, getAccount, getKnownAccount } from './accounts.ts'
-import { balanceIn, readBooks, tryToRepair } from './balances.ts'
+import { balanceIn, readBooks, repairOrWarn } from './balances.ts'
 import { ensureChart } from './template.ts'
 
 export interface PaymentAccount extends Account {
@@ -41,7 +41,7 @@ export function paymentAccounts(companyId: string): Account[] {
  * eligible, it comes first.
  */
 export function getEligiblePaymentAccounts(companyId: string, selectedId?: string): PaymentAccount[] {
-  tryToRepair('Completion of the chart', () => ensureChart(companyId))
+  repairOrWarn('Completion of the chart', () => ensureChart(companyId))
   const books = readBooks(companyId)
   const { decimals } = getCompanyLocalizationConfig(companyId)
   const current = (account: Account) => ({ ...account, balance: balanceIn(books, account, decimals) })

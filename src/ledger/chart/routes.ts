@@ -26,7 +26,7 @@ const create = can('accounting.account.create')
 const edit = can('accounting.account.edit')
 
 /** Both paths serve the chart of accounts. */
-const both = (rest = ''): string[] => [`accounts${rest}`, `chart-of-accounts${rest}`]
+const chartPaths = (rest = ''): string[] => [`accounts${rest}`, `chart-of-accounts${rest}`]
 
 const ownMessage = ({ message }: { message: string }): string => message
 
@@ -47,15 +47,20 @@ export const accountRows: Row[] = [
   ),
   row(
     'GET',
-    both('/merge-preview'),
+    chartPaths('/merge-preview'),
     view,
     endpoint(({ companyId }) => previewMergeChartOfAccounts(companyId)),
   ),
-  row('POST', both('/merge-execute'), edit, endpoint(executeMergeChartOfAccounts, { message: ownMessage })),
-  row('GET', both('/payment-eligible'), viewPaymentAccounts, endpoint(offeredPaymentAccounts)),
+  row(
+    'POST',
+    chartPaths('/merge-execute'),
+    edit,
+    endpoint(executeMergeChartOfAccounts, { message: ownMessage }),
+  ),
+  row('GET', chartPaths('/payment-eligible'), viewPaymentAccounts, endpoint(offeredPaymentAccounts)),
   row(
     'GET',
-    both(),
+    chartPaths(),
     view,
     endpoint((ctx) => {
       const { payment_eligible, type, as_of, date } = ctx.query
@@ -65,19 +70,19 @@ export const accountRows: Row[] = [
   ),
   row(
     'POST',
-    both(),
+    chartPaths(),
     create,
     endpoint((ctx) => createAccount(ctx, ctx.body), { status: 201, message: 'تمت إضافة الحساب بنجاح.' }),
   ),
   row(
     'GET',
-    both('/:id/deletion-check'),
+    chartPaths('/:id/deletion-check'),
     view,
     endpoint(({ companyId, params }) => checkAccountDeletionSafety(companyId, params.id)),
   ),
   row(
     ['POST', 'PUT'],
-    both('/:id/(toggle-active|status)'),
+    chartPaths('/:id/(toggle-active|status)'),
     edit,
     endpoint(
       (ctx) => {
@@ -99,16 +104,16 @@ export const accountRows: Row[] = [
   ),
   row(
     'PUT',
-    both('/:id'),
+    chartPaths('/:id'),
     edit,
     endpoint((ctx) => updateAccount(ctx, ctx.params.id, ctx.body), {
       message: 'تم تحديث بيانات الحساب المالي بنجاح.',
     }),
   ),
-  row('DELETE', both('/:id'), can('accounting.account.delete'), answerDeletion),
+  row('DELETE', chartPaths('/:id'), can('accounting.account.delete'), answerDeletion),
   row(
     'POST',
-    both('/template'),
+    chartPaths('/template'),
     create,
     endpoint(({ companyId }) => seedDefaultAccounts(companyId), { message: ownMessage }),
   ),

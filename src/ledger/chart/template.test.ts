@@ -110,7 +110,7 @@ it('creates the template once, even if another company uses the same ids', () =>
     const ids = new Set(accounts.map(({ id }) => id))
     const strange = accounts.filter(({ parent_id }) => parent_id && !ids.has(parent_id))
     assert.deepEqual(strange, [])
-    assert.equal(new AccountTree(accounts).tops.length, 4)
+    assert.equal(new AccountTree(accounts).roots.length, 4)
   }
   assert.ok(db.get('SELECT 1 FROM accounts WHERE id = ?', `acc_${COMPANY.slice(-4)}_121000`))
 })

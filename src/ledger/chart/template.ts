@@ -21,8 +21,14 @@ import { type TemplateAccount, UNIVERSAL_CHART_OF_ACCOUNTS } from './templateCha
  * Group for an account without a parent, by the first digit of its code. Used only if the group has a
  * matching type.
  */
-const ORPHAN_GROUPS: Readonly<Record<string, string>> = { 2: '23', 3: '32', 4: '41', 5: '31', 6: '32' }
-const LAST_RESORT = '12'
+const GROUPS_BY_FIRST_DIGIT: Readonly<Record<string, string>> = {
+  2: '23',
+  3: '32',
+  4: '41',
+  5: '31',
+  6: '32',
+}
+const DEFAULT_GROUP = '12'
 const GROUPS_BY_TYPE: Readonly<Record<AccountType, readonly string[]>> = {
   ASSET: ['12', '1'],
   LIABILITY: ['23', '2'],
@@ -60,7 +66,7 @@ export function seedDefaultAccounts(companyId: string): SeedResult {
     return { message: 'دليل الحسابات مهيأ بالفعل.' }
   const count = db.transaction(() => {
     const added = addMissing(companyId, UNIVERSAL_CHART_OF_ACCOUNTS, companyId.slice(-4))
-    placeAccounts(companyId, (account) => [templateParents.get(knownCode(account))])
+    assignParents(companyId, (account) => [templateParents.get(knownCode(account))])
     return added
   })
   return { count, message: 'تم إنشاء الهيكل القياسي لدليل الحسابات الموحد بأرصدة صفرية بنجاح.' }
@@ -71,12 +77,12 @@ export function seedDefaultAccounts(companyId: string): SeedResult {
  * ones, and gives every account a parent. Existing parents do not change.
  */
 export function completeChart(companyId: string): void {
-  if (isTreeWhole(companyId)) return
+  if (isTreeComplete(companyId)) return
   db.transaction(() => {
     const deleted = new Set(deletedAccountCodes(companyId))
     const template = UNIVERSAL_CHART_OF_ACCOUNTS.filter(({ code }) => !deleted.has(code))
     addMissing(companyId, template, companyId.slice(-6))
-    placeOrphans(companyId)
+    assignMissingParents(companyId)
   })
 }
 
@@ -84,20 +90,20 @@ export function completeChart(companyId: string): void {
  * Gives every account without a parent the one from the template, or else a group by code and type. Called as
  * soon as such an account is saved, so that statements do not change later.
  */
-export function placeOrphans(companyId: string): void {
+export function assignMissingParents(companyId: string): void {
   const deleted = new Set(deletedAccountCodes(companyId))
-  placeAccounts(companyId, (account) => {
+  assignParents(companyId, (account) => {
     const code = account.known_as || account.code
     return [
       deleted.has(code) ? undefined : templateParents.get(code),
       LEGACY_PARENT_CODE_MAP.get(code),
-      ORPHAN_GROUPS[account.code.charAt(0)] ?? LAST_RESORT,
+      GROUPS_BY_FIRST_DIGIT[account.code.charAt(0)] ?? DEFAULT_GROUP,
       ...(GROUPS_BY_TYPE[account.type] ?? []),
     ]
   })
 }
 
-function isTreeWhole(companyId: string): boolean {
+function isTreeComplete(companyId: string): boolean {
   const accounts = db.all<Pick<Account, 'code' | 'parent_id'>>(
     'SELECT code, parent_id FROM accounts WHERE company_id = ?',
     companyId,
@@ -156,7 +162,7 @@ export function executeMergeChartOfAccounts(ctx: Ctx) {
   requireApproval(ctx, act)
   const [addedCount, linkedCount] = db.transaction(() => {
     const added = addMissing(companyId, UNIVERSAL_CHART_OF_ACCOUNTS)
-    const linked = placeAccounts(companyId, (account) => [templateParents.get(knownCode(account))])
+    const linked = assignParents(companyId, (account) => [templateParents.get(knownCode(account))])
     db.run(
       `UPDATE accounts SET is_parent = 1, is_posting = 0
        WHERE company_id = ? AND id IN (SELECT parent_id FROM accounts WHERE company_id = ?)`,
@@ -193,28 +199,28 @@ function addMissing(companyId: string, template: readonly TemplateAccount[], idS
   return missing.length
 }
 
-type PlacedAccount = Pick<Account, 'id' | 'code' | 'known_as' | 'type' | 'parent_id'>
+type AccountPosition = Pick<Account, 'id' | 'code' | 'known_as' | 'type' | 'parent_id'>
 
 /**
  * Whether an account of this type may stand below the parent. Statements use types and the chart uses
  * parents, so the two must match.
  */
-export const isOfTypeOf = (parent: Pick<Account, 'code' | 'type'>, type: AccountType): boolean =>
+export const matchesParentType = (parent: Pick<Account, 'code' | 'type'>, type: AccountType): boolean =>
   type === parent.type || (isRoot(parent) && parent.type === 'LIABILITY' && type === 'EQUITY')
 
 /** Accounts without a known type, from old files, fit every group. */
-const hasTypeFor = (group: PlacedAccount, type: AccountType): boolean =>
-  !(type in GROUPS_BY_TYPE) || isOfTypeOf(group, type)
+const hasTypeFor = (group: AccountPosition, type: AccountType): boolean =>
+  !(type in GROUPS_BY_TYPE) || matchesParentType(group, type)
 
 /**
  * Puts each account without a parent below the first suitable group in `groupsOf`, which returns codes.
  * Returns the number of accounts changed.
  */
-function placeAccounts(
+function assignParents(
   companyId: string,
-  groupsOf: (account: PlacedAccount) => (string | undefined)[],
+  groupsOf: (account: AccountPosition) => (string | undefined)[],
 ): number {
-  const accounts = db.all<PlacedAccount>(
+  const accounts = db.all<AccountPosition>(
     'SELECT id, code, known_as, type, parent_id FROM accounts WHERE company_id = ?',
     companyId,
   )

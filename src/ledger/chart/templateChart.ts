@@ -7,7 +7,7 @@ export interface TemplateAccount
 }
 
 /** Type and category by code prefix. The longest matching prefix counts. */
-const CLASSES: Readonly<Record<string, readonly [AccountType, category: string | null]>> = {
+const CLASS_BY_PREFIX: Readonly<Record<string, readonly [AccountType, category: string | null]>> = {
   1: ['ASSET', null],
   11: ['ASSET', 'NON_CURRENT_ASSET'],
   111: ['ASSET', 'FIXED_ASSET'],
@@ -39,7 +39,7 @@ const CLASSES: Readonly<Record<string, readonly [AccountType, category: string |
 const CONTROL_ACCOUNTS = ['122000', '122001', '231000', '231001', '233001', '235']
 
 /** Accounts with an old code, and the code of their parent. Production posts to 1250. */
-const OLD_CODES: Readonly<Record<string, string>> = { 1250: '124' }
+const PARENT_OF_OLD_CODE: Readonly<Record<string, string>> = { 1250: '124' }
 
 /**
  * The parent of an account is the one with the longest matching code prefix. Fixed assets, their accumulated
@@ -315,14 +315,17 @@ const ACCOUNTS: readonly (readonly [code: string, english: string, arabic: strin
 const codes = new Set(ACCOUNTS.map(([code]) => code))
 
 const parentCodeOf = (code: string): string | undefined =>
-  OLD_CODES[code] ?? longestStart(code.slice(0, -1), (start) => codes.has(start) && !(start in OLD_CODES))
+  PARENT_OF_OLD_CODE[code] ??
+  longestPrefix(code.slice(0, -1), (start) => codes.has(start) && !(start in PARENT_OF_OLD_CODE))
 
 const groups = new Set([...CONTROL_ACCOUNTS, ...[...codes].map(parentCodeOf)])
 
 /** Parents come before their children. */
 export const UNIVERSAL_CHART_OF_ACCOUNTS: readonly TemplateAccount[] = ACCOUNTS.map(
   ([code, name_en, name_ar]) => {
-    const [type, category] = CLASSES[longestStart(code, (start) => start in CLASSES) ?? ''] ?? ['ASSET', null]
+    const [type, category] = CLASS_BY_PREFIX[
+      longestPrefix(code, (start) => start in CLASS_BY_PREFIX) ?? ''
+    ] ?? ['ASSET', null]
     const is_parent = groups.has(code) ? 1 : 0
     return {
       code,
@@ -338,7 +341,7 @@ export const UNIVERSAL_CHART_OF_ACCOUNTS: readonly TemplateAccount[] = ACCOUNTS.
   },
 )
 
-function longestStart(code: string, isKnown: (start: string) => boolean): string | undefined {
+function longestPrefix(code: string, isKnown: (start: string) => boolean): string | undefined {
   for (let end = code.length; end > 0; end--) if (isKnown(code.slice(0, end))) return code.slice(0, end)
   return undefined
 }

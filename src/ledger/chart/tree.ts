@@ -2,11 +2,11 @@ import { groupDigits, round } from '../../../core/numbers.ts'
 import { type CompanyLocalization, getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { repeatedEntries } from '../journal/repeated.ts'
-import { dated, less, movementsByAccount } from '../journal/scope.ts'
+import { dateCondition, movementsByAccount, subtractMovements } from '../journal/scope.ts'
 import { normalSide } from '../journal/writer.ts'
 import type { Account } from './accounts.ts'
 import { AccountTree } from './accountTree.ts'
-import { type Books, readBooks, tryToRepair } from './balances.ts'
+import { type Books, readBooks, repairOrWarn } from './balances.ts'
 import { completeChart } from './template.ts'
 import { KEEPS_GOODS } from './warehouses.ts'
 
@@ -54,7 +54,7 @@ export function readAccounts(companyId: string): Account[] {
 export function getAccountHierarchy(companyId: string): AccountNode[] {
   const tree = new AccountTree(readAccounts(companyId))
   const node = (account: Account): AccountNode => ({ ...account, children: tree.children(account).map(node) })
-  return tree.tops.map(node)
+  return tree.roots.map(node)
 }
 
 /** The chart with balances at the end of a day, or current ones. Completes the chart first. */
@@ -65,8 +65,8 @@ export function getAccounts(
 ): AccountWithBalance[] {
   const yearId = allYears ? 'ALL' : (fiscalYearId ?? undefined)
   const day = asOfDate?.split('T', 1)[0]?.trim()
-  const books = countedOnce(companyId, readBooks(companyId, yearId, day), day)
-  tryToRepair('Completion of the chart', () => completeChart(companyId))
+  const books = withoutRepeatedOpenings(companyId, readBooks(companyId, yearId, day), day)
+  repairOrWarn('Completion of the chart', () => completeChart(companyId))
 
   const accounts = readAccounts(companyId)
   const tree = new AccountTree(accounts)
@@ -87,10 +87,13 @@ export function getAccounts(
 }
 
 /** Over all years, subtracts opening entries that repeat the balances of earlier years. */
-function countedOnce(companyId: string, books: Books, day?: string): Books {
+function withoutRepeatedOpenings(companyId: string, books: Books, day?: string): Books {
   const repeated = books.year ? undefined : repeatedEntries(companyId)
   if (!repeated) return books
-  return { ...books, movements: less(books.movements, movementsByAccount(repeated, dated('<=', day))) }
+  return {
+    ...books,
+    movements: subtractMovements(books.movements, movementsByAccount(repeated, dateCondition('<=', day))),
+  }
 }
 
 function goodsAccounts(companyId: string): ReadonlySet<string> {

@@ -35,17 +35,17 @@ export function viewFiscalYear(ctx: Ctx, yearId: string): EffectiveYear {
   const isActiveAndOpen = year.is_active === 1 && year.is_closed === 0
   if (isActiveAndOpen) settings.remove(companyId, VIEWED_YEAR)
   else settings.write(companyId, VIEWED_YEAR, yearId, 'general')
-  tellOfView(ctx, yearId)
+  announceViewedYear(ctx, yearId)
   return { ...year, is_viewing: !isActiveAndOpen }
 }
 
 export function clearViewingFiscalYear(ctx: Ctx): FiscalYear | undefined {
   const { companyId, clientLocalDate } = ctx
   settings.remove(companyId, VIEWED_YEAR)
-  tellOfView(ctx)
+  announceViewedYear(ctx)
   return getActiveFiscalYear(companyId, clientLocalDate)
 }
 
 /** Notifies all pages of the company, because their lists now show another year. */
-const tellOfView = (ctx: Ctx, entityId?: string) =>
+const announceViewedYear = (ctx: Ctx, entityId?: string) =>
   announceBy(ctx, { action: 'VIEW_FISCAL_YEAR', module: 'ACCOUNTING', entityType: 'FiscalYear', entityId })

@@ -9,7 +9,7 @@ import { planPeriods, splitYear } from './generation.ts'
 import { type AccountingPeriod, periodOn } from './periods.ts'
 import { contains, type DateRange, freeParts } from './ranges.ts'
 import { readFrequency } from './split.ts'
-import { takeInRecords } from './stockMoves.ts'
+import { reassignRecords } from './stockMoves.ts'
 
 /** Finds the fiscal year and period of a date, and creates them if they are missing. */
 export function ensureFiscalYearAndPeriods(
@@ -39,7 +39,7 @@ function addYear(companyId: string, day: string, years: readonly FiscalYear[]): 
     is_active: years.length === 0,
     period_frequency: 'MONTHLY',
   })
-  takeInRecords({ id, company_id: companyId, ...range })
+  reassignRecords({ id, company_id: companyId, ...range })
   return requireFiscalYear(companyId, id)
 }
 

@@ -8,16 +8,16 @@ import { type PartnerBalances, partnerBalances } from './maps.ts'
  * The years whose movements together give the balances of a year, earliest first: only the year itself once
  * it has an opening entry, otherwise also the years before it.
  */
-export function carriedYears(year: FiscalYear, years = fiscalYears(year.company_id)): FiscalYear[] {
+export function yearsInBalance(year: FiscalYear, years = fiscalYears(year.company_id)): FiscalYear[] {
   const before = yearBefore(year, years)
-  return before && !hasOpeningEntry(year.company_id, year) ? [...carriedYears(before, years), year] : [year]
+  return before && !hasOpeningEntry(year.company_id, year) ? [...yearsInBalance(before, years), year] : [year]
 }
 
 /**
  * Movements of earlier years on accounts that this year's opening entries leave out. An opening entry may
  * contain only some of the accounts.
  */
-export function unopenedMovements(year: FiscalYear, accountIds: readonly string[]): Movement[] {
+export function movementsNotBroughtForward(year: FiscalYear, accountIds: readonly string[]): Movement[] {
   const { company_id } = year
   const before = yearBefore(year)
   if (!before || accountIds.length === 0) return []
@@ -28,7 +28,7 @@ export function unopenedMovements(year: FiscalYear, accountIds: readonly string[
     return debit === credit
   })
   const moved = accountMovements(company_id, { year: before, accountIds: unopened })
-  return [...moved.values(), ...unopenedMovements(before, unopened)]
+  return [...moved.values(), ...movementsNotBroughtForward(before, unopened)]
 }
 
 /**

@@ -7,11 +7,11 @@ import {
   type FiscalYear,
   fiscalYears,
   makeActive,
+  notifyYearChange,
   requireFiscalYear,
-  turnYear,
   VIEWED_YEAR,
 } from './context.ts'
-import { shown } from './periodReview.ts'
+import { joinNumbers } from './periodReview.ts'
 import { assertMayReopen } from './reopening.ts'
 import { auditYear } from './years.ts'
 
@@ -27,11 +27,11 @@ export function closeFiscalYear(ctx: Ctx, yearId: string): FiscalYear {
       `لا يمكن إغلاق السنة المالية لوجود (${drafts}) قيد مسودة غير مرحل. يرجى ترحيل أو حذف المسودات قبل الإغلاق.`,
     )
   }
-  assertNothingPaidWithDrafts(year)
+  assertNoPaidDrafts(year)
   db.transaction(() => {
-    movePeriods(yearId, 'OPEN', 'CLOSED')
+    changePeriodStatus(yearId, 'OPEN', 'CLOSED')
     db.run('UPDATE fiscal_years SET is_closed = 1, is_active = 0 WHERE id = ?', yearId)
-    if (year.is_active) turnYear({ from: year })
+    if (year.is_active) notifyYearChange({ from: year })
     auditYear(ctx, 'CLOSE_FISCAL_YEAR', yearId)
   })
   return requireFiscalYear(companyId, yearId)
@@ -47,7 +47,7 @@ export function reopenFiscalYear(ctx: Ctx, yearId: string): FiscalYear {
   const hasActiveYear = fiscalYears(companyId).some(({ is_active, is_closed }) => is_active && !is_closed)
   db.transaction(() => {
     db.run('UPDATE fiscal_years SET is_closed = 0 WHERE id = ?', yearId)
-    movePeriods(yearId, 'CLOSED', 'OPEN')
+    changePeriodStatus(yearId, 'CLOSED', 'OPEN')
     if (!hasActiveYear) {
       makeActive(companyId, yearId)
       settings.remove(companyId, VIEWED_YEAR)
@@ -71,7 +71,7 @@ function draftEntries({ id, company_id }: FiscalYear): number {
  * Refuses to close a year while draft invoices have payments. These are booked when the draft is posted,
  * which a closed year does not allow.
  */
-function assertNothingPaidWithDrafts({ name, company_id, start_date, end_date }: FiscalYear): void {
+function assertNoPaidDrafts({ name, company_id, start_date, end_date }: FiscalYear): void {
   const paid = ['sales_invoices', 'purchase_invoices'].flatMap((table) =>
     db.all<{ invoice_number: string }>(
       `SELECT invoice_number FROM ${table}
@@ -83,11 +83,11 @@ function assertNothingPaidWithDrafts({ name, company_id, start_date, end_date }:
   )
   if (paid.length === 0) return
   throw new Refusal(
-    `لا يمكن إغلاق (${name}): حُفظت مع مسودات فواتيرها مبالغ مدفوعة لم تُقيد بعد. يرجى ترحيلها أو إلغاؤها قبل الإغلاق: ${shown(paid.map(({ invoice_number }) => invoice_number))}`,
+    `لا يمكن إغلاق (${name}): حُفظت مع مسودات فواتيرها مبالغ مدفوعة لم تُقيد بعد. يرجى ترحيلها أو إلغاؤها قبل الإغلاق: ${joinNumbers(paid.map(({ invoice_number }) => invoice_number))}`,
   )
 }
 
 /** Does not change locked periods. */
-function movePeriods(yearId: string, from: 'OPEN' | 'CLOSED', to: 'OPEN' | 'CLOSED'): void {
+function changePeriodStatus(yearId: string, from: 'OPEN' | 'CLOSED', to: 'OPEN' | 'CLOSED'): void {
   db.run('UPDATE accounting_periods SET status = ? WHERE fiscal_year_id = ? AND status = ?', to, yearId, from)
 }

@@ -77,13 +77,13 @@ export const isActive = (year: FiscalYear): boolean => Boolean(year.is_active)
 function activeYear(
   { years, named }: Calendar,
   today = getLocalDateString(),
-  ofToday = 0,
+  indexOfToday = 0,
 ): FiscalYear | undefined {
   const open = years.filter(isOpen)
   return (
     years.find(isActive) ??
     open.find(({ id }) => id === named[ACTIVE_YEAR]) ??
-    open.filter((year) => contains(year, today)).at(ofToday) ??
+    open.filter((year) => contains(year, today)).at(indexOfToday) ??
     open[0]
   )
 }
@@ -108,21 +108,21 @@ export function makeActive(companyId: string, yearId: string): void {
 }
 
 /** A change of the active year. `to` is missing between closing one year and choosing the next. */
-export interface YearTurn {
+export interface YearChange {
   from?: FiscalYear
   to?: FiscalYear
 }
 
-type TurnWork = (turn: YearTurn) => void
-const atYearTurn: TurnWork[] = []
+type YearChangeListener = (turn: YearChange) => void
+const yearChangeListeners: YearChangeListener[] = []
 
 /** Calls `work` whenever the company's active year changes, inside the same transaction. */
-export function onYearTurn(work: TurnWork): void {
-  atYearTurn.push(work)
+export function onYearChange(work: YearChangeListener): void {
+  yearChangeListeners.push(work)
 }
 
-export function turnYear(turn: YearTurn): void {
-  for (const work of atYearTurn) work(turn)
+export function notifyYearChange(turn: YearChange): void {
+  for (const work of yearChangeListeners) work(turn)
 }
 
 export function flagActive(companyId: string, yearId: string): void {
@@ -130,7 +130,7 @@ export function flagActive(companyId: string, yearId: string): void {
   db.run('UPDATE fiscal_years SET is_active = (id = ?) WHERE company_id = ?', yearId, companyId)
   const from = years.find(isActive)
   const to = years.find(({ id }) => id === yearId)
-  if (from !== to) turnYear({ from, to })
+  if (from !== to) notifyYearChange({ from, to })
 }
 
 /**

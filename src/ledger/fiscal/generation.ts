@@ -17,7 +17,7 @@ import {
 
 type YearToSplit = Pick<FiscalYear, 'id' | 'company_id' | 'start_date' | 'end_date' | 'is_closed'>
 
-interface Layout {
+interface PeriodPlan {
   frequency: Frequency
   kept: AccountingPeriod[]
   removed: AccountingPeriod[]
@@ -39,7 +39,7 @@ export function generateFiscalYearPeriods(ctx: Ctx, yearId: string, frequency?: 
 }
 
 /** Plans new periods for a year. Periods with entries stay, and new ones cover the remaining days. */
-export function planPeriods(year: YearToSplit, frequency: Frequency): Layout {
+export function planPeriods(year: YearToSplit, frequency: Frequency): PeriodPlan {
   if (year.is_closed) {
     throw new Refusal(
       'لا يمكن توليد الفترات المحاسبية لسنة مالية مغلقة. قم بإعادة فتحها أولاً إذا لزم التعديل.',
@@ -69,7 +69,7 @@ function periodsWithEntries(yearId: string): Set<string> {
 }
 
 /** Carries out a plan. `ctx` is missing if the system itself splits the year. */
-export function splitYear(year: YearToSplit, layout: Layout, ctx?: Ctx): GenerationResult {
+export function splitYear(year: YearToSplit, layout: PeriodPlan, ctx?: Ctx): GenerationResult {
   const { frequency, kept, removed, added } = layout
   const totalPeriods = kept.length + added.length
   db.transaction(() => {

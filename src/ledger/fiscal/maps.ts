@@ -12,7 +12,7 @@ export interface PartnerBalances {
 }
 
 /** A payment voucher without a journal entry, from older files. */
-interface BareVoucher {
+interface VoucherWithoutEntry {
   isReceipt: number
   amount: number
   cashAccount: string | null
@@ -36,23 +36,27 @@ export function computeAccountMovementsMapForFy(
     const moved = movements.get(account) ?? { debit: 0, credit: 0 }
     movements.set(account, { debit: moved.debit + debit, credit: moved.credit + credit })
   }
-  for (const { isReceipt, amount, cashAccount, partyAccount } of bareVouchers(companyId, year, asOfDate)) {
+  for (const { isReceipt, amount, cashAccount, partyAccount } of vouchersWithoutEntry(
+    companyId,
+    year,
+    asOfDate,
+  )) {
     add(isReceipt ? cashAccount : partyAccount, amount, 0)
     add(isReceipt ? partyAccount : cashAccount, 0, amount)
   }
   return movements
 }
 
-function bareVouchers(
+function vouchersWithoutEntry(
   companyId: string,
   year: FiscalYear | undefined,
   asOfDate: string | null | undefined,
-): BareVoucher[] {
+): VoucherWithoutEntry[] {
   const within = and(
     buildDateColumnFyClause(year, 'date'),
     asOfDate ? { sql: 'date <= ?', params: [asOfDate] } : undefined,
   )
-  return db.all<BareVoucher>(
+  return db.all<VoucherWithoutEntry>(
     `SELECT type = 'CUSTOMER_RECEIPT' AS isReceipt, amount, account_id AS cashAccount,
        CASE COALESCE(NULLIF(party_type, ''), IIF(type = 'SUPPLIER_PAYMENT', 'SUPPLIER', 'CUSTOMER'))
          WHEN 'SUPPLIER' THEN (SELECT account_id FROM suppliers WHERE id = party_id)

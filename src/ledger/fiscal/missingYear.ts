@@ -33,7 +33,7 @@ export function assertInYear(companyId: string, date: string): void {
  * The posting date for something that is not new work, such as cancelling a document: the day itself or, if
  * its year is missing, the nearest day of an existing year.
  */
-export function dayInYears(companyId: string, day: string): string {
+export function nearestDayInYears(companyId: string, day: string): string {
   const years = fiscalYears(companyId)
   if (years.length === 0 || years.some((year) => contains(year, day))) return day
   return years.find(({ end_date }) => end_date < day)?.end_date ?? years.at(-1)?.start_date ?? day

@@ -15,7 +15,7 @@ import {
 import { type AccountingPeriod, periodOn, periodsOfYear } from './periods.ts'
 import { contains, rangeText } from './ranges.ts'
 
-export interface PlaceOptions {
+export interface PeriodOptions {
   fiscalYearId?: string | null
   periodId?: string | null
   referenceType?: string
@@ -25,22 +25,26 @@ export interface PlaceOptions {
   internal?: InternalApproval
 }
 
-interface Place {
+interface YearAndPeriod {
   fiscalYear: FiscalYear
   period: AccountingPeriod
 }
 
 /** Returns the year and period for an entry on this date. Refuses if one of them is closed. */
-export function openPlace(ctx: Ctx, date: string | null | undefined, options: PlaceOptions): Place {
+export function requireOpenPeriod(
+  ctx: Ctx,
+  date: string | null | undefined,
+  options: PeriodOptions,
+): YearAndPeriod {
   const day = date || getLocalDateString()
-  const place = findPlace(ctx.companyId, day, options)
+  const place = findYearAndPeriod(ctx.companyId, day, options)
   const { fiscalYear, period } = place
   if (fiscalYear.is_closed) {
     throw new Refusal(
       `السنة المالية (${fiscalYear.name}) مغلقة بالكامل. لا يمكن ترحيل قيود في سنة مالية مغلقة.`,
     )
   }
-  const isOpening = opensYear(fiscalYear, day, options)
+  const isOpening = isOpeningOfYear(fiscalYear, day, options)
   if (isOpening && period.period_number !== 1) {
     throw new Refusal(
       `يجب تسجيل وترحيل القيد الافتتاحي في الفترة المحاسبية الأولى (فترة بداية السنة) للسنة المالية (${fiscalYear.name}).`,
@@ -51,7 +55,7 @@ export function openPlace(ctx: Ctx, date: string | null | undefined, options: Pl
       `تاريخ القيد (${day}) خارج نطاق الفترة المحاسبية المحددة (${period.name}: من ${period.start_date} إلى ${period.end_date}).`,
     )
   }
-  assertPeriodTakes(ctx, period, options)
+  assertPeriodAllows(ctx, period, options)
   return place
 }
 
@@ -59,15 +63,17 @@ export function openPlace(ctx: Ctx, date: string | null | undefined, options: Pl
  * An opening entry on the first day of the year belongs to the first period, even if that period begins
  * later.
  */
-const opensYear = (year: FiscalYear, day: string, { referenceType }: PlaceOptions): boolean =>
+const isOpeningOfYear = (year: FiscalYear, day: string, { referenceType }: PeriodOptions): boolean =>
   referenceType === 'OPENING' && day === year.start_date
 
-function findPlace(companyId: string, day: string, options: PlaceOptions): Place {
-  const year = options.fiscalYearId ? getFiscalYear(companyId, options.fiscalYearId) : workingYear(companyId)
+function findYearAndPeriod(companyId: string, day: string, options: PeriodOptions): YearAndPeriod {
+  const year = options.fiscalYearId
+    ? getFiscalYear(companyId, options.fiscalYearId)
+    : yearForNewEntries(companyId)
   if (options.fiscalYearId && !year) throw new Refusal('السنة المالية المحددة غير موجودة في سجلات الشركة.')
-  if (year && !contains(year, day)) throw outsideYear(companyId, year, day, options)
+  if (year && !contains(year, day)) throw outsideYearRefusal(companyId, year, day, options)
 
-  if (options.periodId) return namedPlace(companyId, options.periodId, year)
+  if (options.periodId) return givenPeriod(companyId, options.periodId, year)
   const place = year
     ? { fiscalYear: year, period: periodFor(year, day, options) }
     : ensureFiscalYearAndPeriods(companyId, day)
@@ -84,7 +90,12 @@ function findPlace(companyId: string, day: string, options: PlaceOptions): Place
  * If another open year contains the day, the refusal offers to activate it. This is usual in January, when
  * the next year exists but is not active yet.
  */
-function outsideYear(companyId: string, year: FiscalYear, day: string, options: PlaceOptions): Refusal {
+function outsideYearRefusal(
+  companyId: string,
+  year: FiscalYear,
+  day: string,
+  options: PeriodOptions,
+): Refusal {
   const message = `تاريخ القيد (${day}) خارج نطاق السنة المالية (${rangeText(year)}).`
   const other = fiscalYears(companyId).find((known) => !known.is_closed && contains(known, day))
   if (options.fiscalYearId || !other) return new Refusal(message)
@@ -103,7 +114,7 @@ function outsideYear(companyId: string, year: FiscalYear, day: string, options: 
  * The year for new entries. Refuses while a closed year is being viewed, because the entry would go to a year
  * that is not on screen.
  */
-function workingYear(companyId: string): FiscalYear | undefined {
+function yearForNewEntries(companyId: string): FiscalYear | undefined {
   const effective = getEffectiveFiscalYear(companyId)
   if (effective?.is_closed) {
     throw new Refusal(
@@ -113,7 +124,7 @@ function workingYear(companyId: string): FiscalYear | undefined {
   return effective?.is_active ? effective : getActiveFiscalYear(companyId)
 }
 
-function namedPlace(companyId: string, periodId: string, year: FiscalYear | undefined): Place {
+function givenPeriod(companyId: string, periodId: string, year: FiscalYear | undefined): YearAndPeriod {
   const period = requireOwned<AccountingPeriod>(
     'accounting_periods',
     companyId,
@@ -126,17 +137,19 @@ function namedPlace(companyId: string, periodId: string, year: FiscalYear | unde
   return { fiscalYear, period }
 }
 
-function periodFor(year: FiscalYear, day: string, options: PlaceOptions): AccountingPeriod | undefined {
-  return periodOn(year.id, day) ?? (opensYear(year, day, options) ? periodsOfYear(year.id)[0] : undefined)
+function periodFor(year: FiscalYear, day: string, options: PeriodOptions): AccountingPeriod | undefined {
+  return (
+    periodOn(year.id, day) ?? (isOpeningOfYear(year, day, options) ? periodsOfYear(year.id)[0] : undefined)
+  )
 }
 
-function assertPeriodTakes(ctx: Ctx, { id, name, status }: AccountingPeriod, options: PlaceOptions): void {
+function assertPeriodAllows(ctx: Ctx, { id, name, status }: AccountingPeriod, options: PeriodOptions): void {
   if (status === 'LOCKED') {
     throw new Refusal(
       `الفترة المحاسبية (${name}) مقفلة نهائياً (LOCKED). يحظر تماماً ترحيل أو تعديل أو إضافة أي قيود في فترة مقفلة.`,
     )
   }
-  const against = status === 'CLOSED' && withoutApproval(ctx, id, options)
+  const against = status === 'CLOSED' && approvalError(ctx, id, options)
   if (!against) return
   const canBeApproved = options.withApproval && getProtectionConfig(ctx.companyId).enabled
   throw new Refusal(
@@ -149,10 +162,10 @@ function assertPeriodTakes(ctx: Ctx, { id, name, status }: AccountingPeriod, opt
  * Asks for a manager's approval and returns the error if a closed period stays closed. From its code, the
  * page knows that a password would help. If the company uses no protection, approval cannot be given at all.
  */
-function withoutApproval(
+function approvalError(
   ctx: Ctx,
   periodId: string,
-  { withApproval, internal }: PlaceOptions,
+  { withApproval, internal }: PeriodOptions,
 ): Pick<Refusal, 'code'> | undefined {
   if (!withApproval && !internal) return { code: undefined }
   try {

@@ -17,7 +17,7 @@ const lines = ['121000', '211000'].map((code, i) => ({
 }))
 
 /** The note that is shown after a success. */
-async function besides(path: string, body: object, method = 'POST'): Promise<string> {
+async function noteAfter(path: string, body: object, method = 'POST'): Promise<string> {
   const answer = await server.api<{ id: string }>(method, `tenant/${path}`, body)
   assert.ok(answer.success, `${path}: ${answer.message}`)
   return (answer as { aside?: string }).aside ?? ''
@@ -34,18 +34,18 @@ it('tells in which year a document was written, and that opening entries do not 
   const sold = await server.api<{ id: string }>('POST', 'tenant/sales-invoices', sale('2026-12-20', true))
   const elsewhere = /^سُجّل في سنة 2027 .* سنة 2026\.$/
   const stays = /القيد الافتتاحي في سنة 2027 لا يتبع/
-  assert.equal(await besides('sales-invoices', sale('2026-12-20')), '')
-  assert.match(await besides('sales-invoices', sale('2027-01-05')), elsewhere)
+  assert.equal(await noteAfter('sales-invoices', sale('2026-12-20')), '')
+  assert.match(await noteAfter('sales-invoices', sale('2027-01-05')), elsewhere)
   const bought = {
     ...sale('2027-01-05', true),
     items: [{ description: 'خدمة', quantity: 1, unit_cost: 100 }],
   }
-  assert.match(await besides('purchase-invoices', bought), elsewhere)
+  assert.match(await noteAfter('purchase-invoices', bought), elsewhere)
 
   await turnTo(2027)
-  await besides('opening-entries', { date: '2027-01-01', lines, status: 'POSTED' })
-  assert.equal(await besides('sales-invoices', sale('2027-01-05')), '')
-  const late = await besides('purchase-invoices', { ...bought, invoice_date: '2026-12-20' })
+  await noteAfter('opening-entries', { date: '2027-01-01', lines, status: 'POSTED' })
+  assert.equal(await noteAfter('sales-invoices', sale('2027-01-05')), '')
+  const late = await noteAfter('purchase-invoices', { ...bought, invoice_date: '2026-12-20' })
   assert.match(late, /^سُجّل في سنة 2026 .* سنة 2027\./)
   assert.match(late, stays)
   const misdated = await server.api<{ id: string }>('POST', 'tenant/purchase-invoices', {
@@ -53,16 +53,16 @@ it('tells in which year a document was written, and that opening entries do not 
     invoice_date: '2026-12-20',
   })
   assert.equal(
-    await besides(`purchase-invoices/${misdated.data.id}`, bought, 'PUT'),
+    await noteAfter(`purchase-invoices/${misdated.data.id}`, bought, 'PUT'),
     '',
     'there is no note in the shown year',
   )
   await turnTo(2026)
-  assert.match(await besides('sales-invoices', sale('2026-12-20', true)), stays)
+  assert.match(await noteAfter('sales-invoices', sale('2026-12-20', true)), stays)
   const refused = await server.api('POST', 'tenant/sales-invoices', sale('2027-01-05', true))
   assert.partialDeepStrictEqual(refused, {
     code: 'OTHER_FISCAL_YEAR',
     remedy: { id: 'fy_2027', name: 'سنة 2027' },
   })
-  assert.match(await besides(`sales-invoices/${sold.data.id}/void`, { reason: 'خطأ' }), stays)
+  assert.match(await noteAfter(`sales-invoices/${sold.data.id}/void`, { reason: 'خطأ' }), stays)
 })

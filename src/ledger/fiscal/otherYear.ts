@@ -9,10 +9,10 @@ import {
 } from './context.ts'
 import { contains } from './ranges.ts'
 
-export type YearToTurnTo = Pick<FiscalYear, 'id' | 'name' | 'start_date' | 'end_date'>
+export type YearToActivate = Pick<FiscalYear, 'id' | 'name' | 'start_date' | 'end_date'>
 
 /** The open year that contains today, if it is not the active one. */
-export function yearToTurnTo(companyId: string, today: string): YearToTurnTo | undefined {
+export function yearToActivate(companyId: string, today: string): YearToActivate | undefined {
   const active = getActiveFiscalYearRecord(companyId)
   if (!active || contains(active, today)) return undefined
   return fiscalYears(companyId).find((year) => isOpen(year) && contains(year, today))
@@ -33,13 +33,13 @@ setHintFinder((ctx) => {
   const texts = written.flatMap((year) => [
     year.id !== shown?.id &&
       `سُجّل في ${year.name} حسب تاريخه، ولا يظهر في القوائم المعروضة: هي قوائم ${shown?.name}.`,
-    staysBehind(year, years),
+    openingWarning(year, years),
   ])
   return texts.filter(Boolean).join(' ') || undefined
 })
 
 /** Warns that the next year's opening entry does not follow changes in this one: it was entered by hand. */
-function staysBehind(year: FiscalYear, years: readonly FiscalYear[]): string | undefined {
+function openingWarning(year: FiscalYear, years: readonly FiscalYear[]): string | undefined {
   const next = years.findLast(({ start_date }) => start_date > year.end_date)
   return next && hasOpeningEntry(year.company_id, next)
     ? `القيد الافتتاحي في ${next.name} لا يتبع ما يتغير في ${year.name} تلقائياً: صحّح أرصدته إن تأثرت.`

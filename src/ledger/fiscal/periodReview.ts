@@ -24,7 +24,7 @@ export interface PeriodCloseCheck {
   }
 }
 
-const MOST_NUMBERS_SHOWN = 10
+const MAX_NUMBERS_SHOWN = 10
 
 export function validatePeriodPreClosing(companyId: string, periodId: string): PeriodCloseCheck {
   const period = requirePeriod(companyId, periodId)
@@ -43,21 +43,21 @@ export function validatePeriodPreClosing(companyId: string, periodId: string): P
     },
     drafts.length > 0 && {
       message: `يوجد عدد (${drafts.length}) قيود يومية مسودة (غير مرحلة) تقع ضمن نطاق هذه الفترة. يجب ترحيل القيود أو حذفها قبل إغلاق الفترة لضمان اكتمال السجلات المحاسبية.`,
-      details: shown(drafts),
+      details: joinNumbers(drafts),
     },
     unbalanced.length > 0 && {
       message: `يوجد عدد (${unbalanced.length}) قيود يومية غير متوازنة محاسبياً (المدين != الدائن) ضمن هذه الفترة.`,
-      details: shown(unbalanced),
+      details: joinNumbers(unbalanced),
     },
   ].filter((finding) => finding !== false)
   const warnings: Finding[] = [
     draftSales.length > 0 && {
       message: `يوجد عدد (${draftSales.length}) مسودات فواتير مبيعات غير مرحلة ضمن تاريخ الفترة.`,
-      details: shown(draftSales),
+      details: joinNumbers(draftSales),
     },
     draftPurchases.length > 0 && {
       message: `يوجد عدد (${draftPurchases.length}) مسودات فواتير مشتريات غير مرحلة ضمن تاريخ الفترة.`,
-      details: shown(draftPurchases),
+      details: joinNumbers(draftPurchases),
     },
   ].filter((finding) => finding !== false)
 
@@ -109,5 +109,5 @@ function draftInvoicesOf(
 }
 
 /** The first document numbers, as a text. */
-export const shown = (numbers: readonly string[]): string =>
-  numbers.slice(0, MOST_NUMBERS_SHOWN).join('، ') + (numbers.length > MOST_NUMBERS_SHOWN ? ' …' : '')
+export const joinNumbers = (numbers: readonly string[]): string =>
+  numbers.slice(0, MAX_NUMBERS_SHOWN).join('، ') + (numbers.length > MAX_NUMBERS_SHOWN ? ' …' : '')

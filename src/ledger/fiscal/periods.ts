@@ -8,7 +8,7 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { type FiscalYear, getFiscalYear } from './context.ts'
 import { assertRange, type NamedRange, overlap, rangeText, sameRange } from './ranges.ts'
-import { assertKeepsClosed } from './reopening.ts'
+import { approveLostDays } from './reopening.ts'
 
 export interface AccountingPeriod {
   id: string
@@ -79,7 +79,7 @@ export function updateAccountingPeriod(
     end_date: textOf(data.end_date ?? period.end_date),
   }
   assertFits(changed, period, year)
-  assertKeepsClosed(ctx, period, changed)
+  approveLostDays(ctx, period, changed)
   db.transaction(() => {
     updateRow('accounting_periods', periodId, { ...changed })
     auditPeriod(ctx, 'UPDATE_ACCOUNTING_PERIOD', periodId, {
@@ -140,9 +140,12 @@ function assertFits(changed: NamedRange, period: AccountingPeriod, year: FiscalY
   }
 }
 
-/** The number of entries `je` that meet the condition `own` and are dated outside a range. */
-export function entriesOutside(own: SqlClause, { start_date, end_date }: NamedRange): number {
-  const { sql, params } = and(own, { sql: 'je.date NOT BETWEEN ? AND ?', params: [start_date, end_date] })
+/** The number of entries `je` that meet the condition `condition` and are dated outside a range. */
+export function entriesOutside(condition: SqlClause, { start_date, end_date }: NamedRange): number {
+  const { sql, params } = and(condition, {
+    sql: 'je.date NOT BETWEEN ? AND ?',
+    params: [start_date, end_date],
+  })
   const row = db.get<{ count: number }>(
     `SELECT COUNT(*) AS count FROM journal_entries je WHERE ${sql}`,
     ...params,

@@ -8,14 +8,14 @@ import { hashPassword } from '../../access/passwords.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { generateFiscalYearPeriods } from './generation.ts'
-import type { PlaceOptions } from './openPlace.ts'
+import type { PeriodOptions } from './openPlace.ts'
 import { periodOn } from './periods.ts'
 import { assertOpenFor } from './postingGate.ts'
 
 const ctx = ctxOf()
 
 /** The name of the period that accepts a posting, or the refusal. */
-function gate(date: string, options?: PlaceOptions, by = ctx): string {
+function gate(date: string, options?: PeriodOptions, by = ctx): string {
   try {
     const { fiscalYear, period } = assertOpenFor(by, 'ENTRY', date, options)
     assert.equal(period?.fiscal_year_id, fiscalYear?.id)

@@ -1,9 +1,9 @@
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { FiscalYear } from './context.ts'
-import { knownPlace } from './knownPlace.ts'
+import { findExistingPeriod } from './knownPlace.ts'
 import { assertInYear } from './missingYear.ts'
-import { openPlace, type PlaceOptions } from './openPlace.ts'
+import { type PeriodOptions, requireOpenPeriod } from './openPlace.ts'
 import { assertYearOpen } from './openYear.ts'
 import type { AccountingPeriod } from './periods.ts'
 
@@ -86,28 +86,28 @@ const GATES = {
 export type GateKind = keyof typeof GATES
 
 /** The year and period to assign to an entry, if its gate requires them. */
-export interface PostingPlace {
+export interface PostingPeriod {
   fiscalYear?: FiscalYear
   period?: AccountingPeriod
 }
 
 /** KNOWN_PERIOD needs no full request, because a closed period cannot be approved there. */
-type Author = Pick<Ctx, 'companyId' | 'clientLocalDate'> & Partial<Pick<Ctx, 'writtenDays'>>
+type PostingContext = Pick<Ctx, 'companyId' | 'clientLocalDate'> & Partial<Pick<Ctx, 'writtenDays'>>
 
 /** Refuses an operation on a day for which the year or period is closed, or the year is missing. */
 export function assertOpenFor<Kind extends GateKind>(
-  ctx: Kind extends 'PRODUCTION_ORDER' | 'COST_CHANGE' ? Author : Ctx,
+  ctx: Kind extends 'PRODUCTION_ORDER' | 'COST_CHANGE' ? PostingContext : Ctx,
   kind: Kind,
   date?: string | null,
-  options: PlaceOptions = {},
-): PostingPlace {
+  options: PeriodOptions = {},
+): PostingPeriod {
   const { asks, isPlan, refusal }: Gate = GATES[kind]
   if (date && !isPlan) {
     assertInYear(ctx.companyId, date)
     ctx.writtenDays?.add(date.slice(0, 10))
   }
-  if (asks === 'PERIOD') return openPlace(ctx as Ctx, date, options)
-  if (asks === 'KNOWN_PERIOD') return knownPlace(ctx.companyId, date ?? ctx.clientLocalDate, refusal)
+  if (asks === 'PERIOD') return requireOpenPeriod(ctx as Ctx, date, options)
+  if (asks === 'KNOWN_PERIOD') return findExistingPeriod(ctx.companyId, date ?? ctx.clientLocalDate, refusal)
   if (asks === 'YEAR') assertYearOpen(ctx.companyId, date, refusal)
   return {}
 }

@@ -16,12 +16,12 @@ export const sameRange = (one: DateRange, other: DateRange): boolean =>
 /** The parts of a range that do not overlap any of the taken ones. */
 export function freeParts(range: DateRange, taken: readonly DateRange[]): DateRange[] {
   return taken.reduce<DateRange[]>(
-    (free, other) => free.flatMap((part) => without(part, other)),
+    (free, other) => free.flatMap((part) => subtractRange(part, other)),
     [{ start_date: range.start_date, end_date: range.end_date }],
   )
 }
 
-function without(part: DateRange, taken: DateRange): DateRange[] {
+function subtractRange(part: DateRange, taken: DateRange): DateRange[] {
   if (!overlap(part, taken)) return [part]
   const before = { start_date: part.start_date, end_date: addDays(taken.start_date, -1) }
   const after = { start_date: addDays(taken.end_date, 1), end_date: part.end_date }

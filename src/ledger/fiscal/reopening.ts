@@ -21,7 +21,7 @@ export function approveReopening(ctx: Ctx, periodId: string): void {
  * Checks a new date range for a closed period. Days that leave the period could be posted to again, so this
  * needs the same approval as reopening it. A locked period never loses days.
  */
-export function assertKeepsClosed(ctx: Ctx, period: AccountingPeriod, range: DateRange): void {
+export function approveLostDays(ctx: Ctx, period: AccountingPeriod, range: DateRange): void {
   const { id, status, start_date, end_date } = period
   if (status === 'OPEN' || (contains(range, start_date) && contains(range, end_date))) return
   if (status === 'LOCKED') throw new Refusal('الفترة المحاسبية مقفلة نهائياً ولا يمكن تعديلها.')

@@ -22,7 +22,7 @@ const SPLITS: Readonly<Record<Frequency, { label: string; months: number; blocks
   ANNUAL: { label: 'سنوي', months: 12 },
 }
 
-const MOST_PERIODS = 36
+const MAX_PERIODS = 36
 
 export function readFrequency(value: unknown, fallback: Frequency = 'MONTHLY'): Frequency {
   const frequency = textOf(value).toUpperCase()
@@ -47,13 +47,13 @@ export function calculateFiscalPeriods(
     ]
 
   const periods: PeriodDraft[] = []
-  for (let from = start; from <= end && periods.length < MOST_PERIODS; ) {
+  for (let from = start; from <= end && periods.length < MAX_PERIODS; ) {
     const next = firstOfMonth(from, SPLITS[kind].months)
     const last = addDays(next, -1)
     const number = periods.length + 1
     periods.push({
       period_number: number,
-      name: blockName(kind, number, from),
+      name: periodName(kind, number, from),
       start_date: from,
       end_date: last < end ? last : end,
       status: 'OPEN',
@@ -84,7 +84,7 @@ function annualName(start: string, end: string): string {
 }
 
 /** The name of a quarter or half-year contains its full calendar months, even if the range cuts it short. */
-function blockName(kind: Frequency, number: number, from: string): string {
+function periodName(kind: Frequency, number: number, from: string): string {
   const { months, blocks } = SPLITS[kind]
   const year = from.slice(0, 4)
   const month = Number(from.slice(5, 7)) - 1

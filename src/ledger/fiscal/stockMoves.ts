@@ -5,24 +5,24 @@ import type { FiscalYear } from './context.ts'
 
 type YearOfRecords = Pick<FiscalYear, 'id' | 'company_id' | 'start_date' | 'end_date'>
 
-type TakeoverWork = (year: YearOfRecords) => (() => void) | undefined
-const beforeTakeover: TakeoverWork[] = []
+type ReassignmentListener = (year: YearOfRecords) => (() => void) | undefined
+const reassignmentListeners: ReassignmentListener[] = []
 
 /**
  * Calls `work` before existing moves and entries are reassigned to a year. The function that it returns runs
  * afterwards.
  */
-export function onTakeover(work: TakeoverWork): void {
-  beforeTakeover.push(work)
+export function beforeReassignment(work: ReassignmentListener): void {
+  reassignmentListeners.push(work)
 }
 
 /**
  * Assigns all stock moves and entries in its date range to a new or changed year. Earlier versions allowed
  * them before their year existed and counted them in the active one.
  */
-export function takeInRecords(year: YearOfRecords): void {
+export function reassignRecords(year: YearOfRecords): void {
   const { id, company_id, start_date, end_date } = year
-  const afterwards = beforeTakeover.map((work) => work(year))
+  const afterwards = reassignmentListeners.map((work) => work(year))
   const dated = [company_id, start_date, end_date, id] as const
   const moves = db.run(
     `UPDATE stock_moves SET fiscal_year_id = ?

@@ -1,6 +1,6 @@
 import type { Ctx } from '../../http/context.ts'
 import { fiscalYears, getEffectiveFiscalYear } from './context.ts'
-import { dayInYears } from './missingYear.ts'
+import { nearestDayInYears } from './missingYear.ts'
 import { isBroughtForward } from './openingFigures.ts'
 import { periodsOfYear } from './periods.ts'
 import { assertOpenFor, type GateKind, isOpenFor } from './postingGate.ts'
@@ -18,7 +18,7 @@ export function undoingDay(ctx: Ctx, documentDate: string, kind?: GateKind): str
   const last =
     year && contains(year, documentDate) && year.end_date < today
       ? year.end_date
-      : dayInYears(companyId, today)
+      : nearestDayInYears(companyId, today)
   const day = documentDate > last ? documentDate : last
   if (kind && day !== today) assertOpenFor(ctx, kind, day)
   ctx.writtenDays.add(day)

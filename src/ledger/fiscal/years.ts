@@ -25,9 +25,9 @@ import {
   periodsOfYear,
 } from './periods.ts'
 import { assertRange, type NamedRange, overlap, type RangeTexts, rangeText, sameRange } from './ranges.ts'
-import { assertKeepsClosed } from './reopening.ts'
+import { approveLostDays } from './reopening.ts'
 import { calculateFiscalPeriods, type Frequency, type PeriodDraft, readFrequency } from './split.ts'
-import { takeInRecords } from './stockMoves.ts'
+import { reassignRecords } from './stockMoves.ts'
 
 export interface YearWithPeriods extends FiscalYear {
   periods: ListedPeriod[]
@@ -78,7 +78,7 @@ export function createFiscalYear(ctx: Ctx, data: Record<string, unknown>): YearW
   assertYear(draft, NEW_YEAR)
   const years = fiscalYears(companyId)
   const unused = years.find(
-    (year) => (sameName(year, draft) || sameRange(year, draft)) && isUnused(year, draft),
+    (year) => (sameName(year, draft) || sameRange(year, draft)) && isReplaceable(year, draft),
   )
   const others = years.filter((year) => year !== unused)
   assertFree(draft, others, `اسم السنة المالية (${draft.name}) مسجل مسبقاً لهذه الشركة.`)
@@ -92,7 +92,7 @@ export function createFiscalYear(ctx: Ctx, data: Record<string, unknown>): YearW
   db.transaction(() => {
     if (unused) updateRow('fiscal_years', id, { ...draft })
     else insertRow('fiscal_years', year)
-    takeInRecords(year)
+    reassignRecords(year)
     if (markActive) flagActive(companyId, id)
 
     if (customPeriods.length > 0) insertPeriods(year, customPeriods)
@@ -115,7 +115,7 @@ export function updateFiscalYear(ctx: Ctx, yearId: string, data: Record<string, 
   assertFree(changed, others, `اسم السنة المالية (${changed.name}) مسجل لسنة أخرى.`)
   if (!sameRange(changed, year)) {
     assertHoldsEntries(changed, year)
-    for (const period of periodsOfYear(yearId)) assertKeepsClosed(ctx, period, changed)
+    for (const period of periodsOfYear(yearId)) approveLostDays(ctx, period, changed)
   }
 
   // Only a year without periods accepts periods defined by hand.
@@ -125,7 +125,7 @@ export function updateFiscalYear(ctx: Ctx, yearId: string, data: Record<string, 
   const layout = regeneratePeriods && planPeriods({ ...year, ...changed }, changed.period_frequency)
   db.transaction(() => {
     updateRow('fiscal_years', yearId, { ...changed })
-    takeInRecords({ ...year, ...changed })
+    reassignRecords({ ...year, ...changed })
     if (layout) splitYear(year, layout, ctx)
     else insertPeriods(year, customPeriods)
     auditYear(ctx, 'UPDATE_FISCAL_YEAR', yearId, {
@@ -180,7 +180,7 @@ const sameName = (one: NamedRange, other: NamedRange): boolean =>
  * Whether an existing year has no periods and no entries of its own, and the new dates contain all entries in
  * its range. A new year then replaces it instead of being refused.
  */
-const isUnused = (year: FiscalYear, draft: NamedRange): boolean =>
+const isReplaceable = (year: FiscalYear, draft: NamedRange): boolean =>
   !year.is_closed &&
   year.periods_count === 0 &&
   !db.get('SELECT 1 FROM journal_entries WHERE fiscal_year_id = ?', year.id) &&

@@ -12,7 +12,7 @@ import { buildJournalFyClause, fiscalYears } from '../fiscal/context.ts'
 import { accountMovements } from './days.ts'
 import { createJournalEntry, deleteJournalEntry, updateJournalEntry } from './entries.ts'
 import { postJournalEntry, reverseJournalEntry } from './posting.ts'
-import { dated, type Movement, movementsByAccount } from './scope.ts'
+import { dateCondition, type Movement, movementsByAccount } from './scope.ts'
 import { COUNTED_ENTRY, type EntryStatus, type NewLine } from './writer.ts'
 
 const STEPS = 500
@@ -106,8 +106,8 @@ it('balances and journal agree after any sequence of changes', () => {
       const ofLines = movementsByAccount(
         counted,
         buildJournalFyClause(year),
-        dated('>=', from),
-        dated('<=', to),
+        dateCondition('>=', from),
+        dateCondition('<=', to),
       )
       const ofDays = accountMovements(COMPANY, { year, from, to })
       assert.deepEqual(shown(ofDays), shown(ofLines), `${year?.name} from ${from} to ${to}`)

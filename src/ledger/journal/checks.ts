@@ -7,17 +7,17 @@ import { getAccount } from '../chart/accounts.ts'
 import { type JournalEntry, type NewLine, TOO_LARGE, unbalanced } from './writer.ts'
 
 /** Validates the lines of an entry. Returns them rounded, with their totals. */
-export function checkedLines(
+export function validateLines(
   companyId: string,
   lines: readonly NewLine[],
 ): { lines: NewLine[]; totals: EntryTotals } {
   if (lines.length < 2) throw new Refusal('قيد اليومية يجب أن يتكون من طرفين على الأقل (مدين ودائن).')
   const { decimals } = getCompanyLocalizationConfig(companyId)
-  const checked = lines.map((line) => checkedLine(companyId, line, entryDecimals(decimals)))
+  const checked = lines.map((line) => validateLine(companyId, line, entryDecimals(decimals)))
   return { lines: checked, totals: entryTotals(checked, decimals) }
 }
 
-function checkedLine(companyId: string, line: NewLine, decimals: number): NewLine {
+function validateLine(companyId: string, line: NewLine, decimals: number): NewLine {
   const account = getAccount(companyId, line.account_id)
   if (!account) throw new Refusal('أحد الحسابات المحددة في القيد غير مسجل بالنظام.')
   const named = `(${account.name_ar} - ${account.code})`
@@ -40,7 +40,7 @@ export function assertBalanced({ debit, credit, difference }: EntryTotals): void
 }
 
 /** The date if it is valid, undefined if it is missing. */
-export function checkedDate(date: string | undefined): string | undefined {
+export function validateDate(date: string | undefined): string | undefined {
   if (!date || isRealDate(date)) return date || undefined
   throw new Refusal('تاريخ القيد غير صحيح.')
 }

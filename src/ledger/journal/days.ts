@@ -37,10 +37,10 @@ export type DatedEntry = Pick<
 const SERIES = 'account_id = ? AND fiscal_year_id = ? AND reference_type = ?'
 
 /** Adds a posted entry to the running totals of its accounts, from its date on. */
-export function enterIntoDays(entry: DatedEntry, lines: readonly NewLine[]): void {
+export function addToAccountDays(entry: DatedEntry, lines: readonly NewLine[]): void {
   const { company_id, date: day } = entry
   const fiscal_year_id = entry.fiscal_year_id ?? ''
-  const reference_type = typeReversed(entry)
+  const reference_type = originalType(entry)
   for (const [account_id, { debit, credit }] of sumByAccount(lines)) {
     openDay({ company_id, account_id, fiscal_year_id, reference_type, day })
     db.run(
@@ -56,10 +56,10 @@ export function enterIntoDays(entry: DatedEntry, lines: readonly NewLine[]): voi
 }
 
 /** The entry's type, or the original entry's type for a reversal, also over several reversals. */
-export function typeReversed({ company_id, reference_type, reference_id }: DatedEntry): string {
+export function originalType({ company_id, reference_type, reference_id }: DatedEntry): string {
   const reversed =
     reference_type === 'REVERSAL' && findOwned<JournalEntry>('journal_entries', company_id, reference_id)
-  return reversed ? typeReversed(reversed) : (reference_type ?? '')
+  return reversed ? originalType(reversed) : (reference_type ?? '')
 }
 
 function sumByAccount(lines: readonly NewLine[]): Map<string, Movement> {
@@ -107,10 +107,10 @@ export function accountMovements(
   )
   const parts = year
     ? [
-        movedWithin(window, and(series, stampedWith(year.id))),
-        movedWithin(narrowed(window, year), and(series, stampedWith(''))),
+        movementsWithin(window, and(series, withFiscalYearId(year.id))),
+        movementsWithin(narrowToYear(window, year), and(series, withFiscalYearId(''))),
       ]
-    : [movedWithin(window, series)]
+    : [movementsWithin(window, series)]
   // Rounding to six decimals removes the error of floating-point sums.
   const rows = db.all<Movement & { account_id: string }>(
     `SELECT account_id, ROUND(SUM(debit), 6) AS debit, ROUND(SUM(credit), 6) AS credit
@@ -122,9 +122,15 @@ export function accountMovements(
 
 type Window = Pick<MovementFilters, 'from' | 'before' | 'to'>
 
-const stampedWith = (yearId: string): SqlClause => ({ sql: 'latest.fiscal_year_id = ?', params: [yearId] })
+const withFiscalYearId = (yearId: string): SqlClause => ({
+  sql: 'latest.fiscal_year_id = ?',
+  params: [yearId],
+})
 
-function narrowed({ from, before, to }: Window, year: Pick<FiscalYear, 'start_date' | 'end_date'>): Window {
+function narrowToYear(
+  { from, before, to }: Window,
+  year: Pick<FiscalYear, 'start_date' | 'end_date'>,
+): Window {
   return {
     from: from && from > year.start_date ? from : year.start_date,
     before,
@@ -133,7 +139,7 @@ function narrowed({ from, before, to }: Window, year: Pick<FiscalYear, 'start_da
 }
 
 /** Totals at the end of the window minus those before it, for each series with movements in the window. */
-function movedWithin({ from, before, to }: Window, series: SqlClause): SqlClause {
+function movementsWithin({ from, before, to }: Window, series: SqlClause): SqlClause {
   const ended = before || to ? lastDay(dayIs('<', before), dayIs('<=', to)) : LATEST
   const opened = from ? lastDay(dayIs('<', from)) : NONE
   const moved = and(series, from ? { sql: 'ended.day >= ?', params: [from] } : undefined)

@@ -8,10 +8,10 @@ import { isReferenced } from '../../db/schema.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { resolveFiscalYearIdForDate } from '../fiscal/context.ts'
-import type { PlaceOptions } from '../fiscal/openPlace.ts'
+import type { PeriodOptions } from '../fiscal/openPlace.ts'
 import { assertOpenFor } from '../fiscal/postingGate.ts'
-import { actOn, auditEntry, authorOf } from './audit.ts'
-import { assertBalanced, checkedDate, checkedLines, postedAs } from './checks.ts'
+import { auditActionOf, auditEntry, authorOf } from './audit.ts'
+import { assertBalanced, postedAs, validateDate, validateLines } from './checks.ts'
 import { generateNextJournalEntryNumber } from './numbers.ts'
 import { type EntryWithLines, getJournalEntry, type JournalLine } from './queries.ts'
 import {
@@ -54,13 +54,13 @@ const USUAL_DESCRIPTIONS: Readonly<Record<string, string>> = {
 }
 
 /** Which approval can open a closed period. None by default. */
-type Consent = Pick<PlaceOptions, 'withApproval' | 'internal'>
+type PeriodApproval = Pick<PeriodOptions, 'withApproval' | 'internal'>
 
-export function createJournalEntry(ctx: Ctx, data: EntryData, consent: Consent = {}): EntryWithLines {
+export function createJournalEntry(ctx: Ctx, data: EntryData, consent: PeriodApproval = {}): EntryWithLines {
   return db.transaction(() => {
     const { entry, lines } = checkedEntry(ctx, data, consent)
     const created = getJournalEntry(ctx.companyId, insertEntry(entry, lines)) as EntryWithLines
-    auditEntry(ctx, actOn('CREATE', entry.reference_type), created.id, {
+    auditEntry(ctx, auditActionOf('CREATE', entry.reference_type), created.id, {
       entryNumber: created.entry_number,
       refType: created.reference_type,
       totalDebit: created.total_debit,
@@ -71,14 +71,18 @@ export function createJournalEntry(ctx: Ctx, data: EntryData, consent: Consent =
   })
 }
 
-function checkedEntry(ctx: Ctx, data: EntryData, consent: Consent): { entry: NewEntry; lines: NewLine[] } {
+function checkedEntry(
+  ctx: Ctx,
+  data: EntryData,
+  consent: PeriodApproval,
+): { entry: NewEntry; lines: NewLine[] } {
   const { companyId } = ctx
   assertOpenFor(ctx, 'ENTRY_CREATION', data.date)
-  const { lines, totals } = checkedLines(companyId, data.lines)
+  const { lines, totals } = validateLines(companyId, data.lines)
   if (totals.debit <= 0) throw new Refusal('إجمالي مبالغ القيد يجب أن يكون أكبر من الصفر.')
   assertBalanced(totals)
 
-  const date = checkedDate(data.date) ?? ctx.clientLocalDate
+  const date = validateDate(data.date) ?? ctx.clientLocalDate
   const reference_type = data.reference_type?.toUpperCase() || 'MANUAL'
   const notes = data.notes?.trim() ?? ''
   const { fiscalYear, period } = assertOpenFor(ctx, 'ENTRY', date, {
@@ -115,11 +119,11 @@ export function updateJournalEntry(ctx: Ctx, id: string, changes: EntryChanges):
   })
   const stored = getJournalEntry(companyId, id) as EntryWithLines
   const description = changes.description?.trim() ?? entry.description
-  const date = checkedDate(changes.date) ?? entry.date
-  const keepsLines = saying(changes.lines) === saying(stored.lines)
+  const date = validateDate(changes.date) ?? entry.date
+  const keepsLines = contentOf(changes.lines) === contentOf(stored.lines)
   if (keepsLines && date === entry.date && description === entry.description) return stored
-  const place = date === entry.date ? {} : placeOf(ctx, entry, date)
-  const replaced = keepsLines ? undefined : checkedLines(companyId, changes.lines)
+  const place = date === entry.date ? {} : yearAndPeriodOf(ctx, entry, date)
+  const replaced = keepsLines ? undefined : validateLines(companyId, changes.lines)
   if (replaced) assertBalanced(replaced.totals)
 
   const change = {
@@ -143,7 +147,7 @@ const lineText = ({ account_code, account_name, debit, credit }: JournalLine): s
  * The content of lines for comparison. Unchanged lines are not validated, so that the description can still
  * be changed if one of their accounts has become inactive.
  */
-const saying = (lines: readonly NewLine[]): string =>
+const contentOf = (lines: readonly NewLine[]): string =>
   JSON.stringify(
     lines.map(({ account_id, debit, credit, memo, cost_center_id }) => [
       account_id,
@@ -154,7 +158,7 @@ const saying = (lines: readonly NewLine[]): string =>
     ]),
   )
 
-function replaceLines(id: string, { lines, totals }: ReturnType<typeof checkedLines>): void {
+function replaceLines(id: string, { lines, totals }: ReturnType<typeof validateLines>): void {
   updateRow('journal_entries', id, { total_debit: totals.debit, total_credit: totals.credit })
   db.run('DELETE FROM journal_lines WHERE entry_id = ?', id)
   insertLines(id, lines)
@@ -188,7 +192,7 @@ function requireDraft(ctx: Ctx, action: string, id: string, refusals: Refusals):
  * The year and period of a draft after a change of its date. The entry stays in its own year if that contains
  * the new date.
  */
-function placeOf(ctx: Ctx, entry: JournalEntry, date: string) {
+function yearAndPeriodOf(ctx: Ctx, entry: JournalEntry, date: string) {
   const yearId = resolveFiscalYearIdForDate(ctx.companyId, date)
   const { fiscalYear, period } = assertOpenFor(ctx, 'ENTRY', date, {
     fiscalYearId: yearId === entry.fiscal_year_id ? yearId : undefined,

@@ -168,7 +168,7 @@ export const DAILY_JOURNAL: Selection = {
 }
 
 /** Lists that the daily journal can leave out by type alone. They contain nearly all entries of a busy year. */
-const PASSED_OVER: readonly (readonly [lists: readonly EntryList[], ...flags: IncludeFlag[]])[] = [
+const EXCLUDED_BY_TYPE: readonly (readonly [lists: readonly EntryList[], ...flags: IncludeFlag[]])[] = [
   [['salesInvoices', 'purchaseInvoices'], 'include_invoices'],
   [['receipts'], 'include_receipts', 'include_vouchers'],
   [['payments'], 'include_payments', 'include_vouchers'],
@@ -181,7 +181,7 @@ const PASSED_OVER: readonly (readonly [lists: readonly EntryList[], ...flags: In
  * conditions.
  */
 export function outsideDailyJournal(flags: Partial<Record<IncludeFlag, boolean>>): string[] {
-  return PASSED_OVER.filter(([, ...kept]) => !kept.some((flag) => flags[flag])).flatMap(([lists]) =>
+  return EXCLUDED_BY_TYPE.filter(([, ...kept]) => !kept.some((flag) => flags[flag])).flatMap(([lists]) =>
     lists.flatMap(entryTypesOf),
   )
 }

@@ -6,10 +6,10 @@ import { Refusal } from '../../http/refusal.ts'
 import { flatMapInTurns } from '../../http/turns.ts'
 import { type Account, getAccount } from '../chart/accounts.ts'
 import { type AccountWithBalance, getAccounts } from '../chart/tree.ts'
-import { unopenedMovements } from '../fiscal/carried.ts'
+import { movementsNotBroughtForward } from '../fiscal/carried.ts'
 import type { FiscalYear } from '../fiscal/context.ts'
 import { isRollupParent, ledgerAccounts } from './rollups.ts'
-import { dated, movementsIn, type ReportFilters, type ReportScope, reportScope } from './scope.ts'
+import { dateCondition, movementsIn, type ReportFilters, type ReportScope, reportScope } from './scope.ts'
 import { normalBalance, normalSide } from './writer.ts'
 
 export interface LedgerFilters extends ReportFilters {
@@ -171,11 +171,11 @@ function openingBalance(companyId: string, scope: ReportScope, accountIds: strin
 /** Revenue and expense accounts start each year at zero. */
 function unopenedBalance(year: FiscalYear | null, accountIds: readonly string[], type: string): number {
   if (!year || type === 'REVENUE' || type === 'EXPENSE') return 0
-  const left = unopenedMovements(year, accountIds)
+  const left = movementsNotBroughtForward(year, accountIds)
   return left.reduce((sum, { debit, credit }) => sum + normalSide(type, debit, credit), 0)
 }
 
-const SEARCHED_AT_ONCE = 1000
+const BATCH_SIZE = 1000
 const LINES_AFTER = 'FROM journal_lines WHERE account_id = ? AND rowid > ? ORDER BY rowid'
 
 /**
@@ -186,14 +186,14 @@ function* storedLines(
   { entries, dateFrom, dateTo }: ReportScope,
   accountIds: readonly string[],
 ): Generator<StoredLine[]> {
-  const { sql, params } = and(entries, dated('>=', dateFrom), dated('<=', dateTo))
+  const { sql, params } = and(entries, dateCondition('>=', dateFrom), dateCondition('<=', dateTo))
   for (const accountId of accountIds) {
-    for (let after: number | undefined = 0; after !== undefined; after = lastAfter(accountId, after))
+    for (let after: number | undefined = 0; after !== undefined; after = lastRowOfBatch(accountId, after))
       yield db.all<StoredLine>(
         `SELECT line.id, line.account_id, line.entry_id, je.entry_number, je.date, je.description, line.memo,
            je.reference_type, je.reference_id, line.debit, line.credit,
            COALESCE(je.created_at, je.date) AS written, je.rowid AS place
-         FROM (SELECT * ${LINES_AFTER} LIMIT ${SEARCHED_AT_ONCE}) line
+         FROM (SELECT * ${LINES_AFTER} LIMIT ${BATCH_SIZE}) line
            CROSS JOIN journal_entries je ON je.id = line.entry_id
          WHERE ${sql}`,
         accountId,
@@ -204,14 +204,14 @@ function* storedLines(
 }
 
 /** The rowid of the last line in a batch, or undefined if the batch was not full and so was the last one. */
-const lastAfter = (accountId: string, after: number): number | undefined =>
+const lastRowOfBatch = (accountId: string, after: number): number | undefined =>
   db.get<{ row: number }>(
-    `SELECT rowid AS row ${LINES_AFTER} LIMIT 1 OFFSET ${SEARCHED_AT_ONCE - 1}`,
+    `SELECT rowid AS row ${LINES_AFTER} LIMIT 1 OFFSET ${BATCH_SIZE - 1}`,
     accountId,
     after,
   )?.row
 
-const inOrder = (a: StoredLine, b: StoredLine): number =>
+const compareLines = (a: StoredLine, b: StoredLine): number =>
   compareTexts(a.written, b.written) || a.place - b.place || compareTexts(a.id, b.id)
 
 const compareTexts = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)
@@ -250,6 +250,6 @@ async function ledgerRows(
     }
   }
   const days = [...Map.groupBy(lines, ({ date }) => date)].sort(([a], [b]) => compareTexts(a, b))
-  const rows = await flatMapInTurns(days, ([, ofDay]) => ofDay.sort(inOrder).map(rowOf))
+  const rows = await flatMapInTurns(days, ([, ofDay]) => ofDay.sort(compareLines).map(rowOf))
   return { rows, debit: round(total.debit, decimals), credit: round(total.credit, decimals), closing }
 }

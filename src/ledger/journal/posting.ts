@@ -7,11 +7,11 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { assertOpenFor } from '../fiscal/postingGate.ts'
 import { undoingDayOf } from '../fiscal/undoingDay.ts'
-import { actOn, auditEntry, authorOf } from './audit.ts'
-import { checkedDate, postedAs } from './checks.ts'
+import { auditActionOf, auditEntry, authorOf } from './audit.ts'
+import { postedAs, validateDate } from './checks.ts'
 import { MISSING_ENTRY } from './entries.ts'
 import { type EntryWithLines, getJournalEntry } from './queries.ts'
-import { assertUndoneInJournal } from './sources.ts'
+import { assertReversibleByHand } from './sources.ts'
 import { type JournalEntry, mirrorEntry, moveBalances } from './writer.ts'
 
 export interface ReversedEntry {
@@ -38,7 +38,7 @@ export function postJournalEntry(ctx: Ctx, id: string): EntryWithLines {
       id,
     )
     const { entry_number: entryNumber, total_debit: total, reference_type: refType } = entry
-    auditEntry(ctx, actOn('POST', refType), id, { entryNumber, total, refType })
+    auditEntry(ctx, auditActionOf('POST', refType), id, { entryNumber, total, refType })
     return getJournalEntry(companyId, id) as EntryWithLines
   })
 }
@@ -72,7 +72,7 @@ export function reverseJournalEntry(
 ): ReversedEntry {
   const { companyId } = ctx
   const entry = findOwned<JournalEntry>('journal_entries', companyId, id)
-  const day = checkedDate(date) ?? undoingDayOf(ctx, { id, date: entry?.date ?? '' })
+  const day = validateDate(date) ?? undoingDayOf(ctx, { id, date: entry?.date ?? '' })
   assertOpenFor(ctx, 'ENTRY_REVERSAL', day)
   const act = { action: 'REVERSE_JOURNAL_ENTRY', entityType: 'JournalEntry', entityId: id }
   const { managerUser } = requireApproval(ctx, act, internal)
@@ -83,7 +83,7 @@ export function reverseJournalEntry(
   // An earlier date would change balances that have already been reported.
   if (day < entry.date)
     throw new Refusal(`تاريخ القيد العكسي (${day}) لا يمكن أن يسبق تاريخ القيد الأصلي (${entry.date}).`)
-  if (!internal) assertUndoneInJournal(entry)
+  if (!internal) assertReversibleByHand(entry)
 
   const authorizedBy = managerUser?.name || authorOf(ctx)
   const given = reason?.trim() || 'تسوية وعكس محاسبي معتمد'

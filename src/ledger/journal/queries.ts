@@ -86,7 +86,7 @@ export function entryList(companyId: string, filters: EntryFilters = {}): LongLi
       withinYear(companyId, filters),
       filters.reference_type?.trim() ? undefined : notOfTypes(outsideDailyJournal(filters)),
     ),
-    filters: [selected(filters), equal('je.status', status?.toUpperCase()), speakingOf(search ?? '')],
+    filters: [selected(filters), equal('je.status', status?.toUpperCase()), matchingText(search ?? '')],
     page: limit !== undefined || offset ? { limit, offset } : undefined,
     read: (where, page) =>
       db.all<ListedEntry>(
@@ -141,7 +141,7 @@ function withinYear(companyId: string, filters: EntryFilters): SqlClause | undef
 }
 
 /** Entries that contain a text themselves or in one of their accounts. */
-function speakingOf(text: string): SqlClause | undefined {
+function matchingText(text: string): SqlClause | undefined {
   const own = containing(['je.entry_number', 'je.description', 'je.notes'], text)
   const account = containing(['account.code', 'account.name_ar'], text)
   if (!own || !account) return undefined

@@ -11,14 +11,14 @@ type Sent = Readonly<Record<string, unknown>>
 /** Reads an entry from a request. Accepts names in snake_case and camelCase. */
 export function sentEntry(body: Sent): EntryData {
   return {
-    date: given(body.date),
+    date: textOrUndefined(body.date),
     description: typeof body.description === 'string' ? body.description : undefined,
-    reference_type: given(body.reference_type ?? body.referenceType),
-    reference_id: given(body.reference_id ?? body.referenceId),
-    notes: given(body.notes),
-    entry_number: given(body.entry_number),
-    fiscal_year_id: given(body.fiscal_year_id ?? body.fiscalYearId),
-    period_id: given(body.period_id ?? body.periodId),
+    reference_type: textOrUndefined(body.reference_type ?? body.referenceType),
+    reference_id: textOrUndefined(body.reference_id ?? body.referenceId),
+    notes: textOrUndefined(body.notes),
+    entry_number: textOrUndefined(body.entry_number),
+    fiscal_year_id: textOrUndefined(body.fiscal_year_id ?? body.fiscalYearId),
+    period_id: textOrUndefined(body.period_id ?? body.periodId),
     lines: Array.isArray(body.lines) ? body.lines.map(sentLine) : [],
     status: asksForPosting(body) ? 'POSTED' : 'DRAFT',
   }
@@ -36,14 +36,14 @@ function sentLine(value: unknown): NewLine {
     debit: numberOrZero(line.debit),
     credit: numberOrZero(line.credit),
     memo: textOf(line.memo),
-    cost_center_id: given(line.cost_center_id),
+    cost_center_id: textOrUndefined(line.cost_center_id),
   }
 }
 
 /** Reads the reason for a reversal: a text, or an object that can also contain the date. */
 export function sentReason(value: unknown): { reason?: string; date?: string } {
   const { reason, date }: Sent = value && typeof value === 'object' ? { ...value } : { reason: value }
-  return { reason: given(reason), date: given(date) }
+  return { reason: textOrUndefined(reason), date: textOrUndefined(date) }
 }
 
 export function sentFilters(query: Readonly<Record<string, string | undefined>>): EntryFilters {
@@ -73,7 +73,7 @@ export function sentLedgerFilters(
   return { accountId, dateFrom, dateTo, fiscalYearId: leavesYear ? 'ALL' : fiscalYearId }
 }
 
-const given = (value: unknown): string | undefined => textOf(value) || undefined
+const textOrUndefined = (value: unknown): string | undefined => textOf(value) || undefined
 
 const sentCount = (text: string | undefined): number =>
   Math.min(Math.max(0, wholeNumber(text) ?? 0), Number.MAX_SAFE_INTEGER)

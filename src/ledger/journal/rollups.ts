@@ -63,7 +63,7 @@ export function accountHolders(companyId: string): AccountHolder[] {
   )
 }
 
-export interface FoldedGroup {
+export interface RollupMembers {
   label: string
   /** Ids of the accounts that are hidden behind the parent's line. */
   members: Set<string>
@@ -73,13 +73,13 @@ export interface FoldedGroup {
  * The groups of a chart by the id of their parent. Every account belongs to at most one group, and parents to
  * none, so that each amount appears once.
  */
-export function foldedGroups(
+export function membersByParent(
   accounts: readonly Placed[],
   holders: readonly AccountHolder[],
-): Map<string, FoldedGroup> {
+): Map<string, RollupMembers> {
   const parents = accounts.filter(isRollupParent)
   const taken = new Set(parents.map(({ id }) => id))
-  const folded = new Map<string, FoldedGroup>()
+  const folded = new Map<string, RollupMembers>()
   for (const group of ROLLUP_GROUPS) {
     const parent = parents.find((account) => groupOf(account) === group)
     if (!parent) continue
@@ -104,7 +104,7 @@ export function foldedGroups(
 /**
  * Recognises foreign parties for the ledger of their group. Compares the stored text without normalising it.
  */
-const STORED_ABROAD = {
+const STORED_AS_FOREIGN = {
   customer: /^(EXTERNAL|FOREIGN|GOVERNMENT)$|خارج|حكوم|أجنب/,
   supplier: /^FOREIGN$|خارج|أجنب/,
 }
@@ -122,7 +122,7 @@ export function ledgerAccounts(companyId: string, account: Account): NamedAccoun
   const below = new AccountTree(accounts).branch(account)
   if (!group) return [...below]
   const linked = linkedAccounts(group, accountHolders(companyId), ({ kind, class: type }) =>
-    STORED_ABROAD[kind === 'customer' ? 'customer' : 'supplier'].test(type ?? ''),
+    STORED_AS_FOREIGN[kind === 'customer' ? 'customer' : 'supplier'].test(type ?? ''),
   )
   const claimed = accounts.filter((one) => linked.has(one.id) || group.codes?.test(knownCode(one)))
   return [...new Set([...below, ...claimed])]

@@ -38,7 +38,7 @@ const create = (message: string, reference_type?: string) =>
   endpoint(
     (ctx) => {
       const entry = { ...sentEntry(ctx.body), ...(reference_type && { reference_type }) }
-      const written = { ...entry, reference_type: typeByHand(entry) }
+      const written = { ...entry, reference_type: manualEntryType(entry) }
       return createJournalEntry(ctx, written, { withApproval: true })
     },
     { status: 201, message },
@@ -48,7 +48,7 @@ const create = (message: string, reference_type?: string) =>
  * The type of a manual entry. Refuses the types of documents, because such an entry would change accounts,
  * but neither parties nor stock.
  */
-function typeByHand({ reference_type = 'MANUAL' }: EntryData): string {
+function manualEntryType({ reference_type = 'MANUAL' }: EntryData): string {
   const kind = kindOfEntry(reference_type.toUpperCase())
   if (kind?.isByHand) return reference_type
   // Names that earlier versions used for entries of the daily journal.

@@ -51,7 +51,10 @@ export function reportScope(companyId: string, filters: ReportFilters): ReportSc
 }
 
 /** A condition on the entry date, or undefined without a date. */
-export function dated(comparison: '<' | '<=' | '>=', date: string | null | undefined): SqlClause | undefined {
+export function dateCondition(
+  comparison: '<' | '<=' | '>=',
+  date: string | null | undefined,
+): SqlClause | undefined {
   return date ? { sql: `je.date ${comparison} ?`, params: [date] } : undefined
 }
 
@@ -63,11 +66,19 @@ export function movementsIn(
   const moved = accountMovements(companyId, { year, ...filters })
   const { from, before, to } = filters
   return repeated
-    ? less(moved, movementsByAccount(repeated, dated('>=', from), dated('<', before), dated('<=', to)))
+    ? subtractMovements(
+        moved,
+        movementsByAccount(
+          repeated,
+          dateCondition('>=', from),
+          dateCondition('<', before),
+          dateCondition('<=', to),
+        ),
+      )
     : moved
 }
 
-export const less = (
+export const subtractMovements = (
   moved: ReadonlyMap<string, Movement>,
   part: ReadonlyMap<string, Movement>,
 ): Map<string, Movement> =>

@@ -9,12 +9,12 @@ import type { JournalEntry } from './writer.ts'
  * Refuses to reverse an entry by hand if it belongs to a document, even indirectly through a reversal. Only
  * the accounts would change, while the document, its party and its stock would stay as they are.
  */
-export function assertUndoneInJournal(entry: JournalEntry): void {
+export function assertReversibleByHand(entry: JournalEntry): void {
   const { company_id, reference_type, reference_id } = entry
   const reversed =
     reference_type === 'REVERSAL' && findOwned<JournalEntry>('journal_entries', company_id, reference_id)
   if (reversed) {
-    assertUndoneInJournal(reversed)
+    assertReversibleByHand(reversed)
     return
   }
   const type = postedAs(entry)

@@ -1,7 +1,7 @@
 import { round, safeAdd } from '../../../core/numbers.ts'
 import type { Account } from '../chart/accounts.ts'
 import { readAccounts } from '../chart/tree.ts'
-import { accountHolders, type FoldedGroup, foldedGroups } from './rollups.ts'
+import { accountHolders, membersByParent, type RollupMembers } from './rollups.ts'
 import { type Movement, movementsIn, type ReportFilters, type ReportScope, reportScope } from './scope.ts'
 import { normalBalance, normalSide } from './writer.ts'
 
@@ -54,7 +54,7 @@ export interface TrialBalanceResult {
 /** A row before rounding. */
 interface BalanceLine {
   account: Account
-  group: FoldedGroup | undefined
+  group: RollupMembers | undefined
   amounts: Amounts
 }
 
@@ -86,7 +86,7 @@ export function getTrialBalance(companyId: string, filters: ReportFilters = {}):
 
 function balanceLines(companyId: string, scope: ReportScope): BalanceLine[] {
   const accounts = readAccounts(companyId)
-  const groups = foldedGroups(accounts, accountHolders(companyId))
+  const groups = membersByParent(accounts, accountHolders(companyId))
   const folded = new Set([...groups.values()].flatMap(({ members }) => [...members]))
   const { dateFrom: from, dateTo: to } = scope
   const opening = openingMovements(companyId, scope)

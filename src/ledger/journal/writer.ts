@@ -10,7 +10,7 @@ import { PARTIES } from '../chart/holders.ts'
 import { kindOfEntry } from '../documentKinds.ts'
 import { assertInYear } from '../fiscal/missingYear.ts'
 import './documentKinds.ts'
-import { type DatedEntry, enterIntoDays, typeReversed } from './days.ts'
+import { addToAccountDays, type DatedEntry, originalType } from './days.ts'
 import { generateNextJournalEntryNumber } from './numbers.ts'
 
 export { COUNTED_ENTRY } from '../../db/accountDays.ts'
@@ -198,7 +198,7 @@ export function mirrorEntry(entry: JournalEntry, reversal: Reversal): string {
 
 /** Updates balances when an entry takes effect: those of accounts and, for manual entries, of parties. */
 export function moveBalances(entry: DatedEntry, lines: readonly NewLine[]): void {
-  enterIntoDays(entry, lines)
+  addToAccountDays(entry, lines)
   const moveParties = isWrittenByHand(entry)
   for (const { account_id, debit = 0, credit = 0 } of lines) {
     moveAccountBalance(account_id, debit, credit)
@@ -222,6 +222,6 @@ export function moveAccountBalance(accountId: string, debit: number, credit: num
 
 /** A reversal is treated like the entry that it reverses. */
 function isWrittenByHand(entry: DatedEntry): boolean {
-  const type = typeReversed(entry)
+  const type = originalType(entry)
   return type === 'REVERSAL' || movesParties(type)
 }

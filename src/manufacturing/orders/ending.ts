@@ -3,7 +3,7 @@ import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { dayInYears } from '../../ledger/fiscal/missingYear.ts'
+import { nearestDayInYears } from '../../ledger/fiscal/missingYear.ts'
 import { recomputeCost } from '../../stock/cost.ts'
 import { movedBy } from '../../stock/products/goods.ts'
 import { existingUserId } from '../../stock/writer.ts'
@@ -39,7 +39,7 @@ const CANCELLATION: Movement<string, string> = {
   wrongStatus: () => 'لا يمكن إلغاء أمر إنتاج مكتمل ومغلق نهائياً.',
   dateFields: ['date', 'cancellationDate'],
   // Today, or the nearest day in a fiscal year if today lies in none.
-  defaultDate: (_order, { companyId, clientLocalDate }) => dayInYears(companyId, clientLocalDate),
+  defaultDate: (_order, { companyId, clientLocalDate }) => nearestDayInYears(companyId, clientLocalDate),
   read(_ctx, { produced_quantity }, data) {
     if (produced_quantity > 0)
       throw new Refusal('لا يمكن إلغاء أمر الإنتاج بعد استلام كميات مصنعة تامة الصنع.')

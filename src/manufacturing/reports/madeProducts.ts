@@ -13,7 +13,7 @@ export const ORDER_DAY: DateRule = {
 
 /**
  * Products of the orders, and of their receipts, that match all conditions. The conditions refer to an order
- * as `own`.
+ * as `condition`.
  */
 export function productsMade(
   companyId: string,

@@ -51,7 +51,7 @@ interface ConsumedLine extends Pick<UsedMaterial, 'material' | 'product'> {
   line: StoredIssue
 }
 
-/** Orders by number. The conditions refer to an order as `own`. */
+/** Orders by number. The conditions refer to an order as `condition`. */
 export function consumingOrders(
   run: ReportRun,
   direction: 'ASC' | 'DESC',

@@ -5,7 +5,7 @@ import { companyToday, getCompanyLocalizationConfig } from '../../company/locali
 import { db } from '../../db/connections.ts'
 import { hasTable } from '../../db/schema.ts'
 import { inList } from '../../db/sql.ts'
-import { bookedBalances, carriedYears } from '../../ledger/fiscal/carried.ts'
+import { bookedBalances, yearsInBalance } from '../../ledger/fiscal/carried.ts'
 import { getActiveFiscalYearRecord } from '../../ledger/fiscal/context.ts'
 import { quantitiesLeftBehind } from '../../stock/leftBehind.ts'
 import { KEEPS_STOCK } from '../../stock/products/lowStock.ts'
@@ -227,7 +227,7 @@ function owedOf(companyId: string, party: Dues['party'], invoices: readonly DueI
   const year = getActiveFiscalYearRecord(companyId)
   if (!year || invoices.every(({ party_id }) => !party_id)) return [...invoices]
   const accountIds = accountsOf(party, invoices)
-  const byYear = carriedYears(year).map((one) => bookedBalances(one, accountIds)[`${party}BalanceMap`])
+  const byYear = yearsInBalance(year).map((one) => bookedBalances(one, accountIds)[`${party}BalanceMap`])
   const left = new Map<string, number>()
   const ask = (invoice: DueInvoice): DueInvoice => {
     const { party_id: id } = invoice

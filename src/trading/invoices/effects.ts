@@ -1,5 +1,5 @@
 import type { Ctx } from '../../http/context.ts'
-import type { PostingPlace } from '../../ledger/fiscal/postingGate.ts'
+import type { PostingPeriod } from '../../ledger/fiscal/postingGate.ts'
 import { undoingDayOf } from '../../ledger/fiscal/undoingDay.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import { reverseDocumentEntries, writeDocumentEntry } from '../entries.ts'
@@ -16,7 +16,7 @@ import { INVOICES } from './sides.ts'
  */
 
 /** Moves the goods of an invoice and books it. Returns the cost of the goods that leave. */
-export function applyInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, place: PostingPlace): number {
+export function applyInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, place: PostingPeriod): number {
   const lines = linesOf(side, invoice.id)
   const cost = INVOICES[side.name].moveGoods(ctx, invoice, lines)
   bookInvoice(ctx, side, invoice, { cost, place })
@@ -28,7 +28,7 @@ export function bookInvoice(
   ctx: Ctx,
   side: TradeSide,
   invoice: Invoice,
-  { cost, place }: { cost: number; place: PostingPlace },
+  { cost, place }: { cost: number; place: PostingPeriod },
 ): void {
   const { companyId } = ctx
   const { id, invoice_number: number, invoice_date: date } = invoice

@@ -3,7 +3,7 @@ import { isPosted, isVoid } from '../../../core/invoiceStates.ts'
 import { round } from '../../../core/numbers.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { findOwned } from '../../db/owned.ts'
-import { unopenedMovements } from '../../ledger/fiscal/carried.ts'
+import { movementsNotBroughtForward } from '../../ledger/fiscal/carried.ts'
 import { fiscalYears } from '../../ledger/fiscal/context.ts'
 import { accountMovements } from '../../ledger/journal/days.ts'
 import type { Invoice } from '../invoices/invoices.ts'
@@ -25,7 +25,7 @@ export function creditFor(side: TradeSide, invoice: Invoice): number {
 
   const accountIds = [party.account_id]
   const ofYear = accountMovements(company_id, { year, accountIds }).values()
-  const moved = [...ofYear, ...unopenedMovements(year, accountIds)]
+  const moved = [...ofYear, ...movementsNotBroughtForward(year, accountIds)]
   const debit = sum(moved, 'debit', 6) - sum(moved, 'credit', 6)
   const owed = side.name === 'sales' ? debit : -debit
 

@@ -9,13 +9,13 @@ import type { WorkingYear } from './workingYear.ts'
 
 export const HEAD = html`<div class="workspace-top" id="accounting-head"></div>`
 
-export const placeOfHead = () => document.getElementById('accounting-head')
+export const headElement = () => document.getElementById('accounting-head')
 
 let shownHead = ''
 
 /** Redraws only what has changed, so that a button does not disappear while it is being clicked. */
 export function drawHead(working: WorkingYear): void {
-  const place = placeOfHead()
+  const place = headElement()
   const content = head(working)
   if (!place || (place.hasChildNodes() && `${content}` === shownHead)) return
   shownHead = `${content}`
@@ -26,7 +26,7 @@ const head = (working: WorkingYear): Html => html`
   ${working.isClosed && closedBanner(working)}
   <section class="card workspace-head">
     <h2 class="card-title">المالية والمحاسبة العامة (General Accounting)</h2>
-    ${place(working)}
+    ${yearAndPeriod(working)}
     <div class="workspace-actions">
       ${working.isClosed ? badge('قيود السنة مغلقة (عرض فقط)', 'warning') : ENTRY_BUTTONS.map(callButton)}
       ${YEAR_BUTTONS.map(callButton)}
@@ -34,7 +34,7 @@ const head = (working: WorkingYear): Html => html`
   </section>`
 
 /** The year and period, with the button for changing them. */
-function place({ year, period, isManual, isClosed }: WorkingYear): Html {
+function yearAndPeriod({ year, period, isManual, isClosed }: WorkingYear): Html {
   return html`<p class="workspace-place ${isClosed && 'closed'}">
     <span class="strong">${year.name}${isClosed && ' (مغلقة - للعرض فقط)'}</span>
     ${badge(formatFrequencyLabel(year.period_frequency))}
@@ -44,11 +44,11 @@ function place({ year, period, isManual, isClosed }: WorkingYear): Html {
       badge('سنة ماضية: مبيعات اليوم ومردوداته وقيوده متوقفة حتى تعيين السنة الحالية نشطة', 'warning')
     }
     <span aria-hidden="true">|</span>
-    ${isClosed ? html`${icon('lock')}<span>سنة مغلقة (${rangeOf(year)})</span>` : period && workingIn(period, isManual)}
+    ${isClosed ? html`${icon('lock')}<span>سنة مغلقة (${rangeOf(year)})</span>` : period && periodStatus(period, isManual)}
   </p>`
 }
 
-const workingIn = (period: AccountingPeriod, isManual: boolean): Html => html`
+const periodStatus = (period: AccountingPeriod, isManual: boolean): Html => html`
   <span>الفترة المحاسبية: <b>${period.name}</b></span>
   ${isUsable(period) ? badge('مفتوحة ✓', 'success') : badge('مغلقة', 'danger')}
   ${isManual && badge('يدوي')}

@@ -49,7 +49,7 @@ const OUTDATED_LISTS = [
 ]
 
 /** Tabs that are reloaded after every accounting change. */
-const FOLLOWING_TABS: readonly (string | undefined)[] = ['entries', 'accounts', 'ledger', 'trial']
+const RELOADED_TABS: readonly (string | undefined)[] = ['entries', 'accounts', 'ledger', 'trial']
 
 /**
  * Call this after every accounting change. It clears outdated caches, notifies listeners and refreshes the
@@ -64,19 +64,19 @@ export async function accountingChanged(
   const detail = { mutationType, timestamp: Date.now() }
   dispatchEvent(new CustomEvent('accounting:data-mutated', { detail }))
   try {
-    await showChange(thenTab)
+    await refreshScreen(thenTab)
   } catch (error) {
     // The change itself has succeeded, so a failed refresh must not be reported as its failure.
     console.error('The screen could not be refreshed after an accounting change:', error)
   }
 }
 
-async function showChange(thenTab?: AccountingTab): Promise<void> {
+async function refreshScreen(thenTab?: AccountingTab): Promise<void> {
   const route = currentScreen()?.route
   if (route === 'dashboard') return refreshActiveModule()
   if (route !== 'accounting') return
   const tab = thenTab ?? shownTab()
-  if (thenTab || FOLLOWING_TABS.includes(tab)) await callMember('switchAccTab', tab)
+  if (thenTab || RELOADED_TABS.includes(tab)) await callMember('switchAccTab', tab)
 }
 
 Object.assign(erpModules, {

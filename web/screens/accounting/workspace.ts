@@ -8,7 +8,7 @@ import { type EffectiveFiscalYear, session } from '../../shell/session.ts'
 import { reloadYear } from '../fiscal/changes.ts'
 import { renderFiscalPeriodSelectionScreen } from '../fiscal/selection/screen.ts'
 import { renderFiscalYearSetupScreen } from '../fiscal/setup/screen.ts'
-import { drawHead, HEAD, placeOfHead } from './head.ts'
+import { drawHead, HEAD, headElement } from './head.ts'
 import type { AccountingTab } from './state.ts'
 import { WORKSPACE } from './tabs.ts'
 import { adoptYear } from './workingYear.ts'
@@ -16,7 +16,7 @@ import { adoptYear } from './workingYear.ts'
 const askStatus = () => callApi<FiscalYearStatus>('GET', 'tenant/fiscal-years/status')
 
 /** Draws the workspace, or the setup or selection screen if there is no usable fiscal year. */
-export const renderAccounting = (view: HTMLElement): Promise<void> => drawWorkspace(view, takeFirstTab)
+export const renderAccounting = (view: HTMLElement): Promise<void> => drawWorkspace(view, takeRequestedTab)
 
 async function drawWorkspace(view: HTMLElement, firstTab: () => AccountingTab): Promise<void> {
   const isLatest = latest(view)
@@ -43,7 +43,7 @@ async function drawWorkspace(view: HTMLElement, firstTab: () => AccountingTab): 
 }
 
 /** The requested tab, or else the ledger if an account is selected there, or else the entries. */
-function takeFirstTab(): AccountingTab {
+function takeRequestedTab(): AccountingTab {
   const { _pendingAccountingSubRoute, _pendingAccountingTab, _targetGlAccountId, _glState } = erpModules
   Object.assign(erpModules, { _pendingAccountingSubRoute: null, _pendingAccountingTab: null })
   const asked = WORKSPACE.tabs.find(
@@ -54,20 +54,20 @@ function takeFirstTab(): AccountingTab {
 }
 
 /** The tab that is open now, because the user may have changed it while the year was loading. */
-function stayOnTab(): AccountingTab {
-  const first = takeFirstTab()
+function tabOpenNow(): AccountingTab {
+  const first = takeRequestedTab()
   return (shownTab() as AccountingTab | undefined) ?? first
 }
 
 /** Opens a tab of the workspace, or reloads it if it is already open. */
 export async function switchAccTab(tab: AccountingTab, params?: object): Promise<void> {
-  await Promise.all([openTab(WORKSPACE, tab, params), followYear(tab)])
+  await Promise.all([openTab(WORKSPACE, tab, params), syncYear(tab)])
 }
 
 /** Another user may have changed the active year or closed the period in the meantime. */
-async function followYear(tab: AccountingTab): Promise<void> {
+async function syncYear(tab: AccountingTab): Promise<void> {
   const view = currentView()
-  const place = placeOfHead()
+  const place = headElement()
   if (!view || !place) return
   const isLatest = latest(place)
   const answer = await askStatus()
@@ -76,7 +76,7 @@ async function followYear(tab: AccountingTab): Promise<void> {
   if (year.id === session.currentActiveFiscalYear?.id) return drawHead(adoptYear(answer.data, year))
   await reloadYear()
   erpModules._pendingAccountingTab = tab
-  await drawWorkspace(view, stayOnTab)
+  await drawWorkspace(view, tabOpenNow)
 }
 
 Object.assign(erpModules, { renderAccounting, switchAccTab })

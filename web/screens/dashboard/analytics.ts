@@ -84,13 +84,13 @@ export async function loadMonthlyAnalyticsChart(metric?: MetricKey, period?: Per
   if (metric) erpModules._monthlyAnalyticsMetric = metric
   if (period) erpModules._monthlyAnalyticsPeriod = period
   showChoices()
-  if (place('chart-container')?.querySelector('[data-state=failed]')) draw('chart-container', LOADING)
+  if (elementOf('chart-container')?.querySelector('[data-state=failed]')) draw('chart-container', LOADING)
 
-  const isLatest = latest(loadMonthlyAnalyticsChart, place('chart-container'))
+  const isLatest = latest(loadMonthlyAnalyticsChart, elementOf('chart-container'))
   const answer = await callApi<MonthlyAnalytics>('GET', `tenant/dashboard/monthly-analytics?${query()}`)
   if (!isLatest()) return
   // Not every user may see the company's figures.
-  const card = place('card')
+  const card = elementOf('card')
   if (card) card.hidden = answer.status === 403
   if (!answer.ok)
     return draw('chart-container', failureCard(answer, RETRY, 'تعذر تحميل مؤشرات الأداء الشهري'))
@@ -107,16 +107,16 @@ function query(): string {
 
 function showChoices(): void {
   for (const [name, value] of Object.entries(choices())) {
-    const select = place(name) as HTMLSelectElement | null
+    const select = elementOf(name) as HTMLSelectElement | null
     if (select) select.value = value
   }
 }
 
 /** Null once the user has left the dashboard. */
-const place = (name: string): HTMLElement | null => document.getElementById(`dashboard-analytics-${name}`)
+const elementOf = (name: string): HTMLElement | null => document.getElementById(`dashboard-analytics-${name}`)
 
 function draw(name: string, content: Html): void {
-  const element = place(name)
+  const element = elementOf(name)
   if (element) render(element, content)
 }
 

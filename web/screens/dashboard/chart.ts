@@ -10,7 +10,7 @@ const PLOT = { left: 50, right: 545, top: 15, bottom: 182, width: 495, height: 1
 const GRID = [0, 0.25, 0.5, 0.75, 1]
 
 /** Keeps the bars of small amounts visible. */
-const LEAST_HEIGHT = 3
+const MIN_BAR_HEIGHT = 3
 
 /** `today` is the current month in the form `YYYY-MM`. */
 export function monthsChart(months: readonly MonthBucket[], series: readonly Series[], today: string): Html {
@@ -83,7 +83,7 @@ function bars(month: MonthBucket, series: readonly Series[], { centre, top, isRo
 }
 
 function barHeight(amount: number, top: number): number {
-  return amount > 0 ? Math.max(LEAST_HEIGHT, Math.round((amount / top) * PLOT.height)) : 0
+  return amount > 0 ? Math.max(MIN_BAR_HEIGHT, Math.round((amount / top) * PLOT.height)) : 0
 }
 
 function tooltipOf(month: MonthBucket, series: readonly Series[], isCurrent: boolean): Html {

@@ -1,7 +1,7 @@
 /** Dialog in which users choose and order the widgets of their dashboard. */
 
 import { numberOrZero } from '../../../core/numbers.ts'
-import type { DashboardPayload, PlacedWidget } from '../../../src/dashboard/dashboard.ts'
+import type { ArrangedWidget, DashboardPayload } from '../../../src/dashboard/dashboard.ts'
 import { refreshActiveModule } from '../../frame/index.ts'
 import {
   type ActEvent,
@@ -33,7 +33,7 @@ const HEADING: Heading = {
   note: 'تحكم في المؤشرات المعروضة وترتيبها وفقاً لصلاحيات حسابك المعتمدة.',
 }
 
-const CATEGORIES: Record<PlacedWidget['category'], string> = {
+const CATEGORIES: Record<ArrangedWidget['category'], string> = {
   sales: 'المبيعات والعملاء',
   inventory: 'المخزون والمستودعات',
   accounting: 'المالية والمحاسبة',
@@ -63,7 +63,7 @@ export async function openCustomizeDashboardModal(): Promise<void> {
   await arrange(widgets)
 }
 
-async function arrange(widgets: readonly PlacedWidget[]): Promise<void> {
+async function arrange(widgets: readonly ArrangedWidget[]): Promise<void> {
   const preferencesIn = (fields: Record<string, string | boolean>) => ({
     preferences: widgets.map(({ id }) => ({
       widget_id: id,
@@ -87,7 +87,7 @@ async function arrange(widgets: readonly PlacedWidget[]): Promise<void> {
 const visibleField = (widgetId: string): string => `pref-vis-${widgetId}`
 const orderField = (widgetId: string): string => `pref-order-${widgetId}`
 
-function choice({ id, icon: sign, titleAr, category, isVisible, sortOrder }: PlacedWidget): Html {
+function choice({ id, icon: sign, titleAr, category, isVisible, sortOrder }: ArrangedWidget): Html {
   const visible = visibleField(id)
   const order = orderField(id)
   return html`<div class="widget-choice">

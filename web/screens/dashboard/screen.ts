@@ -19,7 +19,14 @@ import { erpModules } from '../../shell/modules.ts'
 import { currentView } from '../../shell/router.ts'
 import { analyticsCard, loadMonthlyAnalyticsChart } from './analytics.ts'
 import { auditCard, fillAuditStream } from './auditStream.ts'
-import { alertStrip, countsCard, otherYear, profileReminder, welcomeBanner, widgetGrid } from './sections.ts'
+import {
+  alertStrip,
+  countsCard,
+  otherYearWarning,
+  profileReminder,
+  welcomeBanner,
+  widgetGrid,
+} from './sections.ts'
 
 const TIME_LIMIT_MS = 6000
 
@@ -64,7 +71,7 @@ const frame = (): Html => html`<div class="screen dashboard">
 </div>`
 
 const overview = ({ year, alerts, quickActions, widgets }: DashboardPayload): Html =>
-  html`${profileReminder()}${otherYear(year)}${alertStrip(alerts)}${welcomeBanner(quickActions)}${widgetGrid(widgets, year)}`
+  html`${profileReminder()}${otherYearWarning(year)}${alertStrip(alerts)}${welcomeBanner(quickActions)}${widgetGrid(widgets, year)}`
 
 /** Shows no figures, because empty ones could be taken for those of an empty company. */
 const withoutFigures = (failure: Failure): Html =>

@@ -9,8 +9,8 @@ import { act, bidi, callOnClick, type Html, hasMember, html, icon } from '../../
 import { screenLink } from '../../shell/routes.ts'
 import { session } from '../../shell/session.ts'
 import { rangeOf } from '../fiscal/display.ts'
-import { missingToday } from '../fiscal/missingYear.ts'
-import { todayElsewhere } from '../fiscal/otherYear.ts'
+import { missingYearNotice } from '../fiscal/missingYear.ts'
+import { otherYearNotice } from '../fiscal/otherYear.ts'
 import { openCustomizeDashboardModal } from './customisation.ts'
 import { signOf } from './signs.ts'
 
@@ -28,7 +28,7 @@ export function profileReminder(): Html | false {
   )
 }
 
-export const otherYear = (year: ShownYear | null): Html | false =>
+export const otherYearWarning = (year: ShownYear | null): Html | false =>
   Boolean(year?.workingYear) &&
   html`<section class="card attention" data-type="warning">${icon('calendar')}
     <div><strong>الأرقام المعروضة هي أرقام ${year?.name}، وليست أرقام السنة التي تعمل بها المنشأة (${year?.workingYear}).</strong></div>
@@ -69,12 +69,16 @@ export const widgetGrid = (widgets: readonly DashboardWidget[], year: ShownYear 
 
 const yearLine = (year: ShownYear): Html =>
   html`<div class="widgets-year"><span>المؤشرات عن: <strong>${year.name}</strong> (${rangeOf(year)})</span>
-    ${wordsOnYear(year).map(({ text, way }) => html`<span class="text-warning">${icon('warning')}${text}</span>${way}`)}</div>`
+    ${yearProblems(year).map(({ text, way }) => html`<span class="text-warning">${icon('warning')}${text}</span>${way}`)}</div>`
 
 /** Problems with the fiscal year, each with a button or link to its solution. */
-const wordsOnYear = ({ lacksOpening, missing, turnTo }: ShownYear): { text: string; way: Html | false }[] => [
-  ...(missing ? [missingToday(missing)] : []),
-  ...(turnTo ? [todayElsewhere(turnTo)] : []),
+const yearProblems = ({
+  lacksOpening,
+  missing,
+  turnTo,
+}: ShownYear): { text: string; way: Html | false }[] => [
+  ...(missing ? [missingYearNotice(missing)] : []),
+  ...(turnTo ? [otherYearNotice(turnTo)] : []),
   ...(lacksOpening
     ? [
         {
@@ -120,7 +124,7 @@ const NO_WIDGETS = html`<section class="card no-widgets">
 </section>`
 
 /** In display order. */
-const COUNTED: Record<string, string> = {
+const COUNT_LABELS: Record<string, string> = {
   customers: 'العملاء المسجلون',
   suppliers: 'الموردون المعتمدون',
   products: 'المنتجات والأصناف',
@@ -132,7 +136,7 @@ const COUNTED: Record<string, string> = {
 }
 
 export function countsCard(counts: Counts): Html {
-  const rows = Object.entries(COUNTED).filter(([key]) => key in counts)
+  const rows = Object.entries(COUNT_LABELS).filter(([key]) => key in counts)
   return html`<header class="card-header"><h2 class="card-title">إحصاء سجلات قاعدة البيانات المصرح بها</h2>
       <span class="badge">صلاحيات محددة</span></header>
     <div class="card-body">

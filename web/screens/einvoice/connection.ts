@@ -12,7 +12,7 @@ import {
 } from '../../kit/index.ts'
 
 /** Whether this server did not answer. That says nothing about the authority. */
-const isUnheard = ({ code }: Failure): boolean => ['NO_ANSWER', 'NO_JSON'].includes(code)
+const isServerSilent = ({ code }: Failure): boolean => ['NO_ANSWER', 'NO_JSON'].includes(code)
 
 export const testBox = (id: string): Html => html`<div id="${id}" role="status" hidden></div>`
 
@@ -27,15 +27,15 @@ export async function runConnectionTest(button: HTMLButtonElement, box: HTMLElem
   box.scrollIntoView({ block: 'nearest' })
   const { ok, message } = answer
   if (ok) showToast(message || 'تم الاتصال بنجاح.', 'success')
-  else showToast(message || 'فشل فحص الاتصال.', isUnheard(answer) ? 'error' : 'warning')
+  else showToast(message || 'فشل فحص الاتصال.', isServerSilent(answer) ? 'error' : 'warning')
 }
 
 function report(answer: Answer<unknown>): Html {
   const { ok, message } = answer
-  if (ok) return notice('success', 'check', said('نجاح الاتصال:', message))
-  const label = isUnheard(answer) ? 'خطأ في الاتصال:' : 'تقرير التشخيص:'
-  return notice('danger', 'warning', said(label, message))
+  if (ok) return notice('success', 'check', labelled('نجاح الاتصال:', message))
+  const label = isServerSilent(answer) ? 'خطأ في الاتصال:' : 'تقرير التشخيص:'
+  return notice('danger', 'warning', labelled(label, message))
 }
 
-const said = (label: string, message: string): Html =>
+const labelled = (label: string, message: string): Html =>
   html`<b>${label}</b> <span class="eta-report">${message}</span>`

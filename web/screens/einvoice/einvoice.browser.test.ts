@@ -13,12 +13,12 @@ declare const erpModules: Record<string, (...args: unknown[]) => unknown>
 let authority: Awaited<ReturnType<typeof startAuthority>>
 let server: TestServer
 let page: Page
-let unheard: string
+let unansweredInvoice: string
 
 before(async () => {
   addYear(2026, { is_active: 1 })
   addInvoice({ invoice_number: 'INV-7', customer_name: '<b>مكتبة "الأمل"' }, [{ quantity: 3 }])
-  unheard = addInvoice({ invoice_number: 'INV-8' })
+  unansweredInvoice = addInvoice({ invoice_number: 'INV-8' })
   authority = await startAuthority()
   server = await startServer(authority.env)
 })
@@ -100,11 +100,11 @@ it('submits an invoice, follows its status and cancels it', async () => {
 
 it('requires a check on the portal before voiding an invoice that may be filed', async () => {
   authority.next(/documentsubmissions/, lost)
-  const send = (act: string) => server.api('POST', `tenant/sales-invoices/${unheard}/${act}`, {})
+  const send = (act: string) => server.api('POST', `tenant/sales-invoices/${unansweredInvoice}/${act}`, {})
   await send('eta-submit')
   // Requests of a user who opened the invoice earlier.
   for (const act of ['eta-submit', 'eta-schedule']) assert.equal((await send(act)).code, 'MAY_BE_FILED')
-  await page.evaluate((id) => void erpModules.openVoidSalesInvoiceModal?.(id, 'INV-8'), unheard)
+  await page.evaluate((id) => void erpModules.openVoidSalesInvoiceModal?.(id, 'INV-8'), unansweredInvoice)
   await page.getByLabel('سبب الإلغاء').fill('خطأ')
   await button('تأكيد إلغاء الفاتورة').click()
   await page.locator('.form-error').getByRole('button', { name: 'راجعت بوابة مصلحة الضرائب' }).click()

@@ -18,7 +18,7 @@ interface Entry {
   label: string
   placeholder?: string
   /** Marked as required but not enforced, because incomplete settings are enough for trying things out. */
-  isNeeded?: true
+  isMarkedRequired?: true
   isSecret?: true
   /** Ordinary text instead of a code. */
   isProse?: true
@@ -34,7 +34,7 @@ const CONNECTION: readonly Entry[] = [
     member: 'environment',
     id: 'env',
     label: 'بيئة التشغيل',
-    isNeeded: true,
+    isMarkedRequired: true,
     choices: [
       { id: 'preprod', name: 'بيئة الاختبار التجريبية (Pre-Production / Sandbox)' },
       { id: 'prod', name: 'بيئة التشغيل الفعلية (Production Live)' },
@@ -45,14 +45,14 @@ const CONNECTION: readonly Entry[] = [
     id: 'taxpayer',
     label: 'رقم التسجيل الضريبي (9 أرقام)',
     placeholder: 'مثال: 123456789',
-    isNeeded: true,
+    isMarkedRequired: true,
   },
   {
     member: 'activity_code',
     id: 'activity',
     label: 'كود النشاط الضريبي',
     placeholder: 'مثال: 4610',
-    isNeeded: true,
+    isMarkedRequired: true,
     fallback: '4610',
   },
   {
@@ -66,14 +66,14 @@ const CONNECTION: readonly Entry[] = [
     id: 'client-id',
     label: 'كود العميل (Client ID)',
     placeholder: 'UUID من بوابة الضرائب',
-    isNeeded: true,
+    isMarkedRequired: true,
   },
   {
     member: 'client_secret',
     id: 'client-secret',
     label: 'الرمز السري (Client Secret)',
     placeholder: 'Secret من بوابة الضرائب',
-    isNeeded: true,
+    isMarkedRequired: true,
     isSecret: true,
   },
 ]
@@ -131,7 +131,7 @@ export interface EtaForm {
 export function etaForm({ host, withSerial = false, trims = false }: EtaFormPlace): EtaForm {
   const seal = SEAL.filter(({ ofCertificate }) => withSerial || !ofCertificate)
   const idOf = (name: string) => `${host}-${name}`
-  const said = (entry: Entry, value: string) => (trims ? value.trim() || (entry.fallback ?? '') : value)
+  const sentValue = (entry: Entry, value: string) => (trims ? value.trim() || (entry.fallback ?? '') : value)
   return {
     fields: (settings) => {
       const draw = (entry: Entry) => control(idOf(entry.id), entry, String(settings[entry.member] ?? ''))
@@ -154,7 +154,7 @@ export function etaForm({ host, withSerial = false, trims = false }: EtaFormPlac
       ...Object.fromEntries(
         [...CONNECTION, ...ADDRESS, ...seal].map((entry) => [
           entry.member,
-          said(entry, String(values[idOf(entry.id)] ?? '')),
+          sentValue(entry, String(values[idOf(entry.id)] ?? '')),
         ]),
       ),
       txPassword: values[idOf('txpassword')] ?? '',
@@ -163,7 +163,7 @@ export function etaForm({ host, withSerial = false, trims = false }: EtaFormPlac
 }
 
 function control(id: string, entry: Entry, value: string): Html {
-  const { label, isNeeded: required, choices, isSecret, isProse, placeholder, fallback = '' } = entry
+  const { label, isMarkedRequired: required, choices, isSecret, isProse, placeholder, fallback = '' } = entry
   if (choices)
     return selectField({
       id,

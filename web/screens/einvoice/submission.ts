@@ -42,7 +42,7 @@ interface Order {
 }
 
 /** Messages from the authority are longer than others and stay visible for longer. */
-const READING_MS = 9000
+const LONG_MESSAGE_MS = 9000
 
 async function openEtaSubmitModal(invoiceId: string): Promise<void> {
   if (!ensureEgypt()) return
@@ -62,22 +62,22 @@ async function openEtaSubmitModal(invoiceId: string): Promise<void> {
     size: 'modal-lg',
     body: html`${headNote(prepared.data)}${summary(prepared.data.document)}
       ${latest && latestPanel(latest, invoiceId)}${orderFields()}
-      ${repetition(prepared.data.mayBeFiled)}`,
+      ${missingConfirmation(prepared.data.mayBeFiled)}`,
     submit: { label: 'تأكيد الإرسال للضرائب', busy: 'جاري الإرسال والمعالجة...' },
     onOpen: (form) => {
       dialog = form
-      followKind(form)
+      toggleTimeField(form)
     },
     onSubmit: async ({ kind, scheduledAt, wasMissing }) => {
       if (kind === 'SCHEDULE') return callApi('POST', `${path}/eta-schedule`, { scheduledAt, wasMissing })
       const answer = await callApi('POST', `${path}/eta-submit`, { wasMissing })
       // Submitting again could file the invoice twice, so the user has to check the portal first.
-      if (!answer.ok && answer.message.includes(MAY_HAVE_ARRIVED)) askAgain(dialog)
+      if (!answer.ok && answer.message.includes(MAY_HAVE_ARRIVED)) requireConfirmation(dialog)
       return answer
     },
   })
   if (!sent) return
-  showToast(sent.message || 'تمت العملية بنجاح.', 'success', READING_MS)
+  showToast(sent.message || 'تمت العملية بنجاح.', 'success', LONG_MESSAGE_MS)
   if (currentScreen()?.route === 'sales') await callMember('switchSalesTab', 'invoices')
 }
 
@@ -163,11 +163,11 @@ const orderFields = (): Html => html`<div class="form-grid">
   )}
 </div>`
 
-const LOOKED = 'راجعت بوابة مصلحة الضرائب، والفاتورة غير موجودة فيها'
+const MISSING_ON_PORTAL = 'راجعت بوابة مصلحة الضرائب، والفاتورة غير موجودة فيها'
 
 /** Correcting or voiding such an invoice requires the same confirmation. */
 heedRefusals(MAY_BE_FILED, ({ remedy }) => ({
-  label: LOOKED,
+  label: MISSING_ON_PORTAL,
   add: async () => {
     const { invoiceId } = remedy as { invoiceId: string }
     const { ok, message } = await callApi('POST', `tenant/sales-invoices/${invoiceId}/eta-missing`)
@@ -180,12 +180,12 @@ heedRefusals(MAY_BE_FILED, ({ remedy }) => ({
  * Checkbox that confirms that the invoice is missing on the portal. Required if the invoice may have arrived
  * there.
  */
-const repetition = (
+const missingConfirmation = (
   isAsked: boolean,
 ): Html => html`<label class="check" data-repetition ${!isAsked && html`hidden`}
-  ><input type="checkbox" name="wasMissing" ${isAsked && html`required`}>${LOOKED}: أرسلها مرة أخرى.</label>`
+  ><input type="checkbox" name="wasMissing" ${isAsked && html`required`}>${MISSING_ON_PORTAL}: أرسلها مرة أخرى.</label>`
 
-function askAgain(form: HTMLFormElement | undefined): void {
+function requireConfirmation(form: HTMLFormElement | undefined): void {
   const question = form?.querySelector<HTMLElement>('[data-repetition]')
   const answer = question?.querySelector('input')
   if (!question || !answer) return
@@ -205,7 +205,7 @@ function inAnHour(): string {
 }
 
 /** Shows the time field only for scheduled submissions. */
-function followKind(form: HTMLFormElement): void {
+function toggleTimeField(form: HTMLFormElement): void {
   const kind = form.elements.namedItem('kind') as HTMLSelectElement
   const time = form.elements.namedItem('scheduledAt') as HTMLInputElement
   const follow = () => {

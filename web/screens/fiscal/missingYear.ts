@@ -7,7 +7,7 @@ import { addFiscalYear } from './yearForm.ts'
 export const WHOM_TO_ASK = 'اطلب إضافتها من مدير النظام أو ممن يدير الحسابات.'
 
 /** Adds the year, then reloads the screen behind the form for it. */
-async function add(missing: DateRange): Promise<boolean> {
+async function addYear(missing: DateRange): Promise<boolean> {
   const added = await addFiscalYear(missing)
   if (added) await followSettings()
   return added !== undefined
@@ -15,17 +15,17 @@ async function add(missing: DateRange): Promise<boolean> {
 
 const labelOf = (missing: DateRange): string => `إضافة السنة المالية ${fiscalYearNumber(missing)}`
 
-const mayAdd = (): boolean => hasMember('openAddFiscalYearModal')
+const canAdd = (): boolean => hasMember('openAddFiscalYearModal')
 
 heedRefusals('NO_FISCAL_YEAR', ({ remedy }): WayOut | string => {
   const missing = remedy as DateRange
-  return mayAdd() ? { label: labelOf(missing), add: () => add(missing) } : WHOM_TO_ASK
+  return canAdd() ? { label: labelOf(missing), add: () => addYear(missing) } : WHOM_TO_ASK
 })
 
 /** The same offer for the start screen. */
-export const missingToday = (missing: DateRange): { text: string; way: Html } => ({
+export const missingYearNotice = (missing: DateRange): { text: string; way: Html } => ({
   text: `لم تُضف السنة المالية ${fiscalYearNumber(missing)} بعد، ولا يُقبل أي مستند بتاريخ اليوم قبل إضافتها.`,
-  way: mayAdd()
-    ? html`<button type="button" class="btn btn-sm" ${act('click', add, { ...missing })}>${icon('plus')}${labelOf(missing)}</button>`
+  way: canAdd()
+    ? html`<button type="button" class="btn btn-sm" ${act('click', addYear, { ...missing })}>${icon('plus')}${labelOf(missing)}</button>`
     : html`${WHOM_TO_ASK}`,
 })

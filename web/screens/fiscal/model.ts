@@ -125,12 +125,12 @@ export function assertFiscalYearModifiable(): boolean {
   return false
 }
 
-const STOPS_TODAY =
+const TODAY_OUTSIDE_YEAR =
   'تاريخ اليوم خارج هذه السنة. ما دامت هي السنة النشطة يتوقف ترحيل مبيعات اليوم ومردوداته وقيوده عند جميع المستخدمين، إلى أن تعيد تعيين السنة الحالية نشطة. هل تريد المتابعة؟'
 
 /** Asks for confirmation before the whole company changes to a year that does not contain today. */
-export const isYearMeant = async (year: DateRange): Promise<boolean> =>
-  contains(year, getLocalTodayDate()) || ask(STOPS_TODAY)
+export const confirmYear = async (year: DateRange): Promise<boolean> =>
+  contains(year, getLocalTodayDate()) || ask(TODAY_OUTSIDE_YEAR)
 
 /** Members of `erpModules` that hold data of one fiscal year. */
 const YEAR_CACHES = [

@@ -28,7 +28,8 @@ async function openInJanuary(route: string): Promise<Page> {
 }
 
 const TURN = 'الانتقال إلى'
-const said = (page: Page, text: string) => page.locator('.toast-warning', { hasText: text }).first().waitFor()
+const waitForToast = (page: Page, text: string) =>
+  page.locator('.toast-warning', { hasText: text }).first().waitFor()
 
 const openSale = async (page: Page) => {
   await page.getByRole('button', { name: 'إنشاء فاتورة مبيعات' }).first().click()
@@ -45,7 +46,7 @@ it('tells when a document belongs to another year, and offers to activate it for
 
   const page = await openInJanuary('sales')
   await openSale(page)
-  await Promise.all([said(page, 'سُجّل في سنة 2027'), press(page, 'حفظ كمسودة')])
+  await Promise.all([waitForToast(page, 'سُجّل في سنة 2027'), press(page, 'حفظ كمسودة')])
   await openSale(page)
   await press(page, 'حفظ وترحيل الفاتورة')
   await page.locator('.form-error').getByRole('button', { name: TURN }).click()
@@ -59,5 +60,5 @@ it('tells when a document belongs to another year, and offers to activate it for
   await page.evaluate((id) => void erpModules.openViewSalesInvoiceModal?.(id), sold.data.id)
   await press(page, 'إلغاء الفاتورة')
   await page.locator('#reason').fill('خطأ')
-  await Promise.all([said(page, 'هي قوائم سنة 2027'), press(page, 'تأكيد إلغاء الفاتورة')])
+  await Promise.all([waitForToast(page, 'هي قوائم سنة 2027'), press(page, 'تأكيد إلغاء الفاتورة')])
 })

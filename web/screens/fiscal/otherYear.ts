@@ -2,33 +2,33 @@
  * Offers to activate the year that contains today: in a form that was refused because of it, and on the start
  * screen.
  */
-import type { YearToTurnTo } from '../../../src/ledger/fiscal/otherYear.ts'
+import type { YearToActivate } from '../../../src/ledger/fiscal/otherYear.ts'
 import { act, type Html, hasMember, heedRefusals, html, icon, type WayOut } from '../../kit/index.ts'
 import { followSettings } from '../../shell/fiscalYear.ts'
-import { isYearMeant } from './model.ts'
-import { turnToYear } from './yearActions.ts'
+import { confirmYear } from './model.ts'
+import { activateYear } from './yearActions.ts'
 
 /** Activates the year, then reloads the screen behind the form for it. */
-async function turn(year: YearToTurnTo): Promise<boolean> {
-  const isTurned = (await isYearMeant(year)) && (await turnToYear(year.id))
+async function activate(year: YearToActivate): Promise<boolean> {
+  const isTurned = (await confirmYear(year)) && (await activateYear(year.id))
   if (isTurned) await followSettings()
   return isTurned
 }
 
-const labelOf = ({ name }: YearToTurnTo): string => `الانتقال إلى ${name}`
+const labelOf = ({ name }: YearToActivate): string => `الانتقال إلى ${name}`
 
-const mayTurn = (): boolean => hasMember('setActiveFiscalYear')
+const canActivate = (): boolean => hasMember('setActiveFiscalYear')
 
 /** Users without the right get no offer. The refusal already says who can activate the year. */
 heedRefusals('OTHER_FISCAL_YEAR', ({ remedy }): WayOut | string => {
-  const year = remedy as YearToTurnTo
-  return mayTurn() ? { label: labelOf(year), sign: 'calendar', add: () => turn(year) } : ''
+  const year = remedy as YearToActivate
+  return canActivate() ? { label: labelOf(year), sign: 'calendar', add: () => activate(year) } : ''
 })
 
 /** The same offer for the start screen. */
-export const todayElsewhere = (year: YearToTurnTo): { text: string; way: Html } => ({
+export const otherYearNotice = (year: YearToActivate): { text: string; way: Html } => ({
   text: `تاريخ اليوم في ${year.name}، والمنشأة لم تنتقل إليها بعد: لا تُرحَّل مبيعات اليوم ومردوداته وقيوده، وما عداها لا يظهر في القوائم المعروضة.`,
-  way: mayTurn()
-    ? html`<button type="button" class="btn btn-sm" ${act('click', turn, { ...year })}>${icon('calendar')}${labelOf(year)}</button>`
+  way: canActivate()
+    ? html`<button type="button" class="btn btn-sm" ${act('click', activate, { ...year })}>${icon('calendar')}${labelOf(year)}</button>`
     : html`اطلب الانتقال إليها من مدير النظام أو ممن يدير الحسابات.`,
 })

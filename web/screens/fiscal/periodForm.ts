@@ -4,7 +4,7 @@ import { callApi, changesTo, html, inputField, openForm, refusedAt, showToast } 
 import { erpModules } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
 import { openFiscalTab } from './changes.ts'
-import { followSelection } from './selection/screen.ts'
+import { refreshSelection } from './selection/screen.ts'
 
 interface PeriodFields {
   name: string
@@ -33,7 +33,7 @@ export async function openEditAccountingPeriodModal(periodId: string): Promise<v
         : callApi('PUT', `tenant/accounting-periods/${periodId}`, changesTo(period, drawn, fields)),
     done: 'تم تحديث بيانات الفترة المحاسبية بنجاح.',
   })
-  if (saved && !(await followSelection())) await openFiscalTab()
+  if (saved && !(await refreshSelection())) await openFiscalTab()
 }
 
 Object.assign(erpModules, withRight('accounting.journal.edit', { openEditAccountingPeriodModal }))

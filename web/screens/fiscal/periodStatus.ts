@@ -28,7 +28,7 @@ import { erpModules } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
 import { openAccountingTab } from './changes.ts'
 import { PERIOD_STATUS, rangeOf } from './display.ts'
-import { followSelection } from './selection/screen.ts'
+import { refreshSelection } from './selection/screen.ts'
 
 const CLOSING = {
   title: 'التحقق المسبق وإغلاق الفترة المحاسبية',
@@ -178,7 +178,7 @@ async function showChange(success: Success<AccountingPeriod> | null): Promise<vo
   if (!success) return
   erpModules._cachedFiscalYearStatus = null
   showToast(success.message, 'success')
-  if (!(await followSelection())) await callMember('switchAccTab', 'fiscal')
+  if (!(await refreshSelection())) await callMember('switchAccTab', 'fiscal')
 }
 
 Object.assign(

@@ -5,13 +5,13 @@ import { type Answer, callApi, callMember, showToast } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
 import { openFiscalTab, yearsChanged } from './changes.ts'
-import { isYearMeant, setManualPeriodOverride, setSelectedFiscalAndPeriod } from './model.ts'
-import { followSelection } from './selection/screen.ts'
+import { confirmYear, setManualPeriodOverride, setSelectedFiscalAndPeriod } from './model.ts'
+import { refreshSelection } from './selection/screen.ts'
 
 const post = <T>(path: string): Promise<Answer<T>> => callApi('POST', `tenant/fiscal-years/${path}`)
 
 /** Activates a year for the whole company. Returns whether that succeeded. */
-export async function turnToYear(yearId: string): Promise<boolean> {
+export async function activateYear(yearId: string): Promise<boolean> {
   const answer = await post(`${yearId}/set-active`)
   if (answer.ok) {
     setManualPeriodOverride()
@@ -22,7 +22,7 @@ export async function turnToYear(yearId: string): Promise<boolean> {
 }
 
 export async function setActiveFiscalYear(yearId: string, days: DateRange): Promise<void> {
-  if ((await isYearMeant(days)) && (await turnToYear(yearId))) await yearsChanged(yearId)
+  if ((await confirmYear(days)) && (await activateYear(yearId))) await yearsChanged(yearId)
 }
 
 /** Shows a closed year to the whole company. Meanwhile nothing can be changed. */
@@ -44,7 +44,7 @@ export async function generatePeriodsForYear(fiscalYearId: string): Promise<void
   const answer = await post(`${fiscalYearId}/generate-periods`)
   if (!answer.ok) return showToast(answer.message, 'error')
   showToast(answer.message || 'تم توليد الفترات المحاسبية بنجاح.', 'success')
-  if (!(await followSelection())) await callMember('switchAccTab', 'fiscal', { fiscalYearId })
+  if (!(await refreshSelection())) await callMember('switchAccTab', 'fiscal', { fiscalYearId })
 }
 
 /** Selects the working period of this workstation, regardless of today's date. */

@@ -33,7 +33,7 @@ const REOPEN: Act = {
 }
 
 /** The password is optional here, because only the server knows whether the company requires one. */
-async function ask({ path, title, text, password, submit, done }: Act, yearId: string, name: string) {
+async function openDialog({ path, title, text, password, submit, done }: Act, yearId: string, name: string) {
   const changed = await confirmDialog<{ managerPassword: string }, FiscalYear>({
     title: `${title} (${name})`,
     text,
@@ -49,7 +49,7 @@ async function ask({ path, title, text, password, submit, done }: Act, yearId: s
 Object.assign(
   erpModules,
   withRight('accounting.journal.edit', {
-    closeFiscalYearModal: (yearId: string, name: string) => ask(CLOSE, yearId, name),
-    reopenFiscalYearModal: (yearId: string, name: string) => ask(REOPEN, yearId, name),
+    closeFiscalYearModal: (yearId: string, name: string) => openDialog(CLOSE, yearId, name),
+    reopenFiscalYearModal: (yearId: string, name: string) => openDialog(REOPEN, yearId, name),
   }),
 )

@@ -82,7 +82,7 @@ export const previewPeriods = ({
  * Asks for confirmation if a year is longer than twelve months. Once its last months contain an entry, it can
  * no longer be shortened, and the next year cannot be added.
  */
-export async function lengthIsMeant({ start_date, end_date }: DateRange): Promise<boolean> {
+export async function confirmLength({ start_date, end_date }: DateRange): Promise<boolean> {
   return end_date <= twelveMonths(start_date).end_date || ask(LONG_YEAR)
 }
 
@@ -119,7 +119,7 @@ export async function addFiscalYear(missing?: DateRange): Promise<YearWithPeriod
     submit: { label: 'حفظ السنة المالية', busy: 'جاري الحفظ...' },
     onOpen: (form) => {
       form.addEventListener('change', ({ target }) => {
-        if ((target as HTMLInputElement).type === 'date') proposeActive(form)
+        if ((target as HTMLInputElement).type === 'date') preselectActive(form)
         void showPreview(form)
       })
       void showPreview(form)
@@ -127,7 +127,7 @@ export async function addFiscalYear(missing?: DateRange): Promise<YearWithPeriod
     onSubmit: async (fields) => {
       if (isReversed(fields))
         return refusedAt('end_date', 'تاريخ بداية السنة المالية يجب أن يسبق تاريخ النهاية.')
-      return (await lengthIsMeant(fields)) ? callApi('POST', 'tenant/fiscal-years', fields) : tooLong()
+      return (await confirmLength(fields)) ? callApi('POST', 'tenant/fiscal-years', fields) : tooLong()
     },
     done: 'تم إنشاء السنة المالية بنجاح.',
   })
@@ -147,7 +147,7 @@ export async function openAddFiscalYearModal(): Promise<void> {
 const holdsToday = (year: YearFields): boolean => contains(year, getLocalTodayDate())
 
 /** Preselects activating the year only if it contains today, because that affects the whole company. */
-function proposeActive(form: HTMLFormElement): void {
+function preselectActive(form: HTMLFormElement): void {
   const box = form.elements.namedItem('is_active') as HTMLInputElement
   box.checked = holdsToday(readFields<YearFields>(form))
 }
@@ -205,7 +205,7 @@ export async function openEditFiscalYearModal(yearId: string): Promise<void> {
       if (isReversed(fields)) return refusedAt('end_date', 'تاريخ البداية يجب أن يسبق تاريخ النهاية.')
       const { start_date, end_date } = fields
       const isMoved = start_date !== year.start_date || end_date !== year.end_date
-      if (isMoved && !(await lengthIsMeant(fields))) return tooLong()
+      if (isMoved && !(await confirmLength(fields))) return tooLong()
       return callApi('PUT', `tenant/fiscal-years/${yearId}`, changesTo(year, drawn, fields))
     },
     done: 'تم تحديث بيانات السنة المالية بنجاح.',

@@ -25,17 +25,17 @@ function yearRow(year: EffectiveFiscalYear, isShown: boolean, isAnyViewed: boole
     <td class="nowrap"><bdi>${start_date}</bdi></td>
     <td class="nowrap"><bdi>${end_date}</bdi></td>
     <td>${yearStatus(year)}</td>
-    <td>${activity(year, isAnyViewed)}</td>
+    <td>${activityOf(year, isAnyViewed)}</td>
     <td class="nowrap">${periods_count ?? 0} فترة (${open_periods_count ?? 0} مفتوحة)</td>
-    <td class="table-actions" title="" ${act('click', stay)}>${yearActions(year).map(actionButton)}</td>
+    <td class="table-actions" title="" ${act('click', ignoreClick)}>${yearActions(year).map(actionButton)}</td>
   </tr>`
 }
 
 /** Handles clicks between the buttons, so that they do not select the year. */
-const stay = () => {}
+const ignoreClick = () => {}
 
 /** Whether the year is active or viewed, or else the button for that. */
-function activity(
+function activityOf(
   { id, start_date, end_date, is_active, is_viewing, is_closed }: EffectiveFiscalYear,
   isAnyViewed: boolean,
 ): Html {

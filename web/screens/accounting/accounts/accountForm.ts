@@ -46,7 +46,7 @@ export async function openAddAccountModal(parentId?: string): Promise<void> {
     title: 'إضافة حساب بدليل الحسابات',
     sign: 'plus',
     body: fields({ type: accounts.find(({ id }) => id === parentId)?.type }, answer.ok),
-    pickers: [parentPicker(accounts, parentId, takeTypeOf, answer.ok)],
+    pickers: [parentPicker(accounts, parentId, selectTypeOf, answer.ok)],
     submit: { label: 'حفظ الحساب', busy: 'جاري الحفظ...' },
     onSubmit: (values) => callApi('POST', 'tenant/accounts', accountFrom(values)),
     done: 'تمت إضافة الحساب بنجاح.',
@@ -70,7 +70,7 @@ export async function openEditAccountModal(id: string): Promise<void> {
         required: false,
         more: html`placeholder="أدخل كلمة مرور مدير النظام..."`,
       })}`,
-    pickers: [parentPicker(others, account.parent_id, takeTypeOf)],
+    pickers: [parentPicker(others, account.parent_id, selectTypeOf)],
     submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
     onSubmit: ({ managerPassword: password, ...values }, { managerPassword, ...drawn }) =>
       callApi('PUT', `tenant/accounts/${id}`, {
@@ -83,7 +83,7 @@ export async function openEditAccountModal(id: string): Promise<void> {
 }
 
 /** Selects the type of the parent, which is nearly always right. The user can change it. */
-function takeTypeOf(parent: Account | null): void {
+function selectTypeOf(parent: Account | null): void {
   const type = document.getElementById('type') as HTMLSelectElement
   if (parent) type.value = parent.type
 }

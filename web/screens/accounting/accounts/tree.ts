@@ -24,10 +24,10 @@ export type AccountTreeNode = ChartAccount & {
   is_virtual?: true
 }
 
-type Head = Pick<Account, 'id' | 'code' | 'name_ar' | 'name_en' | 'type'> & { category?: string }
+type MainGroup = Pick<Account, 'id' | 'code' | 'name_ar' | 'name_en' | 'type'> & { category?: string }
 
 /** Accounts that the tree always contains. The names are used if the chart lacks them. */
-const HEADS: readonly Head[] = [
+const MAIN_GROUPS: readonly MainGroup[] = [
   { id: '__tree_root_1', code: '1', name_ar: 'أصول', name_en: 'Assets', type: 'ASSET' },
   {
     id: '__tree_sub_11',
@@ -61,17 +61,20 @@ export function buildAccountTree(accounts?: readonly ChartAccount[] | null): Acc
   const nodes = (accounts ?? []).map(nodeOf)
   const byId = new Map(nodes.map((node) => [node.id, node]))
   const byCode = new Map(nodes.map((node) => [node.known_as ?? codeOf(node), node]))
-  for (const head of HEADS) byCode.set(head.code, headNode(head, byCode.get(head.code)))
+  for (const head of MAIN_GROUPS) byCode.set(head.code, mainGroupNode(head, byCode.get(head.code)))
   const at = (code = '') => byCode.get(code)
 
-  const heads = new Set(HEADS.map(({ code }) => at(code)))
-  hang(at('11'), at('1'))
-  hang(at('12'), at('1'))
+  const heads = new Set(MAIN_GROUPS.map(({ code }) => at(code)))
+  attachTo(at('11'), at('1'))
+  attachTo(at('12'), at('1'))
   for (const node of nodes) {
     if (heads.has(node)) continue
     const code = codeOf(node)
     const linked = byId.get(node.parent_id ?? '')
-    hang(node, linked ?? at(parentInRange(code)) ?? at(OLD_CODES[code]) ?? at(familyOf(node, at)))
+    attachTo(
+      node,
+      linked ?? at(parentInRange(code)) ?? at(PARENT_OF_OLD_CODE[code]) ?? at(familyOf(node, at)),
+    )
   }
   const roots = ['1', '2', '3', '4'].flatMap((code) => at(code) ?? [])
   return roots.map(finish)
@@ -86,13 +89,13 @@ const nodeOf = (account: ChartAccount): AccountTreeNode => ({
 })
 
 /** A main group always has the nature and statement defined here, whatever the stored account says. */
-function headNode(head: Head, stored: AccountTreeNode | undefined): AccountTreeNode {
+function mainGroupNode(head: MainGroup, stored: AccountTreeNode | undefined): AccountTreeNode {
   const made = nodeOf({ category: null, parent_id: null, is_parent: 1, is_posting: 0, ...head })
   if (!stored) return { ...made, is_virtual: true }
   return Object.assign(stored, { nature: made.nature, statement: made.statement })
 }
 
-function hang(node: AccountTreeNode | undefined, parent: AccountTreeNode | undefined): void {
+function attachTo(node: AccountTreeNode | undefined, parent: AccountTreeNode | undefined): void {
   if (!node || !parent) return
   parent.children.push(node)
   node._parentAccount = { id: parent.id, code: parent.code, name_ar: parent.name_ar }
@@ -118,7 +121,7 @@ const RANGES: readonly (readonly [codes: RegExp, parent: string])[] = [
 const parentInRange = (code: string): string | undefined => RANGES.find(([codes]) => codes.test(code))?.[1]
 
 /** Parents of accounts from an older numbering scheme. */
-const OLD_CODES: Readonly<Record<string, string>> = {
+const PARENT_OF_OLD_CODE: Readonly<Record<string, string>> = {
   1010: '121',
   1020: '121',
   1100: '122',

@@ -22,7 +22,7 @@ import { switchAccTab } from '../workspace.ts'
 import { loadEntry, passwordField } from './entry.ts'
 
 /** The entry can be opened from any tab. Its user stays there. */
-const tabOfUser = (): AccountingTab => (shownTab() ?? 'entries') as AccountingTab
+const currentTab = (): AccountingTab => (shownTab() ?? 'entries') as AccountingTab
 
 export async function postJournalEntry(id: string, entryNumber: string): Promise<void> {
   const isMeant = await ask(
@@ -35,7 +35,7 @@ export async function postJournalEntry(id: string, entryNumber: string): Promise
   if (!answer) return
   if (!answer.ok) return showToast(answer.message, 'error')
   showToast('تم ترحيل القيد المحاسبي بنجاح.', 'success')
-  await accountingChanged('journal-entry-post', tabOfUser())
+  await accountingChanged('journal-entry-post', currentTab())
 }
 
 /**
@@ -93,7 +93,7 @@ export async function cancelJournalEntry(id: string): Promise<void> {
   const { entry_number } = reversed.data.reversalEntry
   const next = isOpening ? '. يبدأ القيد الافتتاحي الجديد بسطور القيد الملغى لتصحيحها.' : ''
   showToast(`تم إلغاء القيد وإنشاء القيد العكسي بنجاح (${entry_number})${next}`, 'success')
-  await accountingChanged('journal-entry-cancel', tabOfUser())
+  await accountingChanged('journal-entry-cancel', currentTab())
 }
 
 export async function handleDeleteDraftJournalEntry(id: string, entryNumber: string): Promise<void> {
@@ -107,7 +107,7 @@ export async function handleDeleteDraftJournalEntry(id: string, entryNumber: str
     onSubmit: ({ txPassword }) => callApi('DELETE', `tenant/journal-entries/${id}`, { txPassword }),
     done: 'تم حذف مسودة القيد بنجاح.',
   })
-  if (deleted) await switchAccTab(tabOfUser())
+  if (deleted) await switchAccTab(currentTab())
 }
 
 Object.assign(erpModules, withRight('accounting.journal.post', { postJournalEntry }))

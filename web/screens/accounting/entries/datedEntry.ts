@@ -19,7 +19,7 @@ import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { accountingChanged } from '../state.ts'
 import { ADJUSTMENT, type DatedKind, OPENING } from './datedKinds.ts'
-import { EntryPlace, loadCalendar } from './entryPlace.ts'
+import { EntryPeriodFields, loadCalendar } from './entryPlace.ts'
 import { LINES_PLACE, LineGrid } from './lines.ts'
 
 interface DatedFields {
@@ -38,7 +38,7 @@ async function openDatedEntry(kind: DatedKind): Promise<void> {
   if (!assertFiscalYearModifiable()) return
   const [calendar, reversed] = await Promise.all([loadCalendar(), kind.correctedEntry?.()])
   const grid = new LineGrid(kind.lines, reversed?.lines)
-  let place: EntryPlace
+  let place: EntryPeriodFields
   const saved = await openForm<DatedFields, EntryWithLines>({
     title: kind.title,
     sign: kind.sign,
@@ -53,7 +53,7 @@ async function openDatedEntry(kind: DatedKind): Promise<void> {
     ),
     onOpen: (form) => {
       postOnlyOnPurpose(form)
-      place = new EntryPlace(kind, calendar, form, grid, reversed?.date)
+      place = new EntryPeriodFields(kind, calendar, form, grid, reversed?.date)
     },
     onSubmit: async (fields) => {
       const answer = await send(kind, fields, place, grid)
@@ -95,7 +95,7 @@ const body = (
 async function send(
   kind: DatedKind,
   { isDraft, category, ...fields }: DatedFields,
-  place: EntryPlace,
+  place: EntryPeriodFields,
   grid: LineGrid,
 ): Promise<Answer<EntryWithLines>> {
   const { description, notes, txPassword, fiscal_year_id, period_id, date } = fields

@@ -61,7 +61,7 @@ it('opening entries and adjustments start with a suitable period and date', () =
   for (const [statuses, today, opening, adjustment] of cases) {
     const begins = [OPENING, ADJUSTMENT].map((kind) => {
       const period = kind.choosePeriod(quarters(...statuses), today) as AccountingPeriod
-      return `${period.id} ${kind.firstDay(period, today)}`
+      return `${period.id} ${kind.initialDay(period, today)}`
     })
     assert.deepEqual(begins, [opening, adjustment], `${statuses} on ${today}`)
   }

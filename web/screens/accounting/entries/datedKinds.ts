@@ -40,7 +40,7 @@ export interface DatedKind extends Heading {
   /** The year selected at first. `years` is ordered latest first. */
   chooseYear(years: readonly FiscalYear[], today: string): FiscalYear | undefined
   choosePeriod(periods: readonly AccountingPeriod[], day: string): AccountingPeriod | undefined
-  firstDay(range: DateRange, today: string): string
+  initialDay(range: DateRange, today: string): string
   /** The date after another period has been chosen. */
   moveDay(day: string, range: DateRange, today: string): string
   /** Whether the date moves to today if possible, and the year follows any date that is entered. */
@@ -111,7 +111,7 @@ export const OPENING: DatedKind = {
   chooseYear: (years, today) => years.find(holding(today)) ?? usableYear(years),
   choosePeriod: (periods, day) =>
     periods.find(holding(day)) ?? periods.find(({ period_number }) => period_number === 1) ?? periods[0],
-  firstDay: (range, today) => (contains(range, today) ? today : range.start_date),
+  initialDay: (range, today) => (contains(range, today) ? today : range.start_date),
   moveDay: (day, range, today) => [today, day].find((one) => contains(range, one)) ?? range.start_date,
   followsToday: true,
   periodText: (period) => {
@@ -203,7 +203,7 @@ export const ADJUSTMENT: DatedKind = {
     periods.find(holding(day)) ??
     periods.find(({ status }) => status === 'OPEN') ??
     periods[0],
-  firstDay: ({ start_date, end_date }, today) => [start_date, today, end_date].sort()[1] as string,
+  initialDay: ({ start_date, end_date }, today) => [start_date, today, end_date].sort()[1] as string,
   moveDay: (day, range) => (contains(range, day) ? day : range.end_date),
   followsToday: false,
   periodText: (period) => {

@@ -23,7 +23,7 @@ before(async () => {
 
 const row = (text: string) => page.locator('tr', { hasText: text }).first()
 const submit = () => page.locator('.modal-footer .btn-primary, .modal-footer .btn-danger')
-const said = (text: string) => page.locator('.toast', { hasText: text }).first().waitFor()
+const waitForToast = (text: string) => page.locator('.toast', { hasText: text }).first().waitFor()
 const openNew = (name: string) =>
   page.locator('.workspace-actions').getByRole('button', { name, exact: true }).click()
 
@@ -65,7 +65,7 @@ it('creates an entry by keyboard alone, as a draft', async () => {
   await page.getByText('✓ القيد متوازن بدقة').waitFor()
   await submit().focus()
   await type('Enter')
-  await said('القيد الآن مسودة')
+  await waitForToast('القيد الآن مسودة')
   const written = await entry('إيجار وكهرباء')
   assert.deepEqual(
     [written.status, written.date, linesOf(written)],
@@ -113,7 +113,7 @@ it('keeps cost centres and inactive accounts when a draft is edited', async () =
 
   await server.api('POST', `tenant/accounts/${idOf('324001')}/toggle-active`, { is_active: 1 })
   await submit().click()
-  await said('تم حفظ تعديلات القيد بنجاح.')
+  await waitForToast('تم حفظ تعديلات القيد بنجاح.')
   const { lines } = await entry('صيانة فرع المعادي')
   assert.deepEqual(
     lines.map(({ memo, cost_center_id }) => [memo, cost_center_id]),
@@ -127,13 +127,13 @@ it('keeps cost centres and inactive accounts when a draft is edited', async () =
 it('posts and reverses an entry from its details', async () => {
   await row('إيجار وكهرباء').getByLabel('عرض').click()
   await page.locator('.modal-footer').getByText('ترحيل القيد للأستاذ العام').click()
-  await said('تم ترحيل القيد المحاسبي بنجاح.')
+  await waitForToast('تم ترحيل القيد المحاسبي بنجاح.')
   await row('إيجار وكهرباء').getByLabel('إلغاء وعكس').click()
   await submit().click()
   await page.getByText('هذا الحقل مطلوب.').waitFor()
   await page.locator('#reason').fill('سُجل مرتين')
   await submit().click()
-  await said('بنجاح (REV-')
+  await waitForToast('بنجاح (REV-')
   await row('إيجار وكهرباء').getByLabel('عرض').click()
   await page.locator('.text-danger', { hasText: 'سُجل مرتين' }).waitFor()
   await becomes(() => page.locator('.modal-footer button').allInnerTexts(), ['إغلاق', 'طباعة القيد (PDF)'])
@@ -171,7 +171,7 @@ it('selects the period of a typed date for an opening entry, and refuses dates o
   await date.focus()
   await type('01022026')
   await page.keyboard.press('Control+Enter')
-  await said('تم حفظ وترحيل القيد الافتتاحي')
+  await waitForToast('تم حفظ وترحيل القيد الافتتاحي')
   await page.locator('.tab[aria-selected=true]', { hasText: 'القيود الافتتاحية' }).waitFor()
   const written = await entry('الأرصدة الافتتاحية للمؤسسة لبداية النشاط', 'opening-entries')
   assert.deepEqual(
@@ -190,7 +190,7 @@ it('reverses an opening entry on its own date, and prefills the next one with it
   await becomes(() => page.locator('#date').inputValue(), '2026-01-02')
   await page.locator('#reason').fill('رصيد البنك خطأ')
   await submit().click()
-  await said('يبدأ القيد الافتتاحي الجديد بسطور القيد الملغى')
+  await waitForToast('يبدأ القيد الافتتاحي الجديد بسطور القيد الملغى')
   const { reversal_entry_id } = await entry(opening, 'opening-entries')
   const { data } = await server.api<EntryWithLines>('GET', `tenant/journal-entries/${reversal_entry_id}`)
   assert.equal(data.date, '2026-01-02')
@@ -201,7 +201,7 @@ it('reverses an opening entry on its own date, and prefills the next one with it
   await page.locator('.entry-lines [name=debit]').first().fill('8000')
   await page.locator('.entry-lines [name=credit]').last().fill('8000')
   await submit().click()
-  await said('تم حفظ وترحيل القيد الافتتاحي')
+  await waitForToast('تم حفظ وترحيل القيد الافتتاحي')
   await openNew('قيد افتتاحي')
   await becomes(amounts, ['', '', '', ''])
   await type('Escape')
@@ -224,7 +224,7 @@ it('accepts input while the balances of another date are loading', async () => {
   for (const go of held) await go()
   await page.unroute('**/tenant/accounts?as_of=*')
   await submit().click()
-  await said('القيد الآن مسودة')
+  await waitForToast('القيد الآن مسودة')
 })
 
 it('puts an amount into the right field if it is typed before the accounts have loaded', async () => {
@@ -316,7 +316,7 @@ it("posts an adjustment to a closed period only with the manager's password", as
   await page.locator('.form-error', { hasText: 'مغلقة. لا يمكن ترحيل قيود' }).waitFor()
   await page.locator('#txPassword').fill('Guard-1')
   await submit().click()
-  await said('تم حفظ وترحيل قيد التسوية')
+  await waitForToast('تم حفظ وترحيل قيد التسوية')
   const { notes, date } = await entry('إهلاك الربع الأول', 'adjustment-entries')
   assert.deepEqual([notes, date], ['[تصنيف التسوية: إهلاك أصول ثابتة (Depreciation)]', '2026-03-31'])
   assertBooksAgree()
@@ -334,7 +334,7 @@ it('records an expense once, and reverses it from its list', async () => {
   await page.locator('#amount').fill('٢٥٠٫٥')
   await page.locator('#description').fill('فاتورة الإنترنت')
   await submit().dblclick()
-  await said('تم تسجيل المصروف بنجاح.')
+  await waitForToast('تم تسجيل المصروف بنجاح.')
   await row('فاتورة الإنترنت').getByText('EGP 250.50').waitFor()
   const { data } = await server.api<unknown[]>('GET', 'tenant/expenses')
   assert.equal(data.length, 1)
@@ -394,7 +394,7 @@ it('reverses an entry of a past year on the last day of that year', async () => 
   await page.locator('#reason').fill('سُجل مرتين')
   await page.locator('#txPassword').fill('Guard-1')
   await submit().click()
-  await said('بنجاح (REV-')
+  await waitForToast('بنجاح (REV-')
   const { data } = await server.api<EntryWithLines[]>('GET', 'tenant/journal-entries')
   assert.ok(data.some(({ reference_type: type, date }) => type === 'REVERSAL' && date === '2026-12-31'))
 })

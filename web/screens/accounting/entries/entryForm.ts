@@ -25,7 +25,7 @@ export async function openAddJournalEntryModal(): Promise<void> {
     body: body({ label: 'البيان / شرح القيد', hint: 'مثال: إيداع رأس المال أو قيد تسوية رصيد...' }),
     pickers: [grid],
     submit: { label: 'حفظ وترحيل القيد', busy: 'جاري الحفظ...' },
-    onOpen: (form) => grid.serve(form),
+    onOpen: (form) => grid.attachTo(form),
     onSubmit: ({ date, description }) =>
       callApi('POST', 'tenant/journal-entries', { date, description, lines: grid.read() }),
     done: 'تم تسجيل القيد المحاسبي بنجاح. القيد الآن مسودة، ولا تتغير الأرصدة إلا بعد ترحيله.',
@@ -47,7 +47,7 @@ export async function openEditJournalEntryModal(id: string): Promise<void> {
       ${passwordField('كلمة مرور المدير لحماية التعديل (إذا تم تفعيل الحماية)', 'أدخل كلمة مرور حماية العمليات للمتابعة...')}`,
     pickers: [grid],
     submit: { label: 'حفظ تعديلات القيد', busy: 'جاري الحفظ...' },
-    onOpen: (form) => grid.serve(form),
+    onOpen: (form) => grid.attachTo(form),
     onSubmit: ({ date, description, txPassword }) =>
       callApi('PUT', `tenant/journal-entries/${id}`, {
         date,

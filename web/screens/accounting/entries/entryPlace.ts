@@ -5,7 +5,7 @@ import type { AccountingPeriod } from '../../../../src/ledger/fiscal/periods.ts'
 import { bidi, callApi, type Failure, html, notice, render, selectOptions } from '../../../kit/index.ts'
 import { rangeOf, rangeText } from '../../fiscal/display.ts'
 import type { DatedKind, Notice } from './datedKinds.ts'
-import { onDay } from './entryDay.ts'
+import { onDayEntered } from './entryDay.ts'
 import type { LineGrid } from './lines.ts'
 
 /** Years latest first, and the periods of all years earliest first. */
@@ -30,7 +30,7 @@ export async function loadCalendar(): Promise<Calendar> {
  * Synchronises the fields for year, period and date, and disables posting while the period or the lines do
  * not allow it.
  */
-export class EntryPlace {
+export class EntryPeriodFields {
   readonly #kind: DatedKind
   readonly #calendar: Calendar
   readonly #form: HTMLFormElement
@@ -53,7 +53,7 @@ export class EntryPlace {
     const options = years.map((one) => ({ id: one.id, name: yearText(one) }))
     render(this.#field('fiscal_year_id'), selectOptions(options, { stored: year?.id }))
     this.#openYear(year, day ?? this.#today)
-    this.#setDay(day ?? kind.firstDay(this.#range, this.#today))
+    this.#setDay(day ?? kind.initialDay(this.#range, this.#today))
     this.#listen()
   }
 
@@ -77,7 +77,7 @@ export class EntryPlace {
       this.#openPeriod(this.#periods().find(({ id }) => id === period.value))
       this.#moveDay()
     })
-    onDay(this.#form, (day) => this.#followDay(day))
+    onDayEntered(this.#form, (day) => this.#followDay(day))
     this.#grid.watch(({ isBalanced }) => {
       this.#isBalanced = isBalanced
       this.#guardPosting()
@@ -125,7 +125,7 @@ export class EntryPlace {
       return
     }
     if (period) this.#openPeriod(period, day)
-    else if (this.#kind.followsToday) this.#showNotice(outside(day))
+    else if (this.#kind.followsToday) this.#showNotice(outsideNotice(day))
     this.#setDay(day)
   }
 
@@ -177,7 +177,7 @@ const yearText = (year: FiscalYear): string => {
 
 const ATTENTION = { tone: 'danger', title: 'تنبيه' } as const
 
-const outside = (day: string): Notice => ({
+const outsideNotice = (day: string): Notice => ({
   ...ATTENTION,
   text: `التاريخ المحدد (${day}) يقع خارج نطاق الفترات المحاسبية المعتمدة للسنة المالية الحالية.`,
 })

@@ -81,7 +81,7 @@ export async function openAddExpenseModal(): Promise<void> {
       postOnlyOnPurpose(form)
       const category = form.elements.namedItem('category') as HTMLSelectElement
       const note = form.querySelector('#accrued-wages') as HTMLElement
-      category.addEventListener('change', () => tellOfAccruedWages(note, category.value))
+      category.addEventListener('change', () => warnOfAccruedWages(note, category.value))
     },
     onSubmit: ({ amount, ...fields }) =>
       callApi('POST', 'tenant/expenses', { ...fields, amount: numberOrZero(amount) }),
@@ -99,7 +99,7 @@ const ACCOUNTS = 'tenant/accounts'
 const ACCRUED_EXPENSES = '233000'
 
 /** If that account has an open balance, warns that wages of production must be paid from there. */
-async function tellOfAccruedWages(note: HTMLElement, category: string): Promise<void> {
+async function warnOfAccruedWages(note: HTMLElement, category: string): Promise<void> {
   const isLatest = latest(note)
   note.hidden = true
   if (category !== WAGES || missingRight(ACCOUNTS)) return

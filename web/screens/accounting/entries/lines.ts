@@ -17,7 +17,7 @@ import {
   render,
 } from '../../../kit/index.ts'
 import { accountOption, accountRank } from '../accountSearch.ts'
-import { dayField, onDay } from './entryDay.ts'
+import { dayField, onDayEntered } from './entryDay.ts'
 import { balanceBadge, PostingAccounts } from './postingAccounts.ts'
 
 /** Texts that differ between the dialogs. */
@@ -88,13 +88,13 @@ export class LineGrid {
    * Disables submitting while the lines do not balance, and shows account balances on the day in the field
    * `date`.
    */
-  serve(form: HTMLFormElement): void {
+  attachTo(form: HTMLFormElement): void {
     const submit = form.querySelector('.modal-footer .btn-primary') as HTMLButtonElement
     this.watch(({ isBalanced }) => {
       submit.disabled = !isBalanced
     })
     this.showBalancesOf(dayField(form).value)
-    onDay(form, (day) => this.showBalancesOf(day))
+    onDayEntered(form, (day) => this.showBalancesOf(day))
   }
 
   /** The lines with an amount. */
@@ -103,7 +103,7 @@ export class LineGrid {
   }
 
   async showBalancesOf(day: string): Promise<void> {
-    await this.#accounts.follow(day)
+    await this.#accounts.loadBalancesOf(day)
     for (const row of this.#rows()) this.#showBalance(row)
     this.#showTotals()
   }

@@ -19,7 +19,7 @@ export class PostingAccounts {
   }
 
   /** Loads the balances of a day. The previous ones stay until then, and if the request fails. */
-  async follow(day: string): Promise<void> {
+  async loadBalancesOf(day: string): Promise<void> {
     const isLatest = latest(this)
     const known = this.offered
     const isFirst = this.#byId.size === 0

@@ -100,7 +100,7 @@ function toggleOf({ hasChildren, isExpanded }: Entry): Html {
 }
 
 function buttonsOf({ id, code, name_ar }: Entry): Html {
-  return html`<span class="tree-actions" ${act('click', stay)}>
+  return html`<span class="tree-actions" ${act('click', ignoreClick)}>
     ${actionButton({ text: 'تعديل الحساب', icon: 'edit', call: 'openEditAccountModal', args: [id] })}
     ${
       ROOTS.includes(code)
@@ -117,7 +117,7 @@ function buttonsOf({ id, code, name_ar }: Entry): Html {
 }
 
 /** Handles clicks between the buttons, so that they do not reach the row and collapse the account. */
-const stay = () => {}
+const ignoreClick = () => {}
 
 const treeButton = (text: string, tooltip: string, call: string): Html =>
   html`<button type="button" class="btn" title="${tooltip}" ${callOnClick(call)}>${text}</button>`

@@ -10,7 +10,7 @@ import { currentNameText, namesText } from '../../trade/currentName.ts'
 const isReceipt = ({ type }: Voucher): boolean => type === 'CUSTOMER_RECEIPT'
 
 /** The amount received or paid. Void vouchers count as zero. */
-const moved =
+const amountMoved =
   (direction: 'in' | 'out') =>
   (payment: Voucher): number =>
     isVoid(payment) || isReceipt(payment) !== (direction === 'in') ? 0 : payment.amount
@@ -40,7 +40,10 @@ defineList<Voucher>({
   printSubtitle: 'تقرير التحصيلات والمدفوعات النقدية والبنكية',
   outputRights: null,
   filenamePrefix: 'سندات_القبض_والصرف',
-  sums: { received: { label: 'المقبوض', of: moved('in') }, paid: { label: 'المدفوع', of: moved('out') } },
+  sums: {
+    received: { label: 'المقبوض', of: amountMoved('in') },
+    paid: { label: 'المدفوع', of: amountMoved('out') },
+  },
   extraHeaderButtons: () => html`
     <button type="button" class="btn" ${callOnClick('switchAccTab', 'expenses')}>سجل المصروفات</button>
     ${callButton({ text: 'سند قبض', icon: 'money', call: 'openAddCustomerReceiptModal', isMain: true })}
@@ -75,14 +78,14 @@ defineList<Voucher>({
       label: { print: 'المقبوض', workbook: 'المقبوض' },
       type: 'money',
       total: true,
-      value: moved('in'),
+      value: amountMoved('in'),
     },
     {
       key: 'paid',
       label: { print: 'المدفوع', workbook: 'المدفوع' },
       type: 'money',
       total: true,
-      value: moved('out'),
+      value: amountMoved('out'),
     },
     {
       key: 'amount',

@@ -66,11 +66,11 @@ type Shown = GeneralLedgerResult & { account: NonNullable<GeneralLedgerResult['a
 
 const EMPTY: LedgerState = { accountId: null, fiscalYearId: '', dateFrom: '', dateTo: '' }
 
-const stateNow = (): LedgerState => ({ ...EMPTY, ...erpModules._glState })
+const currentState = (): LedgerState => ({ ...EMPTY, ...erpModules._glState })
 
 /** Loads and draws the ledger of the selected account, or of `targetAccountId`. */
 export async function renderGeneralLedgerTab(view: HTMLElement, targetAccountId?: string): Promise<void> {
-  const state = stateNow()
+  const state = currentState()
   if (targetAccountId) state.accountId = targetAccountId
   erpModules._glState = state
   const isLatest = latest(view)
@@ -121,7 +121,7 @@ function draw(view: HTMLElement, data: GeneralLedgerResult, state: LedgerState):
   const field = view.querySelector('#gl-account') as HTMLInputElement
   const typed = field.matches('.picker-input') && !field.validity.valid ? field.value : ''
   const input = placePicker(field.closest<HTMLElement>('.picker') ?? field, data)
-  if (typed) goOnSearching(input, typed)
+  if (typed) resumeSearch(input, typed)
   if (isShown(data)) drawTable(view.querySelector('.table-wrap') as Element, data)
 }
 
@@ -135,7 +135,7 @@ const invitation = (): Html =>
   })
 
 /** Continues a search that was typed while the ledger was loading. */
-function goOnSearching(input: HTMLInputElement, typed: string): void {
+function resumeSearch(input: HTMLInputElement, typed: string): void {
   input.value = typed
   input.dispatchEvent(new Event('input', { bubbles: true }))
 }
@@ -146,13 +146,13 @@ function placePicker(field: HTMLElement, data: GeneralLedgerResult): HTMLInputEl
   const { element } = accountPicker(data)
   const input = element.querySelector('input') as HTMLInputElement
   // An abandoned search shows the current account again.
-  const giveUp = () => {
+  const restoreAccount = () => {
     if (!data.account || input.validity.valid) return
     input.setCustomValidity('')
     placePicker(element, data)
   }
-  element.addEventListener('focusout', giveUp)
-  element.addEventListener('keydown', ({ key }) => key === 'Escape' && giveUp())
+  element.addEventListener('focusout', restoreAccount)
+  element.addEventListener('keydown', ({ key }) => key === 'Escape' && restoreAccount())
   field.replaceWith(element)
   if (!hadFocus) return input
   input.focus()
@@ -185,7 +185,7 @@ function accountPicker({ accounts, account }: GeneralLedgerResult) {
 function onGlAccountChange(accountId: string | null): unknown {
   const form = document.getElementById('gl-account')?.closest('form')
   const period = form ? readPeriod(form, 'gl') : {}
-  erpModules._glState = { ...stateNow(), ...period, accountId }
+  erpModules._glState = { ...currentState(), ...period, accountId }
   // If the dates are invalid, the user corrects them and submits the form.
   return period && callMember('switchAccTab', 'ledger')
 }
@@ -271,7 +271,7 @@ const ledgerRow = (line: GeneralLedgerRow): Html => html`<tr>
 function filterGeneralLedger({ currentTarget: form }: { currentTarget: HTMLElement }): unknown {
   const period = readPeriod(form, 'gl')
   if (!period) return undefined
-  const { accountId, fiscalYearId } = stateNow()
+  const { accountId, fiscalYearId } = currentState()
   const isEmptied = form.querySelector<HTMLInputElement>('#gl-account')?.value.trim() === ''
   erpModules._glState = { accountId: isEmptied ? null : accountId, fiscalYearId, ...period }
   return callMember('switchAccTab', 'ledger')
@@ -279,7 +279,7 @@ function filterGeneralLedger({ currentTarget: form }: { currentTarget: HTMLEleme
 
 /** Shows the whole fiscal year again, for the same account. */
 function resetGeneralLedgerFilter(): unknown {
-  erpModules._glState = { ...EMPTY, accountId: stateNow().accountId }
+  erpModules._glState = { ...EMPTY, accountId: currentState().accountId }
   return callMember('switchAccTab', 'ledger')
 }
 
@@ -290,7 +290,7 @@ interface LedgerOptions extends Partial<Period> {
 
 /** Opens the ledger of an account from any screen. Dates that are not given keep their values. */
 export function openAccountLedger(accountId: string | null, options: LedgerOptions = {}): unknown {
-  const { fiscalYearId, dateFrom, dateTo } = { ...stateNow(), ...options }
+  const { fiscalYearId, dateFrom, dateTo } = { ...currentState(), ...options }
   erpModules._glState = { accountId: accountId || null, fiscalYearId, dateFrom, dateTo }
   if (options.returnContext !== undefined) erpModules._glReturnContext = options.returnContext
   closeModal()
@@ -302,7 +302,7 @@ export function openAccountLedger(accountId: string | null, options: LedgerOptio
 }
 
 /** The ledger on screen. Tells the user if there is none. */
-function shownFor(purpose: string): Shown | undefined {
+function loadedLedger(purpose: string): Shown | undefined {
   const data = erpModules._glData
   if (isShown(data)) return data
   showToast(`يرجى اختيار حساب مالي أولاً ${purpose} كشف الأستاذ العام.`, 'error')
@@ -339,7 +339,7 @@ function reportColumns(labels: { memo: string; debit: string; credit: string }):
 }
 
 export async function exportGeneralLedgerToExcel(): Promise<void> {
-  const data = shownFor('لتصدير')
+  const data = loadedLedger('لتصدير')
   if (!data) return
   const { code, name_ar } = data.account
   const parts = [
@@ -360,7 +360,7 @@ export async function exportGeneralLedgerToExcel(): Promise<void> {
 }
 
 export function printGeneralLedger(): void {
-  const data = shownFor('لطباعة')
+  const data = loadedLedger('لطباعة')
   if (!data) return
   const { code, name_ar, category, type, normal_balance } = data.account
   printTable({

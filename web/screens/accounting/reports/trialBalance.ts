@@ -238,7 +238,7 @@ function toggleTrialBalanceView(mode: string): unknown {
 }
 
 /** The loaded report. Tells the user if it is missing or empty. */
-function loadedFor(purpose: string): TrialBalanceResult | undefined {
+function loadedReport(purpose: string): TrialBalanceResult | undefined {
   const data = erpModules._trialBalanceData
   if (data?.rows.length) return data
   showToast(`بيانات ميزان المراجعة غير متوفرة ${purpose}.`, 'error')
@@ -270,7 +270,7 @@ function reportColumns(typeLabel: string): ColumnDescriptor<TrialBalanceRow>[] {
 const stateOf = ({ isBalanced }: TrialBalanceResult): string => (isBalanced ? 'متوازن ✓' : 'غير متوازن ✗')
 
 export async function exportTrialBalanceToExcel(): Promise<void> {
-  const data = loadedFor('للتصدير')
+  const data = loadedReport('للتصدير')
   if (!data) return
   const { totalDebit, totalCredit } = data
   await exportTable({
@@ -284,7 +284,7 @@ export async function exportTrialBalanceToExcel(): Promise<void> {
 }
 
 export function printTrialBalance(): void {
-  const data = loadedFor('للطباعة')
+  const data = loadedReport('للطباعة')
   if (!data) return
   printTable({
     title: TITLE,

@@ -15,7 +15,7 @@ export interface Selection {
 }
 
 /** Handles a choice. Define it once and not per drawing, because the page keeps every handler. */
-type Chosen = (event: ActEvent<'change'>) => unknown
+type ChangeHandler = (event: ActEvent<'change'>) => unknown
 
 interface Option {
   id: string
@@ -27,7 +27,7 @@ interface Option {
 const optionOf = ({ id, text, isSelected, isOpen }: Option): Html =>
   html`<option value="${id}" ${isSelected && html`selected`} ${!isOpen && html`disabled`}>${plainBidi(text)}</option>`
 
-export function yearField({ years, year }: Selection, chosen: Chosen): Html {
+export function yearField({ years, year }: Selection, chosen: ChangeHandler): Html {
   const options = years.map((one) => {
     const { id, name, period_frequency, is_closed, is_active } = one
     const mark = is_closed ? ' [مغلقة]' : is_active ? ' ★ (النشطة)' : ''
@@ -49,7 +49,7 @@ export function yearField({ years, year }: Selection, chosen: Chosen): Html {
 
 const TAGS: Words = { OPEN: { text: '✓' }, LOCKED: { text: '[مقفلة نهائياً]' }, other: { text: '[مغلقة]' } }
 
-export function periodField({ year, periods, period }: Selection, chosen: Chosen): Html {
+export function periodField({ year, periods, period }: Selection, chosen: ChangeHandler): Html {
   const today = getLocalTodayDate()
   const options = periods?.ok
     ? periods.data.map((one) => {

@@ -26,10 +26,10 @@ import { type EffectiveFiscalYear, session } from '../../../shell/session.ts'
 import { reloadYear } from '../changes.ts'
 import {
   confirmSelection,
+  confirmYear,
   getManualPeriodOverride,
   getSelectedFiscalYearId,
   getSelectedPeriodId,
-  isYearMeant,
   setManualPeriodOverride,
   setSelectedFiscalAndPeriod,
 } from '../model.ts'
@@ -66,7 +66,7 @@ export async function renderFiscalPeriodSelectionScreen(
   const years = input.fiscalYears?.length ? accepted(input.fiscalYears) : await loadYears()
   if (!isLatest()) return
   if (!years.ok) {
-    const again = input.isPromptChange ? promptFiscalPeriodSelection : renderAnew
+    const again = input.isPromptChange ? promptFiscalPeriodSelection : reloadScreen
     return render(view, failureCard(years, act('click', again)))
   }
   const year = yearToOffer(years.data, input)
@@ -86,13 +86,13 @@ export async function renderFiscalPeriodSelectionScreen(
   })
 }
 
-const renderAnew = () => renderFiscalPeriodSelectionScreen()
+const reloadScreen = () => renderFiscalPeriodSelectionScreen()
 
 /**
  * Redraws the screen after periods have changed, and keeps the user's choice if it is still open. Returns
  * false if the screen is not shown.
  */
-export async function followSelection(): Promise<boolean> {
+export async function refreshSelection(): Promise<boolean> {
   const view = currentView()
   if (!view?.querySelector('.fiscal-choice')) return false
   const { isChange, year, period } = shown
@@ -159,20 +159,23 @@ async function confirmFiscalPeriodSelection({ currentTarget }: ActEvent<'submit'
   const button = currentTarget.querySelector('[type=submit]') as HTMLButtonElement
   const { view, year, period } = shown
   if (!year || !period) return
-  if (turnsCompanyTo(year) && !(await isYearMeant(year))) return
-  const refusal = await withBusy(button, 'جاري التحقق والاعتماد...', () => adopt(year, period))
+  if (changesActiveYear(year) && !(await confirmYear(year))) return
+  const refusal = await withBusy(button, 'جاري التحقق والاعتماد...', () => startWorkingIn(year, period))
   if (refusal) return showToast(refusal, 'error')
   showToast(`تم اعتماد ${year.name} - ${period.name} بنجاح.`, 'success')
   await callMember('renderAccounting', view)
 }
 
 /** Whether choosing the year changes the active year, which all users of the company share. */
-const turnsCompanyTo = ({ id }: EffectiveFiscalYear): boolean =>
+const changesActiveYear = ({ id }: EffectiveFiscalYear): boolean =>
   (session.currentActiveFiscalYear?.id ?? id) !== id
 
 /** Starts working in a year and a period. Returns the reason if that is not possible. */
-async function adopt(year: EffectiveFiscalYear, period: AccountingPeriod): Promise<string | undefined> {
-  if (turnsCompanyTo(year)) {
+async function startWorkingIn(
+  year: EffectiveFiscalYear,
+  period: AccountingPeriod,
+): Promise<string | undefined> {
+  if (changesActiveYear(year)) {
     const answer = await callApi('POST', `tenant/fiscal-years/${year.id}/set-active`)
     if (!answer.ok) return answer.message
     await reloadYear()

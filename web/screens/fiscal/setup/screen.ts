@@ -26,7 +26,7 @@ import { rangeText } from '../display.ts'
 import { WHOM_TO_ASK } from '../missingYear.ts'
 import { contains, formatArabicDeviceDateLabel, getLocalTodayDate, isUsable } from '../rules.ts'
 import { calendarYear } from '../suggestion.ts'
-import { lengthIsMeant, previewPeriods, type YearFields, yearFields } from '../yearForm.ts'
+import { confirmLength, previewPeriods, type YearFields, yearFields } from '../yearForm.ts'
 import { closePast, faultOf, startingPeriod } from './rows.ts'
 import { saveYear, startWorking, type YearSetup } from './saving.ts'
 import { type EditedField, setupTable } from './table.ts'
@@ -137,7 +137,7 @@ async function save({ currentTarget }: ActEvent<'submit'>): Promise<void> {
   if (!checkFields(currentTarget as HTMLFormElement)) return
   const fault = faultOf(year, setup.periods)
   if (fault) return showToast(fault, 'warning')
-  if (!(await lengthIsMeant(year))) return
+  if (!(await confirmLength(year))) return
   const button = currentTarget.querySelector('[type=submit]') as HTMLButtonElement
   const answer = await withBusy(button, 'جاري الحفظ والتهيئة...', () => saveYear(year, setup))
   if (!answer) return

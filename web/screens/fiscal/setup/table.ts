@@ -32,12 +32,12 @@ export function setupTable(table: SetupTable): Html {
       <th>الحالة الأولية</th><th>فترة البدء</th></tr></thead>
     <tbody>${table.periods.map(
       (period, index) =>
-        html`<tr class="${lookOf(table, period)}"><td>${period.period_number}</td>${drawRow(table, period, index)}</tr>`,
+        html`<tr class="${rowClass(table, period)}"><td>${period.period_number}</td>${drawRow(table, period, index)}</tr>`,
     )}</tbody>
   </table>`
 }
 
-function lookOf({ starting, today }: SetupTable, period: PeriodDraft): string {
+function rowClass({ starting, today }: SetupTable, period: PeriodDraft): string {
   if (contains(period, today)) return 'today'
   if (period === starting) return 'chosen'
   return isUsable(period) ? '' : 'faded'

@@ -47,9 +47,9 @@ import { type Movement, type MovementReport, movementCells, TITLE } from './repo
 type Filters = Partial<MovementReport['filters']>
 
 /** The filters of the last request. */
-let asked: Filters = {}
+let lastFilters: Filters = {}
 /** The number of moves on screen. */
-let listed = 0
+let shownMoves = 0
 
 /**
  * Loads the report with its first moves and draws it into a tab. A refresh keeps the filters, and all moves
@@ -57,14 +57,17 @@ let listed = 0
  */
 async function renderWarehouseMovementReport(view: HTMLElement, filters?: Filters): Promise<void> {
   const isRefresh = !filters && isDrawn(view)
-  if (!isRefresh) asked = filters ?? {}
+  if (!isRefresh) lastFilters = filters ?? {}
   const isScrolled = isRefresh && (movesPlace(view)?.scrollTop ?? 0) > 0
   const isLatest = latest(view)
   if (!isDrawn(view)) render(view, loadingCard('جاري تجهيز تقرير حركة وأرصدة المستودعات...'))
-  const path = `warehouse-movements/moves${queryOf(asked)}`
+  const path = `warehouse-movements/moves${queryOf(lastFilters)}`
   const [report, moves, warehouses] = await Promise.all([
-    callApi<MovementReport>('GET', `tenant/warehouse-movements${queryOf({ ...asked, sumsOnly: 'true' })}`),
-    loadList(path, isScrolled ? listed : 1),
+    callApi<MovementReport>(
+      'GET',
+      `tenant/warehouse-movements${queryOf({ ...lastFilters, sumsOnly: 'true' })}`,
+    ),
+    loadList(path, isScrolled ? shownMoves : 1),
     loadRows<WarehouseAnswer>('warehouses'),
   ])
   if (!isLatest() || !view.isConnected) return
@@ -73,13 +76,13 @@ async function renderWarehouseMovementReport(view: HTMLElement, filters?: Filter
   draw(view, report.data, warehouses)
   const place = movesPlace(view) as HTMLElement
   drawLoaded<Movement>(place, path, moves.data, (rows) => drawTable(place, rows))
-  erpModules._currentWarehouseMovementReport = () => wholeReport(report.data, path)
+  erpModules._currentWarehouseMovementReport = () => loadWholeReport(report.data, path)
 }
 
 const movesPlace = (view: HTMLElement): HTMLElement | null => view.querySelector('#movement-rows')
 
 /** Loads the moves that are not on screen yet, because prints show all of them. */
-async function wholeReport(report: MovementReport, path: string): Promise<MovementReport | undefined> {
+async function loadWholeReport(report: MovementReport, path: string): Promise<MovementReport | undefined> {
   const answer = await extendList(path)
   return answer.ok ? { ...report, movements: answer.data.rows as Movement[] } : undefined
 }
@@ -87,7 +90,7 @@ async function wholeReport(report: MovementReport, path: string): Promise<Moveme
 const showFailure = (view: HTMLElement, failure: Failure): void =>
   render(
     view,
-    failureCard(failure, act('click', startAnew), 'حدث خطأ أثناء تحميل تقرير حركة وأرصدة المستودعات'),
+    failureCard(failure, act('click', resetFilters), 'حدث خطأ أثناء تحميل تقرير حركة وأرصدة المستودعات'),
   )
 
 const isDrawn = (view: HTMLElement): boolean => view.querySelector('#movement-warehouse') !== null
@@ -101,7 +104,7 @@ function draw(view: HTMLElement, report: MovementReport, warehouses: readonly Wa
           <div class="toolbar">
             <h3 class="card-title" title="${ABOUT}">${bidi(TITLE)}</h3>
             <span class="toolbar-gap"></span>
-            ${toolButton(RESET_TOOL, act('click', startAnew))}
+            ${toolButton(RESET_TOOL, act('click', resetFilters))}
             ${toolButton({ ...PRINT_TOOL, text: 'معاينة وطباعة التقرير (PDF)' }, callOnClick('printWarehouseMovementReport'))}
           </div>
           <div class="toolbar">${filterFields(report, warehouses)}</div>
@@ -211,20 +214,20 @@ function productPicker({ product }: MovementReport): Picker<ProductAnswer> {
 }
 
 /** The element that contains this tab. */
-const viewAround = (element: HTMLElement) => element.closest('.tab-area > *') as HTMLElement
+const viewContaining = (element: HTMLElement) => element.closest('.tab-area > *') as HTMLElement
 
 function applyFilters({ currentTarget: form }: { currentTarget: HTMLElement }): unknown {
   const period = readPeriod(form, 'movement')
   if (!period) return undefined
   const chosen = Object.fromEntries(new FormData(form as HTMLFormElement)) as Filters
-  return renderWarehouseMovementReport(viewAround(form), { ...chosen, ...period })
+  return renderWarehouseMovementReport(viewContaining(form), { ...chosen, ...period })
 }
 
-const startAnew = ({ currentTarget: button }: { currentTarget: HTMLElement }) =>
-  renderWarehouseMovementReport(viewAround(button), {})
+const resetFilters = ({ currentTarget: button }: { currentTarget: HTMLElement }) =>
+  renderWarehouseMovementReport(viewContaining(button), {})
 
 function drawTable(place: HTMLElement, movements: readonly Movement[]): void {
-  listed = movements.length
+  shownMoves = movements.length
   renderTable(place, {
     rows: movements,
     drawRow: movementRow,

@@ -6,7 +6,7 @@ import { act, type Html, html, icon, notice } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { drawReport } from '../loading.ts'
 import { openLineItemDrilldownModal, openPendingLine } from './drilldown.ts'
-import { companyName, noticed } from './income.ts'
+import { companyName, labelledAmount } from './income.ts'
 
 export async function renderBalanceSheetTab(view: HTMLElement): Promise<void> {
   const isShown = await drawReport<BalanceSheet>(view, {
@@ -36,8 +36,8 @@ function draw(sheet: BalanceSheet): Html {
   const { company, filters, equation, assets, liabilities, equity } = sheet
   const { isBalanced, banner, totalAssets, discrepancy, totalLiabilitiesAndEquity } = equation
   const figure = isBalanced
-    ? noticed('مجموع المركز المالي:', totalAssets)
-    : noticed('فارق عدم الاتزان:', discrepancy)
+    ? labelledAmount('مجموع المركز المالي:', totalAssets)
+    : labelledAmount('فارق عدم الاتزان:', discrepancy)
   const lines = (...group: string[]) =>
     SECTIONS.filter((section) => section.group?.join() === group.join()).map((section) =>
       groupLine(section.key, section.labels.screen, lineOf(sheet, section.group, section.line)),

@@ -27,8 +27,8 @@ export const companyName = (company: { name?: string | null } | undefined): stri
 function draw({ company, filters, summary, reconciliation, sections }: IncomeStatement): Html {
   const { isReconciled, message, difference, accounts } = reconciliation
   const figure = isReconciled
-    ? noticed('صافي ربح الفترة:', summary.netProfit)
-    : noticed('الفارق:', difference)
+    ? labelledAmount('صافي ربح الفترة:', summary.netProfit)
+    : labelledAmount('الفارق:', difference)
   return html`${notice(isReconciled ? 'success' : 'danger', isReconciled ? 'check' : 'warning', html`${message} ${figure}${accounts.length > 0 && misplaced(accounts)}`)}
     <section class="card statement">
       <header class="statement-head"><h2>${companyName(company)}</h2><h3>قائمة الدخل والأرباح والخسائر (Income Statement)</h3>
@@ -47,7 +47,7 @@ const misplaced = (accounts: readonly MisplacedAccount[]): Html =>
     )}</ul>`
 
 /** An amount within a sentence. `nowrap` keeps its minus sign with it. */
-export const noticed = (label: string, amount: number): Html =>
+export const labelledAmount = (label: string, amount: number): Html =>
   html`<b>${label} <bdi class="nowrap">${moneyText(amount)}</bdi></b>`
 
 function lineRow({

@@ -33,7 +33,7 @@ import {
 } from './report.ts'
 
 /** The last answer. Shows the message `nothing` if it is missing or has no rows. */
-function reportOr(nothing: string): TrialBalanceStatement | undefined {
+function loadedReport(nothing: string): TrialBalanceStatement | undefined {
   const report = erpModules._trialBalanceReport?.report
   if (report?.rows.length) return report
   showToast(nothing, 'error')
@@ -41,7 +41,7 @@ function reportOr(nothing: string): TrialBalanceStatement | undefined {
 }
 
 export async function printTrialBalanceReport(): Promise<void> {
-  const report = reportOr('لا توجد بيانات متاحة للطباعة في ميزان المراجعة')
+  const report = loadedReport('لا توجد بيانات متاحة للطباعة في ميزان المراجعة')
   if (!report) return
   const { dateTo, reportType } = report.filters
   const title = `ميزان المراجعة (${nameIn(REPORT_TYPES, reportType)})`
@@ -107,7 +107,7 @@ const CSS = `
 `
 
 export async function exportTrialBalanceReport(): Promise<void> {
-  const report = reportOr('لا توجد بيانات متاحة للتصدير')
+  const report = loadedReport('لا توجد بيانات متاحة للتصدير')
   if (!report) return
   try {
     const { widthOf, workbookOf } = await import('../../../engines/workbook.ts')

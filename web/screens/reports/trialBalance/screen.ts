@@ -67,7 +67,7 @@ async function renderTrialBalanceReport(view: HTMLElement): Promise<void> {
   const place = view.querySelector('.table-wrap') as Element
   if (answer.ok && answer.data.rows.length > 0) drawTable(place, answer.data)
   else if (answer.ok) render(place, nothing())
-  else render(place, failureCard(answer, act('click', askAgain), 'تعذر تحميل تقرير ميزان المراجعة'))
+  else render(place, failureCard(answer, act('click', reloadReport), 'تعذر تحميل تقرير ميزان المراجعة'))
 }
 
 /** Skipped without the right, because the server records every refused request. */
@@ -106,7 +106,7 @@ const tools = (): Html => html`
   } لوحة الفحص والمطابقة</button>
   ${toolButton(EXPORT_TOOL, act('click', exportTrialBalanceReport))}
   ${toolButton(PRINT_TOOL, act('click', printTrialBalanceReport))}
-  <button type="button" class="btn btn-primary" ${act('click', askAgain)}>${icon('refresh')}تحديث الميزان</button>`
+  <button type="button" class="btn btn-primary" ${act('click', reloadReport)}>${icon('refresh')}تحديث الميزان</button>`
 
 function filterBar(filters: Shown): Html {
   const select = (name: keyof Shown, label: string, choices: readonly Choice[]) =>
@@ -141,26 +141,26 @@ function filterBar(filters: Shown): Html {
     </div>`
 }
 
-const viewAround = (element: HTMLElement) => element.closest('.view') as HTMLElement
+const viewContaining = (element: HTMLElement) => element.closest('.view') as HTMLElement
 
 type Event = { currentTarget: HTMLElement }
 
-function ask(element: HTMLElement, asked: Record<string, string>): Promise<void> {
+function requestReport(element: HTMLElement, asked: Record<string, string>): Promise<void> {
   erpModules._trialBalanceReport = { ...erpModules._trialBalanceReport, asked }
-  return renderTrialBalanceReport(viewAround(element))
+  return renderTrialBalanceReport(viewContaining(element))
 }
 
 function applyFilters({ currentTarget: form }: Event): unknown {
   const period = readPeriod(form, 'trial')
   if (!period) return undefined
   const chosen = Object.fromEntries(new FormData(form as HTMLFormElement)) as Record<string, string>
-  return ask(form, { ...chosen, ...period })
+  return requestReport(form, { ...chosen, ...period })
 }
 
-const resetFilters = ({ currentTarget: button }: Event) => ask(button, {})
+const resetFilters = ({ currentTarget: button }: Event) => requestReport(button, {})
 
 /** Requests the report with the current values of the form. */
-const askAgain = () => (document.getElementById('trial-filters') as HTMLFormElement).requestSubmit()
+const reloadReport = () => (document.getElementById('trial-filters') as HTMLFormElement).requestSubmit()
 
 /** Fills in the dates of the year. Without a year, the server uses the current one. */
 function chooseYear({ currentTarget }: Event): void {

@@ -26,7 +26,7 @@ import { loadActiveFiscalYearConfig } from '../../../shell/fiscalYear.ts'
 import { renderHeaderAndSidebar } from '../../../shell/header.ts'
 import { fetchNotifications } from '../../../shell/notifications.ts'
 import { session } from '../../../shell/session.ts'
-import { isYearMeant } from '../../fiscal/model.ts'
+import { confirmYear } from '../../fiscal/model.ts'
 import { drawLoaded } from '../loading.ts'
 import { sendPageForm } from '../pageForm.ts'
 import { companyChanged } from './changes.ts'
@@ -186,7 +186,7 @@ async function saveCompanySettings({ currentTarget }: ActEvent<'submit'>): Promi
   const sent = changesOn(shown, form, readForm)
   if (sent.currency && !(await ask(OTHER_CURRENCY))) return
   const year = page.__availableFiscalYears.find(({ id }) => id === sent.current_fiscal_year_id)
-  if (year && !(await isYearMeant(year))) return
+  if (year && !(await confirmYear(year))) return
   const saved = await sendPageForm(form, () => saveBoth(sent))
   if (!saved) return
   const { profile, settings } = saved.data
