@@ -14,7 +14,7 @@ import { releaseProductionOrder } from '../src/manufacturing/orders/lifecycle.ts
 import { receiveFinishedGoods } from '../src/manufacturing/orders/receipt.ts'
 import { returnMaterialsFromProduction } from '../src/manufacturing/orders/returns.ts'
 import { reverseMaterialIssue } from '../src/manufacturing/orders/reversal.ts'
-import { sentFilters } from '../src/manufacturing/reports/filters.ts'
+import { readFilters } from '../src/manufacturing/reports/filters.ts'
 import { getReport } from '../src/manufacturing/reports/registry.ts'
 import { openRun } from '../src/manufacturing/reports/run.ts'
 import { updateProduct } from '../src/stock/products/maintenance.ts'
@@ -136,7 +136,7 @@ const BOOKED_AS_LOST = `WITH lost AS MATERIALIZED (
 type Row = Record<string, unknown>
 type Findings = { summary: Row; rows: Row[] }
 const findingsOf = async (key: string) =>
-  (await getReport(key, openRun(COMPANY, sentFilters({})))) as unknown as Findings
+  (await getReport(key, openRun(COMPANY, readFilters({})))) as unknown as Findings
 
 /** Each headline is the sum of its rows, and all reports say the same of the orders and of their materials. */
 async function assertReportsAgree(after: string): Promise<void> {

@@ -4,7 +4,7 @@ import { insertRow } from '../db/rows.ts'
 import type { Row } from '../db/sql.ts'
 import { Refusal } from '../http/refusal.ts'
 
-interface Naming {
+interface CodeRule {
   /** Prefix of the ids. */
   id: string
   /** Prefix and minimum number of digits of the running codes. */
@@ -13,22 +13,22 @@ interface Naming {
   /** With `count`, the next number is also above the number of rows. */
   floor: 'highest' | 'count'
   /** Users cannot enter these codes, so that the last one can be found by an index. */
-  isDrawn?: true
+  isGenerated?: true
 }
 
-const NAMING = {
+const CODE_RULES = {
   departments: { id: 'dept_', prefix: 'DEP-', digits: 3, floor: 'highest' },
   positions: { id: 'pos_', prefix: 'POS-', digits: 3, floor: 'highest' },
   employees: { id: 'emp_', prefix: 'EMP-', digits: 4, floor: 'highest' },
   work_shifts: { id: 'shf_', prefix: 'SHF-', digits: 3, floor: 'count' },
-  attendance_records: { id: 'att_', prefix: 'ATT-', digits: 4, floor: 'count', isDrawn: true },
+  attendance_records: { id: 'att_', prefix: 'ATT-', digits: 4, floor: 'count', isGenerated: true },
   leave_types: { id: 'lvt_', prefix: 'LVT-', digits: 3, floor: 'count' },
-  leave_requests: { id: 'lvr_', prefix: 'LVR-', digits: 4, floor: 'count', isDrawn: true },
+  leave_requests: { id: 'lvr_', prefix: 'LVR-', digits: 4, floor: 'count', isGenerated: true },
   salary_components: { id: 'cmp_', prefix: 'CMP-', digits: 3, floor: 'count' },
-  employee_advances: { id: 'adv_', prefix: 'ADV-', digits: 4, floor: 'count', isDrawn: true },
-} as const satisfies Record<string, Naming>
+  employee_advances: { id: 'adv_', prefix: 'ADV-', digits: 4, floor: 'count', isGenerated: true },
+} as const satisfies Record<string, CodeRule>
 
-export type CodedTable = keyof typeof NAMING
+export type CodedTable = keyof typeof CODE_RULES
 
 export function isCodeTaken(companyId: string, table: CodedTable, code: string): boolean {
   return db.get(`SELECT 1 FROM ${table} WHERE company_id = ? AND code = ?`, companyId, code) !== undefined
@@ -36,8 +36,8 @@ export function isCodeTaken(companyId: string, table: CodedTable, code: string):
 
 /** The code after the highest running one, which may have been entered in lower case. */
 export function nextCode(companyId: string, table: CodedTable): string {
-  const { prefix, digits, floor, isDrawn }: Naming = NAMING[table]
-  if (isDrawn) {
+  const { prefix, digits, floor, isGenerated }: CodeRule = CODE_RULES[table]
+  if (isGenerated) {
     const first = hasOtherCodes(companyId, table) ? rowsOf(companyId, table) + 1 : 1
     return nextFreeCode({ table, companyId, prefix, digits, first })
   }
@@ -55,7 +55,7 @@ export function nextCode(companyId: string, table: CodedTable): string {
  * which then need not be counted.
  */
 function hasOtherCodes(companyId: string, table: CodedTable): boolean {
-  const { prefix } = NAMING[table]
+  const { prefix } = CODE_RULES[table]
   const exists = (condition: string) =>
     `EXISTS (SELECT 1 FROM ${table} WHERE company_id = ? AND code ${condition} ?)`
   const found = db.get<{ others: number }>(
@@ -90,13 +90,13 @@ export function codeFor(
 ): string {
   if (!typed) return nextCode(companyId, table)
   if (!isCodeTaken(companyId, table, typed)) return typed
-  if (runningNumber(typed, NAMING[table].prefix) === undefined) throw new Refusal(taken(typed))
+  if (runningNumber(typed, CODE_RULES[table].prefix) === undefined) throw new Refusal(taken(typed))
   return nextCode(companyId, table)
 }
 
 /** Inserts a row and returns its new id. */
-export function insertFresh(table: CodedTable, row: Row): string {
-  const id = newRowId(NAMING[table].id, table, 8)
+export function insertWithNewId(table: CodedTable, row: Row): string {
+  const id = newRowId(CODE_RULES[table].id, table, 8)
   insertRow(table, { id, ...row })
   return id
 }

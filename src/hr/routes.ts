@@ -39,7 +39,7 @@ import {
 import { getWorkShift, getWorkShifts } from './shifts/shifts.ts'
 
 function masterRows(list: MasterList): Row[] {
-  const { table, permission, said } = list
+  const { table, permission, messages } = list
   const view = can(`${permission}.view`)
   const edit = can(`${permission}.edit`)
   return [
@@ -59,33 +59,35 @@ function masterRows(list: MasterList): Row[] {
       'POST',
       table,
       can(`${permission}.create`),
-      endpoint((ctx) => createMaster(ctx, list, ctx.body), { status: 201, message: said.saved }),
+      endpoint((ctx) => createMaster(ctx, list, ctx.body), { status: 201, message: messages.saved }),
     ),
     row(
       'PUT',
       `${table}/:id/toggle-status`,
       edit,
       endpoint((ctx) => toggleMaster(ctx, list, ctx.params.id), {
-        message: ({ is_active }) => said.toggled(is_active === 1),
+        message: ({ is_active }) => messages.toggled(is_active === 1),
       }),
     ),
     row(
       'GET',
       `${table}/:id`,
       view,
-      endpoint(({ companyId, params }) => getMaster(companyId, list, params.id), { missing: said.missing }),
+      endpoint(({ companyId, params }) => getMaster(companyId, list, params.id), {
+        missing: messages.missing,
+      }),
     ),
     row(
       ['PUT', 'POST'],
       `${table}/:id`,
       edit,
-      endpoint((ctx) => updateMaster(ctx, list, ctx.params.id, ctx.body), { message: said.updated }),
+      endpoint((ctx) => updateMaster(ctx, list, ctx.params.id, ctx.body), { message: messages.updated }),
     ),
     row(
       'DELETE',
       `${table}/:id`,
       can(`${permission}.delete`),
-      endpoint((ctx) => deleteMaster(ctx, list, ctx.params.id), { message: said.deleted }),
+      endpoint((ctx) => deleteMaster(ctx, list, ctx.params.id), { message: messages.deleted }),
     ),
   ]
 }

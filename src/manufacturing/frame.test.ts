@@ -6,7 +6,7 @@ import { db } from '../db/connections.ts'
 import { findOwned } from '../db/owned.ts'
 import { insertRow, updateRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
-import { movementsOf, type OrderMovement } from './frame.ts'
+import { createMovementPoster, type OrderMovement } from './frame.ts'
 import type { ProductionOrder } from './records.ts'
 import type { Data } from './requests.ts'
 
@@ -21,13 +21,13 @@ const [march, april] = ['03', '04'].map((month) => {
 }) as [string, string]
 
 const synced: string[] = []
-const post = movementsOf<ProductionOrder>({
+const post = createMovementPoster<ProductionOrder>({
   getProductionOrder: (companyId, id) => findOwned('production_orders', companyId, id),
   syncProductionOrderCosts: (_ctx, id, date) => synced.push(`${id} ${date}`),
 })
 
 /** Adds an amount to the cost of an order, and completes the order when the cost reaches 10. */
-const load: OrderMovement<ProductionOrder, number, number> = {
+const allocateCost: OrderMovement<ProductionOrder, number, number> = {
   operation: 'COST_ALLOCATION',
   statuses: ['IN_PROGRESS'],
   wrongStatus: ({ status }) => `حالة ${status}`,
@@ -47,7 +47,7 @@ const load: OrderMovement<ProductionOrder, number, number> = {
   changesCosts: true,
 }
 
-const send = (id: string, body: Data) => post(ctxOf(ADMIN, body), id, load)
+const postMovement = (id: string, body: Data) => post(ctxOf(ADMIN, body), id, allocateCost)
 const wipOf = (id: string) => findOwned<ProductionOrder>('production_orders', COMPANY, id)?.wip_cost
 
 describe('a movement of an order', () => {
@@ -65,8 +65,8 @@ describe('a movement of an order', () => {
   })
 
   it('is saved with an audit record, and updates the costs on its date', () => {
-    assert.equal(send('one', { amount: 4 }).wip_cost, 4)
-    send('one', { amount: 1, load_date: '2026-04-02T10:00:00Z' })
+    assert.equal(postMovement('one', { amount: 4 }).wip_cost, 4)
+    postMovement('one', { amount: 1, load_date: '2026-04-02T10:00:00Z' })
     assert.deepEqual(synced, ['one 2026-03-05', 'one 2026-04-02'])
     const logged = db.all(
       "SELECT 1 FROM audit_logs WHERE action = 'PROD_COST_ALLOCATION' AND entity_id = 'one'",
@@ -76,40 +76,40 @@ describe('a movement of an order', () => {
 
   it('is booked once for each idempotency key, even if it completed the order', () => {
     const body = { amount: 10, idempotencyKey: ' k1 ' }
-    const first = send('one', body)
+    const first = postMovement('one', body)
     assert.equal(first.status, 'COMPLETED')
     updateRow('production_orders', 'one', { notes: 'لاحقاً' })
-    assert.deepEqual(send('one', body), first)
-    assert.throws(() => send('other', body), /لأمر إنتاج آخر/)
+    assert.deepEqual(postMovement('one', body), first)
+    assert.throws(() => postMovement('other', body), /لأمر إنتاج آخر/)
     assert.deepEqual([wipOf('one'), wipOf('other')], [10, 0])
   })
 
   it('is not booked again if the stored response is unreadable', () => {
     const body = { amount: 4, idempotency_key: 'k2' }
-    send('one', body)
+    postMovement('one', body)
     db.run("UPDATE manufacturing_idempotency_keys SET result_payload = '{broken'")
-    assert.equal(send('one', body).wip_cost, 4)
+    assert.equal(postMovement('one', body).wip_cost, 4)
   })
 
   it('is rolled back with its idempotency key if it is refused', () => {
-    assert.throws(() => send('one', { amount: -1, idempotencyKey: 'k3' }), /سالب/)
+    assert.throws(() => postMovement('one', { amount: -1, idempotencyKey: 'k3' }), /سالب/)
     assert.equal(wipOf('one'), 0)
-    assert.equal(send('one', { amount: 1, idempotencyKey: 'k3' }).wip_cost, 1)
+    assert.equal(postMovement('one', { amount: 1, idempotencyKey: 'k3' }).wip_cost, 1)
   })
 
   it('is refused for missing orders and orders in the wrong status', () => {
-    assert.throws(() => send('x', { amount: 1 }), /أمر الإنتاج غير موجود/)
+    assert.throws(() => postMovement('x', { amount: 1 }), /أمر الإنتاج غير موجود/)
     updateRow('production_orders', 'one', { status: 'DRAFT' })
-    assert.throws(() => send('one', { amount: 1 }), /حالة DRAFT/)
+    assert.throws(() => postMovement('one', { amount: 1 }), /حالة DRAFT/)
   })
 
   it('is refused in closed periods, even for administrators', () => {
     updateRow('accounting_periods', march, { status: 'CLOSED' })
     updateRow('accounting_periods', april, { status: 'LOCKED' })
-    assert.throws(() => send('one', { amount: 1 }), /مغلقة \(CLOSED\)/)
-    assert.throws(() => send('one', { amount: 1, date: '2026-04-01' }), /مقفلة نهائياً \(LOCKED\)/)
-    assert.throws(() => send('one', { amount: 1, date: '2025-04-01' }), /مغلقة بالكامل/)
-    assert.throws(() => send('one', { amount: 1, date: '2026-02-30' }), /غير صحيح/)
-    assert.throws(() => send('one', { amount: 1, date: '2030-01-01' }), { code: 'NO_FISCAL_YEAR' })
+    assert.throws(() => postMovement('one', { amount: 1 }), /مغلقة \(CLOSED\)/)
+    assert.throws(() => postMovement('one', { amount: 1, date: '2026-04-01' }), /مقفلة نهائياً \(LOCKED\)/)
+    assert.throws(() => postMovement('one', { amount: 1, date: '2025-04-01' }), /مغلقة بالكامل/)
+    assert.throws(() => postMovement('one', { amount: 1, date: '2026-02-30' }), /غير صحيح/)
+    assert.throws(() => postMovement('one', { amount: 1, date: '2030-01-01' }), { code: 'NO_FISCAL_YEAR' })
   })
 })

@@ -44,7 +44,7 @@ export interface OrderMovement<Order, Input, Result> {
 }
 
 /** Functions of `orders/`, passed in because that folder imports this module. */
-export interface Orders<Order> {
+export interface OrderAccess<Order> {
   getProductionOrder(companyId: string, id: string): Order | undefined
   /** Must not throw, because the movement is already booked. `date` is the movement's. */
   syncProductionOrderCosts(ctx: Ctx, orderId: string, date: string): unknown
@@ -55,7 +55,7 @@ export interface Orders<Order> {
  * then writes in one transaction. A repeated request gets the first answer again, even if the order has
  * changed since.
  */
-export function movementsOf<Order extends ProductionOrder>(orders: Orders<Order>) {
+export function createMovementPoster<Order extends ProductionOrder>(orders: OrderAccess<Order>) {
   return function postOrderMovement<Input, Result>(
     ctx: Ctx,
     orderId: string,

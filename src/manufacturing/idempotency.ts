@@ -54,10 +54,10 @@ export function checkIdempotency<Answer>({
   if (!stored) return undefined
   if (stored.reference_id !== orderId)
     throw new Refusal('مفتاح العملية (idempotencyKey) مستخدم مسبقاً لأمر إنتاج آخر.')
-  return { answer: parsed<Answer>(stored.result_payload) }
+  return { answer: parseAnswer<Answer>(stored.result_payload) }
 }
 
-function parsed<Answer>(payload: string | null): Answer | undefined {
+function parseAnswer<Answer>(payload: string | null): Answer | undefined {
   try {
     return payload ? JSON.parse(payload) : undefined
   } catch (error) {

@@ -8,7 +8,7 @@ export { readField, readTextField }
 export type Data = Readonly<Record<string, unknown>>
 
 /** An optional quantity or amount. Refuses anything but a number of at least 0. */
-export function amountSent(data: Data, ...names: string[]): number | undefined {
+export function readOptionalAmount(data: Data, ...names: string[]): number | undefined {
   const value = readField(data, ...names)
   if (value === undefined || value === null || value === '') return undefined
   const amount = readNumber(value)

@@ -25,7 +25,7 @@ const showBill = endpoint(({ companyId, params }) => getBom(companyId, params.id
   missing: 'قائمة المواد (BOM) غير موجودة.',
 })
 
-const saysItself = { message: ({ message }: { message: string }) => message }
+const ownMessage = { message: ({ message }: { message: string }) => message }
 
 const billRows: Row[] = [
   row('GET', 'boms', viewBills, listBills),
@@ -55,7 +55,7 @@ const billRows: Row[] = [
     'PUT',
     'boms/:id/toggle-active',
     can('manufacturing.bom.edit'),
-    endpoint((ctx) => toggleBomActive(ctx, ctx.params.id), saysItself),
+    endpoint((ctx) => toggleBomActive(ctx, ctx.params.id), ownMessage),
   ),
   row(
     'GET',
@@ -77,7 +77,7 @@ const billRows: Row[] = [
     'DELETE',
     'boms/:id',
     can('manufacturing.bom.delete'),
-    endpoint((ctx) => deleteBom(ctx, ctx.params.id), saysItself),
+    endpoint((ctx) => deleteBom(ctx, ctx.params.id), ownMessage),
   ),
 ]
 

@@ -62,7 +62,8 @@ const ORDERED: readonly { made: Made; quantity: number }[] = [
   { made: 'door', quantity: 10 },
   { made: 'gate', quantity: 10 },
 ]
-const madeBy = ({ order }: Pick<Act, 'order'>): Made => (ORDERED[order] as (typeof ORDERED)[number]).made
+const madeBy = ({ order }: Pick<Operation, 'order'>): Made =>
+  (ORDERED[order] as (typeof ORDERED)[number]).made
 
 /** A set of products and orders that no other history uses. */
 interface Workshop {
@@ -70,25 +71,25 @@ interface Workshop {
   orders: readonly string[]
 }
 
-interface Act {
+interface Operation {
   kind: keyof typeof KINDS
   day: number
   good: Good
   quantity: number
   /** Factor on the usual purchase price. */
-  dearness?: number
+  priceFactor?: number
   /** Index in `ORDERED`, if the operation belongs to a production order. */
   order: number
 }
 
-interface Written extends Act {
+interface WrittenOperation extends Operation {
   ids: readonly string[]
 }
 
 /** How an operation is written and undone. `write` returns the ids that are needed to undo it. */
 interface Kind {
-  write(shop: Workshop, act: Act): string[] | object
-  takeBack?(shop: Workshop, act: Written): void
+  write(shop: Workshop, act: Operation): string[] | object
+  takeBack?(shop: Workshop, act: WrittenOperation): void
 }
 
 let workshops = 0
@@ -114,10 +115,14 @@ function newWorkshop(): Workshop {
 const TODAY = 15
 const dayOf = (day: number): string => `2026-03-${String(day).padStart(2, '0')}`
 /** A reversal cannot be dated before its original. */
-const undoingDay = ({ day }: Act): string => dayOf(Math.max(day, TODAY))
-const orderOf = ({ orders }: Workshop, act: Act): string => orders[act.order] as string
+const undoingDay = ({ day }: Operation): string => dayOf(Math.max(day, TODAY))
+const orderOf = ({ orders }: Workshop, act: Operation): string => orders[act.order] as string
 
-const invoice = (side: TradeSide, { idOf }: Workshop, { good, day, quantity, dearness = 1 }: Act) => ({
+const invoice = (
+  side: TradeSide,
+  { idOf }: Workshop,
+  { good, day, quantity, priceFactor = 1 }: Operation,
+) => ({
   warehouse_id: STORE,
   invoice_date: dayOf(day),
   auto_post: true,
@@ -125,7 +130,7 @@ const invoice = (side: TradeSide, { idOf }: Workshop, { good, day, quantity, dea
     {
       product_id: idOf[good],
       quantity,
-      [side.rate]: good in BOUGHT ? BOUGHT[good as Bought] * dearness : 500,
+      [side.rate]: good in BOUGHT ? BOUGHT[good as Bought] * priceFactor : 500,
       tax_rate: 0,
     },
   ],
@@ -136,7 +141,7 @@ const trade = (side: TradeSide): Kind => ({
   takeBack: (_shop, { ids: [id = ''] }) => void voidInvoice(ctx, side, id, ''),
 })
 
-const goodsOf = ({ idOf }: Workshop, { good, quantity, day }: Act) => ({
+const goodsOf = ({ idOf }: Workshop, { good, quantity, day }: Operation) => ({
   productId: idOf[good],
   quantity,
   date: dayOf(day),
@@ -201,15 +206,17 @@ const latestMove = (productId: string): string =>
   db.get<{ id: string }>('SELECT id FROM stock_moves WHERE product_id = ? ORDER BY rowid DESC', productId)
     ?.id ?? ''
 
-function write(shop: Workshop, act: Act): Written {
+function write(shop: Workshop, act: Operation): WrittenOperation {
   const ids = KINDS[act.kind].write(shop, act)
   return { ...act, ids: Array.isArray(ids) ? ids : [] }
 }
 
-const isOfOrder = ({ kind }: Act): boolean => !['buy', 'sell', 'count', 'count by hand'].includes(kind)
-const isOfSame = (act: Act) => (one: Act) => isOfOrder(one) && one.order === act.order
+const belongsToOrder = ({ kind }: Operation): boolean =>
+  !['buy', 'sell', 'count', 'count by hand'].includes(kind)
+const belongsToSameOrder = (act: Operation) => (one: Operation) =>
+  belongsToOrder(one) && one.order === act.order
 
-const act = (kind: Act['kind'], good: Good, quantity: number, order = 0): Act => ({
+const act = (kind: Operation['kind'], good: Good, quantity: number, order = 0): Operation => ({
   kind,
   day: 1,
   good,
@@ -218,7 +225,7 @@ const act = (kind: Act['kind'], good: Good, quantity: number, order = 0): Act =>
 })
 
 /** Purchases for all orders, the production of the first two orders, and a first issue for the others. */
-const FIRST: readonly Act[] = [
+const INITIAL_OPERATIONS: readonly Operation[] = [
   ...MATERIALS.map((good) => act('buy', good, 300)),
   ...[0, 1].flatMap((order) => {
     const { made, quantity } = ORDERED[order] as (typeof ORDERED)[number]
@@ -227,7 +234,7 @@ const FIRST: readonly Act[] = [
   ...[2, 3, 4].map((order) => act('issue', 'door', 3, order)),
 ]
 
-const OFTEN = [
+const FREQUENT_KINDS = [
   'buy',
   'sell',
   'sell',
@@ -241,35 +248,39 @@ const OFTEN = [
 ] as const
 
 /** Operations of the same production order are dated in sequence. */
-function anyAct(acts: readonly Act[]): Act {
-  const kind = pick([...OFTEN, 'wages', 'close', 'count'] as const)
+function randomOperation(acts: readonly Operation[]): Operation {
+  const kind = pick([...FREQUENT_KINDS, 'wages', 'close', 'count'] as const)
   const order = 2 + random(3)
   const isOfMaterial = ['scrap', 'give back'].includes(kind)
   const materials = isOfMaterial ? needsOf(madeBy({ order })).map(([good]) => good) : MATERIALS
   const good = kind === 'sell' ? pick(['door', 'door', 'gate'] as const) : pick(materials)
-  const act: Act = { kind, day: 1 + random(TODAY - 1), good, quantity: 1 + random(6), order }
-  if (kind === 'buy') return { ...act, quantity: 10 + random(300), dearness: pick([0.5, 1, 2, 10]) }
+  const act: Operation = { kind, day: 1 + random(TODAY - 1), good, quantity: 1 + random(6), order }
+  if (kind === 'buy') return { ...act, quantity: 10 + random(300), priceFactor: pick([0.5, 1, 2, 10]) }
   if (kind === 'count') return { ...act, day: TODAY + 1 + random(12), quantity: 160 + random(9) }
-  const before = acts.findLast(isOfSame(act))
-  return isOfOrder(act) ? { ...act, day: Math.min(TODAY - 1, (before?.day ?? 1) + random(3)) } : act
+  const before = acts.findLast(belongsToSameOrder(act))
+  return belongsToOrder(act) ? { ...act, day: Math.min(TODAY - 1, (before?.day ?? 1) + random(3)) } : act
 }
 
 /**
  * Corrects or reverses an operation. In a production order, only the last operation can be reversed, or all
  * of them by cancelling the order. Returns the remaining operations.
  */
-function change(shop: Workshop, act: Written, acts: readonly Written[]): Written[] {
-  const ofOrder = acts.filter(isOfSame(act))
-  const without = (gone: readonly Written[]) => acts.filter((one) => !gone.includes(one))
+function change(
+  shop: Workshop,
+  act: WrittenOperation,
+  acts: readonly WrittenOperation[],
+): WrittenOperation[] {
+  const ofOrder = acts.filter(belongsToSameOrder(act))
+  const without = (gone: readonly WrittenOperation[]) => acts.filter((one) => !gone.includes(one))
   const side = { sell: sales, buy: purchases }[act.kind as string]
   if (side && random(2)) {
     const corrected = { ...act, quantity: 1 + random(6), day: pick([act.day, 1 + random(TODAY - 1)]) }
-    if (act.dearness) corrected.dearness = pick([0.5, 1, 2])
+    if (act.priceFactor) corrected.priceFactor = pick([0.5, 1, 2])
     const { id } = updateInvoice(ctx, side, act.ids[0] ?? '', invoice(side, shop, corrected))
     return acts.map((one) => (one === act ? { ...corrected, ids: [id] } : one))
   }
   if (
-    isOfOrder(act) &&
+    belongsToOrder(act) &&
     random(3) === 0 &&
     ofOrder.every(({ kind }) => ['issue', 'give back'].includes(kind))
   ) {
@@ -277,7 +288,7 @@ function change(shop: Workshop, act: Written, acts: readonly Written[]): Written
     return without(ofOrder)
   }
   const { takeBack }: Kind = KINDS[act.kind]
-  if (!takeBack || (isOfOrder(act) && ofOrder.at(-1) !== act))
+  if (!takeBack || (belongsToOrder(act) && ofOrder.at(-1) !== act))
     throw new Refusal('Later operations depend on it.')
   takeBack(shop, act)
   return without([act])
@@ -333,55 +344,55 @@ const SHOWN_OF_ORDER = [
 function assertTwins(
   outcome: Record<string, number>,
   twin: Record<string, number>,
-  told: readonly object[],
+  history: readonly object[],
 ): void {
   // A few cents may still wait to be booked.
   const isAlike = Object.entries(outcome).every(
     ([name, figure]) => Math.abs(figure - (twin[name] ?? 0)) < 0.1,
   )
-  const story = told.map((act) => JSON.stringify(act)).join('\n')
-  assert.ok(isAlike, `${JSON.stringify(outcome)}\n${JSON.stringify(twin)}\n${story}`)
+  const log = history.map((act) => JSON.stringify(act)).join('\n')
+  assert.ok(isAlike, `${JSON.stringify(outcome)}\n${JSON.stringify(twin)}\n${log}`)
   assertBooksAgree()
   assertStockAgrees()
 }
 
-const inOrder = (acts: readonly Act[]) => (shop: Workshop) => {
+const inOrder = (acts: readonly Operation[]) => (shop: Workshop) => {
   for (const act of acts.toSorted((one, other) => one.day - other.day)) write(shop, act)
 }
 
 it('late documents, counts, corrections and reversals give the same result as documents written in sequence', () => {
   const done = new Set<string>()
   for (let history = 1; history <= HISTORIES; history++) {
-    let acts: Written[] = []
-    const told: object[] = []
+    let acts: WrittenOperation[] = []
+    const operations: object[] = []
     const outcome = outcomeOf((shop) => {
-      acts = FIRST.map((act) => write(shop, act))
+      acts = INITIAL_OPERATIONS.map((act) => write(shop, act))
       for (let step = 1; step <= STEPS; step++) {
         const back = random(4) === 0 ? pick(acts) : undefined
-        if (back && acts.indexOf(back) < FIRST.length) continue
+        if (back && acts.indexOf(back) < INITIAL_OPERATIONS.length) continue
         try {
           if (back) acts = change(shop, back, acts)
-          else acts.push(write(shop, anyAct(acts)))
+          else acts.push(write(shop, randomOperation(acts)))
         } catch (error) {
           if (!(error instanceof Refusal)) throw error
           continue
         }
         done.add(back ? `${back.kind} taken back` : (acts.at(-1)?.kind ?? ''))
-        told.push({ ...(back ?? acts.at(-1)), ...(back && { isTakenBack: true }) })
+        operations.push({ ...(back ?? acts.at(-1)), ...(back && { isTakenBack: true }) })
       }
     })
-    assertTwins(outcome, outcomeOf(inOrder(acts)), told)
+    assertTwins(outcome, outcomeOf(inOrder(acts)), operations)
   }
   assert.ok(done.size >= 14, [...done].join())
 })
 
 it('counts by hand give the same result if late documents and movements explain them', () => {
   for (let history = 1; history <= HISTORIES; history++) {
-    const acts: Act[] = [...FIRST]
+    const acts: Operation[] = [...INITIAL_OPERATIONS]
     const twin = outcomeOf((shop) => {
-      for (const act of FIRST) write(shop, act)
+      for (const act of INITIAL_OPERATIONS) write(shop, act)
       for (let day = 2; day < TODAY; day++) {
-        const act = { ...anyAct([]), day }
+        const act = { ...randomOperation([]), day }
         if (act.kind === 'count') {
           Object.assign(act, { kind: 'count by hand', good: pick([...MATERIALS, 'door', 'gate']) })
           act.quantity = heldOf(shop, act)
@@ -393,9 +404,9 @@ it('counts by hand give the same result if late documents and movements explain 
         }
       }
     })
-    const mixed = mix(acts.slice(FIRST.length))
+    const mixed = shuffle(acts.slice(INITIAL_OPERATIONS.length))
     const outcome = outcomeOf((shop) => {
-      for (const act of [...FIRST, ...mixed]) write(shop, act)
+      for (const act of [...INITIAL_OPERATIONS, ...mixed]) write(shop, act)
     })
     assertTwins(outcome, twin, mixed)
   }
@@ -403,7 +414,7 @@ it('counts by hand give the same result if late documents and movements explain 
 
 it('a count by hand of a manufactured product causes no gain, even if its bill now gives another cost', () => {
   const { profit } = outcomeOf((shop) => {
-    for (const one of FIRST.slice(0, MATERIALS.length)) write(shop, one)
+    for (const one of INITIAL_OPERATIONS.slice(0, MATERIALS.length)) write(shop, one)
     // A request runs in one transaction.
     db.transaction(() => write(shop, act('count by hand', 'gate', 2)))
   })
@@ -412,34 +423,34 @@ it('a count by hand of a manufactured product causes no gain, even if its bill n
 
 it('a late purchase raises the cost of unsold finished goods, but not the cost of sales', () => {
   const outcome = outcomeOf((shop) => {
-    for (const one of FIRST) write(shop, one)
+    for (const one of INITIAL_OPERATIONS) write(shop, one)
     write(shop, { ...act('issue', 'door', 2, 2), day: 6 })
     write(shop, { ...act('receive', 'door', 2, 2), day: 7 })
-    write(shop, { ...act('buy', 'board', 200), day: 2, dearness: 10 })
+    write(shop, { ...act('buy', 'board', 200), day: 2, priceFactor: 10 })
   })
   assert.equal(outcome['cost of sold door'], 0)
 })
 
 it('late movements that are reversed leave the counted quantity unchanged', () => {
   const counted = (['board', 'glue', 'door'] as const).map(
-    (good): Act => ({ kind: 'count', day: TODAY - 1, good, quantity: 50, order: 0 }),
+    (good): Operation => ({ kind: 'count', day: TODAY - 1, good, quantity: 50, order: 0 }),
   )
   const outcome = outcomeOf((shop) => {
-    for (const act of [...FIRST, ...counted]) write(shop, act)
+    for (const act of [...INITIAL_OPERATIONS, ...counted]) write(shop, act)
     for (const kind of ['issue', 'receive'] as const) {
       const late = write(shop, { kind, day: 5, good: 'door', quantity: 2, order: 2 })
       KINDS[kind].takeBack(shop, late)
     }
   })
-  assertTwins(outcome, outcomeOf(inOrder([...FIRST, ...counted])), counted)
+  assertTwins(outcome, outcomeOf(inOrder([...INITIAL_OPERATIONS, ...counted])), counted)
 })
 
 it('a corrected sale that had emptied the stock keeps its unit cost, regardless of the current bill', () => {
   const shop = newWorkshop()
-  for (const act of FIRST) write(shop, act)
-  const all: Act = { ...act('sell', 'door', heldOf(shop, act('sell', 'door', 0))), day: 3 }
+  for (const act of INITIAL_OPERATIONS) write(shop, act)
+  const all: Operation = { ...act('sell', 'door', heldOf(shop, act('sell', 'door', 0))), day: 3 }
   const { ids } = write(shop, all)
-  write(shop, { ...act('buy', 'board', 300), day: 5, dearness: 10 })
+  write(shop, { ...act('buy', 'board', 300), day: 5, priceFactor: 10 })
   updateInvoice(ctx, sales, ids[0] ?? '', invoice(sales, shop, { ...all, quantity: 5 }))
   const booked = db.get(
     `SELECT TOTAL(debit - credit) AS cost FROM journal_lines JOIN journal_entries entry ON entry.id = entry_id
@@ -451,13 +462,13 @@ it('a corrected sale that had emptied the stock keeps its unit cost, regardless 
   assertBooksAgree()
 })
 
-const heldOf = ({ idOf }: Workshop, { good }: Act): number =>
+const heldOf = ({ idOf }: Workshop, { good }: Operation): number =>
   db.get<{ held: number }>('SELECT stock_quantity AS held FROM products WHERE id = ?', idOf[good])?.held ?? 0
 
 /** Shuffles the operations, but keeps the sequence within each production order. */
-function mix(acts: readonly Act[]): Act[] {
-  const ofOrders = Map.groupBy(acts.filter(isOfOrder), ({ order }) => order)
+function shuffle(acts: readonly Operation[]): Operation[] {
+  const ofOrders = Map.groupBy(acts.filter(belongsToOrder), ({ order }) => order)
   return acts
     .toSorted(() => random(3) - 1)
-    .map((act) => (isOfOrder(act) && ofOrders.get(act.order)?.shift()) || act)
+    .map((act) => (belongsToOrder(act) && ofOrders.get(act.order)?.shift()) || act)
 }

@@ -41,7 +41,7 @@ function bake(date: string): void {
   createManualMove(ctx, { productId: FLOUR, warehouseId: STORE, quantity: 10, type: 'IN', date })
 }
 
-const gains = () =>
+const costChangeEntries = () =>
   db.all(`SELECT date, total_debit FROM journal_entries WHERE reference_type = 'COST_CHANGE'`)
 
 it('many documents in one transaction cause no gain or loss', () => {
@@ -49,14 +49,14 @@ it('many documents in one transaction cause no gain or loss', () => {
     bake('2026-03-01')
     trade(SIDES.sales, '2026-03-02', { [BREAD]: 9 }, SHOP)
   })
-  assert.deepEqual(gains(), [])
+  assert.deepEqual(costChangeEntries(), [])
 })
 
 it('a count by hand before late production documents causes no gain', () => {
   const counted = { warehouseId: SHOP, quantity: 100, type: 'ADJUSTMENT', date: '2026-03-20' }
   createManualMove(ctx, { productId: BREAD, ...counted })
   db.transaction(() => bake('2026-03-10'))
-  assert.deepEqual(gains(), [])
+  assert.deepEqual(costChangeEntries(), [])
 })
 
 it('goods issued to an order before their own production cause no gain', () => {
@@ -77,11 +77,11 @@ it('goods issued to an order before their own production cause no gain', () => {
   issueMaterialsToProduction(ctx, rolls, day)
   recordProductionCostAllocation(ctx, rolls, { ...day, costType: 'LABOR', amount: 70 })
   receiveFinishedGoods(ctx, rolls, { ...day, quantity: 10 })
-  assert.deepEqual(gains(), [])
+  assert.deepEqual(costChangeEntries(), [])
 })
 
 it('a fiscal year created after its documents causes no gain or loss', () => {
   beforeItsYear(2026, () => bake('2027-01-05'))
   createFiscalYear(ctx, { name: '2027', start_date: '2027-01-01', end_date: '2027-12-31' })
-  assert.deepEqual(gains(), [])
+  assert.deepEqual(costChangeEntries(), [])
 })

@@ -7,7 +7,7 @@ import { db } from '../db/connections.ts'
 import { and, equal, inList } from '../db/sql.ts'
 import { daysTaken } from '../hr/leave/days.ts'
 import { ensureDefaultWorkShift, findShift } from '../hr/shifts/shifts.ts'
-import { DAYS_OF_MONTH } from './engine.ts'
+import { DAYS_PER_MONTH } from './engine.ts'
 
 interface Leave {
   employee_id: string
@@ -47,7 +47,7 @@ export function absentDays(companyId: string, period: Period, employee?: string 
       const away = daysAway(leaves.get(id) ?? [], days.get(id) ?? [], period, shiftOf)
       // Pay is based on 30 days. No absence costs more, and a whole month of it costs all 30 days, even if
       // the month is shorter.
-      return [id, away < length ? Math.min(away, DAYS_OF_MONTH) : DAYS_OF_MONTH]
+      return [id, away < length ? Math.min(away, DAYS_PER_MONTH) : DAYS_PER_MONTH]
     }),
   )
 }

@@ -5,8 +5,8 @@
 import { numberOrZero, positiveOrZero, round } from '../../core/numbers.ts'
 
 /** Pay is based on months of 30 days and days of 8 hours, regardless of the calendar. */
-export const DAYS_OF_MONTH = 30
-const HOURS_OF_DAY = 8
+export const DAYS_PER_MONTH = 30
+const HOURS_PER_DAY = 8
 
 export interface ComponentValue {
   basicSalary?: unknown
@@ -34,9 +34,9 @@ export function calculateComponentMonetaryAmount({
     case 'POLICY_CONFIGURED_RATE':
       return round((basic * worth) / 100, decimals)
     case 'DAILY_RATE_MULTIPLIER':
-      return round((basic / DAYS_OF_MONTH) * worth * units, decimals)
+      return round((basic / DAYS_PER_MONTH) * worth * units, decimals)
     case 'HOURLY_RATE_MULTIPLIER':
-      return round((basic / (DAYS_OF_MONTH * HOURS_OF_DAY)) * worth * units, decimals)
+      return round((basic / (DAYS_PER_MONTH * HOURS_PER_DAY)) * worth * units, decimals)
     default:
       return round(worth, decimals)
   }
@@ -201,9 +201,9 @@ function payLines(
       unitsCount,
       decimals,
     })
-  const own = new Set(assigned.map(({ component_id }) => component_id))
+  const assignedIds = new Set(assigned.map(({ component_id }) => component_id))
   const general = companyWide
-    .filter(({ component_id }) => !own.has(component_id))
+    .filter(({ component_id }) => !assignedIds.has(component_id))
     .map((component) => ({ component, amount: amountOf(component) }))
     .filter(({ amount }) => amount > 0)
   const given = assigned.map((component) => ({

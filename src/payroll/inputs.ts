@@ -54,13 +54,13 @@ interface OfEmployee {
 
 /** Everything that the pay of a month is computed from, by employee code. */
 export function loadPayInputs(companyId: string, period: PayPeriod, scope: Scope = {}): Payee[] {
-  const one = equal('employee_id', scope.employee)
-  const assigned = assignedComponents(companyId, period, one)
+  const ofEmployee = equal('employee_id', scope.employee)
+  const assigned = assignedComponents(companyId, period, ofEmployee)
   const instalments = byEmployee(dueInstalments(companyId, period, scope.employee))
   const absences = scope.withAbsence ? absentDays(companyId, period, scope.employee) : undefined
   const companyWide = companyWideComponents(companyId, period)
   const decimals = bookDecimals(companyId)
-  return staff(companyId, scope).map((employee) => ({
+  return selectEmployees(companyId, scope).map((employee) => ({
     employee,
     inputs: {
       basic: numberOrZero(employee.basic_salary),
@@ -76,14 +76,14 @@ export function loadPayInputs(companyId: string, period: PayPeriod, scope: Scope
 const byEmployee = <Row extends OfEmployee>(rows: readonly Row[]): Map<string, Row[]> =>
   Map.groupBy(rows, ({ employee_id }) => employee_id)
 
-const WORKING = "employee.is_active = 1 AND employee.status IS NOT 'TERMINATED'"
+const IS_EMPLOYED = "employee.is_active = 1 AND employee.status IS NOT 'TERMINATED'"
 
-function staff(companyId: string, { department, employee, employedOn }: Scope): PaidEmployee[] {
+function selectEmployees(companyId: string, { department, employee, employedOn }: Scope): PaidEmployee[] {
   const { sql, params } = and(
     { sql: 'employee.company_id = ?', params: [companyId] },
     equal('employee.department_id', department),
     equal('employee.id', employee),
-    employedOn === undefined ? { sql: WORKING, params: [] } : employed(employedOn),
+    employedOn === undefined ? { sql: IS_EMPLOYED, params: [] } : wasEmployedOn(employedOn),
   )
   return db.all<PaidEmployee>(
     `SELECT employee.id, employee.code, employee.name, employee.basic_salary, employee.department_id,
@@ -95,8 +95,8 @@ function staff(companyId: string, { department, employee, employedOn }: Scope): 
 }
 
 /** Includes employees who have left since, because a month is often paid after its end. */
-const employed = (day: string): SqlClause => ({
-  sql: `COALESCE(hire_date, '') <= ? AND (${WORKING} OR (employee.status = 'TERMINATED' AND termination_date >= ?))`,
+const wasEmployedOn = (day: string): SqlClause => ({
+  sql: `COALESCE(hire_date, '') <= ? AND (${IS_EMPLOYED} OR (employee.status = 'TERMINATED' AND termination_date >= ?))`,
   params: [day, day],
 })
 
@@ -212,7 +212,7 @@ export function openInstalments(companyId: string, employee?: string | null, con
   )
 }
 
-const USUAL_MULTIPLIER = 1.5
+const DEFAULT_MULTIPLIER = 1.5
 
 /** The factor for the pay of an hour of overtime. */
 export function overtimeMultiplier(companyId: string): number {
@@ -221,5 +221,5 @@ export function overtimeMultiplier(companyId: string): number {
      WHERE company_id = ? AND component_type = 'OVERTIME' AND is_active = 1 ORDER BY sort_order, code`,
     companyId,
   )
-  return numberOrZero(component?.default_value) || USUAL_MULTIPLIER
+  return numberOrZero(component?.default_value) || DEFAULT_MULTIPLIER
 }

@@ -25,7 +25,7 @@ beforeEach(() => {
 const attend = (data: Data = {}) =>
   createAttendanceRecord(ctx, { employee_id: 'mona', attendance_date: SUNDAY, check_in: '09:00', ...data })
 const stamp = (data: Data) => recordCheckInOut(ctx, { employee_id: 'mona', attendance_date: SUNDAY, ...data })
-const actsOn = ({ audit_history }: { audit_history: { action: string }[] }) =>
+const loggedActions = ({ audit_history }: { audit_history: { action: string }[] }) =>
   audit_history.map(({ action }) => action)
 
 describe('attendance records', () => {
@@ -35,7 +35,7 @@ describe('attendance records', () => {
     refused(attend, /للموظف \(منى\) في تاريخ \(2025-01-05\) برقم \(ATT-0001\)/)
     const reversed = reverseAttendanceRecord(ctx, first.id, {})
     assert.deepEqual(
-      [reversed.status, reversed.is_active, actsOn(reversed)],
+      [reversed.status, reversed.is_active, loggedActions(reversed)],
       ['REVERSED', 0, ['REVERSE', 'CREATE']],
     )
     assert.equal(attend().code, 'ATT-0002')
@@ -108,7 +108,7 @@ describe('check-in and check-out', () => {
     assert.equal(stamp({ action: ' check_out ', time: '16:00' }).early_leave_minutes, 60)
     const closed = stamp({ action: 'CHECK_OUT', time: '17:00' })
     assert.deepEqual([closed.worked_minutes, closed.early_leave_minutes], [440, 0])
-    assert.deepEqual(actsOn(closed), ['CHECK_OUT', 'CHECK_OUT', 'CHECK_IN'])
+    assert.deepEqual(loggedActions(closed), ['CHECK_OUT', 'CHECK_OUT', 'CHECK_IN'])
     refused(() => stamp({ action: 'LUNCH' }), 'نوع حركة البصمة/الحضور (LUNCH) غير مدعوم.')
     attend({ attendance_date: MONDAY, status: 'ABSENT', check_in: '' })
     refused(

@@ -18,19 +18,19 @@ import {
   countedFigures,
   createAttendanceRecord,
   measureDay,
-  minutesSet,
-  realDate,
+  readEnteredMinutes,
   requireShift,
+  requireValidDate,
+  STATUSES_WITHOUT_TIMES,
   shiftOf,
   stateOf,
-  WITHOUT_TIMES,
 } from './creation.ts'
 import { writeAttendance } from './history.ts'
 import {
   type AttendanceRecord,
   type AttendanceWithHistory,
   activeRecord,
-  leavesHalfDay,
+  isOnlyHalfDayLeave,
   readAttendance,
 } from './records.ts'
 
@@ -47,7 +47,7 @@ interface Punch {
    * Whether `day` is the calendar day of the punch, which for a night shift may be the day after the
    * record's. Otherwise `day` is the record's.
    */
-  isByClock: boolean
+  isCalendarDay: boolean
 }
 
 /** Records a check-in or check-out. A night shift belongs to the record of the day on which it began. */
@@ -64,7 +64,7 @@ export function recordCheckInOut(ctx: Ctx, data: Data): AttendanceWithHistory {
     employeeId,
     day: named || now.date,
     time,
-    isByClock: !named || data.by_clock === true,
+    isCalendarDay: !named || data.by_clock === true,
   }
   if (action === 'CHECK_OUT') return checkOut(ctx, data, recordToClose(ctx, punch), time)
   if (action !== 'CHECK_IN') throw new Refusal(`نوع حركة البصمة/الحضور (${action}) غير مدعوم.`)
@@ -76,15 +76,19 @@ function recordOn(companyId: string, employeeId: string, day: string): Attendanc
   return found?.company_id === companyId ? found : undefined
 }
 
-const nightBefore = (day: string): string => addDays(realDate(day), -1)
+const dayBefore = (day: string): string => addDays(requireValidDate(day), -1)
 
-function checkIn(ctx: Ctx, data: Data, { employeeId, day, time, isByClock }: Punch): AttendanceWithHistory {
+function checkIn(
+  ctx: Ctx,
+  data: Data,
+  { employeeId, day, time, isCalendarDay }: Punch,
+): AttendanceWithHistory {
   const { companyId } = ctx
   const employee = findOwned<{ shift_id: string | null }>('employees', companyId, employeeId)
   const shift = employee && shiftOf(companyId, data, employee)
-  const date = isByClock && shift && belongsToPreviousNight(time, shift) ? nightBefore(day) : day
+  const date = isCalendarDay && shift && belongsToPreviousNight(time, shift) ? dayBefore(day) : day
   const record = recordOn(companyId, employeeId, date)
-  if (record && !leavesHalfDay(record))
+  if (record && !isOnlyHalfDayLeave(record))
     throw new Refusal(`تم تسجيل حضور الموظف مسبقاً في تاريخ (${date}) الساعة (${record.check_in ?? '-'}).`)
   return createAttendanceRecord(ctx, {
     employee_id: employeeId,
@@ -100,19 +104,22 @@ function checkIn(ctx: Ctx, data: Data, { employeeId, day, time, isByClock }: Pun
  * The record that a check-out belongs to. If the request named the day and the night shift before it is still
  * open, the refusal mentions that shift.
  */
-function recordToClose({ companyId }: Ctx, { employeeId, day, time, isByClock }: Punch): AttendanceRecord {
+function recordToClose(
+  { companyId }: Ctx,
+  { employeeId, day, time, isCalendarDay }: Punch,
+): AttendanceRecord {
   const record = recordOn(companyId, employeeId, day)
   if (record?.check_in) return record
-  const night = recordOn(companyId, employeeId, nightBefore(day))
-  const isOpen = night && isOpenNight(night, time)
-  if (isOpen && isByClock) return night
+  const night = recordOn(companyId, employeeId, dayBefore(day))
+  const isOpen = night && isOpenNightShift(night, time)
+  if (isOpen && isCalendarDay) return night
   if (record) return record
   const hint = isOpen ? ` ورديته الليلية التي بدأت في (${night.attendance_date}) ما زالت مفتوحة.` : ''
   throw new Refusal(`لا يوجد سجل حضور مفتوح للموظف في تاريخ (${day}) لتسجيل الانصراف عليه.${hint}`)
 }
 
 /** Whether a check-out at this time of the next day can belong to the record's shift. */
-function isOpenNight(record: AttendanceRecord, time: string): boolean {
+function isOpenNightShift(record: AttendanceRecord, time: string): boolean {
   const { check_in, check_out, company_id, shift_id } = record
   if (!check_in || check_out) return false
   const hours = hoursOf(record, shiftNamed(company_id, shift_id))
@@ -169,7 +176,7 @@ export function updateAttendanceRecord(ctx: Ctx, id: string, data: Data): Attend
   const status = data.status === undefined ? stored.status : stateOf(data.status)
   const timeAfter = (column: 'check_in' | 'check_out') => {
     if (data[column] !== undefined) return textOf(data[column])
-    return WITHOUT_TIMES.includes(status) ? null : stored[column]
+    return STATUSES_WITHOUT_TIMES.includes(status) ? null : stored[column]
   }
   const times = { checkIn: timeAfter('check_in'), checkOut: timeAfter('check_out') }
   const isOtherShift = data.shift_id !== undefined && shift?.id !== stored.shift_id
@@ -177,7 +184,7 @@ export function updateAttendanceRecord(ctx: Ctx, id: string, data: Data): Attend
     attendanceDate: attendance_date,
     status,
     ...times,
-    set: minutesSet(data),
+    set: readEnteredMinutes(data),
     shift: isOtherShift ? shift : hoursOf(stored, shift),
   })
 
@@ -200,12 +207,12 @@ export function updateAttendanceRecord(ctx: Ctx, id: string, data: Data): Attend
     { action: 'MANUAL_ADJUSTMENT', source: 'MANUAL', before, after, reason },
     stored,
   )
-  record(ctx, 'UPDATE_ATTENDANCE_RECORD', id, before, { ...after, adjustmentReason: reason })
+  recordAudit(ctx, 'UPDATE_ATTENDANCE_RECORD', id, before, { ...after, adjustmentReason: reason })
   return readAttendance(companyId, id) as AttendanceWithHistory
 }
 
 function dateAfter({ id, employee_id, attendance_date }: AttendanceRecord, data: Data): string {
-  const date = textOf(data.attendance_date) ? realDate(textOf(data.attendance_date)) : attendance_date
+  const date = textOf(data.attendance_date) ? requireValidDate(textOf(data.attendance_date)) : attendance_date
   const other = date === attendance_date ? undefined : activeRecord(employee_id, date, id)
   if (other) throw new Refusal(`يوجد سجل حضور آخر (${other.code}) لنفس الموظف في تاريخ (${date}).`)
   return date
@@ -230,7 +237,7 @@ export function reverseAttendanceRecord(ctx: Ctx, id: string, data: Data): Atten
     },
     stored,
   )
-  record(ctx, 'REVERSE_ATTENDANCE_RECORD', id, { code, status }, { status: 'REVERSED', reason })
+  recordAudit(ctx, 'REVERSE_ATTENDANCE_RECORD', id, { code, status }, { status: 'REVERSED', reason })
   return readAttendance(ctx.companyId, id) as AttendanceWithHistory
 }
 
@@ -242,7 +249,7 @@ function approvedRecord(ctx: Ctx, action: string, id: string, reversed: string):
   return stored
 }
 
-function record(ctx: Ctx, action: string, entityId: string, oldValues: object, newValues: object): void {
+function recordAudit(ctx: Ctx, action: string, entityId: string, oldValues: object, newValues: object): void {
   const entity = { entityType: 'AttendanceRecord', entityId }
   auditBy(ctx, { action, module: 'HR', ...entity, oldValues, newValues })
 }

@@ -23,7 +23,7 @@ import {
   type AttendanceWithHistory,
   activeRecord,
   hasHalfDayOff,
-  leavesHalfDay,
+  isOnlyHalfDayLeave,
   readAttendance,
 } from './records.ts'
 
@@ -38,8 +38,8 @@ interface Employee {
 }
 
 /** Statuses that need no check-in time. */
-export const WITHOUT_TIMES = ['ABSENT', 'ON_LEAVE', 'WEEKEND', 'HOLIDAY']
-const STATES = ['PRESENT', 'LATE', 'EXCUSED', ...WITHOUT_TIMES]
+export const STATUSES_WITHOUT_TIMES = ['ABSENT', 'ON_LEAVE', 'WEEKEND', 'HOLIDAY']
+const STATES = ['PRESENT', 'LATE', 'EXCUSED', ...STATUSES_WITHOUT_TIMES]
 const SOURCES: readonly Source[] = ['MANUAL', 'CHECK_IN_OUT', 'IMPORT_CONNECTOR', 'LEAVE_SYNC']
 
 export function createAttendanceRecord(ctx: Ctx, data: Data): AttendanceWithHistory {
@@ -55,12 +55,12 @@ export function recordAttendance(ctx: Ctx, data: Data): AttendanceWithHistory {
   const { companyId } = ctx
   return db.transaction(() => {
     const employee = existingEmployee(companyId, data.employee_id)
-    const attendance_date = realDate(textOf(data.attendance_date) || companyNow(ctx).date)
+    const attendance_date = requireValidDate(textOf(data.attendance_date) || companyNow(ctx).date)
     assertWorking(employee, attendance_date)
     const status = stateOf(data.status)
-    const halfDay = halfDayLeft(employee, attendance_date, status)
+    const halfDay = halfDayLeaveToReplace(employee, attendance_date, status)
     const shift = shiftOf(companyId, data, employee)
-    if (!textOf(data.check_in) && !WITHOUT_TIMES.includes(status))
+    if (!textOf(data.check_in) && !STATUSES_WITHOUT_TIMES.includes(status))
       throw new Refusal('يرجى إدخال وقت الحضور (Check-in) أو تحديد الحالة كـ غياب / إجازة.')
 
     const times = { checkIn: textOf(data.check_in), checkOut: textOf(data.check_out) }
@@ -70,7 +70,7 @@ export function recordAttendance(ctx: Ctx, data: Data): AttendanceWithHistory {
     const adjustment_reason = textOf(data.adjustment_reason) || null
     if (isSetByHand && !adjustment_reason)
       throw new Refusal('يرجى إدخال سبب التعديل اليدوي لتوثيقه في سجل المراجعة.')
-    const settled = isSetByHand ? measureDay(employee.id, { ...day, set: minutesSet(data) }) : figures
+    const settled = isSetByHand ? measureDay(employee.id, { ...day, set: readEnteredMinutes(data) }) : figures
 
     const source = SOURCES.find((known) => known === data.source) ?? 'MANUAL'
     const notes = textOf(data.notes) || null
@@ -136,9 +136,13 @@ function assertWorking({ name, status, is_active, termination_date }: Employee, 
  * The existing record that the new one replaces: one that only marks half a day of leave. Refuses if there is
  * any other.
  */
-function halfDayLeft({ id, name }: Employee, date: string, status: string): AttendanceRecord | undefined {
+function halfDayLeaveToReplace(
+  { id, name }: Employee,
+  date: string,
+  status: string,
+): AttendanceRecord | undefined {
   const existing = activeRecord(id, date)
-  if (existing && (status === 'ON_LEAVE' || !leavesHalfDay(existing)))
+  if (existing && (status === 'ON_LEAVE' || !isOnlyHalfDayLeave(existing)))
     throw new Refusal(
       `يوجد سجل حضور مسجل مسبقاً للموظف (${name}) في تاريخ (${date}) برقم (${existing.code}). لا يمكن تكرار أو تداخل سجلات الحضور لنفس اليوم.`,
     )
@@ -163,7 +167,7 @@ export function requireShift(companyId: string, id: string): Shift {
 }
 
 /** Refuses a date that does not exist. */
-export function realDate(date: string): string {
+export function requireValidDate(date: string): string {
   if (!isRealDate(date)) throw new Refusal('صيغة تاريخ الحضور غير صحيحة (YYYY-MM-DD).')
   return date
 }
@@ -182,7 +186,7 @@ export function measureDay(employeeId: string, day: WorkingDay): DayFigures {
 }
 
 /** The minutes that a user entered by hand. */
-export function minutesSet(data: Data): ManualMinutes {
+export function readEnteredMinutes(data: Data): ManualMinutes {
   const set = (value: unknown) => (value === undefined || value === null ? undefined : wholeMinutes(value))
   return {
     late_minutes: set(data.late_minutes),

@@ -5,7 +5,7 @@ import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Row } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { checkHrPermission } from '../access.ts'
-import { insertFresh } from '../codes.ts'
+import { insertWithNewId } from '../codes.ts'
 import type { AttendanceRecord } from './records.ts'
 
 export type Source = 'MANUAL' | 'CHECK_IN_OUT' | 'IMPORT_CONNECTOR' | 'LEAVE_SYNC'
@@ -51,7 +51,8 @@ export function writeAttendance(
     const row = { ...values, updated_by: user.id }
     if (stored) updateRow('attendance_records', stored.id, row)
     const id =
-      stored?.id ?? insertFresh('attendance_records', { company_id: companyId, created_by: user.id, ...row })
+      stored?.id ??
+      insertWithNewId('attendance_records', { company_id: companyId, created_by: user.id, ...row })
     insertRow('attendance_audit_logs', {
       id: newRowId('aal_', 'attendance_audit_logs', 8),
       company_id: companyId,
@@ -109,12 +110,12 @@ export function historyOf(companyId: string, id: string): AuditLog[] {
   )
   return entries.map((entry) => ({
     ...entry,
-    old_values_parsed: parsed(entry.old_values),
-    new_values_parsed: parsed(entry.new_values),
+    old_values_parsed: parseJson(entry.old_values),
+    new_values_parsed: parseJson(entry.new_values),
   }))
 }
 
-function parsed(text: string | null): unknown {
+function parseJson(text: string | null): unknown {
   try {
     return JSON.parse(text || 'null')
   } catch {

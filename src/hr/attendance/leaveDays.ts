@@ -10,7 +10,7 @@ import type { AttendanceRecord } from './records.ts'
 type Leave = Pick<LeaveRequest, 'code' | 'days_count'>
 
 /** An absence becomes leave. With half a day of leave, only the other half is measured. */
-export function followApproval(ctx: Ctx, record: AttendanceRecord, leave: Leave): void {
+export function applyLeave(ctx: Ctx, record: AttendanceRecord, leave: Leave): void {
   const reason = `إجازة معتمدة - رقم الطلب ${leave.code}`
   if (leave.days_count < 1) measureAgain(ctx, record, true, reason)
   else if (record.status === 'ABSENT') change(ctx, record, { ...record, status: 'ON_LEAVE' }, reason)
@@ -20,7 +20,7 @@ export function followApproval(ctx: Ctx, record: AttendanceRecord, leave: Leave)
  * A day that was an absence before the leave becomes one again. After half a day of leave, the whole day is
  * measured.
  */
-export function followReversal(ctx: Ctx, record: AttendanceRecord, leave: Leave): void {
+export function undoLeave(ctx: Ctx, record: AttendanceRecord, leave: Leave): void {
   const reason = `عكس طلب الإجازة ${leave.code}`
   if (leave.days_count < 1) measureAgain(ctx, record, false, reason)
   else if (record.status === 'ON_LEAVE' && wasAbsent(record))

@@ -58,7 +58,7 @@ type Filters = Ctx['query']
 
 const JOINED = `attendance_records record ${employeeJoins('record.employee_id')}`
 
-const STANDS = "record.is_active = 1 AND record.status <> 'REVERSED'"
+const IS_VALID = "record.is_active = 1 AND record.status <> 'REVERSED'"
 
 /** The valid record of an employee's day; there is at most one. */
 export function activeRecord(employeeId: string, date: string, exceptId = ''): AttendanceRecord | undefined {
@@ -66,7 +66,7 @@ export function activeRecord(employeeId: string, date: string, exceptId = ''): A
     `SELECT record.* FROM employees employee JOIN attendance_records record
        ON record.company_id = employee.company_id AND record.employee_id = employee.id
      WHERE employee.id = ? AND attendance_date = ? AND record.id <> ?
-       AND ${STANDS}`,
+       AND ${IS_VALID}`,
     employeeId,
     date,
     exceptId,
@@ -88,7 +88,7 @@ export const hasHalfDayOff = (employeeId: string, date: string): boolean =>
  * Whether a record only marks half a day of leave. If the employee works the other half, the new record
  * replaces it.
  */
-export const leavesHalfDay = ({
+export const isOnlyHalfDayLeave = ({
   employee_id,
   attendance_date,
   status,
@@ -125,15 +125,15 @@ export function attendanceList(ctx: Ctx, filters: Filters): LongList<ListedAtten
       from ? { sql: `${day} >= ?`, params: [from] } : undefined,
       to ? { sql: `${day} <= ?`, params: [to] } : undefined,
     ),
-    filters: [all ? undefined : { sql: STANDS, params: [] }, ...conditionsOf(filters)],
+    filters: [all ? undefined : { sql: IS_VALID, params: [] }, ...conditionsOf(filters)],
     order: isLatestFirst(order) ? undefined : { from: JOINED, ...order },
     read: (where, page) => readRecords(ctx.companyId, where, order.sql, page),
     sums: figuresOf,
   })
 }
 
-export const getAttendanceRecords = (...asked: Parameters<typeof attendanceList>): ListedAttendance[] =>
-  attendanceList(...asked).all()
+export const getAttendanceRecords = (...args: Parameters<typeof attendanceList>): ListedAttendance[] =>
+  attendanceList(...args).all()
 
 const SEARCHED = [
   'employee.name',

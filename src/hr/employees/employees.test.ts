@@ -134,13 +134,13 @@ it('counts the debt of last year once, although the opening entry repeats it in 
 it('does not return a new column until the queries name it', () => {
   const { id } = hire()
   db.exec("ALTER TABLE employees ADD COLUMN warnings TEXT DEFAULT 'x'")
-  const told = [
+  const returned = [
     getEmployee(COMPANY, id),
     ...getEmployees(COMPANY),
     ...getEmployeeRegisterReport(COMPANY).employees,
   ]
   assert.deepEqual(
-    told.map((one) => one && 'warnings' in one),
+    returned.map((one) => one && 'warnings' in one),
     [false, false, false],
   )
   db.exec('ALTER TABLE employees DROP COLUMN warnings')

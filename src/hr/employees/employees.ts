@@ -52,7 +52,7 @@ export interface EmployeeRow {
  * The columns visible to everyone who may see employees. A column meant only for staff managers must not be
  * added.
  */
-export const SHOWN_OF_EMPLOYEE =
+export const EMPLOYEE_LIST_COLUMNS =
   `id company_id code name national_id phone email department position basic_salary hire_date
   status created_at updated_at first_name last_name job_title account_id name_en address manager_id work_location
   employment_type contract_start_date contract_end_date contract_type termination_date termination_reason notes documents
@@ -140,7 +140,7 @@ function linkAccounts(companyId: string, condition?: SqlClause): void {
 function readEmployees(companyId: string, condition?: SqlClause): Employee[] {
   const { sql, params } = and({ sql: 'employee.company_id = ?', params: [companyId] }, condition)
   const found = db.all<Omit<Employee, 'account_balance'>>(
-    `SELECT ${SHOWN_OF_EMPLOYEE}, employee.code AS employee_code,
+    `SELECT ${EMPLOYEE_LIST_COLUMNS}, employee.code AS employee_code,
        ${TITLE.register} AS job_title, ${TITLE.register} AS position_title, ${TITLE.register} AS position,
        position.code AS position_code, department.code AS department_code,
        ${DEPARTMENT_NAME} AS department_name, ${DEPARTMENT_NAME} AS department,

@@ -25,7 +25,7 @@ export function valuesOf(companyId: string, data: Data, stored?: EmployeeRow): R
     ...departmentOf(companyId, data, stored),
     ...positionOf(companyId, data, stored),
     manager_id: managerOf(companyId, data, stored),
-    shift_id: linked('work_shifts', companyId, data.shift_id),
+    shift_id: linkedId('work_shifts', companyId, data.shift_id),
     ...contractOf(data, stored),
     name_en: optionalText(data.name_en),
     address: optionalText(data.address),
@@ -71,7 +71,7 @@ function nationalIdOf(companyId: string, data: Data, stored?: EmployeeRow): stri
 }
 
 /** The id if it belongs to a row of this company, otherwise null. */
-function linked(table: string, companyId: string, id: unknown): string | null | undefined {
+function linkedId(table: string, companyId: string, id: unknown): string | null | undefined {
   if (id === undefined) return undefined
   return findOwned<{ id: string }>(table, companyId, textOf(id))?.id ?? null
 }
@@ -79,7 +79,7 @@ function linked(table: string, companyId: string, id: unknown): string | null | 
 function managerOf(companyId: string, data: Data, stored?: EmployeeRow): string | null | undefined {
   if (stored && textOf(data.manager_id) === stored.id)
     throw new Refusal('لا يمكن للموظف أن يكون مديراً لنفسه.')
-  return linked('employees', companyId, data.manager_id)
+  return linkedId('employees', companyId, data.manager_id)
 }
 
 interface Place {
@@ -88,7 +88,7 @@ interface Place {
 }
 
 /** The id of the department or position with this name or code. */
-const placeCalled = (table: string, column: string, companyId: string, text: string): string | null =>
+const findPlaceByName = (table: string, column: string, companyId: string, text: string): string | null =>
   db.get<Place>(
     `SELECT id FROM ${table} WHERE company_id = ? AND (${column} = ? OR code = ?)`,
     companyId,
@@ -111,7 +111,7 @@ function departmentOf(companyId: string, data: Data, stored?: EmployeeRow): Row 
   const isCalled = !id && text !== ANY_DEPARTMENT
   return {
     department: text,
-    department_id: isCalled ? placeCalled('departments', 'name', companyId, text) : null,
+    department_id: isCalled ? findPlaceByName('departments', 'name', companyId, text) : null,
   }
 }
 
@@ -127,7 +127,10 @@ function positionOf(companyId: string, data: Data, stored?: EmployeeRow): Row {
     if (data.position_id !== undefined) return { position_id: null, ...texts }
   }
   const isCalled = !id && position !== ANY_POSITION
-  return { ...texts, position_id: isCalled ? placeCalled('positions', 'title', companyId, position) : null }
+  return {
+    ...texts,
+    position_id: isCalled ? findPlaceByName('positions', 'title', companyId, position) : null,
+  }
 }
 
 function contractOf(data: Data, stored?: EmployeeRow): Row {

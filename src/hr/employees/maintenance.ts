@@ -9,7 +9,7 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { getAccount } from '../../ledger/chart/accounts.ts'
 import { dropLinkedAccount, ensureEmployeeAccount } from '../../ledger/chart/linked.ts'
-import { codeFor, insertFresh, isCodeTaken } from '../codes.ts'
+import { codeFor, insertWithNewId, isCodeTaken } from '../codes.ts'
 import { companyNow, type Data } from '../requests.ts'
 import { type Employee, type EmployeeRow, getEmployee, namesOf } from './employees.ts'
 import { nameOf, valuesOf } from './form.ts'
@@ -30,7 +30,7 @@ export function createEmployee(ctx: Ctx, data: Data): Employee {
       (taken) => `كود الموظف (${taken}) مسجل مسبقاً في الشركة.`,
     )
     const names = namesOf({ name, first_name: textOf(data.first_name), last_name: textOf(data.last_name) })
-    const id = insertFresh('employees', {
+    const id = insertWithNewId('employees', {
       company_id: companyId,
       code,
       name,
@@ -41,7 +41,7 @@ export function createEmployee(ctx: Ctx, data: Data): Employee {
     if (!ensureEmployeeAccount(companyId, id))
       throw new Refusal('تعذر إنشاء وربط الحساب المحاسبي الفرعي للموظف تحت حساب الموظفين (235).')
     const employee = getEmployee(companyId, id) as Employee
-    record(ctx, 'CREATE_EMPLOYEE', id, {
+    recordAudit(ctx, 'CREATE_EMPLOYEE', id, {
       newValues: {
         code,
         name,
@@ -157,7 +157,7 @@ const HISTORY: References = [
  * Departments and employees that the employee manages. They can get another manager, so they are checked
  * last.
  */
-const LED: References = [
+const MANAGED: References = [
   [
     'departments',
     'manager_id',
@@ -172,10 +172,10 @@ const LED: References = [
   ],
 ]
 
-function assertUnnamed(companyId: string, { id, name }: Employee, references: References): void {
-  for (const [table, column, told] of references) {
+function assertNotReferenced(companyId: string, { id, name }: Employee, references: References): void {
+  for (const [table, column, refusalText] of references) {
     const count = countRows(`${table} WHERE company_id = ? AND ${column} = ?`, companyId, id)
-    if (count > 0) throw new Refusal(told(name, count))
+    if (count > 0) throw new Refusal(refusalText(name, count))
   }
 }
 
@@ -186,19 +186,19 @@ export function deleteEmployee(ctx: Ctx, id: string) {
   const employee = getEmployee(companyId, id)
   if (!employee) throw new Refusal(MISSING)
   const { name, code, account_id, account_code } = employee
-  assertUnnamed(companyId, employee, HISTORY)
+  assertNotReferenced(companyId, employee, HISTORY)
   const lines = countRows('journal_lines WHERE account_id = ?', account_id ?? '')
   if (lines > 0)
     throw new Refusal(
       `لا يمكن حذف الموظف لوجود (${lines}) حركة محاسبية مسجلة على حسابه المالي (${account_code}). يمكنك تعطيل الموظف أو إنهاء خدمته.`,
     )
-  assertUnnamed(companyId, employee, LED)
+  assertNotReferenced(companyId, employee, MANAGED)
   const balance = getAccount(companyId, account_id)?.balance ?? 0
   if (Math.abs(balance) > 0.001)
     throw new Refusal(`لا يمكن حذف الموظف لأن حسابه المالي يحمل رصيداً قائماً (${balance}).`)
 
   db.transaction(() => {
-    record(ctx, 'DELETE_EMPLOYEE', id, { oldValues: { code, name, accountCode: account_code } })
+    recordAudit(ctx, 'DELETE_EMPLOYEE', id, { oldValues: { code, name, accountCode: account_code } })
     db.run('DELETE FROM employees WHERE id = ?', id)
     dropLinkedAccount(companyId, account_id)
   })
@@ -208,6 +208,6 @@ export function deleteEmployee(ctx: Ctx, id: string) {
 const countRows = (rows: string, ...params: string[]): number =>
   db.get<{ count: number }>(`SELECT COUNT(*) AS count FROM ${rows}`, ...params)?.count ?? 0
 
-function record(ctx: Ctx, action: string, entityId: string, values: object): void {
+function recordAudit(ctx: Ctx, action: string, entityId: string, values: object): void {
   auditBy(ctx, { action, module: 'HR', entityType: 'Employee', entityId, ...values })
 }

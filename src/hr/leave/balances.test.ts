@@ -25,30 +25,31 @@ for (const id of PEOPLE)
   insertRow('employees', { id, company_id: COMPANY, code: id, name: id, status: 'ACTIVE' })
 const types = getLeaveTypes(ctx, {}).map(({ id }) => id)
 
-const anyDays = (): number => (random(80) - 20) / 8
-const anybody = () => ({ employee_id: pick(PEOPLE), leave_type_id: pick(types), year: pick(YEARS) })
+const randomDays = (): number => (random(80) - 20) / 8
+const randomBalanceKey = () => ({ employee_id: pick(PEOPLE), leave_type_id: pick(types), year: pick(YEARS) })
 
-function onAnyRequest(act: (id: string) => unknown): void {
+function withRandomRequest(act: (id: string) => unknown): void {
   const requests = getLeaveRequests(ctx, {})
   if (requests.length > 0) act(pick(requests).id)
 }
 
-const ACTS: Record<string, () => unknown> = {
+const OPERATIONS: Record<string, () => unknown> = {
   request: () => {
     const [year, day] = [pick(YEARS), 10 + random(19)]
     const start_date = pick([`${year}-0${1 + random(9)}-${day}`, `${year}-12-30`])
     const end_date = start_date.endsWith('12-30') ? `${year + 1}-01-02` : start_date
     const days = { start_date, end_date, days_count: pick([undefined, 0.5, 3]) }
-    createLeaveRequest(ctx, { ...anybody(), ...days })
+    createLeaveRequest(ctx, { ...randomBalanceKey(), ...days })
   },
-  approve: () => onAnyRequest((id) => approveLeaveRequest(ctx, id, { sync_attendance: random(2) === 0 })),
-  reject: () => onAnyRequest((id) => rejectLeaveRequest(ctx, id, {})),
-  reverse: () => onAnyRequest((id) => reverseLeaveRequest(ctx, id, {})),
+  approve: () =>
+    withRandomRequest((id) => approveLeaveRequest(ctx, id, { sync_attendance: random(2) === 0 })),
+  reject: () => withRandomRequest((id) => rejectLeaveRequest(ctx, id, {})),
+  reverse: () => withRandomRequest((id) => reverseLeaveRequest(ctx, id, {})),
   adjust: () =>
     upsertEmployeeLeaveBalance(ctx, {
-      ...anybody(),
+      ...randomBalanceKey(),
       [pick(['opening_balance', 'accrued_days', 'carried_forward_days', 'manual_adjustment_days'])]:
-        anyDays(),
+        randomDays(),
     }),
   accrue: () => runLeaveAccrual(ctx, { year: pick(YEARS), months_elapsed: 1 + random(12) }),
   entitle: () => updateLeaveType(ctx, pick(types), { annual_entitlement_days: 5 + random(30) }),
@@ -78,14 +79,14 @@ it(`balances match requests and adjustments after each of ${STEPS} random operat
   for (const year of YEARS) getEmployeeLeaveBalances(ctx, { year: String(year) })
   const done = new Map<string, number>()
   for (let step = 0; step < STEPS; step++) {
-    const name = pick(['request', ...Object.keys(ACTS)])
+    const name = pick(['request', ...Object.keys(OPERATIONS)])
     try {
-      ACTS[name]?.()
+      OPERATIONS[name]?.()
       done.set(name, (done.get(name) ?? 0) + 1)
     } catch (error) {
       if (!(error instanceof Refusal)) throw error
     }
     assertBalancesAgree(`${step} ${name}`)
   }
-  for (const name of Object.keys(ACTS)) assert.ok((done.get(name) ?? 0) > 5, name)
+  for (const name of Object.keys(OPERATIONS)) assert.ok((done.get(name) ?? 0) > 5, name)
 })

@@ -61,7 +61,7 @@ export interface BalanceScope {
 
 export type BalanceKey = Required<BalanceScope>
 
-const WORKING = "employee.is_active = 1 AND employee.status IS NOT 'TERMINATED'"
+const IS_EMPLOYED = "employee.is_active = 1 AND employee.status IS NOT 'TERMINATED'"
 
 /** The balances of a year. Missing ones of current employees are created first. */
 export function getEmployeeLeaveBalances(ctx: Ctx, filters: Ctx['query']): LeaveBalance[] {
@@ -69,7 +69,7 @@ export function getEmployeeLeaveBalances(ctx: Ctx, filters: Ctx['query']): Leave
   const { companyId } = ctx
   const scope = { year: companyYear(ctx, filters.year), employee_id: filters.employee_id }
   ensureDefaultLeaveTypes(companyId)
-  refreshBalances(companyId, scope, scope.employee_id ? undefined : WORKING)
+  refreshBalances(companyId, scope, scope.employee_id ? undefined : IS_EMPLOYED)
   return readBalances(
     companyId,
     { ...scope, leave_type_id: filters.leave_type_id },
@@ -98,8 +98,8 @@ export function getLeaveYears(ctx: Ctx): number[] {
 
 /** The balances of all current employees for all active leave types. Missing ones are created first. */
 export function openBalances(companyId: string, scope: BalanceScope): LeaveBalance[] {
-  refreshBalances(companyId, scope, WORKING)
-  return readBalances(companyId, scope, { sql: `${WORKING} AND type.is_active = 1`, params: [] })
+  refreshBalances(companyId, scope, IS_EMPLOYED)
+  return readBalances(companyId, scope, { sql: `${IS_EMPLOYED} AND type.is_active = 1`, params: [] })
 }
 
 /** The balance of one employee and leave type, created if it is missing. */
@@ -117,14 +117,14 @@ export function recalculateEmployeeLeaveBalance(
   companyId: string,
   key: BalanceKey,
 ): LeaveBalance | undefined {
-  recount(companyId, key)
+  recomputeBalances(companyId, key)
   return readBalances(companyId, key)[0]
 }
 
 function refreshBalances(companyId: string, scope: BalanceScope, who = 'TRUE'): void {
   db.transaction(() => {
     grantMissingDays(companyId, scope, `${who} AND type.is_active = 1`)
-    recount(companyId, scope)
+    recomputeBalances(companyId, scope)
   })
 }
 
@@ -164,7 +164,7 @@ function grantMissingDays(companyId: string, scope: BalanceScope, condition = 'T
 }
 
 /** Recomputes the figures that depend on leave requests, and writes only the balances that have changed. */
-function recount(companyId: string, scope: BalanceScope): void {
+function recomputeBalances(companyId: string, scope: BalanceScope): void {
   const { sql, params } = conditionOf(companyId, scope)
   const balances = db.all<BalanceRow & { used: number; pending: number }>(
     `SELECT balance.*,
@@ -211,7 +211,7 @@ export function changeEntitlement(before: LeaveType, after: LeaveType, year: num
     year,
     round(before.annual_entitlement_days),
   )
-  recount(company_id, { year, leave_type_id: id })
+  recomputeBalances(company_id, { year, leave_type_id: id })
 }
 
 const conditionOf = (companyId: string, { year, employee_id, leave_type_id }: BalanceScope): SqlClause =>

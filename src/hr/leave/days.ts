@@ -16,7 +16,7 @@ export interface LeaveDates {
 /**
  * Approving a leave creates an attendance record for each day, which a mistyped year would make thousands.
  */
-const MOST_DAYS = 5 * 366
+const MAX_LEAVE_DAYS = 5 * 366
 
 /** The number of days that a leave takes from the balance. */
 export function calculateLeaveDaysCount({
@@ -33,7 +33,7 @@ export function calculateLeaveDaysCount({
     if (endDate !== startDate) throw new Refusal('إجازة نصف اليوم يجب أن تكون في نفس التاريخ.')
     return 0.5
   }
-  if (daysBetween(startDate, endDate) >= MOST_DAYS)
+  if (daysBetween(startDate, endDate) >= MAX_LEAVE_DAYS)
     throw new Refusal('لا يمكن أن تتجاوز مدة الإجازة خمس سنوات. يرجى مراجعة التاريخين.')
   const days = datesOf(startDate, endDate)
   return excludeWeekends ? days.filter((day) => !isWeekend(day, shift)).length : days.length

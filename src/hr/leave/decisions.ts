@@ -10,7 +10,7 @@ import { Refusal } from '../../http/refusal.ts'
 import { checkHrPermission } from '../access.ts'
 import { recordAttendance } from '../attendance/creation.ts'
 import { reverseLeaveDays } from '../attendance/history.ts'
-import { followApproval, followReversal } from '../attendance/leaveDays.ts'
+import { applyLeave, undoLeave } from '../attendance/leaveDays.ts'
 import { activeRecord } from '../attendance/records.ts'
 import type { Data } from '../requests.ts'
 import { ensureEmployeeLeaveBalance, recalculateEmployeeLeaveBalance } from './balances.ts'
@@ -29,12 +29,12 @@ export function approveLeaveRequest(ctx: Ctx, id: string, data: Data): LeaveRequ
       `لا يمكن اعتماد طلب الإجازة لأن الرصيد المتبقي (${remaining_balance} يوم) أقل من المدة المطلوبة (${request.days_count} يوم).`,
     )
   const approval_notes = textOf(data.approval_notes) || textOf(data.notes) || null
-  return moveLeaveRequest(ctx, request, {
+  return changeLeaveRequest(ctx, request, {
     action: 'APPROVE_LEAVE_REQUEST',
     set: { status: 'APPROVED', ...decidedBy(ctx), approval_notes },
     before: { status: request.status },
     after: { status: 'APPROVED', approvedBy: ctx.user.name, approvalNotes: approval_notes },
-    inside: () => {
+    writeAlso: () => {
       if (data.sync_attendance !== false) markLeaveDays(ctx, request)
     },
   })
@@ -44,7 +44,7 @@ export function rejectLeaveRequest(ctx: Ctx, id: string, data: Data): LeaveReque
   checkHrPermission(ctx, 'rejectLeaveRequest')
   const request = pendingRequest(ctx.companyId, id, 'رفض')
   const reason = textOf(data.rejection_reason) || textOf(data.reason) || 'تم رفض الطلب من الإدارة'
-  return moveLeaveRequest(ctx, request, {
+  return changeLeaveRequest(ctx, request, {
     action: 'REJECT_LEAVE_REQUEST',
     set: { status: 'REJECTED', ...decidedBy(ctx), rejection_reason: reason },
     before: { status: request.status },
@@ -65,12 +65,12 @@ export function reverseLeaveRequest(ctx: Ctx, id: string, data: Data): LeaveRequ
     throw new Refusal('طلب الإجازة ملغى / معكوس مسبقاً.')
   const status = request.status === 'APPROVED' ? 'REVERSED' : 'CANCELLED'
   const reason = textOf(data.reason) || textOf(data.reversal_reason) || 'إلغاء / عكس طلب إجازة بموافقة المدير'
-  return moveLeaveRequest(ctx, request, {
+  return changeLeaveRequest(ctx, request, {
     action,
     set: { status, reversed_by: ctx.user.id, reversed_at: storedNow(), reversal_reason: reason },
     before: { status: request.status, days_count: request.days_count },
     after: { status, reason },
-    inside: () => {
+    writeAlso: () => {
       if (request.status === 'APPROVED') takeBackLeaveDays(ctx, request)
     },
   })
@@ -97,27 +97,27 @@ const decidedBy = ({ user }: Ctx) => ({
   approved_at: storedNow(),
 })
 
-interface Move {
+interface RequestChange {
   action: string
   set: Row
   /** Old and new values for the audit trail. */
   before: object
   after: object
   /** Further changes in the same transaction. */
-  inside?(): void
+  writeAlso?(): void
 }
 
 /** Changes a request, updates its balance and writes the audit trail, in one transaction. */
-function moveLeaveRequest(
+function changeLeaveRequest(
   ctx: Ctx,
   request: LeaveRequest,
-  { action, set, before, after, inside }: Move,
+  { action, set, before, after, writeAlso }: RequestChange,
 ): LeaveRequest {
   const { companyId } = ctx
   return db.transaction(() => {
     updateRow('leave_requests', request.id, set)
     recalculateEmployeeLeaveBalance(companyId, balanceOf(request))
-    inside?.()
+    writeAlso?.()
     const entity = { entityType: 'LeaveRequest', entityId: request.id }
     auditBy(ctx, { action, module: 'HR', ...entity, oldValues: before, newValues: after })
     return existingRequest(companyId, request.id)
@@ -128,7 +128,7 @@ function takeBackLeaveDays(ctx: Ctx, request: LeaveRequest): void {
   reverseLeaveDays(ctx, request)
   for (const date of datesOf(request.start_date, request.end_date)) {
     const record = activeRecord(request.employee_id, date)
-    if (record) followReversal(ctx, record, request)
+    if (record) undoLeave(ctx, record, request)
   }
 }
 
@@ -137,7 +137,7 @@ function markLeaveDays(ctx: Ctx, request: LeaveRequest): void {
   for (const attendance_date of datesOf(request.start_date, request.end_date)) {
     const record = activeRecord(request.employee_id, attendance_date)
     if (record) {
-      followApproval(ctx, record, request)
+      applyLeave(ctx, record, request)
       continue
     }
     try {

@@ -42,7 +42,7 @@ export function upsertEmployeeLeaveBalance(ctx: Ctx, data: Data): LeaveBalance {
       notes: optionalText(data.notes),
     })
     const balance = recalculateEmployeeLeaveBalance(companyId, key) as LeaveBalance
-    record(ctx, action, before, balance)
+    recordAudit(ctx, action, before, balance)
     return balance
   })
 }
@@ -57,7 +57,7 @@ const granted = (balance: Granted) => ({
   remainingBalance: balance.remaining_balance,
 })
 
-function record(ctx: Ctx, action: string, before: Granted, after: LeaveBalance): void {
+function recordAudit(ctx: Ctx, action: string, before: Granted, after: LeaveBalance): void {
   const { employee_id: employeeId, leave_type_id: leaveTypeId, year } = after
   auditBy(ctx, {
     action,
@@ -106,7 +106,8 @@ export function runLeaveAccrual(ctx: Ctx, data: Data) {
     const balances = openBalances(companyId, scope)
     for (const balance of balances) {
       const old = before.get(balance.id)
-      if (old && old.accrued_days !== balance.accrued_days) record(ctx, 'RUN_LEAVE_ACCRUAL', old, balance)
+      if (old && old.accrued_days !== balance.accrued_days)
+        recordAudit(ctx, 'RUN_LEAVE_ACCRUAL', old, balance)
     }
     return { year: scope.year, monthsElapsed, updatedCount: balances.length, balances }
   })

@@ -31,16 +31,16 @@ beforeEach(() => {
 })
 
 /** Returns the id of a default leave type. */
-function typeWith(code: string): string {
+function leaveTypeId(code: string): string {
   const type = getLeaveTypes(ctx, {}).find((found) => found.code === code)
   assert.ok(type)
   return type.id
 }
 
-const file = (data: Data = {}) =>
+const requestLeave = (data: Data = {}) =>
   createLeaveRequest(ctx, {
     employee_id: 'mona',
-    leave_type_id: typeWith('LVT-003'),
+    leave_type_id: leaveTypeId('LVT-003'),
     start_date: DAY,
     ...data,
   })
@@ -54,7 +54,7 @@ function balance(code = 'LVT-003', year = '2026', employee_id = 'mona') {
 }
 
 const grant = (code: string, data: Data) =>
-  upsertEmployeeLeaveBalance(ctx, { employee_id: 'mona', leave_type_id: typeWith(code), ...data })
+  upsertEmployeeLeaveBalance(ctx, { employee_id: 'mona', leave_type_id: leaveTypeId(code), ...data })
 
 const register = () =>
   db.all<{ attendance_date: string; status: string }>(
@@ -94,7 +94,7 @@ describe('leave types', () => {
   })
 
   it('pass a new entitlement to the balances of this year unless they were adjusted', () => {
-    const casual = typeWith('LVT-002')
+    const casual = leaveTypeId('LVT-002')
     grant('LVT-002', { year: 2025 })
     grant('LVT-002', { employee_id: 'omar', manual_adjustment_days: 1 })
     assert.deepEqual(balance('LVT-002'), [6, 0, 0, 6])
@@ -105,16 +105,16 @@ describe('leave types', () => {
   })
 
   it('cannot be deleted while requests or balances refer to them', () => {
-    refused(() => deleteLeaveType(ctx, typeWith('LVT-001')), /^لا يمكن حذف نوع الإجازة الأساسي/)
+    refused(() => deleteLeaveType(ctx, leaveTypeId('LVT-001')), /^لا يمكن حذف نوع الإجازة الأساسي/)
     const { id } = createLeaveType(ctx, { name: 'إجازة حج', annual_entitlement_days: 15 })
-    file()
+    requestLeave()
     getEmployeeLeaveBalances(ctx, {})
-    refused(() => deleteLeaveType(ctx, typeWith('LVT-003')), /\(1\) طلب إجازة/)
+    refused(() => deleteLeaveType(ctx, leaveTypeId('LVT-003')), /\(1\) طلب إجازة/)
     db.run(
       'UPDATE employee_leave_balances SET opening_balance = 2 WHERE leave_type_id = ?',
-      typeWith('LVT-002'),
+      leaveTypeId('LVT-002'),
     )
-    refused(() => deleteLeaveType(ctx, typeWith('LVT-002')), /أرصدة إجازات للموظفين مرتبطة به/)
+    refused(() => deleteLeaveType(ctx, leaveTypeId('LVT-002')), /أرصدة إجازات للموظفين مرتبطة به/)
     assert.equal(deleteLeaveType(ctx, id).message, 'تم حذف نوع الإجازة (إجازة حج) بنجاح.')
     refused(() => deleteLeaveType(ctx, id), 'نوع الإجازة غير موجود.')
   })
@@ -136,7 +136,7 @@ describe('balances', () => {
   })
 
   it('accrue monthly, up to the annual entitlement', () => {
-    const annual = typeWith('LVT-001')
+    const annual = leaveTypeId('LVT-001')
     const accrued = (months_elapsed: unknown) => {
       const { balances, monthsElapsed, updatedCount } = runLeaveAccrual(ctx, {
         months_elapsed,
@@ -195,7 +195,7 @@ describe('a leave request', () => {
       [{ ...days, days_count: -1 }, 4],
     ]
     for (const [data, count] of counts) {
-      assert.equal(file(data).days_count, count)
+      assert.equal(requestLeave(data).days_count, count)
       db.run('DELETE FROM leave_requests')
     }
   })
@@ -216,27 +216,27 @@ describe('a leave request', () => {
       ],
       [{ days_count: 15 }, /^رصيد الإجازات المتاح \(14 يوم\) غير كافٍ لطلب \(15 يوم\)/],
     ]
-    for (const [data, message] of refusals) refused(() => file(data), message)
+    for (const [data, message] of refusals) refused(() => requestLeave(data), message)
     db.run("UPDATE employees SET is_active = 0 WHERE id = 'omar'")
-    refused(() => file({ employee_id: 'omar' }), /\(عمر\) لأن حالته غير نشطة/)
-    updateLeaveType(ctx, typeWith('LVT-002'), { is_active: false })
-    refused(() => file({ leave_type_id: typeWith('LVT-002') }), /غير نشط حالياً/)
+    refused(() => requestLeave({ employee_id: 'omar' }), /\(عمر\) لأن حالته غير نشطة/)
+    updateLeaveType(ctx, leaveTypeId('LVT-002'), { is_active: false })
+    refused(() => requestLeave({ leave_type_id: leaveTypeId('LVT-002') }), /غير نشط حالياً/)
   })
 
   it('overlaps only with rejected requests', () => {
-    const first = file({ end_date: '2026-03-17' })
-    const next = { leave_type_id: typeWith('LVT-004'), start_date: '2026-03-17' }
-    refused(() => file(next), /\(LVR-0001\) .+ \(2026-03-15\) إلى \(2026-03-17\) بحالة \(PENDING\)/)
+    const first = requestLeave({ end_date: '2026-03-17' })
+    const next = { leave_type_id: leaveTypeId('LVT-004'), start_date: '2026-03-17' }
+    refused(() => requestLeave(next), /\(LVR-0001\) .+ \(2026-03-15\) إلى \(2026-03-17\) بحالة \(PENDING\)/)
     rejectLeaveRequest(ctx, first.id, {})
-    assert.equal(file(next).code, 'LVR-0002')
+    assert.equal(requestLeave(next).code, 'LVR-0002')
   })
 })
 
 describe('a decision on a leave request', () => {
   it('moves days between pending, used and remaining', () => {
-    const { id } = file({ days_count: 10 })
+    const { id } = requestLeave({ days_count: 10 })
     assert.deepEqual(balance(), [14, 0, 10, 14])
-    refused(() => file({ start_date: '2026-04-01', days_count: 5 }), /المتاح \(4 يوم\)/)
+    refused(() => requestLeave({ start_date: '2026-04-01', days_count: 5 }), /المتاح \(4 يوم\)/)
     const approved = approveLeaveRequest(ctx, id, { notes: 'تم' })
     assert.deepEqual([approved.status, approved.approval_notes], ['APPROVED', 'تم'])
     assert.match(approved.approved_at ?? '', /^2026-03-20 \d\d:\d\d:\d\d$/)
@@ -245,18 +245,22 @@ describe('a decision on a leave request', () => {
     assert.equal(reverseLeaveRequest(ctx, id, {}).status, 'REVERSED')
     assert.deepEqual(balance(), [14, 0, 0, 14])
     refused(() => reverseLeaveRequest(ctx, id, {}), 'طلب الإجازة ملغى / معكوس مسبقاً.')
-    assert.equal(reverseLeaveRequest(ctx, file().id, {}).status, 'CANCELLED')
+    assert.equal(reverseLeaveRequest(ctx, requestLeave().id, {}).status, 'CANCELLED')
     refused(() => approveLeaveRequest(ctxOf(CLERK), id, {}), /^غير مصرح/)
   })
 
   it('checks the remaining balance and ignores other pending requests', () => {
-    const { id } = file({ days_count: 10 })
+    const { id } = requestLeave({ days_count: 10 })
     grant('LVT-003', { manual_adjustment_days: -6 })
     refused(
       () => approveLeaveRequest(ctx, id, {}),
       /الرصيد المتبقي \(8 يوم\) أقل من المدة المطلوبة \(10 يوم\)/,
     )
-    const unpaid = file({ leave_type_id: typeWith('LVT-004'), start_date: '2026-05-01', days_count: 40 })
+    const unpaid = requestLeave({
+      leave_type_id: leaveTypeId('LVT-004'),
+      start_date: '2026-05-01',
+      days_count: 40,
+    })
     approveLeaveRequest(ctx, unpaid.id, {})
     assert.deepEqual(balance('LVT-004'), [30, 40, 0, -10])
   })
@@ -264,7 +268,7 @@ describe('a decision on a leave request', () => {
   it('marks the days in the attendance records, and its reversal keeps days that were worked', () => {
     const times = { check_in: '09:00', check_out: '17:00' }
     createAttendanceRecord(ctx, { employee_id: 'mona', attendance_date: '2026-01-01', ...times })
-    const { id } = file({ start_date: '2025-12-30', end_date: '2026-01-02' })
+    const { id } = requestLeave({ start_date: '2025-12-30', end_date: '2026-01-02' })
     approveLeaveRequest(ctx, id, {})
     assert.deepEqual(
       register().map(({ status }) => status),
@@ -287,7 +291,7 @@ describe('a decision on a leave request', () => {
       register().map(({ status }) => status),
       ['REVERSED', 'PRESENT', 'PRESENT', 'REVERSED'],
     )
-    approveLeaveRequest(ctx, file().id, { sync_attendance: false })
+    approveLeaveRequest(ctx, requestLeave().id, { sync_attendance: false })
     assert.equal(register().length, 4)
   })
 })
@@ -297,17 +301,17 @@ it('leave approved for a past absence replaces the absence until the leave is re
     createAttendanceRecord(ctx, { employee_id: 'mona', attendance_date: DAY, status })
   mark('ABSENT')
   const states = () => register().map(({ status }) => status)
-  const { id } = approveLeaveRequest(ctx, file({ end_date: '2026-03-16' }).id, {})
+  const { id } = approveLeaveRequest(ctx, requestLeave({ end_date: '2026-03-16' }).id, {})
   assert.deepEqual(states(), ['ON_LEAVE', 'ON_LEAVE'])
   reverseLeaveRequest(ctx, id, {})
   assert.deepEqual(states(), ['ABSENT', 'REVERSED'])
   // Half a day of leave does not replace a whole day of absence.
-  approveLeaveRequest(ctx, file({ is_half_day: true }).id, {})
+  approveLeaveRequest(ctx, requestLeave({ is_half_day: true }).id, {})
   assert.deepEqual(states(), ['ABSENT', 'REVERSED'])
 })
 
 describe('half a day of leave', () => {
-  const halfDay = () => approveLeaveRequest(ctx, file({ is_half_day: true }).id, {})
+  const halfDay = () => approveLeaveRequest(ctx, requestLeave({ is_half_day: true }).id, {})
   const measured = () =>
     db
       .all<{ status: string; late_minutes: number; early_leave_minutes: number }>(
@@ -354,14 +358,14 @@ describe('half a day of leave', () => {
     const absent = { employee_id: 'mona', attendance_date: DAY, status: 'ABSENT' }
     assert.equal(createAttendanceRecord(ctx, absent).code, 'ATT-0001')
     refused(() => createAttendanceRecord(ctx, absent), /برقم \(ATT-0001\)/)
-    approveLeaveRequest(ctx, file({ start_date: '2026-03-16' }).id, {})
+    approveLeaveRequest(ctx, requestLeave({ start_date: '2026-03-16' }).id, {})
     refused(() => createAttendanceRecord(ctx, { ...absent, attendance_date: '2026-03-16' }), /مسجل مسبقاً/)
   })
 })
 
 it('the leave statement shows balances, requests or both', () => {
-  file({ days_count: 2 })
-  approveLeaveRequest(ctx, file({ start_date: '2026-04-01', reason: 'Fever' }).id, {})
+  requestLeave({ days_count: 2 })
+  approveLeaveRequest(ctx, requestLeave({ start_date: '2026-04-01', reason: 'Fever' }).id, {})
   const { summary } = getLeaveStatementPrintData(ctx, { employee_id: 'mona' })
   assert.deepEqual(summary, {
     totalOpening: 0,

@@ -8,7 +8,7 @@ import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { checkHrPermission } from '../access.ts'
-import { insertFresh, nextCode } from '../codes.ts'
+import { insertWithNewId, nextCode } from '../codes.ts'
 import type { EmployeeRow } from '../employees/employees.ts'
 import { EMPLOYEE_COLUMNS, type EmployeeColumns, employeeJoins } from '../people.ts'
 import { type Data, unlessAll } from '../requests.ts'
@@ -81,8 +81,8 @@ export function leaveRequestList(ctx: Ctx, filters: Ctx['query']): LongList<Leav
   })
 }
 
-export const getLeaveRequests = (...asked: Parameters<typeof leaveRequestList>): LeaveRequest[] =>
-  leaveRequestList(...asked).all()
+export const getLeaveRequests = (...args: Parameters<typeof leaveRequestList>): LeaveRequest[] =>
+  leaveRequestList(...args).all()
 
 export function getLeaveRequest(ctx: Ctx, id: string): LeaveRequest | undefined {
   checkHrPermission(ctx, 'getLeaveRequests')
@@ -118,8 +118,8 @@ export function createLeaveRequest(ctx: Ctx, data: Data): LeaveRequest {
   checkHrPermission(ctx, 'createLeaveRequest')
   const { companyId } = ctx
   ensureDefaultLeaveTypes(companyId)
-  const employee = presentEmployee(companyId, textOf(data.employee_id))
-  const type = usableType(companyId, textOf(data.leave_type_id))
+  const employee = requireActiveEmployee(companyId, textOf(data.employee_id))
+  const type = requireActiveType(companyId, textOf(data.leave_type_id))
   const start_date = textOf(data.start_date)
   const end_date = textOf(data.end_date) || start_date
   const days_count = daysOf(companyId, employee, data, start_date, end_date)
@@ -129,7 +129,7 @@ export function createLeaveRequest(ctx: Ctx, data: Data): LeaveRequest {
 
   return db.transaction(() => {
     const code = nextCode(companyId, 'leave_requests')
-    const id = insertFresh('leave_requests', {
+    const id = insertWithNewId('leave_requests', {
       company_id: companyId,
       code,
       ...request,
@@ -158,7 +158,7 @@ export function createLeaveRequest(ctx: Ctx, data: Data): LeaveRequest {
   })
 }
 
-function presentEmployee(companyId: string, id: string): EmployeeRow {
+function requireActiveEmployee(companyId: string, id: string): EmployeeRow {
   if (!id) throw new Refusal('يرجى اختيار الموظف لطلب الإجازة.')
   const employee = requireOwned<EmployeeRow>('employees', companyId, id, 'الموظف غير موجود.')
   if (employee.status === 'TERMINATED' || !employee.is_active)
@@ -166,7 +166,7 @@ function presentEmployee(companyId: string, id: string): EmployeeRow {
   return employee
 }
 
-function usableType(companyId: string, id: string): LeaveType {
+function requireActiveType(companyId: string, id: string): LeaveType {
   if (!id) throw new Refusal('يرجى اختيار نوع الإجازة.')
   const type = getLeaveType(companyId, id)
   if (!type) throw new Refusal('نوع الإجازة المحدد غير موجود.')

@@ -11,10 +11,10 @@ import { getLeaveStatementPrintData } from './statement.ts'
 import { createLeaveType, deleteLeaveType, updateLeaveType } from './typeMaintenance.ts'
 import { getLeaveType, getLeaveTypes } from './types.ts'
 
-const either = (path: string) => [path, `hr/${path}`]
-const types = (rest = '') => either(`leave-types${rest}`)
-const balances = (rest = '') => either(`leave-balances${rest}`)
-const requests = (rest = '') => either(`leave-requests${rest}`)
+const withHrPath = (path: string) => [path, `hr/${path}`]
+const types = (rest = '') => withHrPath(`leave-types${rest}`)
+const balances = (rest = '') => withHrPath(`leave-balances${rest}`)
+const requests = (rest = '') => withHrPath(`leave-requests${rest}`)
 
 /** Accepts filter names in snake case and in camel case. */
 const filtersOf = ({ query }: Ctx): Ctx['query'] => ({

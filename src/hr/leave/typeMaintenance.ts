@@ -9,7 +9,7 @@ import type { Row } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { checkHrPermission } from '../access.ts'
-import { insertFresh, isCodeTaken, nextCode } from '../codes.ts'
+import { insertWithNewId, isCodeTaken, nextCode } from '../codes.ts'
 import { companyYear, type Data } from '../requests.ts'
 import { changeEntitlement } from './balances.ts'
 import {
@@ -38,9 +38,9 @@ export function createLeaveType(ctx: Ctx, data: Data): LeaveType {
       throw new Refusal(`كود نوع الإجازة (${typed}) مسجل مسبقاً.`)
 
     const code = typed || nextCode(companyId, 'leave_types')
-    const id = insertFresh('leave_types', { company_id: companyId, code, name, ...policyOf(data) })
+    const id = insertWithNewId('leave_types', { company_id: companyId, code, name, ...policyOf(data) })
     const type = getLeaveType(companyId, id) as LeaveType
-    record(ctx, 'CREATE_LEAVE_TYPE', id, {
+    recordAudit(ctx, 'CREATE_LEAVE_TYPE', id, {
       newValues: {
         code,
         name,
@@ -101,7 +101,7 @@ export function deleteLeaveType(ctx: Ctx, id: string) {
       `لا يمكن حذف نوع الإجازة (${name}) لوجود أرصدة إجازات للموظفين مرتبطة به. يرجى تعطيله بدلاً من الحذف.`,
     )
   db.transaction(() => {
-    record(ctx, 'DELETE_LEAVE_TYPE', id, { oldValues: { code, name } })
+    recordAudit(ctx, 'DELETE_LEAVE_TYPE', id, { oldValues: { code, name } })
     db.run('DELETE FROM employee_leave_balances WHERE leave_type_id = ?', id)
     db.run('DELETE FROM leave_types WHERE id = ?', id)
   })
@@ -151,6 +151,6 @@ function policyOf(data: Data, stored?: LeaveType): Row {
   }
 }
 
-function record(ctx: Ctx, action: string, entityId: string, values: object): void {
+function recordAudit(ctx: Ctx, action: string, entityId: string, values: object): void {
   auditBy(ctx, { action, module: 'HR', entityType: 'LeaveType', entityId, ...values })
 }

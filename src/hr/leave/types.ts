@@ -4,7 +4,7 @@ import { db } from '../../db/connections.ts'
 import { and, containing, type SqlClause } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { checkHrPermission } from '../access.ts'
-import { insertFresh } from '../codes.ts'
+import { insertWithNewId } from '../codes.ts'
 import { withStatus } from '../shifts/shifts.ts'
 
 /**
@@ -78,7 +78,7 @@ const DEFAULT_TYPES = [
 export function ensureDefaultLeaveTypes(companyId: string): void {
   if (db.get('SELECT 1 FROM leave_types WHERE company_id = ?', companyId)) return
   db.transaction(() => {
-    for (const type of DEFAULT_TYPES) insertFresh('leave_types', { company_id: companyId, ...type })
+    for (const type of DEFAULT_TYPES) insertWithNewId('leave_types', { company_id: companyId, ...type })
   })
 }
 

@@ -35,7 +35,7 @@ export interface Master {
 }
 
 interface OtherTexts {
-  nameless: string
+  missingName: string
   nameTaken(name: string): string
   codeTaken(code: string): string
 }
@@ -60,15 +60,15 @@ export interface MasterList {
   /** The values of columns that only this table has. */
   ownValues(companyId: string, data: Data, stored?: Master): Row
   audited(row: Master): object
-  said: {
+  messages: {
     missing: string
-    codeless: string
+    missingCode: string
     created: OtherTexts
     changed: OtherTexts
-    employed(name: string, count: number): string
-    positioned?(name: string, count: number): string
+    hasEmployees(name: string, count: number): string
+    hasPositions?(name: string, count: number): string
     /** Only departments have payroll runs. */
-    paid?(name: string, run: string): string
+    hasPayrollRun?(name: string, run: string): string
     saved: string
     updated: string
     deleted: string
@@ -99,24 +99,24 @@ export const DEPARTMENTS: MasterList = {
     managerId: manager_id,
     managerName: manager_name,
   }),
-  said: {
+  messages: {
     missing: 'القسم غير موجود.',
-    codeless: 'كود القسم مطلوب ولا يمكن تركه فارغاً.',
+    missingCode: 'كود القسم مطلوب ولا يمكن تركه فارغاً.',
     created: {
-      nameless: 'يرجى إدخال اسم القسم الإداري.',
+      missingName: 'يرجى إدخال اسم القسم الإداري.',
       nameTaken: (name) => `اسم القسم (${name}) مسجل مسبقاً في الشركة.`,
       codeTaken: (code) => `كود القسم (${code}) مسجل مسبقاً.`,
     },
     changed: {
-      nameless: 'اسم القسم مطلوب ولا يمكن تركه فارغاً.',
+      missingName: 'اسم القسم مطلوب ولا يمكن تركه فارغاً.',
       nameTaken: (name) => `اسم القسم (${name}) مسجل لقسم آخر.`,
       codeTaken: (code) => `كود القسم (${code}) مسجل لقسم آخر.`,
     },
-    employed: (name, count) =>
+    hasEmployees: (name, count) =>
       `لا يمكن حذف القسم (${name}) لوجود (${count}) موظف مسجلين به. يرجى نقل الموظفين أولاً أو تعطيل القسم بدلاً من حذفه.`,
-    positioned: (name, count) =>
+    hasPositions: (name, count) =>
       `لا يمكن حذف القسم (${name}) لوجود (${count}) وظيفة مرتبطة به. يرجى نقل أو حذف الوظائف أولاً.`,
-    paid: (name, run) =>
+    hasPayrollRun: (name, run) =>
       `لا يمكن حذف القسم (${name}) لوجود مسير رواتب خاص به (${run}). يرجى تعطيل القسم بدلاً من حذفه.`,
     saved: 'تم إنشاء القسم الإداري بنجاح.',
     updated: 'تم تحديث بيانات القسم بنجاح.',
@@ -145,20 +145,20 @@ export const POSITIONS: MasterList = {
     ...salaryBandOf(data, stored),
   }),
   audited: ({ title_en, department_id }) => ({ titleEn: title_en, departmentId: department_id }),
-  said: {
+  messages: {
     missing: 'الوظيفة غير موجودة.',
-    codeless: 'كود الوظيفة مطلوب ولا يمكن تركه فارغاً.',
+    missingCode: 'كود الوظيفة مطلوب ولا يمكن تركه فارغاً.',
     created: {
-      nameless: 'يرجى إدخال المسمى الوظيفي.',
+      missingName: 'يرجى إدخال المسمى الوظيفي.',
       nameTaken: (title) => `المسمى الوظيفي (${title}) مسجل مسبقاً في الشركة.`,
       codeTaken: (code) => `كود الوظيفة (${code}) مسجل مسبقاً.`,
     },
     changed: {
-      nameless: 'المسمى الوظيفي مطلوب ولا يمكن تركه فارغاً.',
+      missingName: 'المسمى الوظيفي مطلوب ولا يمكن تركه فارغاً.',
       nameTaken: (title) => `المسمى الوظيفي (${title}) مسجل لوظيفة أخرى.`,
       codeTaken: (code) => `كود الوظيفة (${code}) مسجل لوظيفة أخرى.`,
     },
-    employed: (title, count) =>
+    hasEmployees: (title, count) =>
       `لا يمكن حذف الوظيفة (${title}) لوجود (${count}) موظف مسجلين عليها. يرجى نقل الموظفين أولاً أو تعطيل الوظيفة بدلاً من حذفها.`,
     saved: 'تم إنشاء المسمى الوظيفي بنجاح.',
     updated: 'تم تحديث بيانات الوظيفة بنجاح.',

@@ -61,20 +61,20 @@ describe('renaming a department or position', () => {
     assert.deepEqual(employee('named'), { department: 'التسويق', position: 'مدقق', job_title: 'محاسب أول' })
     assert.deepEqual(employee('other'), { department: 'المخازن', position: 'أمين', job_title: null })
     assert.throws(() => deleteMaster(ctx, DEPARTMENTS, sales.id), {
-      message: DEPARTMENTS.said.employed('التسويق', 2),
+      message: DEPARTMENTS.messages.hasEmployees('التسويق', 2),
     })
   })
 
   it('refuses empty and duplicate names within a company', () => {
     for (const list of LISTS) {
-      const { created, changed } = list.said
+      const { created, changed } = list.messages
       const first = create(list, 'أ')
       create(list, 'ب')
-      assert.throws(() => create(list, ' '), { message: created.nameless })
+      assert.throws(() => create(list, ' '), { message: created.missingName })
       assert.throws(() => create(list, 'ب '), { message: created.nameTaken('ب') })
       const rename = (name: string) => updateMaster(ctx, list, first.id, { [list.name]: name })
       assert.throws(() => rename('ب'), { message: changed.nameTaken('ب') })
-      assert.throws(() => rename(''), { message: changed.nameless })
+      assert.throws(() => rename(''), { message: changed.missingName })
     }
   })
 })
@@ -127,6 +127,6 @@ it('lists filter by status, department and text, and the status can be toggled',
   )
   assert.equal(db.all("SELECT 1 FROM audit_logs WHERE action LIKE 'TOGGLE%'").length, 0)
   assert.throws(() => deleteMaster(ctx, DEPARTMENTS, sales.id), {
-    message: DEPARTMENTS.said.positioned?.('المبيعات', 1),
+    message: DEPARTMENTS.messages.hasPositions?.('المبيعات', 1),
   })
 })

@@ -8,13 +8,13 @@ import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { readTextField } from '../../http/sent.ts'
-import { codeFor, insertFresh, isCodeTaken } from '../codes.ts'
+import { codeFor, insertWithNewId, isCodeTaken } from '../codes.ts'
 import type { Data } from '../requests.ts'
 import { withStatus } from '../shifts/shifts.ts'
 import type { Master, MasterList } from './lists.ts'
 
 /** SQL for the employees who belong to `condition`: by its id or, if they have none, by its name. */
-const members = ({ link, texts, name }: MasterList): string => {
+const membersCondition = ({ link, texts, name }: MasterList): string => {
   const named = texts.map((text) => `employee.${text} = own.${name}`).join(' OR ')
   return `employee.company_id = own.company_id
     AND (employee.${link} = own.id OR (employee.${link} IS NULL AND (${named})))`
@@ -41,7 +41,7 @@ function readMasters(companyId: string, list: MasterList, condition: SqlClause):
   const { sql, params } = and({ sql: 'own.company_id = ?', params: [companyId] }, condition)
   return db.all<Master>(
     `SELECT own.*, ${list.columns},
-       (SELECT COUNT(*) FROM employees employee WHERE ${members(list)}) AS employees_count
+       (SELECT COUNT(*) FROM employees employee WHERE ${membersCondition(list)}) AS employees_count
      FROM ${list.table} own ${list.joins} WHERE ${sql} ORDER BY own.code, own.${list.name}`,
     ...params,
   )
@@ -52,9 +52,9 @@ export function createMaster(ctx: Ctx, list: MasterList, data: Data): Master {
   return db.transaction(() => {
     const name = textOf(list.nameOf(data))
     assertName(companyId, list, name)
-    const id = insertFresh(list.table, {
+    const id = insertWithNewId(list.table, {
       company_id: companyId,
-      code: codeFor(companyId, list.table, textOf(data.code), list.said.created.codeTaken),
+      code: codeFor(companyId, list.table, textOf(data.code), list.messages.created.codeTaken),
       [list.name]: name,
       description: optionalText(data.description),
       is_active: flag(data.is_active) ?? 1,
@@ -63,7 +63,7 @@ export function createMaster(ctx: Ctx, list: MasterList, data: Data): Master {
     const created = getMaster(companyId, list, id) as Master
     const { code, is_active, basic_salary_min, basic_salary_max } = created
     const band = { basicSalaryMin: basic_salary_min, basicSalaryMax: basic_salary_max }
-    record(ctx, list, 'CREATE', id, {
+    recordAudit(ctx, list, 'CREATE', id, {
       newValues: { code, [list.name]: name, ...list.audited(created), ...band, isActive: is_active },
     })
     return created
@@ -78,9 +78,9 @@ export function updateMaster(ctx: Ctx, list: MasterList, id: string, data: Data)
   const name = sentName === undefined ? (stored[list.name] ?? '') : textOf(sentName)
   assertName(companyId, list, name, stored)
   const code = data.code === undefined ? stored.code : textOf(data.code)
-  if (!code) throw new Refusal(list.said.codeless)
+  if (!code) throw new Refusal(list.messages.missingCode)
   if (code !== stored.code && isCodeTaken(companyId, list.table, code))
-    throw new Refusal(list.said.changed.codeTaken(code))
+    throw new Refusal(list.messages.changed.codeTaken(code))
 
   return auditChange(ctx, { ...entityOf(list, id), action: actionOn(list, 'UPDATE') }, () => {
     updateRow(list.table, id, {
@@ -109,20 +109,21 @@ function renameMembers({ link, texts, name }: MasterList, stored: Master, newNam
 }
 
 export function deleteMaster(ctx: Ctx, list: MasterList, id: string) {
-  const { said } = list
+  const { messages } = list
   const { code, employees_count, positions_count = 0, ...stored } = approvedMaster(ctx, list, 'DELETE', id)
   const name = stored[list.name] ?? ''
   // First what can never be removed, then what can be moved. Otherwise users would move employees for
   // nothing.
   const run = payrollRunOf(id)
-  if (said.paid && run) throw new Refusal(said.paid(name, run.code))
-  if (employees_count > 0) throw new Refusal(said.employed(name, employees_count))
-  if (said.positioned && positions_count > 0) throw new Refusal(said.positioned(name, positions_count))
+  if (messages.hasPayrollRun && run) throw new Refusal(messages.hasPayrollRun(name, run.code))
+  if (employees_count > 0) throw new Refusal(messages.hasEmployees(name, employees_count))
+  if (messages.hasPositions && positions_count > 0)
+    throw new Refusal(messages.hasPositions(name, positions_count))
   db.transaction(() => {
-    record(ctx, list, 'DELETE', id, { oldValues: { code, [list.name]: name } })
+    recordAudit(ctx, list, 'DELETE', id, { oldValues: { code, [list.name]: name } })
     db.run(`DELETE FROM ${list.table} WHERE id = ?`, id)
   })
-  return { success: true, message: said.deleted }
+  return { success: true, message: messages.deleted }
 }
 
 /** A run without its department would count as one of the whole company and pay all employees. */
@@ -140,8 +141,8 @@ export function toggleMaster(ctx: Ctx, list: MasterList, id: string): Master {
 }
 
 function assertName(companyId: string, list: MasterList, name: string, stored?: Master): void {
-  const texts = stored ? list.said.changed : list.said.created
-  if (!name) throw new Refusal(texts.nameless)
+  const texts = stored ? list.messages.changed : list.messages.created
+  if (!name) throw new Refusal(texts.missingName)
   const same = `SELECT 1 FROM ${list.table} WHERE company_id = ? AND ${list.name} = ?`
   if (name !== stored?.[list.name] && db.get(same, companyId, name)) throw new Refusal(texts.nameTaken(name))
 }
@@ -155,10 +156,10 @@ const entityOf = ({ entityType }: MasterList, entityId: string) => ({ module: 'H
 function approvedMaster(ctx: Ctx, list: MasterList, act: Act, id: string): Master {
   requireApproval(ctx, { action: actionOn(list, act), entityType: list.entityType, entityId: id })
   const stored = getMaster(ctx.companyId, list, id)
-  if (!stored) throw new Refusal(list.said.missing)
+  if (!stored) throw new Refusal(list.messages.missing)
   return stored
 }
 
-function record(ctx: Ctx, list: MasterList, act: Act, id: string, values: object): void {
+function recordAudit(ctx: Ctx, list: MasterList, act: Act, id: string, values: object): void {
   auditBy(ctx, { ...entityOf(list, id), action: actionOn(list, act), ...values })
 }

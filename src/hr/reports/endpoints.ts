@@ -17,7 +17,7 @@ type Report = (companyId: string, filters: ReportFilters, actor: Ctx) => object
  * The endpoint of a report. `names` lists its filters, separated by spaces; `renamed` gives the query
  * parameters that are named differently.
  */
-const answer = (read: Report, names: string, renamed: Record<string, string> = {}): Run =>
+const reportEndpoint = (read: Report, names: string, renamed: Record<string, string> = {}): Run =>
   endpoint((ctx) => {
     const sources = Object.fromEntries(names.split(' ').map((name) => [name, renamed[name] ?? name]))
     const filters = Object.entries(sources).map(([name, source]) => [name, ctx.query[source] || null])
@@ -28,19 +28,19 @@ const DATES = { date_from: 'from_date', date_to: 'to_date' }
 
 /** The endpoints of the staff reports. No route uses them. */
 export const staffReports: Record<string, Run> = {
-  getEmployeeRegisterReport: answer(getEmployeeRegisterReport, 'search department_id status'),
+  getEmployeeRegisterReport: reportEndpoint(getEmployeeRegisterReport, 'search department_id status'),
   getEmployeeHistoryReport: endpoint((ctx) => getEmployeeHistoryReport(ctx.companyId, ctx.params.id, ctx)),
   getHeadcountReport: endpoint((ctx) => getHeadcountReport(ctx.companyId, {}, ctx)),
-  getEarningsAndDeductionsReport: answer(
+  getEarningsAndDeductionsReport: reportEndpoint(
     getEarningsAndDeductionsReport,
     'run_id department_id employee_id year month',
   ),
-  getSalaryExpenseByDepartmentReport: answer(getSalaryExpenseByDepartmentReport, 'run_id year month'),
-  getPayrollReconciliationReport: answer(getPayrollReconciliationReport, 'year status'),
-  getEmployeeLedgerActivityReport: answer(
+  getSalaryExpenseByDepartmentReport: reportEndpoint(getSalaryExpenseByDepartmentReport, 'run_id year month'),
+  getPayrollReconciliationReport: reportEndpoint(getPayrollReconciliationReport, 'year status'),
+  getEmployeeLedgerActivityReport: reportEndpoint(
     getEmployeeLedgerActivityReport,
     'employee_id date_from date_to',
     DATES,
   ),
-  getManufacturingLaborReport: answer(getManufacturingLaborReport, 'status date_from date_to', DATES),
+  getManufacturingLaborReport: reportEndpoint(getManufacturingLaborReport, 'status date_from date_to', DATES),
 }

@@ -205,7 +205,7 @@ export function getPayrollReconciliationReport(
          WHERE ${sql} ORDER BY run.payroll_year DESC, run.payroll_month DESC, run.created_at DESC`,
         ...params,
       )
-      .map((run) => reconciled(run, decimals))
+      .map((run) => reconcileRun(run, decimals))
     const totals = reconciliationTotals(runs, decimals)
     return { runs, totals, summary: totals, filters }
   })
@@ -213,7 +213,7 @@ export function getPayrollReconciliationReport(
 
 const SETTLING = ['PARTIALLY_PAID', 'PAID']
 
-function reconciled(run: PayrollRun, decimals: number) {
+function reconcileRun(run: PayrollRun, decimals: number) {
   const { status, posting_entry_number, settlement_entry_number } = run
   const isOwed = status === 'POSTED' || SETTLING.includes(status)
   const open = numberOrZero(run.total_net_payable) - numberOrZero(run.total_settled_amount)
@@ -237,7 +237,7 @@ function reconciliationStatus(status: string, unsettled: number): string {
   return status === 'POSTED' ? 'POSTED_AWAITING_SETTLEMENT' : 'DRAFT_UNPOSTED'
 }
 
-function reconciliationTotals(runs: readonly ReturnType<typeof reconciled>[], decimals: number) {
+function reconciliationTotals(runs: readonly ReturnType<typeof reconcileRun>[], decimals: number) {
   const gross = totalOf(runs, 'total_gross_earnings', decimals)
   const settled = totalOf(runs, 'total_settled_amount', decimals)
   const unsettled = totalOf(runs, 'unsettled_liability', decimals)

@@ -5,7 +5,7 @@ import { db } from '../../db/connections.ts'
 import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { Actor } from '../access.ts'
-import { type EmployeeRow, SHOWN_OF_EMPLOYEE } from '../employees/employees.ts'
+import { EMPLOYEE_LIST_COLUMNS, type EmployeeRow } from '../employees/employees.ts'
 import { PLACE_JOINS } from '../people.ts'
 import { unlessAll } from '../requests.ts'
 import { type ReportFilters, report, shareOf, sumOf } from './report.ts'
@@ -51,7 +51,7 @@ export function getEmployeeRegisterReport(companyId: string, filters: ReportFilt
 function readRegister(companyId: string, condition: SqlClause): RegisteredEmployee[] {
   const { sql, params } = and({ sql: 'employee.company_id = ?', params: [companyId] }, condition)
   return db.all<RegisteredEmployee>(
-    `SELECT ${SHOWN_OF_EMPLOYEE}, department.name AS department_name, department.code AS department_code,
+    `SELECT ${EMPLOYEE_LIST_COLUMNS}, department.name AS department_name, department.code AS department_code,
        position.title AS position_title, account.code AS account_code, account.name_ar AS account_name,
        COALESCE(account.balance, 0) AS account_balance, manager.name AS manager_name
      FROM employees employee ${PLACE_JOINS}
@@ -68,25 +68,25 @@ export function getEmployeeHistoryReport(companyId: string, employeeId: string, 
     const [found] = readRegister(companyId, { sql: 'employee.id = ?', params: [employeeId] })
     if (!found) throw new Refusal('الموظف غير موجود.')
     const { department_code, ...employee } = found
-    const about = (sql: string) => db.all(sql, companyId, employeeId)
-    const components = about(
+    const readOf = (sql: string) => db.all(sql, companyId, employeeId)
+    const components = readOf(
       `SELECT own.*, component.name AS component_name, component.code AS component_code,
          component.component_type, component.nature
        FROM employee_salary_components own LEFT JOIN salary_components component ON component.id = own.component_id
        WHERE own.company_id = ? AND own.employee_id = ? ORDER BY own.created_at DESC, own.rowid DESC`,
     )
-    const payroll = about(
+    const payroll = readOf(
       `SELECT record.*, run.code AS run_code, run.title AS run_title, run.status AS run_status,
          run.payment_date AS run_payment_date
        FROM payroll_records record JOIN payroll_runs run ON run.id = record.payroll_run_id
        WHERE record.company_id = ? AND record.employee_id = ? ORDER BY record.year DESC, record.month DESC`,
     )
-    const leaves = about(
+    const leaves = readOf(
       `SELECT request.*, type.name AS leave_type_name
        FROM leave_requests request LEFT JOIN leave_types type ON type.id = request.leave_type_id
        WHERE request.company_id = ? AND request.employee_id = ? ORDER BY request.start_date DESC LIMIT 20`,
     )
-    const logs = about(
+    const logs = readOf(
       `SELECT * FROM hr_compensation_audit_logs WHERE company_id = ? AND ? IN (employee_id, entity_id)
        ORDER BY created_at DESC, rowid DESC LIMIT 30`,
     )
@@ -125,7 +125,7 @@ function advancesOf(companyId: string, employeeId: string) {
   return advances.map((advance) => ({ ...advance, installments: installments.get(advance.id) ?? [] }))
 }
 
-interface Head {
+interface CountedEmployee {
   status: string
   employment_type: string | null
   basic_salary: number
@@ -137,7 +137,7 @@ interface Head {
 /** The number of employees by department, position and employment type. */
 export function getHeadcountReport(companyId: string, _filters: ReportFilters = {}, actor?: Actor) {
   return report(companyId, 'getHeadcountReport', actor, (decimals) => {
-    const heads = db.all<Head>(
+    const heads = db.all<CountedEmployee>(
       `SELECT employee.status, employee.employment_type, employee.basic_salary, employee.department_id,
          COALESCE(department.name, 'عام') AS department_name,
          COALESCE(position.title, employee.job_title, 'موظف') AS position_title
@@ -184,22 +184,27 @@ export function getHeadcountReport(companyId: string, _filters: ReportFilters = 
   })
 }
 
-const groupsOf = (heads: readonly Head[], key: (head: Head) => string): [string, Head[]][] => [
-  ...Map.groupBy(heads, key),
-]
+const groupsOf = (
+  heads: readonly CountedEmployee[],
+  key: (head: CountedEmployee) => string,
+): [string, CountedEmployee[]][] => [...Map.groupBy(heads, key)]
 
 /** Rounded after each employee, as amounts are stored. */
-const salariesOf = (members: readonly Head[], decimals: number): number =>
+const salariesOf = (members: readonly CountedEmployee[], decimals: number): number =>
   members.reduce((sum, { basic_salary }) => round(sum + numberOrZero(basic_salary), decimals), 0)
 
 /** Totals over all employees. */
-interface Whole {
+interface CompanyTotals {
   headcount: number
   salaries: number
   decimals: number
 }
 
-function departmentFigures(name: string, members: Head[], { headcount, salaries, decimals }: Whole) {
+function departmentFigures(
+  name: string,
+  members: CountedEmployee[],
+  { headcount, salaries, decimals }: CompanyTotals,
+) {
   const total_basic_salary = salariesOf(members, decimals)
   const percentage = shareOf(members.length, headcount)
   return {

@@ -17,20 +17,20 @@ import type { Row } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { checkHrPermission } from '../access.ts'
-import { insertFresh, isCodeTaken, nextCode } from '../codes.ts'
+import { insertWithNewId, isCodeTaken, nextCode } from '../codes.ts'
 import type { Data } from '../requests.ts'
 import { getWorkShift, validateTimeFormat, WORKING_DAYS, type WorkShift } from './shifts.ts'
 
 /** The refusals that differ between new and stored shifts. */
 const TEXTS = {
   new: {
-    nameless: 'يرجى إدخال اسم الوردية / جدول العمل.',
+    missingName: 'يرجى إدخال اسم الوردية / جدول العمل.',
     nameTaken: (name: string) => `اسم الوردية (${name}) مسجل مسبقاً في الشركة.`,
     endsBeforeStart: 'وقت نهاية الوردية يجب أن يكون بعد وقت بداية الوردية (أو تفعيل خيار الوردية الليلية).',
     idle: 'يجب تحديد يوم عمل واحد على الأقل للوردية.',
   },
   stored: {
-    nameless: 'اسم الوردية مطلوب.',
+    missingName: 'اسم الوردية مطلوب.',
     nameTaken: (name: string) => `اسم الوردية (${name}) مسجل مسبقاً.`,
     endsBeforeStart: 'وقت نهاية الوردية يجب أن يكون بعد وقت بداية الوردية.',
     idle: 'يجب تحديد يوم عمل واحد على الأقل.',
@@ -45,9 +45,9 @@ export function createWorkShift(ctx: Ctx, data: Data): WorkShift {
     const code = codeOf(companyId, data) || nextCode(companyId, 'work_shifts')
     const values = valuesOf(data)
     if (values.is_default) clearDefault(companyId)
-    const id = insertFresh('work_shifts', { company_id: companyId, code, name, ...values })
+    const id = insertWithNewId('work_shifts', { company_id: companyId, code, name, ...values })
     const shift = getWorkShift(companyId, id) as WorkShift
-    record(ctx, 'CREATE_WORK_SHIFT', id, {
+    recordAudit(ctx, 'CREATE_WORK_SHIFT', id, {
       newValues: {
         code,
         name,
@@ -103,7 +103,7 @@ export function deleteWorkShift(ctx: Ctx, id: string) {
       `لا يمكن حذف الوردية (${name}) لوجود (${employees_count}) موظف مسجلين عليها. يرجى نقل الموظفين إلى وردية أخرى أو تعطيل الوردية بدلاً من الحذف.`,
     )
   db.transaction(() => {
-    record(ctx, 'DELETE_WORK_SHIFT', id, { oldValues: { code, name } })
+    recordAudit(ctx, 'DELETE_WORK_SHIFT', id, { oldValues: { code, name } })
     db.run('DELETE FROM work_shifts WHERE id = ?', id)
   })
   return { success: true, message: 'تم حذف الوردية بنجاح.' }
@@ -125,7 +125,7 @@ function approvedShift(
 function nameOf(companyId: string, data: Data, stored?: WorkShift): string {
   const name = data.name === undefined && stored ? stored.name : textOf(data.name)
   const texts = stored ? TEXTS.stored : TEXTS.new
-  if (!name) throw new Refusal(texts.nameless)
+  if (!name) throw new Refusal(texts.missingName)
   const same = 'SELECT 1 FROM work_shifts WHERE company_id = ? AND name = ?'
   if (name !== stored?.name && db.get(same, companyId, name)) throw new Refusal(texts.nameTaken(name))
   return name
@@ -211,6 +211,6 @@ function clearDefault(companyId: string): void {
   db.run('UPDATE work_shifts SET is_default = 0 WHERE company_id = ? AND is_default = 1', companyId)
 }
 
-function record(ctx: Ctx, action: string, entityId: string, values: object): void {
+function recordAudit(ctx: Ctx, action: string, entityId: string, values: object): void {
   auditBy(ctx, { action, module: 'HR', entityType: 'WorkShift', entityId, ...values })
 }

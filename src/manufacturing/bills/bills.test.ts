@@ -34,7 +34,7 @@ function product(more: Row = {}): string {
 const costCenter = (id: string, more: Row = {}) =>
   insertRow('cost_centers', { id, company_id: COMPANY, code: id, name: id, ...more })
 
-const made = (more: Data = {}) => {
+const createBill = (more: Data = {}) => {
   const finishedProductId = product({ item_type: 'FINISHED_GOODS', cost_price: 99 })
   return createBom(ctx, {
     name: 'وصفة',
@@ -94,7 +94,7 @@ describe('the standard cost of a bill', () => {
   it('takes rates from the cost centre, and costs and item types from the products', () => {
     costCenter('cc_rates', { ...rates })
     const carton = product({ cost_price: 2, item_type: 'PACKAGING' })
-    const bill = made({
+    const bill = createBill({
       costCenterId: 'cc_rates',
       standard_labor_hours: 2,
       items: [{ productId: carton, quantity: 3 }],
@@ -107,7 +107,7 @@ describe('the standard cost of a bill', () => {
 
 describe('a new bill', () => {
   it('sets the cost of its product and deactivates the earlier bill', () => {
-    const earlier = made()
+    const earlier = createBill()
     assert.deepEqual(
       [costOf(earlier.finished_product_id), earlier.costSync?.message.includes('10.00 EGP')],
       [10, true],
@@ -126,11 +126,11 @@ describe('a new bill', () => {
   it('takes the next code, with a random suffix if that code is taken', () => {
     const next = () => `BOM-${String(getBoms(COMPANY).length + 1).padStart(4, '0')}`
     const expected = next()
-    assert.equal(made().code, expected)
+    assert.equal(createBill().code, expected)
     const taken = `BOM-${String(getBoms(COMPANY).length + 2).padStart(4, '0')}`
-    made({ code: ` ${taken} ` })
-    assert.match(made().code, new RegExp(`^${taken}-[0-9A-F]{4}$`))
-    assert.throws(() => made({ code: taken }), /مستخدم بالفعل/)
+    createBill({ code: ` ${taken} ` })
+    assert.match(createBill().code, new RegExp(`^${taken}-[0-9A-F]{4}$`))
+    assert.throws(() => createBill({ code: taken }), /مستخدم بالفعل/)
   })
 
   const units: [string, Data, Row, string | RegExp][] = [
@@ -144,7 +144,7 @@ describe('a new bill', () => {
   ]
   for (const [what, said, row, expected] of units)
     it(`stores ${expected instanceof RegExp ? 'no unit' : expected} for ${what}`, () => {
-      const create = () => made({ ...said, finishedProductId: product(row) }).output_unit
+      const create = () => createBill({ ...said, finishedProductId: product(row) }).output_unit
       if (expected instanceof RegExp) assert.throws(create, expected)
       else assert.equal(create(), expected)
     })
@@ -155,7 +155,7 @@ describe('a new bill', () => {
       { rawMaterialId: component, quantity: '2', scrapPercentage: 150, category: 'packaging' },
       { raw_material_id: component, quantity: 1, category: 'LABOR' },
     ]
-    const bill = made({ items, yield_quantity: 'x', labor_cost: 'x', standard_machine_hours: '3' })
+    const bill = createBill({ items, yield_quantity: 'x', labor_cost: 'x', standard_machine_hours: '3' })
     assert.deepEqual([bill.yield_quantity, bill.labor_cost, bill.standard_machine_hours], [1, 0, 3])
     assert.deepEqual(
       bill.items.map(({ quantity, unit, scrap_percentage, item_category }) => [
@@ -197,22 +197,22 @@ describe('a new bill', () => {
     ['a cost centre of its company', { costCenterId: 'cc_strange' }, /مركز التكلفة/],
   ]
   for (const [what, data, refusal] of refused)
-    it(`is refused without ${what}`, () => assert.throws(() => made(data), refusal))
+    it(`is refused without ${what}`, () => assert.throws(() => createBill(data), refusal))
 
   it('is refused if it contains its own product, directly or through other bills', () => {
     const [a, b] = [product({ name: 'خبز' }), product({ name: 'عجين' })]
-    const of = (finishedProductId: string, productId: string, more: Data = {}) =>
-      made({ finishedProductId, items: [{ productId, quantity: 1 }], ...more })
-    assert.throws(() => of(a, a), /على نفسه/)
-    const bill = of(b, a, { is_active: false })
-    assert.throws(() => of(a, b), /خبز -> عجين -> خبز/)
+    const createFor = (finishedProductId: string, productId: string, more: Data = {}) =>
+      createBill({ finishedProductId, items: [{ productId, quantity: 1 }], ...more })
+    assert.throws(() => createFor(a, a), /على نفسه/)
+    const bill = createFor(b, a, { is_active: false })
+    assert.throws(() => createFor(a, b), /خبز -> عجين -> خبز/)
     updateBom(ctx, bill.id, { name: 'لا تعد نفسها' })
   })
 })
 
 describe('an existing bill', () => {
   it('keeps fields that a change omits, and replaces the component rows', () => {
-    const bill = made({ effectiveFrom: '2026-01-01', notes: 'ملاحظة', version: '2' })
+    const bill = createBill({ effectiveFrom: '2026-01-01', notes: 'ملاحظة', version: '2' })
     const changed = updateBom(ctx, bill.id, {
       code: null,
       name: null,
@@ -226,12 +226,12 @@ describe('an existing bill', () => {
     assert.notEqual(changed.items[0]?.id, bill.items[0]?.id)
     assert.equal(costOf(bill.finished_product_id), 15)
     assert.throws(() => updateBom(ctx, bill.id, { items: [] }), /مكون واحد على الأقل/)
-    assert.throws(() => updateBom(ctx, bill.id, { code: made().code }), /مستخدم بالفعل/)
+    assert.throws(() => updateBom(ctx, bill.id, { code: createBill().code }), /مستخدم بالفعل/)
   })
 
   it('can be deactivated and activated again', () => {
-    const bill = made()
-    const other = made({ finishedProductId: bill.finished_product_id, laborCost: 7 })
+    const bill = createBill()
+    const other = createBill({ finishedProductId: bill.finished_product_id, laborCost: 7 })
     const toggled = toggleBomActive(ctx, bill.id)
     assert.deepEqual([toggled.is_active, isActive(other.id), costOf(bill.finished_product_id)], [1, 0, 10])
     const { costSync, message } = toggleBomActive(ctx, bill.id)
@@ -244,9 +244,9 @@ describe('an existing bill', () => {
   it('updates the cost of its product when a component cost changes, if it is active', () => {
     const component = product({ cost_price: 1 })
     const items = [{ productId: component, quantity: 1 }]
-    const one = made({ items })
-    const other = made({ items })
-    const idle = made({ items, isActive: false })
+    const one = createBill({ items })
+    const other = createBill({ items })
+    const idle = createBill({ items, isActive: false })
     updateRow('products', component, { cost_price: 3 })
     updateBillsUsing(ctx, component)
     const costs = [one, other, idle].map(({ finished_product_id }) => costOf(finished_product_id))
@@ -254,7 +254,7 @@ describe('an existing bill', () => {
   })
 
   it('is found by status, product and text', () => {
-    const bill = made({ name: 'حلوى الشتاء', isActive: false })
+    const bill = createBill({ name: 'حلوى الشتاء', isActive: false })
     const found = (filters: Parameters<typeof getBoms>[1]) =>
       getBoms(COMPANY, filters).some(({ id }) => id === bill.id)
     const { finished_product_id: productId } = bill
@@ -266,7 +266,7 @@ describe('an existing bill', () => {
   it('shows the stock of each component, even if two lines name the same one', () => {
     const productId = product()
     const line = { productId, quantity: 1 }
-    const { id } = made({ items: [line, line] })
+    const { id } = createBill({ items: [line, line] })
     const move = { productId, unitCost: 5, warehouseId: null, referenceType: 'MANUAL' }
     writeStockMove(ctx, { ...move, type: 'IN', quantity: 4, date: '2026-03-01' })
     assert.deepEqual(
@@ -276,7 +276,7 @@ describe('an existing bill', () => {
   })
 
   it('can be deleted unless a production order uses it', () => {
-    const [bill, used] = [made(), made()]
+    const [bill, used] = [createBill(), createBill()]
     insertRow('production_orders', { id: 'pord_1', company_id: COMPANY, bom_id: used.id })
     assert.throws(() => deleteBom(ctx, used.id), /أوامر إنتاج/)
     deleteBom(ctx, bill.id)
@@ -284,7 +284,7 @@ describe('an existing bill', () => {
   })
 
   it('has an audit record for each change', () => {
-    const { id, finished_product_id } = made()
+    const { id, finished_product_id } = createBill()
     toggleBomActive(ctx, id)
     const events = (entityId: string) =>
       db
@@ -301,7 +301,7 @@ describe('an existing bill', () => {
 describe('material requirements', () => {
   const component = product({ cost_price: 2 })
   const carton = product({ cost_price: 1 })
-  const bill = made({
+  const bill = createBill({
     yieldQuantity: 10,
     laborCost: 20,
     items: [

@@ -53,16 +53,16 @@ export function syncBomCostToProduct(ctx: Ctx, bomId: string) {
     bomCode: bill.code,
     bomVersion: bill.version || '1.0',
   }
-  const isTaken = db.transaction(() => {
-    retireOthers(bill)
-    keepCosts(bill, breakdown)
+  const isCostApplied = db.transaction(() => {
+    deactivateOtherBills(bill)
+    storeCosts(bill, breakdown)
     if (!setCostFromBill(ctx, product, newCost)) return false
     const details = { ...change, productSku: product.sku, ...auditedCost(breakdown) }
     for (const event of ['BOM_COST_SYNCHRONIZED', 'BOM_COST_SYNC'] as const)
       recordEvent(ctx, event, 'product', productId, details)
     return true
   })
-  if (!isTaken) {
+  if (!isCostApplied) {
     return {
       success: true,
       synchronized: false,
@@ -87,7 +87,7 @@ export function syncBomCostToProduct(ctx: Ctx, bomId: string) {
 }
 
 /** A product has at most one active bill. */
-function retireOthers({ id, company_id, finished_product_id }: Bom): void {
+function deactivateOtherBills({ id, company_id, finished_product_id }: Bom): void {
   db.run(
     `UPDATE boms SET is_active = 0, updated_at = datetime('now')
      WHERE company_id = ? AND finished_product_id = ? AND id <> ? AND is_active = 1`,
@@ -97,7 +97,7 @@ function retireOthers({ id, company_id, finished_product_id }: Bom): void {
   )
 }
 
-function keepCosts(bill: Bom, breakdown: BomStandardCost): void {
+function storeCosts(bill: Bom, breakdown: BomStandardCost): void {
   const { unitCost, rawMaterialCost, packagingCost, scrapCost, totalCost } = breakdown
   updateRow('boms', bill.id, {
     raw_material_cost: rawMaterialCost,

@@ -31,7 +31,7 @@ export function createBom(ctx: Ctx, data: Data): WrittenBom {
   const { finished_product_id: finishedProductId, name, version } = header
   detectCircularBOM(companyId, finishedProductId, [...lines])
   const typed = textOf(data.code)
-  if (isTaken(companyId, typed)) throw new Refusal(`كود قائمة المواد (BOM) "${typed}" مستخدم بالفعل.`)
+  if (isCodeTaken(companyId, typed)) throw new Refusal(`كود قائمة المواد (BOM) "${typed}" مستخدم بالفعل.`)
   const code = typed || newCode(companyId)
 
   const id = newRecordId('boms')
@@ -43,7 +43,7 @@ export function createBom(ctx: Ctx, data: Data): WrittenBom {
     recordEvent(ctx, 'BOM_CREATE', 'bom', id, details)
     return costSync
   })
-  return written(companyId, id, costSync)
+  return withCostSync(companyId, id, costSync)
 }
 
 /** Replaces all components. Other fields missing from the request stay. */
@@ -53,7 +53,7 @@ export function updateBom(ctx: Ctx, id: string, data: Data): WrittenBom {
   const { header, lines } = readBill(companyId, data, stored)
   const { finished_product_id: productId, name, version } = header
   const code = textOf(data.code) || stored.code
-  if (code !== stored.code && isTaken(companyId, code))
+  if (code !== stored.code && isCodeTaken(companyId, code))
     throw new Refusal(`كود شجرة المنتج "${code}" مستخدم بالفعل.`)
   detectCircularBOM(companyId, productId, [...lines], id)
 
@@ -78,7 +78,7 @@ export function updateBom(ctx: Ctx, id: string, data: Data): WrittenBom {
     })
     return costSync
   })
-  return written(companyId, id, costSync)
+  return withCostSync(companyId, id, costSync)
 }
 
 const lineText = ({ raw_material_name, quantity, unit, scrap_percentage }: BomLine): string =>
@@ -125,12 +125,12 @@ function insertLines(bomId: string, lines: Lines): void {
   for (const line of lines) insertRow('bom_items', { id: newRecordId('bom_items'), bom_id: bomId, ...line })
 }
 
-const written = (companyId: string, id: string, costSync: BomCostSyncResult | null): WrittenBom => ({
+const withCostSync = (companyId: string, id: string, costSync: BomCostSyncResult | null): WrittenBom => ({
   ...(getBom(companyId, id) as BomView),
   costSync,
 })
 
-const isTaken = (companyId: string, code: string): boolean =>
+const isCodeTaken = (companyId: string, code: string): boolean =>
   db.get('SELECT 1 FROM boms WHERE company_id = ? AND code = ?', companyId, code) !== undefined
 
 /** The number of bills plus one. If that code is in use, it gets a random suffix. */
@@ -141,6 +141,6 @@ function newCode(companyId: string): string {
   )
   const code = `BOM-${String((bills?.count ?? 0) + 1).padStart(4, '0')}`
   let free = code
-  while (isTaken(companyId, free)) free = `${code}-${randomUUID().slice(0, 4).toUpperCase()}`
+  while (isCodeTaken(companyId, free)) free = `${code}-${randomUUID().slice(0, 4).toUpperCase()}`
   return free
 }

@@ -44,8 +44,9 @@ export function calculateRequirements(companyId: string, params: Data) {
   const scale_ratio = planned_quantity / yield_quantity
 
   const given = linesOf(params.items)
-  const batch = bill && given.length === 0 ? bill.items.map(ofBill) : ofRequest(companyId, given)
-  const components = batch.map((component) => scaled(component, scale_ratio))
+  const batch =
+    bill && given.length === 0 ? bill.items.map(componentOfBill) : componentsOfRequest(companyId, given)
+  const components = batch.map((component) => scaleComponent(component, scale_ratio))
   const total = (value: (component: (typeof components)[number]) => number) =>
     components.reduce((sum, component) => sum + value(component), 0)
   const isPackaging = ({ item_category }: BatchComponent) => item_category.toUpperCase() === 'PACKAGING'
@@ -93,7 +94,7 @@ function quantityOf(said: unknown, bill: BomView | undefined, refusal: string): 
   return quantity
 }
 
-const ofBill = (line: BomView['items'][number]): BatchComponent => ({
+const componentOfBill = (line: BomView['items'][number]): BatchComponent => ({
   product_id: line.raw_material_id,
   name: line.raw_material_name,
   sku: line.raw_material_sku ?? '',
@@ -105,7 +106,7 @@ const ofBill = (line: BomView['items'][number]): BatchComponent => ({
 })
 
 /** Components that are not products of the company keep the data sent with them. */
-function ofRequest(companyId: string, lines: readonly Data[]): BatchComponent[] {
+function componentsOfRequest(companyId: string, lines: readonly Data[]): BatchComponent[] {
   const named = lines.map((line) => textOf(readField(line, 'rawMaterialId', 'productId')))
   const found = withCostsOfYear(getEffectiveFiscalYear(companyId), [
     ...productsNamed(companyId, named).values(),
@@ -128,7 +129,7 @@ function ofRequest(companyId: string, lines: readonly Data[]): BatchComponent[] 
   })
 }
 
-function scaled(component: BatchComponent, scale_ratio: number) {
+function scaleComponent(component: BatchComponent, scale_ratio: number) {
   const unit_cost = numberOrZero(component.standard_cost)
   const base_required_quantity = component.batch_quantity * scale_ratio
   const planned_scrap_quantity = (base_required_quantity * component.scrap_percentage) / 100

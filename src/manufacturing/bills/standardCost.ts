@@ -45,19 +45,19 @@ export interface CostedComponent {
 
 export type BomStandardCost = ReturnType<typeof standardCostOf>
 
-const cost = (value: number): number => roundWithoutEpsilon(value, 4)
+const roundCost = (value: number): number => roundWithoutEpsilon(value, 4)
 
 /** The cost of a batch and of one unit. Totals are sums of the rounded parts. */
 export function standardCostOf(bill: CostedBill, components: readonly CostedComponent[]) {
   const yieldQuantity = positiveOrZero(bill.yield_quantity) || 1
   const { material, packaging, scrap, scrapQuantity, hasFreeMaterial } = materialsOf(components)
-  const materials = cost(material + packaging)
-  const labor = cost(laborOf(bill))
-  const overhead = cost(overheadOf(bill, yieldQuantity))
-  const other = cost(numberOrZero(bill.other_direct_cost) || numberOrZero(bill.other_cost))
-  const recoverable = cost(numberOrZero(bill.recoverable_scrap))
-  const total = cost(material + packaging + scrap + labor + overhead + other - recoverable)
-  const unitCost = cost(total / yieldQuantity)
+  const materials = roundCost(material + packaging)
+  const labor = roundCost(laborOf(bill))
+  const overhead = roundCost(overheadOf(bill, yieldQuantity))
+  const other = roundCost(numberOrZero(bill.other_direct_cost) || numberOrZero(bill.other_cost))
+  const recoverable = roundCost(numberOrZero(bill.recoverable_scrap))
+  const total = roundCost(material + packaging + scrap + labor + overhead + other - recoverable)
+  const unitCost = roundCost(total / yieldQuantity)
   return {
     bomId: bill.id,
     bomCode: bill.code,
@@ -105,19 +105,19 @@ function materialsOf(components: readonly CostedComponent[]) {
     sums.scrapQuantity += scrapQuantity
   }
   return {
-    material: cost(sums.material),
-    packaging: cost(sums.packaging),
-    scrap: cost(sums.scrap),
-    scrapQuantity: cost(sums.scrapQuantity),
+    material: roundCost(sums.material),
+    packaging: roundCost(sums.packaging),
+    scrap: roundCost(sums.scrap),
+    scrapQuantity: roundCost(sums.scrapQuantity),
     hasFreeMaterial: components.some(({ quantity, unit_cost }) => quantity > 0 && unit_cost <= 0),
   }
 }
 
 /** 0 if hours or rate are missing. */
-const timed = (hours: unknown, rate: unknown): number => positiveOrZero(hours) * positiveOrZero(rate)
+const costOfHours = (hours: unknown, rate: unknown): number => positiveOrZero(hours) * positiveOrZero(rate)
 
 const laborOf = (bill: CostedBill): number =>
-  positiveOrZero(bill.labor_cost) || timed(bill.standard_labor_hours, bill.hourly_labor_rate)
+  positiveOrZero(bill.labor_cost) || costOfHours(bill.standard_labor_hours, bill.hourly_labor_rate)
 
 /** An overhead cost entered on the bill already includes machine costs. */
 function overheadOf(bill: CostedBill, yieldQuantity: number): number {
@@ -129,7 +129,7 @@ function overheadOf(bill: CostedBill, yieldQuantity: number): number {
   }
   return (
     positiveOrZero(bill.overhead_cost) ||
-    timed(standard_machine_hours, bill.hourly_machine_rate) + timed(drivers[basisOf(bill)], rate)
+    costOfHours(standard_machine_hours, bill.hourly_machine_rate) + costOfHours(drivers[basisOf(bill)], rate)
   )
 }
 

@@ -15,7 +15,7 @@ import { getProductionOrders, requireProductionOrder } from '../orders/orders.ts
 import { receiveFinishedGoods } from '../orders/receipt.ts'
 import { returnMaterialsFromProduction } from '../orders/returns.ts'
 import { recordScrapAndLoss } from '../orders/scrap.ts'
-import { sentFilters } from '../reports/filters.ts'
+import { readFilters } from '../reports/filters.ts'
 import { getReport } from '../reports/registry.ts'
 import { openRun } from '../reports/run.ts'
 
@@ -54,7 +54,7 @@ it('the actual cost is the same in the order, the order list, the reports and th
   const received = receiveFinishedGoods(ctx, id, { quantity: 25 })
 
   const rowsOf = async (report: string) => {
-    const { rows } = await getReport(report, openRun(COMPANY, sentFilters({ orderId: id })))
+    const { rows } = await getReport(report, openRun(COMPANY, readFilters({ orderId: id })))
     return rows as unknown as Row[]
   }
   const rowOf = async (report: string) => (await rowsOf(report))[0] as Row

@@ -74,8 +74,8 @@ export interface ClassifiedMaterialIssue {
   scrapCost: number
 }
 
-const isMore = (value: number, than = 0): boolean => value > than + TOLERANCE
-const isSame = (one: number, other: number): boolean => Math.abs(one - other) <= TOLERANCE
+const exceeds = (value: number, than = 0): boolean => value > than + TOLERANCE
+const isEqual = (one: number, other: number): boolean => Math.abs(one - other) <= TOLERANCE
 
 /** Costs that differ by no more than this are the same cost, recorded in two places. */
 const CENT = 0.01
@@ -93,28 +93,28 @@ export function classifyOrderMaterialIssues(
   allocatedScrap?: number,
 ) {
   const logged = readScrapLogs(scrapLogs)
-  const hasOtherScrap = !isSame(allocatedScrap ?? 0, 0)
+  const hasOtherScrap = !isEqual(allocatedScrap ?? 0, 0)
   const issues = materialIssues.map((issue) =>
     classifyIssue(issue, logged.byProduct.get(issue.material.id), hasOtherScrap),
   )
   const planned = costOfPlan(plan)
   const issued = {
-    material: total(issues, ({ isPackaging, totalCost }) => (isPackaging ? 0 : totalCost)),
-    packaging: total(issues, ({ isPackaging, totalCost }) => (isPackaging ? totalCost : 0)),
-    scrap: total(issues, ({ scrapCost }) => scrapCost),
-    scrapQuantity: total(issues, ({ scrapQty }) => scrapQty) + scrapBeside(issues, logged.byProduct),
+    material: sumOf(issues, ({ isPackaging, totalCost }) => (isPackaging ? 0 : totalCost)),
+    packaging: sumOf(issues, ({ isPackaging, totalCost }) => (isPackaging ? totalCost : 0)),
+    scrap: sumOf(issues, ({ scrapCost }) => scrapCost),
+    scrapQuantity: sumOf(issues, ({ scrapQty }) => scrapQty) + scrapOfUnissued(issues, logged.byProduct),
   }
 
   // The scrap cost stored on the order was computed by this function, so it counts only if nothing else is
   // recorded.
   const hasRecords = issues.length + scrapLogs.length > 0 || allocatedScrap !== undefined
-  const kept = hasRecords ? 0 : order.actual_scrap_cost || order.scrap_cost || 0
-  const noted = notedScrap(logged, allocatedScrap, issued.scrap)
-  const candidate = noted.abnormal + noted.recoverable || kept
+  const storedScrap = hasRecords ? 0 : order.actual_scrap_cost || order.scrap_cost || 0
+  const recorded = recordedScrap(logged, allocatedScrap, issued.scrap)
+  const candidate = recorded.abnormal + recorded.recoverable || storedScrap
   if (containsScrap(issued, planned.material, candidate)) moveToScrap(issued, issues, candidate)
-  if (issues.length === 0) issued.material = keptMaterial(order, planned.material, candidate)
+  if (issues.length === 0) issued.material = storedMaterialCost(order, planned.material, candidate)
 
-  const scrap = settledScrap(noted, issued.scrap, kept)
+  const scrap = finalScrap(recorded, issued.scrap, storedScrap)
   return {
     plannedDirectMaterialCost: planned.material,
     plannedPackagingCost: planned.packaging,
@@ -125,14 +125,14 @@ export function classifyOrderMaterialIssues(
     actualScrapQuantity: issued.scrapQuantity,
     materialIssuesScrapCost: issued.scrap,
     actualScrapCost: scrap.cost,
-    recoverableScrap: noted.recoverable,
+    recoverableScrap: recorded.recoverable,
     abnormalScrap: scrap.abnormal,
     loggedAbnormalScrap: logged.abnormal,
     classifiedIssues: issues,
   }
 }
 
-function total<Item>(list: readonly Item[], value: (item: Item) => number): number {
+function sumOf<Item>(list: readonly Item[], value: (item: Item) => number): number {
   let sum = 0
   for (const item of list) sum += value(item)
   return sum
@@ -175,7 +175,7 @@ function readScrapLogs(logs: readonly ScrapLog[]) {
 }
 
 /** Logged scrap quantity of products that were never issued to the order. */
-function scrapBeside(
+function scrapOfUnissued(
   issues: readonly ClassifiedMaterialIssue[],
   logged: ReadonlyMap<string | null, LoggedScrap>,
 ): number {
@@ -194,8 +194,8 @@ interface Scrap {
  * Scrap from logs and allocations. An allocation that equals the scrap of the issues is the same loss and
  * does not count again.
  */
-function notedScrap(logged: Scrap, allocated = 0, issuesScrap: number): Scrap {
-  const isInIssues = isMore(issuesScrap) && Math.abs(issuesScrap - allocated) <= CENT
+function recordedScrap(logged: Scrap, allocated = 0, issuesScrap: number): Scrap {
+  const isInIssues = exceeds(issuesScrap) && Math.abs(issuesScrap - allocated) <= CENT
   return {
     abnormal: logged.abnormal + (isInIssues ? 0 : Math.max(0, allocated)),
     recoverable: logged.recoverable + Math.max(0, -allocated),
@@ -206,12 +206,12 @@ function notedScrap(logged: Scrap, allocated = 0, issuesScrap: number): Scrap {
  * The final scrap cost: the larger of the recorded scrap and the scrap of the issues, otherwise the cost
  * stored on the order.
  */
-function settledScrap({ abnormal, recoverable }: Scrap, issuesScrap: number, kept: number) {
+function finalScrap({ abnormal, recoverable }: Scrap, issuesScrap: number, kept: number) {
   const noted = abnormal + recoverable
-  if (isMore(issuesScrap) && noted <= issuesScrap + CENT)
+  if (exceeds(issuesScrap) && noted <= issuesScrap + CENT)
     return { cost: issuesScrap, abnormal: Math.max(abnormal, issuesScrap - recoverable) }
-  if (isMore(noted)) return { cost: noted, abnormal }
-  return isMore(kept) ? { cost: kept, abnormal: kept } : { cost: 0, abnormal }
+  if (exceeds(noted)) return { cost: noted, abnormal }
+  return exceeds(kept) ? { cost: kept, abnormal: kept } : { cost: 0, abnormal }
 }
 
 function classifyIssue(
@@ -225,7 +225,7 @@ function classifyIssue(
   const scrapPercentage = basePlannedQty > 0 ? (plannedScrapQty / basePlannedQty) * 100 : 0
   const netIssuedQty = Math.max(0, issue.issued_quantity - issue.returned_quantity)
   // If exactly the need without scrap was issued, scrap recorded elsewhere came on top.
-  const isNetNeed = basePlannedQty > 0 && isSame(netIssuedQty, basePlannedQty)
+  const isNetNeed = basePlannedQty > 0 && isEqual(netIssuedQty, basePlannedQty)
 
   let scrapQty = issue.scrap_quantity || logged.quantity
   const cameOnTop = !issue.scrap_quantity && scrapQty > 0 && isNetNeed && plannedScrapQty > 0
@@ -256,8 +256,8 @@ interface Issued {
 
 /** Whether the cost of the issued good material contains the scrap that is recorded elsewhere. */
 function containsScrap({ material, scrap }: Issued, planned: number, noted: number): boolean {
-  if (isMore(scrap) || !isMore(noted) || !isMore(material)) return false
-  return isMore(planned) ? material >= planned + noted - CENT : material > noted
+  if (exceeds(scrap) || !exceeds(noted) || !exceeds(material)) return false
+  return exceeds(planned) ? material >= planned + noted - CENT : material > noted
 }
 
 /** Moves the cost of scrap out of the good material, from each issue in proportion to its cost. */
@@ -275,13 +275,13 @@ function moveToScrap(issued: Issued, issues: readonly ClassifiedMaterialIssue[],
     classified.scrapQty += pieces
     quantity += pieces
   }
-  if (!isMore(issued.scrapQuantity)) issued.scrapQuantity += quantity
+  if (!exceeds(issued.scrapQuantity)) issued.scrapQuantity += quantity
   issued.material -= cost
   issued.scrap = cost
 }
 
 /** Material cost stored on an order without issues, less the scrap that it contains. */
-function keptMaterial(order: ClassifiedOrder, planned: number, scrap: number): number {
+function storedMaterialCost(order: ClassifiedOrder, planned: number, scrap: number): number {
   const cost = Math.max(0, order.actual_material_cost || order.material_cost || 0)
   const contains = scrap > 0 && planned > 0 && cost >= planned + scrap - CENT
   return contains ? Math.max(0, cost - scrap) : cost

@@ -70,11 +70,11 @@ export interface OrderCostingInput {
 }
 
 /** SQL for the number of batches that an order makes of its bill. */
-const BATCHES = 'COALESCE(NULLIF(own.target_quantity, 0), 1) / COALESCE(NULLIF(bom.yield_quantity, 0), 1)'
+const BATCH_COUNT = 'COALESCE(NULLIF(own.target_quantity, 0), 1) / COALESCE(NULLIF(bom.yield_quantity, 0), 1)'
 
 /** SQL for planned cost or hours: stored on the order from its release on, computed from its bill before. */
 const planned = (column: keyof ProductionOrder, ofBill: keyof Bom): string =>
-  `COALESCE(own.${column}, bom.${ofBill} * ${BATCHES}, 0) AS ${column}`
+  `COALESCE(own.${column}, bom.${ofBill} * ${BATCH_COUNT}, 0) AS ${column}`
 
 /** Rows that the caller has already read. */
 interface KnownInputs {
@@ -99,7 +99,7 @@ export function loadOrderCostingInputs(
        finished.name AS finished_warehouse_name, finished.code AS finished_warehouse_code,
        source.name AS source_warehouse_name, source.code AS source_warehouse_code,
        bom.yield_quantity AS bom_yield_quantity, bom.output_unit AS bom_output_unit,
-       bom.cost_center_id AS bom_cost_center_id, ${BATCHES} AS batches,
+       bom.cost_center_id AS bom_cost_center_id, ${BATCH_COUNT} AS batches,
        own.planned_labor_cost IS NOT NULL AS keeps_plan,
        ${planned('planned_labor_cost', 'labor_cost')}, ${planned('planned_overhead_cost', 'overhead_cost')},
        ${planned('planned_labor_hours', 'standard_labor_hours')},
@@ -116,8 +116,8 @@ export function loadOrderCostingInputs(
     companyId,
   )
   const ids = orders.map(({ id }) => id)
-  const following = orders.filter(({ keeps_plan }) => !keeps_plan)
-  const componentRows = componentsOf([...new Set(following.map(({ bom_id }) => bom_id))])
+  const unreleased = orders.filter(({ keeps_plan }) => !keeps_plan)
+  const componentRows = componentsOf([...new Set(unreleased.map(({ bom_id }) => bom_id))])
   addMaterials(materials, [...componentRows, ...issueRows], year)
   const components = Map.groupBy(withMaterial(componentRows, materials), ({ bom_id }) => bom_id)
   const issues = byOrder(withMaterial(issueRows, materials))

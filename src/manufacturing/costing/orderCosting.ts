@@ -19,7 +19,7 @@ export type ProductionOrderCosting = ReturnType<typeof costOrder>
 export type ProductionOrderFigures = ReturnType<typeof costFigures>
 
 /** Quantities and costs of one material: planned, issued, consumed and scrapped. */
-export type CostedMaterial = ReturnType<typeof shownIssue>
+export type CostedMaterial = ReturnType<typeof toCostedMaterial>
 
 export const calculateProductionOrderCosting = (companyId: string, orderId: string): ProductionOrderCosting =>
   costOrder(requireCostingInput(companyId, orderId))
@@ -59,7 +59,7 @@ export function costOrder(input: OrderCostingInput) {
 export const costMaterials = (
   { decimals }: OrderCostingInput,
   { classifiedIssues }: ClassifiedMaterials,
-): CostedMaterial[] => classifiedIssues.map((classified) => shownIssue(classified, decimals))
+): CostedMaterial[] => classifiedIssues.map((classified) => toCostedMaterial(classified, decimals))
 
 export type ClassifiedMaterials = ReturnType<typeof materialsOf>
 
@@ -73,11 +73,11 @@ export const materialsOf = ({ order, plan, issues, scrapLogs, allocations }: Ord
 export function costFigures(input: OrderCostingInput, materials = materialsOf(input)) {
   const { order, decimals } = input
   const money = (amount: number) => round(amount, decimals)
-  const plainly = (amount: number) => roundWithoutEpsilon(amount, decimals)
-  const compared = (planned: number, actual: number) => ({
-    planned: plainly(planned),
-    actual: plainly(actual),
-    variance: plainly(actual - planned),
+  const moneyPlainly = (amount: number) => roundWithoutEpsilon(amount, decimals)
+  const compare = (planned: number, actual: number) => ({
+    planned: moneyPlainly(planned),
+    actual: moneyPlainly(actual),
+    variance: moneyPlainly(actual - planned),
   })
   const allocated = sumAllocations(input.allocations)
   const planned = {
@@ -196,31 +196,31 @@ export function costFigures(input: OrderCostingInput, materials = materialsOf(in
 
     ...configurationOf(order, planned, actual),
     breakdown: {
-      materials: compared(planned.material, actual.material),
+      materials: compare(planned.material, actual.material),
       labor: {
-        ...compared(planned.labor, actual.labor),
+        ...compare(planned.labor, actual.labor),
         actualHours: numberOrZero(order.actual_labor_hours),
       },
       machineAndOverhead: {
-        planned: plainly(planned.overhead),
-        actualMachine: plainly(machine),
+        planned: moneyPlainly(planned.overhead),
+        actualMachine: moneyPlainly(machine),
         actualMachineHours: numberOrZero(order.actual_machine_hours),
-        actualOverhead: plainly(overhead),
-        actualTotal: plainly(actual.overhead),
-        variance: plainly(variance.overhead),
+        actualOverhead: moneyPlainly(overhead),
+        actualTotal: moneyPlainly(actual.overhead),
+        variance: moneyPlainly(variance.overhead),
       },
-      packaging: compared(planned.packaging, actual.packaging),
-      otherDirectCosts: compared(planned.other, actual.other),
+      packaging: compare(planned.packaging, actual.packaging),
+      otherDirectCosts: compare(planned.other, actual.other),
       scrapAndLoss: {
-        ...compared(planned.scrap, actual.scrap),
-        recoverableScrap: plainly(materials.recoverableScrap),
-        abnormalScrap: plainly(materials.abnormalScrap),
+        ...compare(planned.scrap, actual.scrap),
+        recoverableScrap: moneyPlainly(materials.recoverableScrap),
+        abnormalScrap: moneyPlainly(materials.abnormalScrap),
         plannedQuantity: roundWithoutEpsilon(materials.plannedScrapQuantity, 3),
         actualQuantity: roundWithoutEpsilon(materials.actualScrapQuantity, 3),
         varianceQuantity: roundWithoutEpsilon(variance.scrapQuantity, 3),
       },
       total: {
-        ...compared(plannedTotal, actualTotal),
+        ...compare(plannedTotal, actualTotal),
         variancePercentage: roundWithoutEpsilon(variancePercentage, PERCENT_DECIMALS),
       },
     },
@@ -376,7 +376,7 @@ function stateOf(
   return isDue ? ['PENDING_ALLOCATION', `غير ${done[1]} (0.00)`] : ['PENDING', 'معلق']
 }
 
-function shownIssue(classified: ClassifiedMaterialIssue, decimals: number) {
+function toCostedMaterial(classified: ClassifiedMaterialIssue, decimals: number) {
   const money = (amount: number) => round(amount, decimals)
   const { issue, isPackaging, unitCost, totalCost, scrapCost } = classified
   const { basePlannedQty, plannedScrapQty, goodConsumedQty, scrapQty } = classified

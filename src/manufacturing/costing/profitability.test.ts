@@ -42,7 +42,7 @@ function sell(lines: Row[], more: Row = {}): string {
   return id
 }
 
-function giveBack(lines: Row[], restocked: number, more: Row = {}): void {
+function returnGoods(lines: Row[], restocked: number, more: Row = {}): void {
   const id = `doc_${++written}`
   const invoice = sell([], { status: 'DRAFT' })
   const original = { original_invoice_id: invoice, original_invoice_number: invoice }
@@ -68,7 +68,7 @@ function giveBack(lines: Row[], restocked: number, more: Row = {}): void {
     })
 }
 
-const earned = async (filters?: Parameters<typeof calculateProductProfitability>[1]) =>
+const profitByProduct = async (filters?: Parameters<typeof calculateProductProfitability>[1]) =>
   new Map((await calculateProductProfitability(COMPANY, filters)).map((row) => [row.productId, row]))
 
 describe('the profit of products', () => {
@@ -102,7 +102,7 @@ describe('the profit of products', () => {
       warehouse_id: i === 0 ? 'wh_2' : null,
     }))
     sell(lines, { discount_amount: 10 })
-    const discounts = [...(await earned()).values()]
+    const discounts = [...(await profitByProduct()).values()]
       .map(({ productId, discounts }) => [productId, discounts])
       .sort()
     assert.deepEqual(discounts, [
@@ -112,12 +112,12 @@ describe('the profit of products', () => {
     ])
     assert.deepEqual(
       [
-        (await earned({ warehouseId: 'wh_2' })).get('tea')?.discounts,
-        (await earned({ warehouseId: 'wh_2' })).get('salt')?.discounts,
+        (await profitByProduct({ warehouseId: 'wh_2' })).get('tea')?.discounts,
+        (await profitByProduct({ warehouseId: 'wh_2' })).get('salt')?.discounts,
       ],
       [3.34, 0],
     )
-    assert.equal((await earned({ productId: 'salt' })).get('salt')?.discounts, 3.33)
+    assert.equal((await profitByProduct({ productId: 'salt' })).get('salt')?.discounts, 3.33)
   })
 
   it('includes an invoice discount only once if the lines already contain it', async () => {
@@ -129,22 +129,22 @@ describe('the profit of products', () => {
       { discount_amount: 20 },
     )
     assert.deepEqual(
-      [(await earned()).get('tea')?.discounts, (await earned()).get('salt')?.discounts],
+      [(await profitByProduct()).get('tea')?.discounts, (await profitByProduct()).get('salt')?.discounts],
       [20, 0],
     )
   })
 
   it('keeps the cost of returned goods that were not restocked', async () => {
     sell([{ product_id: 'tea', quantity: 10 }])
-    giveBack(
+    returnGoods(
       [
         { product_id: 'tea', quantity: 3 },
         { product_id: 'tea', quantity: 3 },
       ],
       3,
     )
-    giveBack([{ product_id: 'tea', quantity: 1 }], 1, { status: 'CANCELLED' })
-    const { unitsSold, costOfGoodsSold, netRevenue } = (await earned()).get('tea') ?? {}
+    returnGoods([{ product_id: 'tea', quantity: 1 }], 1, { status: 'CANCELLED' })
+    const { unitsSold, costOfGoodsSold, netRevenue } = (await profitByProduct()).get('tea') ?? {}
     assert.deepEqual([unitsSold, costOfGoodsSold, netRevenue], [4, 42, 40])
   })
 
@@ -168,14 +168,14 @@ describe('the profit of products', () => {
         discount_amount: tax_inclusive ? 57 : 50,
         items: [{ product_id: 'tea', quantity: 10, unit_price: tax_inclusive ? 114 : 100, tax_rate: 14 }],
       })
-      assert.equal((await earned()).get('tea')?.netRevenue, 950, `tax_inclusive: ${tax_inclusive}`)
+      assert.equal((await profitByProduct()).get('tea')?.netRevenue, 950, `tax_inclusive: ${tax_inclusive}`)
       createReturn(ctxOf(), SIDES.sales, {
         original_invoice_id: id,
         return_date: '2026-03-02',
         post_now: true,
         lines: [{ original_line_id: lines[0]?.id, quantity: 10 }],
       })
-      const { netRevenue, grossProfit } = (await earned()).get('tea') ?? {}
+      const { netRevenue, grossProfit } = (await profitByProduct()).get('tea') ?? {}
       assert.deepEqual([netRevenue, grossProfit], [0, 0], `tax_inclusive: ${tax_inclusive}`)
     }
   })
@@ -202,7 +202,7 @@ describe('the profit of products', () => {
     })
     buy(200, '2026-02-05')
     for (const days of [{}, { fromDate: '2026-01-01', toDate: '2026-01-31' }])
-      assert.equal((await earned(days)).get('oil')?.grossProfit, 300)
+      assert.equal((await profitByProduct(days)).get('oil')?.grossProfit, 300)
   })
 
   it('matches the ledger after late and corrected purchases', async () => {
@@ -221,7 +221,7 @@ describe('the profit of products', () => {
     const wrong = createInvoice(ctxOf(), SIDES.purchases, invoice('typed wrongly', 10, { unit_cost: 1000 }))
     createInvoice(ctxOf(), SIDES.sales, invoice('typed wrongly', 5, { unit_price: 150 }))
     updateInvoice(ctxOf(), SIDES.purchases, wrong.id, invoice('typed wrongly', 10, { unit_cost: 100 }))
-    assert.equal((await earned()).get('typed wrongly')?.grossProfit, 250)
+    assert.equal((await profitByProduct()).get('typed wrongly')?.grossProfit, 250)
 
     newProduct('bought late')
     createInvoice(ctxOf(), SIDES.purchases, invoice('bought late', 10, { unit_cost: 100 }))
@@ -232,11 +232,11 @@ describe('the profit of products', () => {
     createInvoice(ctxOf(), SIDES.purchases, invoice('bought late', 10, { unit_cost: 200 }, late))
     createInvoice(ctxOf(), SIDES.purchases, invoice('bought late', 10, { unit_cost: 900 }, february))
     const profits = [{}, { warehouseId: 'wh_1' }, { warehouseId: 'wh_2' }].map(
-      async (filters) => (await earned(filters)).get('bought late')?.grossProfit,
+      async (filters) => (await profitByProduct(filters)).get('bought late')?.grossProfit,
     )
     assert.deepEqual(await Promise.all(profits), [900, 600, 300])
     // The ledger books the difference on the date of the late purchase.
-    const january = (await earned({ toDate: '2026-01-31' })).get('bought late')
+    const january = (await profitByProduct({ toDate: '2026-01-31' })).get('bought late')
     assert.deepEqual([january?.grossProfit, january?.isTraded], [-450, true])
 
     newProduct('used up')
@@ -245,14 +245,14 @@ describe('the profit of products', () => {
     const issue = { docType: 'ISSUE', documentDate: '2026-01-06', sourceWarehouseId: 'wh_1', items }
     postDocument(ctxOf(), createDocument(ctxOf(), issue).id)
     updateInvoice(ctxOf(), SIDES.purchases, used.id, invoice('used up', 10, { unit_cost: 100 }))
-    assert.equal((await earned()).get('used up')?.grossProfit, 0, 'issued without a sale')
+    assert.equal((await profitByProduct()).get('used up')?.grossProfit, 0, 'issued without a sale')
 
     newProduct('said to cost less')
     createInvoice(ctxOf(), SIDES.purchases, invoice('said to cost less', 10, { unit_cost: 100 }))
     const some = [{ productId: 'said to cost less', quantity: 4 }]
     postDocument(ctxOf(), createDocument(ctxOf(), { ...issue, items: some }).id)
     updateProduct(ctxOf(), 'said to cost less', { cost_price: 90 })
-    assert.equal((await earned()).get('said to cost less')?.grossProfit, -60)
+    assert.equal((await profitByProduct()).get('said to cost less')?.grossProfit, -60)
 
     const known = await calculateProductProfitability(COMPANY)
     db.exec('DELETE FROM sale_cost_changes; UPDATE product_costs SET saved_on_unsold = NULL')
@@ -275,14 +275,14 @@ describe('the profit of products', () => {
     })
     createInvoice(ctxOf(), SIDES.purchases, invoice(1000, { unit_cost: 0.006 }))
     for (let sale = 0; sale < 50; sale++) createInvoice(ctxOf(), SIDES.sales, invoice(1, { unit_price: 1 }))
-    assert.equal((await earned()).get('screw')?.costOfGoodsSold, 0.3)
+    assert.equal((await profitByProduct()).get('screw')?.costOfGoodsSold, 0.3)
   })
 
   it('covers a fiscal year, a date range or all years', async () => {
     sell([{ product_id: 'tea', quantity: 1 }], { invoice_date: '2025-05-01' })
     sell([{ product_id: 'tea', quantity: 2 }])
-    const units = async (filters?: Parameters<typeof earned>[0]) =>
-      (await earned(filters)).get('tea')?.unitsSold
+    const units = async (filters?: Parameters<typeof profitByProduct>[0]) =>
+      (await profitByProduct(filters)).get('tea')?.unitsSold
     assert.deepEqual(
       [await units(), await units({ fiscalYearId: 'fy_2025' }), await units({ fiscalYearId: 'ALL' })],
       [2, 1, 3],
@@ -291,7 +291,7 @@ describe('the profit of products', () => {
       [await units({ fromDate: '2026-03-02' }), await units({ fromDate: '2025-01-01' })],
       [0, 3],
     )
-    assert.deepEqual([...(await earned({ category: 'حبوب' })).keys()], ['rice'])
+    assert.deepEqual([...(await profitByProduct({ category: 'حبوب' })).keys()], ['rice'])
   })
 })
 

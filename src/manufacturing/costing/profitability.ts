@@ -76,7 +76,7 @@ interface MovedGoods {
 }
 
 /** Revenue and cost of a line; `units` are base units. */
-interface Earned {
+interface LineProfit {
   line: SoldLine
   product: Product
   units: number
@@ -109,10 +109,10 @@ export async function calculateProductProfitability(
   if (products.length === 0) return []
   const known = new Map(products.map((product) => [product.id, product]))
   const warehouseId = filters.warehouseId === 'ALL' ? undefined : filters.warehouseId
-  const isAsked = ({ line }: Earned) => !warehouseId || line.warehouse_id === warehouseId
+  const isOfWarehouse = ({ line }: LineProfit) => !warehouseId || line.warehouse_id === warehouseId
 
-  const sold = await sumByProduct(earnings(companyId, 'sales', filters, known), isAsked)
-  const returned = await sumByProduct(earnings(companyId, 'returns', filters, known), isAsked)
+  const sold = await sumByProduct(earnings(companyId, 'sales', filters, known), isOfWarehouse)
+  const returned = await sumByProduct(earnings(companyId, 'returns', filters, known), isOfWarehouse)
   const costChanges = costChangesOf(companyId, daysOf(companyId, filters))
   const soldAnywhere =
     warehouseId && (await sumByProduct(earnings(companyId, 'sales', filters, known), () => true))
@@ -128,16 +128,16 @@ export async function calculateProductProfitability(
   return rows.sort((a, b) => b.netRevenue - a.netRevenue || a.productName.localeCompare(b.productName, 'ar'))
 }
 
-type ProductSums = Pick<Earned, 'units' | 'gross' | 'discount' | 'net' | 'cost'>
+type ProductSums = Pick<LineProfit, 'units' | 'gross' | 'discount' | 'net' | 'cost'>
 
 /** Sums up lines by product while reading them in parts, because there may be too many to keep in memory. */
 async function sumByProduct(
-  list: LongList<Earned>,
-  isAsked: (earned: Earned) => boolean,
+  list: LongList<LineProfit>,
+  isCounted: (earned: LineProfit) => boolean,
 ): Promise<Map<string, ProductSums>> {
   const sums = new Map<string, ProductSums>()
   for await (const { rows } of inTurns(list.parts()))
-    for (const earned of rows.filter(isAsked)) {
+    for (const earned of rows.filter(isCounted)) {
       const { id } = earned.product
       const sum = sums.get(id) ?? { units: 0, gross: 0, discount: 0, net: 0, cost: 0 }
       // Written out, because a loop over the names takes several times as long.
@@ -182,7 +182,7 @@ function earnings(
   kind: keyof typeof DOCUMENTS,
   filters: ProfitabilityFilters,
   products: ReadonlyMap<string, Product>,
-): LongList<Earned> {
+): LongList<LineProfit> {
   const { table, lines, date, counts, gross, containedTax } = DOCUMENTS[kind]
   return new LongList({
     table,
@@ -210,20 +210,20 @@ function earnings(
         ...params,
       )
       // Rounds like the documents, whose decimals may be fewer than the ledger's.
-      return earnedBy(sold, moved, products, companyDecimals(companyId), kind === 'sales')
+      return lineProfits(sold, moved, products, companyDecimals(companyId), kind === 'sales')
     },
   })
 }
 
 /** Spreads discounts over all lines of a document, including those of products that the filters exclude. */
-function earnedBy(
+function lineProfits(
   lines: readonly SoldLine[],
   moved: readonly MovedGoods[],
   products: ReadonlyMap<string, Product>,
   decimals: number,
   isSale: boolean,
-): Earned[] {
-  const earned: Earned[] = []
+): LineProfit[] {
+  const earned: LineProfit[] = []
   const movedFor = Map.groupBy(moved, ({ document }) => document)
   for (const [document, ofDocument] of Map.groupBy(lines, ({ document }) => document)) {
     const costOf = costsOf(movedFor.get(document) ?? [], isSale)
@@ -243,8 +243,8 @@ function spreadDiscount(lines: readonly SoldLine[], decimals: number) {
   const money = (amount: unknown) => round(amount, decimals)
   const priced = lines.map((line) => ({ line, gross: money(line.gross), own: money(line.discount_amount) }))
   const common = Math.max(0, money(numberOrZero(lines[0]?.document_discount) - sum(priced, 'own', decimals)))
-  const worths = () => priced.map(({ gross, own }) => Math.max(0, money(gross - own)))
-  const shares = common > 0 ? allocate(common, worths(), decimals, 'withinWeights') : []
+  const remainingWorths = () => priced.map(({ gross, own }) => Math.max(0, money(gross - own)))
+  const shares = common > 0 ? allocate(common, remainingWorths(), decimals, 'withinWeights') : []
   return priced.map(({ line, gross, own }, position) => ({
     line,
     gross: money(gross - numberOrZero(line.contained_tax)),
@@ -303,11 +303,11 @@ function profitabilityRow(
   { sold, returned, costChange }: { sold?: ProductSums; returned?: ProductSums; costChange: number },
   decimals: number,
 ) {
-  const left = (figure: keyof ProductSums, exactly: number) =>
+  const net = (figure: keyof ProductSums, exactly: number) =>
     round(round(sold?.[figure], exactly) - round(returned?.[figure], exactly), exactly)
   const currentUnitCost = numberOrZero(product.cost_price)
-  const netRevenue = left('net', decimals)
-  const costOfGoodsSold = round(left('cost', decimals) + costChange, decimals)
+  const netRevenue = net('net', decimals)
+  const costOfGoodsSold = round(net('cost', decimals) + costChange, decimals)
   const grossProfit = round(netRevenue - costOfGoodsSold, decimals)
   return {
     productId: product.id,
@@ -317,11 +317,11 @@ function profitabilityRow(
     unit: product.unit || 'قطعة',
     packUnit: product.pack_unit || null,
     piecesPerPack: product.pieces_per_pack || 1,
-    unitsSold: left('units', 4),
+    unitsSold: net('units', 4),
     currentUnitCost,
     catalogPrice: numberOrZero(product.sale_price),
-    grossRevenue: left('gross', decimals),
-    discounts: left('discount', decimals),
+    grossRevenue: net('gross', decimals),
+    discounts: net('discount', decimals),
     netRevenue,
     costOfGoodsSold,
     grossProfit,

@@ -24,11 +24,11 @@ export function getManufacturingReconciliationReport(companyId: string) {
   const goods = Map.groupBy(getInventoryValuationReport(companyId).items, ({ productId }) =>
     materials.has(productId),
   )
-  const rawMaterials = worthOf(goods.get(true) ?? [], decimals)
-  const finishedGoods = worthOf(goods.get(false) ?? [], decimals)
+  const rawMaterials = valuationOf(goods.get(true) ?? [], decimals)
+  const finishedGoods = valuationOf(goods.get(false) ?? [], decimals)
   const totalStockValuation = round(rawMaterials.totalValuation + finishedGoods.totalValuation, decimals)
   const glInventoryBalance = inventoryBalance(companyId)
-  const inventory = compared(totalStockValuation, glInventoryBalance, decimals)
+  const inventory = compare(totalStockValuation, glInventoryBalance, decimals)
 
   const open = db.get<{ count: number; wip: number }>(
     `SELECT COUNT(*) AS count, TOTAL(wip_cost) AS wip FROM production_orders
@@ -37,14 +37,14 @@ export function getManufacturingReconciliationReport(companyId: string) {
   ) as { count: number; wip: number }
   const totalWipOrdersValue = round(open.wip, decimals)
   const glWipBalance = ledgerBalance(companyId, `${KNOWN_CODE('account')} = '1250'`)
-  const workInProgress = compared(totalWipOrdersValue, glWipBalance, decimals)
+  const workInProgress = compare(totalWipOrdersValue, glWipBalance, decimals)
 
   const ledger = db.get<{ debits: number; credits: number }>(
     `SELECT TOTAL(total_debit) AS debits, TOTAL(total_credit) AS credits FROM journal_entries
      WHERE company_id = ? AND status = 'POSTED'`,
     companyId,
   ) as { debits: number; credits: number }
-  const sides = compared(ledger.debits, ledger.credits, decimals)
+  const sides = compare(ledger.debits, ledger.credits, decimals)
   return {
     companyId,
     asOfDate: nowUtc(),
@@ -62,14 +62,14 @@ export function getManufacturingReconciliationReport(companyId: string) {
   }
 }
 
-function compared(one: number, other: number, decimals: number) {
+function compare(one: number, other: number, decimals: number) {
   const discrepancy = round(one - other, decimals)
   return { discrepancy, isReconciled: Math.abs(discrepancy) < MIN_DIFFERENCE }
 }
 
 type Holdings = ReturnType<typeof getInventoryValuationReport>['items']
 
-const worthOf = (goods: Holdings, decimals: number) => ({
+const valuationOf = (goods: Holdings, decimals: number) => ({
   totalQuantity: sum(goods, 'quantityOnHand', 4),
   totalValuation: sum(goods, ({ quantityOnHand, wacUnitCost }) => quantityOnHand * wacUnitCost, decimals),
 })

@@ -28,7 +28,7 @@ const receive = (productId: string, quantity: number, unitCost: number) =>
   post('RECEIPT', { destinationWarehouseId: STORE }, { productId, quantity, unitCost })
 
 /** Account balance and stock value of each warehouse. */
-const worth = () =>
+const accountsAndStock = () =>
   db
     .all<{ account: number; shelf: number }>(
       `SELECT account.balance AS account, TOTAL(held.quantity * product.cost_price) AS shelf
@@ -44,7 +44,7 @@ const worth = () =>
 
 async function assertWorth(after: string, store: number, shop: number): Promise<void> {
   assert.deepEqual(
-    worth(),
+    accountsAndStock(),
     [
       [store, store],
       [shop, shop],

@@ -17,7 +17,7 @@ export const startOf = (orders: string): string =>
  * Stock moves count as activity even before the start date and after the end date. A draft counts until its
  * end date.
  */
-export function atWorkIn({ dateFrom, dateTo }: Days, orders = 'own'): SqlClause {
+export function activeWithin({ dateFrom, dateTo }: Days, orders = 'own'): SqlClause {
   const start = startOf(orders)
   const moved = (when: '<=' | '>=') =>
     `EXISTS (SELECT 1 FROM stock_moves move WHERE move.company_id = ${orders}.company_id
@@ -35,14 +35,14 @@ export function atWorkIn({ dateFrom, dateTo }: Days, orders = 'own'): SqlClause 
 }
 
 /**
- * `atWorkIn` for a year, plus orders entered by its end for a later year, and drafts entered in it for an
+ * `activeWithin` for a year, plus orders entered by its end for a later year, and drafts entered in it for an
  * earlier one.
  */
 export function ofYear(
   { start_date, end_date }: Record<'start_date' | 'end_date', string>,
   orders: string,
 ): SqlClause {
-  const { sql, params } = atWorkIn({ dateFrom: start_date, dateTo: end_date }, orders)
+  const { sql, params } = activeWithin({ dateFrom: start_date, dateTo: end_date }, orders)
   const created = `SUBSTR(${orders}.created_at, 1, 10)`
   return {
     sql: `${sql} OR ${startOf(orders)} > ? AND ${created} <= ?

@@ -103,14 +103,22 @@ const steps = {
 
 type Step = keyof typeof steps
 
-const ALL = Object.keys(steps) as Step[]
+const ALL_STEPS = Object.keys(steps) as Step[]
 /** Steps that do not end an order, chosen more often than the others. */
-const OFTEN: readonly Step[] = ['issueAll', 'issue', 'receive', 'receive', 'scrap', 'giveBack', 'reverse']
+const FREQUENT_STEPS: readonly Step[] = [
+  'issueAll',
+  'issue',
+  'receive',
+  'receive',
+  'scrap',
+  'giveBack',
+  'reverse',
+]
 
 const read = (query: string): number => db.get<{ value: number }>(query, COMPANY)?.value ?? 0
 
 /** Difference between the work in progress account and the costs held by the orders. */
-const gap = () =>
+const wipDiscrepancy = () =>
   round(
     read("SELECT balance AS value FROM accounts WHERE company_id = ? AND code = '1250'") -
       read('SELECT TOTAL(wip_cost) AS value FROM production_orders WHERE company_id = ?'),
@@ -120,7 +128,7 @@ const gap = () =>
 it(`work in progress, stock and ledger agree after each of ${STEPS} random movements`, () => {
   const done = new Map<string, number>()
   for (let step = 0; step < STEPS; step++) {
-    const name = pick(random(2) ? OFTEN : ALL)
+    const name = pick(random(2) ? FREQUENT_STEPS : ALL_STEPS)
     const id = random(3) ? ids.at(-1 - random(4)) : pick(ids)
     if (name !== 'plan' && !id) continue
     try {
@@ -130,12 +138,12 @@ it(`work in progress, stock and ledger agree after each of ${STEPS} random movem
       if (!(error instanceof Refusal)) throw error
     }
     const what = `step ${step} (${name})`
-    assert.equal(gap(), 0, `Work in progress differs from the orders after ${what}.`)
+    assert.equal(wipDiscrepancy(), 0, `Work in progress differs from the orders after ${what}.`)
     assertStockAgrees(what)
     if (step % 20 === 0) assertBooksAgree(what)
   }
   assertBooksAgree('all steps')
-  for (const name of ALL) assert.ok((done.get(name) ?? 0) > 3, `Rarely succeeded: ${name}`)
+  for (const name of ALL_STEPS) assert.ok((done.get(name) ?? 0) > 3, `Rarely succeeded: ${name}`)
   const made = read(`SELECT TOTAL(produced_quantity) AS value FROM production_orders WHERE company_id = ?`)
   assert.equal(
     read(`SELECT stock_quantity AS value FROM products WHERE company_id = ? AND id = '${BREAD}'`),

@@ -15,10 +15,10 @@ import type { CostAllocationType, ProductionOrder, ProductionOrderStatus } from 
 import type { WipEvent } from './entries.ts'
 import { addToWip } from './wip.ts'
 
-const STARTED: readonly ProductionOrderStatus[] = ['IN_PROGRESS', 'PARTIALLY_COMPLETED', 'COMPLETED']
+const STARTED_STATUSES: readonly ProductionOrderStatus[] = ['IN_PROGRESS', 'PARTIALLY_COMPLETED', 'COMPLETED']
 
 /** Prefix of the ids of allocations that the system created itself. */
-export const AUTOMATIC = 'pca_auto_'
+export const AUTOMATIC_ID_PREFIX = 'pca_auto_'
 
 /** A cost that is allocated automatically, unless an allocation of one of the types in `unless` exists. */
 interface AutomaticCost {
@@ -35,7 +35,7 @@ interface AutomaticCost {
 
 const AUTOMATIC_COSTS: readonly AutomaticCost[] = [
   {
-    idPrefix: `${AUTOMATIC}lab_`,
+    idPrefix: `${AUTOMATIC_ID_PREFIX}lab_`,
     type: 'LABOR',
     unless: ['LABOR'],
     event: 'DIRECT_LABOR',
@@ -45,7 +45,7 @@ const AUTOMATIC_COSTS: readonly AutomaticCost[] = [
     notes: 'تحميل آلي من محرك التكاليف ومعايير التشغيل',
   },
   {
-    idPrefix: `${AUTOMATIC}ovh_`,
+    idPrefix: `${AUTOMATIC_ID_PREFIX}ovh_`,
     type: 'OVERHEAD',
     unless: ['OVERHEAD', 'MACHINE'],
     event: 'OVERHEAD',
@@ -65,7 +65,7 @@ export function syncProductionOrderCosts(
   date: string,
 ): ProductionOrderCosting | undefined {
   try {
-    ensureAutomaticCostAllocations(ctx, orderId, date, STARTED)
+    ensureAutomaticCostAllocations(ctx, orderId, date, STARTED_STATUSES)
     const costing = calculateProductionOrderCosting(ctx.companyId, orderId)
     updateRow('production_orders', orderId, costColumns(costing))
     return costing
@@ -136,7 +136,7 @@ export function ensureAutomaticCostAllocations(
   ctx: Ctx,
   orderId: string,
   date: string,
-  statuses: readonly ProductionOrderStatus[] = ['RELEASED', ...STARTED],
+  statuses: readonly ProductionOrderStatus[] = ['RELEASED', ...STARTED_STATUSES],
 ): void {
   const input = loadOrderCostingInputs(ctx.companyId, [orderId]).get(orderId)
   if (!input || !statuses.includes(input.order.status)) return

@@ -13,14 +13,14 @@ import {
   newRecordId,
   type ProductionCostAllocation,
 } from '../records.ts'
-import { amountSent, type Data, readField } from '../requests.ts'
+import { type Data, readField, readOptionalAmount } from '../requests.ts'
 import type { WipEvent } from './entries.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
 import { addToOrder, type ProductionOrderDetails } from './orders.ts'
 import { addToWip, takeFromWip } from './wip.ts'
 
 /** Common to the movements that add costs other than materials. */
-const TAKES_COSTS: Pick<Movement<never, never>, 'statuses' | 'wrongStatus' | 'dateFields'> = {
+const COST_MOVEMENT: Pick<Movement<never, never>, 'statuses' | 'wrongStatus' | 'dateFields'> = {
   statuses: ['RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED', 'COMPLETED'],
   wrongStatus: ({ status }) => `لا يمكن تحميل تكاليف لأمر إنتاج بحالة (${status}).`,
   dateFields: ['date', 'allocationDate'],
@@ -39,7 +39,7 @@ const insertAllocation = (ctx: Ctx, order: ProductionOrderDetails, allocation: N
   })
 
 /** Used if the cost centre has no rate. */
-const DEFAULT_RATES = { labor: 50, machine: 30, overhead: 20 }
+const DEFAULT_HOURLY_RATES = { labor: 50, machine: 30, overhead: 20 }
 
 interface Hours {
   laborHours: number
@@ -48,11 +48,11 @@ interface Hours {
 }
 
 const CONVERSION: Movement<Hours, object> = {
-  ...TAKES_COSTS,
+  ...COST_MOVEMENT,
   missing: 'أمر التصنيع غير موجود.',
   read: ({ companyId }, order, data) => ({
-    laborHours: amountSent(data, 'laborHours') ?? 0,
-    machineHours: amountSent(data, 'machineHours') ?? 0,
+    laborHours: readOptionalAmount(data, 'laborHours') ?? 0,
+    machineHours: readOptionalAmount(data, 'machineHours') ?? 0,
     costCenter:
       namedCostCenter(companyId, readField(data, 'costCenterId')) ??
       findOwned<CostCenter>('cost_centers', companyId, order.cost_center_id) ??
@@ -63,21 +63,21 @@ const CONVERSION: Movement<Hours, object> = {
       {
         cost_type: 'LABOR',
         quantity: laborHours,
-        rate: costCenter?.hourly_labor_rate || DEFAULT_RATES.labor,
+        rate: costCenter?.hourly_labor_rate || DEFAULT_HOURLY_RATES.labor,
         description: 'أجور عمالة مباشرة',
         notes: 'تسجيل ساعات عمالة تشغيل',
       },
       {
         cost_type: 'MACHINE',
         quantity: machineHours,
-        rate: costCenter?.hourly_machine_rate || DEFAULT_RATES.machine,
+        rate: costCenter?.hourly_machine_rate || DEFAULT_HOURLY_RATES.machine,
         description: 'تكلفة تشغيل آلات',
         notes: 'تسجيل ساعات تشغيل آلات',
       },
       {
         cost_type: 'OVERHEAD',
         quantity: laborHours,
-        rate: costCenter?.overhead_rate_per_hour || DEFAULT_RATES.overhead,
+        rate: costCenter?.overhead_rate_per_hour || DEFAULT_HOURLY_RATES.overhead,
         description: 'أعباء صناعية غير مباشرة',
         notes: 'تحميل أعباء صناعية على أساس ساعات العمل',
       },
@@ -136,22 +136,22 @@ const KINDS: Readonly<Record<CostAllocationType, AllocationKind>> = {
   SCRAP: { event: 'SCRAP_EXPENSE', cost: 'scrap_cost' },
 }
 
-const isType = (type: string): type is CostAllocationType => Object.hasOwn(KINDS, type)
+const isCostType = (type: string): type is CostAllocationType => Object.hasOwn(KINDS, type)
 
 const ALLOCATION: Movement<NewAllocation, object> = {
-  ...TAKES_COSTS,
+  ...COST_MOVEMENT,
   operation: 'COST_ALLOCATION',
   read({ companyId }, order, data) {
     const cost_type = textOf(readField(data, 'costType')).toUpperCase()
-    if (!isType(cost_type)) {
+    if (!isCostType(cost_type)) {
       throw new Refusal(
         `نوع التكلفة المحدد (${cost_type}) غير صالح. الأنواع المتاحة: ${Object.keys(KINDS).join(', ')}.`,
       )
     }
-    const quantity = amountSent(data, 'quantity') || 1
-    const rate = amountSent(data, 'rate') ?? 0
-    const said = numberOrZero(data.amount)
-    const amount = round(said > 0 ? said : quantity * rate, bookDecimals(companyId))
+    const quantity = readOptionalAmount(data, 'quantity') || 1
+    const rate = readOptionalAmount(data, 'rate') ?? 0
+    const amountEntered = numberOrZero(data.amount)
+    const amount = round(amountEntered > 0 ? amountEntered : quantity * rate, bookDecimals(companyId))
     assertExact(quantity, rate)
     if (!(amount > 0)) throw new Refusal('مبلغ التكلفة المحملة يجب أن يكون رقماً أكبر من الصفر.')
     return {

@@ -4,7 +4,7 @@ import { costByMoves, PRICED_BY_EARLIER_VERSION, replayMoves } from '../../stock
 import { stockInYear } from '../../stock/reading.ts'
 
 /** Issues of earlier versions, which did not store whether a user had entered the cost. */
-const FROM_EARLIER = "reference_type = 'PRODUCTION_ORDER' AND type = 'OUT' AND is_cost_said IS NULL"
+const UNMARKED_ISSUES = "reference_type = 'PRODUCTION_ORDER' AND type = 'OUT' AND is_cost_said IS NULL"
 
 /**
  * Earlier versions priced some issues by other rules. Marks them so that they keep their cost, because an
@@ -13,13 +13,13 @@ const FROM_EARLIER = "reference_type = 'PRODUCTION_ORDER' AND type = 'OUT' AND i
 export function keepEarlierPrices(): void {
   const issued = db.all<{ companyId: string; yearId: string | null; productId: string }>(
     `SELECT DISTINCT company_id AS companyId, fiscal_year_id AS yearId, product_id AS productId
-     FROM stock_moves WHERE ${FROM_EARLIER}`,
+     FROM stock_moves WHERE ${UNMARKED_ISSUES}`,
   )
   if (issued.length === 0) return
   db.transaction(() => {
     for (const { companyId, yearId, productId } of issued)
-      keepPrices(companyId, yearId ?? undefined, productId)
-    db.run(`UPDATE stock_moves SET is_cost_said = 0 WHERE ${FROM_EARLIER}`)
+      keepPricesOfProduct(companyId, yearId ?? undefined, productId)
+    db.run(`UPDATE stock_moves SET is_cost_said = 0 WHERE ${UNMARKED_ISSUES}`)
   })
 }
 
@@ -28,7 +28,7 @@ export function keepEarlierPrices(): void {
  * database does not say which it was, but the product's current cost does: with a user's price the difference
  * became a gain or loss at once, otherwise it stayed in the cost of the remaining stock.
  */
-function keepPrices(companyId: string, yearId: string | undefined, productId: string): void {
+function keepPricesOfProduct(companyId: string, yearId: string | undefined, productId: string): void {
   const { cost, mispriced } = replayMoves(companyId, yearId, productId)
   const mark = (isCostSaid: number) => {
     for (const { moveId } of mispriced)

@@ -11,12 +11,12 @@ import { recordEvent } from '../audit.ts'
 import { calculateProductionOrderCosting, type ProductionOrderCosting } from '../costing/orderCosting.ts'
 import { newRecordId, type ProductionCostAllocation } from '../records.ts'
 import { type Data, readTextField, TOLERANCE } from '../requests.ts'
-import { AUTOMATIC, variancesOf } from './costSync.ts'
+import { AUTOMATIC_ID_PREFIX, variancesOf } from './costSync.ts'
 import { storedLine } from './lines.ts'
-import { unspoiled } from './materials.ts'
+import { netWithoutScrap } from './materials.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
 import { addToOrder, type ProductionOrderDetails, requireProductionOrder } from './orders.ts'
-import { issuedAt } from './returns.ts'
+import { averageIssueCost } from './returns.ts'
 import { issueMoves, takeIssueBack } from './reversal.ts'
 import { heldInWip, takeFromWip } from './wip.ts'
 
@@ -78,13 +78,13 @@ export function cancelProductionOrder(ctx: Ctx, orderId: string, data: Data): Pr
 function returnMaterials(ctx: Ctx, order: ProductionOrderDetails, reason: string, date: string): void {
   for (const move of issueMoves(order.company_id, [order.id])) {
     const line = storedLine(order.id, move.product_id)
-    const quantity = line ? Math.min(move.quantity - move.reversed, unspoiled(line)) : 0
+    const quantity = line ? Math.min(move.quantity - move.reversed, netWithoutScrap(line)) : 0
     if (!line || quantity <= TOLERANCE) continue
     // Returns and scrap belong to no single issue, so the rest of each is valued at the average cost.
-    const isParted = line.returned_quantity + line.scrap_quantity > TOLERANCE
-    if (isParted) move.unit_cost = issuedAt(order, move.product_id)
-    const because = `إلغاء أمر الإنتاج ${order.order_number}: ${reason}`
-    const reversed = takeIssueBack(ctx, order, { move, line, quantity, reason: because }, date)
+    const hasReturnsOrScrap = line.returned_quantity + line.scrap_quantity > TOLERANCE
+    if (hasReturnsOrScrap) move.unit_cost = averageIssueCost(order, move.product_id)
+    const reversalReason = `إلغاء أمر الإنتاج ${order.order_number}: ${reason}`
+    const reversed = takeIssueBack(ctx, order, { move, line, quantity, reason: reversalReason }, date)
     recordEvent(ctx, 'PROD_MATERIAL_REVERSAL', 'production_order', order.id, reversed)
   }
   db.run(
@@ -99,7 +99,7 @@ function undoAutomaticCosts(ctx: Ctx, order: ProductionOrderDetails, date: strin
   const automatic = db.all<ProductionCostAllocation>(
     'DELETE FROM production_cost_allocations WHERE production_order_id = ? AND id GLOB ? RETURNING *',
     order.id,
-    `${AUTOMATIC}*`,
+    `${AUTOMATIC_ID_PREFIX}*`,
   )
   for (const { amount, journal_entry_id } of automatic) {
     if (journal_entry_id) takeFromWip(ctx, order, { event: 'ALLOCATION_REVERSAL', amount, date })

@@ -6,7 +6,7 @@ import { Refusal } from '../../http/refusal.ts'
 import type { ProductLot } from '../../stock/lots/lots.ts'
 import { existingUserId } from '../../stock/writer.ts'
 import { newRecordId, type QcStatus } from '../records.ts'
-import { amountSent, type Data, readTextField } from '../requests.ts'
+import { type Data, readOptionalAmount, readTextField } from '../requests.ts'
 import { getProductionOrder, type ProductionOrderDetails, requireProductionOrder } from './orders.ts'
 
 /** Records a quality inspection. Its result becomes the order's `qc_status`. */
@@ -14,7 +14,7 @@ export function recordQcInspection(ctx: Ctx, orderId: string, data: Data): Produ
   const { companyId } = ctx
   const order = getProductionOrder(companyId, orderId)
   if (!order) throw new Refusal('أمر التصنيع غير موجود.')
-  const quantityOf = (name: string) => amountSent(data, name) ?? 0
+  const quantityOf = (name: string) => readOptionalAmount(data, name) ?? 0
   const accepted = quantityOf('acceptedQuantity')
   const rejected = quantityOf('rejectedQuantity')
   const lotId = readTextField(data, 'lotId')

@@ -18,7 +18,14 @@ import { writeStockMove } from '../../stock/writer.ts'
 import { withCostOnDay } from '../../stock/yearCosts.ts'
 import { productsNamed } from '../products.ts'
 import { newRecordId, type ProductionOrder } from '../records.ts'
-import { amountSent, type Data, linesOf, quantityText, readTextField, TOLERANCE } from '../requests.ts'
+import {
+  type Data,
+  linesOf,
+  quantityText,
+  readOptionalAmount,
+  readTextField,
+  TOLERANCE,
+} from '../requests.ts'
 import { changeLine, storedLine } from './lines.ts'
 import { takeFromLot } from './lots.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
@@ -37,7 +44,7 @@ interface Item {
 interface Issue {
   warehouse: Warehouse
   items: (Omit<Item, 'unitCost' | 'isCostSaid'> & { unitCost?: number })[]
-  mayRunShort: boolean
+  allowsNegative: boolean
 }
 
 const ISSUE: Movement<Issue, { totalIssuedCost: number; itemsCount: number }> = {
@@ -57,12 +64,12 @@ const ISSUE: Movement<Issue, { totalIssuedCost: number; itemsCount: number }> = 
         'مستودع صرف الخامات المحدد غير موجود.',
       ),
       items: readItems(order, data),
-      mayRunShort: allowsNegativeStock(companyId, 'stockMove'),
+      allowsNegative: allowsNegativeStock(companyId, 'stockMove'),
     }
   },
   write(ctx, order, issue, date) {
-    const { warehouse, mayRunShort } = issue
-    if (!mayRunShort) assertAvailable(issue, date)
+    const { warehouse, allowsNegative } = issue
+    if (!allowsNegative) assertAvailable(issue, date)
     const items = issue.items.map(({ unitCost, ...item }) => ({
       ...item,
       unitCost: unitCost ?? withCostOnDay(ctx.companyId, date, item.product).cost_price,
@@ -111,7 +118,7 @@ function wantedItem(line: Data) {
   return {
     productId: readTextField(line, 'productId', 'rawMaterialId'),
     quantity,
-    unitCost: amountSent(line, 'unitCost'),
+    unitCost: readOptionalAmount(line, 'unitCost'),
     lotId: readTextField(line, 'lotId'),
     notes: textOf(line.notes),
   }
@@ -155,11 +162,11 @@ function issueItem(
   ctx: Ctx,
   order: ProductionOrder,
   item: Item,
-  { warehouse, mayRunShort }: Issue,
+  { warehouse, allowsNegative }: Issue,
   date: string,
 ): void {
   const { product, quantity, unitCost, isCostSaid, lotId } = item
-  if (lotId) takeFromLot(product, lotId, quantity, mayRunShort)
+  if (lotId) takeFromLot(product, lotId, quantity, allowsNegative)
   // Also for services, which have no stock move: their cost was booked as an expense so far.
   rememberStockBefore(causeOf(ctx, date), product.id)
   const goods = { productId: product.id, warehouseId: warehouse.id, quantity }

@@ -3,7 +3,7 @@ import { MOVE_DATE } from '../../db/stockDays.ts'
 import type { ProductionMaterialLine, ProductionOrder } from '../records.ts'
 import { TOLERANCE } from '../requests.ts'
 import { changesOf } from './lines.ts'
-import { leftOf, usedFor } from './materials.ts'
+import { costUsedFor, remainingInProduction } from './materials.ts'
 
 /** Tolerance for comparing costs, because unit costs are stored rounded. */
 export const CENT = 0.01
@@ -57,11 +57,11 @@ export const eventsOf = (order: ProductionOrder, materialId: string): OrderEvent
  * replay detects and returns them. Pass them on when replaying at other prices, at which they cannot be
  * detected.
  */
-export function relive(
+export function replayEvents(
   own: ProductionOrder,
   stored: ProductionMaterialLine,
   events: readonly OrderEvent[],
-  said?: ReadonlySet<string>,
+  knownEntered?: ReadonlySet<string>,
 ) {
   const line = {
     ...stored,
@@ -75,15 +75,15 @@ export function relive(
   const order = { ...own, produced_quantity: 0, scrapLogs }
   const priceOf = new Map(events.map(({ id, unitCost }) => [id, unitCost]))
   const change = (changes: Parameters<typeof changesOf>[1]) => Object.assign(line, changesOf(line, changes))
-  const found = new Set(said)
-  const unlessSaid = ({ id, quantity, unitCost }: OrderEvent, cost: number): number => {
+  const found = new Set(knownEntered)
+  const costUnlessEntered = ({ id, quantity, unitCost }: OrderEvent, cost: number): number => {
     const worth = quantity * unitCost
-    if (!said && Math.abs(worth - cost) > CENT + worth / 1000) found.add(id)
+    if (!knownEntered && Math.abs(worth - cost) > CENT + worth / 1000) found.add(id)
     return found.has(id) ? worth : cost
   }
-  const happen = (event: OrderEvent): number => {
+  const applyEvent = (event: OrderEvent): number => {
     const { kind, quantity, unitCost, undoes } = event
-    const { cost: left } = leftOf(order, line)
+    const { cost: left } = remainingInProduction(order, line)
     switch (kind) {
       case 'issue': {
         const cost = quantity * unitCost
@@ -96,19 +96,19 @@ export function relive(
         return cost
       }
       case 'return': {
-        const cost = unlessSaid(event, Math.min(left, quantity * line.unit_cost))
+        const cost = costUnlessEntered(event, Math.min(left, quantity * line.unit_cost))
         change({ returned_quantity: quantity, total_cost: -cost })
         return cost
       }
       case 'scrap': {
-        const cost = unlessSaid(event, quantity * line.unit_cost)
+        const cost = costUnlessEntered(event, quantity * line.unit_cost)
         line.scrap_quantity += quantity
         scrapLogs.push({ product_id: line.product_id, scrap_cost: cost })
         // The log may record more than is left.
         return Math.min(left, cost)
       }
       case 'receipt': {
-        const cost = usedFor(order, line, quantity)
+        const cost = costUsedFor(order, line, quantity)
         order.produced_quantity += quantity
         // The receipt that completes an order does not store what it used.
         if (order.produced_quantity < order.target_quantity - TOLERANCE) line.used_cost += cost
@@ -116,5 +116,5 @@ export function relive(
       }
     }
   }
-  return { costs: events.map(happen), line, said: found }
+  return { costs: events.map(applyEvent), line, entered: found }
 }

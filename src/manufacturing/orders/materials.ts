@@ -27,19 +27,19 @@ type Quantities = Pick<ProductionMaterialLine, 'issued_quantity' | 'returned_qua
 export const netIssued = ({ issued_quantity, returned_quantity }: Quantities): number =>
   Math.max(0, round(issued_quantity - returned_quantity, 4))
 
-export const unspoiled = (line: Quantities & Pick<ProductionMaterialLine, 'scrap_quantity'>): number =>
+export const netWithoutScrap = (line: Quantities & Pick<ProductionMaterialLine, 'scrap_quantity'>): number =>
   Math.max(0, round(netIssued(line) - line.scrap_quantity, 4))
 
 /** The fields of an order that tell how much of its materials was used. */
-type Using = Pick<ProductionOrder, 'target_quantity' | 'produced_quantity'> & {
+type OrderUsage = Pick<ProductionOrder, 'target_quantity' | 'produced_quantity'> & {
   scrapLogs: readonly Pick<ProductionScrapLog, 'product_id' | 'scrap_cost'>[]
 }
 
 /**
  * Quantity and cost of a material that is still in production: neither scrapped nor used for finished goods.
  */
-export function leftOf(
-  { target_quantity, produced_quantity, scrapLogs }: Using,
+export function remainingInProduction(
+  { target_quantity, produced_quantity, scrapLogs }: OrderUsage,
   line: ProductionMaterialLine,
 ): Record<'quantity' | 'cost', number> {
   if (line.issued_quantity <= 0) return { quantity: 0, cost: 0 }
@@ -47,7 +47,7 @@ export function leftOf(
   const used = target_quantity > 0 ? (usedFor * produced_quantity) / target_quantity : 0
   const scrap = scrapLogs.filter(({ product_id }) => product_id === line.product_id)
   return {
-    quantity: Math.max(0, round(unspoiled(line) - used, 4)),
+    quantity: Math.max(0, round(netWithoutScrap(line) - used, 4)),
     cost: Math.max(0, line.total_cost - line.used_cost - sum(scrap, 'scrap_cost', 6)),
   }
 }
@@ -56,12 +56,13 @@ export function leftOf(
  * For how many more finished pieces the issued material is enough. A material without a plan counts for the
  * whole order.
  */
-export function sufficesFor(
-  { target_quantity, produced_quantity }: Omit<Using, 'scrapLogs'>,
+export function piecesCovered(
+  { target_quantity, produced_quantity }: Omit<OrderUsage, 'scrapLogs'>,
   line: ProductionMaterialLine,
 ): number {
   const { planned_quantity: planned, planned_base_quantity: withoutScrap } = line
-  const parts = planned > 0 ? [netIssued(line) / planned, unspoiled(line) / (withoutScrap || planned)] : []
+  const parts =
+    planned > 0 ? [netIssued(line) / planned, netWithoutScrap(line) / (withoutScrap || planned)] : []
   return Math.min(1, ...parts) * target_quantity - produced_quantity
 }
 
@@ -69,8 +70,8 @@ export function sufficesFor(
  * The material cost that `quantity` finished pieces take: in proportion to the pieces that the material is
  * enough for. The last pieces take all that is left.
  */
-export const usedFor = (order: Using, line: ProductionMaterialLine, quantity: number): number =>
-  (leftOf(order, line).cost * quantity) / Math.max(quantity, sufficesFor(order, line))
+export const costUsedFor = (order: OrderUsage, line: ProductionMaterialLine, quantity: number): number =>
+  (remainingInProduction(order, line).cost * quantity) / Math.max(quantity, piecesCovered(order, line))
 
 export function lineStatus(line: Quantities & { planned_quantity: number }): MaterialLineStatus {
   const issued = netIssued(line)

@@ -1,4 +1,4 @@
-import { movementsOf, type OrderMovement } from '../frame.ts'
+import { createMovementPoster, type OrderMovement } from '../frame.ts'
 import { syncProductionOrderCosts } from './costSync.ts'
 import { getProductionOrder, type ProductionOrderDetails } from './orders.ts'
 import './earlierIssues.ts'
@@ -6,7 +6,7 @@ import './repricing.ts'
 
 export type Movement<Input, Result> = OrderMovement<ProductionOrderDetails, Input, Result>
 
-export const postOrderMovement = movementsOf<ProductionOrderDetails>({
+export const postOrderMovement = createMovementPoster<ProductionOrderDetails>({
   getProductionOrder,
   syncProductionOrderCosts,
 })

@@ -28,7 +28,7 @@ import { receiveFinishedGoods } from './receipt.ts'
 import { calculateMaterialRequirements } from './requirements.ts'
 import { returnMaterialsFromProduction } from './returns.ts'
 import { reverseMaterialIssue } from './reversal.ts'
-import { recordScrapAndLoss, speaksOfRecovery } from './scrap.ts'
+import { mentionsRecovery, recordScrapAndLoss } from './scrap.ts'
 import { canChangeStatus, updateProductionOrderStatus } from './status.ts'
 
 const ctx = ctxOf()
@@ -45,7 +45,7 @@ const refuses = (work: () => unknown, message: string | RegExp) =>
   })
 
 /** Creates a released order for bread. Each loaf takes 0.5 kg of flour at 2 and a bag at 0.5. */
-const released = (quantity = 100, more: Data = {}) =>
+const releasedOrder = (quantity = 100, more: Data = {}) =>
   releaseProductionOrder(ctx, order(bread, quantity, more).id)
 const issue = (id: string, data: Data = {}) => issueMaterialsToProduction(ctx, id, data)
 const issueFlour = (id: string, quantity: number, more: Data = {}) =>
@@ -57,7 +57,7 @@ const stockOf = (productId: string, warehouseId = STORE) =>
 const wip = (id: string) => getProductionOrder(COMPANY, id)?.wip_cost
 
 /** Balance of the journal entries of an order on one account, debit minus credit. */
-const booked = (id: string, code: string): number =>
+const bookedAmount = (id: string, code: string): number =>
   db.get<{ amount: number }>(
     `SELECT ROUND(TOTAL(line.debit - line.credit), 2) AS amount FROM journal_lines line
      JOIN journal_entries je ON je.id = line.entry_id JOIN accounts account ON account.id = line.account_id
@@ -219,7 +219,7 @@ describe('issuing materials', () => {
   beforeEach(() => allowNegativeStock(false))
 
   it('moves planned materials, labour and overhead to work in progress', () => {
-    const { id } = released()
+    const { id } = releasedOrder()
     const before = stockOf(FLOUR)
     const issued = issue(id)
     assert.equal(issued.status, 'IN_PROGRESS')
@@ -237,7 +237,7 @@ describe('issuing materials', () => {
     // 50 kg of flour at 2, 100 bags at 0.5, and for each of ten batches 4 for labour and 2 for overhead.
     assert.equal(issued.wip_cost, 210)
     assert.deepEqual(
-      [WIP, accountOf(STORE), ACCRUED].map((code) => booked(id, code)),
+      [WIP, accountOf(STORE), ACCRUED].map((code) => bookedAmount(id, code)),
       [210, -150, -60],
     )
     assert.deepEqual(
@@ -250,7 +250,7 @@ describe('issuing materials', () => {
   })
 
   it('refuses the whole request if one item is short', () => {
-    const { id } = released()
+    const { id } = releasedOrder()
     const items = [
       { productId: SALT, quantity: 600 },
       { productId: SALT, quantity: 600 },
@@ -276,7 +276,7 @@ describe('issuing materials', () => {
       createStockMove(ctx, { type, productId: 'prd_yeast', warehouseId: STORE, quantity, date })
     move('IN', 5, '2026-03-02')
     move('ADJUSTMENT', 0, '2026-03-10')
-    const { id } = released(1)
+    const { id } = releasedOrder(1)
     const issueYeast = (quantity: number) =>
       issue(id, { date: '2026-03-05', items: [{ productId: 'prd_yeast', quantity }] })
     refuses(() => issueYeast(6), 'الرصيد الحالي: 5')
@@ -290,20 +290,20 @@ describe('issuing materials', () => {
   })
 
   it('books a repeated request once, even if the order is completed by then', () => {
-    const { id } = released(10)
+    const { id } = releasedOrder(10)
     const issueKey = { idempotencyKey: `i_${id}` }
     const receiptKey = { idempotencyKey: `r_${id}`, quantity: 10 }
     assert.deepEqual(JSON.parse(JSON.stringify(issue(id, issueKey))), issue(id, issueKey))
     receiveFinishedGoods(ctx, id, receiptKey)
     assert.equal(receiveFinishedGoods(ctx, id, receiptKey).status, 'COMPLETED')
     assert.equal(getProductionOrder(COMPANY, id)?.receipts.length, 1)
-    refuses(() => issue(released(10).id, issueKey), 'لأمر إنتاج آخر')
+    refuses(() => issue(releasedOrder(10).id, issueKey), 'لأمر إنتاج آخر')
   })
 
   it('takes materials from lots and returns them to the same lots', () => {
     const lot = createLot(ctx, { productId: FLOUR, lotNumber: 'F1', initialQuantity: 10 }).id
     const left = () => getLot(COMPANY, lot)?.quantity_available
-    const { id } = released()
+    const { id } = releasedOrder()
     refuses(() => issueFlour(id, 11, { lotId: lot }), 'التشغيلة (F1)')
     refuses(() => issue(id, { items: [{ productId: BAG, quantity: 1, lotId: lot }] }), 'لا تخص الصنف')
     issueFlour(id, 8, { lotId: lot })
@@ -317,7 +317,7 @@ describe('issuing materials', () => {
 
 describe('receiving finished goods', () => {
   it('refuses more than the issued materials cover, and moves a share of the cost', () => {
-    const { id } = released()
+    const { id } = releasedOrder()
     refuses(() => receiveFinishedGoods(ctx, id, { quantity: 1 }), 'قبل صرف المواد الخام')
     issue(id, {
       items: [
@@ -327,7 +327,7 @@ describe('receiving finished goods', () => {
     })
     const first = receiveFinishedGoods(ctx, id, { quantity: 30, rejectedQuantity: 3 })
     assert.equal(first.receipts[0]?.total_cost, 63)
-    assert.equal(booked(id, accountOf(SHOP)), 63)
+    assert.equal(bookedAmount(id, accountOf(SHOP)), 63)
     assert.partialDeepStrictEqual(first.inspections[0], {
       inspected_quantity: 33,
       accepted_quantity: 30,
@@ -340,18 +340,18 @@ describe('receiving finished goods', () => {
     )
     issueFlour(id, 25)
     const last = receiveFinishedGoods(ctx, id, { quantity: 70, warehouseId: STORE })
-    assert.deepEqual([last.status, last.wip_cost, booked(id, WIP)], ['COMPLETED', 0, 0])
+    assert.deepEqual([last.status, last.wip_cost, bookedAmount(id, WIP)], ['COMPLETED', 0, 0])
     assert.equal(last.unit_cost, 2.1)
   })
 
   it('moves the whole cost with half a unit if that completes the order', () => {
-    const { id } = released(0.5)
+    const { id } = releasedOrder(0.5)
     issue(id)
     assert.equal(receiveFinishedGoods(ctx, id, { quantity: 0.5 }).wip_cost, 0)
   })
 
   it('averages the cost of the product over its stock, and creates lot and serial numbers', () => {
-    const { id } = released(10)
+    const { id } = releasedOrder(10)
     issue(id)
     db.transaction(() => setProductCost(ctx, BREAD, 5))
     const held = getProduct(COMPANY, BREAD)?.raw_stock_quantity ?? 0
@@ -381,7 +381,7 @@ describe('returning materials', () => {
     returnMaterialsFromProduction(ctx, id, { productId: FLOUR, ...data })
 
   it('uses the unit cost of the issue, and excludes scrapped materials', () => {
-    const { id } = released()
+    const { id } = releasedOrder()
     issueFlour(id, 10, { unitCost: 12 })
     const before = wip(id) as number
     assert.equal(giveBack(id, { quantity: 2 }).wip_cost, before - 24)
@@ -393,23 +393,23 @@ describe('returning materials', () => {
     refuses(() => giveBack(id, { quantity: 'عشرة' }), 'لا توجد مواد أو كميات محددة للإرجاع')
     const left = giveBack(id, { quantity: 5, warehouseId: SHOP })
     assert.equal(stockOf(FLOUR, SHOP), 5)
-    assert.equal(booked(id, accountOf(SHOP)), 60)
+    assert.equal(bookedAmount(id, accountOf(SHOP)), 60)
     assert.equal(left.max_receivable_quantity, 0)
   })
 
   it('books a return value above the cost of the order as variance', () => {
-    const { id } = released()
+    const { id } = releasedOrder()
     issueFlour(id, 10)
     const held = wip(id) as number
     assert.equal(giveBack(id, { quantity: 10, unitCost: 50 }).wip_cost, 0)
     assert.deepEqual(
-      [WIP, VARIANCE].map((code) => booked(id, code)),
+      [WIP, VARIANCE].map((code) => bookedAmount(id, code)),
       [0, held - 500],
     )
   })
 
   it('reverses the latest issue not yet reversed, even if a reason mentions another one', () => {
-    const { id } = released()
+    const { id } = releasedOrder()
     for (const quantity of [6, 4, 2]) issueFlour(id, quantity)
     const [oldest] = db.all<{ id: string; move_number: string }>(
       "SELECT id, move_number FROM stock_moves WHERE reference_id = ? AND type = 'OUT' ORDER BY rowid",
@@ -428,7 +428,7 @@ describe('returning materials', () => {
   })
 
   it('refuses a reversal dated before the issue, and defaults to the date of the issue', () => {
-    const { id } = released()
+    const { id } = releasedOrder()
     issueMaterialsToProduction(ctx, id, {
       items: [{ productId: FLOUR, quantity: 6 }],
       date: '2026-03-12',
@@ -446,7 +446,7 @@ describe('returning materials', () => {
 
 describe('other costs of an order', () => {
   it('uses the default hourly rates without a cost centre', () => {
-    const { id } = released()
+    const { id } = releasedOrder()
     refuses(() => recordDirectLaborAndOverhead(ctx, order(bread, 1).id, { laborHours: 1 }), 'بحالة (DRAFT)')
     refuses(() => recordDirectLaborAndOverhead(ctx, id, { laborHours: -2 }), 'لا تقل عن الصفر')
     refuses(() => recordDirectLaborAndOverhead(ctx, id, { laborHours: 1, costCenterId: 'x' }), 'مركز التكلفة')
@@ -460,7 +460,7 @@ describe('other costs of an order', () => {
       [400, 60, 160],
     )
     assert.deepEqual(
-      [WIP, ACCRUED].map((code) => booked(id, code)),
+      [WIP, ACCRUED].map((code) => bookedAmount(id, code)),
       [620, -620],
     )
     // Hours entered by hand replace the standard labour and overhead.
@@ -468,7 +468,7 @@ describe('other costs of an order', () => {
   })
 
   it('adds allocated costs to work in progress, and expenses scrap', () => {
-    const { id } = released()
+    const { id } = releasedOrder()
     const load = (data: Data) => recordProductionCostAllocation(ctx, id, data)
     assert.equal(load({ costType: ' labor ', quantity: 2, rate: 7.5 }).wip_cost, 15)
     refuses(() => load({ costType: 'LABOR' }), 'مبلغ التكلفة المحملة')
@@ -477,19 +477,19 @@ describe('other costs of an order', () => {
     assert.equal(recordPackagingCost(ctx, id, { costType: 'LABOR', amount: 5 }).wip_cost, 20)
     assert.equal(load({ costType: 'SCRAP', amount: 12 }).wip_cost, 8)
     assert.deepEqual(
-      [WIP, VARIANCE].map((code) => booked(id, code)),
+      [WIP, VARIANCE].map((code) => bookedAmount(id, code)),
       [8, 12],
     )
   })
 
   it('divides the cost of scrap into recoverable value and loss', () => {
-    const { id } = released()
+    const { id } = releasedOrder()
     const before = issueFlour(id, 10).wip_cost
     const scrap = { productId: FLOUR, quantity: 5, scrapCost: 50, recoverableValue: 15 }
     const scrapped = recordScrapAndLoss(ctx, id, scrap)
     assert.equal(scrapped.wip_cost, before - 50)
     assert.deepEqual(
-      [WIP, VARIANCE].map((code) => booked(id, code)),
+      [WIP, VARIANCE].map((code) => bookedAmount(id, code)),
       [before - 50, 35],
     )
     refuses(
@@ -518,11 +518,11 @@ describe('other costs of an order', () => {
   ]
   it('detects recoverable scrap from reason and notes', () => {
     for (const [reason, isRecoverable, notes] of reasons)
-      assert.equal(speaksOfRecovery(reason, notes), isRecoverable, `${reason}: ${notes}`)
+      assert.equal(mentionsRecovery(reason, notes), isRecoverable, `${reason}: ${notes}`)
   })
 
   it('derives the quality status from accepted and rejected quantities', () => {
-    const { id } = released()
+    const { id } = releasedOrder()
     const inspect = (acceptedQuantity: unknown, rejectedQuantity: unknown) =>
       recordQcInspection(ctx, id, { acceptedQuantity, rejectedQuantity }).qc_status
     assert.deepEqual([inspect(7, 3), inspect(0, 3), inspect(0, 0)], ['PARTIAL', 'REJECTED', 'PASSED'])
@@ -573,7 +573,7 @@ it('a changed bill applies to drafts, but not to orders already released', () =>
 
 describe('ending an order', () => {
   it('returns the remaining materials of a cancelled order, and clears work in progress', () => {
-    const { id } = released()
+    const { id } = releasedOrder()
     const before = stockOf(FLOUR)
     issueFlour(id, 10)
     issueFlour(id, 6)
@@ -594,27 +594,27 @@ describe('ending an order', () => {
     )
     // The scrapped flour and the cost entered by hand are lost. Automatic wages are reversed.
     assert.deepEqual(
-      [WIP, VARIANCE, ACCRUED].map((code) => booked(id, code)),
+      [WIP, VARIANCE, ACCRUED].map((code) => bookedAmount(id, code)),
       [0, 11, -9],
     )
     assert.equal(cancelProductionOrder(ctx, id, {}).cancelled_at, cancelled.cancelled_at)
   })
 
   it('expenses the remaining work in progress of a closed order', () => {
-    const { id } = released()
+    const { id } = releasedOrder()
     issue(id)
     receiveFinishedGoods(ctx, id, { quantity: 50 })
     const closed = closeProductionOrder(ctx, id, { date: '2026-06-30' })
     assert.deepEqual([closed.wip_cost, closed.variances.length], [0, 1])
     assert.deepEqual(
-      [WIP, VARIANCE].map((code) => booked(id, code)),
+      [WIP, VARIANCE].map((code) => bookedAmount(id, code)),
       [0, 105],
     )
     refuses(() => closeProductionOrder(ctx, order(bread, 1).id), 'بحالة (DRAFT)')
   })
 
   it('completes the order with a receipt marked as the last, even below the planned quantity', () => {
-    const { id } = released(4)
+    const { id } = releasedOrder(4)
     issue(id)
     const first = receiveFinishedGoods(ctx, id, { quantity: 1 })
     const last = receiveFinishedGoods(ctx, id, { quantity: 1, markAsCompleted: true, date: '2026-03-09' })
@@ -629,13 +629,13 @@ describe('ending an order', () => {
       ],
     )
     assert.deepEqual(
-      [WIP, VARIANCE, accountOf(SHOP)].map((code) => booked(id, code)),
+      [WIP, VARIANCE, accountOf(SHOP)].map((code) => bookedAmount(id, code)),
       [0, 4.2, 4.2],
     )
   })
 
   it('removes labour and overhead from a cancelled order', () => {
-    const { id } = released()
+    const { id } = releasedOrder()
     issue(id)
     const { costing, ...cancelled } = cancelProductionOrder(ctx, id, {})
     assert.deepEqual(
@@ -660,16 +660,16 @@ it('movements are refused in a closed month and accepted in the next one', () =>
     end_date: '2026-07-31',
     status: 'CLOSED',
   })
-  const { id } = released()
+  const { id } = releasedOrder()
   refuses(() => issue(id, { date: '2026-07-05' }), 'يوليو) مغلقة (CLOSED)')
   assert.equal(issue(id, { date: '2026-08-01' }).costAllocations.length, 2)
 })
 
 it('orders have costs without journal entries if manufacturing is kept out of the ledger', () => {
   settings.write(COMPANY, 'manufacturing_gl_posting_enabled', 'TRUE', 'manufacturing')
-  const { id } = released(10)
+  const { id } = releasedOrder(10)
   const { wip_cost, costAllocations } = issue(id)
-  assert.deepEqual([wip_cost, booked(id, WIP)], [21, 0])
+  assert.deepEqual([wip_cost, bookedAmount(id, WIP)], [21, 0])
   assert.deepEqual(
     costAllocations.map(({ journal_entry_id }) => journal_entry_id),
     [null, null],
@@ -678,7 +678,7 @@ it('orders have costs without journal entries if manufacturing is kept out of th
 })
 
 it('the order list contains orders of the year and unfinished ones of earlier years', () => {
-  const { id } = released(10)
+  const { id } = releasedOrder(10)
   const listed = getProductionOrders(COMPANY, { status: 'RELEASED', warehouseId: SHOP })
   assert.partialDeepStrictEqual(
     listed.find((one) => one.id === id),

@@ -56,8 +56,8 @@ export function orderList(companyId: string, filters: OrderFilters = {}): LongLi
   })
 }
 
-export const getProductionOrders = (...asked: Parameters<typeof orderList>): ProductionOrderSummary[] =>
-  orderList(...asked).all()
+export const getProductionOrders = (...args: Parameters<typeof orderList>): ProductionOrderSummary[] =>
+  orderList(...args).all()
 
 function readOrders(companyId: string, { sql, params }: SqlClause): ProductionOrderSummary[] {
   const found = db.all<{ id: string }>(

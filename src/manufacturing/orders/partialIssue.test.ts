@@ -40,7 +40,7 @@ function run(acts: readonly Act[]): { id: string; paid: number[] } {
   const { id } = releaseProductionOrder(ctx, order(recipe, 10).id)
   const issue = (productId: string) => (quantity: number) =>
     issueMaterialsToProduction(ctx, id, { items: [{ productId, quantity }] })
-  const does: Record<Act[0], (quantity: number) => unknown> = {
+  const steps: Record<Act[0], (quantity: number) => unknown> = {
     flour: issue(FLOUR),
     bags: issue(BAG),
     back: (quantity) => returnMaterialsFromProduction(ctx, id, { productId: FLOUR, quantity }),
@@ -48,7 +48,7 @@ function run(acts: readonly Act[]): { id: string; paid: number[] } {
     make: (quantity) => receiveFinishedGoods(ctx, id, { quantity }),
     price: (cost) => costs(FLOUR, cost),
   }
-  for (const [kind, quantity] of acts) does[kind](quantity)
+  for (const [kind, quantity] of acts) steps[kind](quantity)
   const receipts = requireProductionOrder(COMPANY, id).receipts.toReversed()
   return { id, paid: receipts.map(({ unit_cost }) => Math.round(unit_cost * 100) / 100) }
 }

@@ -47,7 +47,7 @@ export function createProductionOrder(ctx: Ctx, params: Data): ProductionOrderDe
   const plan = {
     ...planOf(bill, unit),
     ...datesOf(startDate, endOf(params) ?? null),
-    ...placesOf(destination, warehouseNamed(companyId, params, 'sourceWarehouseId') ?? destination),
+    ...warehousesOf(destination, warehouseNamed(companyId, params, 'sourceWarehouseId') ?? destination),
     notes: textOf(params.notes),
   }
   const id = newRecordId('production_orders')
@@ -90,7 +90,7 @@ export function updateProductionOrder(ctx: Ctx, id: string, data: Data): Product
   const plan = {
     ...planOf(bill, orderUnit(productOf(bill), bill.output_unit, { quantity })),
     ...datesOf(startOf(data) ?? order.start_date, endOf(data) ?? order.end_date),
-    ...placesOf(
+    ...warehousesOf(
       destination,
       warehouseNamed(companyId, data, 'sourceWarehouseId') ?? order.source_warehouse_id ?? destination,
     ),
@@ -122,8 +122,8 @@ function billFor(companyId: string, params: Data): BomView | undefined {
 const productOf = ({ company_id, finished_product_id }: BomView): Product =>
   findOwned<Product>('products', company_id, finished_product_id) as Product
 
-function quantityOf(said: unknown): number {
-  const quantity = said === '' ? 0 : readNumber(said)
+function quantityOf(value: unknown): number {
+  const quantity = value === '' ? 0 : readNumber(value)
   if (quantity > 0) return quantity
   throw new Refusal('الكمية المستهدفة للإنتاج يجب أن تكون رقماً أكبر من الصفر.')
 }
@@ -144,7 +144,7 @@ function datesOf(start: string, end: string | null) {
   return { start_date: start, planned_start_date: start, end_date: end, planned_completion_date: end }
 }
 
-const placesOf = (destination: string | null, source: string | null) => ({
+const warehousesOf = (destination: string | null, source: string | null) => ({
   warehouse_id: destination,
   destination_warehouse_id: destination,
   source_warehouse_id: source,

@@ -11,10 +11,17 @@ import { registerSerial } from '../../stock/lots/serials.ts'
 import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
 import { existingUserId, type WrittenStockMove, writeStockMove } from '../../stock/writer.ts'
 import { type FinishedGoodsReceipt, newRecordId, type ProductionOrderStatus } from '../records.ts'
-import { amountSent, type Data, quantityText, readField, readTextField, TOLERANCE } from '../requests.ts'
+import {
+  type Data,
+  quantityText,
+  readField,
+  readOptionalAmount,
+  readTextField,
+  TOLERANCE,
+} from '../requests.ts'
 import { ensureAutomaticCostAllocations } from './costSync.ts'
 import { closeWith } from './ending.ts'
-import { leftOf, usedFor } from './materials.ts'
+import { costUsedFor, remainingInProduction } from './materials.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
 import type { ProductionOrderDetails } from './orders.ts'
 import { heldInWip, takeFromWip } from './wip.ts'
@@ -48,7 +55,7 @@ const RECEIPT: Movement<Receipt, Received> = {
   dateFields: ['date', 'receiptDate'],
   read({ companyId }, order, data) {
     const quantity = readQuantity(order, data)
-    const rejected = amountSent(data, 'rejectedQuantity') ?? 0
+    const rejected = readOptionalAmount(data, 'rejectedQuantity') ?? 0
     const warehouseId = readTextField(data, 'warehouseId') || order.destination_warehouse_id
     if (!warehouseId) throw new Refusal('يجب تحديد مستودع استلام المنتج التام.')
     const missing = 'مستودع استلام المنتج التام المحدد غير موجود.'
@@ -64,7 +71,7 @@ const RECEIPT: Movement<Receipt, Received> = {
     const unitCost = cost / quantity
     const { id: stock_move_id } = enterStock(ctx, order, receipt, unitCost, date)
     const lotId = registerUnits(ctx, order, receipt)
-    if (rejected > 0) noteRejected(ctx, order, receipt, lotId)
+    if (rejected > 0) recordRejected(ctx, order, receipt, lotId)
     insertReceipt(ctx, order, receipt, cost, { receipt_date: date, stock_move_id })
 
     const newProducedQuantity = round(order.produced_quantity + quantity, 4)
@@ -118,10 +125,10 @@ function absorbCost(order: ProductionOrderDetails, quantity: number): number {
   let ofMaterials = 0
   let others = held
   for (const line of order.materialIssues) {
-    const used = usedFor(order, line, quantity)
+    const used = costUsedFor(order, line, quantity)
     if (used > 0) updateRow('production_material_issues', line.id, { used_cost: line.used_cost + used })
     ofMaterials += used
-    others -= leftOf(order, line).cost
+    others -= remainingInProduction(order, line).cost
   }
   const share = ofMaterials + (others * quantity) / remaining
   return round(Math.min(held, Math.max(0, share)), bookDecimals(order.company_id))
@@ -152,10 +159,10 @@ function registerUnits(ctx: Ctx, order: ProductionOrderDetails, receipt: Receipt
   const { quantity, warehouseId, data } = receipt
   const { product_id: productId, id: productionOrderId, order_number } = order
   const lotNumber = readTextField(data, 'lotNumber')
-  const made = { productId, warehouseId, productionOrderId }
+  const origin = { productId, warehouseId, productionOrderId }
   const lotId = lotNumber
     ? createLot(ctx, {
-        ...made,
+        ...origin,
         lotNumber,
         expDate: readField(data, 'expDate'),
         initialQuantity: quantity,
@@ -165,7 +172,7 @@ function registerUnits(ctx: Ctx, order: ProductionOrderDetails, receipt: Receipt
   const serialNumbers = readField(data, 'serialNumbers')
   for (const serialNumber of Array.isArray(serialNumbers) ? serialNumbers : []) {
     registerSerial(ctx, {
-      ...made,
+      ...origin,
       serialNumber,
       lotId,
       notes: `رقم تسلسلي منتج تام من أمر ${order_number}`,
@@ -174,7 +181,12 @@ function registerUnits(ctx: Ctx, order: ProductionOrderDetails, receipt: Receipt
   return lotId
 }
 
-function noteRejected(ctx: Ctx, order: ProductionOrderDetails, receipt: Receipt, lotId: string | null): void {
+function recordRejected(
+  ctx: Ctx,
+  order: ProductionOrderDetails,
+  receipt: Receipt,
+  lotId: string | null,
+): void {
   const { quantity, rejected, data } = receipt
   insertRow('qc_inspections', {
     id: newRecordId('qc_inspections'),

@@ -12,23 +12,23 @@ import type { Serial } from '../../stock/lots/serials.ts'
 import { changeLotQuantity } from '../../stock/lots/shares.ts'
 import { writeStockMove } from '../../stock/writer.ts'
 import type { FinishedGoodsReceipt } from '../records.ts'
-import { amountSent, type Data, quantityText, readTextField, TOLERANCE } from '../requests.ts'
-import { eventsOf, relive } from './materialHistory.ts'
+import { type Data, quantityText, readOptionalAmount, readTextField, TOLERANCE } from '../requests.ts'
+import { eventsOf, replayEvents } from './materialHistory.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
 import type { ProductionOrderDetails } from './orders.ts'
 import { receiveFinishedGoods } from './receipt.ts'
 import { addToWip } from './wip.ts'
 
-interface Mistake {
+interface WrongReceipt {
   receipt: FinishedGoodsReceipt
   /** How many pieces were really ready. They are received instead; 0 for none. */
-  right: number
+  correctQuantity: number
   lot: ProductLot | undefined
   serials: Serial[]
   reason: string
 }
 
-const REVERSAL: Movement<Mistake, object> = {
+const REVERSAL: Movement<WrongReceipt, object> = {
   operation: 'FG_REVERSAL',
   statuses: ['PARTIALLY_COMPLETED', 'IN_PROGRESS', 'COMPLETED'],
   wrongStatus: ({ status }) => `لا يمكن عكس استلام منتج تام لأمر إنتاج بحالة (${status}).`,
@@ -36,35 +36,41 @@ const REVERSAL: Movement<Mistake, object> = {
     undoingDayOf(ctx, { id, date: latest?.receipt_date ?? ctx.clientLocalDate }, 'PRODUCTION_ORDER'),
   read(_ctx, order, data) {
     const receipt = latestReceipt(order, data)
-    const right = amountSent(data, 'quantity') ?? 0
-    if (right >= receipt.quantity)
+    const quantity = readOptionalAmount(data, 'quantity') ?? 0
+    if (quantity >= receipt.quantity)
       throw new Refusal(`الكمية الصحيحة يجب أن تكون أقل من المستلمة (${quantityText(receipt.quantity)}).`)
     const lot = lotOf(receipt)
     const serials = serialsOf(receipt)
     if ((lot && lot.quantity_available < receipt.quantity - TOLERANCE) || serials.some(hasLeft))
       throw new Refusal('لا يمكن عكس الاستلام: خرجت وحدات من تشغيلته أو من أرقامه التسلسلية.')
-    return { receipt, right, lot, serials, reason: readTextField(data, 'reason') || 'استلام مسجل بالخطأ' }
+    return {
+      receipt,
+      correctQuantity: quantity,
+      lot,
+      serials,
+      reason: readTextField(data, 'reason') || 'استلام مسجل بالخطأ',
+    }
   },
   write(ctx, order, mistake, date) {
-    const { receipt, right, reason } = mistake
+    const { receipt, correctQuantity, reason } = mistake
     const { quantity, total_cost: amount, warehouse_id: warehouseId, receipt_date: receivedOn } = receipt
     if (receivedOn && date < receivedOn)
       throw new Refusal(`تاريخ العكس (${date}) لا يمكن أن يسبق تاريخ الاستلام (${receivedOn}).`)
-    const day = takeGoodsBack(ctx, order, mistake, date)
-    forgetUnits(mistake)
-    giveBackUse(order)
+    const day = removeFromStock(ctx, order, mistake, date)
+    deleteUnits(mistake)
+    recomputeUsedCost(order)
     addToWip(ctx, order, { event: 'FG_REVERSAL', amount, date, warehouseId })
     reopen(ctx, order, date)
     db.run('DELETE FROM production_finished_goods_receipts WHERE id = ?', receipt.id)
     const produced_quantity = Math.max(0, round(order.produced_quantity - quantity, 4))
     const status = produced_quantity > TOLERANCE ? 'PARTIALLY_COMPLETED' : 'IN_PROGRESS'
     updateRow('production_orders', order.id, { produced_quantity, status, completed_at: null })
-    if (right > 0) {
+    if (correctQuantity > 0) {
       const { lot_number: lotNumber, notes } = receipt
       // An order that was closed before it was complete is closed again.
       const markAsCompleted =
         order.status === 'COMPLETED' && order.produced_quantity < order.target_quantity - TOLERANCE
-      const instead = { quantity: right, warehouseId, lotNumber, notes, date: day, markAsCompleted }
+      const instead = { quantity: correctQuantity, warehouseId, lotNumber, notes, date: day, markAsCompleted }
       receiveFinishedGoods(ctx, order.id, instead)
     }
     return { quantity, amount, receivedOn, reason }
@@ -118,10 +124,10 @@ const hasLeft = ({ status }: Serial): boolean => status !== 'IN_STOCK'
  * Returns the day for the receipt of the correct quantity: the wrong receipt's own day if a later stock count
  * already included its goods, otherwise the day of the reversal.
  */
-function takeGoodsBack(
+function removeFromStock(
   ctx: Ctx,
   order: ProductionOrderDetails,
-  { receipt, right, reason }: Mistake,
+  { receipt, correctQuantity, reason }: WrongReceipt,
   date: string,
 ): string {
   const { companyId } = ctx
@@ -135,7 +141,7 @@ function takeGoodsBack(
   const place = { productId, warehouseId }
   const available = availableOn(companyId, place, date)
   const counted = positionOfReversal(companyId, undoes, date)?.date
-  if (!counted && available < quantity - right - TOLERANCE)
+  if (!counted && available < quantity - correctQuantity - TOLERANCE)
     throw shortage(
       companyId,
       { ...place, date },
@@ -160,7 +166,7 @@ function takeGoodsBack(
  * Deletes the lot, serial numbers and inspection of goods that were never made, because the correct receipt
  * may use the same numbers.
  */
-function forgetUnits({ receipt, lot, serials }: Mistake): void {
+function deleteUnits({ receipt, lot, serials }: WrongReceipt): void {
   for (const { id } of serials) {
     db.run('DELETE FROM serial_lifecycle_events WHERE serial_id = ?', id)
     db.run('DELETE FROM product_serials WHERE id = ?', id)
@@ -179,9 +185,9 @@ function forgetUnits({ receipt, lot, serials }: Mistake): void {
 }
 
 /** Recomputes `used_cost` without the reversed receipt. */
-function giveBackUse(order: ProductionOrderDetails): void {
+function recomputeUsedCost(order: ProductionOrderDetails): void {
   for (const line of order.materialIssues) {
-    const { used_cost } = relive(order, line, eventsOf(order, line.product_id)).line
+    const { used_cost } = replayEvents(order, line, eventsOf(order, line.product_id)).line
     updateRow('production_material_issues', line.id, { used_cost })
   }
 }

@@ -43,7 +43,7 @@ const balances = () =>
 let workshops = 0
 
 /** Buys 20 boards at 10,000 by mistake and issues 10 of them to an order for ten doors. */
-function workshop({ day = '2026-03-05', unitCost }: { day?: string; unitCost?: number } = {}) {
+function buyAndIssueBoards({ day = '2026-03-05', unitCost }: { day?: string; unitCost?: number } = {}) {
   const [board, door] = ['board', 'door'].map((name) => `${name}_${++workshops}`) as [string, string]
   for (const id of [board, door])
     insertRow('products', { id, company_id: COMPANY, name: id, sku: id, unit: 'piece', cost_price: 0 })
@@ -107,19 +107,19 @@ function workshop({ day = '2026-03-05', unitCost }: { day?: string; unitCost?: n
 
 it('a purchase price corrected on the same day causes no gain', () => {
   settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
-  for (const putRight of ['correct', 'voidAndReplace'] as const) {
-    const shop = workshop()
+  for (const correction of ['correct', 'voidAndReplace'] as const) {
+    const shop = buyAndIssueBoards()
     shop.receive(5)
     assert.deepEqual(shop.outcome(), [{ 123000: 150_000, 1250: 50_000 }, 10_000])
-    shop[putRight]()
-    assert.deepEqual(shop.outcome(), [{ 123000: 1500, 1250: 500 }, 100], putRight)
+    shop[correction]()
+    assert.deepEqual(shop.outcome(), [{ 123000: 1500, 1250: 500 }, 100], correction)
     shop.receive(5)
-    assert.deepEqual(shop.outcome(), [{ 123000: 2000 }, 100], putRight)
+    assert.deepEqual(shop.outcome(), [{ 123000: 2000 }, 100], correction)
   }
 })
 
 it('a price correction reaches materials issued on the day of the purchase', () => {
-  const shop = workshop()
+  const shop = buyAndIssueBoards()
   shop.correct()
   const other = { warehouse_id: STORE, invoice_date: '2026-03-05', auto_post: true }
   const items = (unit_cost: number) => [{ product_id: shop.board, quantity: 10, unit_cost, tax_rate: 0 }]
@@ -133,7 +133,7 @@ it('a price correction reaches materials issued on the day of the purchase', () 
 })
 
 it('stock released by a corrected sale does not change the cost of earlier production', () => {
-  const shop = workshop()
+  const shop = buyAndIssueBoards()
   shop.correct()
   const terms = (day: string) => ({ warehouse_id: STORE, invoice_date: day, auto_post: true })
   const items = (quantity: number, price = 0) => [
@@ -151,16 +151,16 @@ it('stock released by a corrected sale does not change the cost of earlier produ
 })
 
 it('goods returned by customers take the corrected cost, not the cost at the time of sale', () => {
-  const shop = workshop()
+  const shop = buyAndIssueBoards()
   shop.receive(10)
-  const comeBack = shop.sell(10)
+  const returnDoors = shop.sell(10)
   shop.correct()
-  comeBack(4)
+  returnDoors(4)
   assert.equal(shop.outcome()[1], 100)
 })
 
 it('surplus scrap takes no more of a price difference than of the original cost', () => {
-  const shop = workshop()
+  const shop = buyAndIssueBoards()
   shop.receive(8)
   recordScrapAndLoss(ctx, shop.orderId, { productId: shop.board, quantity: 5, date: '2026-03-05' })
   shop.correct()
@@ -168,7 +168,7 @@ it('surplus scrap takes no more of a price difference than of the original cost'
 })
 
 it('a correction changes costs computed by an earlier version in proportion', () => {
-  const shop = workshop()
+  const shop = buyAndIssueBoards()
   shop.receive(4)
   // The earlier version charged the doors less for their boards.
   db.run(
@@ -184,7 +184,7 @@ it('a correction changes costs computed by an earlier version in proportion', ()
   )
   assert.deepEqual(receipt, { total_cost: 280 })
   // The earlier version did not store whether a unit cost was entered by hand.
-  const early = workshop({ unitCost: 70 })
+  const early = buyAndIssueBoards({ unitCost: 70 })
   db.run('UPDATE stock_moves SET is_cost_said = NULL WHERE reference_id = ?', early.orderId)
   keepEarlierPrices()
   early.correct()
@@ -193,14 +193,14 @@ it('a correction changes costs computed by an earlier version in proportion', ()
 })
 
 it('a unit cost entered by hand for an issue survives a correction', () => {
-  const shop = workshop({ unitCost: 70 })
+  const shop = buyAndIssueBoards({ unitCost: 70 })
   shop.correct()
   shop.receive(10)
   assert.equal(shop.outcome()[1], 70)
 })
 
 it('a correction keeps the production costs of a closed month and books the difference as a gain', () => {
-  const shop = workshop({ day: '2026-02-10' })
+  const shop = buyAndIssueBoards({ day: '2026-02-10' })
   shop.receive(5)
   const close = "UPDATE accounting_periods SET status = ? WHERE company_id = ? AND start_date = '2026-02-01'"
   db.run(close, 'CLOSED', COMPANY)
@@ -210,7 +210,7 @@ it('a correction keeps the production costs of a closed month and books the diff
 })
 
 it('a correction reaches goods received before and after New Year', () => {
-  const shop = workshop({ day: '2026-12-20' })
+  const shop = buyAndIssueBoards({ day: '2026-12-20' })
   shop.receive(5)
   shop.receive(5, '2027-01-05')
   assert.deepEqual(shop.outcome(), [{ 123000: 200_000 }, 10_000, 10_000])
@@ -224,7 +224,7 @@ it('a correction reaches goods received before and after New Year', () => {
 })
 
 it('an unrelated correction after an upgrade causes no loss for issues priced by the earlier version', () => {
-  const shop = workshop()
+  const shop = buyAndIssueBoards()
   shop.correct()
   const purchase = (unit_cost: number) => ({
     warehouse_id: STORE,
@@ -249,14 +249,14 @@ it('an unrelated correction after an upgrade causes no loss for issues priced by
 })
 
 it('materials issued in December and returned in January take the corrected cost', () => {
-  const shop = workshop({ day: '2026-12-20' })
+  const shop = buyAndIssueBoards({ day: '2026-12-20' })
   reverseMaterialIssue(ctx, shop.orderId, { productId: shop.board, date: '2027-01-05' })
   shop.correct()
   assert.deepEqual(shop.outcome()[0], { 123000: 2000 })
 })
 
 it('a correction keeps the production costs of a year whose balances were carried forward', () => {
-  const shop = workshop({ day: '2026-12-20' })
+  const shop = buyAndIssueBoards({ day: '2026-12-20' })
   addEntry('2027-01-01', { reference_type: 'OPENING' })
   shop.correct()
   assert.deepEqual(shop.outcome()[0], { 123000: 1000, 1250: 100_000, 311006: -99_000 })
@@ -265,7 +265,7 @@ it('a correction keeps the production costs of a year whose balances were carrie
 
 it('a correction causes no gain if manufacturing is kept out of the ledger', () => {
   settings.write(COMPANY, 'manufacturing_gl_posting_enabled', 'false', 'manufacturing')
-  const shop = workshop()
+  const shop = buyAndIssueBoards()
   shop.receive(5)
   shop.correct()
   assert.deepEqual(shop.outcome(), [{ 123000: 2000 }, 100])

@@ -20,7 +20,7 @@ import { postsManufacturing } from '../settings.ts'
 import { refreshCosts } from './costSync.ts'
 import { ACCOUNTS } from './entries.ts'
 import { changesOf, storedLine } from './lines.ts'
-import { CENT, eventsOf, type OrderEvent, relive } from './materialHistory.ts'
+import { CENT, eventsOf, type OrderEvent, replayEvents } from './materialHistory.ts'
 
 /*
  * An issue costs what its material costs on that day. If this cost changes later, because a purchase is
@@ -34,7 +34,7 @@ registerProduction(priceIssues)
 /** Corrects the cost of issues. Returns the products whose own cost changes as a result. */
 function priceIssues(ctx: Ctx, issues: readonly MispricedIssue[]): Iterable<GoodsPlace> {
   const { companyId } = ctx
-  const reported = reportedTimes(companyId)
+  const reported = closedRanges(companyId)
   const isOpen = ({ day }: { day: string }) => !reported.some((time) => contains(time, day))
   const byOrder = Map.groupBy(issues.filter(isOpen), ({ orderId }) => orderId)
   const repriced = [...byOrder].flatMap(([id, ofOrder]) => {
@@ -43,7 +43,7 @@ function priceIssues(ctx: Ctx, issues: readonly MispricedIssue[]): Iterable<Good
     if (!order || !line || order.status === 'CANCELLED') return []
     const repricing = reprice(order, line, ofOrder)
     if (!repricing.changes.every(isOpen)) return []
-    putRight(ctx, order, line, repricing)
+    applyRepricing(ctx, order, line, repricing)
     return { id, ...repricing }
   })
   refreshCosts(
@@ -60,7 +60,7 @@ function priceIssues(ctx: Ctx, issues: readonly MispricedIssue[]): Iterable<Good
  * Ranges in which costs must not change: closed months and years, and all years before one that has an
  * opening entry.
  */
-function reportedTimes(companyId: string): DateRange[] {
+function closedRanges(companyId: string): DateRange[] {
   const closed = db.all<DateRange>(
     `SELECT start_date, end_date FROM fiscal_years WHERE company_id = ? AND is_closed
      UNION ALL SELECT start_date, end_date FROM accounting_periods WHERE company_id = ? AND status <> 'OPEN'`,
@@ -93,9 +93,9 @@ function reprice(
 ): Repricing {
   const priceOf = new Map(issues.map(({ moveId, unitCost }) => [moveId, unitCost]))
   const events = eventsOf(order, line.product_id)
-  const before = relive(order, line, events)
+  const before = replayEvents(order, line, events)
   const priced = events.map((event) => ({ ...event, unitCost: priceOf.get(event.id) ?? event.unitCost }))
-  const after = relive(order, line, priced, before.said)
+  const after = replayEvents(order, line, priced, before.entered)
   const changes = events.map((event, index) => {
     const known = before.costs[index] ?? 0
     const more = ((after.costs[index] ?? 0) - known) * bookedShare(event, known)
@@ -106,7 +106,7 @@ function reprice(
   const last = changes.findLast(({ kind }) => kind === 'receipt')
   // No later receipt can take the remainder of rounding, so the last one does.
   if (last && order.produced_quantity >= order.target_quantity - TOLERANCE) {
-    const rest = leftOver(changes)
+    const rest = remainingInWip(changes)
     last.difference = round(last.difference + rest, 4)
     last.unitCost += rest / last.quantity
   }
@@ -125,10 +125,10 @@ const bookedShare = ({ kind, quantity, unitCost }: OrderEvent, cost: number): nu
   kind === 'receipt' && quantity * unitCost < cost - CENT ? (quantity * unitCost) / cost : 1
 
 /** The part of the difference that is still in work in progress. */
-const leftOver = (changes: readonly Change[]): number =>
+const remainingInWip = (changes: readonly Change[]): number =>
   sum(changes, ({ kind, difference }) => (kind === 'issue' ? difference : -difference), 4)
 
-function putRight(
+function applyRepricing(
   ctx: Ctx,
   order: ProductionOrder,
   line: ProductionMaterialLine,
@@ -142,9 +142,9 @@ function putRight(
   }
   const used_cost = Math.max(0, line.used_cost + used)
   updateRow('production_material_issues', line.id, { ...changesOf(line, { total_cost: cost }), used_cost })
-  const left = leftOver(changes)
+  const left = remainingInWip(changes)
   const lost = left - keepInWip(order, left) + sumIf(changes, ({ kind }) => kind === 'scrap', 'difference', 4)
-  book(ctx, order, changes, lost)
+  expectDifferences(ctx, order, changes, lost)
 }
 
 /** Updates the records that store an event's cost besides its stock move. */
@@ -198,7 +198,12 @@ function keepInWip({ id, company_id, wip_cost }: ProductionOrder, difference: nu
  * Announces the differences to the settlement, which books them at the end of the transaction: stock against
  * work in progress, and losses against the variance account.
  */
-function book(ctx: Ctx, { order_number }: ProductionOrder, changes: readonly Change[], lost: number): void {
+function expectDifferences(
+  ctx: Ctx,
+  { order_number }: ProductionOrder,
+  changes: readonly Change[],
+  lost: number,
+): void {
   const { companyId } = ctx
   const isBooked = postsManufacturing(companyId)
   const memo = `فرق تكلفة خامات أمر الإنتاج ${order_number}`

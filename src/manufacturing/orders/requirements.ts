@@ -31,23 +31,25 @@ export function calculateMaterialRequirements(companyId: string, params: Data) {
     null
   const warehouse = findOwned<Warehouse>('warehouses', companyId, warehouseId)
   const yield_quantity = bill.yield_quantity || 1
-  const asked = numberOrZero(order?.target_quantity ?? readField(params, 'plannedQuantity', 'quantity'))
-  const planned_quantity = asked > 0 ? asked : yield_quantity
+  const quantitySent = numberOrZero(
+    order?.target_quantity ?? readField(params, 'plannedQuantity', 'quantity'),
+  )
+  const planned_quantity = quantitySent > 0 ? quantitySent : yield_quantity
   const scale_ratio = planned_quantity / yield_quantity
 
   const needs = (plan ?? planByBill(billComponents(bill), scale_ratio)).toSorted(packagingLast)
   const materialIds = needs.map(({ material }) => material.id)
   const startDate = order?.start_date || readTextField(params, 'startDate') || undefined
   const stockNow = stockOf(companyId, materialIds)
-  const stockThen = stockOf(companyId, materialIds, startDate)
-  const stock: typeof stockNow = (...place) => Math.max(stockNow(...place), stockThen(...place))
+  const stockAtStart = stockOf(companyId, materialIds, startDate)
+  const stock: typeof stockNow = (...place) => Math.max(stockNow(...place), stockAtStart(...place))
   const components = needs.map((need) => {
     const { material } = need
     const needed = need.planned_base_quantity + need.planned_scrap_quantity
     const inCompany = availableOf(material, needed, stock(material.id))
     const available = warehouseId ? availableOf(material, needed, stock(material.id, warehouseId)) : inCompany
     return {
-      ...scaled(need, scale_ratio),
+      ...requirementOf(need, scale_ratio),
       warehouse_id: warehouseId,
       warehouse_name: warehouse?.name ?? 'كافة المستودعات',
       warehouse_available_quantity: available,
@@ -90,7 +92,7 @@ export function calculateMaterialRequirements(companyId: string, params: Data) {
 const packagingLast = (one: PlannedMaterial, other: PlannedMaterial): number =>
   Number(one.item_category === 'PACKAGING') - Number(other.item_category === 'PACKAGING')
 
-function scaled({ material, unit, item_category, ...planned }: PlannedMaterial, scale_ratio: number) {
+function requirementOf({ material, unit, item_category, ...planned }: PlannedMaterial, scale_ratio: number) {
   const { planned_base_quantity: base, planned_scrap_quantity: scrap } = planned
   const { id, name, sku, item_type, cost_price: unit_cost } = material
   const base_material_cost = base * unit_cost

@@ -12,10 +12,17 @@ import { existingUserId, writeStockMove } from '../../stock/writer.ts'
 import { determineReturnOrReversalValuation } from '../costing/returnValuation.ts'
 import { productsNamed } from '../products.ts'
 import { newRecordId, type ProductionMaterialLine, type ProductionOrder } from '../records.ts'
-import { amountSent, type Data, linesOf, quantityText, readTextField, TOLERANCE } from '../requests.ts'
+import {
+  type Data,
+  linesOf,
+  quantityText,
+  readOptionalAmount,
+  readTextField,
+  TOLERANCE,
+} from '../requests.ts'
 import { changeLine, storedLine } from './lines.ts'
 import { giveBackToLot, lotsOfReturn } from './lots.ts'
-import { leftOf } from './materials.ts'
+import { remainingInProduction } from './materials.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
 import { addToOrder, type ProductionOrderDetails } from './orders.ts'
 import { takeFromWip } from './wip.ts'
@@ -77,7 +84,7 @@ function readItems(companyId: string, data: Data): Item[] {
     return {
       product,
       quantity: numberOrZero(line.quantity),
-      unitCost: amountSent(line, 'unitCost'),
+      unitCost: readOptionalAmount(line, 'unitCost'),
       notes: textOf(line.notes),
     }
   })
@@ -93,7 +100,7 @@ function returnItem(
 ): number {
   const { product, quantity } = item
   const { line, cost: left } = returnableLine(order, item)
-  const unitCost = item.unitCost ?? Math.min(issuedAt(order, product.id), round(left / quantity, 6))
+  const unitCost = item.unitCost ?? Math.min(averageIssueCost(order, product.id), round(left / quantity, 6))
   const isGoods = movedBy(ctx.companyId, order.id).has(product.id)
   rememberStockBefore(causeOf(ctx, date), product.id)
   for (const { lot_id, quantity: share } of lotsOfReturn(order.id, product.id, quantity)) {
@@ -140,7 +147,7 @@ function returnableLine(
   const line = storedLine(order.id, product.id)
   if (!line || line.issued_quantity <= 0)
     throw new Refusal(`لم يتم صرف أي كمية من الصنف (${product.name}) لأمر الإنتاج هذا ليتم إرجاعها.`)
-  const { quantity: open, cost } = leftOf(order, line)
+  const { quantity: open, cost } = remainingInProduction(order, line)
   if (quantity <= open + TOLERANCE) return { line, cost }
   throw new Refusal(
     `لا يمكن إرجاع كمية (${quantityText(quantity)}) أكبر من صافي الكمية المنصرفة (${quantityText(open)}) للصنف (${product.name}) من أمر الإنتاج.`,
@@ -148,7 +155,7 @@ function returnableLine(
 }
 
 /** Average unit cost of a material that is still in production. */
-export const issuedAt = (
+export const averageIssueCost = (
   { company_id, id }: Pick<ProductionOrder, 'company_id' | 'id'>,
   productId: string,
 ): number =>

@@ -9,7 +9,7 @@ import type { ProductionMaterialLine, ProductionOrder } from '../records.ts'
 import { type Data, quantityText, readTextField, TOLERANCE } from '../requests.ts'
 import { changeLine, storedLine } from './lines.ts'
 import { giveBackToLot } from './lots.ts'
-import { leftOf } from './materials.ts'
+import { remainingInProduction } from './materials.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
 import { addToOrder, type ProductionOrderDetails } from './orders.ts'
 import { takeFromWip } from './wip.ts'
@@ -41,8 +41,8 @@ interface Reversal {
  * The notes of a reversal start with this text and the number of the reversed move. `issueMoves` finds
  * reversals by it.
  */
-const REVERSES = 'عكس حركة صرف خامات رقم '
-const OF_ORDER = ' لأمر الإنتاج'
+const REVERSAL_NOTE = 'عكس حركة صرف خامات رقم '
+const ORDER_NOTE = ' لأمر الإنتاج'
 
 const ISSUE_COLUMNS =
   'id, reference_id, day, move_number, product_id, warehouse_id, quantity, unit_cost, lot_id, reversed'
@@ -71,8 +71,8 @@ export function issueMoves<Row = IssueMove>(
      SELECT ${columns} FROM issue ORDER BY created_at, place`,
     companyId,
     ...params,
-    REVERSES,
-    OF_ORDER,
+    REVERSAL_NOTE,
+    ORDER_NOTE,
     companyId,
     ...params,
   )
@@ -94,7 +94,7 @@ const REVERSAL: Movement<Reversal, object> = {
       )
     }
     const line = storedLine(order.id, move.product_id)
-    const left = line && leftOf(order, line)
+    const left = line && remainingInProduction(order, line)
     if (!left || asked > left.quantity + TOLERANCE)
       throw new Refusal('لا يمكن عكس كمية تتجاوز صافي الكمية المنصرفة حالياً لأمر الإنتاج.')
     // The part of the cost that is in finished goods is not returned.
@@ -127,7 +127,7 @@ export function takeIssueBack(
     date,
     referenceType: 'PRODUCTION_REVERSAL',
     referenceId: order.id,
-    notes: `${REVERSES}${move_number}${OF_ORDER} ${order.order_number}: ${reason}`,
+    notes: `${REVERSAL_NOTE}${move_number}${ORDER_NOTE} ${order.order_number}: ${reason}`,
     lotId: lot_id,
     undoes: move.id,
   })

@@ -27,7 +27,7 @@ const viewOrders = can('manufacturing.order.view')
 type Act = (ctx: Ctx, id: string, data: Data) => ProductionOrderDetails
 
 /** A route for an action on one order. */
-const act = (
+const actionRow = (
   path: string,
   permission: PermissionKey,
   run: Act,
@@ -80,7 +80,7 @@ export const orderRows: Row[] = [
     viewOrders,
     endpoint(({ companyId, params }) => calculateMaterialRequirements(companyId, { orderId: params.id })),
   ),
-  act('start', 'manufacturing.order.approve', startProductionOrder, 'تم بدء تشغيل أمر الإنتاج بنجاح.'),
+  actionRow('start', 'manufacturing.order.approve', startProductionOrder, 'تم بدء تشغيل أمر الإنتاج بنجاح.'),
   row(
     'POST',
     'production-orders/:id/cancel',
@@ -93,7 +93,7 @@ export const orderRows: Row[] = [
       { message: 'تم إلغاء أمر الإنتاج بنجاح.' },
     ),
   ),
-  act('complete', 'manufacturing.order.post', completeProductionOrder, 'تم إتمام أمر الإنتاج بنجاح.'),
+  actionRow('complete', 'manufacturing.order.post', completeProductionOrder, 'تم إتمام أمر الإنتاج بنجاح.'),
   row(
     'PUT',
     'production-orders/:id/status',
@@ -122,62 +122,66 @@ export const orderRows: Row[] = [
       message: 'تم تعديل أمر الإنتاج بنجاح.',
     }),
   ),
-  act(
+  actionRow(
     'release',
     'manufacturing.order.approve',
     (ctx, id) => releaseProductionOrder(ctx, id),
     'تم إطلاق أمر التصنيع بنجاح.',
   ),
-  act(
+  actionRow(
     'issue-materials',
     'manufacturing.consumption.create',
     issueMaterialsToProduction,
     'تم صرف الخامات ورسملتها في الإنتاج تحت التشغيل بنجاح.',
     ['quantity'],
   ),
-  act(
+  actionRow(
     'return-materials',
     'manufacturing.consumption.create',
     returnMaterialsFromProduction,
     'تم إرجاع المواد غير المستخدمة إلى المستودع وتخفيض الإنتاج تحت التشغيل بنجاح.',
   ),
-  act(
+  actionRow(
     'reverse-issue',
     'manufacturing.consumption.create',
     reverseMaterialIssue,
     'تم عكس حركة صرف الخامات بحركة تعويضية موثقة بنجاح.',
   ),
-  act(
+  actionRow(
     'conversion-cost',
     'manufacturing.order.edit',
     recordDirectLaborAndOverhead,
     'تم تحميل تكاليف العمالة والتشغيل على الإنتاج تحت التشغيل بنجاح.',
   ),
-  act('scrap', 'manufacturing.scrap.create', recordScrapAndLoss, 'تم إثبات تالف وخسائر التصنيع بنجاح.', [
-    'quantity',
-  ]),
-  act('qc', 'manufacturing.order.edit', recordQcInspection, 'تم تسجيل فحص الجودة بنجاح.'),
-  act(
+  actionRow(
+    'scrap',
+    'manufacturing.scrap.create',
+    recordScrapAndLoss,
+    'تم إثبات تالف وخسائر التصنيع بنجاح.',
+    ['quantity'],
+  ),
+  actionRow('qc', 'manufacturing.order.edit', recordQcInspection, 'تم تسجيل فحص الجودة بنجاح.'),
+  actionRow(
     'receive-fg',
     'manufacturing.order.post',
     receiveFinishedGoods,
     'تم استلام المنتج التام وتخفيض الإنتاج تحت التشغيل بنجاح.',
     ['quantity'],
   ),
-  act(
+  actionRow(
     'reverse-receipt',
     'manufacturing.order.post',
     reverseFinishedGoodsReceipt,
     'تم عكس استلام المنتج التام وإعادة تكلفته إلى الإنتاج تحت التشغيل بنجاح.',
     ['quantity'],
   ),
-  act(
+  actionRow(
     'close',
     'manufacturing.order.post',
     closeProductionOrder,
     'تم إقفال أمر التصنيع واحتساب فروق التكلفة بنجاح.',
   ),
-  act(
+  actionRow(
     'cost-allocation',
     'manufacturing.order.edit',
     recordProductionCostAllocation,

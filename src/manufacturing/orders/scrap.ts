@@ -6,9 +6,16 @@ import { Refusal } from '../../http/refusal.ts'
 import { causeOf, rememberStockBefore } from '../../stock/settlement.ts'
 import { existingUserId } from '../../stock/writer.ts'
 import { newRecordId, type ProductionMaterialLine } from '../records.ts'
-import { amountSent, type Data, quantityText, readField, readTextField, TOLERANCE } from '../requests.ts'
+import {
+  type Data,
+  quantityText,
+  readField,
+  readOptionalAmount,
+  readTextField,
+  TOLERANCE,
+} from '../requests.ts'
 import { storedLine } from './lines.ts'
-import { unspoiled } from './materials.ts'
+import { netWithoutScrap } from './materials.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
 import { addToOrder, type ProductionOrderDetails } from './orders.ts'
 import { takeFromWip } from './wip.ts'
@@ -34,8 +41,8 @@ const SCRAP: Movement<Scrap, object> = {
     const quantity = readNumber(data.quantity)
     if (!(quantity > 0)) throw new Refusal('كمية الهالك يجب أن تكون رقماً أكبر من الصفر.')
     const line = scrappedLine(order, productId, quantity)
-    const unitCost = amountSent(data, 'unitCost') ?? line.unit_cost
-    const cost = amountSent(data, 'scrapCost') ?? quantity * unitCost
+    const unitCost = readOptionalAmount(data, 'unitCost') ?? line.unit_cost
+    const cost = readOptionalAmount(data, 'scrapCost') ?? quantity * unitCost
     const reason = readTextField(data, 'reason') || 'هالك وتالف إنتاجي'
     const notes = readTextField(data, 'notes')
     return { line, quantity, cost, recoverable: recoverableValue(data, cost), reason, notes }
@@ -90,7 +97,7 @@ function scrappedLine(
 ): ProductionMaterialLine {
   const line = storedLine(id, productId)
   if (!line) throw new Refusal('المادة المحددة غير مسجلة في بنود صرف أمر الإنتاج.')
-  const open = unspoiled(line)
+  const open = netWithoutScrap(line)
   if (quantity <= open + TOLERANCE) return line
   throw new Refusal(
     `كمية الهالك (${quantityText(quantity)}) أكبر من صافي الكمية المتاحة بالتشغيل (${quantityText(open)}) للصنف.`,
@@ -100,10 +107,10 @@ function scrappedLine(
 /** `isRecoverable` decides if it is sent, otherwise a value above 0 or the wording of reason and notes. */
 function recoverableValue(data: Data, cost: number): number | undefined {
   const flag = readField(data, 'isRecoverable')
-  const value = amountSent(data, 'recoverableValue') ?? 0
+  const value = readOptionalAmount(data, 'recoverableValue') ?? 0
   const isRecoverable =
     flag === undefined || flag === null || flag === ''
-      ? value > 0 || speaksOfRecovery(readTextField(data, 'reason'), readTextField(data, 'notes'))
+      ? value > 0 || mentionsRecovery(readTextField(data, 'reason'), readTextField(data, 'notes'))
       : [true, 1, '1', 'true'].includes(flag as string)
   return isRecoverable ? Math.min(value || cost, cost) : undefined
 }
@@ -111,6 +118,6 @@ function recoverableValue(data: Data, cost: number): number | undefined {
 const NOT_RECOVERED =
   /(?<!\p{L})(?:غير|ليست?|لا|بدون|دون)\s+(?:\p{L}+\s+)?\p{L}*مسترد|(?:un|non|not|ir|no|without)[\s-]*(?:recoverable|salvage)/iu
 
-export const speaksOfRecovery = (reason: string, notes = ''): boolean =>
+export const mentionsRecovery = (reason: string, notes = ''): boolean =>
   (/مسترد|recoverable|salvage/i.test(reason) && !NOT_RECOVERED.test(reason)) ||
   (notes.includes('مسترد') && !NOT_RECOVERED.test(notes))

@@ -20,7 +20,7 @@ const CHANGES: ReadonlyMap<string, Change> = new Map([
   ['IN_PROGRESS', { permission: 'manufacturing.order.approve', run: startProductionOrder }],
   ['COMPLETED', { permission: 'manufacturing.order.post', run: completeProductionOrder }],
   ['CANCELLED', { permission: 'manufacturing.order.cancel', run: cancelProductionOrder }],
-  ['DRAFT', { permission: 'manufacturing.order.edit', run: backToDraft }],
+  ['DRAFT', { permission: 'manufacturing.order.edit', run: returnToDraft }],
 ])
 
 /**
@@ -55,7 +55,7 @@ function release(ctx: Ctx, id: string, details: Data): ProductionOrderDetails {
   return releaseProductionOrder(ctx, id, { allowShortage })
 }
 
-function backToDraft(ctx: Ctx, id: string): ProductionOrderDetails {
+function returnToDraft(ctx: Ctx, id: string): ProductionOrderDetails {
   const { status } = requireProductionOrder(ctx.companyId, id)
   if (status !== 'RELEASED') throw new Refusal(`لا يمكن إعادة أمر الإنتاج إلى مسودة من حالة (${status}).`)
   updateRow('production_orders', id, {

@@ -2,7 +2,7 @@ import { Refusal } from '../../http/refusal.ts'
 import type { Product } from '../../stock/products/products.ts'
 
 /** The quantity as entered by the user. */
-interface Said {
+interface EnteredQuantity {
   quantity: number
   unit?: string
   packQuantity?: number
@@ -28,7 +28,7 @@ const nameOf = (unit: string): string | undefined =>
 export function orderUnit(
   { pack_unit, pieces_per_pack }: Pick<Product, 'pack_unit' | 'pieces_per_pack'>,
   billUnit: string,
-  { quantity, unit = '', packQuantity = 0 }: Said,
+  { quantity, unit = '', packQuantity = 0 }: EnteredQuantity,
 ): OrderUnit {
   const perPack = pieces_per_pack > 1 ? pieces_per_pack : 1
   const isInPacks = unit === 'PACK' || (pack_unit && (unit === pack_unit || packQuantity > 0))
@@ -36,11 +36,11 @@ export function orderUnit(
     const packs = packQuantity > 0 ? packQuantity : quantity
     return { quantity: packs * perPack, production_unit: pack_unit || 'PACK', pack_quantity: packs }
   }
-  const asked = nameOf(unit)
-  const billed = nameOf(billUnit)
-  if (asked && billed && asked !== billed) {
+  const orderUnitName = nameOf(unit)
+  const billUnitName = nameOf(billUnit)
+  if (orderUnitName && billUnitName && orderUnitName !== billUnitName) {
     throw new Refusal(
-      `وحدة أمر الإنتاج (${asked}) غير متوافقة مع وحدة شجرة المواد (${billed}) لعدم وجود قاعدة تحويل.`,
+      `وحدة أمر الإنتاج (${orderUnitName}) غير متوافقة مع وحدة شجرة المواد (${billUnitName}) لعدم وجود قاعدة تحويل.`,
     )
   }
   const pack_quantity = perPack > 1 && billUnit === 'piece' ? quantity / perPack : null

@@ -1,9 +1,9 @@
 import { matchesSearch } from '../../../core/reportMatching.ts'
 import { db } from '../../db/connections.ts'
 import { and, type SqlClause } from '../../db/sql.ts'
-import { atWorkIn } from '../orders/atWork.ts'
+import { activeWithin } from '../orders/atWork.ts'
 import type { Bom } from '../records.ts'
-import { chosen, type DateRange } from './filters.ts'
+import { type DateRange, filterValue } from './filters.ts'
 import { type DateRule, matchesProductAndCategory, ofStatus, ofWarehouse, within } from './orders.ts'
 import { buildRow, byText, columnsOf, type RowOf, totals } from './rows.ts'
 import type { BillLine, ReportProduct, ReportRun } from './run.ts'
@@ -114,7 +114,9 @@ export function getBomRecipeReport(run: ReportRun) {
   const rows = selectBills(run)
     .flatMap((bill) => {
       const product = run.product(bill.finished_product_id)
-      return product && isAskedFor(run, bill) ? [buildRow(run, COLUMNS, recipeOf(run, bill, product))] : []
+      return product && matchesFilters(run, bill)
+        ? [buildRow(run, COLUMNS, recipeOf(run, bill, product))]
+        : []
     })
     .filter((row) => isFound(row, run.filters.search))
   const sums = totals(
@@ -141,13 +143,13 @@ function selectBills(run: ReportRun): Bill[] {
     sql: `bom.id IN (SELECT own.bom_id FROM production_orders own WHERE own.company_id = ? AND (${orders.sql}))`,
     params: [companyId, ...orders.params],
   })
-  const datedBy = (end: Partial<DateRange>) => either(within(end, BILL_CREATED), usedIn(atWorkIn(end)))
+  const datedBy = (end: Partial<DateRange>) => either(within(end, BILL_CREATED), usedIn(activeWithin(end)))
   const status = ofStatus(filters)
   const warehouse = ofWarehouse(run, 'own')
   const { sql, params } = and(
     { sql: 'bom.company_id = ?', params: [companyId] },
     status && usedIn(status),
-    warehouse && either(usedIn(warehouse), stockedIn(companyId, chosen(filters.warehouseId))),
+    warehouse && either(usedIn(warehouse), stockedIn(companyId, filterValue(filters.warehouseId))),
     // Two separate conditions, because a different order may match each end of the range.
     datedBy({ dateFrom: range.dateFrom }),
     datedBy({ dateTo: range.dateTo }),
@@ -175,9 +177,10 @@ function stockedIn(companyId: string, warehouseId: string | undefined): SqlClaus
   }
 }
 
-function isAskedFor(run: ReportRun, { id, finished_product_id }: Bill): boolean {
+function matchesFilters(run: ReportRun, { id, finished_product_id }: Bill): boolean {
   const products = [finished_product_id, ...run.bomLines(id).map(({ raw_material_id }) => raw_material_id)]
-  const isHere = !chosen(run.filters.warehouseId) || products.some((one) => run.warehouseProducts.has(one))
+  const isHere =
+    !filterValue(run.filters.warehouseId) || products.some((one) => run.warehouseProducts.has(one))
   return isHere && matchesProductAndCategory(run, { product_id: finished_product_id, bom_id: id })
 }
 

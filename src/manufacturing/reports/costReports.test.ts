@@ -11,7 +11,7 @@ import { issueMaterialsToProduction } from '../orders/issue.ts'
 import { releaseProductionOrder } from '../orders/lifecycle.ts'
 import { receiveFinishedGoods } from '../orders/receipt.ts'
 import { returnMaterialsFromProduction } from '../orders/returns.ts'
-import { sentFilters } from './filters.ts'
+import { readFilters } from './filters.ts'
 import { getReport } from './registry.ts'
 import { openRun } from './run.ts'
 
@@ -23,15 +23,15 @@ for (const product of [FLOUR, BAG]) stockUp(product, 1000)
 /**
  * Releases an order. Ten loaves are planned at 21: 10 for flour, 5 for bags, 4 for labour and 2 for overhead.
  */
-const make = (quantity: number): string => releaseProductionOrder(ctx, order(bread, quantity).id).id
+const releaseOrder = (quantity: number): string => releaseProductionOrder(ctx, order(bread, quantity).id).id
 
 /** Produced as planned. */
-const finished = make(100)
+const finished = releaseOrder(100)
 issueMaterialsToProduction(ctx, finished, {})
 receiveFinishedGoods(ctx, finished, { quantity: 100, isFinalReceipt: true })
 
 /** Used twice the planned flour and returned some bags. A third of the loaves is finished. */
-const wasteful = make(60)
+const wasteful = releaseOrder(60)
 issueMaterialsToProduction(ctx, wasteful, {
   items: [
     { productId: FLOUR, quantity: 60 },
@@ -41,15 +41,15 @@ issueMaterialsToProduction(ctx, wasteful, {
 returnMaterialsFromProduction(ctx, wasteful, { items: [{ productId: BAG, quantity: 10 }] })
 receiveFinishedGoods(ctx, wasteful, { quantity: 20 })
 
-const released = make(10)
+const released = releaseOrder(10)
 const draft = order(bread, 10).id
-const cancelled = make(10)
+const cancelled = releaseOrder(10)
 cancelProductionOrder(ctx, cancelled, {})
 
 type Row = Record<string, unknown>
 type Findings = { summary: Row; rows: Row[] }
 const report = async (key: string, filters: Record<string, string> = {}) =>
-  (await getReport(key, openRun(COMPANY, sentFilters(filters)))) as unknown as Findings
+  (await getReport(key, openRun(COMPANY, readFilters(filters)))) as unknown as Findings
 
 const rowOf = ({ rows }: Findings, orderId: string): Row => rows.find((row) => row.orderId === orderId) ?? {}
 
@@ -102,7 +102,7 @@ describe('cost reports', () => {
   })
 
   it('show variances only after net consumption or production, and the same in the totals', async () => {
-    const begun = make(10)
+    const begun = releaseOrder(10)
     issueMaterialsToProduction(ctx, begun, {})
     returnMaterialsFromProduction(ctx, begun, {
       items: [

@@ -11,19 +11,19 @@ import {
   ORDER,
   PLANNED_COSTS,
   PLANNED_TOTALS,
-  sinceBegun,
   unlessCancelled,
+  unlessNotBegun,
   varianceOf,
   variancePercentageOf,
 } from './costedOrders.ts'
 import { buildRow, columnsOf, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
-interface Judged extends CostedOrder {
-  judgement: ReturnType<typeof judge>
+interface EvaluatedOrder extends CostedOrder {
+  evaluation: ReturnType<typeof evaluate>
 }
 
-const COLUMNS = columnsOf<Judged>()(
+const COLUMNS = columnsOf<EvaluatedOrder>()(
   ...ORDER,
   ...PLANNED_COSTS,
   [
@@ -45,28 +45,28 @@ const COLUMNS = columnsOf<Judged>()(
     'money',
     unlessCancelled((costing) => costing.totalActualProductionCost),
   ],
-  ['varianceCost', 'money', ({ judgement }) => judgement.variance],
+  ['varianceCost', 'money', ({ evaluation }) => evaluation.variance],
   ['variancePercentage', 'percent', variancePercentageOf],
-  ['materialVariance', 'money', sinceBegun((costing) => costing.materialVariance)],
-  ['packagingVariance', 'money', sinceBegun((costing) => costing.packagingVariance)],
-  ['laborVariance', 'money', sinceBegun((costing) => costing.laborVariance)],
-  ['overheadVariance', 'money', sinceBegun((costing) => costing.overheadVariance)],
-  ['otherDirectVariance', 'money', sinceBegun((costing) => costing.otherDirectVariance)],
-  ['scrapVariance', 'money', sinceBegun((costing) => costing.scrapVariance)],
+  ['materialVariance', 'money', unlessNotBegun((costing) => costing.materialVariance)],
+  ['packagingVariance', 'money', unlessNotBegun((costing) => costing.packagingVariance)],
+  ['laborVariance', 'money', unlessNotBegun((costing) => costing.laborVariance)],
+  ['overheadVariance', 'money', unlessNotBegun((costing) => costing.overheadVariance)],
+  ['otherDirectVariance', 'money', unlessNotBegun((costing) => costing.otherDirectVariance)],
+  ['scrapVariance', 'money', unlessNotBegun((costing) => costing.scrapVariance)],
   [['costPerGoodUnit', 'unitCost'], 4, unlessCancelled((costing) => costing.costPerGoodFinishedUnit)],
   ...COST_STATES,
-  ['efficiencyStatus', null, ({ judgement }) => judgement.efficiencyStatus],
-  ['evaluationNotes', null, ({ judgement }) => judgement.evaluationNotes],
+  ['efficiencyStatus', null, ({ evaluation }) => evaluation.efficiencyStatus],
+  ['evaluationNotes', null, ({ evaluation }) => evaluation.evaluationNotes],
 )
 
-type Verdict = readonly [
+type Evaluation = readonly [
   efficiencyStatus: 'FAVORABLE' | 'UNFAVORABLE' | 'PENDING' | 'CANCELLED',
   evaluationNotes: string,
 ]
 
-function judge(costed: CostedOrder) {
+function evaluate(costed: CostedOrder) {
   const variance = varianceOf(costed)
-  const [efficiencyStatus, evaluationNotes] = verdictOn(costed, variance)
+  const [efficiencyStatus, evaluationNotes] = evaluationOf(costed, variance)
   return { variance, efficiencyStatus, evaluationNotes }
 }
 
@@ -74,7 +74,7 @@ function judge(costed: CostedOrder) {
  * An order within its planned cost is favourable only if labour and overhead are recorded, production has
  * ended and the unit cost is not above plan.
  */
-function verdictOn({ costing, hasBegun }: CostedOrder, variance: number): Verdict {
+function evaluationOf({ costing, hasBegun }: CostedOrder, variance: number): Evaluation {
   const { plannedLaborCost, actualLaborCost, plannedOverheadCost, actualTotalOverheadCost } = costing
   const lacksConversion =
     (plannedLaborCost > 0 && actualLaborCost <= 0) ||
@@ -93,7 +93,7 @@ function verdictOn({ costing, hasBegun }: CostedOrder, variance: number): Verdic
 /** Planned and actual costs of orders by type. */
 export async function getPlannedVsActualProductionCost(run: ReportRun) {
   const rows = await mapInTurns(await costedOrders(run, ALL_BUT_CANCELLED), (costed) =>
-    buildRow(run, COLUMNS, { ...costed, judgement: judge(costed) }),
+    buildRow(run, COLUMNS, { ...costed, evaluation: evaluate(costed) }),
   )
   const counted = countedRows(run, rows)
   const sums = totals(

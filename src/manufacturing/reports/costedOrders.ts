@@ -27,13 +27,13 @@ export async function costedOrders(
   selection: Omit<OrderSelection, 'warehouse'>,
   searched: readonly (keyof SelectedOrder)[] = [],
 ): Promise<CostedOrder[]> {
-  const isAskedFor = (order: SelectedOrder) =>
+  const matchesFilters = (order: SelectedOrder) =>
     matchesProductAndCategory(run, order) &&
     matchesSearch(order, run.filters.search, ['order_number', 'product_name', 'product_sku', ...searched])
   const orders = await flatMapInTurns(selectOrders(run, { ...selection, warehouse: 'links' }), (order) =>
-    isAskedFor(order) ? [order] : [],
+    matchesFilters(order) ? [order] : [],
   )
-  run.about(orders)
+  run.expectOrders(orders)
   return mapInTurns(orders, (order) => ({
     order,
     costing: run.requireCosting(order.id),
@@ -44,7 +44,7 @@ export async function costedOrders(
 
 /** Lists cancelled orders only if the filters ask for them. */
 export const ALL_BUT_CANCELLED: Omit<OrderSelection, 'warehouse'> = {
-  orderIdLifts: true,
+  ignoresStatusForOrderId: true,
   defaultStatuses: NOT_CANCELLED,
   sort: LATEST_FIRST,
 }
@@ -60,17 +60,17 @@ export const unlessCancelled =
 /**
  * A deviation from the plan; 0 for an order that is cancelled or has not begun, because it has saved nothing.
  */
-export const sinceBegun =
+export const unlessNotBegun =
   (read: (costing: ProductionOrderFigures) => number) =>
   ({ costing, hasBegun }: CostedOrder): number =>
     hasBegun && !isCancelled(costing) ? read(costing) : 0
 
-export const varianceOf = sinceBegun(
+export const varianceOf = unlessNotBegun(
   ({ totalActualProductionCost, plannedTotalCost }) => totalActualProductionCost - plannedTotalCost,
 )
 
 /** In percent of the planned cost. */
-export const variancePercentageOf = sinceBegun((costing) => costing.variancePercentage)
+export const variancePercentageOf = unlessNotBegun((costing) => costing.variancePercentage)
 
 export const ORDER = columnsOf<CostedOrder>()(
   ['orderId', null, ({ order }) => order.id],

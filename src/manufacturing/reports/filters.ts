@@ -24,7 +24,7 @@ const FLAGS = ['shortageOnly', 'showZeroStock'] as const
 export type ReportFilters = Record<(typeof TEXTS)[number], string | null> &
   Record<(typeof FLAGS)[number], boolean>
 
-export function sentFilters(query: Readonly<Record<string, string | undefined>>): ReportFilters {
+export function readFilters(query: Readonly<Record<string, string | undefined>>): ReportFilters {
   const sent: Record<string, string | undefined> = {
     ...query,
     category: query.category || query.itemCategory,
@@ -36,7 +36,7 @@ export function sentFilters(query: Readonly<Record<string, string | undefined>>)
 }
 
 /** The value of a filter, or undefined if it restricts nothing. */
-export const chosen = (value: string | null): string | undefined => {
+export const filterValue = (value: string | null): string | undefined => {
   const text = value?.trim()
   return text && text !== 'ALL' ? text : undefined
 }

@@ -1,7 +1,7 @@
 import { matchesSearch } from '../../../core/reportMatching.ts'
 import { equal } from '../../db/sql.ts'
 import { TOLERANCE } from '../requests.ts'
-import { chosen } from './filters.ts'
+import { filterValue } from './filters.ts'
 import { ORDER_DAY, ofCategory, productsMade } from './madeProducts.ts'
 import { within } from './orders.ts'
 import { buildRow, columnsOf, percent, totals } from './rows.ts'
@@ -77,9 +77,9 @@ const isFinished = ({ item_type, category, name }: ReportProduct): boolean =>
 /** Finished goods of the orders that match the filters. */
 function finishedProducts(run: ReportRun): ReportProduct[] {
   const { companyId, filters, range } = run
-  const status = chosen(filters.status) ?? 'COMPLETED'
+  const status = filterValue(filters.status) ?? 'COMPLETED'
   const made = productsMade(companyId, equal('own.status', status), within(range, ORDER_DAY))
-  const asked = askedFor(run)
+  const asked = productsOfFilter(run)
   const isOfCategory = ofCategory(run)
   return [...run.products.values()].filter(
     (product) =>
@@ -91,7 +91,7 @@ function finishedProducts(run: ReportRun): ReportProduct[] {
 }
 
 /** The filtered product and everything that it is a material of. Undefined without a product filter. */
-function askedFor({ companyId, filters: { productId } }: ReportRun): ReadonlySet<string> | undefined {
+function productsOfFilter({ companyId, filters: { productId } }: ReportRun): ReadonlySet<string> | undefined {
   if (!productId) return undefined
   const made = productsMade(companyId, {
     sql: `own.bom_id IN (SELECT bom_id FROM bom_items WHERE raw_material_id = ?)

@@ -3,7 +3,7 @@ import { db } from '../../db/connections.ts'
 import { and, equal } from '../../db/sql.ts'
 import { flatMapInTurns } from '../../http/turns.ts'
 import type { FinishedGoodsReceipt, ProductionOrderStatus } from '../records.ts'
-import { chosen } from './filters.ts'
+import { filterValue } from './filters.ts'
 import { type DateRule, dateExpr, matchesProductAndCategory, ofStatus, within } from './orders.ts'
 import { buildRow, columnsOf, shownPercent, totals } from './rows.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
@@ -46,7 +46,7 @@ const COLUMNS = columnsOf<Receipt>()(
 /** Receipts of finished goods, the latest first. */
 export async function getFinishedProductionQuantities(run: ReportRun) {
   const receipts = selectReceipts(run)
-  run.about(receipts.map(({ production_order_id: id }) => ({ id })))
+  run.expectOrders(receipts.map(({ production_order_id: id }) => ({ id })))
   const found = await flatMapInTurns(receipts, (receipt) => {
     const { production_order_id: id, product_id, bom_id } = receipt
     const product = run.product(product_id)
@@ -79,7 +79,7 @@ export async function getFinishedProductionQuantities(run: ReportRun) {
 const RECEIVED: DateRule = { columns: ['receipt.receipt_date', 'receipt.received_at'], skipEmpty: true }
 
 function selectReceipts({ companyId, filters, range }: ReportRun): StoredReceipt[] {
-  const warehouse = chosen(filters.warehouseId)
+  const warehouse = filterValue(filters.warehouseId)
   const { sql, params } = and(
     { sql: 'receipt.company_id = ?', params: [companyId] },
     ofStatus(filters),

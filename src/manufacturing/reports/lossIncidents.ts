@@ -3,7 +3,7 @@ import { matchesProductCategory } from '../../../core/reportMatching.ts'
 import { db } from '../../db/connections.ts'
 import { and, equal } from '../../db/sql.ts'
 import { flatMapInTurns, mapInTurns } from '../../http/turns.ts'
-import { chosen } from './filters.ts'
+import { filterValue } from './filters.ts'
 import { ofStatus, within } from './orders.ts'
 import { buildRow, byText, columnsOf, percent, type RowOf } from './rows.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
@@ -113,7 +113,7 @@ function lossesOf(run: ReportRun, category: LossCategory): Loss[] {
     ofStatus(filters),
     equal('own.id', filters.orderId),
     oneOf(products, filters.productId),
-    oneOf(warehouses, chosen(filters.warehouseId)),
+    oneOf(warehouses, filterValue(filters.warehouseId)),
     within(range, { columns: days, skipEmpty: true }),
   )
   return db

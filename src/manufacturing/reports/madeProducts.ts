@@ -1,7 +1,7 @@
 import { matchesProductCategory } from '../../../core/reportMatching.ts'
 import { db } from '../../db/connections.ts'
 import { and, type SqlClause } from '../../db/sql.ts'
-import { chosen } from './filters.ts'
+import { filterValue } from './filters.ts'
 import { type DateRule, type Made, matchesCategory } from './orders.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
 
@@ -32,13 +32,13 @@ export function productsMade(
 
 /** Tests whether a product, or any material of its orders, belongs to the category of the filters. */
 export function ofCategory(run: ReportRun): (product: ReportProduct) => boolean {
-  const category = chosen(run.filters.category)
+  const category = filterValue(run.filters.category)
   if (!category) return () => true
   const orders = db.all<Made & { id: string }>(
     'SELECT id, product_id, bom_id FROM production_orders WHERE company_id = ?',
     run.companyId,
   )
-  run.about(orders)
+  run.expectOrders(orders)
   const byProduct = Map.groupBy(orders, ({ product_id }) => product_id)
   return (product) =>
     matchesProductCategory(product, category) ||

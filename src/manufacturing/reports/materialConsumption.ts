@@ -2,15 +2,15 @@ import { db } from '../../db/connections.ts'
 import { equal } from '../../db/sql.ts'
 import { flatMapInTurns } from '../../http/turns.ts'
 import type { StoredIssue } from '../costing/inputs.ts'
-import { atWorkIn } from '../orders/atWork.ts'
-import { chosen } from './filters.ts'
+import { activeWithin } from '../orders/atWork.ts'
+import { filterValue } from './filters.ts'
 import {
   type ConsumingOrder,
   consumingOrders,
   LINE_COLUMNS,
   type LineFigures,
   lineFigures,
-  SEARCHED,
+  SEARCHED_FIELDS,
 } from './materialLines.ts'
 import { ofStatus } from './orders.ts'
 import { buildRow, byText, columnsOf, rowIfFound, totals } from './rows.ts'
@@ -48,7 +48,7 @@ export async function getActualMaterialConsumption(run: ReportRun) {
     'DESC',
     ofStatus(filters),
     equal('own.product_id', filters.finishedProductId),
-    atWorkIn(range),
+    activeWithin(range),
   )
   const warehouses = warehouseNames(run)
   const isOfWarehouse = warehouseFilter(run)
@@ -57,7 +57,7 @@ export async function getActualMaterialConsumption(run: ReportRun) {
       (figures) => {
         const warehouseName = warehouses.get(figures.line.warehouse_id) || '-'
         return rowIfFound(buildRow(run, COLUMNS, { ...figures, warehouseName }), filters.search, [
-          ...SEARCHED,
+          ...SEARCHED_FIELDS,
           'warehouseName',
           'notes',
         ])
@@ -91,7 +91,7 @@ const warehouseNames = ({ companyId }: ReportRun): ReadonlyMap<string | null, st
 
 /** Also matches lines whose material is assigned to the warehouse or has stock there. */
 function warehouseFilter({ companyId, filters }: ReportRun) {
-  const id = chosen(filters.warehouseId)
+  const id = filterValue(filters.warehouseId)
   if (id === undefined) return () => true
   const kept = db.all<{ product_id: string }>(
     `SELECT product_id FROM product_warehouses WHERE warehouse_id = ? AND company_id = ?

@@ -4,7 +4,7 @@ import { and, equal, type SqlClause } from '../../db/sql.ts'
 import type { StoredIssue } from '../costing/inputs.ts'
 import type { CostedMaterial } from '../costing/orderCosting.ts'
 import type { ProductionOrder } from '../records.ts'
-import { chosen } from './filters.ts'
+import { filterValue } from './filters.ts'
 import { columnsOf } from './rows.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
 
@@ -25,13 +25,13 @@ export function lineMatchesCategory(
   { material, item_category, product }: UsedMaterial,
   category: string | null,
 ): boolean {
-  const wanted = chosen(category)
+  const wanted = filterValue(category)
   if (!wanted) return true
-  const makesWanted = () => matchesProductCategory(product, wanted)
-  if (FINISHED_GOODS.includes(wanted.toUpperCase())) return makesWanted()
+  const isProductWanted = () => matchesProductCategory(product, wanted)
+  if (FINISHED_GOODS.includes(wanted.toUpperCase())) return isProductWanted()
   return (
     matchesProductCategory({ ...material, item_category }, wanted) ||
-    (wanted.startsWith(OWN_CATEGORY) && makesWanted())
+    (wanted.startsWith(OWN_CATEGORY) && isProductWanted())
   )
 }
 
@@ -68,12 +68,12 @@ export function consumingOrders(
      FROM production_orders own WHERE ${sql} ORDER BY order_number ${direction}, rowid`,
     ...params,
   )
-  run.about(orders)
+  run.expectOrders(orders)
   return orders
 }
 
 /** Figures that are reduced to the share of a material that was used in the report's range of days. */
-const PARTED = [
+const SCALED_FIGURES = [
   'issued',
   'returned',
   'discharged',
@@ -95,7 +95,7 @@ const PARTED = [
 export function lineFigures(
   run: ReportRun,
   order: ConsumingOrder,
-  isAskedFor: (line: StoredIssue) => boolean,
+  isIncluded: (line: StoredIssue) => boolean,
 ): LineFigures[] {
   const { productId, rawMaterialId } = run.filters
   const product = run.product(order.product_id)
@@ -106,19 +106,19 @@ export function lineFigures(
     if (rawMaterialId && materialId !== rawMaterialId) return []
     if (productId && productId !== materialId && productId !== order.product_id) return []
     const material = run.product(materialId)
-    if (!material || !isAskedFor(line) || !isOfCategory(run, { order, line, material, product })) return []
+    if (!material || !isIncluded(line) || !isOfCategory(run, { order, line, material, product })) return []
     const { share, day } = run.used(order.id, materialId)
     if (share === 0) return []
     const component = costed.find(({ lineId }) => lineId === line.id)
     const figures = figuresOf({ order, line, material, product }, component, day)
-    if (share !== 1) for (const figure of PARTED) figures[figure] *= share
+    if (share !== 1) for (const figure of SCALED_FIGURES) figures[figure] *= share
     return [figures]
   })
 }
 
 function isOfCategory(run: ReportRun, { order, material, product }: ConsumedLine): boolean {
   const { category } = run.filters
-  if (!chosen(category)) return true
+  if (!filterValue(category)) return true
   const planned = run.plan(order.id).find((need) => need.material.id === material.id)
   return lineMatchesCategory({ material, product, item_category: planned?.item_category }, category)
 }
@@ -168,7 +168,7 @@ function figuresOf(consumed: ConsumedLine, component: CostedMaterial | undefined
 export type LineFigures = ReturnType<typeof figuresOf>
 
 /** The members that both consumption reports search. */
-export const SEARCHED = [
+export const SEARCHED_FIELDS = [
   'orderNumber',
   'finishedProductName',
   'finishedProductSku',

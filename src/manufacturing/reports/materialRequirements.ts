@@ -52,13 +52,13 @@ export async function getMaterialRequirementsReport(run: ReportRun) {
   const orders = selectOrders(run, {
     join: ['product', 'bom'],
     defaultStatuses: ['DRAFT', 'RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED'],
-    orderIdLifts: true,
+    ignoresStatusForOrderId: true,
     warehouse: 'links',
     sort: 'own.order_number, own.rowid',
   })
   const rows = await flatMapInTurns(orders, (order) =>
     requirementsOf(run, order)
-      .filter((need) => isAskedFor(run, need) && lineMatchesCategory(need, category))
+      .filter((need) => matchesProducts(run, need) && lineMatchesCategory(need, category))
       .flatMap((need) =>
         rowIfFound(buildRow(run, COLUMNS, need), search, [
           'orderNumber',
@@ -116,7 +116,7 @@ function requirementsOf(run: ReportRun, order: SelectedOrder): Requirement[] {
   return needs.sort((a, b) => byText(a.material.name, b.material.name))
 }
 
-function isAskedFor({ filters }: ReportRun, { product, material }: Requirement): boolean {
+function matchesProducts({ filters }: ReportRun, { product, material }: Requirement): boolean {
   const { productId, rawMaterialId } = filters
   return (
     (!productId || [product.id, material.id].includes(productId)) &&

@@ -10,7 +10,7 @@ import { receiveFinishedGoods } from '../orders/receipt.ts'
 import { returnMaterialsFromProduction } from '../orders/returns.ts'
 import { reverseMaterialIssue } from '../orders/reversal.ts'
 import { recordScrapAndLoss } from '../orders/scrap.ts'
-import { sentFilters } from './filters.ts'
+import { readFilters } from './filters.ts'
 import { getReport } from './registry.ts'
 import { openRun } from './run.ts'
 
@@ -44,7 +44,7 @@ start(10)
 
 type Row = Record<string, number | string>
 const report = async (key: string, days: Record<string, string> = {}) =>
-  (await getReport(key, openRun(COMPANY, sentFilters(days)))) as unknown as { rows: Row[]; summary: Row }
+  (await getReport(key, openRun(COMPANY, readFilters(days)))) as unknown as { rows: Row[]; summary: Row }
 const months = Array.from({ length: 12 }, (_, i) => `2026-${String(i + 1).padStart(2, '0')}`)
 const inMonth = (key: string, month: string) =>
   report(key, {
@@ -92,17 +92,18 @@ it('material consumption is dated to the issue, not to the order', async () => {
 })
 
 it('an order completed below its planned quantity shows its unit cost and the loss', async () => {
-  const of = async (key: string) => (await report(key)).rows.filter(({ orderId }) => orderId === spoiled)
-  const [unit] = await of('11')
-  const [verdict] = await of('9')
+  const rowsOfSpoiled = async (key: string) =>
+    (await report(key)).rows.filter(({ orderId }) => orderId === spoiled)
+  const [unit] = await rowsOfSpoiled('11')
+  const [variance] = await rowsOfSpoiled('9')
   // 11 for flour, 5 for bags, 4 for labour and 2 for overhead.
   assert.partialDeepStrictEqual(unit, { actualTotalCost: 22, producedQuantity: 2, actualUnitCost: 11 })
-  assert.partialDeepStrictEqual(verdict, {
+  assert.partialDeepStrictEqual(variance, {
     efficiencyStatus: 'UNFAVORABLE',
     evaluationNotes: 'تجاوز في تكلفة الوحدة',
   })
   assert.deepEqual(
-    (await of('7'))
+    (await rowsOfSpoiled('7'))
       .filter(({ rawMaterialId }) => rawMaterialId === null)
       .map(({ actualScrapCost }) => actualScrapCost),
     [17.6],

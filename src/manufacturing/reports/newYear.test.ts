@@ -19,7 +19,7 @@ import { issueMaterialsToProduction } from '../orders/issue.ts'
 import { releaseProductionOrder } from '../orders/lifecycle.ts'
 import { getProductionOrders } from '../orders/orders.ts'
 import { receiveFinishedGoods } from '../orders/receipt.ts'
-import { sentFilters } from './filters.ts'
+import { readFilters } from './filters.ts'
 import { getReport } from './registry.ts'
 import { openRun } from './run.ts'
 
@@ -67,7 +67,7 @@ it('a draft entered in January for December is listed in both years until it end
 
 type Report = { summary: Record<string, unknown>; rows: { orderId: string }[] }
 const report = async (key: string, fiscalYearId: string) =>
-  (await getReport(key, openRun(COMPANY, sentFilters({ fiscalYearId })))) as unknown as Report
+  (await getReport(key, openRun(COMPANY, readFilters({ fiscalYearId })))) as unknown as Report
 
 async function ordersOf(key: string, year: string): Promise<string[]> {
   const found = new Set((await report(key, year)).rows.map(({ orderId }) => orderId))

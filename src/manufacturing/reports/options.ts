@@ -10,7 +10,7 @@ import { db } from '../../db/connections.ts'
 import { flatMapInTurns } from '../../http/turns.ts'
 import { type FiscalYear, fiscalYears } from '../../ledger/fiscal/context.ts'
 import type { ProductionOrderStatus } from '../records.ts'
-import { chosen } from './filters.ts'
+import { filterValue } from './filters.ts'
 import { dateExpr } from './orders.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
 
@@ -117,17 +117,11 @@ const YEARS_OF_RECORDS = RECORDS.map(([columns, from, where = 'TRUE']) => {
   }
 })
 
-const LOOKED_THROUGH_AT_ONCE = 2000
+const ROWS_PER_QUERY = 2000
 
 async function yearsOfRecords(companyId: string, known: readonly string[]): Promise<string[]> {
   const found = await flatMapInTurns(portionsOfRecords(companyId, known), ({ years, first }) =>
-    db.all<{ year: string }>(
-      years,
-      first,
-      first + LOOKED_THROUGH_AT_ONCE - 1,
-      companyId,
-      JSON.stringify(known),
-    ),
+    db.all<{ year: string }>(years, first, first + ROWS_PER_QUERY - 1, companyId, JSON.stringify(known)),
   )
   return [...new Set(found.map(({ year }) => year))].filter((year) => /^\d{4}$/.test(year))
 }
@@ -138,9 +132,9 @@ function* portionsOfRecords(
 ): Generator<{ years: string; first: number }> {
   for (const { table, last, years } of YEARS_OF_RECORDS) {
     const days = DAYS_BY_INDEX[table ?? '']
-    if (days && areOf(known, companyId, days)) continue
+    if (days && allRecordsInYears(known, companyId, days)) continue
     const end = db.get<{ row: number | null }>(last)?.row ?? 0
-    for (let first = 1; first <= end; first += LOOKED_THROUGH_AT_ONCE) yield { years, first }
+    for (let first = 1; first <= end; first += ROWS_PER_QUERY) yield { years, first }
   }
 }
 
@@ -154,7 +148,7 @@ const DAYS_BY_INDEX: Readonly<Record<string, string>> = {
 }
 
 /** Whether all records of a table lie in known years. */
-function areOf(known: readonly string[], companyId: string, days: string): boolean {
+function allRecordsInYears(known: readonly string[], companyId: string, days: string): boolean {
   const firstYearBy = (order: 'ASC' | 'DESC') => {
     const end = db.get<{ day: string | null }>(`SELECT ${days} ORDER BY day ${order} LIMIT 1`, companyId)
     return Number(yearIn(end?.day ?? null))
@@ -256,10 +250,10 @@ function statusChoices(companyId: string): Choice[] {
 /** With a warehouse filter, only active products that are linked to that warehouse. */
 function productChoices(run: ReportRun) {
   const { warehouseId, category } = run.filters
-  const isHere = chosen(warehouseId)
+  const isOfWarehouse = filterValue(warehouseId)
     ? ({ id, is_active }: ReportProduct) => is_active === 1 && run.warehouseProducts.has(id)
     : () => true
   return [...run.products.values()]
-    .filter((product) => isHere(product) && matchesProductCategory(product, category))
+    .filter((product) => isOfWarehouse(product) && matchesProductCategory(product, category))
     .map(({ id, name, sku, unit, item_type, category }) => ({ id, name, sku, unit, item_type, category }))
 }

@@ -1,9 +1,9 @@
 import { FINISHED_GOODS, matchesProductCategory } from '../../../core/reportMatching.ts'
 import { db } from '../../db/connections.ts'
 import { and, equal, inList, type SqlClause } from '../../db/sql.ts'
-import { atWorkIn } from '../orders/atWork.ts'
+import { activeWithin } from '../orders/atWork.ts'
 import type { ProductionOrder, ProductionOrderStatus } from '../records.ts'
-import { chosen, type DateRange, type ReportFilters } from './filters.ts'
+import { type DateRange, filterValue, type ReportFilters } from './filters.ts'
 import type { ReportRun } from './run.ts'
 
 /**
@@ -48,7 +48,7 @@ interface StatusRule {
   /** The statuses listed if the filters name none; missing for all. */
   defaultStatuses?: readonly ProductionOrderStatus[]
   /** Whether `defaultStatuses` are ignored if the filters name an order by its id. */
-  orderIdLifts?: boolean
+  ignoresStatusForOrderId?: boolean
 }
 
 export interface OrderSelection extends StatusRule {
@@ -115,7 +115,7 @@ export function selectOrders(run: ReportRun, selection: OrderSelection): Selecte
     ofStatus(filters, selection),
     equal('own.id', filters.orderId),
     ofWarehouse(run, selection.warehouse),
-    atWorkIn(range),
+    activeWithin(range),
   )
   const orders = db.all<SelectedOrder>(
     `SELECT ${COLUMNS} FROM production_orders own
@@ -127,16 +127,16 @@ export function selectOrders(run: ReportRun, selection: OrderSelection): Selecte
      WHERE ${sql} ORDER BY ${sort}`,
     ...params,
   )
-  run.about(orders)
+  run.expectOrders(orders)
   return orders
 }
 
 export function ofStatus(
   { status, orderId }: ReportFilters,
-  { defaultStatuses, orderIdLifts }: StatusRule = {},
+  { defaultStatuses, ignoresStatusForOrderId }: StatusRule = {},
 ): SqlClause | undefined {
   if (status && status !== 'ALL') return equal('own.status', status)
-  const isLifted = !defaultStatuses || (orderIdLifts && orderId)
+  const isLifted = !defaultStatuses || (ignoresStatusForOrderId && orderId)
   return isLifted ? undefined : inList('own.status', defaultStatuses)
 }
 
@@ -157,7 +157,7 @@ export function ofWarehouse(
   { companyId, filters }: ReportRun,
   how: OrderSelection['warehouse'],
 ): SqlClause | undefined {
-  const id = chosen(filters.warehouseId)
+  const id = filterValue(filters.warehouseId)
   if (!id) return undefined
   return how === 'own'
     ? { sql: OWN_WAREHOUSE, params: [id] }
@@ -183,7 +183,7 @@ function matchesProduct(run: ReportRun, made: Made): boolean {
 
 /** A filter for finished goods checks only the finished product, not the materials. */
 export function matchesCategory(run: ReportRun, made: Made, category: string | null): boolean {
-  const wanted = chosen(category)
+  const wanted = filterValue(category)
   if (!wanted) return true
   const isWanted = ({ id, item_category }: NamedMaterial) => {
     const product = run.product(id)

@@ -5,7 +5,7 @@ import { TOLERANCE } from '../requests.ts'
 import type { DateRange } from './filters.ts'
 
 /** The share of a quantity that moved in the report's range of days. */
-export interface Part {
+export interface ShareInRange {
   /** From 0 to 1. */
   share: number
   /** The last day in the range on which some of it moved. */
@@ -23,7 +23,11 @@ export const isIn = ({ dateFrom, dateTo }: DateRange, day: string): boolean =>
   (!dateFrom || day >= dateFrom) && (!dateTo || day <= dateTo)
 
 /** If nothing has moved, everything counts for the day on which the order began or is planned to begin. */
-export function partIn(range: DateRange, moved: readonly Moved[], begun: () => string): Part {
+export function shareInRange(
+  range: DateRange,
+  moved: readonly Moved[],
+  startDay: () => string,
+): ShareInRange {
   let all = 0
   let found = 0
   let latest = ''
@@ -34,7 +38,7 @@ export function partIn(range: DateRange, moved: readonly Moved[], begun: () => s
     if (day > latest) latest = day
   }
   if (all > TOLERANCE) return { share: found / all, day: latest }
-  const day = begun()
+  const day = startDay()
   return { share: isIn(range, day) ? 1 : 0, day }
 }
 

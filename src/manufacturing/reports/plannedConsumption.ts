@@ -1,15 +1,15 @@
 import { flatMapInTurns } from '../../http/turns.ts'
 import type { StoredIssue } from '../costing/inputs.ts'
-import { atWorkIn } from '../orders/atWork.ts'
+import { activeWithin } from '../orders/atWork.ts'
 import { TOLERANCE } from '../requests.ts'
-import { chosen } from './filters.ts'
+import { filterValue } from './filters.ts'
 import {
   type ConsumingOrder,
   consumingOrders,
   LINE_COLUMNS,
   type LineFigures,
   lineFigures,
-  SEARCHED,
+  SEARCHED_FIELDS,
 } from './materialLines.ts'
 import { NOT_CANCELLED, ofStatus } from './orders.ts'
 import { buildRow, byText, columnsOf, percent, type RowOf, rowIfFound, shownPercent, totals } from './rows.ts'
@@ -17,7 +17,7 @@ import type { ReportRun } from './run.ts'
 
 type EfficiencyStatus = 'FAVORABLE' | 'UNFAVORABLE' | 'PENDING' | 'CANCELLED'
 
-interface Judgement {
+interface Evaluation {
   quantityVariance: number
   costVariance: number
   scrapQuantityVariance: number
@@ -26,9 +26,9 @@ interface Judgement {
   status: EfficiencyStatus
 }
 
-type Judged = LineFigures & { judgement: Judgement }
+type EvaluatedLine = LineFigures & { evaluation: Evaluation }
 
-const COLUMNS = columnsOf<Judged>()(
+const COLUMNS = columnsOf<EvaluatedLine>()(
   ...LINE_COLUMNS,
   ['plannedQuantity', 4, 'planned'],
   ['plannedScrapQuantity', 4, 'plannedScrap'],
@@ -37,20 +37,20 @@ const COLUMNS = columnsOf<Judged>()(
   ['returnedQuantity', 4, 'returned'],
   ['scrapQuantity', 4, 'scrap'],
   [['goodConsumedQuantity', 'netConsumedQuantity'], 4, 'consumed'],
-  ['quantityVariance', 4, ({ judgement }) => judgement.quantityVariance],
-  ['scrapQuantityVariance', 4, ({ judgement }) => judgement.scrapQuantityVariance],
-  ['variancePercentage', 'percent', ({ judgement }) => judgement.variancePercentage],
+  ['quantityVariance', 4, ({ evaluation }) => evaluation.quantityVariance],
+  ['scrapQuantityVariance', 4, ({ evaluation }) => evaluation.scrapQuantityVariance],
+  ['variancePercentage', 'percent', ({ evaluation }) => evaluation.variancePercentage],
   ['unitCost', 4, 'unitCost'],
   [['plannedCost', 'plannedMaterialCost'], 'money', 'plannedCost'],
   ['plannedScrapCost', 'money', 'plannedScrapCost'],
   [['actualCost', 'actualMaterialCost'], 'money', 'materialCost'],
   ['actualScrapCost', 'money', 'scrapCost'],
-  ['costVariance', 'money', ({ judgement }) => judgement.costVariance],
-  ['scrapCostVariance', 'money', ({ judgement }) => judgement.scrapCostVariance],
-  ['efficiencyStatus', null, ({ judgement }) => judgement.status],
+  ['costVariance', 'money', ({ evaluation }) => evaluation.costVariance],
+  ['scrapCostVariance', 'money', ({ evaluation }) => evaluation.scrapCostVariance],
+  ['efficiencyStatus', null, ({ evaluation }) => evaluation.status],
 )
 
-type PlannedConsumptionRow = RowOf<Judged, typeof COLUMNS>
+type PlannedConsumptionRow = RowOf<EvaluatedLine, typeof COLUMNS>
 
 /** Planned and actual material consumption of orders. */
 export async function getPlannedVsActualMaterialConsumption(run: ReportRun) {
@@ -58,18 +58,18 @@ export async function getPlannedVsActualMaterialConsumption(run: ReportRun) {
   const orders = consumingOrders(
     run,
     'ASC',
-    ofStatus(filters, { defaultStatuses: NOT_CANCELLED, orderIdLifts: true }),
-    atWorkIn(range),
+    ofStatus(filters, { defaultStatuses: NOT_CANCELLED, ignoresStatusForOrderId: true }),
+    activeWithin(range),
   )
-  const warehouse = chosen(filters.warehouseId)
+  const warehouse = filterValue(filters.warehouseId)
   const rows = await flatMapInTurns(orders, (order) =>
     lineFigures(run, order, (line) => !warehouse || warehousesOf(order, line).includes(warehouse))
       .sort((a, b) => byText(a.material.name, b.material.name))
       .flatMap((figures) =>
         rowIfFound(
-          buildRow(run, COLUMNS, { ...figures, judgement: judge(run, figures) }),
+          buildRow(run, COLUMNS, { ...figures, evaluation: evaluate(run, figures) }),
           filters.search,
-          SEARCHED,
+          SEARCHED_FIELDS,
         ),
       ),
   )
@@ -91,7 +91,7 @@ const NO_VARIANCE = {
   variancePercentage: 0,
 }
 
-function judge(run: ReportRun, figures: LineFigures): Judgement {
+function evaluate(run: ReportRun, figures: LineFigures): Evaluation {
   const { order, planned, consumed, plannedCost, materialCost } = figures
   const { status } = order
   if (status === 'CANCELLED') return { ...NO_VARIANCE, status }

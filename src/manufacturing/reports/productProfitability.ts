@@ -1,7 +1,7 @@
 import { equal } from '../../db/sql.ts'
 import { flatMapInTurns } from '../../http/turns.ts'
 import { calculateProductProfitability, type ProductProfitabilityRow } from '../costing/profitability.ts'
-import { chosen, resolveYear } from './filters.ts'
+import { filterValue, resolveYear } from './filters.ts'
 import { ORDER_DAY, ofCategory, productsMade } from './madeProducts.ts'
 import { within } from './orders.ts'
 import { buildRow, columnsOf, rowIfFound, shownPercent, totals } from './rows.ts'
@@ -36,7 +36,7 @@ const COLUMNS = columnsOf<Sold>()(
 
 /** Sales, cost and profit of each product, with its unsold stock. Unsold stock counts as no revenue. */
 export async function getProductProfitabilityAndMargin(run: ReportRun) {
-  const warehouse = chosen(run.filters.warehouseId)
+  const warehouse = filterValue(run.filters.warehouseId)
   const stockOf = stockInYear(run)
   const rows = await flatMapInTurns(await earnings(run), (earned) =>
     rowIfFound(
@@ -74,9 +74,9 @@ export async function getProductProfitabilityAndMargin(run: ReportRun) {
 async function earnings(run: ReportRun): Promise<ProductProfitabilityRow[]> {
   const { companyId, filters, range } = run
   const { dateFrom, dateTo } = range
-  const warehouse = chosen(filters.warehouseId)
+  const warehouse = filterValue(filters.warehouseId)
   const isOfCategory = ofCategory(run)
-  const status = chosen(filters.status)
+  const status = filterValue(filters.status)
   const ofStatus = status ? productsMade(companyId, equal('own.status', status)) : undefined
   const madeInRange = productsMade(companyId, within(range, ORDER_DAY))
   const earned = await calculateProductProfitability(companyId, {
@@ -86,7 +86,7 @@ async function earnings(run: ReportRun): Promise<ProductProfitabilityRow[]> {
     fromDate: dateFrom ?? undefined,
     toDate: dateTo ?? undefined,
   })
-  const isAskedFor = ({ productId, isTraded }: ProductProfitabilityRow) => {
+  const matchesFilters = ({ productId, isTraded }: ProductProfitabilityRow) => {
     const product = run.product(productId)
     return (
       product !== undefined &&
@@ -96,5 +96,5 @@ async function earnings(run: ReportRun): Promise<ProductProfitabilityRow[]> {
       (isTraded || (!dateFrom && !dateTo) || madeInRange.has(productId))
     )
   }
-  return flatMapInTurns(earned, (one) => (isAskedFor(one) ? [one] : []))
+  return flatMapInTurns(earned, (one) => (matchesFilters(one) ? [one] : []))
 }

@@ -5,7 +5,7 @@ import { LongList } from '../../db/longList.ts'
 import { and, equal, inList } from '../../db/sql.ts'
 import { MOVE_DATE } from '../../db/stockDays.ts'
 import { flatMapInTurns, readAll } from '../../http/turns.ts'
-import { chosen } from './filters.ts'
+import { filterValue } from './filters.ts'
 import { buildRow, columnsOf, rowIfFound, totals } from './rows.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
 
@@ -67,7 +67,7 @@ const OF_ORDERS = inList('move.reference_type', [
 ])
 
 /** Other moves belong to production if their notes contain one of these phrases. */
-const SPEAKS_OF_PRODUCTION = ['صرف خامات', 'استلام منتج تام', 'تصنيع']
+const MENTIONS_PRODUCTION = ['صرف خامات', 'استلام منتج تام', 'تصنيع']
   .map((words) => `move.notes LIKE '%${words}%'`)
   .join(' OR ')
 
@@ -113,7 +113,7 @@ export async function getManufacturingWarehouseMovements(run: ReportRun) {
 function productionMoves({ companyId, filters, range }: ReportRun): LongList<Move> {
   const { productId, orderId } = filters
   const { dateFrom, dateTo } = range
-  const warehouse = chosen(filters.warehouseId)
+  const warehouse = filterValue(filters.warehouseId)
   return new LongList({
     table: 'stock_moves move',
     by: DAY,
@@ -124,13 +124,13 @@ function productionMoves({ companyId, filters, range }: ReportRun): LongList<Mov
       dateTo ? { sql: `${DAY} <= ?`, params: [dateTo] } : undefined,
     ),
     filters: [
-      { sql: `${OF_ORDERS.sql} OR ${SPEAKS_OF_PRODUCTION}`, params: OF_ORDERS.params },
+      { sql: `${OF_ORDERS.sql} OR ${MENTIONS_PRODUCTION}`, params: OF_ORDERS.params },
       warehouse
         ? { sql: '? IN (move.warehouse_id, move.destination_warehouse_id)', params: [warehouse] }
         : undefined,
       productId ? { sql: '? IN (move.product_id, own.product_id)', params: [productId] } : undefined,
-      equal('own.status', chosen(filters.status)),
-      equal('move.type', chosen(filters.movementType)),
+      equal('own.status', filterValue(filters.status)),
+      equal('move.type', filterValue(filters.movementType)),
     ],
     size: 1000,
     read: ({ sql, params }) =>

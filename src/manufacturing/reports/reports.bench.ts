@@ -5,7 +5,7 @@
 import { report } from '../../../tests/bench.ts'
 import { addBusyWorkshop } from '../../../tests/busyWorkshop.ts'
 import { COMPANY } from '../../../tests/company.ts'
-import { sentFilters } from './filters.ts'
+import { readFilters } from './filters.ts'
 import { getReport, REPORTS } from './registry.ts'
 import { openRun } from './run.ts'
 
@@ -21,7 +21,7 @@ for (const { key } of REPORTS)
     const times: number[] = []
     for (let round = 0; round < 5; round++) {
       const start = performance.now()
-      await getReport(key, openRun(COMPANY, sentFilters({ fiscalYearId: 'ALL', ...query })))
+      await getReport(key, openRun(COMPANY, readFilters({ fiscalYearId: 'ALL', ...query })))
       times.push(performance.now() - start)
     }
     report(`${key}, ${what}`, times, 1000)

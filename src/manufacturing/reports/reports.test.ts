@@ -13,18 +13,18 @@ import { releaseProductionOrder } from '../orders/lifecycle.ts'
 import { receiveFinishedGoods } from '../orders/receipt.ts'
 import { returnMaterialsFromProduction } from '../orders/returns.ts'
 import { recordScrapAndLoss } from '../orders/scrap.ts'
-import { resolveDateRange, sentFilters } from './filters.ts'
+import { readFilters, resolveDateRange } from './filters.ts'
 import { getReport, REPORTS } from './registry.ts'
 import { openRun } from './run.ts'
 
 type Query = Record<string, string>
-type Found = Record<'summary' | 'filterOptions', Row> & Record<'rows' | 'incidentRows', Row[]>
+type ReportResult = Record<'summary' | 'filterOptions', Row> & Record<'rows' | 'incidentRows', Row[]>
 
 const report = async (key: string, query: Query = {}, companyId = COMPANY) =>
   (await getReport(
     key,
-    openRun(companyId, sentFilters({ fiscalYearId: 'ALL', ...query })),
-  )) as unknown as Found
+    openRun(companyId, readFilters({ fiscalYearId: 'ALL', ...query })),
+  )) as unknown as ReportResult
 
 const ctx = ctxOf()
 
@@ -71,7 +71,7 @@ for (const [table, column] of [
 
 describe('the reports of a small bakery', () => {
   /** By report key: the expected totals, and the expected figures of the started order and its flour. */
-  const worked: Record<string, { summary: Row; row: Row; rows: number }> = {
+  const EXPECTED: Record<string, { summary: Row; row: Row; rows: number }> = {
     production_order_register: {
       summary: {
         totalOrders: 3,
@@ -152,7 +152,7 @@ describe('the reports of a small bakery', () => {
       rows: 4,
     },
   }
-  for (const [key, { summary, row, rows }] of Object.entries(worked))
+  for (const [key, { summary, row, rows }] of Object.entries(EXPECTED))
     it(key, async () => {
       const found = await report(key)
       assert.partialDeepStrictEqual(found.summary, summary)
@@ -275,7 +275,7 @@ describe('filters', () => {
     ]
     for (const [query, dateFrom, dateTo] of ranges)
       assert.deepEqual(
-        resolveDateRange(COMPANY, sentFilters(query)),
+        resolveDateRange(COMPANY, readFilters(query)),
         { dateFrom, dateTo },
         JSON.stringify(query),
       )

@@ -3,7 +3,7 @@ import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { type Row, row } from '../../http/routes.ts'
-import { sentFilters } from './filters.ts'
+import { readFilters } from './filters.ts'
 import { getReportFilterOptions } from './options.ts'
 import { getReport, getReportsCatalog } from './registry.ts'
 import { openRun, type ReportRun } from './run.ts'
@@ -11,9 +11,9 @@ import { openRun, type ReportRun } from './run.ts'
 const view = can('accounting.report.view', 'manufacturing.bom.view', 'manufacturing.order.view')
 
 /** Always uses the user's own company, regardless of the request. Platform administrators have none. */
-function sentRun({ user, query }: Ctx): ReportRun {
+function openRequestedRun({ user, query }: Ctx): ReportRun {
   if (!user.company_id) throw new Refusal('معرف الشركة مطلوب.')
-  return openRun(user.company_id, sentFilters(query))
+  return openRun(user.company_id, readFilters(query))
 }
 
 export const manufacturingReportRows: Row[] = [
@@ -22,12 +22,12 @@ export const manufacturingReportRows: Row[] = [
     'GET',
     ['manufacturing-reports/filter-options', 'manufacturing-reports/lookups'],
     view,
-    endpoint((ctx) => getReportFilterOptions(sentRun(ctx))),
+    endpoint((ctx) => getReportFilterOptions(openRequestedRun(ctx))),
   ),
   row(
     'GET',
     'manufacturing-reports/:id',
     view,
-    endpoint((ctx) => getReport(ctx.params.id, sentRun(ctx))),
+    endpoint((ctx) => getReport(ctx.params.id, openRequestedRun(ctx))),
   ),
 ]

@@ -4,12 +4,12 @@ import { matchesSearch } from '../../../core/reportMatching.ts'
 type Names = string | readonly string[]
 
 /** How a value is rounded: as company money, as a percentage, to four decimals, or not at all (null). */
-type Exactness = 'money' | 'percent' | 4 | null
+type Rounding = 'money' | 'percent' | 4 | null
 
 /** One value of a row: its name or names, its rounding, and the member or function that it is read from. */
 export type Column<Source> = readonly [
   names: Names,
-  exactness: Exactness,
+  exactness: Rounding,
   read: keyof Source | ((source: Source) => unknown),
 ]
 
@@ -76,8 +76,8 @@ export function buildRow<Source, const Spec extends readonly Column<Source>[]>(
 }
 
 /** The row if one of the given members matches the search, otherwise nothing; for use in `flatMap`. */
-export const rowIfFound = <Row extends object>(...asked: Parameters<typeof matchesSearch<Row>>): Row[] =>
-  matchesSearch(...asked) ? [asked[0]] : []
+export const rowIfFound = <Row extends object>(...args: Parameters<typeof matchesSearch<Row>>): Row[] =>
+  matchesSearch(...args) ? [args[0]] : []
 
 /** Sums members of rows. If these are built rows, the total equals the sum of the values shown. */
 export function totals<Row, const Spec extends readonly Column<Row>[]>(

@@ -25,14 +25,14 @@ import { startOf } from '../orders/atWork.ts'
 import { netIssued } from '../orders/materials.ts'
 import type { BomItem, ProductionOrder } from '../records.ts'
 import {
-  chosen,
   type DateRange,
+  filterValue,
   type NamedYear,
   type ReportFilters,
   resolveDateRange,
   resolveYear,
 } from './filters.ts'
-import { isIn, issuedFor, type Part, partIn, receivedFrom } from './parts.ts'
+import { isIn, issuedFor, receivedFrom, type ShareInRange, shareInRange } from './parts.ts'
 
 export type ReportProduct = Pick<
   Product,
@@ -67,14 +67,14 @@ export class ReportRun {
   #billLines?: ReadonlyMap<string, readonly BillLine[]>
   #warehouseProducts?: ReadonlySet<string>
   readonly #materials = new Map<string, Material>()
-  readonly #materialLines = inBulk((orderIds) =>
+  readonly #materialLines = loadInBatches((orderIds) =>
     Map.groupBy(issuesOf(orderIds), ({ production_order_id }) => production_order_id),
   )
-  readonly #movedDays = inBulk((orderIds) => movedDaysOf(this.companyId, orderIds))
-  readonly #spans = inBulk((orderIds) => spansOf(this.companyId, orderIds))
-  readonly #issued = inBulk((orderIds) => issuedFor(this.companyId, orderIds))
-  readonly #received = inBulk(receivedFrom)
-  readonly #costingInputs = inBulk((orderIds) =>
+  readonly #movedDays = loadInBatches((orderIds) => movedDaysOf(this.companyId, orderIds))
+  readonly #spans = loadInBatches((orderIds) => spansOf(this.companyId, orderIds))
+  readonly #issued = loadInBatches((orderIds) => issuedFor(this.companyId, orderIds))
+  readonly #received = loadInBatches(receivedFrom)
+  readonly #costingInputs = loadInBatches((orderIds) =>
     loadOrderCostingInputs(this.companyId, orderIds, resolveYear(this.companyId, this.filters.fiscalYearId), {
       lines: orderIds.flatMap((id) => this.materialLines(id)),
       materials: this.#materials,
@@ -96,7 +96,7 @@ export class ReportRun {
    * Announces the orders that the report will ask for, so that their data is loaded in batches. Data of other
    * orders is loaded one by one.
    */
-  about(orders: readonly { id: string }[]): void {
+  expectOrders(orders: readonly { id: string }[]): void {
     const ids = orders.map(({ id }) => id)
     this.#materialLines.expect(ids)
     this.#movedDays.expect(ids)
@@ -164,9 +164,9 @@ export class ReportRun {
   }
 
   /** How much of a material's use falls in the report's range of days. */
-  used(orderId: string, productId: string): Part {
+  used(orderId: string, productId: string): ShareInRange {
     const issued = (this.#issued.of(orderId) ?? []).filter(({ product_id }) => product_id === productId)
-    return partIn(this.range, issued, () => this.#begun(orderId))
+    return shareInRange(this.range, issued, () => this.#begun(orderId))
   }
 
   /**
@@ -183,8 +183,8 @@ export class ReportRun {
   }
 
   /** How much of an order's finished goods was received in the report's range of days. */
-  made(orderId: string): Part {
-    return partIn(this.range, this.#received.of(orderId) ?? [], () => this.#begun(orderId))
+  made(orderId: string): ShareInRange {
+    return shareInRange(this.range, this.#received.of(orderId) ?? [], () => this.#begun(orderId))
   }
 
   #begun(orderId: string): string {
@@ -210,7 +210,10 @@ export class ReportRun {
 
   /** The products that are linked to the filtered warehouse. */
   get warehouseProducts(): ReadonlySet<string> {
-    this.#warehouseProducts ??= productsOfWarehouse(this.companyId, chosen(this.filters.warehouseId) ?? '')
+    this.#warehouseProducts ??= productsOfWarehouse(
+      this.companyId,
+      filterValue(this.filters.warehouseId) ?? '',
+    )
     return this.#warehouseProducts
   }
 }
@@ -219,10 +222,10 @@ export const openRun = (companyId: string, filters: ReportFilters): ReportRun =>
   new ReportRun(companyId, filters)
 
 /** Loading a batch takes some 10 ms. */
-const READ_AT_ONCE = 100
+const ORDERS_PER_BATCH = 100
 
 /** Loads the data of an order on first request, together with that of the next expected orders. */
-function inBulk<Found>(load: (orderIds: readonly string[]) => ReadonlyMap<string, Found>) {
+function loadInBatches<Found>(load: (orderIds: readonly string[]) => ReadonlyMap<string, Found>) {
   const known = new Map<string, Found | undefined>()
   let expected: Iterator<string> = [].values()
   return {
@@ -232,7 +235,7 @@ function inBulk<Found>(load: (orderIds: readonly string[]) => ReadonlyMap<string
     of(orderId: string): Found | undefined {
       if (!known.has(orderId)) {
         const missing = new Set([orderId])
-        while (missing.size < READ_AT_ONCE) {
+        while (missing.size < ORDERS_PER_BATCH) {
           const { value: next, done } = expected.next()
           if (done) break
           if (!known.has(next)) missing.add(next)

@@ -4,7 +4,7 @@ import { flatMapInTurns } from '../../http/turns.ts'
 import type { CostedMaterial } from '../costing/orderCosting.ts'
 import type { PlannedMaterial } from '../costing/plan.ts'
 import { TOLERANCE } from '../requests.ts'
-import { chosen } from './filters.ts'
+import { filterValue } from './filters.ts'
 import { lossIncidents } from './lossIncidents.ts'
 import { lineMatchesCategory } from './materialLines.ts'
 import {
@@ -48,7 +48,7 @@ interface Scrap {
  * Orders that are cancelled or have not begun are not compared with their allowance, because they have saved
  * nothing.
  */
-const isJudged = ({ status }: Pick<Scrap, 'status'>): boolean =>
+const isComparable = ({ status }: Pick<Scrap, 'status'>): boolean =>
   status !== 'PENDING' && status !== 'CANCELLED'
 
 const COLUMNS = columnsOf<Scrap>()(
@@ -76,8 +76,8 @@ const COLUMNS = columnsOf<Scrap>()(
   ['plannedScrapCost', 'money', 'allowedCost'],
   ['actualScrapQuantity', 4, 'quantity'],
   ['actualScrapCost', 'money', 'cost'],
-  ['scrapQuantityVariance', 4, (scrap) => (isJudged(scrap) ? scrap.quantity - scrap.allowedQuantity : 0)],
-  ['scrapCostVariance', 'money', (scrap) => (isJudged(scrap) ? scrap.cost - scrap.allowedCost : 0)],
+  ['scrapQuantityVariance', 4, (scrap) => (isComparable(scrap) ? scrap.quantity - scrap.allowedQuantity : 0)],
+  ['scrapCostVariance', 'money', (scrap) => (isComparable(scrap) ? scrap.cost - scrap.allowedCost : 0)],
   ['scrapVariancePercentage', 'percent', 'variancePercentage'],
   ['unitCost', 4, 'unitCost'],
   ['scrapStatus', null, 'status'],
@@ -86,7 +86,7 @@ const COLUMNS = columnsOf<Scrap>()(
 
 type ScrapRow = RowOf<Scrap, typeof COLUMNS>
 
-const PARTED = ['base', 'allowedQuantity', 'allowedCost', 'quantity', 'cost'] as const
+const SCALED_FIGURES = ['base', 'allowedQuantity', 'allowedCost', 'quantity', 'cost'] as const
 
 /** The scrap of materials used in the report's range of days, and a list of the recorded losses. */
 export async function getScrapAndLossReport(run: ReportRun) {
@@ -94,20 +94,20 @@ export async function getScrapAndLossReport(run: ReportRun) {
   const selected = selectOrders(run, {
     join: ['product', 'bom'],
     defaultStatuses: NOT_CANCELLED,
-    orderIdLifts: true,
+    ignoresStatusForOrderId: true,
     warehouse: 'own',
     sort: LATEST_FIRST,
   })
   const orders = await flatMapInTurns(selected, (order) =>
     matchesProductAndCategory(run, order) ? [order] : [],
   )
-  run.about(orders)
+  run.expectOrders(orders)
   const rows = await flatMapInTurns(orders, (order) =>
     scrapOf(run, order).flatMap((scrap) => {
       const { id } = scrap.material
       const share = id ? run.usedShare(order.id, id) : run.made(order.id).share
       if (share === 0) return []
-      if (share !== 1) for (const figure of PARTED) scrap[figure] *= share
+      if (share !== 1) for (const figure of SCALED_FIGURES) scrap[figure] *= share
       return rowIfFound(buildRow(run, COLUMNS, scrap), search, [
         'orderNumber',
         'finishedProductName',
@@ -145,10 +145,10 @@ function scrapOf(run: ReportRun, order: SelectedOrder): Scrap[] {
   )
   return [
     ...[...allowed.values()]
-      .filter((need) => isNeedAskedFor(run, order, need))
+      .filter((need) => matchesPlanned(run, order, need))
       .map((need) => plannedScrap(run, order, need, costed.get(need.material.id))),
     ...unplanned
-      .filter(({ rawMaterialId }) => isUnplannedAskedFor(run, order, rawMaterialId))
+      .filter(({ rawMaterialId }) => matchesUnplanned(run, order, rawMaterialId))
       .map((material) => unplannedScrap(order, material)),
     ...lossesOfOrder(run, order, materials),
   ]
@@ -159,12 +159,12 @@ function byMaterial(lines: readonly CostedMaterial[]): Map<string, CostedMateria
   const costed = new Map<string, CostedMaterial>()
   for (const line of lines) {
     const known = costed.get(line.rawMaterialId)
-    costed.set(line.rawMaterialId, known ? together(known, line) : line)
+    costed.set(line.rawMaterialId, known ? addUp(known, line) : line)
   }
   return costed
 }
 
-const together = (one: CostedMaterial, other: CostedMaterial): CostedMaterial => ({
+const addUp = (one: CostedMaterial, other: CostedMaterial): CostedMaterial => ({
   ...one,
   plannedQty: one.plannedQty + other.plannedQty,
   plannedScrapQty: one.plannedScrapQty + other.plannedScrapQty,
@@ -173,10 +173,10 @@ const together = (one: CostedMaterial, other: CostedMaterial): CostedMaterial =>
   scrapCost: one.scrapCost + other.scrapCost,
 })
 
-const isProductAskedFor = ({ filters }: ReportRun, order: SelectedOrder, materialId: string): boolean =>
+const matchesProduct = ({ filters }: ReportRun, order: SelectedOrder, materialId: string): boolean =>
   !filters.productId || [order.product_id, materialId].includes(filters.productId)
 
-function isNeedAskedFor(
+function matchesPlanned(
   run: ReportRun,
   order: SelectedOrder,
   { material: { id }, item_category }: PlannedMaterial,
@@ -186,17 +186,17 @@ function isNeedAskedFor(
   return (
     product !== undefined &&
     material !== undefined &&
-    isProductAskedFor(run, order, id) &&
+    matchesProduct(run, order, id) &&
     lineMatchesCategory({ material, item_category, product }, run.filters.category)
   )
 }
 
 /** A material that is not on the bill matches only by its own category. */
-function isUnplannedAskedFor(run: ReportRun, order: SelectedOrder, materialId: string): boolean {
-  const category = chosen(run.filters.category)
+function matchesUnplanned(run: ReportRun, order: SelectedOrder, materialId: string): boolean {
+  const category = filterValue(run.filters.category)
   const isOfOrder = !category || FINISHED_GOODS.includes(category.toUpperCase())
   return (
-    isProductAskedFor(run, order, materialId) &&
+    matchesProduct(run, order, materialId) &&
     (isOfOrder || matchesProductCategory(run.product(materialId) ?? {}, category))
   )
 }
@@ -227,7 +227,7 @@ function plannedScrap(
     allowedCost,
     quantity,
     cost,
-    variancePercentage: isJudged({ status }) ? variancePercentage : 0,
+    variancePercentage: isComparable({ status }) ? variancePercentage : 0,
     unitCost,
     status,
     statusLabel: STATUSES[status],

@@ -16,7 +16,7 @@ interface Priced extends CostedOrder {
 }
 
 /** The part of a cost that belongs to the goods received in the range. */
-const ofMade =
+const shareOf =
   (read: (costing: ProductionOrderFigures) => number) =>
   ({ costing, share }: Priced): number =>
     read(costing) * share
@@ -40,23 +40,23 @@ const COLUMNS = columnsOf<Priced>()(
   ['catalogSalePrice', 'money', ({ product }) => product.sale_price],
   ['unitGrossMargin', 'money', 'margin'],
   ['unitGrossMarginPercentage', 'percent', ({ margin, product }) => percent(margin, product.sale_price)],
-  ['plannedMaterialCost', 'money', ofMade((costing) => costing.plannedMaterialCost)],
-  ['plannedDirectMaterialCost', 'money', ofMade((costing) => costing.plannedDirectMaterialCost)],
-  ['plannedPackagingCost', 'money', ofMade((costing) => costing.plannedPackagingCost)],
-  ['plannedScrapCost', 'money', ofMade((costing) => costing.plannedScrapCost)],
-  ['plannedLaborCost', 'money', ofMade((costing) => costing.plannedLaborCost)],
-  ['plannedOverheadCost', 'money', ofMade((costing) => costing.plannedOverheadCost)],
-  ['plannedTotalCost', 'money', ofMade((costing) => costing.plannedTotalCost)],
-  ['actualMaterialCost', 'money', ofMade((costing) => costing.actualMaterialCost)],
-  ['actualDirectMaterialCost', 'money', ofMade((costing) => costing.actualDirectMaterialCost)],
-  ['actualPackagingCost', 'money', ofMade((costing) => costing.actualPackagingCost)],
-  ['actualScrapCost', 'money', ofMade((costing) => costing.actualScrapCost)],
-  ['scrapVariance', 'money', ofMade((costing) => costing.scrapVariance)],
-  ['actualLaborCost', 'money', ofMade((costing) => costing.actualLaborCost)],
-  ['actualTotalCost', 'money', ofMade((costing) => costing.actualTotalCost)],
+  ['plannedMaterialCost', 'money', shareOf((costing) => costing.plannedMaterialCost)],
+  ['plannedDirectMaterialCost', 'money', shareOf((costing) => costing.plannedDirectMaterialCost)],
+  ['plannedPackagingCost', 'money', shareOf((costing) => costing.plannedPackagingCost)],
+  ['plannedScrapCost', 'money', shareOf((costing) => costing.plannedScrapCost)],
+  ['plannedLaborCost', 'money', shareOf((costing) => costing.plannedLaborCost)],
+  ['plannedOverheadCost', 'money', shareOf((costing) => costing.plannedOverheadCost)],
+  ['plannedTotalCost', 'money', shareOf((costing) => costing.plannedTotalCost)],
+  ['actualMaterialCost', 'money', shareOf((costing) => costing.actualMaterialCost)],
+  ['actualDirectMaterialCost', 'money', shareOf((costing) => costing.actualDirectMaterialCost)],
+  ['actualPackagingCost', 'money', shareOf((costing) => costing.actualPackagingCost)],
+  ['actualScrapCost', 'money', shareOf((costing) => costing.actualScrapCost)],
+  ['scrapVariance', 'money', shareOf((costing) => costing.scrapVariance)],
+  ['actualLaborCost', 'money', shareOf((costing) => costing.actualLaborCost)],
+  ['actualTotalCost', 'money', shareOf((costing) => costing.actualTotalCost)],
   ['laborStatus', null, ({ costing }) => costing.laborStatus],
   ['overheadStatus', null, ({ costing }) => costing.overheadStatus],
-  ['actualOverheadCost', 'money', ofMade((costing) => costing.actualTotalOverheadCost)],
+  ['actualOverheadCost', 'money', shareOf((costing) => costing.actualTotalOverheadCost)],
 )
 
 /**
@@ -65,7 +65,7 @@ const COLUMNS = columnsOf<Priced>()(
 export async function getCostPerFinishedUnit(run: ReportRun) {
   const orders = await costedOrders(run, {
     join: ['product'],
-    orderIdLifts: true,
+    ignoresStatusForOrderId: true,
     defaultStatuses: ['COMPLETED', 'PARTIALLY_COMPLETED', 'IN_PROGRESS'],
     sort: 'own.completed_at DESC, own.created_at DESC, own.rowid DESC',
   })

@@ -9,12 +9,12 @@ import { type CostedOrder, costedOrders, ORDER } from './costedOrders.ts'
 import { buildRow, columnsOf, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
-interface Open extends CostedOrder {
+interface OpenOrder extends CostedOrder {
   /** The cost that its receipts of finished goods took out. */
   absorbed: number
 }
 
-const COLUMNS = columnsOf<Open>()(
+const COLUMNS = columnsOf<OpenOrder>()(
   ...ORDER,
   ['productId', null, ({ order }) => order.product_id],
   ['productUnit', null, ({ order }) => order.product_unit],
@@ -46,7 +46,7 @@ const COLUMNS = columnsOf<Open>()(
 const DAY_MS = 86_400_000
 
 /** Whole days since the start shown in the row. */
-function daysInProgress({ startedOn, order }: Open): number {
+function daysInProgress({ startedOn, order }: OpenOrder): number {
   const start = parseToUtcDate(startedOn) ?? parseToUtcDate(order.created_at)
   return start ? Math.max(0, Math.floor((Date.now() - start.getTime()) / DAY_MS)) : 0
 }
@@ -91,7 +91,7 @@ function absorbedBy(orderIds: readonly string[]): Map<string, number> {
 }
 
 /** Smaller differences come from rounding. */
-const DIFFERENT = 0.05
+const MAX_ROUNDING_DIFFERENCE = 0.05
 
 /**
  * Compares the account with all orders regardless of the filters, because a completed order that is not
@@ -110,7 +110,7 @@ function reconciliation(run: ReportRun) {
     wipOfAllOrders: run.money(held?.wip ?? 0),
     glAccount1250Balance: run.money(balance),
     reconciliationDiscrepancy: difference,
-    isReconciled: Math.abs(difference) < DIFFERENT,
+    isReconciled: Math.abs(difference) < MAX_ROUNDING_DIFFERENCE,
   }
 }
 

@@ -2,7 +2,7 @@ import { db } from '../../db/connections.ts'
 import { and, equal } from '../../db/sql.ts'
 import { MOVE_DATE } from '../../db/stockDays.ts'
 import { foldStock, heldIn, readMoves, type StockQuantity, stockOfYear } from '../../stock/reading.ts'
-import { chosen, type NamedYear, resolveYear } from './filters.ts'
+import { filterValue, type NamedYear, resolveYear } from './filters.ts'
 import type { ReportRun } from './run.ts'
 
 export interface Warehouse {
@@ -14,7 +14,7 @@ export interface Warehouse {
 export function activeWarehouses({ companyId, filters }: ReportRun): Warehouse[] {
   const { sql, params } = and(
     { sql: 'company_id = ? AND is_active = 1', params: [companyId] },
-    equal('id', chosen(filters.warehouseId)),
+    equal('id', filterValue(filters.warehouseId)),
   )
   return db.all<Warehouse>(`SELECT id, name FROM warehouses WHERE ${sql} ORDER BY name`, ...params)
 }
@@ -38,7 +38,7 @@ export function stockInYear({
 
 function holdingsOf(companyId: string, year: NamedYear | null): Holding[] {
   if (year?.id) return stockOfYear(companyId, { id: year.id })
-  if (year) return movedIn(companyId, year)
+  if (year) return stockMovedIn(companyId, year)
   return db.all<Holding>(
     'SELECT product_id, warehouse_id, quantity FROM warehouse_stock WHERE company_id = ?',
     companyId,
@@ -46,7 +46,7 @@ function holdingsOf(companyId: string, year: NamedYear | null): Holding[] {
 }
 
 /** For a calendar year that is no fiscal year: the sum of its stock moves. */
-function movedIn(companyId: string, { start_date, end_date }: NamedYear): Holding[] {
+function stockMovedIn(companyId: string, { start_date, end_date }: NamedYear): Holding[] {
   const moves = readMoves(companyId, {
     sql: `${MOVE_DATE('sm')} BETWEEN ? AND ?`,
     params: [start_date, end_date],

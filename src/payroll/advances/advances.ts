@@ -76,10 +76,10 @@ export function getEmployeeAdvances(ctx: Ctx, filters: Ctx['query']): ListedAdva
 }
 
 export const getEmployeeAdvance = (ctx: Ctx, id: string): EmployeeAdvance | undefined =>
-  getWholeAdvances(ctx, [id])[0]
+  getAdvancesWithHistory(ctx, [id])[0]
 
 /** Advances with their instalments and transactions, the latest first. */
-export function getWholeAdvances(ctx: Ctx, ids: readonly string[]): EmployeeAdvance[] {
+export function getAdvancesWithHistory(ctx: Ctx, ids: readonly string[]): EmployeeAdvance[] {
   checkHrPermission(ctx, 'getEmployeeAdvances')
   return readAdvances(ctx.companyId, ids)
 }

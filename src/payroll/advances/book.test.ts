@@ -40,21 +40,21 @@ for (const id of EMPLOYEES)
     basic_salary: SALARY,
   })
 
-const anAdvance = (...states: string[]) =>
+const randomAdvanceId = (...states: string[]) =>
   pick(getEmployeeAdvances(ctx, {}).filter(({ status }) => states.includes(status)))?.id ?? ''
 
-const anInstallment = () =>
+const randomInstallment = () =>
   pick(db.all<AdvanceInstallment>("SELECT * FROM employee_advance_installments WHERE status <> 'REVERSED'"))
 
-const aRun = (...states: string[]) =>
+const randomRunId = (...states: string[]) =>
   pick(getPayrollRuns(ctx, {}).filter(({ status }) => states.includes(status)))?.id ?? ''
 
 /** A random amount with cents, or none for the default amount. */
-const anAmount = (most: number) => (random(3) ? { amount: (1 + random(most * 100)) / 100 } : {})
+const randomAmount = (most: number) => (random(3) ? { amount: (1 + random(most * 100)) / 100 } : {})
 
 /** Lowers an instalment, or raises it by no more than the last other open instalment can balance. */
 function changeAmount(): void {
-  const { id, advance_id, paid_amount, scheduled_amount } = anInstallment()
+  const { id, advance_id, paid_amount, scheduled_amount } = randomInstallment()
   const other = getEmployeeAdvance(ctx, advance_id)
     ?.installments.filter((one) => one.id !== id && /^(SCHED|DEF|PENDING)/.test(one.status))
     .at(-1)
@@ -100,20 +100,22 @@ const STEPS = {
       treasury_account_id: '121000',
       repayment_start_date: `2026-0${4 + random(5)}-${28 + random(3)}`,
     }),
-  approve: () => approveEmployeeAdvance(ctx, anAdvance('PENDING'), { auto_disburse: random(2) }),
-  reject: () => rejectEmployeeAdvance(ctx, anAdvance('PENDING'), {}),
+  approve: () => approveEmployeeAdvance(ctx, randomAdvanceId('PENDING'), { auto_disburse: random(2) }),
+  reject: () => rejectEmployeeAdvance(ctx, randomAdvanceId('PENDING'), {}),
   payOut: () =>
-    disburseEmployeeAdvance(ctx, anAdvance('PENDING', 'APPROVED'), {
+    disburseEmployeeAdvance(ctx, randomAdvanceId('PENDING', 'APPROVED'), {
       disbursed_amount: random(2) ? (1 + random(300000)) / 100 : undefined,
     }),
-  repay: () => recordAdvanceRepayment(ctx, anAdvance('DISBURSED', 'PARTIALLY_REPAID'), anAmount(1500)),
+  repay: () =>
+    recordAdvanceRepayment(ctx, randomAdvanceId('DISBURSED', 'PARTIALLY_REPAID'), randomAmount(1500)),
   repayOne: () => {
-    const { id, advance_id } = anInstallment()
-    recordAdvanceRepayment(ctx, advance_id, { installment_id: id, ...anAmount(300) })
+    const { id, advance_id } = randomInstallment()
+    recordAdvanceRepayment(ctx, advance_id, { installment_id: id, ...randomAmount(300) })
   },
-  review: () => reviewAdvanceInstallmentForPayroll(ctx, anInstallment().id, { approved: random(2) === 1 }),
+  review: () =>
+    reviewAdvanceInstallmentForPayroll(ctx, randomInstallment().id, { approved: random(2) === 1 }),
   move: () =>
-    overrideAdvanceInstallment(ctx, anInstallment().id, {
+    overrideAdvanceInstallment(ctx, randomInstallment().id, {
       reason: 'تأجيل',
       payroll_month: 4 + random(9),
       payroll_year: 2026,
@@ -121,21 +123,22 @@ const STEPS = {
     }),
   changeAmount,
   calculateMonth: () => createPayrollRun(ctx, { payroll_month: 4 + random(9), payroll_year: 2026 }),
-  recalculateMonth: () => recalculatePayrollRun(ctx, aRun('CALCULATED', 'APPROVED'), {}),
-  approveMonth: () => approvePayrollRun(ctx, aRun('CALCULATED'), {}),
-  payMonth: () => postPayrollRun(ctx, aRun('APPROVED'), {}),
-  settleMonth: () => settlePayrollRun(ctx, aRun('POSTED'), { payment_account_id: '121000' }),
+  recalculateMonth: () => recalculatePayrollRun(ctx, randomRunId('CALCULATED', 'APPROVED'), {}),
+  approveMonth: () => approvePayrollRun(ctx, randomRunId('CALCULATED'), {}),
+  payMonth: () => postPayrollRun(ctx, randomRunId('APPROVED'), {}),
+  settleMonth: () => settlePayrollRun(ctx, randomRunId('POSTED'), { payment_account_id: '121000' }),
   payByHand,
   leaveOrReturn,
-  takeBackMonth: () => reversePayrollRun(ctx, aRun('POSTED', 'PAID'), { reason: 'خطأ' }),
-  takeBack: () => reverseEmployeeAdvance(ctx, anAdvance('DISBURSED', 'PARTIALLY_REPAID', 'SETTLED'), {}),
+  takeBackMonth: () => reversePayrollRun(ctx, randomRunId('POSTED', 'PAID'), { reason: 'خطأ' }),
+  takeBack: () =>
+    reverseEmployeeAdvance(ctx, randomAdvanceId('DISBURSED', 'PARTIALLY_REPAID', 'SETTLED'), {}),
 }
 
 /** Run less often, because they remove the data that other steps need. */
 const RARE = ['reject', 'takeBackMonth', 'takeBack']
 
 /** Employees in a run whose pay for the month, by hand and in the run together, differs from their salary. */
-const earnedOtherwise = () =>
+const wrongMonthlyPay = () =>
   db.all(
     `SELECT employee_id, month,
        SUM(IIF(payroll_run_id IS NULL, basic_salary, gross_salary - other_deductions)) AS earned
@@ -157,7 +160,7 @@ it('instalments, advances and ledger agree after each random step', () => {
       if (!(error instanceof Refusal)) throw error
     }
     assertPayAgrees(`step ${i}, ${step},`)
-    assert.deepEqual(earnedOtherwise(), [], `After step ${i}, ${step}`)
+    assert.deepEqual(wrongMonthlyPay(), [], `After step ${i}, ${step}`)
   }
   assertBooksAgree()
   const hardlyDone = Object.keys(STEPS).filter((step) => (done.get(step) ?? 0) < 5)

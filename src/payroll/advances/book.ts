@@ -164,7 +164,7 @@ export function applyToInstallment(
  * Records a payment that exceeds the schedule on the last instalment. An override can leave the schedule too
  * short.
  */
-export function payBeyondSchedule(installment: AdvanceInstallment, amount: number): void {
+export function addToLastInstallment(installment: AdvanceInstallment, amount: number): void {
   const { scheduled_amount, paid_amount } = installment
   const more = { scheduled_amount: scheduled_amount + amount, paid_amount: paid_amount + amount }
   updateRow('employee_advance_installments', installment.id, amountsOf(installment, more))
@@ -203,7 +203,7 @@ export function closeInstallments(advanceId: string): void {
   )
 }
 
-export function writeAdvanceRow(
+export function recordAdvanceTransaction(
   ctx: Ctx,
   advance: Pick<AdvanceRow, 'id' | 'code' | 'employee_id'>,
   event: AdvanceEvent,
@@ -288,7 +288,7 @@ function reopen(ctx: Ctx, { advance_id, installment_id, amount }: Deduction, run
     status: 'SCHEDULED',
     payroll_record_id: null,
   })
-  writeAdvanceRow(ctx, advance, {
+  recordAdvanceTransaction(ctx, advance, {
     transaction_type: 'REVERSAL',
     amount: givenBack,
     balance_before: advance.remaining_balance,

@@ -7,7 +7,7 @@ import { _logCompensationAudit } from '../auditLog.ts'
 import { calendarDate, text } from '../fields.ts'
 import { actorName, hrOperation } from '../operation.ts'
 import { type EmployeeAdvance, requireAdvance } from './advances.ts'
-import { closeInstallments, writeAdvanceRow } from './book.ts'
+import { closeInstallments, recordAdvanceTransaction } from './book.ts'
 import { disburseEmployeeAdvance } from './disbursement.ts'
 
 /**
@@ -20,7 +20,7 @@ export function approveEmployeeAdvance(ctx: Ctx, id: string, data: Data): Employ
     const transaction_date = calendarDate(data, 'approval_date')
     const approval_notes = text(data, 'approval_notes', 'notes') || 'تم اعتماد السلفة من الإدارة'
     updateRow('employee_advances', id, { status: 'APPROVED', ...decidedBy(ctx), approval_notes })
-    writeAdvanceRow(ctx, advance, {
+    recordAdvanceTransaction(ctx, advance, {
       transaction_type: 'APPROVAL',
       transaction_date,
       amount: advance.principal_amount,

@@ -14,7 +14,7 @@ import { amount, calendarDate, text } from '../fields.ts'
 import { _resolveDefaultSalaryAccounts, payingAccount } from '../ledger.ts'
 import { actorName, hrOperation } from '../operation.ts'
 import { type EmployeeAdvance, requireAdvance } from './advances.ts'
-import { reschedule, writeAdvanceRow } from './book.ts'
+import { recordAdvanceTransaction, reschedule } from './book.ts'
 import { splitAmount } from './schedule.ts'
 
 /** Pays an advance out and posts it to the ledger. This also approves an advance that is still pending. */
@@ -35,8 +35,8 @@ export function disburseEmployeeAdvance(ctx: Ctx, id: string, data: Data): Emplo
       approved_by_name: advance.approved_by_name ?? actorName(ctx),
       approved_at: advance.approved_at ?? storedNow(),
     })
-    if (paid !== advance.principal_amount) spreadAnew(advance, paid)
-    writeAdvanceRow(ctx, advance, {
+    if (paid !== advance.principal_amount) rescheduleAll(advance, paid)
+    recordAdvanceTransaction(ctx, advance, {
       transaction_type: 'DISBURSEMENT',
       transaction_date: date,
       amount: paid,
@@ -126,7 +126,7 @@ function advancesAccountId(companyId: string, employeeId: string): string {
 /**
  * Spreads the amount that was paid out over the existing instalments, if it differs from the requested one.
  */
-function spreadAnew({ id, company_id, installments }: EmployeeAdvance, paid: number): void {
+function rescheduleAll({ id, company_id, installments }: EmployeeAdvance, paid: number): void {
   const parts = splitAmount(paid, installments.length, bookDecimals(company_id))
   installments.forEach((installment, index) => {
     reschedule(installment, parts[index] ?? 0)

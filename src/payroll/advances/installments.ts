@@ -8,7 +8,7 @@ import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
-import { known } from '../components/kinds.ts'
+import { findWord } from '../components/kinds.ts'
 import { amount, calendarDate, payrollMonth, payrollYear, text } from '../fields.ts'
 import { hrOperation } from '../operation.ts'
 import { type EmployeeAdvance, requireAdvance } from './advances.ts'
@@ -18,13 +18,13 @@ import {
   addInstallment,
   installmentsOf,
   isClosed,
+  recordAdvanceTransaction,
   reschedule,
-  writeAdvanceRow,
 } from './book.ts'
 import { dueIn } from './schedule.ts'
 
 /** Statuses of an instalment that is not due yet. A manager may set each of them. */
-const WAITING = ['SCHEDULED', 'DEFERRED', 'PENDING_PAYROLL_REVIEW'] as const
+const WAITING_STATUSES = ['SCHEDULED', 'DEFERRED', 'PENDING_PAYROLL_REVIEW'] as const
 
 /**
  * Moves an instalment to another month or changes its amount. Other instalments make up for the difference.
@@ -54,9 +54,9 @@ export function overrideAdvanceInstallment(ctx: Ctx, id: string, data: Data): Em
     })
     const changed = requireInstallment(companyId, id)
     const more = round(scheduled_amount - stored.scheduled_amount, bookDecimals(companyId))
-    if (more > 0) takeFromLast(changed, more)
+    if (more > 0) reduceLastInstallment(changed, more)
     if (more < 0) carryOver(changed, -more)
-    writeAdvanceRow(ctx, advance, {
+    recordAdvanceTransaction(ctx, advance, {
       transaction_type: 'INSTALLMENT_OVERRIDE',
       amount: scheduled_amount,
       installment_id: id,
@@ -142,20 +142,20 @@ function planOf(stored: AdvanceInstallment, data: Data) {
     payroll_year,
     due_date: sentDate ?? (sentMonth && sentYear ? firstOfMonth : stored.due_date),
     // A moved instalment has to be reviewed before payroll deducts it.
-    status: known(WAITING, data.status) ?? (isMoved ? 'DEFERRED' : stored.status),
+    status: findWord(WAITING_STATUSES, data.status) ?? (isMoved ? 'DEFERRED' : stored.status),
   }
 }
 
-const rebalanced = ({ notes }: { notes?: string | null }, { installment_number }: AdvanceInstallment) =>
+const rebalancingNote = ({ notes }: { notes?: string | null }, { installment_number }: AdvanceInstallment) =>
   `${notes ?? ''} [توازن تلقائي مع تعديل القسط ${installment_number}]`
 
 /** Deducts the increase of an instalment from the last other one that is still waiting. */
-function takeFromLast(changed: AdvanceInstallment, amount: number): void {
+function reduceLastInstallment(changed: AdvanceInstallment, amount: number): void {
   const other = installmentsOf(changed.advance_id)
-    .filter(({ id, status }) => id !== changed.id && known(WAITING, status))
+    .filter(({ id, status }) => id !== changed.id && findWord(WAITING_STATUSES, status))
     .at(-1)
   if (!other || other.remaining_amount < amount) return
-  reschedule(other, other.scheduled_amount - amount, { notes: rebalanced(other, changed) })
+  reschedule(other, other.scheduled_amount - amount, { notes: rebalancingNote(other, changed) })
 }
 
 const monthOf = ({ payroll_year, payroll_month }: AdvanceInstallment): string =>
@@ -173,14 +173,14 @@ function carryOver(changed: AdvanceInstallment, amount: number): void {
     .filter(({ status }) => status === 'SCHEDULED' || status === 'PENDING_PAYROLL_REVIEW')
     .sort((a, b) => (monthOf(a) < monthOf(b) ? -1 : 1))
   if (next) {
-    reschedule(next, next.scheduled_amount + amount, { notes: rebalanced(next, changed) })
+    reschedule(next, next.scheduled_amount + amount, { notes: rebalancingNote(next, changed) })
     return
   }
   const installment_number = Math.max(...all.map((one) => one.installment_number)) + 1
   addInstallment(changed, {
     installment_number,
     ...dueIn(addMonths(monthOf(changed), 1), changed.due_date, amount),
-    notes: rebalanced({}, changed),
+    notes: rebalancingNote({}, changed),
   })
   updateRow('employee_advances', advance_id, { installments_count: all.length + 1 })
 }

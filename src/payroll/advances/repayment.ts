@@ -13,13 +13,13 @@ import {
   _recalculateAdvanceTotals,
   type AdvanceInstallment,
   type AdvanceRow,
+  addToLastInstallment,
   applyToInstallment,
   installmentsOf,
   isClosed,
   isPaid,
-  payBeyondSchedule,
   type Repayment,
-  writeAdvanceRow,
+  recordAdvanceTransaction,
 } from './book.ts'
 
 /** Records a repayment. Cash that the employee pays in is posted by a separate voucher. */
@@ -40,18 +40,18 @@ export function repayAdvance(ctx: Ctx, advanceId: string, data: Data): void {
   assertOwing(advance)
   const decimals = bookDecimals(companyId)
   const payment = checkedPayment(advance, data, decimals)
-  const { kind, paid, date, target, payrollRecordId } = payment
+  const { kind, paid, date, firstPaid, payrollRecordId } = payment
   payOff(advanceId, payment, decimals)
 
   const before = round(advance.remaining_balance, decimals)
-  const notes = text(data, 'notes') || usualNotes(payment)
-  writeAdvanceRow(ctx, advance, {
+  const notes = text(data, 'notes') || defaultNotes(payment)
+  recordAdvanceTransaction(ctx, advance, {
     transaction_type: kind,
     transaction_date: date,
     amount: paid,
     balance_before: before,
     balance_after: round(before - paid, decimals),
-    installment_id: target?.id,
+    installment_id: firstPaid?.id,
     payroll_record_id: payrollRecordId,
     reference_code: text(data, 'reference_code') || undefined,
     notes,
@@ -62,7 +62,7 @@ export function repayAdvance(ctx: Ctx, advanceId: string, data: Data): void {
     entityId: advanceId,
     action: 'REPAY',
     employeeId: advance.employee_id,
-    oldValues: { remaining_balance: before, installment_number: target?.installment_number },
+    oldValues: { remaining_balance: before, installment_number: firstPaid?.installment_number },
     newValues: { remaining_balance: after?.remaining_balance, paid_amount: paid, transaction_type: kind },
     reason: notes,
   })
@@ -73,9 +73,9 @@ interface Payment {
   paid: number
   date: string | undefined
   /** The instalments that the payment is applied to, in this order. */
-  takers: readonly AdvanceInstallment[]
+  applyTo: readonly AdvanceInstallment[]
   /** The instalment that the records refer to. */
-  target: AdvanceInstallment | undefined
+  firstPaid: AdvanceInstallment | undefined
   payrollRecordId: string | undefined
 }
 
@@ -83,9 +83,9 @@ function checkedPayment(advance: AdvanceRow, data: Data, decimals: number): Paym
   const installments = installmentsOf(advance.id)
   const named = namedInstallment(installments, data)
   const open = installments.filter((one) => !isClosed(one) && one.remaining_amount > 0)
-  const target = named ?? open[0] ?? installments.at(-1)
+  const first = named ?? open[0] ?? installments.at(-1)
   const payrollRecordId = text(data, 'payroll_record_id') || undefined
-  if (payrollRecordId) assertFirstDeduction(payrollRecordId, advance, target)
+  if (payrollRecordId) assertFirstDeduction(payrollRecordId, advance, first)
   const due = named ?? open.find(({ status }) => status !== 'DEFERRED')
   // The amount sent, otherwise what is left of the due instalment, otherwise everything owed.
   const usual = round(due?.remaining_amount ?? advance.remaining_balance, decimals)
@@ -95,8 +95,8 @@ function checkedPayment(advance: AdvanceRow, data: Data, decimals: number): Paym
     kind: data.transaction_type === 'PAYROLL_DEDUCTION' ? 'PAYROLL_DEDUCTION' : 'DIRECT_REPAYMENT',
     date: calendarDate(data, 'transaction_date', 'repayment_date'),
     paid,
-    takers: named ? [named] : open,
-    target,
+    applyTo: named ? [named] : open,
+    firstPaid: first,
     payrollRecordId,
   }
 }
@@ -105,19 +105,23 @@ function checkedPayment(advance: AdvanceRow, data: Data, decimals: number): Paym
  * An amount beyond the schedule is added to the last instalment, because the balance follows from the
  * instalments.
  */
-function payOff(advanceId: string, { kind, paid, takers, payrollRecordId }: Payment, decimals: number): void {
+function payOff(
+  advanceId: string,
+  { kind, paid, applyTo, payrollRecordId }: Payment,
+  decimals: number,
+): void {
   let rest = paid
-  for (const installment of takers) {
+  for (const installment of applyTo) {
     const slice = Math.min(rest, round(installment.remaining_amount, decimals))
     if (slice > 0) applyToInstallment(installment, slice, kind, payrollRecordId)
     rest = round(rest - slice, decimals)
   }
   const last = installmentsOf(advanceId).at(-1)
-  if (rest > 0 && last) payBeyondSchedule(last, rest)
+  if (rest > 0 && last) addToLastInstallment(last, rest)
 }
 
-function usualNotes({ kind, target }: Payment): string {
-  const number = target?.installment_number ?? '-'
+function defaultNotes({ kind, firstPaid }: Payment): string {
+  const number = firstPaid?.installment_number ?? '-'
   return kind === 'PAYROLL_DEDUCTION'
     ? `استقطاع قسط رقم ${number} من الراتب`
     : `سداد مباشر للقسط رقم ${number}`

@@ -2,7 +2,7 @@ import { wholeNumber } from '../../../core/numbers.ts'
 import { flag, optionalText } from '../../../core/text.ts'
 import { auditBy } from '../../audit/recorder.ts'
 import { bookDecimals } from '../../company/localization.ts'
-import { insertFresh, nextCode } from '../../hr/codes.ts'
+import { insertWithNewId, nextCode } from '../../hr/codes.ts'
 import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
@@ -15,7 +15,7 @@ import { activePayee } from '../payee.ts'
 import { type EmployeeAdvance, requireAdvance } from './advances.ts'
 import { addInstallment } from './book.ts'
 import { treasuryAccount } from './disbursement.ts'
-import { buildAdvanceInstallmentSchedule, MOST_INSTALLMENTS } from './schedule.ts'
+import { buildAdvanceInstallmentSchedule, MAX_INSTALLMENTS } from './schedule.ts'
 
 const TYPES = ['SALARY_ADVANCE', 'EMPLOYEE_LOAN', 'CUSTODY_ADVANCE']
 
@@ -25,7 +25,7 @@ export function createEmployeeAdvance(ctx: Ctx, data: Data): EmployeeAdvance {
     const { companyId } = ctx
     const request_date = calendarDate(data, 'request_date') ?? ctx.clientLocalDate
     assertOpenFor(ctx, 'ADVANCE_REQUEST', request_date)
-    const employee = borrower(companyId, text(data, 'employee_id'))
+    const employee = requireBorrower(companyId, text(data, 'employee_id'))
     const account = ensureEmployeeAccount(companyId, employee.id)
     const plan = planOf(companyId, data, request_date)
     const schedule = buildAdvanceInstallmentSchedule(plan)
@@ -33,7 +33,7 @@ export function createEmployeeAdvance(ctx: Ctx, data: Data): EmployeeAdvance {
     const treasury = text(data, 'treasury_account_id')
 
     const code = nextCode(companyId, 'employee_advances')
-    const id = insertFresh('employee_advances', {
+    const id = insertWithNewId('employee_advances', {
       company_id: companyId,
       code,
       employee_id: employee.id,
@@ -79,7 +79,7 @@ export function createEmployeeAdvance(ctx: Ctx, data: Data): EmployeeAdvance {
   })
 }
 
-function borrower(companyId: string, id: string) {
+function requireBorrower(companyId: string, id: string) {
   if (!id) throw new Refusal('يرجى اختيار الموظف لطلب السلفة.')
   return activePayee(companyId, id, {
     missing: 'الموظف المحدد غير موجود.',
@@ -92,7 +92,7 @@ function planOf(companyId: string, data: Data, requestDate: string) {
   const principalAmount = amount(data, 'principal_amount', decimals) ?? 0
   if (principalAmount <= 0) throw new Refusal('مبلغ السلفة يجب أن يكون أكبر من الصفر.')
   const count = wholeNumber(text(data, 'installments_count', 'installment_count')) ?? 1
-  if (count > MOST_INSTALLMENTS) throw new Refusal('عدد أقساط السلفة لا يمكن أن يتجاوز 60 قسطاً شهرياً.')
+  if (count > MAX_INSTALLMENTS) throw new Refusal('عدد أقساط السلفة لا يمكن أن يتجاوز 60 قسطاً شهرياً.')
   const repaymentStartDate = text(data, 'repayment_start_date', 'first_installment_date') || requestDate
   if (repaymentStartDate < requestDate)
     throw new Refusal('تاريخ بداية سداد الأقساط لا يمكن أن يكون قبل تاريخ طلب السلفة.')

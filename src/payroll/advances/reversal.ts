@@ -14,7 +14,7 @@ import { sent } from '../fields.ts'
 import { postCounterEntry } from '../ledger.ts'
 import { hrOperation } from '../operation.ts'
 import { type EmployeeAdvance, requireAdvance } from './advances.ts'
-import { closeInstallments, writeAdvanceRow } from './book.ts'
+import { closeInstallments, recordAdvanceTransaction } from './book.ts'
 
 /** Reverses an advance in any status. If it was paid out, the payment is reversed in the ledger as well. */
 export function reverseEmployeeAdvance(ctx: Ctx, id: string, data: Data): EmployeeAdvance {
@@ -37,7 +37,7 @@ export function reverseEmployeeAdvance(ctx: Ctx, id: string, data: Data): Employ
     })
     closeInstallments(id)
     const owed = round(advance.remaining_balance, bookDecimals(companyId))
-    writeAdvanceRow(ctx, advance, {
+    recordAdvanceTransaction(ctx, advance, {
       transaction_type: 'REVERSAL',
       transaction_date: day,
       amount: owed,

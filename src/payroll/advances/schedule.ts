@@ -4,7 +4,7 @@ import { round } from '../../../core/numbers.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { AdvanceInstallment } from './book.ts'
 
-export const MOST_INSTALLMENTS = 60
+export const MAX_INSTALLMENTS = 60
 
 export type PlannedInstallment = Pick<
   AdvanceInstallment,
@@ -35,7 +35,8 @@ export function buildAdvanceInstallmentSchedule({
 }: AdvancePlan): PlannedInstallment[] {
   const principal = round(principalAmount, decimals)
   if (principal <= 0) throw new Refusal('مبلغ السلفة الأساسي يجب أن يكون أكبر من الصفر.')
-  if (!isWithinReach(repaymentStartDate)) throw new Refusal('صيغة تاريخ بداية السداد غير صحيحة (YYYY-MM-DD).')
+  if (!isSupportedStart(repaymentStartDate))
+    throw new Refusal('صيغة تاريخ بداية السداد غير صحيحة (YYYY-MM-DD).')
   return splitAmount(principal, installmentsCount, decimals).map((amount, index) => {
     const month = addMonths(repaymentStartDate.slice(0, 7), index)
     return {
@@ -57,7 +58,7 @@ export const dueIn = (month: string, agreedDate: string, amount: number) => ({
 })
 
 /** Payroll supports the years from 2000 to 2100, in which the last instalment must lie as well. */
-const isWithinReach = (start: string): boolean => isRealDate(start) && start >= '2000' && start < '2096'
+const isSupportedStart = (start: string): boolean => isRealDate(start) && start >= '2000' && start < '2096'
 
 /** The same day in another month, or the last day of that month if it is shorter. */
 function sameDayIn(month: string, date: string): string {

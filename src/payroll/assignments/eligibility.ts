@@ -36,16 +36,16 @@ const RULES: Partial<Record<EligibilityScope, Rule>> = {
 }
 
 /** The rule that excludes the employee from the component, if there is one. */
-function ruleAgainst(employee: Place, component: Eligibility): Rule | undefined {
+function violatedRule(employee: Place, component: Eligibility): Rule | undefined {
   const { eligibility_scope, eligibility_filter_value: wanted } = component
   const rule = RULES[eligibility_scope]
   return wanted && !rule?.matches(employee).includes(wanted) ? rule : undefined
 }
 
 export const isEligible = (employee: Place, component: Eligibility): boolean =>
-  !ruleAgainst(employee, component)
+  !violatedRule(employee, component)
 
 export function assertEligible(employee: Employee, component: SalaryComponent): void {
-  const rule = ruleAgainst(employee, component)
+  const rule = violatedRule(employee, component)
   if (rule) throw new Refusal(rule.refusal(employee.name, component.name))
 }

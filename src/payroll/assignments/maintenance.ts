@@ -36,13 +36,13 @@ export function assignEmployeeSalaryComponent(ctx: Ctx, data: Data): Assignment 
       missing: 'الموظف غير موجود.',
       inactive: (name) => `لا يمكن تخصيص بنود راتب للموظف (${name}) لأن حالته غير نشطة.`,
     })
-    const component = usableComponent(companyId, componentId)
+    const component = requireActiveComponent(companyId, componentId)
     if (!data.is_overridden) assertEligible(employee, component)
     const terms = termsOf(data, component, ctx.clientLocalDate)
     const row = { employee_id: employeeId, component_id: componentId, ...terms }
     const named = { employee: employee.name, component: component.name }
-    assertNew(companyId, row, named)
-    assertStillPaid(companyId, row, named)
+    assertNotAssigned(companyId, row, named)
+    assertMonthNotPosted(companyId, row, named)
     const exception = exceptionOf(ctx, data)
 
     const id = newRowId('esc_', 'employee_salary_components', 8)
@@ -78,7 +78,7 @@ export function assignEmployeeSalaryComponent(ctx: Ctx, data: Data): Assignment 
 
 /** Changes an assignment as an exception, which is recorded with its reason. */
 export function overrideEmployeeSalaryComponent(ctx: Ctx, id: string, data: Data): Assignment {
-  const approval = toApprove('OVERRIDE_EMPLOYEE_SALARY_COMPONENT', id)
+  const approval = approvalOf('OVERRIDE_EMPLOYEE_SALARY_COMPONENT', id)
   return hrOperation(ctx, { operation: 'overrideEmployeeSalaryComponent', approval }, () => {
     const { companyId, user } = ctx
     const stored = requireAssignment(companyId, id, 'سجل تخصيص مكون الراتب غير موجود.')
@@ -90,15 +90,15 @@ export function overrideEmployeeSalaryComponent(ctx: Ctx, id: string, data: Data
     const changes = changedTerms(stored, data)
     const { status = stored.status } = changes
     const isOther = changesPay(data) || status !== stored.status
-    const terms = { ...changes, ...sincePaid(stored, data, { isOther, end: changes.effective_to }) }
+    const terms = { ...changes, ...startAfterPosted(stored, data, { isOther, end: changes.effective_to }) }
     const { effective_from, effective_to } = terms
     if (status === 'ACTIVE') {
       const named = { employee: stored.employee_name, component: stored.component_name }
       // Another assignment may have replaced this one while it was suspended or after it had ended.
-      assertNew(companyId, { ...stored, effective_from, effective_to }, named)
-      if (isOther) assertStillPaid(companyId, stored, named)
+      assertNotAssigned(companyId, { ...stored, effective_from, effective_to }, named)
+      if (isOther) assertMonthNotPosted(companyId, stored, named)
     }
-    keepPast(stored, effective_from ?? '', isOther)
+    keepFormerTerms(stored, effective_from ?? '', isOther)
 
     updateRow('employee_salary_components', id, {
       ...terms,
@@ -120,7 +120,7 @@ export function overrideEmployeeSalaryComponent(ctx: Ctx, id: string, data: Data
 
 /** Ends an assignment for good. It stays as history. */
 export function deactivateEmployeeSalaryComponent(ctx: Ctx, id: string, data: Data): Assignment {
-  const approval = toApprove('DEACTIVATE_EMPLOYEE_SALARY_COMPONENT', id)
+  const approval = approvalOf('DEACTIVATE_EMPLOYEE_SALARY_COMPONENT', id)
   return hrOperation(ctx, { operation: 'deactivateEmployeeSalaryComponent', approval }, () => {
     const { companyId } = ctx
     const missing = 'تخصيص مكون الراتب غير موجود.'
@@ -145,7 +145,7 @@ export function deactivateEmployeeSalaryComponent(ctx: Ctx, id: string, data: Da
  * Unless the form names a start date, a change of what is paid monthly applies from the first month that is
  * not posted yet.
  */
-function sincePaid(
+function startAfterPosted(
   stored: Assignment,
   data: Data,
   { isOther, end }: { isOther: boolean; end: string | null },
@@ -168,7 +168,7 @@ function sincePaid(
  * Keeps a copy of the former terms for the time before the change, because earlier months may be calculated
  * again.
  */
-function keepPast(stored: Assignment, from: string, isOther: boolean): void {
+function keepFormerTerms(stored: Assignment, from: string, isOther: boolean): void {
   const { id, company_id, frequency, status, effective_from, effective_to } = stored
   if (frequency !== 'MONTHLY_RECURRING' || status !== 'ACTIVE' || from <= (effective_from ?? '')) return
   const hadEnded = Boolean(effective_to && effective_to < from)
@@ -180,7 +180,7 @@ function keepPast(stored: Assignment, from: string, isOther: boolean): void {
   })
 }
 
-const toApprove = (action: string, entityId: string): ProtectedAct => ({
+const approvalOf = (action: string, entityId: string): ProtectedAct => ({
   action,
   entityType: 'EmployeeSalaryComponent',
   entityId,
@@ -192,7 +192,7 @@ function requireAssignment(companyId: string, id: string, missing: string): Assi
   return assignment
 }
 
-function usableComponent(companyId: string, id: string): SalaryComponent {
+function requireActiveComponent(companyId: string, id: string): SalaryComponent {
   const component = readComponent(companyId, id)
   if (!component) throw new Refusal('مكون الراتب المحدد غير موجود.')
   if (!component.is_active) throw new Refusal(`مكون الراتب (${component.name}) غير نشط حالياً.`)
@@ -220,7 +220,7 @@ interface Names {
  * Refuses a component that is already assigned for the same time, and the same one-time payment in the same
  * month.
  */
-function assertNew(companyId: string, row: AssignmentKey, { employee, component }: Names): void {
+function assertNotAssigned(companyId: string, row: AssignmentKey, { employee, component }: Names): void {
   const { payroll_month: month, payroll_year: year } = row
   const isRecurring = row.frequency === 'MONTHLY_RECURRING'
   const sameTime: SqlClause = isRecurring
@@ -249,7 +249,7 @@ function assertNew(companyId: string, row: AssignmentKey, { employee, component 
 }
 
 /** Refuses a one-time payment for a month that is already posted, because it would never be paid. */
-function assertStillPaid(companyId: string, row: AssignmentKey, { employee, component }: Names): void {
+function assertMonthNotPosted(companyId: string, row: AssignmentKey, { employee, component }: Names): void {
   const { frequency, employee_id, payroll_month: month, payroll_year: year } = row
   if (frequency === 'MONTHLY_RECURRING') return
   const paid = db.get(

@@ -46,12 +46,12 @@ export function termsOf(data: Data, component: SalaryComponent, today: string): 
     notes: textOf(data.notes) || null,
   }
   assertInOrder(terms)
-  assertEverPaid(terms, component)
+  assertPayable(terms, component)
   return terms
 }
 
 /** Refuses terms under which payroll would never pay. */
-function assertEverPaid(
+function assertPayable(
   { frequency, payroll_month, payroll_year }: Terms,
   { name }: Pick<SalaryComponent, 'name'>,
 ): void {
@@ -83,14 +83,14 @@ export function changedTerms(stored: Assignment, data: Data) {
   }
   assertInOrder(terms)
   const sentAmount = { calculated_amount: sent(data, 'calculated_amount', 'override_amount') }
-  const holds = stored.is_amount_fixed && !text(data, 'calculation_method', 'value', 'units_count')
-  const named =
+  const isStillFixed = stored.is_amount_fixed && !text(data, 'calculation_method', 'value', 'units_count')
+  const enteredAmount =
     positiveAmount(sentAmount, 'calculated_amount', bookDecimals(stored.company_id)) ??
-    (holds ? stored.calculated_amount : undefined)
+    (isStillFixed ? stored.calculated_amount : undefined)
   return {
     ...terms,
-    is_amount_fixed: named === undefined ? 0 : 1,
-    calculated_amount: named ?? amountOf(stored.company_id, stored.employee_basic_salary, terms),
+    is_amount_fixed: enteredAmount === undefined ? 0 : 1,
+    calculated_amount: enteredAmount ?? amountOf(stored.company_id, stored.employee_basic_salary, terms),
   }
 }
 

@@ -2,7 +2,7 @@ import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
 import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
 import { checkHrPermission } from '../../hr/access.ts'
-import { insertFresh } from '../../hr/codes.ts'
+import { insertWithNewId } from '../../hr/codes.ts'
 import { unlessAll } from '../../hr/requests.ts'
 import { withStatus } from '../../hr/shifts/shifts.ts'
 import type { Ctx } from '../../http/context.ts'
@@ -71,12 +71,14 @@ export function ensureDefaultSalaryComponents(companyId: string): void {
   )
   if (found?.components && !found.incomplete) return
   const accounts = _resolveDefaultSalaryAccounts(companyId)
-  db.transaction(() => (found?.components ? giveAccounts(companyId, accounts) : seed(companyId, accounts)))
+  db.transaction(() =>
+    found?.components ? setMissingAccounts(companyId, accounts) : insertDefaults(companyId, accounts),
+  )
 }
 
-function seed(companyId: string, accounts: SalaryAccounts): void {
+function insertDefaults(companyId: string, accounts: SalaryAccounts): void {
   DEFAULT_COMPONENTS.forEach(({ expense, component_type = 'ALLOWANCE', ...component }, index) => {
-    insertFresh('salary_components', {
+    insertWithNewId('salary_components', {
       company_id: companyId,
       ...COMPONENT_KINDS[component_type],
       ...component,
@@ -88,7 +90,7 @@ function seed(companyId: string, accounts: SalaryAccounts): void {
   })
 }
 
-function giveAccounts(companyId: string, accounts: SalaryAccounts): void {
+function setMissingAccounts(companyId: string, accounts: SalaryAccounts): void {
   const { salariesExpId, empParentLiabId } = accounts
   if (!salariesExpId || !empParentLiabId) return
   for (const { code, expense } of DEFAULT_COMPONENTS)

@@ -48,9 +48,9 @@ export const ELIGIBILITY_SCOPES = [
 export type EligibilityScope = (typeof ELIGIBILITY_SCOPES)[number]
 
 /** The value if it is one of the words, otherwise undefined. */
-export const known = <Word extends string>(words: readonly Word[], value: unknown): Word | undefined =>
+export const findWord = <Word extends string>(words: readonly Word[], value: unknown): Word | undefined =>
   words.find((word) => word === value)
 
 /** The given nature if it is valid, otherwise the one that follows from the type. */
 export const _resolveNatureFromComponentType = (type: ComponentType, said?: unknown): Nature =>
-  known(NATURES, said) ?? COMPONENT_KINDS[type].nature
+  findWord(NATURES, said) ?? COMPONENT_KINDS[type].nature

@@ -3,7 +3,7 @@ import type { ProtectedAct } from '../../access/approval.ts'
 import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
-import { insertFresh, isCodeTaken, nextCode } from '../../hr/codes.ts'
+import { insertWithNewId, isCodeTaken, nextCode } from '../../hr/codes.ts'
 import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
@@ -31,7 +31,7 @@ export function createSalaryComponent(ctx: Ctx, data: Data): SalaryComponent {
     const settings = newSettings(companyId, data)
 
     const code = typed || nextCode(companyId, 'salary_components')
-    const id = insertFresh('salary_components', { company_id: companyId, code, name, ...settings })
+    const id = insertWithNewId('salary_components', { company_id: companyId, code, name, ...settings })
     const kind = {
       code,
       name,
@@ -63,12 +63,12 @@ export function createSalaryComponent(ctx: Ctx, data: Data): SalaryComponent {
 }
 
 export function updateSalaryComponent(ctx: Ctx, id: string, data: Data): SalaryComponent {
-  const approval = toApprove('UPDATE_SALARY_COMPONENT', id)
+  const approval = approvalOf('UPDATE_SALARY_COMPONENT', id)
   return hrOperation(ctx, { operation: 'updateSalaryComponent', approval }, () => {
     const { companyId } = ctx
     const stored = requireComponent(companyId, id)
-    const said = sent(data, 'name', 'name_ar')
-    const name = said === undefined ? stored.name : textOf(said)
+    const nameSent = sent(data, 'name', 'name_ar')
+    const name = nameSent === undefined ? stored.name : textOf(nameSent)
     if (!name) throw new Refusal('اسم مكون الراتب مطلوب.')
     if (name !== stored.name) assertNameFree(companyId, name)
     const code = textOf(data.code) || stored.code
@@ -89,7 +89,7 @@ export function updateSalaryComponent(ctx: Ctx, id: string, data: Data): SalaryC
 }
 
 export function deleteSalaryComponent(ctx: Ctx, id: string): { success: true; message: string } {
-  const approval = toApprove('DELETE_SALARY_COMPONENT', id)
+  const approval = approvalOf('DELETE_SALARY_COMPONENT', id)
   return hrOperation(ctx, { operation: 'deleteSalaryComponent', approval }, () => {
     const { code, name, is_system } = requireComponent(ctx.companyId, id)
     if (is_system)
@@ -118,7 +118,7 @@ export function deleteSalaryComponent(ctx: Ctx, id: string): { success: true; me
 }
 
 export function toggleSalaryComponentStatus(ctx: Ctx, id: string): SalaryComponent {
-  const approval = toApprove('TOGGLE_SALARY_COMPONENT', id)
+  const approval = approvalOf('TOGGLE_SALARY_COMPONENT', id)
   return hrOperation(ctx, { operation: 'toggleSalaryComponentStatus', approval }, () => {
     const { is_active } = requireComponent(ctx.companyId, id)
     updateRow('salary_components', id, { is_active: is_active ? 0 : 1 })
@@ -126,7 +126,7 @@ export function toggleSalaryComponentStatus(ctx: Ctx, id: string): SalaryCompone
   })
 }
 
-const toApprove = (action: string, entityId: string): ProtectedAct => ({
+const approvalOf = (action: string, entityId: string): ProtectedAct => ({
   action,
   entityType: 'SalaryComponent',
   entityId,

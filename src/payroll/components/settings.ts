@@ -15,12 +15,12 @@ import {
   COMPONENT_TYPES,
   ELIGIBILITY_SCOPES,
   FREQUENCIES,
-  known,
+  findWord,
 } from './kinds.ts'
 
 /** The settings of a new component. Values that are missing or unknown get the defaults of an allowance. */
 export function newSettings(companyId: string, data: Data): ComponentSettings {
-  const component_type = known(COMPONENT_TYPES, data.component_type) ?? 'ALLOWANCE'
+  const component_type = findWord(COMPONENT_TYPES, data.component_type) ?? 'ALLOWANCE'
   const kind = COMPONENT_KINDS[component_type]
   const accounts = _resolveDefaultSalaryAccounts(companyId)
   const usual: ComponentSettings = {
@@ -45,9 +45,9 @@ export function newSettings(companyId: string, data: Data): ComponentSettings {
   return changedSettings(companyId, usual, {
     ...data,
     component_type,
-    calculation_method: known(CALCULATION_METHODS, data.calculation_method),
-    frequency: known(FREQUENCIES, data.frequency),
-    eligibility_scope: known(ELIGIBILITY_SCOPES, data.eligibility_scope),
+    calculation_method: findWord(CALCULATION_METHODS, data.calculation_method),
+    frequency: findWord(FREQUENCIES, data.frequency),
+    eligibility_scope: findWord(ELIGIBILITY_SCOPES, data.eligibility_scope),
     is_statutory: data.is_statutory || kind.is_statutory,
     expense_account_id: textOf(data.expense_account_id) || undefined,
     liability_account_id: textOf(data.liability_account_id) || undefined,
@@ -110,11 +110,11 @@ export function changedSettings(
     name_en: words('name_en'),
     description: words('description'),
   }
-  assertSound(settings)
+  assertValid(settings)
   return settings
 }
 
-function assertSound(settings: ComponentSettings): void {
+function assertValid(settings: ComponentSettings): void {
   const { is_statutory, default_value, statutory_policy_notes, effective_from, effective_to } = settings
   if (is_statutory && default_value > 0 && !statutory_policy_notes)
     throw new Refusal(

@@ -17,9 +17,9 @@ import { readBreakdown } from './records.ts'
 import { type NamedRecord, type PayrollRun, paidPeriod, recordsOf } from './runs.ts'
 
 /** Start of the memo for withheld amounts. It tells these lines from expenses on the same account. */
-export const WITHHELD = 'مستقطعات وجزاءات إدارية من الأجور'
+export const WITHHELD_MEMO = 'مستقطعات وجزاءات إدارية من الأجور'
 /** Start of the memo for recovered advances. It tells these lines from pay on the employee's account. */
-export const RECOVERED = 'استقطاع أقساط سلف من الراتب'
+export const RECOVERED_MEMO = 'استقطاع أقساط سلف من الراتب'
 
 export interface Accrual {
   records: readonly NamedRecord[]
@@ -37,30 +37,30 @@ export function accrualOf(run: PayrollRun): Accrual {
   return { records, lines }
 }
 
-const CALCULATE_AGAIN = 'يلزم إعادة احتساب المسير.'
+const CALCULATE_AGAIN_TEXT = 'يلزم إعادة احتساب المسير.'
 
 /**
  * Refuses a run if, since its calculation, employees were paid by hand, repaid advances or got other
  * components.
  */
 function assertUpToDate(run: PayrollRun, records: readonly NamedRecord[]): void {
-  assertStillOwed(records, CALCULATE_AGAIN)
+  assertStillOwed(records, CALCULATE_AGAIN_TEXT)
   const byHand = paidByHand(run)
   const paid = records.find(
     (record) => (readBreakdown(record)?.paid_by_hand ?? 0) !== (byHand.get(record.employee_id) ?? 0),
   )
   if (paid)
     throw new Refusal(
-      `${paid.employee_name}: تم ترحيل راتب له عن الشهر نفسه منذ احتساب المسير، لذلك ${CALCULATE_AGAIN}`,
+      `${paid.employee_name}: تم ترحيل راتب له عن الشهر نفسه منذ احتساب المسير، لذلك ${CALCULATE_AGAIN_TEXT}`,
     )
   const given = assignedComponents(run.company_id, paidPeriod(run))
   const decimals = bookDecimals(run.company_id)
   const changed = records.find(
-    (record) => !paysWhatIsGiven(record, given.get(record.employee_id) ?? [], decimals),
+    (record) => !matchesAssignments(record, given.get(record.employee_id) ?? [], decimals),
   )
   if (changed)
     throw new Refusal(
-      `${changed.employee_name}: تغيرت بنود راتبه عن هذا الشهر منذ احتساب المسير، لذلك ${CALCULATE_AGAIN}`,
+      `${changed.employee_name}: تغيرت بنود راتبه عن هذا الشهر منذ احتساب المسير، لذلك ${CALCULATE_AGAIN_TEXT}`,
     )
 }
 
@@ -68,7 +68,7 @@ function assertUpToDate(run: PayrollRun, records: readonly NamedRecord[]): void 
  * Whether a record pays the components that are assigned now. A salary that was changed since the calculation
  * applies from the next month, so the record's own salary is used.
  */
-function paysWhatIsGiven(
+function matchesAssignments(
   record: NamedRecord,
   assigned: readonly AssignedComponent[],
   decimals: number,
@@ -109,12 +109,12 @@ function accrualLines(run: PayrollRun, records: readonly NamedRecord[], accounts
     ...expense(transportExpId, run.total_allowances, `البدلات الشهرية الثابتة والمتغيرة - ${month}`),
     ...expense(salaries, run.total_bonuses, `مكافآت وحوافز الأداء - ${month}`),
     ...expense(overtimeExpId, run.total_overtime_pay, `أجور ساعات العمل الإضافي المعتمدة - ${month}`),
-    ...expense(deductionsAccId, -withheld, `${WITHHELD} - مسير ${code}`),
+    ...expense(deductionsAccId, -withheld, `${WITHHELD_MEMO} - مسير ${code}`),
     ...payees.flatMap(({ account_id, advance_deductions, employee_name, employee_code }) =>
       credit(
         advancesAccId ?? account_id,
         advance_deductions,
-        `${RECOVERED} - ${employee_name} (${employee_code})`,
+        `${RECOVERED_MEMO} - ${employee_name} (${employee_code})`,
       ),
     ),
     ...payees.flatMap(({ account_id, net_salary, employee_name }) =>

@@ -10,7 +10,7 @@ import { _logCompensationAudit } from '../auditLog.ts'
 import { amount, text } from '../fields.ts'
 import { dueInstalments } from '../inputs.ts'
 import { actorName, hrOperation } from '../operation.ts'
-import { adjusted, isAdjustmentType, type PayrollAdjustment, type PayrollRecord } from './records.ts'
+import { applyAdjustments, isAdjustmentType, type PayrollAdjustment, type PayrollRecord } from './records.ts'
 import {
   isOpen,
   type PayrollRun,
@@ -31,7 +31,7 @@ export function adjustPayrollRecord(ctx: Ctx, id: string, data: Data): PayrollRu
     const decimals = bookDecimals(ctx.companyId)
     const adjustment = adjustmentOf(ctx, run, record, data, decimals)
     const instalments = dueInstalments(ctx.companyId, paidPeriod(run), record.employee_id)
-    const changed = adjusted(record, [adjustment], { instalments, decimals })
+    const changed = applyAdjustments(record, [adjustment], { instalments, decimals })
     insertRow('payroll_adjustments', { ...adjustment })
     updateRow('payroll_records', id, { ...changed })
     updateRow('payroll_runs', run.id, totalsOf(recordsOf(run.id), decimals))

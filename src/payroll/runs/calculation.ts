@@ -12,9 +12,9 @@ import { ensureDefaultSalaryComponents } from '../components/components.ts'
 import { computePay } from '../engine.ts'
 import { loadPayInputs, overtimeMultiplier, type Payee } from '../inputs.ts'
 import { hrOperation } from '../operation.ts'
-import { paidInOtherRuns, surprisesOf } from './leftOut.ts'
+import { paidInOtherRuns, unexpectedPayNotes } from './leftOut.ts'
 import { paidByHand } from './paidByHand.ts'
-import { adjusted, breakdownOf, joined, type PayrollAdjustment, readBreakdown } from './records.ts'
+import { applyAdjustments, breakdownOf, joinNotes, type PayrollAdjustment, readBreakdown } from './records.ts'
 import {
   isOpen,
   type PayrollRun,
@@ -49,9 +49,9 @@ export function recalculatePayrollRun(ctx: Ctx, id: string, data: Data = {}): Pa
       'SELECT * FROM payroll_adjustments WHERE payroll_run_id = ? ORDER BY created_at, rowid',
       id,
     )
-    const { include_attendance_deductions: said } = data
+    const { include_attendance_deductions: deductAbsence } = data
     // Without a choice in the form, absence is deducted if it was before, even if no one was absent then.
-    const withAbsence = said === undefined ? countsAbsence(run) : said === true
+    const withAbsence = deductAbsence === undefined ? countsAbsence(run) : deductAbsence === true
     return calculate(ctx, run, { withAbsence, adjustments })
   })
 }
@@ -76,7 +76,7 @@ interface Terms {
 
 function calculate(ctx: Ctx, run: PayrollRun, { withAbsence, adjustments = [] }: Terms): PayrollRunDetail {
   ensureDefaultSalaryComponents(ctx.companyId)
-  const payees = payeesOf(run, withAbsence)
+  const payees = selectPayees(run, withAbsence)
   if (payees.length === 0) throw new Refusal('لا يوجد موظفون مؤهلون في النطاق المحدد لاحتساب مسير الرواتب.')
 
   // The database deletes their adjustments as well.
@@ -98,12 +98,12 @@ function calculate(ctx: Ctx, run: PayrollRun, { withAbsence, adjustments = [] }:
     ...totals,
     employees_count,
     has_exceptions,
-    validation_notes: joined([
+    validation_notes: joinNotes([
       ...unpaid.map(
         ({ employee_name, net_salary }) =>
           `الموظف (${employee_name}): صافي الراتب المستحق (${net_salary}) غير موجب.`,
       ),
-      ...surprisesOf(run, records),
+      ...unexpectedPayNotes(run, records),
     ]),
   })
   const { total_gross_earnings, total_deductions, total_net_payable } = totals
@@ -127,7 +127,7 @@ function calculate(ctx: Ctx, run: PayrollRun, { withAbsence, adjustments = [] }:
  * The employees that a run pays. Those in another run of the month, such as that of their department, are
  * left out. Those who were paid by hand get the rest, if there is one.
  */
-function payeesOf(run: PayrollRun, withAbsence: boolean): Payee[] {
+function selectPayees(run: PayrollRun, withAbsence: boolean): Payee[] {
   const { company_id, pay_period_end: end } = run
   const paid = paidInOtherRuns(run)
   const scope = { department: run.department_id, employedOn: end, withAbsence }
@@ -162,9 +162,9 @@ function writeRecord(
     breakdown_json: JSON.stringify(breakdownOf(pay, multiplier)),
   }
   const { instalments, decimals } = inputs
-  const record = adjusted(calculated, adjustments, { instalments, decimals })
+  const record = applyAdjustments(calculated, adjustments, { instalments, decimals })
   const { company_id, payment_date, payroll_month: month, payroll_year: year } = run
-  const notes = joined([
+  const notes = joinNotes([
     accountProblem(company_id, employee.id),
     record.net_salary > 0 ? null : `صافي الراتب صفري أو سالب (${record.net_salary})`,
   ])

@@ -95,7 +95,7 @@ const component = (code: string) => getSalaryComponents(ctx, {}).find((one) => o
 const assign = (code: string, data: Data) =>
   assignEmployeeSalaryComponent(ctx, { employee_id: 'mona', component_id: component(code), ...data })
 
-const agree = (after: string) => {
+const assertAllAgree = (after: string) => {
   assertBooksAgree(after)
   assertPayAgrees(after)
 }
@@ -104,7 +104,7 @@ describe('salaries of December', () => {
   const december = { payroll_month: 12, payroll_year: 2025 }
 
   /** Salary expense of each year. */
-  const borne = () =>
+  const salaryExpenseByYear = () =>
     db.all<{ year: string; amount: number }>(
       `SELECT SUBSTR(date, 1, 4) AS year, SUM(debit - credit) AS amount FROM journal_lines
        JOIN journal_entries entry ON entry.id = entry_id JOIN accounts account ON account.id = account_id
@@ -125,14 +125,14 @@ describe('salaries of December', () => {
       run = post(12, december)
       pay()
       assert.deepEqual(
-        borne(),
+        salaryExpenseByYear(),
         [
           { year: '2025', amount: 6000 },
           { year: '2026', amount: 0 },
         ],
         `the ${time} time`,
       )
-      agree(`doing December again for the ${time} time`)
+      assertAllAgree(`doing December again for the ${time} time`)
     }
   })
 
@@ -156,7 +156,7 @@ describe('salaries of December', () => {
     reverse(run)
     post(12, { ...december, department_id: 'sales' })
     post(12, december)
-    assert.deepEqual(borne(), [
+    assert.deepEqual(salaryExpenseByYear(), [
       { year: '2025', amount: 10000 },
       { year: '2026', amount: 0 },
     ])
@@ -170,7 +170,7 @@ describe('salaries of December', () => {
     setActiveFiscalYear(ctx, thisYear ?? '')
     runs.forEach(reverse)
     post(12, december)
-    assert.deepEqual(borne(), [
+    assert.deepEqual(salaryExpenseByYear(), [
       { year: '2025', amount: 10000 },
       { year: '2026', amount: 0 },
     ])
@@ -185,7 +185,7 @@ describe('salaries of December', () => {
     post(12, { ...december, department_id: 'sales' })
     setActiveFiscalYear(ctx, lastYear ?? '')
     assert.deepEqual(paidIn(post(12, december)), { mona: 6000 })
-    assert.deepEqual(borne(), [
+    assert.deepEqual(salaryExpenseByYear(), [
       { year: '2025', amount: 10000 },
       { year: '2026', amount: 0 },
     ])
@@ -195,7 +195,7 @@ describe('salaries of December', () => {
     setActiveFiscalYear(ctx, lastYear ?? '')
     reverse(post(12, december))
     post(12, december)
-    assert.deepEqual(borne(), [{ year: '2025', amount: 6000 }])
+    assert.deepEqual(salaryExpenseByYear(), [{ year: '2025', amount: 6000 }])
   })
 })
 
@@ -229,7 +229,7 @@ describe('an instalment', () => {
     post(1)
     const advance = lend('mona', 1000, 4, '2026-01-20')
     assert.deepEqual(paidIn(post(2)), { mona: [5500, 500] })
-    agree('the next run')
+    assertAllAgree('the next run')
     assert.deepEqual([owed(advance), balance('125001')], [500, 500])
     assert.deepEqual(paidIn(post(3)), { mona: [5750, 250] })
   })
@@ -246,7 +246,7 @@ describe('an instalment', () => {
     assert.deepEqual(paidIn(recalculatePayrollRun(ctx, february.id)), { mona: [5750, 250] })
     approvePayrollRun(ctx, february.id, {})
     postPayrollRun(ctx, february.id, {})
-    agree('posting what was calculated again')
+    assertAllAgree('posting what was calculated again')
   })
 
   it('is reduced by a penalty, and grows with a bonus', () => {
@@ -267,7 +267,7 @@ describe('an instalment', () => {
     )
     approvePayrollRun(ctx, id, {})
     postPayrollRun(ctx, id, {})
-    agree('a penalty beside an instalment')
+    assertAllAgree('a penalty beside an instalment')
     assert.equal(owed(advance), 0)
   })
 
@@ -276,7 +276,7 @@ describe('an instalment', () => {
     const advance = lend('mona', 15000, 2, '2026-01-20')
     assert.deepEqual(paidIn(post(2)), { mona: [0, 6000] })
     assert.deepEqual(paidIn(post(3)), { mona: [0, 6000] })
-    agree('two months for an advance')
+    assertAllAgree('two months for an advance')
     assert.equal(owed(advance), 3000)
   })
 })
@@ -298,7 +298,7 @@ describe('an employee missing from a run', () => {
     payByHand({ insurance_amount: 100 })
     reverse(run)
     assert.deepEqual(paidIn(post(1)), { mona: 6000 })
-    agree('doing the run again')
+    assertAllAgree('doing the run again')
     assert.equal(balance('321000'), 8900)
   })
 
@@ -331,7 +331,7 @@ describe('an employee missing from a run', () => {
     assert.equal(again.items[0]?.breakdown?.deductions[0]?.amount, 500)
     approvePayrollRun(ctx, run.id, {})
     postPayrollRun(ctx, run.id, {})
-    agree('paying the rest')
+    assertAllAgree('paying the rest')
   })
 })
 
@@ -355,7 +355,7 @@ describe('a repeated run', () => {
     assert.deepEqual(paidIn(run), { mona: 5699.7 })
     assert.equal(run.items[0]?.breakdown?.paid_by_hand, 300.3)
     assert.match(notes(run)[1] ?? '', /^الموظف \(mona\): خُصم من راتبه .*خارج المسير \(300\.3\)/)
-    agree('extra pay')
+    assertAllAgree('extra pay')
   })
 
   it('notes employees who are no longer included or are paid a different amount', () => {
@@ -410,7 +410,7 @@ describe('the last pay of an employee who leaves', () => {
     assert.deepEqual(paidIn(post(1)), { mona: [5800, 200], omar: 4000 })
     const february = post(2)
     assert.deepEqual(paidIn(february), { mona: [5200, 800], omar: 4000 })
-    agree('his last run')
+    assertAllAgree('his last run')
     reverse(february)
     assert.equal(owed(advance), 800)
 
@@ -418,7 +418,7 @@ describe('the last pay of an employee who leaves', () => {
     leave('2026-02-15')
     const { net_salary, deductions } = payByHand()
     assert.deepEqual([net_salary, deductions], [2200, 800])
-    agree('his last pay by hand')
+    assertAllAgree('his last pay by hand')
     assert.deepEqual([owed(advance), balance('125001')], [0, 0])
     assert.deepEqual(paidIn(post(2)), { omar: 4000 })
   })
@@ -428,7 +428,7 @@ describe('the last pay of an employee who leaves', () => {
     leave('2026-02-15')
     const { id, net_salary } = payByHand({ tax_rate: 10 })
     assert.deepEqual([net_salary, owed(advance), balance('321000')], [0, 2300, 2700])
-    agree('keeping all of it back')
+    assertAllAgree('keeping all of it back')
     refused(() => postPayrollRecord(ctx, id, {}), /^تم ترحيل مسير الراتب هذا مسبقاً/)
   })
 
@@ -436,7 +436,7 @@ describe('the last pay of an employee who leaves', () => {
     const advance = lend('mona', 1000, 5, '2026-01-01')
     assert.equal(payByHand({ month: 1 }).net_salary, 3000)
     assert.equal(payByHand({ advances: 300 }).net_salary, 2700)
-    agree('keeping back a part of it')
+    assertAllAgree('keeping back a part of it')
     const draft = payByHand({ advances: 500, auto_post: false })
     recordAdvanceRepayment(ctx, advance, { amount: 600 })
     refused(() => postPayrollRecord(ctx, draft.id, {}), /^mona: .*يلزم إدخال الراتب من جديد/)

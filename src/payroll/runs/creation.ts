@@ -34,8 +34,8 @@ function openRun(ctx: Ctx, data: Data): string {
   const department_id = text(data, 'department_id') || null
   const scope = { company_id: companyId, ...month, department_id }
   assertOpenFor(ctx, 'PAYROLL_RUN', postingDay(scope, payment_date))
-  if (department_id) requireOwned('departments', companyId, department_id, DEPARTMENTS.said.missing)
-  assertFirst(companyId, month, department_id)
+  if (department_id) requireOwned('departments', companyId, department_id, DEPARTMENTS.messages.missing)
+  assertNoOtherRun(companyId, month, department_id)
 
   const id = newRowId('prun_', 'payroll_runs', 8)
   const { payroll_month, payroll_year } = month
@@ -103,7 +103,11 @@ function periodOf(data: Data, month: Month): Pick<PayrollRun, 'pay_period_start'
 }
 
 /** Allows one run a month for each department, and one for the whole company. */
-function assertFirst(companyId: string, { payroll_month, payroll_year }: Month, department: string | null) {
+function assertNoOtherRun(
+  companyId: string,
+  { payroll_month, payroll_year }: Month,
+  department: string | null,
+) {
   const first = db.get<PayrollRun>(
     `SELECT * FROM payroll_runs WHERE company_id = ? AND payroll_year = ? AND payroll_month = ?
        AND status <> 'REVERSED' AND department_id IS ?`,

@@ -6,9 +6,9 @@ import { Refusal } from '../../http/refusal.ts'
 import { repayAdvance } from '../advances/repayment.ts'
 import { type PayrollRecord, readBreakdown } from './records.ts'
 
-type CutRecord = Pick<PayrollRecord, 'id' | 'advance_deductions' | 'breakdown_json'>
+type RecordWithDeductions = Pick<PayrollRecord, 'id' | 'advance_deductions' | 'breakdown_json'>
 
-function advancesOf(record: CutRecord) {
+function advancesOf(record: RecordWithDeductions) {
   if (record.advance_deductions <= 0) return []
   const breakdown = readBreakdown(record)
   if (!breakdown) throw new Error(`Payroll record ${record.id} does not say what it has deducted.`)
@@ -20,7 +20,7 @@ function advancesOf(record: CutRecord) {
  * names the employee, because a run can have hundreds, and `remedy` says what to do.
  */
 export function assertStillOwed(
-  records: readonly (CutRecord & { employee_name: string })[],
+  records: readonly (RecordWithDeductions & { employee_name: string })[],
   remedy: string,
 ): void {
   const taken = records.flatMap(advancesOf)
@@ -48,7 +48,7 @@ export function assertStillOwed(
 /** Records the deductions of a payroll record as repayments of the advances. */
 export function repayFromPay(
   ctx: Ctx,
-  record: CutRecord,
+  record: RecordWithDeductions,
   others: { repayment_date: string; reference_code?: string; notes?: string },
 ): void {
   for (const { advance_id, installment_id, amount } of advancesOf(record))

@@ -8,7 +8,7 @@ import { checkHrPermission } from '../../hr/access.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { KNOWN_CODE } from '../../ledger/chart/accounts.ts'
-import { RECOVERED, WITHHELD } from './accrual.ts'
+import { RECOVERED_MEMO, WITHHELD_MEMO } from './accrual.ts'
 import type { PayrollRun } from './runs.ts'
 
 /** Columns of a run's journal entry; null if the entry is missing. */
@@ -215,17 +215,17 @@ const sumOf = (lines: readonly Line[], side: 'debit' | 'credit', decimals: numbe
     decimals,
   )
 
-const says = ({ memo }: Line, beginning: string): boolean => Boolean(memo?.startsWith(beginning))
+const hasMemo = ({ memo }: Line, beginning: string): boolean => Boolean(memo?.startsWith(beginning))
 
 const isExpense = (line: Line): boolean =>
-  line.known_code.startsWith('321') && line.known_code !== '321004' && !says(line, WITHHELD)
+  line.known_code.startsWith('321') && line.known_code !== '321004' && !hasMemo(line, WITHHELD_MEMO)
 
 const isOnEmployee = ({ known_code }: Line): boolean => known_code.startsWith('235')
 
 const isRecovery = (line: Line): boolean =>
-  line.known_code.startsWith('125') || (isOnEmployee(line) && says(line, RECOVERED))
+  line.known_code.startsWith('125') || (isOnEmployee(line) && hasMemo(line, RECOVERED_MEMO))
 
-const isPay = (line: Line): boolean => isOnEmployee(line) && !says(line, RECOVERED)
+const isPay = (line: Line): boolean => isOnEmployee(line) && !hasMemo(line, RECOVERED_MEMO)
 
 const summaryLine = ({ account_code, account_name, memo, debit, credit }: Line, usual: string) => ({
   account_code,

@@ -27,7 +27,7 @@ interface FormerPay {
 }
 
 /** The pay of each employee in the last reversed run of the month. */
-function takenBack({ company_id, payroll_year, payroll_month }: PayrollRun): Map<string, FormerPay> {
+function reversedPay({ company_id, payroll_year, payroll_month }: PayrollRun): Map<string, FormerPay> {
   const records = db.all<FormerPay>(
     `SELECT record.employee_id, employee.name, record.net_salary, run.code, run.department_id
      FROM payroll_runs run JOIN payroll_records record ON record.payroll_run_id = run.id
@@ -80,12 +80,12 @@ function presentStaff(run: PayrollRun): { id: string; name: string }[] {
 }
 
 /** Names the employees who may expect pay that they do not get, or another amount. */
-export function surprisesOf(
+export function unexpectedPayNotes(
   run: PayrollRun,
   records: readonly Pick<NamedRecord, 'employee_id' | 'employee_name' | 'net_salary'>[],
 ): string[] {
-  const before = takenBack(run)
-  const otherwise = records.flatMap(({ employee_id, employee_name, net_salary }) => {
+  const before = reversedPay(run)
+  const changedNotes = records.flatMap(({ employee_id, employee_name, net_salary }) => {
     const former = before.get(employee_id)
     return former && former.net_salary !== net_salary
       ? [
@@ -94,7 +94,7 @@ export function surprisesOf(
       : []
   })
   const byHand = paidByHand(run)
-  const inPart = records.flatMap(({ employee_id, employee_name }) => {
+  const reducedNotes = records.flatMap(({ employee_id, employee_name }) => {
     const amount = byHand.get(employee_id)
     return amount
       ? [
@@ -107,10 +107,12 @@ export function surprisesOf(
     ...paidInOtherRuns(run),
     ...byHand.keys(),
   ])
-  const lost = [...before.values()].filter(({ department_id }) => department_id === run.department_id)
+  const reversedInScope = [...before.values()].filter(
+    ({ department_id }) => department_id === run.department_id,
+  )
   const missing = new Map([
     ...presentStaff(run).map(({ id, name }): [string, string] => [id, name]),
-    ...lost.map(({ employee_id, name }): [string, string] => [employee_id, name]),
+    ...reversedInScope.map(({ employee_id, name }): [string, string] => [employee_id, name]),
   ])
   const unpaid = [...missing]
     .filter(([id]) => !paid.has(id))
@@ -120,5 +122,5 @@ export function surprisesOf(
         ? `الموظف (${name}): كان راتبه (${former.net_salary}) في المسير المعكوس (${former.code})، ولا يشمله هذا المسير.`
         : `الموظف (${name}): كان على رأس العمل خلال الشهر، ولا يشمله أي مسير عنه.`
     })
-  return [...otherwise, ...inPart, ...unpaid]
+  return [...changedNotes, ...reducedNotes, ...unpaid]
 }

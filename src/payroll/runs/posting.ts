@@ -25,7 +25,7 @@ export function approvePayrollRun(ctx: Ctx, id: string, data: Data): PayrollRunD
     assertCalculated(run)
     accrualOf(run)
     const notes = text(data, 'notes') || 'اعتماد مسير الرواتب من الإدارة'
-    moveRun(run, 'APPROVED', {
+    changeRunStatus(run, 'APPROVED', {
       approved_by: ctx.user.id,
       approved_by_name: ctx.user.name || 'مدير النظام',
       approved_at: storedNow(),
@@ -82,7 +82,7 @@ export function postApprovedRun(ctx: Ctx, id: string, date?: string): void {
   const notes = `استقطاع مسير رواتب ${run.code} لشهر ${run.payroll_month}/${run.payroll_year}`
   for (const record of records)
     repayFromPay(ctx, record, { repayment_date: day, reference_code: run.code, notes })
-  moveRun(run, 'POSTED', {
+  changeRunStatus(run, 'POSTED', {
     journal_entry_id,
     posted_by: ctx.user.id,
     posted_by_name: actorName(ctx),
@@ -108,7 +108,7 @@ function assertApproved({ status, code }: PayrollRun): void {
 }
 
 /** Changes the status of a run and of all its records. */
-export function moveRun(
+export function changeRunStatus(
   { id }: PayrollRun,
   status: 'APPROVED' | 'POSTED' | 'REVERSED',
   stamp: Partial<PayrollRun>,

@@ -5,10 +5,10 @@ import { contains } from '../../ledger/fiscal/ranges.ts'
 import type { PayrollRun } from './runs.ts'
 
 /** A payroll run. The id is missing while the run is being created. */
-type Paying = Pick<PayrollRun, 'company_id' | 'payroll_month' | 'payroll_year'> & { id?: string }
+type PostedRun = Pick<PayrollRun, 'company_id' | 'payroll_month' | 'payroll_year'> & { id?: string }
 
 /** Condition for runs that have paid at least one employee of this run. */
-const paidSame = (runId: string): SqlClause => ({
+const hasSameEmployee = (runId: string): SqlClause => ({
   sql: `EXISTS (SELECT 1 FROM payroll_records before JOIN payroll_records again USING (employee_id)
     WHERE before.payroll_run_id = run.id AND again.payroll_run_id = ?)`,
   params: [runId],
@@ -19,10 +19,13 @@ const paidSame = (runId: string): SqlClause => ({
  * a later fiscal year, its expense stays in the old year and is missing in the later one, so the new run is
  * posted on the day of the reversal.
  */
-export function postingDay({ id, company_id, payroll_month, payroll_year }: Paying, meant: string): string {
+export function postingDay(
+  { id, company_id, payroll_month, payroll_year }: PostedRun,
+  intended: string,
+): string {
   const years = fiscalYears(company_id)
   const endOfYear = (day: string) => years.find((year) => contains(year, day))?.end_date ?? '9999'
-  const { sql, params } = id ? paidSame(id) : { sql: 'TRUE', params: [] }
+  const { sql, params } = id ? hasSameEmployee(id) : { sql: 'TRUE', params: [] }
   const takenBack = db.all<{ posted: string; day: string }>(
     `SELECT accrual.date AS posted, counter.date AS day FROM payroll_runs run
      JOIN journal_entries accrual ON accrual.id = run.journal_entry_id
@@ -37,5 +40,5 @@ export function postingDay({ id, company_id, payroll_month, payroll_year }: Payi
   )
   const [latest] = takenBack
   const later = takenBack.find(({ posted, day }) => day > endOfYear(posted))
-  return latest && later && meant <= endOfYear(later.posted) ? latest.day : meant
+  return latest && later && intended <= endOfYear(later.posted) ? latest.day : intended
 }

@@ -8,14 +8,14 @@ import { employeeJoins } from '../../hr/people.ts'
 import { totalOf } from '../../hr/reports/report.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { getEmployeeAdvances, getWholeAdvances } from '../advances/advances.ts'
+import { getAdvancesWithHistory, getEmployeeAdvances } from '../advances/advances.ts'
 import { getEmployeeSalaryComponents } from '../assignments/assignments.ts'
 import { getSalaryComponents } from '../components/components.ts'
 import { getEmployeeCompensationPreview } from './preview.ts'
 import { type PayrollRecord, readBreakdown } from './records.ts'
 import { ACCOUNT_JOIN, getPayrollRun, MISSING_RUN, PAYEE_COLUMNS, type PayeeColumns } from './runs.ts'
 
-const printed = <Content extends object>({ company }: Ctx, content: Content) => ({
+const withPrintData = <Content extends object>({ company }: Ctx, content: Content) => ({
   company: company ?? {},
   ...content,
   generatedAt: nowUtc(),
@@ -43,14 +43,14 @@ export function getEmployeePayslipData(ctx: Ctx, recordId: string) {
     recordId,
   )
   if (!record) throw new Refusal('سجل قسيمة الراتب غير موجود.')
-  return printed(ctx, { record: { ...record, breakdown: readBreakdown(record) } })
+  return withPrintData(ctx, { record: { ...record, breakdown: readBreakdown(record) } })
 }
 
 export function getPayrollRunPrintData(ctx: Ctx, runId: string) {
   checkHrPermission(ctx, 'getPayrollRunPrintData')
   const run = getPayrollRun(ctx, runId)
   if (!run) throw new Refusal(MISSING_RUN)
-  return printed(ctx, { run })
+  return withPrintData(ctx, { run })
 }
 
 /** Salary components, their assignments, and the resulting pay of a month. */
@@ -61,7 +61,7 @@ export function getSalaryComponentsPrintData(ctx: Ctx, filters: Ctx['query'] = {
   const assignments = getEmployeeSalaryComponents(ctx, filters)
   const preview = getEmployeeCompensationPreview(ctx, filters)
   const { month, year } = preview
-  return printed(ctx, {
+  return withPrintData(ctx, {
     filters: { employee_id, department_id, component_type: component_type || 'ALL', month, year },
     components,
     assignments,
@@ -75,12 +75,12 @@ export function getAdvanceStatementPrintData(ctx: Ctx, filters: Ctx['query'] = {
   const { advance_id = null, employee_id = null, department_id = null } = filters
   const { date_from = null, date_to = null, status } = filters
   const ids = advance_id ? [advance_id] : getEmployeeAdvances(ctx, filters).map(({ id }) => id)
-  const advances = getWholeAdvances(ctx, ids)
+  const advances = getAdvancesWithHistory(ctx, ids)
   const [first, ...others] = advances
   const employeeId = employee_id ?? (others.length === 0 ? first?.employee_id : undefined)
   const active = advances.filter((advance) => !['REVERSED', 'REJECTED'].includes(advance.status))
   const decimals = bookDecimals(ctx.companyId)
-  return printed(ctx, {
+  return withPrintData(ctx, {
     employee: (employeeId && getEmployee(ctx.companyId, employeeId)) || null,
     filters: { advance_id, employee_id, department_id, status: status || 'ALL', date_from, date_to },
     summary: {

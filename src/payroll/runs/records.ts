@@ -119,9 +119,9 @@ const absenceLines = ({ absentDays, amounts }: Pay): BreakdownLine[] =>
 const paidLines = ({ paidByHand: amount }: Pay): BreakdownLine[] =>
   amount > 0 ? [{ code: 'PAID-HAND', name: 'مصروف عن الشهر نفسه خارج المسير', amount }] : []
 
-type Taken = Pay<PayrollInstalment>['instalments'][number]
+type TakenInstalment = Pay<PayrollInstalment>['instalments'][number]
 
-const instalmentLine = ({ instalment, amount }: Taken): BreakdownLine => ({
+const instalmentLine = ({ instalment, amount }: TakenInstalment): BreakdownLine => ({
   code: 'CMP-007',
   name: `قسط سلفة (${instalment.advance_code} #${instalment.installment_number})`,
   component_type: 'ADVANCE_DEDUCTION',
@@ -129,7 +129,7 @@ const instalmentLine = ({ instalment, amount }: Taken): BreakdownLine => ({
   installment_id: instalment.id,
 })
 
-export const advanceLine = ({ instalment, amount }: Taken): AdvanceLine => ({
+export const advanceLine = ({ instalment, amount }: TakenInstalment): AdvanceLine => ({
   advance_id: instalment.advance_id,
   installment_id: instalment.id,
   advance_code: instalment.advance_code,
@@ -142,16 +142,16 @@ export const readBreakdown = ({ breakdown_json }: Pick<PayrollRecord, 'breakdown
   (fieldsOf(breakdown_json) as PayrollBreakdown | undefined) ?? null
 
 /** The part of the pay that each type of adjustment changes. */
-const ADJUSTED = {
+const ADJUSTED_PARTS = {
   ALLOWANCE: 'allowances',
   BONUS: 'bonuses',
   DEDUCTION: 'other_deductions',
   OVERTIME: 'overtime_pay',
 } as const satisfies Record<string, keyof PayParts>
 
-export type AdjustmentType = keyof typeof ADJUSTED
+export type AdjustmentType = keyof typeof ADJUSTED_PARTS
 
-export const isAdjustmentType = (type: string): type is AdjustmentType => Object.hasOwn(ADJUSTED, type)
+export const isAdjustmentType = (type: string): type is AdjustmentType => Object.hasOwn(ADJUSTED_PARTS, type)
 
 /** A user's change of one record, with the reason. */
 export interface PayrollAdjustment {
@@ -180,13 +180,13 @@ interface Owed {
 }
 
 /** Applies adjustments to a record. Instalments are deducted last, from what is left of the pay. */
-export function adjusted<Row extends Adjustable>(
+export function applyAdjustments<Row extends Adjustable>(
   record: Row,
   adjustments: readonly PayrollAdjustment[],
   { instalments, decimals }: Owed,
 ): Row {
   if (adjustments.length === 0) return record
-  const changed = adjustments.reduce((row, adjustment) => adjustedBy(row, adjustment, decimals), {
+  const changed = adjustments.reduce((row, adjustment) => applyAdjustment(row, adjustment, decimals), {
     ...record,
     advance_deductions: 0,
   })
@@ -205,12 +205,12 @@ export function adjusted<Row extends Adjustable>(
   }
 }
 
-function adjustedBy<Row extends Adjustable>(
+function applyAdjustment<Row extends Adjustable>(
   record: Row,
   { id, adjustment_type: type, amount, reason, authorized_by }: PayrollAdjustment,
   decimals: number,
 ): Row {
-  const part = ADJUSTED[type]
+  const part = ADJUSTED_PARTS[type]
   const breakdown = readBreakdown(record)
   const adjustments = [...(breakdown?.adjustments ?? []), { id, type, amount, reason }]
   return {
@@ -218,12 +218,12 @@ function adjustedBy<Row extends Adjustable>(
     [part]: round(record[part] + amount, decimals),
     is_adjusted: 1,
     adjustment_amount: round(record.adjustment_amount + amount, decimals),
-    adjustment_reason: joined([record.adjustment_reason, `${type}: ${amount} (${reason})`]),
+    adjustment_reason: joinNotes([record.adjustment_reason, `${type}: ${amount} (${reason})`]),
     adjusted_by: authorized_by,
     breakdown_json: JSON.stringify({ ...breakdown, adjustments }),
   }
 }
 
 /** Joins notes into one text. Null if there are none. */
-export const joined = (notes: readonly (string | null | undefined)[]): string | null =>
+export const joinNotes = (notes: readonly (string | null | undefined)[]): string | null =>
   notes.filter(Boolean).join(' | ') || null

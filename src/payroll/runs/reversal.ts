@@ -10,7 +10,7 @@ import { _logCompensationAudit } from '../auditLog.ts'
 import { text } from '../fields.ts'
 import { postCounterEntry } from '../ledger.ts'
 import { actorName, hrOperation } from '../operation.ts'
-import { moveRun } from './posting.ts'
+import { changeRunStatus } from './posting.ts'
 import { type PayrollRun, type PayrollRunDetail, readRun, recordsOf, requireRun } from './runs.ts'
 
 /**
@@ -32,7 +32,7 @@ export function reversePayrollRun(ctx: Ctx, id: string, data: Data): PayrollRunD
       recordsOf(id).map((record) => record.id),
       run.code,
     )
-    moveRun(run, 'REVERSED', {
+    changeRunStatus(run, 'REVERSED', {
       reversed_by: ctx.user.id,
       reversed_by_name: actorName(ctx),
       reversed_at: storedNow(),

@@ -79,7 +79,7 @@ const assign = (employee_id: string, code: string, data: Data) =>
   })
 
 /** Sets the percentage of a tax or an insurance that applies to all employees. */
-const rate = (code: string, percent: number, more: Row = {}) =>
+const setRate = (code: string, percent: number, more: Row = {}) =>
   db.run(
     'UPDATE salary_components SET default_value = ?, effective_to = ? WHERE id = ?',
     percent,
@@ -156,8 +156,8 @@ describe('the calculation of pay', () => {
   }
 
   it('gives the figures computed by hand in runs, preview, reports and ledger', () => {
-    rate('CMP-008', 2)
-    rate('CMP-009', 10)
+    setRate('CMP-008', 2)
+    setRate('CMP-009', 10)
     hire('hala', 'هالة', 3333.33, { hire_date: '2026-02-28' })
     assign('mona', 'CMP-002', { value: 300 })
     const overtime = {
@@ -218,7 +218,7 @@ describe('the calculation of pay', () => {
     db.run('DELETE FROM employees')
     for (let i = 1; i <= 25; i++) hire(`e${i}`, `موظف ${i}`, 450.125)
     // A transport allowance of a third of the salary, and a tax of 0.1 % for everyone.
-    rate('CMP-008', 0.1)
+    setRate('CMP-008', 0.1)
     assign('e1', 'CMP-002', { value: 150.042 })
     const advance = lend('e1', 100, 3)
     absent('e2', '2026-02-02')
@@ -276,7 +276,7 @@ describe('the calculation of pay', () => {
       })
       return approveLeaveRequest(ctx, request.id, {})
     }
-    const came = (day: string) => {
+    const markPresent = (day: string) => {
       const marked = db.get<{ id: string }>(
         'SELECT id FROM attendance_records WHERE attendance_date = ? AND is_active = 1',
         day,
@@ -328,7 +328,7 @@ describe('the calculation of pay', () => {
         'three days of unpaid leave, one of them worked',
         () => {
           leave(unpaid, '2026-01-05', '2026-01-07')
-          came('2026-01-06')
+          markPresent('2026-01-06')
         },
       ],
       [
@@ -338,7 +338,7 @@ describe('the calculation of pay', () => {
       ],
       [30, 'unpaid leave for a month of 31 days', () => leave(unpaid, '2026-01-01', '2026-01-31')],
     ]
-    for (const [days, told, work] of cases) {
+    for (const [days, description, work] of cases) {
       for (const table of ['leave_requests', 'attendance_records', 'payroll_runs'])
         db.run(`DELETE FROM ${table}`)
       work()
@@ -346,8 +346,8 @@ describe('the calculation of pay', () => {
         run(1, { include_attendance_deductions: true }),
         'mona',
       )
-      assert.equal(absence_deductions, 200 * days, told)
-      assert.equal(breakdown?.deductions.length, days ? 1 : 0, told)
+      assert.equal(absence_deductions, 200 * days, description)
+      assert.equal(breakdown?.deductions.length, days ? 1 : 0, description)
     }
     db.run("UPDATE payroll_runs SET status = 'REVERSED'")
     const { id } = run(2, { include_attendance_deductions: true })
@@ -356,7 +356,7 @@ describe('the calculation of pay', () => {
   })
 
   it('charges taxes and insurance only to eligible employees', () => {
-    rate('CMP-008', 2)
+    setRate('CMP-008', 2)
     const charged = (eligibility_scope: string, eligibility_filter_value: string | null = null) => {
       updateRow('salary_components', componentId('CMP-008') ?? '', {
         eligibility_scope,
@@ -374,7 +374,7 @@ describe('the calculation of pay', () => {
   })
 
   it('ignores expired rates and employees of another run in the month', () => {
-    rate('CMP-008', 2, { effective_to: '2026-01-31' })
+    setRate('CMP-008', 2, { effective_to: '2026-01-31' })
     assert.equal(recordOf(run(2), 'mona').other_deductions, 0)
     refused(() => run(2, { department_id: 'store' }), /^لا يوجد موظفون مؤهلون/)
     // The run of the department stays a draft, and includes omar once no other run pays him.

@@ -86,14 +86,14 @@ export interface PayrollRun extends RunTotals {
   updated_at: string
 }
 
-interface PlacedRun extends PayrollRun {
+interface RunWithNames extends PayrollRun {
   department_name: string | null
   department_code: string | null
   journal_entry_number: string | null
   settlement_entry_number: string | null
 }
 
-export interface ListedRun extends PlacedRun {
+export interface ListedRun extends RunWithNames {
   approved_by_user_name: string | null
   posted_by_user_name: string | null
   settled_by_user_name: string | null
@@ -120,7 +120,7 @@ export interface RunItem extends PayrollRecord, PayeeColumns {
   breakdown: PayrollBreakdown | null
 }
 
-export interface PayrollRunDetail extends PlacedRun {
+export interface PayrollRunDetail extends RunWithNames {
   items: RunItem[]
   adjustments: (PayrollAdjustment & { employee_name: string; employee_code: string })[]
 }
@@ -133,9 +133,9 @@ export const PAYEE_COLUMNS = `employee.code AS employee_code, employee.name AS e
 
 export const ACCOUNT_JOIN = 'LEFT JOIN accounts account ON account.id = employee.account_id'
 
-const PLACED_RUN = `run.*, department.name AS department_name, department.code AS department_code,
+const RUN_COLUMNS = `run.*, department.name AS department_name, department.code AS department_code,
   accrual.entry_number AS journal_entry_number, settlement.entry_number AS settlement_entry_number`
-const PLACE = `FROM payroll_runs run LEFT JOIN departments department ON department.id = run.department_id
+const RUN_JOINS = `FROM payroll_runs run LEFT JOIN departments department ON department.id = run.department_id
   LEFT JOIN journal_entries accrual ON accrual.id = run.journal_entry_id
   LEFT JOIN journal_entries settlement ON settlement.id = run.settlement_journal_entry_id`
 
@@ -171,16 +171,16 @@ export function getPayrollRuns(ctx: Ctx, filters: Ctx['query'] = {}): ListedRun[
   const { year, month, status, department_id, search, fiscalYearId } = filters
   const { sql, params } = and(
     { sql: 'run.company_id = ?', params: [ctx.companyId] },
-    numbered('run.payroll_year', year) ?? withinFiscalYear(ctx.companyId, fiscalYearId),
-    numbered('run.payroll_month', month),
+    equalNumber('run.payroll_year', year) ?? withinFiscalYear(ctx.companyId, fiscalYearId),
+    equalNumber('run.payroll_month', month),
     equal('run.status', unlessAll(status)),
     equal('run.department_id', department_id),
     containing(['run.code', 'run.title', 'run.notes', 'department.name'], textOf(search)),
   )
   return db.all<ListedRun>(
-    `SELECT ${PLACED_RUN}, approver.name AS approved_by_user_name, poster.name AS posted_by_user_name,
+    `SELECT ${RUN_COLUMNS}, approver.name AS approved_by_user_name, poster.name AS posted_by_user_name,
        payer.name AS settled_by_user_name
-     ${PLACE} LEFT JOIN users approver ON approver.id = run.approved_by
+     ${RUN_JOINS} LEFT JOIN users approver ON approver.id = run.approved_by
      LEFT JOIN users poster ON poster.id = run.posted_by LEFT JOIN users payer ON payer.id = run.settled_by
      WHERE ${sql} ORDER BY run.payroll_year DESC, run.payroll_month DESC, run.created_at DESC, run.rowid DESC`,
     ...params,
@@ -188,7 +188,7 @@ export function getPayrollRuns(ctx: Ctx, filters: Ctx['query'] = {}): ListedRun[
 }
 
 /** Condition for a numeric column; undefined if the query names no number. */
-export const numbered = (column: string, number: string | undefined): SqlClause | undefined =>
+export const equalNumber = (column: string, number: string | undefined): SqlClause | undefined =>
   number ? { sql: `${column} = ?`, params: [wholeNumber(number)] } : undefined
 
 function withinFiscalYear(companyId: string, yearId: string | undefined): SqlClause | undefined {
@@ -209,7 +209,7 @@ export function getPayrollRun(ctx: Ctx, id: string): PayrollRunDetail | undefine
 
 /** A run with its records and adjustments. The run must exist. */
 export function readRun(id: string): PayrollRunDetail {
-  const run = db.get<PlacedRun>(`SELECT ${PLACED_RUN} ${PLACE} WHERE run.id = ?`, id) as PlacedRun
+  const run = db.get<RunWithNames>(`SELECT ${RUN_COLUMNS} ${RUN_JOINS} WHERE run.id = ?`, id) as RunWithNames
   const items = db.all<Omit<RunItem, 'breakdown'>>(
     `SELECT record.*, ${PAYEE_COLUMNS}, account.name_ar AS employee_account_name,
        treasury.code AS treasury_account_code, treasury.name_ar AS treasury_account_name

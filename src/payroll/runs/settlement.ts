@@ -69,7 +69,7 @@ function pay(ctx: Ctx, run: PayrollRun, data: Data, payment_date: string): void 
     PAYING_ACCOUNT,
   )
   const unpaid = recordsOf(run.id).filter(({ is_settled, net_salary }) => !is_settled && net_salary > 0)
-  const paid = chosenOf(unpaid, data)
+  const paid = selectRecords(unpaid, data)
   if (paid.length === 0) throw new Refusal('لا توجد بنود رواتب غير مسددة في هذا المسير.')
 
   const decimals = bookDecimals(companyId)
@@ -96,7 +96,7 @@ function pay(ctx: Ctx, run: PayrollRun, data: Data, payment_date: string): void 
 }
 
 /** The records of the employees named in the request, or all if it names none. */
-function chosenOf(records: readonly NamedRecord[], { employee_ids }: Data): readonly NamedRecord[] {
+function selectRecords(records: readonly NamedRecord[], { employee_ids }: Data): readonly NamedRecord[] {
   const ids = [employee_ids ?? []].flat().map(textOf)
   return ids.length > 0 ? records.filter(({ employee_id }) => ids.includes(employee_id)) : records
 }

@@ -21,11 +21,11 @@ import { amount, calendarDate, positiveAmount, text } from '../fields.ts'
 import { openInstalments } from '../inputs.ts'
 import { _resolveDefaultSalaryAccounts } from '../ledger.ts'
 import { hrOperation } from '../operation.ts'
-import { credit, payableAccount, RECOVERED } from './accrual.ts'
+import { credit, payableAccount, RECOVERED_MEMO } from './accrual.ts'
 import { daysOf, monthOf } from './creation.ts'
 import { assertStillOwed, repayFromPay } from './deductions.ts'
 import { advanceLine, type PayrollRecord } from './records.ts'
-import { monthsBetween, numbered } from './runs.ts'
+import { equalNumber, monthsBetween } from './runs.ts'
 
 export interface ListedRecord extends PayrollRecord {
   employee_name: string
@@ -40,8 +40,8 @@ export function getPayrollRecords(ctx: Ctx, { month, year }: Ctx['query'] = {}):
   checkHrPermission(ctx, 'getPayrollRecords')
   const { sql, params } = and(
     { sql: 'record.company_id = ?', params: [ctx.companyId] },
-    numbered('record.month', month),
-    numbered('record.year', year) ?? withinFiscalYear(ctx.companyId),
+    equalNumber('record.month', month),
+    equalNumber('record.year', year) ?? withinFiscalYear(ctx.companyId),
   )
   return db.all<ListedRecord>(
     `SELECT record.*, employee.name AS employee_name, employee.code AS employee_code, employee.department,
@@ -60,7 +60,7 @@ function withinFiscalYear(companyId: string): SqlClause | undefined {
   const first = year.start_date.slice(0, 4)
   const last = year.end_date.slice(0, 4)
   return first === last
-    ? numbered('record.year', first)
+    ? equalNumber('record.year', first)
     : monthsBetween('record.year', 'record.month', year.start_date, year.end_date)
 }
 
@@ -104,12 +104,12 @@ function enteredPay(data: Data, employee: EmployeeRow, endOfMonth: string) {
     taxRate: amount(data, 'tax_rate', 4),
     insuranceAmount: amount(data, 'insurance_amount', decimals),
   }
-  const named = amount(data, 'advances', decimals)
+  const advancesEntered = amount(data, 'advances', decimals)
   const { netSalary } = calculatePayroll(month, decimals)
-  const most = Math.min(named ?? netSalary, netSalary)
-  const taken = takenInstalments(owedBy(employee, endOfMonth, named), most, decimals)
+  const most = Math.min(advancesEntered ?? netSalary, netSalary)
+  const taken = takenInstalments(installmentsToDeduct(employee, endOfMonth, advancesEntered), most, decimals)
   const advance_deductions = totalAmount(taken, decimals)
-  const pay = calculatePayroll({ ...month, advances: named ?? advance_deductions }, decimals)
+  const pay = calculatePayroll({ ...month, advances: advancesEntered ?? advance_deductions }, decimals)
   return {
     basic_salary: round(pay.basicSalary + pay.overtimePay, decimals),
     allowances: pay.allowances,
@@ -124,7 +124,11 @@ function enteredPay(data: Data, employee: EmployeeRow, endOfMonth: string) {
  * The instalments that are deducted. If the form names no amount for advances, only the last pay of an
  * employee who leaves deducts any, and then all.
  */
-function owedBy({ id, company_id, status, termination_date }: EmployeeRow, end: string, named?: number) {
+function installmentsToDeduct(
+  { id, company_id, status, termination_date }: EmployeeRow,
+  end: string,
+  named?: number,
+) {
   const isLast = status === 'TERMINATED' && (termination_date ?? '') <= end
   if (named === undefined && !isLast) return []
   const open = openInstalments(company_id, id)
@@ -134,7 +138,7 @@ function owedBy({ id, company_id, status, termination_date }: EmployeeRow, end: 
 const requireRecord = (companyId: string, id: string): PayrollRecord =>
   requireOwned('payroll_records', companyId, id, 'سجل الراتب غير موجود.')
 
-const ENTER_AGAIN = 'يلزم إدخال الراتب من جديد.'
+const ENTER_AGAIN_TEXT = 'يلزم إدخال الراتب من جديد.'
 
 /** Refuses pay if a payroll run has paid the employee for the same month since it was entered. */
 function assertNotPaidSince({ id }: PayrollRecord, { name }: EmployeeRow): void {
@@ -147,7 +151,7 @@ function assertNotPaidSince({ id }: PayrollRecord, { name }: EmployeeRow): void 
   )
   if (paid)
     throw new Refusal(
-      `${name}: تم ترحيل راتبه عن الشهر نفسه ضمن مسير الرواتب منذ إدخال هذا الراتب، لذلك ${ENTER_AGAIN}`,
+      `${name}: تم ترحيل راتبه عن الشهر نفسه ضمن مسير الرواتب منذ إدخال هذا الراتب، لذلك ${ENTER_AGAIN_TEXT}`,
     )
 }
 
@@ -169,7 +173,7 @@ export function postPayrollRecord(ctx: Ctx, id: string, data: Data) {
     const recovered = record.advance_deductions
     if (net + recovered <= 0)
       throw new Refusal('صافي الراتب المستحق يجب أن يكون أكبر من الصفر للترحيل المحاسبي.')
-    assertStillOwed([{ ...record, employee_name: employee.name }], ENTER_AGAIN)
+    assertStillOwed([{ ...record, employee_name: employee.name }], ENTER_AGAIN_TEXT)
     assertNotPaidSince(record, employee)
 
     const month = `شهر ${record.month}/${record.year}`
@@ -189,7 +193,7 @@ export function postPayrollRecord(ctx: Ctx, id: string, data: Data) {
         ...credit(
           (recovered > 0 && _resolveDefaultSalaryAccounts(companyId).advancesAccId) || account.id,
           recovered,
-          `${RECOVERED} - ${employee.name} (${employee.code})`,
+          `${RECOVERED_MEMO} - ${employee.name} (${employee.code})`,
         ),
         ...credit(account.id, net, `صافي راتب مستحق ${month} - ${employee.name} (${account.code})`),
       ],

@@ -29,7 +29,7 @@ interface ProtectedAct<T> {
 }
 
 /** Asks for a manager's password if the company requires one, then sends the request. */
-export function doProtected<T>(act: ProtectedAct<T>): Promise<void> {
+export function runProtected<T>(act: ProtectedAct<T>): Promise<void> {
   const { key, title, question, method, path, body, tab, done, failed } = act
   return once(key, async () => {
     const password = await promptManagerPassword(title, question, undefined, question)

@@ -29,7 +29,7 @@ export function hrQuery(names: Record<string, string>, more: Record<string, stri
   return text && `?${text}`
 }
 
-const PAUSE_MS = 300
+const SEARCH_DELAY_MS = 300
 let timer: ReturnType<typeof setTimeout> | undefined
 
 /** A search field that reloads after a pause in typing, or at once with the Enter key. */
@@ -37,7 +37,7 @@ export function searchBox(filter: string, hint: string, reload: () => unknown): 
   const typed = ({ currentTarget }: { currentTarget: HTMLElement }) => {
     filters[filter] = (currentTarget as HTMLInputElement).value
     clearTimeout(timer)
-    timer = setTimeout(reload, PAUSE_MS)
+    timer = setTimeout(reload, SEARCH_DELAY_MS)
   }
   const entered = ({ key }: KeyboardEvent) => {
     if (key !== 'Enter') return

@@ -161,7 +161,7 @@ function employeeBadge(employee: Employee) {
 }
 
 /** Colours what the company owes an employee as due, and what an employee owes the company differently. */
-export function owedLook(balance: unknown): string {
+export function balanceClass(balance: unknown): string {
   const amount = numberOrZero(balance)
   return amount > 0 ? 'text-warning' : amount < 0 ? 'text-info' : ''
 }
@@ -250,7 +250,7 @@ defineList<ListedEmployee>({
       type: 'money',
       total: true,
       value: ({ account_balance }) => numberOrZero(account_balance),
-      look: ({ account_balance }) => `strong ${owedLook(account_balance) || 'text-soft'}`,
+      look: ({ account_balance }) => `strong ${balanceClass(account_balance) || 'text-soft'}`,
     },
     { key: 'phone', label: 'الهاتف', empty: '-', look: 'code' },
     {

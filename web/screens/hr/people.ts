@@ -23,7 +23,7 @@ export async function loadStaff(): Promise<Person[]> {
  * Current employees, followed by former ones with a known last working day, because attendance can be
  * recorded up to that day.
  */
-export async function loadAttendants(): Promise<Person[]> {
+export async function loadStaffWithLeavers(): Promise<Person[]> {
   const rows = await loadPeople()
   const hasLeft = ({ status }: Person) => status === 'TERMINATED'
   const leavers = rows.filter((employee) => hasLeft(employee) && employee.termination_date)
@@ -52,4 +52,4 @@ export const employeePicker = (
     ...settings,
   })
 
-export const NOBODY = 'يرجى اختيار الموظف أولاً.'
+export const EMPLOYEE_REQUIRED = 'يرجى اختيار الموظف أولاً.'

@@ -37,7 +37,7 @@ interface Table<Row> {
   columns: Record<string, (row: Row) => unknown>
   rows: readonly Row[]
   /** The text shown if there are no rows. */
-  nothing?: string
+  emptyText?: string
 }
 
 interface Sheet {
@@ -50,7 +50,7 @@ interface Sheet {
   signatures: readonly string[]
 }
 
-function tableOf<Row>({ heading, columns, rows, nothing }: Table<Row>): Html {
+function tableOf<Row>({ heading, columns, rows, emptyText }: Table<Row>): Html {
   const cells = Object.values(columns)
   const draw = (value: unknown) => {
     if (isHtml(value)) return html`<td>${value}</td>`
@@ -61,7 +61,7 @@ function tableOf<Row>({ heading, columns, rows, nothing }: Table<Row>): Html {
   return html`${heading && html`<h2>${heading}</h2>`}<table class="print-table">
     <thead><tr>${Object.keys(columns).map((label) => html`<th>${label}</th>`)}</tr></thead>
     <tbody>${rows.map((row) => html`<tr>${cells.map((cell) => draw(cell(row)))}</tr>`)}
-      ${rows.length === 0 && nothing && html`<tr><td class="print-empty" colspan="${cells.length}">${nothing}</td></tr>`}</tbody></table>`
+      ${rows.length === 0 && emptyText && html`<tr><td class="print-empty" colspan="${cells.length}">${emptyText}</td></tr>`}</tbody></table>`
 }
 
 async function print(
@@ -157,13 +157,13 @@ async function printLeaveRequestsReport(): Promise<void> {
     tables: [
       tableOf<LeaveRequest>({
         rows: requests,
-        nothing: 'لا توجد طلبات إجازة مطابقة لخيارات البحث المحددة.',
+        emptyText: 'لا توجد طلبات إجازة مطابقة لخيارات البحث المحددة.',
         columns: {
           'رقم الطلب': ({ code }) => code,
           الموظف: ({ employee_name, employee_code }) => `${employee_name} (${employee_code})`,
           القسم: ({ department_name }) => department_name || '-',
           'نوع الإجازة': (request) =>
-            html`${request.leave_type_name} — ${toned(paidText(request), request.is_paid ? 'success' : 'warning')}`,
+            html`${request.leave_type_name} — ${colouredText(paidText(request), request.is_paid ? 'success' : 'warning')}`,
           'من تاريخ': ({ start_date }) => start_date,
           'إلى تاريخ': ({ end_date }) => end_date,
           الأيام: ({ days_count }) => days_count,
@@ -177,9 +177,10 @@ async function printLeaveRequestsReport(): Promise<void> {
   })
 }
 
-const toned = (text: string, tone: Tone): Html => html`<span class="whole ${toneLook(tone)}">${text}</span>`
+const colouredText = (text: string, tone: Tone): Html =>
+  html`<span class="whole ${toneLook(tone)}">${text}</span>`
 
-const stateOf = (status: string): Html => toned(...(LEAVE_STATES[status] ?? [status, 'quiet']))
+const stateOf = (status: string): Html => colouredText(...(LEAVE_STATES[status] ?? [status, 'quiet']))
 
 const daysLeft = ({ remaining_balance }: LeaveBalance): string => `${remaining_balance || 0} يوم`
 
@@ -194,7 +195,7 @@ const balanceColumns = (
   المستخدم: ({ used_days }) => tell(used_days || 0, '-', 'danger'),
   معلق: ({ pending_days }) => tell(pending_days || 0, '', 'warning'),
   'الرصيد المتبقي': (balance) =>
-    html`<b>${balance.remaining_balance < 0 ? toned(daysLeft(balance), 'danger') : daysLeft(balance)}</b>`,
+    html`<b>${balance.remaining_balance < 0 ? colouredText(daysLeft(balance), 'danger') : daysLeft(balance)}</b>`,
 })
 
 async function printLeaveBalancesReport(): Promise<void> {
@@ -218,9 +219,9 @@ async function printLeaveBalancesReport(): Promise<void> {
     tables: [
       tableOf<LeaveBalance>({
         rows: balances,
-        nothing: 'لا توجد أرصدة إجازات مطابقة لخيارات البحث المحددة.',
+        emptyText: 'لا توجد أرصدة إجازات مطابقة لخيارات البحث المحددة.',
         columns: balanceColumns(
-          (days, mark, tone) => html`<bdi>${toned(`${mark}${days}`, days ? tone : 'quiet')}</bdi>`,
+          (days, mark, tone) => html`<bdi>${colouredText(`${mark}${days}`, days ? tone : 'quiet')}</bdi>`,
         ),
       }),
     ],

@@ -20,7 +20,7 @@ import {
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
-import { doProtected, staffChanged } from './consent.ts'
+import { runProtected, staffChanged } from './consent.ts'
 import { filterSelect, hrQuery, searchBox } from './filters.ts'
 import { isActive } from './lists.ts'
 import { timeField } from './timeField.ts'
@@ -164,7 +164,7 @@ async function openAddShiftModal(): Promise<void> {
     submit: { label: 'حفظ الوردية', busy: 'جاري الحفظ...' },
     onSubmit: (fields) => callApi<WorkShift>('POST', PATH, bodyOf(fields)),
   })
-  if (saved) await told(saved.message)
+  if (saved) await showSaved(saved.message)
 }
 
 async function openEditShiftModal(id: string): Promise<void> {
@@ -192,10 +192,10 @@ async function openEditShiftModal(id: string): Promise<void> {
       })
     },
   })
-  if (saved) await told(saved.message)
+  if (saved) await showSaved(saved.message)
 }
 
-async function told(message: string): Promise<void> {
+async function showSaved(message: string): Promise<void> {
   showToast(message || 'تم حفظ الوردية بنجاح.', 'success')
   await staffChanged('shifts')
 }
@@ -204,7 +204,7 @@ const toggleText = (isActivated: boolean): string => (isActivated ? 'تنشيط'
 
 /** Sends the new status instead of a toggle, because another user may have changed it meanwhile. */
 const handleToggleShiftStatus = (id: string, name: string, isActivated: boolean) =>
-  doProtected({
+  runProtected({
     key: id,
     title: `تأكيد ${toggleText(isActivated)} الوردية (${name})`,
     method: 'PUT',
@@ -216,7 +216,7 @@ const handleToggleShiftStatus = (id: string, name: string, isActivated: boolean)
   })
 
 const handleDeleteShift = (id: string, name: string) =>
-  doProtected({
+  runProtected({
     key: id,
     title: `تأكيد حذف الوردية (${name})`,
     question: 'هل أنت متأكد من حذف الوردية؟ لا يمكن التراجع عن الحذف.',

@@ -211,12 +211,12 @@ it('leave can be requested, approved and reversed, and the balance follows', asy
   const request = page.locator('#leave-requests tbody tr').first()
   await request.getByRole('button', { name: 'اعتماد' }).waitFor()
   // The details are opened while the new balances are still loading.
-  const road = Promise.withResolvers<void>()
-  await page.route(/leave-balances\?year/, (route) => road.promise.then(() => route.fallback()))
+  const balancesResponse = Promise.withResolvers<void>()
+  await page.route(/leave-balances\?year/, (route) => balancesResponse.promise.then(() => route.fallback()))
   await request.getByRole('button', { name: 'اعتماد' }).click()
   await request.getByText('معتمدة').waitFor()
   await page.getByRole('button', { name: 'توسيع الكل' }).click()
-  road.resolve()
+  balancesResponse.resolve()
   await page.locator('#leave-balances').getByText('-2').first().waitFor()
   await page
     .getByText(/تفاصيل استحقاقات وأرصدة إجازات: كريم سعد .* قسم: الإنتاج/)

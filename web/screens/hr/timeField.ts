@@ -12,11 +12,11 @@ interface TimeField {
 export const timeField = (field: TimeField): Html =>
   inputField({
     ...field,
-    more: html`placeholder="HH:MM" pattern="([01][0-9]|2[0-3]):[0-5][0-9]" ${act('change', writeOut)}`,
+    more: html`placeholder="HH:MM" pattern="([01][0-9]|2[0-3]):[0-5][0-9]" ${act('change', completeTime)}`,
   })
 
 /** Completes an entry such as 815 to 08:15, and reports the change so that computed values follow. */
-function writeOut({ currentTarget }: ActEvent<'change'>): void {
+function completeTime({ currentTarget }: ActEvent<'change'>): void {
   const field = currentTarget as HTMLInputElement
   const time = typedTimeOfDay(field.value)
   if (time === field.value) return

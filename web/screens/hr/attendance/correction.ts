@@ -22,7 +22,7 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
-import { doProtected, staffChanged } from '../consent.ts'
+import { runProtected, staffChanged } from '../consent.ts'
 import { timeField } from '../timeField.ts'
 import { ACTIONS, changesOf, fieldLabel, sourceLabel, valueText } from './history.ts'
 
@@ -76,13 +76,13 @@ async function openEditAttendanceModal(id: string): Promise<void> {
     submit: { label: 'حفظ التعديل وتوثيق المراجعة', busy: 'جاري الحفظ...' },
     onOpen: (form) => {
       const value = (name: string) => (form.elements.namedItem(name) as HTMLInputElement).value
-      const tell = () =>
+      const showPreview = () =>
         render(
           form.querySelector('#correction-preview') as Element,
           previewOf(record, value('status'), value('check_in'), value('check_out')),
         )
-      form.addEventListener('input', tell)
-      tell()
+      form.addEventListener('input', showPreview)
+      showPreview()
     },
     onSubmit: ({ attendance_date, status = '', check_in, check_out, adjustment_reason, managerPassword }) =>
       callApi('PUT', `${PATH}/${id}`, {
@@ -140,7 +140,7 @@ function logCard(log: AuditLog): Html {
 }
 
 const handleReverseAttendance = (id: string, code: string) =>
-  doProtected({
+  runProtected({
     key: id,
     title: `تأكيد عكس / إلغاء سجل الحضور (${code})`,
     question: 'هل أنت متأكد من عكس سجل الحضور؟ لا يمكن التراجع عن العكس.',

@@ -23,7 +23,7 @@ import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { staffChanged } from '../consent.ts'
 import { isActive } from '../lists.ts'
-import { employeePicker, loadAttendants, NOBODY } from '../people.ts'
+import { EMPLOYEE_REQUIRED, employeePicker, loadStaffWithLeavers } from '../people.ts'
 import { timeField } from '../timeField.ts'
 
 const STATES = [
@@ -86,21 +86,21 @@ const shiftText = ({ name, start_time, end_time, is_default, is_overnight }: Wor
   `${name} (${start_time} - ${end_time})${is_default ? ' ⭐' : ''}${is_overnight ? ' 🌙' : ''}`
 
 async function openAttendanceModal(): Promise<void> {
-  const [staff, all] = await Promise.all([loadAttendants(), loadRows<WorkShift>('work-shifts')])
+  const [staff, all] = await Promise.all([loadStaffWithLeavers(), loadRows<WorkShift>('work-shifts')])
   const shifts = all.filter(isActive)
   const usual = shifts.find(({ is_default }) => is_default)
   let form: HTMLFormElement | undefined
   const field = (name: string) => form?.elements.namedItem(name) as HTMLInputElement
-  const shiftNow = () => all.find(({ id }) => id === field('shift_id').value)
-  const tell = () => {
+  const selectedShift = () => all.find(({ id }) => id === field('shift_id').value)
+  const showPreview = () => {
     const place = form?.querySelector('#attendance-preview')
     const status = field('status').value
     const check_in = field('check_in').value
     const check_out = field('check_out').value
-    if (place) render(place, previewOf({ status, check_in, check_out }, shiftNow()))
+    if (place) render(place, previewOf({ status, check_in, check_out }, selectedShift()))
   }
-  const followShift = () => {
-    const shift = shiftNow()
+  const applyShiftTimes = () => {
+    const shift = selectedShift()
     if (shift && isTimeOfDay(shift.start_time) && isTimeOfDay(shift.end_time)) {
       field('check_in').value = shift.start_time
       field('check_out').value = shift.end_time
@@ -109,7 +109,7 @@ async function openAttendanceModal(): Promise<void> {
         `تنبيه: الوردية (${shift.name}) لا تحتوي على أوقات حضور وانصراف صالحة. يرجى ضبط أوقات الوردية.`,
         'warning',
       )
-    tell()
+    showPreview()
   }
   const picker = employeePicker(staff, (employee) => {
     // Includes shifts that are inactive, because the record is still computed with them.
@@ -119,7 +119,7 @@ async function openAttendanceModal(): Promise<void> {
     if (choice && !isActive(own) && ![...choice.options].some(({ value }) => value === own.id))
       choice.add(new Option(shiftText(own), own.id))
     field('shift_id').value = own.id
-    followShift()
+    applyShiftTimes()
   })
   const saved = await openForm<Entered, ListedAttendance>({
     title: 'تسجيل حضور وانصراف يومي',
@@ -146,12 +146,13 @@ async function openAttendanceModal(): Promise<void> {
     submit: { label: 'حفظ سجل الحضور', busy: 'جاري الحفظ...' },
     onOpen: (opened) => {
       form = opened
-      field('shift_id').addEventListener('change', followShift)
-      for (const name of ['status', 'check_in', 'check_out']) field(name).addEventListener('input', tell)
-      tell()
+      field('shift_id').addEventListener('change', applyShiftTimes)
+      for (const name of ['status', 'check_in', 'check_out'])
+        field(name).addEventListener('input', showPreview)
+      showPreview()
     },
     onSubmit: ({ employee_id, shift_id, check_in, check_out, notes, status, attendance_date }) => {
-      if (!employee_id) return refusedAt('employee_id', NOBODY)
+      if (!employee_id) return refusedAt('employee_id', EMPLOYEE_REQUIRED)
       const isOff = DAYS_OFF[status] !== undefined
       if (!isOff && !check_in) return refusedAt('check_in', 'يرجى تحديد وقت الحضور (Check-In).')
       return callApi<ListedAttendance>('POST', 'tenant/attendance', {
@@ -172,7 +173,7 @@ async function openAttendanceModal(): Promise<void> {
 }
 
 async function openQuickCheckInOutModal(): Promise<void> {
-  const staff = await loadAttendants()
+  const staff = await loadStaffWithLeavers()
   const now = nowIn(getConfiguredTimezone())
   const saved = await openForm<Record<string, string>, unknown>({
     title: 'بصمة حضور / انصراف سريعة (Check-In / Check-Out)',
@@ -203,7 +204,7 @@ async function openQuickCheckInOutModal(): Promise<void> {
             // yesterday.
             by_clock: fields.attendance_date === now.date,
           })
-        : refusedAt('employee_id', NOBODY),
+        : refusedAt('employee_id', EMPLOYEE_REQUIRED),
   })
   if (!saved) return
   showToast(saved.message || 'تم تسجيل الحركة بنجاح.', 'success')

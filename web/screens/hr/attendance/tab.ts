@@ -141,17 +141,17 @@ function employeeFilter(employees: readonly Person[]): Picker<Person> {
 async function updateHrAttendanceContent(): Promise<void> {
   const place = document.getElementById('hr-attendance')
   if (!place) return
-  showOrder()
+  showSortOrder()
   const isLatest = latest(place)
   const path = `attendance${hrQuery(ATTENDANCE_QUERY)}`
   const isUsualOrder = filters.attSortField === 'attendance_date' && filters.attSortOrder !== 'ASC'
   const wanted = [path, filters.attSortField, filters.attSortOrder].join(' ')
-  const tell = (loaded: number) => {
+  const showProgress = (loaded: number) => {
     // On a refresh, keep the old records until the new ones have arrived.
     if (!isLatest() || place.dataset.shown === wanted) return
     render(place, loadingCard(`جارٍ تحميل كل السجلات المطابقة: ${loaded}`))
   }
-  const answer = await loadList(path, isUsualOrder ? 1 : Infinity, tell)
+  const answer = await loadList(path, isUsualOrder ? 1 : Infinity, showProgress)
   if (!isLatest() || !place.isConnected) return
   place.dataset.shown = answer.ok ? wanted : ''
   if (!answer.ok) {
@@ -202,7 +202,7 @@ function toggleSortOrder(): unknown {
 }
 
 /** Shows the current order in the selects and on the button that reverses it. */
-function showOrder(): void {
+function showSortOrder(): void {
   for (const [label, value] of [
     ['عمود الترتيب', filters.attSortField],
     ['اتجاه الترتيب', filters.attSortOrder],

@@ -20,7 +20,7 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
-import { departmentOf, fullNameOf, isActive, jobOf, owedLook } from '../lists.ts'
+import { balanceClass, departmentOf, fullNameOf, isActive, jobOf } from '../lists.ts'
 import { employmentText } from './choices.ts'
 
 const managerOf = ({ manager_name, manager_code }: Employee) =>
@@ -41,7 +41,7 @@ async function openViewEmployeeModal(id: string): Promise<void> {
           ${tile('كود الموظف', employee.code || '-')}
           ${tile('الحساب المالي (تحت 235)', employee.account_code || 'غير مربوط')}
           ${tile('الراتب الأساسي', moneyText(employee.basic_salary))}
-          ${tile('رصيد الحساب المالي', moneyText(numberOrZero(employee.account_balance)), owedLook(employee.account_balance))}
+          ${tile('رصيد الحساب المالي', moneyText(numberOrZero(employee.account_balance)), balanceClass(employee.account_balance))}
         </div>
         <section class="card"><h3 class="card-title">التفاصيل الشخصية والإدارية</h3>${details(employee)}</section>
         ${
@@ -149,7 +149,7 @@ function dossierPaper({ employee, company, generatedAt }: Dossier): string {
         'الحساب الفرعي (235):': employee.account_code || '-',
         'اسم الحساب بالأستاذ:': employee.account_name || name,
         'الراتب الأساسي المعتمد:': moneyText(employee.basic_salary),
-        'رصيد الحساب المالي الحالي:': html`<b class="${owedLook(employee.account_balance)}">${moneyText(employee.account_balance || 0)}</b>`,
+        'رصيد الحساب المالي الحالي:': html`<b class="${balanceClass(employee.account_balance)}">${moneyText(employee.account_balance || 0)}</b>`,
       })}
       ${employee.notes && html`<p class="keep-lines"><b>ملاحظات إدارية:</b> ${employee.notes}</p>`}
       ${signatureRow(['توقيع الموظف بالعلم', 'إدارة الموارد البشرية', 'اعتماد الإدارة المالية / المدير العام'])}`,

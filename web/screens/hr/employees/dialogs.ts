@@ -26,7 +26,7 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
-import { doProtected, staffChanged } from '../consent.ts'
+import { runProtected, staffChanged } from '../consent.ts'
 import { isActive } from '../lists.ts'
 import {
   CONTRACT_TYPES,
@@ -47,7 +47,7 @@ const section = (title: string, fields: Html): Html =>
  * Adds a department or a position from within the form of an employee, and selects it there. The form keeps
  * its input.
  */
-async function addFirst(link: Link, call: string): Promise<void> {
+async function addAndSelect(link: Link, call: string): Promise<void> {
   const added = (await keepDialog(async () => callMember(call))) as Master | undefined
   const choice = document.querySelector<HTMLSelectElement>(`.modal-content [name=${link}]`)
   if (added && choice)
@@ -80,7 +80,7 @@ function place(offered: Offered, stored?: Employee): Html {
   const adding = (link: Link, text: string, call: string) =>
     !stored &&
     hasMember(call) &&
-    html`<button type="button" class="btn btn-sm btn-quiet" ${act('click', addFirst, link, call)}>${text}</button>`
+    html`<button type="button" class="btn btn-sm btn-quiet" ${act('click', addAndSelect, link, call)}>${text}</button>`
   return section(
     '2. التوزيع الإداري والوظيفة',
     html`<div>${choice('department_id', 'القسم الإداري')}${adding('department_id', '+ إضافة قسم', 'openAddDepartmentModal')}</div>
@@ -103,11 +103,11 @@ function terms(stored?: Employee): Html {
       ${date('hire_date', 'تاريخ التعيين', today)}
       ${date('contract_start_date', 'تاريخ بدء العقد', today)}
       ${date('contract_end_date', 'تاريخ انتهاء العقد')}
-      ${stored && standing(stored)}`,
+      ${stored && statusFields(stored)}`,
   )
 }
 
-const standing = (stored: Employee): Html => html`
+const statusFields = (stored: Employee): Html => html`
   ${selectField({ id: 'status', label: 'الحالة الوظيفية', options: selectOptions(STATUSES, { stored: stored.status || 'ACTIVE' }) })}
   <label class="check"><input type="checkbox" name="is_active" ${isActive(stored) && html`checked`}>حساب الموظف مفعل تشغيلياً</label>
   <div class="form-grid field-wide" id="termination" ${stored.status !== 'TERMINATED' && html`hidden`}>
@@ -141,7 +141,7 @@ const contact = (stored?: Employee): Html =>
       ${linesField({ id: 'notes', label: 'ملاحظات إدارية', wide: true, value: stored?.notes, more: html`placeholder="أي بيانات أو شروط تعاقدية إضافية..."` })}`,
   )
 
-const TEXTS = [
+const TEXT_FIELDS = [
   'first_name',
   'last_name',
   'name_en',
@@ -152,7 +152,7 @@ const TEXTS = [
   'address',
   'notes',
 ]
-const OR_NOTHING = [
+const NULLABLE_FIELDS = [
   'department_id',
   'position_id',
   'manager_id',
@@ -166,8 +166,8 @@ const OR_NOTHING = [
 function detailsOf(fields: Entered): Record<string, unknown> {
   const text = (name: string) => String(fields[name] ?? '').trim()
   return {
-    ...Object.fromEntries(TEXTS.map((name) => [name, text(name)])),
-    ...Object.fromEntries(OR_NOTHING.map((name) => [name, text(name) || null])),
+    ...Object.fromEntries(TEXT_FIELDS.map((name) => [name, text(name)])),
+    ...Object.fromEntries(NULLABLE_FIELDS.map((name) => [name, text(name) || null])),
     code: text('code'),
     name: `${text('first_name')} ${text('last_name')}`.trim(),
     employment_type: fields.employment_type,
@@ -188,7 +188,7 @@ function detailsOfStored(fields: Entered): Record<string, unknown> {
   }
 }
 
-function faultIn({ code, first_name, last_name, basic_salary }: Record<string, unknown>): string {
+function validationError({ code, first_name, last_name, basic_salary }: Record<string, unknown>): string {
   if (!code) return 'يرجى إدخال كود الموظف ولا يمكن تركه فارغاً.'
   if (!first_name || !last_name) return 'يرجى إدخال الاسم الأول واسم العائلة للموظف.'
   return numberOrZero(basic_salary) < 0 ? 'الراتب الأساسي لا يمكن أن يكون أقل من صفر.' : ''
@@ -210,7 +210,7 @@ async function openAddEmployeeModal(): Promise<void> {
     submit: { label: 'حفظ الموظف وإنشاء الحساب المالي', busy: 'جاري الحفظ وإنشاء الحساب المالي...' },
     onSubmit: (fields) => {
       const details = detailsOf(fields)
-      const fault = faultIn(details)
+      const fault = validationError(details)
       return fault
         ? refused(fault)
         : callApi<Employee>('POST', PATH, { ...details, status: 'ACTIVE', is_active: 1 })
@@ -250,7 +250,7 @@ async function openEditEmployeeModal(id: string): Promise<void> {
     onOpen: followStatus,
     onSubmit: async (fields, drawn) => {
       const details = detailsOfStored(fields)
-      const fault = faultIn(details)
+      const fault = validationError(details)
       if (fault) return refused(fault)
       const changed = await callApi<Employee>('PUT', `${PATH}/${id}`, {
         ...changesTo(stored, detailsOfStored(drawn), details),
@@ -287,7 +287,7 @@ async function deleteEmployee(id: string, name: string): Promise<void> {
 function toggleEmployeeActive(id: string, current: unknown, name: string): Promise<void> {
   const target = current === 1 ? 0 : 1
   const text = (isOn: unknown) => (isOn ? 'تفعيل' : 'تعطيل')
-  return doProtected<Employee>({
+  return runProtected<Employee>({
     key: id,
     title: `تأكيد ${text(target)} حساب الموظف (${name})`,
     method: 'POST',

@@ -28,10 +28,10 @@ import {
 import { erpModules } from '../../../shell/modules.ts'
 import { tabAfter } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
-import { doProtected, type HrTab, staffChanged } from '../consent.ts'
+import { type HrTab, runProtected, staffChanged } from '../consent.ts'
 import { leaveYear } from '../filters.ts'
 import { isActive } from '../lists.ts'
-import { employeePicker, loadStaff, NOBODY } from '../people.ts'
+import { EMPLOYEE_REQUIRED, employeePicker, loadStaff } from '../people.ts'
 
 type Entered = Record<string, string | boolean>
 
@@ -40,7 +40,7 @@ async function loadLists() {
   return { staff, types: types.filter(isActive) }
 }
 
-async function told(message: string, otherwise: string, tab: HrTab = 'leaves'): Promise<void> {
+async function showSaved(message: string, otherwise: string, tab: HrTab = 'leaves'): Promise<void> {
   showToast(message || otherwise, 'success')
   await staffChanged(tab)
 }
@@ -75,16 +75,16 @@ async function openLeaveRequestModal(): Promise<void> {
     onSubmit: (fields) =>
       fields.employee_id
         ? callApi('POST', 'tenant/leave-requests', { ...fields, reason: String(fields.reason).trim() })
-        : refusedAt('employee_id', NOBODY),
+        : refusedAt('employee_id', EMPLOYEE_REQUIRED),
   })
-  if (saved) await told(saved.message, 'تم تقديم طلب الإجازة بنجاح.')
+  if (saved) await showSaved(saved.message, 'تم تقديم طلب الإجازة بنجاح.')
 }
 
 const decide = (id: string, act: 'approve' | 'reject', body: object, otherwise: string) =>
   once(id, async () => {
     const next = tabAfter<HrTab>('leaves')
     const answer = await callApi('POST', `tenant/leave-requests/${id}/${act}`, body)
-    if (answer.ok) await told(answer.message, otherwise, next())
+    if (answer.ok) await showSaved(answer.message, otherwise, next())
     else showToast(answer.message, 'error')
   })
 
@@ -97,7 +97,7 @@ async function handleRejectLeaveRequest(id: string): Promise<void> {
 }
 
 const handleReverseLeaveRequest = (id: string, code: string) =>
-  doProtected({
+  runProtected({
     key: id,
     title: `تأكيد إلغاء / عكس طلب الإجازة (${code})`,
     question: 'هل أنت متأكد من عكس طلب الإجازة؟ تعود أيامه إلى رصيد الموظف، ولا يمكن التراجع عن العكس.',
@@ -141,7 +141,7 @@ async function openLeaveBalanceModal(): Promise<void> {
     form.querySelector('#balance-note')?.replaceChildren(note)
     form.dispatchEvent(new Event('input'))
   }
-  const follow = async () => {
+  const loadBalance = async () => {
     const isLatest = latest(form)
     const chosen = readFields<Record<string, string>>(form)
     if (!chosen.employee_id || !/^\d{4}$/.test(chosen.year ?? ''))
@@ -157,7 +157,7 @@ async function openLeaveBalanceModal(): Promise<void> {
   const saved = await openForm<Record<string, string>, unknown>({
     title: 'ضبط الرصيد الافتتاحي والتسويات لإجازات الموظف',
     sign: 'balance',
-    pickers: [employeePicker(staff, () => void follow())],
+    pickers: [employeePicker(staff, () => void loadBalance())],
     body: html`${pickerField({ id: 'employee_id', label: 'الموظف', required: true })}
       <div class="form-grid">
         ${selectField({
@@ -181,13 +181,13 @@ async function openLeaveBalanceModal(): Promise<void> {
     onOpen: (opened) => {
       form = opened
       for (const name of ['leave_type_id', 'year'])
-        form.querySelector(`[name=${name}]`)?.addEventListener('change', () => void follow())
+        form.querySelector(`[name=${name}]`)?.addEventListener('change', () => void loadBalance())
       enableWhen<Entered>(form, (fields) => !fields.employee_id || 'accrued_days' in fields)
-      void follow()
+      void loadBalance()
     },
     onSubmit: (fields) => {
       const { employee_id, leave_type_id, year, managerPassword: password } = fields
-      if (!employee_id) return refusedAt('employee_id', NOBODY)
+      if (!employee_id) return refusedAt('employee_id', EMPLOYEE_REQUIRED)
       const path = balancePath(fields)
       if (path !== shown.path) return refused('لم يصل الرصيد المسجل بعد.')
       const figures = Object.keys(DAYS).map((name) => [name, numberOrZero(fields[name])])
@@ -202,7 +202,7 @@ async function openLeaveBalanceModal(): Promise<void> {
       })
     },
   })
-  if (saved) await told(saved.message, 'تم تحديث رصيد الإجازات بنجاح.')
+  if (saved) await showSaved(saved.message, 'تم تحديث رصيد الإجازات بنجاح.')
 }
 
 async function handleRunLeaveAccrual(): Promise<void> {
@@ -215,7 +215,7 @@ async function handleRunLeaveAccrual(): Promise<void> {
     onSubmit: () =>
       callApi('POST', 'tenant/leave-balances/accrue', { year: Number(year), months_elapsed: 12 }),
   })
-  if (done) await told(done.message, 'تم احتساب استحقاقات الإجازات بنجاح.')
+  if (done) await showSaved(done.message, 'تم احتساب استحقاقات الإجازات بنجاح.')
 }
 
 Object.assign(

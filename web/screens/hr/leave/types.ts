@@ -99,7 +99,7 @@ function bodyOf(fields: Entered): Record<string, unknown> {
   }
 }
 
-const faultIn = (days: unknown): string =>
+const validationError = (days: unknown): string =>
   numberOrZero(days) < 0 || !Number.isInteger(2 * numberOrZero(days))
     ? 'يرجى إدخال عدد أيام استحقاق سنوي صالح (صفر أو أكثر، بالأيام أو أنصافها).'
     : ''
@@ -111,7 +111,7 @@ async function addType(): Promise<void> {
     body: fieldsOf(),
     submit: { label: 'إضافة النوع', busy: 'جاري الحفظ...' },
     onSubmit: (fields) => {
-      const fault = faultIn(fields.annual_entitlement_days)
+      const fault = validationError(fields.annual_entitlement_days)
       return fault ? refused(fault) : callApi<LeaveType>('POST', PATH, bodyOf(fields))
     },
     done: 'تمت إضافة نوع الإجازة بنجاح.',
@@ -135,7 +135,7 @@ async function editType(id: string): Promise<void> {
     body: fieldsOf(type),
     submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
     onSubmit: (fields, drawn) => {
-      const fault = faultIn(fields.annual_entitlement_days)
+      const fault = validationError(fields.annual_entitlement_days)
       const changes = changesTo(type, bodyOf(drawn), bodyOf(fields))
       return fault
         ? refused(fault)

@@ -19,7 +19,7 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
-import { doProtected, staffChanged } from '../consent.ts'
+import { runProtected, staffChanged } from '../consent.ts'
 import { DEPARTMENT, type MasterKind, POSITION } from './kinds.ts'
 
 interface Fields {
@@ -89,7 +89,7 @@ const detailsOf = ({ name, table }: MasterKind, fields: Fields) => ({
   is_active: fields.is_active ? 1 : 0,
 })
 
-const faultIn = ({ texts }: MasterKind, { code, name }: Fields): string =>
+const validationError = ({ texts }: MasterKind, { code, name }: Fields): string =>
   (!code.trim() && texts.codeless) || (!name.trim() && texts.nameless) || ''
 
 async function add(kind: MasterKind): Promise<Master | undefined> {
@@ -102,7 +102,7 @@ async function add(kind: MasterKind): Promise<Master | undefined> {
     body,
     submit: { label: texts.save, busy: 'جاري الحفظ...' },
     onSubmit: (fields) => {
-      const fault = faultIn(kind, fields)
+      const fault = validationError(kind, fields)
       return fault ? refused(fault) : callApi<Master>('POST', `tenant/${table}`, detailsOf(kind, fields))
     },
   })
@@ -126,7 +126,7 @@ async function edit(kind: MasterKind, id: string): Promise<void> {
     body,
     submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
     onSubmit: (fields, drawn) => {
-      const fault = faultIn(kind, fields)
+      const fault = validationError(kind, fields)
       if (fault) return refused(fault)
       const changes = changesTo(stored, detailsOf(kind, drawn), detailsOf(kind, fields))
       return callApi<Master>('PUT', `tenant/${table}/${id}`, { ...changes, managerApproval: { password } })
@@ -140,7 +140,7 @@ function toggle(kind: MasterKind, id: string, isActive: unknown): Promise<void> 
   const { table, texts } = kind
   const target = isActive === 1 ? 0 : 1
   const act = target ? 'تفعيل' : 'تعطيل'
-  return doProtected({
+  return runProtected({
     key: id,
     title: `تأكيد ${act} ${texts.one}`,
     method: 'PUT',
@@ -152,10 +152,10 @@ function toggle(kind: MasterKind, id: string, isActive: unknown): Promise<void> 
   })
 }
 
-async function remove(kind: MasterKind, id: string, called: string): Promise<void> {
+async function remove(kind: MasterKind, id: string, name: string): Promise<void> {
   const { table, texts } = kind
   const deleted = await openForm<{ managerPassword: string }, unknown>({
-    title: `${texts.remove} (${called})`,
+    title: `${texts.remove} (${name})`,
     sign: 'delete',
     body: html`${notice('danger', 'warning', html`<b>تحذير أمني:</b> ${texts.warning}`)}
       ${approvalField({ label: texts.removePassword, more: html`placeholder="أدخل كلمة مرور مدير النظام..."` })}`,

@@ -66,9 +66,9 @@ export function bomPaper(bom: BomView): string {
       ])}
       ${section({
         title: 'المواد الخام والمكونات المباشرة',
-        one: 'اسم المادة الخام / المكون',
+        nameHeading: 'اسم المادة الخام / المكون',
         category: 'مادة خام',
-        cost: 'تكلفة الخامات',
+        costHeading: 'تكلفة الخامات',
         lines: materials,
         totals: [
           'إجمالي تكلفة المواد الخام المباشرة (و الهالك المخطط):',
@@ -78,9 +78,9 @@ export function bomPaper(bom: BomView): string {
       })}
       ${section({
         title: 'مواد ومستلزمات التعبئة والتغليف',
-        one: 'مادة التعبئة والتغليف',
+        nameHeading: 'مادة التعبئة والتغليف',
         category: 'تعبئة وتغليف',
-        cost: 'تكلفة التعبئة',
+        costHeading: 'تكلفة التعبئة',
         lines: packaging,
         totals: ['إجمالي تكلفة مواد التعبئة والتغليف:', moneyText(packagingCost), '-'],
       })}
@@ -117,19 +117,19 @@ const withHours = (label: string, hours: number, unit: string): string =>
 
 interface Section {
   title: string
-  one: string
-  cost: string
+  nameHeading: string
+  costHeading: string
   category: string
   lines: readonly BomLine[]
   totals: readonly [label: string, cost: string, scrap: string]
 }
 
-function section({ title, one, cost, category, lines, totals }: Section): Html {
+function section({ title, nameHeading, costHeading, category, lines, totals }: Section): Html {
   const [label, ...amounts] = totals
   return html`<h2>${title} (${lines.length})</h2>
     <table class="print-table">
-      <thead><tr><th class="print-ordinal">#</th><th>كود الصنف</th><th>${one}</th><th>التصنيف</th><th>كمية الدفعة</th><th>الوحدة</th
-        ><th>الهالك %</th><th>الكمية بالهالك</th><th>تكلفة الوحدة</th><th>${cost}</th><th>تكلفة الهالك</th></tr></thead>
+      <thead><tr><th class="print-ordinal">#</th><th>كود الصنف</th><th>${nameHeading}</th><th>التصنيف</th><th>كمية الدفعة</th><th>الوحدة</th
+        ><th>الهالك %</th><th>الكمية بالهالك</th><th>تكلفة الوحدة</th><th>${costHeading}</th><th>تكلفة الهالك</th></tr></thead>
       <tbody>${lines.map((line, index) => {
         const { needed, baseCost, scrapCost } = lineFigures(line)
         return html`<tr><td class="print-ordinal">${index + 1}</td><td><bdi>${withWholeCodes(line.raw_material_sku || '-')}</bdi></td>

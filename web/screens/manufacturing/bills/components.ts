@@ -61,7 +61,7 @@ function looksLikePackaging({ item_type, category, name }: ProductAnswer): boole
 }
 
 /** The products offered for a category, those of the matching type first. */
-export function offeredFor(category: string, products: readonly ProductAnswer[]): ProductAnswer[] {
+export function productsFor(category: string, products: readonly ProductAnswer[]): ProductAnswer[] {
   const isPacking = ({ item_type }: ProductAnswer) => item_type === 'PACKAGING'
   if (category === 'PACKAGING')
     return [
@@ -103,7 +103,7 @@ export class BomComponents {
   }
 
   /** Clears components that are the same product as the bill makes. */
-  keepApart(finishedId: string): void {
+  setFinishedProduct(finishedId: string): void {
     this.#finishedId = finishedId
     const repeated = this.#rows().filter((row) => finishedId && this.#productOf(row)?.id === finishedId)
     for (const row of repeated) {
@@ -116,7 +116,7 @@ export class BomComponents {
   }
 
   /** The picker in which the user searches for the next component. */
-  get search(): Picker<ProductAnswer> | undefined {
+  get lastPicker(): Picker<ProductAnswer> | undefined {
     return this.#pickers.get(this.#rows().at(-1) ?? this.#add())
   }
 
@@ -134,7 +134,7 @@ export class BomComponents {
   }
 
   /** Shows the cost of each line, and returns the components. */
-  reckon(): ChosenComponent[] {
+  updateCosts(): ChosenComponent[] {
     return this.#rows().map((row) => {
       const { quantity, scrap_percentage, item_category } = fieldsOf(row)
       const product = this.#productOf(row)
@@ -188,7 +188,7 @@ export class BomComponents {
       placeholder: '-- اختر مادة خام / مكون --',
       required: true,
       nothing: nothingIn('products'),
-      rows: offeredFor(category, this.#products),
+      rows: productsFor(category, this.#products),
       show: (product) => {
         const { item_type, cost_price } = product
         const kind = item_type === 'PACKAGING' ? 'تعبئة وتغليف' : MATERIALS[item_type]
@@ -226,7 +226,7 @@ export class BomComponents {
       const row = select.closest('tr') as HTMLTableRowElement
       if (select.name !== 'item_category') return
       // If the new category does not offer the chosen product, the user has to choose again.
-      const offered = offeredFor(select.value, this.#products)
+      const offered = productsFor(select.value, this.#products)
       this.#offer(
         row,
         select.value,

@@ -38,7 +38,7 @@ export async function renderBomRegister(view: HTMLElement): Promise<void> {
   if (!isLatest() || !view.isConnected) return
   if (answer.ok) loaded = answer.data
   // Keep the search text when the list is loaded again.
-  const query = searchedFor()
+  const query = searchText()
   const retry = callOnClick('switchMfgTab', 'boms')
   render(
     view,
@@ -79,7 +79,7 @@ function register(boms: readonly ListedBom[], query: string): Html {
     </section>`
 }
 
-const searchedFor = (): string =>
+const searchText = (): string =>
   (document.getElementById('bom-search-input') as HTMLInputElement | null)?.value.trim() ?? ''
 
 const containing = (query: string, ...texts: (string | null)[]): boolean =>
@@ -88,7 +88,7 @@ const containing = (query: string, ...texts: (string | null)[]): boolean =>
 /** Shows only the bills that match the search field. */
 function filterBomsTable(): void {
   const place = document.getElementById('bom-rows')
-  const query = searchedFor()
+  const query = searchText()
   const rows = loaded.filter((bom) => containing(query, bom.code, bom.name, bom.finished_product_name))
   if (place) renderTable(place, { rows, drawTable, drawRow })
 }
@@ -138,7 +138,7 @@ function drawRow(bom: ListedBom): Html {
 /** Prints the bills that match the search field. In print, the search includes the product's SKU. */
 function printBOMList(): unknown {
   if (!canUserPrintBomList()) return showToast('غير مصرح لك بطباعة قائمة التراكيب وقوائم المواد.', 'error')
-  const query = searchedFor()
+  const query = searchText()
   const boms = loaded.filter((bom) =>
     containing(query, bom.code, bom.name, bom.finished_product_name, bom.finished_product_sku),
   )

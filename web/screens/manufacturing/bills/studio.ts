@@ -79,7 +79,7 @@ async function openBomStudioModal(bomId?: string, consent?: Consent): Promise<vo
   if (found && !found.ok) return showToast(found.message || 'تعذر تحميل بيانات شجرة المنتج.', 'error')
   if (!goods.ok) return showToast(`خطأ في تحميل البيانات: ${goods.message}`, 'error')
   const bom = found?.data
-  const products = offeredTo(bom, goods.data)
+  const products = selectableProducts(bom, goods.data)
   const components = new BomComponents(products, bom?.items)
   let form: HTMLFormElement | undefined
   let drawnItems: SentComponent[] = []
@@ -87,10 +87,10 @@ async function openBomStudioModal(bomId?: string, consent?: Consent): Promise<vo
     const unit = unitOf(chosen)
     const field = form?.elements.namedItem('bom-yield-unit') as HTMLSelectElement | undefined
     if (field && unit) field.value = unit
-    components.keepApart(chosen?.id ?? '')
+    components.setFinishedProduct(chosen?.id ?? '')
     components.onChange()
   })
-  components.keepApart(bom?.finished_product_id ?? '')
+  components.setFinishedProduct(bom?.finished_product_id ?? '')
 
   const saved = await openForm<Fields, WrittenBom>({
     title: bom
@@ -108,10 +108,10 @@ async function openBomStudioModal(bomId?: string, consent?: Consent): Promise<vo
     onOpen: (opened) => {
       form = opened
       drawnItems = components.read()
-      components.onChange = () => showEstimate(opened, components.reckon())
+      components.onChange = () => showEstimate(opened, components.updateCosts())
       opened.addEventListener('input', components.onChange)
       components.onChange()
-      passScans(opened, () => components.search)
+      passScans(opened, () => components.lastPicker)
     },
     onSubmit: (fields, drawn) => {
       const bill = readBill(fields, components.read())
@@ -121,19 +121,19 @@ async function openBomStudioModal(bomId?: string, consent?: Consent): Promise<vo
       const approval = password ? { adminApproval: { password, action: 'UPDATE_BOM' }, password } : {}
       return bom
         ? callApi<WrittenBom>('PUT', `tenant/boms/${encodeURIComponent(bom.id)}`, {
-            ...changesTo({ ...bom, items: bom.items.map(writtenPart) }, readBill(drawn, drawnItems), bill),
+            ...changesTo({ ...bom, items: bom.items.map(editableFields) }, readBill(drawn, drawnItems), bill),
             ...approval,
           })
         : callApi<WrittenBom>('POST', 'tenant/boms', bill)
     },
   })
   if (!saved) return
-  tellSaved(saved.data, bom !== undefined)
+  showSaved(saved.data, bom !== undefined)
   await manufacturingChanged('boms')
 }
 
 /** Active products, and archived ones that the bill already uses. */
-function offeredTo(bom: BomView | undefined, products: readonly ProductAnswer[]): ProductAnswer[] {
+function selectableProducts(bom: BomView | undefined, products: readonly ProductAnswer[]): ProductAnswer[] {
   const named = new Set(bom?.items.map(({ raw_material_id }) => raw_material_id)).add(
     bom?.finished_product_id ?? '',
   )
@@ -184,7 +184,7 @@ function unitOf(product: ProductAnswer | null): OutputUnit | undefined {
  * Explains how to pay these wages, because they would be counted twice if they were also recorded as an
  * expense.
  */
-const WAGES_HINT = 'تُستحق مع كل أمر إنتاج. ادفعها بسند صرف على حساب «مصروفات مستحقة»، لا كمصروف رواتب.'
+const LABOR_HINT = 'تُستحق مع كل أمر إنتاج. ادفعها بسند صرف على حساب «مصروفات مستحقة»، لا كمصروف رواتب.'
 
 function studioBody(bom?: BomView): Html {
   const noCost = html`placeholder="${(0).toFixed(getDecimalPlaces())}"`
@@ -196,7 +196,7 @@ function studioBody(bom?: BomView): Html {
       ${pickerField({ id: 'bom-prod', label: 'المنتج التام أو المجمع المستهدف', required: true })}
       ${inputField({ id: 'bom-yield-qty', label: 'كمية الدفعة القياسية', type: 'amount', required: true, value: bom?.yield_quantity ?? 1 })}
       ${selectField({ id: 'bom-yield-unit', label: 'وحدة القياس', required: true, options: selectOptions(UNITS, { stored: bom?.output_unit ?? 'kg' }) })}
-      ${inputField({ id: 'bom-labor-cost', label: 'عمالة مباشرة للدفعة', hint: WAGES_HINT, type: 'amount', least: 0, value: bom?.labor_cost ?? 0, more: noCost })}
+      ${inputField({ id: 'bom-labor-cost', label: 'عمالة مباشرة للدفعة', hint: LABOR_HINT, type: 'amount', least: 0, value: bom?.labor_cost ?? 0, more: noCost })}
       ${inputField({ id: 'bom-overhead-cost', label: 'مصاريف صناعية غير مباشرة', type: 'amount', least: 0, value: bom?.overhead_cost ?? 0, more: noCost })}
       <div class="field"><span class="field-label">حالة التشغيل</span>
         <label class="check"><input type="checkbox" name="bom-is-active" ${(bom?.is_active ?? 1) !== 0 && html`checked`}>نشطة للاستخدام</label></div>
@@ -235,7 +235,7 @@ function readBill(fields: Fields, items: SentComponent[]) {
 }
 
 /** The fields that the form can change. The cost and stock of a component change without it. */
-const writtenPart = ({ raw_material_id, quantity, scrap_percentage, item_category, notes }: BomLine) => ({
+const editableFields = ({ raw_material_id, quantity, scrap_percentage, item_category, notes }: BomLine) => ({
   raw_material_id,
   quantity,
   scrap_percentage,
@@ -259,7 +259,7 @@ function refusalOf(bill: ReturnType<typeof readBill>): Failure | undefined {
  * Reports whether the product took over the bill's cost. A warning appears later, so that the first message
  * can be read.
  */
-function tellSaved({ costSync }: WrittenBom, wasStored: boolean): void {
+function showSaved({ costSync }: WrittenBom, wasStored: boolean): void {
   const done = wasStored ? 'تم تحديث شجرة المنتج (BOM)' : 'تم إنشاء شجرة المنتج (BOM)'
   const cost = costSync?.synchronized
     ? ` — تمت مزامنة تكلفة المنتج بالمخازن إلى (${moneyText(costSync.newCost)})`

@@ -38,7 +38,7 @@ async function handleReleaseProductionOrder(id: string): Promise<void> {
   await manufacturingChanged(next())
 }
 
-const USUAL_REASON = 'إلغاء أمر الإنتاج بناء على رغبة المستخدم'
+const DEFAULT_REASON = 'إلغاء أمر الإنتاج بناء على رغبة المستخدم'
 
 async function handleCancelProductionOrder(id: string): Promise<void> {
   const isLatest = latest(handleCancelProductionOrder)
@@ -47,7 +47,7 @@ async function handleCancelProductionOrder(id: string): Promise<void> {
   if (order.status === 'COMPLETED') return showToast('لا يمكن إلغاء أمر إنتاج مكتمل ومغلق نهائياً.', 'error')
   if (order.produced_quantity > 0)
     return showToast('لا يمكن إلغاء أمر الإنتاج بعد استلام كميات مصنعة تامة الصنع.', 'error')
-  const protection = await protectionOf()
+  const protection = await loadProtection()
   if (!isLatest()) return
   if (protection.isLocked) {
     const minutes = Math.ceil(protection.remainingLockSeconds / 60)
@@ -66,7 +66,7 @@ type Protection = Pick<ProtectionConfig, 'enabled' | 'isLocked' | 'remainingLock
  * If the status cannot be loaded, the dialog opens without the password field; the server then asks for the
  * password by refusing the request.
  */
-async function protectionOf(): Promise<Protection> {
+async function loadProtection(): Promise<Protection> {
   const answer = await callApi<Protection>('GET', 'tenant/transaction-security/status')
   if (answer.ok) return answer.data
   console.warn('Could not check transaction security status:', answer.message)
@@ -84,7 +84,7 @@ function confirmCancellation(order: ProductionOrderDetails, isProtected: boolean
     text: hasIssues
       ? 'تنبيه: تم صرف مواد خام لهذا الأمر. سيؤدي الإلغاء إلى عكس حركات الصرف وإعادة المواد إلى مستودعاتها الأصلية وتخفيض الإنتاج تحت التشغيل (WIP).'
       : 'سيتم تحويل حالة أمر الإنتاج إلى ملغي (CANCELLED) وإيقاف كافة العمليات المرتبطة به.',
-    more: html`${inputField({ id: 'reason', label: 'سبب الإلغاء', required: true, value: USUAL_REASON, more: html`placeholder="أدخل سبب إلغاء أمر الإنتاج..."` })}
+    more: html`${inputField({ id: 'reason', label: 'سبب الإلغاء', required: true, value: DEFAULT_REASON, more: html`placeholder="أدخل سبب إلغاء أمر الإنتاج..."` })}
       ${
         isProtected &&
         approvalField({

@@ -87,11 +87,11 @@ function figuresOf(order: Order, { planned, actual, stored }: CostRow) {
   const costing: Partial<Costing> | null = order.costing
   const plan = numberOrZero(costing?.[planned])
   const cost = numberOrZero(costing?.[actual] || stored(order))
-  return { plan, cost, variance: isAtWork(order) ? cost - plan : 0 }
+  return { plan, cost, variance: hasBegun(order) ? cost - plan : 0 }
 }
 
 /** Orders that are cancelled or have not begun show no variance, because they have saved nothing. */
-const isAtWork = ({ status, has_issued_materials, produced_quantity }: Order): boolean =>
+const hasBegun = ({ status, has_issued_materials, produced_quantity }: Order): boolean =>
   status !== 'CANCELLED' && (has_issued_materials || numberOrZero(produced_quantity) > 0)
 
 export function costCard(order: Order): Html {

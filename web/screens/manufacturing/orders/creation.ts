@@ -41,11 +41,11 @@ interface Fields {
   notes: string
 }
 
-const USUAL_QUANTITY = '10'
+const DEFAULT_QUANTITY = '10'
 const NO_BILL = 'لم يتم العثور على أي منتج أو شجرة مواد (BOM) مطابقة للبحث'
 
 /** Production orders can only use active, approved bills, and none that make a raw material. */
-const isFit = ({ is_active, status, finished_product_type }: ListedBom): boolean =>
+const isProducible = ({ is_active, status, finished_product_type }: ListedBom): boolean =>
   Boolean(is_active) && (!status || status === 'APPROVED') && finished_product_type !== 'RAW_MATERIAL'
 
 async function openCreateProductionOrderModal(): Promise<void> {
@@ -59,7 +59,7 @@ async function openCreateProductionOrderModal(): Promise<void> {
 
   let form: HTMLFormElement | undefined
   const preview = () => form && showAvailability(form)
-  const picker = bomPicker(bills.data.filter(isFit), preview)
+  const picker = bomPicker(bills.data.filter(isProducible), preview)
   const saved = await openForm<Fields, ProductionOrderDetails>({
     title: 'إصدار أمر تشغيل وإنتاج جديد (Production Order)',
     sign: 'manufacturing',
@@ -72,7 +72,7 @@ async function openCreateProductionOrderModal(): Promise<void> {
       passScans(opened, () => picker)
       for (const name of ['target_quantity', 'source_warehouse_id', 'start_date'])
         (opened.elements.namedItem(name) as HTMLElement).addEventListener('input', preview)
-      setCustomModalCloseHandler(() => leave(opened))
+      setCustomModalCloseHandler(() => confirmLeaving(opened))
     },
     onSubmit: (fields) => {
       const target_quantity = numberOrZero(fields.target_quantity)
@@ -133,7 +133,9 @@ function bomPicker(bills: readonly ListedBom[], onChoose: () => unknown): Picker
 async function findNewBill(code: string): Promise<ListedBom | undefined> {
   const answer = await callApi<ListedBom[]>('GET', 'tenant/boms')
   const codesOf = (bom: ListedBom) => [bom.code, bom.finished_product_sku, bom.finished_product_barcode]
-  const found = answer.ok ? answer.data.find((bom) => isFit(bom) && codesOf(bom).includes(code)) : undefined
+  const found = answer.ok
+    ? answer.data.find((bom) => isProducible(bom) && codesOf(bom).includes(code))
+    : undefined
   if (!found) showToast(answer.ok ? NO_BILL : answer.message, 'warning')
   return found
 }
@@ -152,7 +154,7 @@ function orderFields(warehouses: readonly WarehouseAnswer[]) {
   )}
     <div class="form-grid">
       ${pickerField({ id: 'bom_id', label: 'شجرة المواد والوصفة المعتمدة (BOM)', required: true, wide: true })}
-      ${inputField({ id: 'target_quantity', label: 'الكمية المخطط إنتاجها', type: 'amount', required: true, value: USUAL_QUANTITY, wide: true })}
+      ${inputField({ id: 'target_quantity', label: 'الكمية المخطط إنتاجها', type: 'amount', required: true, value: DEFAULT_QUANTITY, wide: true })}
       ${place('source_warehouse_id', 'مستودع صرف الخامات (Source Warehouse)')}
       ${place('destination_warehouse_id', 'مستودع استلام المنتج التام (Destination)')}
       ${inputField({ id: 'start_date', label: 'تاريخ بدء التشغيل المخطط', type: 'date', value: getLocalToday() })}
@@ -163,8 +165,8 @@ function orderFields(warehouses: readonly WarehouseAnswer[]) {
 }
 
 /** Closes the dialog if nothing was entered; otherwise asks the user what to do. */
-function leave(form: HTMLFormElement): boolean {
-  if (!hasModalUnsavedChanges() && !holdsOrder(form)) return closeModal(true)
+function confirmLeaving(form: HTMLFormElement): boolean {
+  if (!hasModalUnsavedChanges() && !hasInput(form)) return closeModal(true)
   const answers = {
     // Click the form's own button, so that two presses cannot create two orders.
     save: () => form.querySelector<HTMLButtonElement>('.modal-footer [type=submit]')?.click(),
@@ -176,9 +178,9 @@ function leave(form: HTMLFormElement): boolean {
 }
 
 /** Also recognises input that was entered before the dialog stored its initial state. */
-function holdsOrder(form: HTMLFormElement): boolean {
+function hasInput(form: HTMLFormElement): boolean {
   const { bom_id, notes, end_date, target_quantity } = readFields<Fields & Record<string, string>>(form)
-  return Boolean(bom_id || notes.trim() || end_date) || !['', USUAL_QUANTITY].includes(target_quantity)
+  return Boolean(bom_id || notes.trim() || end_date) || !['', DEFAULT_QUANTITY].includes(target_quantity)
 }
 
 Object.assign(erpModules, withRight('manufacturing.order.create', { openCreateProductionOrderModal }))

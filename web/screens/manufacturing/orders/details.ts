@@ -145,7 +145,7 @@ function receipts({ id, receipts: lines }: Order): Html {
           <td>${warehouse_name || '-'}</td><td><bdi>${lot_number || '-'}</bdi></td><td>${received_by_name || '-'}</td>
           ${
             undo &&
-            html`<td class="table-actions">${i === 0 && html`<button type="button" class="btn btn-sm btn-quiet" ${act('click', goOn, 'openReverseReceiptModal', id)}>${icon('undo')}عكس الاستلام</button>`}</td>`
+            html`<td class="table-actions">${i === 0 && html`<button type="button" class="btn btn-sm btn-quiet" ${act('click', closeAndCall, 'openReverseReceiptModal', id)}>${icon('undo')}عكس الاستلام</button>`}</td>`
           }</tr>`,
       )}</tbody>
     </table></div>`
@@ -204,19 +204,19 @@ function actions(order: Order, hasMaterials: boolean): Html {
   const button = (step: Step, i: number) =>
     step === 'cancel'
       ? html`<button type="button" class="btn btn-danger" ${callOnClick(MEMBERS.cancel, id)}>${labels.cancel}</button>`
-      : html`<button type="button" class="btn ${i === 0 && 'btn-primary'}" ${act('click', goOn, MEMBERS[step], id)}>${labels[step]}</button>`
-  const aside = (member: string, label: string) =>
+      : html`<button type="button" class="btn ${i === 0 && 'btn-primary'}" ${act('click', closeAndCall, MEMBERS[step], id)}>${labels[step]}</button>`
+  const secondaryButton = (member: string, label: string) =>
     hasMember(member) &&
-    html`<button type="button" class="btn" ${act('click', goOn, member, id)}>${label}</button>`
-  return html`${status === 'PARTIALLY_COMPLETED' && aside('openCloseProductionOrderModal', 'إقفال الأمر')}${
-    hasMaterials && steps.includes('issue') && aside('openReturnMaterialsModal', 'إرجاع خامات')
+    html`<button type="button" class="btn" ${act('click', closeAndCall, member, id)}>${label}</button>`
+  return html`${status === 'PARTIALLY_COMPLETED' && secondaryButton('openCloseProductionOrderModal', 'إقفال الأمر')}${
+    hasMaterials && steps.includes('issue') && secondaryButton('openReturnMaterialsModal', 'إرجاع خامات')
   }${
     isBlocked &&
     html`<button type="button" class="btn" disabled title="لا يمكن استلام المنتج التام قبل صرف الخامات">استلام المنتج التام (معطل حتى صرف الخامات)</button>`
   }${steps.map(button).reverse()}`
 }
 
-function goOn(member: string, id: string): unknown {
+function closeAndCall(member: string, id: string): unknown {
   closeModal(true)
   return callMember(member, id)
 }

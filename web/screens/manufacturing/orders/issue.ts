@@ -20,7 +20,7 @@ import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { formatProductUnit } from '../../stock/units.ts'
 import { orderMoved } from '../changes.ts'
-import { loadOrder, postingTo } from './orders.ts'
+import { createPosting, loadOrder } from './orders.ts'
 
 type Line = ProductionOrderDetails['materialIssues'][number]
 
@@ -32,7 +32,7 @@ async function openIssueMaterialsModal(id: string): Promise<void> {
   const order = await loadOrder(id, getLocalToday())
   if (!order || !isLatest()) return
   const lines = order.materialIssues
-  const post = postingTo(id, { kind: 'mat_issue_', path: 'issue-materials' })
+  const post = createPosting(id, { kind: 'mat_issue_', path: 'issue-materials' })
   const issued = await openForm<Record<string, string>, ProductionOrderDetails>({
     title: `صرف خامات لأمر الإنتاج: ${order.order_number}`,
     sign: 'inventory',
@@ -65,13 +65,13 @@ async function openReturnMaterialsModal(id: string): Promise<void> {
   const order = await loadOrder(id)
   if (!order || !isLatest()) return
   const lines = order.materialIssues.filter(({ issued_quantity }) => issued_quantity > 0)
-  const post = postingTo(id, { kind: 'mat_ret_', path: 'return-materials' })
+  const post = createPosting(id, { kind: 'mat_ret_', path: 'return-materials' })
   const returned = await openForm<Record<string, string>, ProductionOrderDetails>({
     title: `إرجاع خامات من أمر الإنتاج: ${order.order_number}`,
     sign: 'undo',
     size: 'modal-lg',
     body: html`<p>حدد الكميات التي لم تُستخدم، لتعود إلى مستودع <b>${order.source_warehouse_name || 'الرئيسي'}</b>:</p>
-      ${hasTakenTooMuch(order) && notice('warning', 'warning', TAKEN_TOO_MUCH)}
+      ${isOverIssued(order) && notice('warning', 'warning', OVER_ISSUED_HINT)}
       ${dayField('تاريخ الإرجاع')}
       <div class="table-wrap"><table class="table">
         <thead><tr><th>المادة الخام</th><th>المصروف</th><th>أُرجع منه</th><th>الكمية المرتجعة الآن</th></tr></thead>
@@ -94,17 +94,17 @@ async function openReturnMaterialsModal(id: string): Promise<void> {
 }
 
 /** True if finished goods may have taken a share of materials that were issued by mistake. */
-const hasTakenTooMuch = ({ produced_quantity, materialIssues }: ProductionOrderDetails): boolean =>
+const isOverIssued = ({ produced_quantity, materialIssues }: ProductionOrderDetails): boolean =>
   produced_quantity > 0 &&
   materialIssues.some((line) => line.issued_quantity - line.returned_quantity > line.planned_quantity)
 
-const TAKEN_TOO_MUCH = html`صُرف أكثر من المخطط، وحملت المنتجات المستلمة حصتها من تكلفته. إن كان الصرف خطأً فاعكس استلامها أولاً، ثم أرجع الخامات واستلمها من جديد.`
+const OVER_ISSUED_HINT = html`صُرف أكثر من المخطط، وحملت المنتجات المستلمة حصتها من تكلفته. إن كان الصرف خطأً فاعكس استلامها أولاً، ثم أرجع الخامات واستلمها من جديد.`
 
 /** Checks the entered quantities and sends them. */
 function postItems(
   lines: readonly Line[],
   fields: Record<string, string>,
-  post: ReturnType<typeof postingTo>,
+  post: ReturnType<typeof createPosting>,
 ): ReturnType<typeof refusedAt> | ReturnType<typeof post> {
   const entered = lines.map((line, i) => ({ line, i, quantity: readNumber(fields[fieldOf(i)]?.trim()) }))
   const wrong = entered.find(({ quantity }) => !(quantity >= 0))
@@ -117,7 +117,7 @@ function postItems(
     .filter(({ quantity }) => quantity > 0)
     .map(({ line, quantity }) => ({ productId: line.product_id, quantity }))
   if (items.length === 0) return refusedAt(fieldOf(0), 'يرجى إدخال كمية موجبة لصنف واحد على الأقل.')
-  return post({ items, date: fields.date, asRead: { materialIssues: lines.map(requirement) } })
+  return post({ items, date: fields.date, asRead: { materialIssues: lines.map(proposalBasis) } })
 }
 
 const dayField = (label: string): Html =>
@@ -132,12 +132,12 @@ function showStockOfDay(form: HTMLFormElement, orderId: string, lines: readonly 
     if (!order || !isLatest()) return
     for (const [i, { product_id }] of lines.entries()) {
       const line = order.materialIssues.find((other) => other.product_id === product_id)
-      if (line) render(form.querySelector(`#${availableOf(i)}`) as Element, availableText(line))
+      if (line) render(form.querySelector(`#${availableCellId(i)}`) as Element, availableText(line))
     }
   })
 }
 
-const availableOf = (index: number): string => `available-${index}`
+const availableCellId = (index: number): string => `available-${index}`
 
 const quantityInput = (index: number, label: string, proposed: number | '' = ''): Html =>
   lineInput({
@@ -152,7 +152,7 @@ const quantityInput = (index: number, label: string, proposed: number | '' = '')
  * The proposed quantities are based on these figures. They are sent along, so that the server refuses if
  * another user has issued the same materials meanwhile.
  */
-const requirement = ({ product_id, planned_quantity, issued_quantity }: Line) => ({
+const proposalBasis = ({ product_id, planned_quantity, issued_quantity }: Line) => ({
   product_id,
   planned_quantity,
   issued_quantity,
@@ -173,7 +173,7 @@ function drawLine(line: Line, index: number): Html {
   return html`<tr>
     <td class="strong">${name}${remaining === 0 && html`<small class="cell-note">(تم صرف المخطط - صرف إضافي)</small>`}</td>
     <td>${numberText(line.planned_quantity)} ${formatProductUnit(line.raw_material_unit)}</td><td>${numberText(line.issued_quantity)}</td>
-    <td id="${availableOf(index)}">${availableText(line)}</td>
+    <td id="${availableCellId(index)}">${availableText(line)}</td>
     <td>${quantityInput(index, `كمية الصرف: ${name}`, remaining || '')}</td>
   </tr>`
 }

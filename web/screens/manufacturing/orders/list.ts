@@ -24,7 +24,7 @@ type Listed = Progress &
     | 'start_date'
   > & { quantity: number; hasMaterials: boolean }
 
-function listed(order: ProductionOrderSummary): Listed {
+function toListed(order: ProductionOrderSummary): Listed {
   const progress = progressOf(order)
   return {
     ...progress,
@@ -71,7 +71,7 @@ defineList<Listed>({
   printSubtitle: 'أوامر التشغيل واستنزاف الخامات والمنتجات التامة',
   outputRights: null,
   filenamePrefix: 'أوامر_الإنتاج',
-  prepareRow: (order) => listed(order as unknown as ProductionOrderSummary),
+  prepareRow: (order) => toListed(order as unknown as ProductionOrderSummary),
   columns: [
     {
       key: 'order_number',

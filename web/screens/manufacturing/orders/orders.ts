@@ -27,7 +27,7 @@ type Posting =
  * Returns the function that posts the entries of one dialog. As long as it is unclear whether a posting was
  * booked, the same entries are sent with the same key, so that the server books them only once.
  */
-export function postingTo(orderId: string, { kind, path }: Posting) {
+export function createPosting(orderId: string, { kind, path }: Posting) {
   let unanswered: { entries: string; key: string } | undefined
   return async (posting: object): Promise<Answer<ProductionOrderDetails>> => {
     const entries = JSON.stringify(posting)
@@ -36,8 +36,8 @@ export function postingTo(orderId: string, { kind, path }: Posting) {
       ...posting,
       idempotencyKey: key,
     })
-    const isOpen = !answer.ok && (answer.status === 0 || answer.status >= 500 || answer.code === 'NO_JSON')
-    unanswered = isOpen ? { entries, key } : undefined
+    const isUnclear = !answer.ok && (answer.status === 0 || answer.status >= 500 || answer.code === 'NO_JSON')
+    unanswered = isUnclear ? { entries, key } : undefined
     return answer
   }
 }

@@ -20,7 +20,7 @@ import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { formatProductUnit } from '../../stock/units.ts'
 import { orderMoved } from '../changes.ts'
-import { loadOrder, postingTo } from './orders.ts'
+import { createPosting, loadOrder } from './orders.ts'
 
 interface Fields {
   date: string
@@ -65,7 +65,7 @@ function hasMaterials({ status, materialIssues, wip_cost }: ProductionOrderDetai
 async function receive(order: ProductionOrderDetails, most: number): Promise<void> {
   const { id, order_number, remaining_quantity: remaining } = order
   const unit = formatProductUnit(order.product_unit)
-  const post = postingTo(id, { kind: 'fg_recv_', path: 'receive-fg' })
+  const post = createPosting(id, { kind: 'fg_recv_', path: 'receive-fg' })
   const limit = `الحد الأقصى المصرح باستلامه حالياً وفقاً للخامات المنصرفة: ${numberText(most)} ${unit}`
   const received = await openForm<Fields, ProductionOrderDetails>({
     title: `استلام منتج تام لأمر الإنتاج: ${order_number}`,

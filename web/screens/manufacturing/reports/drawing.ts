@@ -15,11 +15,11 @@ export const renderSummaryKpis = ({ cards }: View, summary: Values): Html =>
 function card(figure: Figure, summary: Values): Html {
   const { label, show, pill, isMoney } = figure
   const tone = toneClass(figure, summary)
-  const isJudged = figure.accent === 'cost' || figure.accent === 'profit'
+  const hasTone = figure.accent === 'cost' || figure.accent === 'profit'
   return html`<div class="figure-card">
     <div class="figure-label">${label}</div>
     <div class="figure-value ${tone}"><bdi>${show(summary)}${isMoney && `\u00a0${getCurrency()}`}</bdi></div>
-    ${pill && html`<span class="badge ${isJudged && tone}"><bdi>${pill(summary)}</bdi></span>`}
+    ${pill && html`<span class="badge ${hasTone && tone}"><bdi>${pill(summary)}</bdi></span>`}
   </div>`
 }
 

@@ -196,13 +196,13 @@ function orderLink({ orderId, orderNumber }: Values): Html | string {
   return html`<button type="button" class="link" ${callOnClick('openProductionOrderDetailsModal', id)}>${number}</button>`
 }
 
-type Spelled = readonly [field: string, spell: (code: unknown) => string]
+type CodeColumn = readonly [field: string, spell: (code: unknown) => string]
 
 /**
  * The columns of a workbook by heading: the member with the value and, for codes, the function that gives
  * their text.
  */
-export const sheet = (columns: Readonly<Record<string, string | Spelled>>) =>
+export const sheet = (columns: Readonly<Record<string, string | CodeColumn>>) =>
   Object.entries(columns).map(([label, column]) => {
     if (typeof column === 'string') return { label, field: column }
     const [field, spell] = column

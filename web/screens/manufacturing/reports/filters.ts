@@ -140,13 +140,13 @@ export function scopeOf({ filters = {} }: Report): string {
   return [...(dateFrom || dateTo ? [] : ['كل الفترات']), ...said].join(' | ')
 }
 
-export interface FilterActs {
+export interface FilterHandlers {
   change(name: keyof Filters, event: { currentTarget: HTMLElement }): unknown
   search(event: { currentTarget: HTMLElement }): unknown
   reset(): unknown
 }
 
-export function filterBar({ change, search, reset }: FilterActs): Html {
+export function filterBar({ change, search, reset }: FilterHandlers): Html {
   const { dateFrom, dateTo, search: wanted } = state.filters
   const field = (id: string, label: string, control: Html) =>
     html`<div class="field"><label class="field-label" for="${id}">${label}</label>${control}</div>`

@@ -6,16 +6,16 @@ import { type ListedReport, type Lists, type Report, state } from './state.ts'
 const PATH = 'tenant/manufacturing-reports'
 
 /** Whether there was no response, or none that can be parsed. */
-const isSilence = ({ code }: Failure): boolean => code === 'NO_ANSWER' || code === 'NO_JSON'
+const isUnanswered = ({ code }: Failure): boolean => code === 'NO_ANSWER' || code === 'NO_JSON'
 
 /** Only logs the failure, because the page can continue with the lists it has. */
-function noteSilence(what: string, failure: Failure): void {
-  if (isSilence(failure)) console.warn(`[MfgReports] ${what}`, failure.message)
+function logUnanswered(what: string, failure: Failure): void {
+  if (isUnanswered(failure)) console.warn(`[MfgReports] ${what}`, failure.message)
 }
 
 export async function loadCatalog(): Promise<void> {
   const answer = await callApi<ListedReport[]>('GET', `${PATH}/catalog`)
-  if (!answer.ok) return noteSilence('Could not load catalog:', answer)
+  if (!answer.ok) return logUnanswered('Could not load catalog:', answer)
   if (answer.data?.length > 0) state.catalog = answer.data.toSorted((a, b) => a.num - b.num)
 }
 
@@ -23,8 +23,8 @@ export async function loadCatalog(): Promise<void> {
 export async function loadLists(): Promise<void> {
   const answer = await callApi<Lists>('GET', `${PATH}/filter-options`)
   if (answer.ok && answer.data) return adoptLists(answer.data)
-  if (!answer.ok && (isSilence(answer) || answer.code === 'ENDED'))
-    return noteSilence('Could not load lookups:', answer)
+  if (!answer.ok && (isUnanswered(answer) || answer.code === 'ENDED'))
+    return logUnanswered('Could not load lookups:', answer)
   const [warehouses, products, fiscalYears] = await Promise.all(
     ['warehouses', 'products', 'fiscal-years'].map((path) => callApi<never[]>('GET', `tenant/${path}`)),
   )
@@ -87,7 +87,7 @@ async function refreshProducts(isLatest: () => boolean): Promise<void> {
   // Tracked separately, because the filter lists are not part of the report.
   latest(refreshProducts)
   const answer = await callApi<Lists>('GET', `${PATH}/filter-options?${new URLSearchParams(chosen)}`)
-  if (!answer.ok) return noteSilence('Could not refresh dependent options:', answer)
+  if (!answer.ok) return logUnanswered('Could not refresh dependent options:', answer)
   if (!isLatest()) return
   const { products, categories } = answer.data
   adoptLists({ products, categories })

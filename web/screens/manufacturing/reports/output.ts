@@ -9,13 +9,13 @@ import { scopeOf } from './filters.ts'
 import { type Report, state } from './state.ts'
 import { VIEWS } from './views/index.ts'
 import type { View } from './views/view.ts'
-import { inOrder } from './wording.ts'
+import { isolatePercentTerms } from './wording.ts'
 
 /** The last report. If there is none, tells the user and returns undefined. */
-function reportOr(complaint: string): (Report & { rows: Values[] }) | undefined {
+function requireReport(missingText: string): (Report & { rows: Values[] }) | undefined {
   const { report } = state
   if (report?.rows?.length) return { ...report, rows: report.rows }
-  alert(complaint)
+  alert(missingText)
   return undefined
 }
 
@@ -23,7 +23,7 @@ const titleOf = ({ reportTitle }: Report): string => reportTitle || 'تقرير 
 const now = (): string => new Date().toLocaleString('ar-EG')
 
 export async function exportExcel(): Promise<void> {
-  const report = reportOr('لا توجد بيانات متاحة للتصدير في هذا التقرير')
+  const report = requireReport('لا توجد بيانات متاحة للتصدير في هذا التقرير')
   if (!report) return
   const writer = await import('../../../engines/workbook.ts').catch((error) => console.error(error))
   if (!writer) return alert('مكتبة تصدير الإكسل غير متوفرة')
@@ -32,12 +32,12 @@ export async function exportExcel(): Promise<void> {
     const rows = sheetRows(report, columns)
     const widths = columns.map(({ label }, i) =>
       writer.widthOf(
-        rows.slice(HEADINGS).map((row) => row[i]),
+        rows.slice(HEADING_ROW).map((row) => row[i]),
         Math.max(16, label.length + 6),
       ),
     )
     const name = titleOf(report).slice(0, 30)
-    const workbook = await writer.workbookOf({ name, rows, widths, headings: [HEADINGS, HEADINGS] })
+    const workbook = await writer.workbookOf({ name, rows, widths, headings: [HEADING_ROW, HEADING_ROW] })
     downloadFile(workbook, `${report.reportKey}_${getLocalToday()}.xlsx`)
   } catch (error) {
     console.error('[MfgReports] Excel export error:', error)
@@ -48,7 +48,7 @@ export async function exportExcel(): Promise<void> {
 type SheetColumns = View['sheet']
 
 /** The row with the column headings, counted from 1. */
-const HEADINGS = 5
+const HEADING_ROW = 5
 
 const isPlain = (value: unknown): boolean =>
   value !== null && value !== undefined && typeof value !== 'object'
@@ -81,7 +81,7 @@ function sheetRows(report: Report & { rows: Values[] }, columns: SheetColumns): 
 
 /** Prints the table that is on screen, with all of its rows. */
 export async function printReport(): Promise<void> {
-  const report = reportOr('لا توجد بيانات متاحة للطباعة في هذا التقرير')
+  const report = requireReport('لا توجد بيانات متاحة للطباعة في هذا التقرير')
   if (!report) return
   const { reportKey, calculationRule, rows } = report
   const title = titleOf(report)
@@ -93,7 +93,7 @@ export async function printReport(): Promise<void> {
     body: html`<header class="head"><div class="print-company-name">${issuerName()}</div><h1>${title}</h1>
         <p>نظام VUVIDAZUR AZE — تقارير التصنيع وتكاليف الإنتاج والربحية | العملة: ${getCurrency()} | تاريخ الطباعة: ${now()}</p>
         <p class="scope">${bidi(scopeOf(report))}</p></header>
-      ${calculationRule && html`<p class="rule"><b>قاعدة الاحتساب:</b> ${inOrder(calculationRule)}</p>`}
+      ${calculationRule && html`<p class="rule"><b>قاعدة الاحتساب:</b> ${isolatePercentTerms(calculationRule)}</p>`}
       ${isShown && wholeTable(VIEWS[reportKey], rows)}`,
   })
   await openReportPreview(paper, `${reportKey}_${getLocalToday()}.pdf`, title, true)

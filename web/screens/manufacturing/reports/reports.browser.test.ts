@@ -24,7 +24,7 @@ before(async () => {
   insertRow('warehouses', { id: 'wh_new', company_id: COMPANY, code: 'W-9', name: 'الجديد', is_active: 1 })
   server = await startServer()
   page = await openPage(`${server.url}/app#/reports/manufacturing`, ADMIN)
-  await shown('1. ')
+  await waitForReport('1. ')
 })
 
 const REPORTS = '**/manufacturing-reports/'
@@ -33,7 +33,7 @@ const card = (label: string) => page.locator('.figure-card', { has: page.getByTe
 const choose = (id: string, value: string) => page.selectOption(`#mfg-${id}`, value)
 
 /** Waits until the selected report is loaded. */
-async function shown(title: string): Promise<void> {
+async function waitForReport(title: string): Promise<void> {
   await page.locator('#mfg-report-selector option:checked', { hasText: title }).waitFor({ state: 'attached' })
   await page.locator('#mfg-report-content .figures').waitFor()
 }
@@ -100,7 +100,7 @@ describe('the page of manufacturing reports', () => {
     await page.evaluate(() => new Promise(requestAnimationFrame))
     await becomes(() => rows().count(), 1)
     await choose('filter-status', 'ALL')
-    await shown('1. ')
+    await waitForReport('1. ')
   })
 
   it('prints all rows, and exports the loaded report after the next one fails', async () => {

@@ -21,13 +21,13 @@ import { renderReportTable, renderSummaryKpis } from './drawing.ts'
 import { drawLists, filterBar, placeProductPicker, readProductChoice } from './filters.ts'
 import { loadCatalog, loadLists, loadReport } from './loading.ts'
 import { exportExcel, printReport } from './output.ts'
-import { type Filters, forgetFilters, type Report, state } from './state.ts'
+import { type Filters, type Report, resetState, state } from './state.ts'
 import { type ReportKey, VIEWS } from './views/index.ts'
-import { inOrder } from './wording.ts'
+import { isolatePercentTerms } from './wording.ts'
 
 /** Delay between the last key press in the search field and loading. */
-const PAUSE_MS = 250
-let pause: ReturnType<typeof setTimeout> | undefined
+const SEARCH_DELAY_MS = 250
+let searchTimer: ReturnType<typeof setTimeout> | undefined
 
 async function renderManufacturingReports(container: HTMLElement): Promise<void> {
   // On a refresh, keep the old figures until the new ones have arrived.
@@ -98,7 +98,7 @@ const search = (event: Changed) => onSearchInput(typedIn(event))
 const reset = () => resetFilters()
 
 function reload({ withLists = false } = {}): Promise<void> {
-  clearTimeout(pause)
+  clearTimeout(searchTimer)
   return loadReport(drawContent, { withLists })
 }
 
@@ -121,8 +121,8 @@ function onProductOrCategoryChange(value: string): Promise<void> {
 
 function onSearchInput(text: string): void {
   state.filters.search = text
-  clearTimeout(pause)
-  pause = setTimeout(reload, PAUSE_MS)
+  clearTimeout(searchTimer)
+  searchTimer = setTimeout(reload, SEARCH_DELAY_MS)
 }
 
 function clearSearch(): Promise<void> {
@@ -133,7 +133,7 @@ function clearSearch(): Promise<void> {
 
 /** When the working year changes, `reload` is false, because the screen is redrawn anyway. */
 async function resetFilters({ reload: withReport = true } = {}): Promise<void> {
-  forgetFilters()
+  resetState()
   drawBar()
   if (withReport) await reload({ withLists: true })
 }
@@ -157,16 +157,16 @@ function drawReport(
   const rule = calculationRule || rulesNotice
   render(
     content,
-    html`${rule && notice('info', 'info', html`<b>قاعدة الاحتساب المحاسبي:</b> ${inOrder(rule)}`)}
+    html`${rule && notice('info', 'info', html`<b>قاعدة الاحتساب المحاسبي:</b> ${isolatePercentTerms(rule)}`)}
       ${view && renderSummaryKpis(view, summary ?? {})}
-      <section class="card">${rows?.length ? html`<div class="table-wrap table-container"></div>` : nothing()}</section>`,
+      <section class="card">${rows?.length ? html`<div class="table-wrap table-container"></div>` : emptyCard()}</section>`,
   )
   fetchWorkbookWriter()
   const table = content.querySelector('.table-container')
   if (table && view && rows) renderReportTable(table, view, rows)
 }
 
-function nothing(): Html {
+function emptyCard(): Html {
   const { search } = state.filters
   if (!search.trim())
     return statusCard({

@@ -102,7 +102,7 @@ export const state: State = {
   isLoading: false,
 }
 
-export function forgetFilters(): void {
+export function resetState(): void {
   state.filters = { ...NO_FILTERS }
   state.report = undefined
 }

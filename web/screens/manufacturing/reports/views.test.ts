@@ -3,7 +3,7 @@ import { describe, it } from 'node:test'
 import { issueMaterialsToProduction } from '../../../../src/manufacturing/orders/issue.ts'
 import { releaseProductionOrder } from '../../../../src/manufacturing/orders/lifecycle.ts'
 import { receiveFinishedGoods } from '../../../../src/manufacturing/orders/receipt.ts'
-import { sentFilters } from '../../../../src/manufacturing/reports/filters.ts'
+import { readFilters } from '../../../../src/manufacturing/reports/filters.ts'
 import { getReport, REPORTS } from '../../../../src/manufacturing/reports/registry.ts'
 import { openRun } from '../../../../src/manufacturing/reports/run.ts'
 import { COMPANY, ctxOf } from '../../../../tests/harness.ts'
@@ -35,7 +35,7 @@ describe('each view reads only fields of its report', () => {
   for (const [key, { cards, columns, sheet }] of Object.entries(VIEWS))
     it(key, async () => {
       const status = key === 'finished_goods_inventory_valuation' ? 'PARTIALLY_COMPLETED' : ''
-      const { summary, rows } = await getReport(key as ReportKey, openRun(COMPANY, sentFilters({ status })))
+      const { summary, rows } = await getReport(key as ReportKey, openRun(COMPANY, readFilters({ status })))
       const totals = strict(summary)
       const row = strict(rows[0] ?? assert.fail('No rows.'))
       for (const { show, pill } of cards) assert.ok([show(totals), pill?.(totals)].join('').trim())
@@ -61,7 +61,7 @@ it('workbooks contain all amounts of reports whose tables omit some', async () =
     'manufacturing_warehouse_movements',
   ] as const
   for (const key of keys) {
-    const { rows } = await getReport(key, openRun(COMPANY, sentFilters({})))
+    const { rows } = await getReport(key, openRun(COMPANY, readFilters({})))
     const held = new Set(VIEWS[key].sheet.map(({ field }) => field))
     const amounts = Object.entries(rows[0] ?? {}).filter(([, value]) => typeof value === 'number')
     // The sheet uses a shorter name for direct material.

@@ -7,7 +7,8 @@ import type { Html } from '../../../kit/index.ts'
 export const GROSS_MARGIN = isolateLeftToRight('Gross\u00a0Margin\u00a0%')
 export const MARKUP = isolateLeftToRight('Markup\u00a0%')
 /** Isolates such terms in a text from the server. */
-export const inOrder = (text: string): string => text.replace(/[A-Z][A-Za-z ]* %/g, isolateLeftToRight)
+export const isolatePercentTerms = (text: string): string =>
+  text.replace(/[A-Z][A-Za-z ]* %/g, isolateLeftToRight)
 
 const ORDER_STATES: Words = {
   DRAFT: { text: 'مسودة', tone: 'warning' },

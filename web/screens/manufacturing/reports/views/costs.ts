@@ -65,7 +65,7 @@ const part = (
     ${plannedNote(values[planned], html` (<bdi>${percentOf(values[share])}</bdi>)`)}`,
 })
 
-function judgement({ efficiencyStatus, evaluationNotes }: Record<string, unknown>): Html {
+function evaluationCell({ efficiencyStatus, evaluationNotes }: Record<string, unknown>): Html {
   return badge(String(evaluationNotes), EFFICIENCY[String(efficiencyStatus)]?.tone)
 }
 
@@ -97,7 +97,7 @@ export const COSTS = {
       compared('إجمالي التكلفة', 'plannedCost', 'actualCost'),
       orderVariance('صافي الانحراف'),
       money('تكلفة الوحدة', 'unitCost'),
-      text('تقييم الكفاءة', 'evaluationNotes', { show: judgement }),
+      text('تقييم الكفاءة', 'evaluationNotes', { show: evaluationCell }),
     ],
     sheet: sheet({
       'رقم الأمر': 'orderNumber',
