@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { isDeepStrictEqual } from 'node:util'
-import { concernOf, concernsEveryPage, SCREENS } from '../web/shell/screens.ts'
+import { affectsEveryPage, refreshTimingOf, SCREENS } from '../web/shell/screens.ts'
 import { fillGrandCompany } from './grandCompany.ts'
 import { COMPANY, PASSWORD, startServer, tokenOf } from './harness.ts'
 import { until } from './until.ts'
@@ -230,7 +230,7 @@ it('whatever an act changes, the screens that show it hear of the act', async ()
     await carryOut()
     const news = await told()
     const modules = [...new Set(news.map(({ module }) => module))]
-    const isForAll = news.some(({ action }) => concernsEveryPage(action))
+    const isForAll = news.some(({ action }) => affectsEveryPage(action))
     const after = await read()
     const nowSettings = await readAtStart()
     if (!isForAll && !isDeepStrictEqual(nowSettings, settings))
@@ -240,7 +240,7 @@ it('whatever an act changes, the screens that show it hear of the act', async ()
     assert.notDeepEqual(changed, [], `No screen shows ${act}.`)
     for (const screen of SCREENS) {
       const shown = changed.filter((address) => screens.get(screen.route)?.has(address))
-      if (shown.length > 0 && !isForAll && !modules.some((module) => concernOf(screen, module)))
+      if (shown.length > 0 && !isForAll && !modules.some((module) => refreshTimingOf(screen, module)))
         deaf.push(
           `${screen.route} does not hear of ${act} (${modules.join(', ')}), which changes ${shown.join(', ')}`,
         )

@@ -10,7 +10,7 @@ interface Wording {
 }
 
 /** Calls a file function of the desktop program and shows its result. A cancelled dialog shows nothing. */
-export async function throughBridge(
+export async function callDesktop(
   ask: () => Promise<SavedFile>,
   { done, refused = '', failed }: Wording,
 ): Promise<SavedFile> {

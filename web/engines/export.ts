@@ -1,14 +1,14 @@
 import { safeFileName } from '../../core/text.ts'
 import { bridge, type SavedFile } from '../kit/bridge.ts'
 import { showToast } from '../kit/toast.ts'
-import { throughBridge } from './desktop.ts'
+import { callDesktop } from './desktop.ts'
 import type { ExportedTable } from './tableWorkbook.ts'
 
 /**
  * Loads the workbook modules in advance, so that a displayed report can still be exported after the
  * connection is lost.
  */
-export function fetchWorkbookWriter(): void {
+export function preloadWorkbookWriter(): void {
   Promise.all([import('./tableWorkbook.ts'), import('./workbook.ts')]).catch((error) => console.warn(error))
 }
 
@@ -49,7 +49,7 @@ async function saveWorkbook(
     bufferBase64: await base64Of(workbook),
     title: `حفظ ملف إكسل — ${title}`,
   }
-  return throughBridge(() => save(file), {
+  return callDesktop(() => save(file), {
     done: (saved) =>
       !saved.canceled && !saved.error && `تم حفظ ملف الإكسل بنجاح: ${saved.fileName || fileName}`,
     failed: 'تعذر حفظ ملف الإكسل: ',

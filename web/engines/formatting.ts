@@ -19,13 +19,13 @@ export function moneyText(amount: unknown, code = getCurrency(), decimals = getD
  */
 export function costText(cost: unknown): string {
   const amount = leadingNumber(cost) ?? 0
-  const wanted = amount ? DIGITS_OF_COSTS - 1 - Math.floor(Math.log10(Math.abs(amount))) : 0
+  const wanted = amount ? COST_SIGNIFICANT_DIGITS - 1 - Math.floor(Math.log10(Math.abs(amount))) : 0
   const fraction = String(round(amount, Math.min(Math.max(wanted, 0), 8))).split('.')[1] ?? ''
   return moneyText(cost, undefined, Math.max(getDecimalPlaces(), fraction.length))
 }
 
 /** The number of significant digits of a cost. */
-const DIGITS_OF_COSTS = 4
+const COST_SIGNIFICANT_DIGITS = 4
 
 /**
  * The number of decimals that a price needs, such as 3 for a screw sold at 0.045, but at least those of

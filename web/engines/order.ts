@@ -46,14 +46,14 @@ export function sortList<Row extends object>(
   const keyed = rows.map((row, i) => ({ row, key: isEmpty(values[i]) ? null : keyOf(values[i]) }))
   const sign = dir === 'desc' ? -1 : 1
   return keyed
-    .sort((a, b) => misfit(a.key) - misfit(b.key) || sign * compare(a.key, b.key))
+    .sort((a, b) => sortGroupOf(a.key) - sortGroupOf(b.key) || sign * compare(a.key, b.key))
     .map(({ row }) => row)
 }
 
 const isEmpty = (value: unknown): boolean =>
   value === null || value === undefined || (typeof value === 'string' && !value.trim())
 
-const misfit = (key: Key): number => (key === null ? 2 : Number(Number.isNaN(key)))
+const sortGroupOf = (key: Key): number => (key === null ? 2 : Number(Number.isNaN(key)))
 
 const DATE = /^\d{4}-\d\d-\d\d/
 const CODE = /^[\w-]+$/
@@ -64,10 +64,10 @@ const CODE = /^[\w-]+$/
  */
 function typeOf(values: readonly unknown[]): FieldType {
   const filled = values.filter((value) => !isEmpty(value))
-  const are = (test: (value: unknown) => boolean) => filled.every(test)
-  if (are((value) => typeof value !== 'boolean' && !Number.isNaN(readNumber(value)))) return 'number'
-  if (are((value) => value instanceof Date || DATE.test(String(value)))) return 'date'
-  return are((value) => CODE.test(String(value))) ? 'code' : 'text'
+  const allMatch = (test: (value: unknown) => boolean) => filled.every(test)
+  if (allMatch((value) => typeof value !== 'boolean' && !Number.isNaN(readNumber(value)))) return 'number'
+  if (allMatch((value) => value instanceof Date || DATE.test(String(value)))) return 'date'
+  return allMatch((value) => CODE.test(String(value))) ? 'code' : 'text'
 }
 
 /** Also reads amounts written with their currency. */

@@ -4,9 +4,9 @@
  */
 import { getCurrency, getCurrencyTafqeetUnits } from './currency.ts'
 
-if (typeof document !== 'undefined') addEventListener('input', leaveOutCurrency, true)
+if (typeof document !== 'undefined') addEventListener('input', removeCurrency, true)
 
-function leaveOutCurrency({ target }: Event): void {
+function removeCurrency({ target }: Event): void {
   if (!(target instanceof HTMLInputElement) || target.inputMode !== 'decimal') return
   const { symbolAr, majorSg } = getCurrencyTafqeetUnits()
   // Longer names first, because they contain the shorter ones.

@@ -3,8 +3,8 @@ import { bridge, type SavedFile } from '../kit/bridge.ts'
 import { raw } from '../kit/html.ts'
 import { a4Document, withBase } from '../kit/print.ts'
 import { showToast } from '../kit/toast.ts'
-import { throughBridge } from './desktop.ts'
-import { isLongDocument, printApart } from './printApart.ts'
+import { callDesktop } from './desktop.ts'
+import { isLongDocument, printInSeparateWindow } from './printApart.ts'
 import { type ListReport, listDocument } from './report.ts'
 
 export interface PrintOptions {
@@ -61,12 +61,12 @@ export async function printRawHtml(
   const printHtml = bridge()?.printHtml
   if (printHtml) {
     showToast('جاري فتح المستند في المتصفح للطباعة...', 'info')
-    return throughBridge(() => printHtml(page, options), {
+    return callDesktop(() => printHtml(page, options), {
       done: ({ success }) => success && 'تم فتح المستند في المتصفح للطباعة والمعاينة بنجاح ✓',
       failed: 'خطأ في تشغيل الطباعة: ',
     })
   }
-  if (isLongDocument(page)) await printApart(page)
+  if (isLongDocument(page)) await printInSeparateWindow(page)
   else if (!printInWindow(page)) await printInFrame(page, options.landscape)
   return { success: true }
 }
@@ -78,7 +78,7 @@ export async function exportPdf(text: string, options: PrintOptions = {}): Promi
     showToast('جاري فتح نافذة الطباعة لحفظ الفاتورة بصيغة PDF...', 'info')
     return printRawHtml(text, options)
   }
-  return throughBridge(() => save(text, options), {
+  return callDesktop(() => save(text, options), {
     done: ({ success, filePath }) => success && filePath && `تم تصدير ملف PDF بنجاح: ${filePath}`,
     refused: 'فشل تصدير PDF: ',
     failed: 'خطأ في تصدير PDF: ',
@@ -114,7 +114,7 @@ async function show(page: string, view: Window, settlesMs: number): Promise<void
   view.document.close()
   await delay(settlesMs)
   // A written document counts as loaded before its images are.
-  await Promise.all([...view.document.images].filter(({ complete }) => !complete).map(arrival))
+  await Promise.all([...view.document.images].filter(({ complete }) => !complete).map(imageSettled))
   try {
     view.focus()
     view.print()
@@ -124,7 +124,7 @@ async function show(page: string, view: Window, settlesMs: number): Promise<void
 }
 
 /** Also resolves if the image fails to load. */
-const arrival = (image: HTMLImageElement): Promise<unknown> =>
+const imageSettled = (image: HTMLImageElement): Promise<unknown> =>
   new Promise((over) => {
     image.addEventListener('load', over)
     image.addEventListener('error', over)

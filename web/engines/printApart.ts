@@ -3,18 +3,18 @@ import { openForm } from '../kit/forms.ts'
 import { html } from '../kit/html.ts'
 
 /** In characters. Longer documents have thousands of rows, which take many seconds to lay out. */
-const LONG = 1_000_000
+const LONG_DOCUMENT_LENGTH = 1_000_000
 
 /** If the new window has not reported by then, it was blocked because the user's click was too long ago. */
-const WINDOW_BEGINS_MS = 3000
+const WINDOW_START_MS = 3000
 
-export const isLongDocument = (page: string): boolean => page.length > LONG
+export const isLongDocument = (page: string): boolean => page.length > LONG_DOCUMENT_LENGTH
 
 /**
  * Prints a long document in a window without access to this page. The browser gives such a window a process
  * of its own, so that this page stays responsive.
  */
-export async function printApart(page: string): Promise<void> {
+export async function printInSeparateWindow(page: string): Promise<void> {
   const name = `print-${Date.now()}`
   const begins = `new BroadcastChannel('${name}').postMessage('')
     addEventListener('load', () => setTimeout(() => print(), 300))`
@@ -23,7 +23,7 @@ export async function printApart(page: string): Promise<void> {
   const channel = new BroadcastChannel(name)
   const begun = new Promise<boolean>((tell) => {
     channel.onmessage = () => tell(true)
-    setTimeout(tell, WINDOW_BEGINS_MS, false)
+    setTimeout(tell, WINDOW_START_MS, false)
   })
   const open = () => window.open(address, '_blank', 'noopener')
   open()
@@ -39,5 +39,5 @@ export async function printApart(page: string): Promise<void> {
     })
   channel.close()
   // The new window has read the document by now.
-  setTimeout(() => URL.revokeObjectURL(address), WINDOW_BEGINS_MS)
+  setTimeout(() => URL.revokeObjectURL(address), WINDOW_START_MS)
 }

@@ -1,7 +1,7 @@
 import { groupDigits } from '../../core/numbers.ts'
-import { bidi, withWholeCodes } from '../kit/bidi.ts'
+import { bidi, bidiWithCodes } from '../kit/bidi.ts'
 import { type Html, html } from '../kit/html.ts'
-import { a4Document, companyBlock, isWhole, paperHeading, summaryCards } from '../kit/print.ts'
+import { a4Document, companyBlock, isUnbreakable, printedHeading, summaryCards } from '../kit/print.ts'
 import { type ColumnDescriptor, columnTotal, hasTotals, shownValue } from './columns.ts'
 import { signedInCompany, userName } from './company.ts'
 import { getDecimalPlaces } from './currency.ts'
@@ -49,7 +49,7 @@ function reportHeader({ title, subtitle }: { title: string; subtitle?: string })
   return html`<header class="print-header">
     ${companyBlock(signedInCompany())}
     <div>
-      ${paperHeading(title)}
+      ${printedHeading(title)}
       ${subtitle && html`<div>${bidi(subtitle)}</div>`}
       <div>تاريخ الطباعة: ${formatDateTime(new Date(), { monthFormat: 'long' })}</div>
       <div>المستخدم: ${userName()}</div>
@@ -60,7 +60,7 @@ function reportHeader({ title, subtitle }: { title: string; subtitle?: string })
 /** `<bdi>` keeps amounts and codes readable next to Arabic text. */
 function cell(value: unknown, align?: string): Html {
   const text = String(value ?? '-')
-  return html`<td${isWhole(text) && html` class="whole"`}${align && html` style="text-align: ${align}"`}><bdi>${withWholeCodes(text)}</bdi></td>`
+  return html`<td${isUnbreakable(text) && html` class="whole"`}${align && html` style="text-align: ${align}"`}><bdi>${bidiWithCodes(text)}</bdi></td>`
 }
 
 const heading = ({ label, align }: { label: string; align?: string }): Html =>

@@ -52,7 +52,7 @@ const STYLES = {
 } as const satisfies Record<string, CellObject>
 
 /** The number of the row with the column headings. */
-const HEADINGS = 5
+const HEADING_ROW = 5
 
 /** The width of a title's letter, in column characters: titles are bold and larger. */
 const TITLE_LETTER_WIDTH = 1.2
@@ -81,7 +81,7 @@ export function tableWorkbook<Row extends object>(table: ExportedTable<Row>): Pr
     [],
     ...list,
   ]
-  return workbookOf({ name, rows, widths, headings: [HEADINGS, HEADINGS] })
+  return workbookOf({ name, rows, widths, headings: [HEADING_ROW, HEADING_ROW] })
 }
 
 function exportInfo(): string {
@@ -119,11 +119,11 @@ const amount = (value: number | null, format: string) =>
   ({ value: value ?? 0, format, align: 'right' }) as const
 
 /** The precision of stock quantities. */
-const MOST_DECIMALS = 4
+const MAX_DECIMALS = 4
 
 /** Shows all decimals of a quantity, because 0.375 kg rounded to whole numbers would read as 0. */
 function quantity(value: number | null, numFmt = '#,##0') {
-  const rounded = round(value ?? 0, MOST_DECIMALS)
+  const rounded = round(value ?? 0, MAX_DECIMALS)
   const decimals = String(rounded).split('.')[1]?.length ?? 0
   return amount(rounded, numFmt === '#,##0' && decimals > 0 ? getExcelNumFmt(decimals) : numFmt)
 }

@@ -27,7 +27,7 @@ export function widthOf(cells: readonly Cell[], least = 13): number {
 /** A workbook with one sheet, laid out from right to left. */
 export function workbookOf({ rows: sent, ...given }: Sheet): Promise<Blob> {
   const rows = sent.map((row, i) =>
-    (i < given.headings[1] ? row : wrapped(row, given.widths)).map(withFormat),
+    (i < given.headings[1] ? row : wrapLongTexts(row, given.widths)).map(withCellFormat),
   )
   const name = sheetName(given.name)
   const sheet = {
@@ -38,7 +38,7 @@ export function workbookOf({ rows: sent, ...given }: Sheet): Promise<Blob> {
     orientation: 'landscape',
     stickyRowsCount: given.headings[1],
   } as const
-  const features = [properties(), pages({ ...given, name }), READING_ORDER]
+  const features = [documentProperties(), pageSetup({ ...given, name }), READING_ORDER]
   return writeWorkbook(rows, sheet, { fontFamily: 'Calibri', features }).toBlob()
 }
 
@@ -63,24 +63,27 @@ const READING_ORDER: Feature<Blob> = {
 }
 
 /** Stores dates as real dates, so that spreadsheets can group them by month, and codes as texts. */
-const withFormat = (cell: Cell): Cell =>
-  isWritten(cell) ? { ...cell, ...(dayIn(cell) ?? codeIn(cell)) } : cell
+const withCellFormat = (cell: Cell): Cell =>
+  hasValue(cell) ? { ...cell, ...(dateOf(cell) ?? codeFormatOf(cell)) } : cell
 
 /**
  * Marks codes and phone numbers as texts. Otherwise a spreadsheet turns them into numbers when the cell is
  * edited.
  */
-const codeIn = ({ value, align = 'right' }: CellObject): Pick<CellObject, 'format' | 'align'> | undefined =>
+const codeFormatOf = ({
+  value,
+  align = 'right',
+}: CellObject): Pick<CellObject, 'format' | 'align'> | undefined =>
   typeof value === 'string' && value && !hasArabicLetter(value) ? { format: '@', align } : undefined
 
-const isWritten = (cell: Cell): cell is CellObject =>
+const hasValue = (cell: Cell): cell is CellObject =>
   typeof cell === 'object' && cell !== null && 'value' in cell
 
 /**
  * Reads a text such as 2026-09-28, perhaps with a time, or a date in the company's format. The cell keeps the
  * look of the text.
  */
-function dayIn({ value }: CellObject): Pick<CellObject, 'value' | 'format'> | undefined {
+function dateOf({ value }: CellObject): Pick<CellObject, 'value' | 'format'> | undefined {
   const [, text = '', time = ''] = /^([\d/-]{10})( \d\d:\d\d)?$/.exec(String(value)) ?? []
   const [first, second, year] = text.split('/')
   const isMonthFirst = companySettings().date_format === 'MM/DD/YYYY'
@@ -94,35 +97,35 @@ function dayIn({ value }: CellObject): Pick<CellObject, 'value' | 'format'> | un
 
 /** In points. */
 const LINE_HEIGHT = 15
-const MOST_LINES = 10
+const MAX_LINES = 10
 
 /** Wraps texts longer than their column, because the next cell would cut them off. */
-function wrapped(row: SheetData[number], widths: readonly number[]): SheetData[number] {
+function wrapLongTexts(row: SheetData[number], widths: readonly number[]): SheetData[number] {
   const lines = row.map((cell, i) => linesOf(cell, widths[i]))
-  const most = Math.min(MOST_LINES, Math.max(...lines))
+  const most = Math.min(MAX_LINES, Math.max(...lines))
   if (most < 2) return row
   const below = { wrap: true, height: most * LINE_HEIGHT + 4 }
   return row.map((cell, i) =>
-    isWritten(cell)
+    hasValue(cell)
       ? ({ alignVertical: 'center', ...cell, ...((lines[i] ?? 1) > 1 && below) } as CellObject)
       : cell,
   )
 }
 
 const linesOf = (cell: Cell, width = Infinity): number =>
-  isWritten(cell) && !cell.columnSpan && typeof cell.value === 'string'
+  hasValue(cell) && !cell.columnSpan && typeof cell.value === 'string'
     ? Math.ceil(cell.value.length / (width - 2))
     : 1
 
 /** The width in characters that is still readable on one printed page. */
-const PAGE_WIDTH = 300
+const MAX_PAGE_WIDTH = 300
 
 /**
  * Prints sheets one page wide, with the headings on each page. Sheets too wide for that use several pages
  * side by side, each with the first column. The library itself only sets the orientation.
  */
-function pages({ name, widths, headings: [first, last] }: Omit<Sheet, 'rows'>): Feature<Blob> {
-  const across = Math.ceil(widths.reduce((sum, width) => sum + width, 0) / PAGE_WIDTH)
+function pageSetup({ name, widths, headings: [first, last] }: Omit<Sheet, 'rows'>): Feature<Blob> {
+  const across = Math.ceil(widths.reduce((sum, width) => sum + width, 0) / MAX_PAGE_WIDTH)
   const quoted = `'${name.replaceAll("'", "''")}'`
   const repeated = [...(across > 1 ? ['$A:$A'] : []), `$${first}:$${last}`].map((part) => `${quoted}!${part}`)
   const titles = `<definedNames><definedName name="_xlnm.Print_Titles" localSheetId="0">${escapeHtml(repeated.join())}</definedName></definedNames>`
@@ -161,7 +164,7 @@ function sheetName(text: string): string {
 }
 
 /** The author and time of the file, which the library leaves out. */
-function properties(): Feature<Blob> {
+function documentProperties(): Feature<Blob> {
   const now = new Date().toISOString()
   const time = (name: string) => `<dcterms:${name} xsi:type="dcterms:W3CDTF">${now}</dcterms:${name}>`
   const type = 'application/vnd.openxmlformats-package.core-properties+xml'

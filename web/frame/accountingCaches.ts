@@ -11,7 +11,7 @@ const CACHES = [
 ]
 
 /** Clears these caches after each change in accounting. */
-export function watchAccounting(): void {
+export function watchAccountingChanges(): void {
   addEventListener('accounting:data-mutated', dropAccountingCaches)
 }
 

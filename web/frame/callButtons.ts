@@ -27,7 +27,12 @@ export function callButton({
 }
 
 /** The message of an empty tab, with buttons to add the first record. */
-export const invitation = (title: string, text: string, first: CallButton, ...others: CallButton[]) => ({
+export const firstRecordMessage = (
+  title: string,
+  text: string,
+  first: CallButton,
+  ...others: CallButton[]
+) => ({
   title,
   text,
   actions: html`${callButton({ ...first, isMain: true })}${others.map(callButton)}`,

@@ -1,6 +1,6 @@
 import { bidi, type Html, html, type Insert } from '../kit/index.ts'
 
-const marked = (text: string | Html): Html => (typeof text === 'string' ? bidi(text) : text)
+const asMarkup = (text: string | Html): Html => (typeof text === 'string' ? bidi(text) : text)
 
 /** A key figure above a table, with its label and an explanation. */
 export const figureCard = (
@@ -10,7 +10,7 @@ export const figureCard = (
   look?: string | false,
 ): Html =>
   html`<div class="figure-card">
-    <div class="figure-label">${marked(label)}</div>
+    <div class="figure-label">${asMarkup(label)}</div>
     <div class="figure-value ${look}"><bdi>${value}</bdi></div>
-    ${note && html`<div class="figure-note">${marked(note)}</div>`}
+    ${note && html`<div class="figure-note">${asMarkup(note)}</div>`}
   </div>`

@@ -5,7 +5,7 @@
 import { formatDateTime, parseToUtcDate } from '../engines/index.ts'
 import { closeModal, hasModalUnsavedChanges, openModal, raw, showToast } from '../kit/index.ts'
 import { erpModules } from '../shell/modules.ts'
-import { watchAccounting } from './accountingCaches.ts'
+import { watchAccountingChanges } from './accountingCaches.ts'
 import { moduleConfigs } from './lists/definition.ts'
 import { exportModuleToExcel, printModuleTable } from './lists/output.ts'
 import { moduleData } from './lists/rows.ts'
@@ -65,6 +65,6 @@ const members = {
 export function publishFrame(): void {
   Object.assign(globalThis, published)
   Object.assign(erpModules, members)
-  watchAccounting()
+  watchAccountingChanges()
   watchRefreshes()
 }

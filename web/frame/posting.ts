@@ -16,7 +16,7 @@ export const postingButtons = (
  * Prevents Enter from submitting a form that posts, because a posted document can only be reversed. The user
  * must press the button or Ctrl+Enter. `posts` tells whether the form would post with its current values.
  */
-export function postOnlyOnPurpose(form: HTMLFormElement, posts = () => true): void {
+export function preventPostingByEnter(form: HTMLFormElement, posts = () => true): void {
   form.addEventListener('keydown', (event) => {
     if (event.key === 'Enter' && event.target instanceof HTMLInputElement && posts()) event.preventDefault()
   })

@@ -10,7 +10,7 @@ import {
   confirmDialog,
   html,
   openForm,
-  refusedAt,
+  refusedField,
   setCustomModalCloseHandler,
   showToast,
 } from '../kit/index.ts'
@@ -33,8 +33,8 @@ export async function promptBomAdminPassword(
   const status = await callApi<ProtectionConfig>('GET', `${PATH}/status`)
   if (!status.ok) console.warn('Could not check protection status:', status.message)
   else if (!status.data.enabled) {
-    const isMeant = !question || (await isConfirmed(title, question, confirmBtnText))
-    return isMeant ? { required: false, password: null } : null
+    const hasAgreed = !question || (await isConfirmed(title, question, confirmBtnText))
+    return hasAgreed ? { required: false, password: null } : null
   } else if (status.data.isLocked) return refuseLocked(status.data)
 
   const confirmed = await openForm<{ managerPassword: string }, string>({
@@ -84,7 +84,7 @@ function refuseLocked({ remainingLockSeconds }: ProtectionConfig): null {
 }
 
 async function verify(password: string): Promise<Answer<string>> {
-  if (!password) return refusedAt('managerPassword', 'يرجى إدخال كلمة المرور للمتابعة.')
+  if (!password) return refusedField('managerPassword', 'يرجى إدخال كلمة المرور للمتابعة.')
   const answer = await callApi('POST', `${PATH}/verify`, { password })
   if (answer.ok) return accepted(password)
   showToast(answer.message, 'error')

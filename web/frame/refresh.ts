@@ -1,21 +1,12 @@
 /** Reloads what is on screen. The open tab, the scroll position and unsaved input stay. */
-import { headOf } from '../kit/focus.ts'
-import {
-  act,
-  bidi,
-  callMember,
-  type Failure,
-  heedFailedRefreshes,
-  html,
-  icon,
-  showToast,
-} from '../kit/index.ts'
+import { rowKeyOf } from '../kit/focus.ts'
+import { act, bidi, callMember, type Failure, html, icon, onFailedRefresh, showToast } from '../kit/index.ts'
 import { fetchNotifications } from '../shell/notifications.ts'
 import { currentView, handleHashChange, shownTab } from '../shell/router.ts'
-import { currentScreen, isOpen } from '../shell/routes.ts'
+import { currentScreen, mayOpenScreen } from '../shell/routes.ts'
 import { rendererOf } from '../shell/screens.ts'
-import { isSaid, NOT_REFRESHED, RESTORED, say, unsay } from '../shell/standingWords.ts'
-import { giveUpInput, holdsUnsavedInput, wouldLoseInput } from '../shell/typedInput.ts'
+import { hideBanner, isBannerShown, NOT_REFRESHED, RESTORED, showBanner } from '../shell/standingWords.ts'
+import { discardInput, hasUnsavedInput, wouldLoseInput } from '../shell/typedInput.ts'
 
 /**
  * Reloads the open tab, or else the whole screen. Forms marked `data-stays` have nothing to load and are left
@@ -23,21 +14,21 @@ import { giveUpInput, holdsUnsavedInput, wouldLoseInput } from '../shell/typedIn
  */
 export async function refreshActiveModule(): Promise<void> {
   hasFailed = false
-  await loadAnew()
+  await reloadScreen()
   if (hasFailed) return
-  unsay(NOT_REFRESHED)
+  hideBanner(NOT_REFRESHED)
   failures = 0
 }
 
-async function loadAnew(): Promise<void> {
+async function reloadScreen(): Promise<void> {
   const screen = currentScreen()
   const view = currentView()
   const tab = shownTab()
   const loading = new AbortController()
-  const returnToPlaces = notePlaces(loading.signal)
+  const returnToPlaces = recordScrollPositions(loading.signal)
   try {
     if (tab && screen?.switchTab) await callMember(screen.switchTab, tab)
-    else if (view && screen?.refreshesInPlace && isOpen(screen)) await rendererOf(screen)?.(view)
+    else if (view && screen?.refreshesInPlace && mayOpenScreen(screen)) await rendererOf(screen)?.(view)
     else if (!view?.querySelector('[data-stays]')) handleHashChange()
   } finally {
     loading.abort()
@@ -52,26 +43,26 @@ async function loadAnew(): Promise<void> {
 let hasFailed = false
 /** The number of consecutive failed refreshes. The delay before the next retry grows with it. */
 let failures = 0
-let nextTry: ReturnType<typeof setTimeout> | undefined
+let retryTimer: ReturnType<typeof setTimeout> | undefined
 
-const FIRST_TRY_MS = 4000
-const LONGEST_PAUSE_MS = 60_000
+const FIRST_RETRY_MS = 4000
+const MAX_RETRY_DELAY_MS = 60_000
 
 /** Handles failed refreshes: keeps the content on screen, tells the user and retries. */
 export function watchRefreshes(): void {
-  heedFailedRefreshes((place, failure) => {
+  onFailedRefresh((place, failure) => {
     if (!currentView()?.contains(place)) return false
-    if (!isSaid(NOT_REFRESHED)) failures = 0
+    if (!isBannerShown(NOT_REFRESHED)) failures = 0
     if (!hasFailed) failures++
     hasFailed = true
-    tellOfFailure(failure)
-    scheduleTry(Math.min(FIRST_TRY_MS * 2 ** (failures - 1), LONGEST_PAUSE_MS))
+    showRefreshFailure(failure)
+    scheduleRetry(Math.min(FIRST_RETRY_MS * 2 ** (failures - 1), MAX_RETRY_DELAY_MS))
     return true
   })
 }
 
-function tellOfFailure({ message }: Failure): void {
-  say(
+function showRefreshFailure({ message }: Failure): void {
+  showBanner(
     NOT_REFRESHED,
     html`<strong>تعذر تحديث ما تعرضه هذه الشاشة.</strong>
       ما تراه هو آخر ما وصل من الخادم، وتُعاد المحاولة تلقائياً. ${bidi(message)}`,
@@ -79,15 +70,15 @@ function tellOfFailure({ message }: Failure): void {
   )
 }
 
-function scheduleTry(delayMs: number): void {
-  clearTimeout(nextTry)
-  nextTry = setTimeout(tryAgain, delayMs)
+function scheduleRetry(delayMs: number): void {
+  clearTimeout(retryTimer)
+  retryTimer = setTimeout(retryRefresh, delayMs)
 }
 
 /** Postpones the retry while the user has unsaved input. */
-async function tryAgain(): Promise<void> {
-  if (!isSaid(NOT_REFRESHED) || isSaid(RESTORED)) return
-  if (holdsUnsavedInput()) scheduleTry(FIRST_TRY_MS)
+async function retryRefresh(): Promise<void> {
+  if (!isBannerShown(NOT_REFRESHED) || isBannerShown(RESTORED)) return
+  if (hasUnsavedInput()) scheduleRetry(FIRST_RETRY_MS)
   else await refreshActiveModule()
 }
 
@@ -95,12 +86,12 @@ async function tryAgain(): Promise<void> {
  * Records the scroll positions. The returned function restores them after redrawing, with the same rows on
  * screen even if rows were added above them.
  */
-function notePlaces(signal: AbortSignal): () => void {
+function recordScrollPositions(signal: AbortSignal): () => void {
   const areas = () => [
     ...document.querySelectorAll('#app-view-container, #app-view-container :is(.table-wrap, .statement)'),
   ]
   const noted = areas()
-  const places = noted.map(placeOf)
+  const places = noted.map(scrollPositionOf)
   /**
    * If the user scrolls during the refresh, the new position counts. Scrolling to the end may also be caused
    * by shorter content, so it is ignored.
@@ -108,45 +99,45 @@ function notePlaces(signal: AbortSignal): () => void {
   const follow = ({ target }: Event) => {
     const i = noted.indexOf(target as Element)
     const area = noted[i]
-    if (area && area.scrollTop + area.clientHeight < area.scrollHeight - 1) places[i] = placeOf(area)
+    if (area && area.scrollTop + area.clientHeight < area.scrollHeight - 1) places[i] = scrollPositionOf(area)
   }
   document.addEventListener('scroll', follow, { capture: true, signal })
   return () => {
     for (const [i, area] of areas().entries()) {
       const place = places[i]
-      if (place) returnTo(area, place)
+      if (place) restoreScrollPosition(area, place)
     }
   }
 }
 
 /** Restores the scroll position of a redrawn area. */
-export function returnTo(area: Element, { scrollTop, scrollLeft, rows }: ScrolledPlace): void {
+export function restoreScrollPosition(area: Element, { scrollTop, scrollLeft, rows }: ScrollPosition): void {
   if (area.scrollTop < scrollTop) area.scrollTop = scrollTop
   if (area.scrollLeft === 0) area.scrollLeft = scrollLeft
-  area.scrollTop += movedRows(area, rows)
+  area.scrollTop += medianRowShift(area, rows)
 }
 
-const SCROLLED = '.table-wrap, .statement, #app-view-container'
+const SCROLL_AREAS = '.table-wrap, .statement, #app-view-container'
 
-export type ScrolledPlace = ReturnType<typeof placeOf>
+export type ScrollPosition = ReturnType<typeof scrollPositionOf>
 
 /**
  * The scroll position of an area and its visible rows. At the top no rows are recorded, so that new rows
  * appear there.
  */
-export function placeOf(area: Element) {
+export function scrollPositionOf(area: Element) {
   const { scrollTop, scrollLeft, clientHeight } = area
-  const rows = scrollTop > 0 ? [...rowPlaces(area)] : []
+  const rows = scrollTop > 0 ? [...rowOffsets(area)] : []
   return { scrollTop, scrollLeft, rows: rows.filter(([, place]) => place > 0 && place < clientHeight) }
 }
 
-function rowPlaces(area: Element): Map<string, number> {
+function rowOffsets(area: Element): Map<string, number> {
   const { top } = area.getBoundingClientRect()
   const rows = [...area.querySelectorAll('tbody > tr:not(.table-gap)')]
   return new Map(
     rows
-      .filter((row) => row.closest(SCROLLED) === area)
-      .map((row) => [headOf(row), row.getBoundingClientRect().top - top]),
+      .filter((row) => row.closest(SCROLL_AREAS) === area)
+      .map((row) => [rowKeyOf(row), row.getBoundingClientRect().top - top]),
   )
 }
 
@@ -154,9 +145,9 @@ function rowPlaces(area: Element): Map<string, number> {
  * The distance that the rows have moved: the median, because single rows may have changed their place in the
  * list.
  */
-function movedRows(area: Element, rows: ScrolledPlace['rows']): number {
+function medianRowShift(area: Element, rows: ScrollPosition['rows']): number {
   if (rows.length === 0) return 0
-  const places = rowPlaces(area)
+  const places = rowOffsets(area)
   const moves = rows
     .map(([head, place]) => (places.get(head) ?? Number.NaN) - place)
     .filter(Number.isFinite)
@@ -177,7 +168,7 @@ export async function triggerGlobalRefresh(): Promise<void> {
   disableButtons(true)
   try {
     if (wouldLoseInput() && !confirm(QUESTION)) return
-    giveUpInput()
+    discardInput()
     await refreshActiveModule()
     void fetchNotifications()
     if (hasFailed) showToast('تعذر تحديث البيانات. ما زالت الشاشة تعرض آخر ما وصل.', 'error')

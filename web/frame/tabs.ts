@@ -2,26 +2,26 @@
 import type { PermissionKey } from '../../src/db/permissionCatalogue.ts'
 import {
   type ActEvent,
+  abortRemovedLoads,
   act,
   callMember,
   callOnClick,
-  endLeftLoads,
   failureCard,
   type Html,
   html,
-  keepsContent,
+  keepContentAfterFailure,
   loadingCard,
   render,
   type StatusCard,
   statusCard,
-  whileShown,
+  tieRequestsTo,
 } from '../kit/index.ts'
-import { followTab } from '../shell/router.ts'
+import { syncAddressWithTab } from '../shell/router.ts'
 import { hasPermission, session } from '../shell/session.ts'
-import { mayLeave } from '../shell/typedInput.ts'
-import { keepRows, rowsWanted } from './lists/extent.ts'
+import { confirmLeaving } from '../shell/typedInput.ts'
+import { neededRowCount, storeRows } from './lists/extent.ts'
 import { loadList } from './lists/loading.ts'
-import { tellProgress } from './lists/progress.ts'
+import { showProgressOf } from './lists/progress.ts'
 import { renderModuleShell, showCount, updateModuleTable } from './lists/shell.ts'
 
 export interface Workspace {
@@ -67,14 +67,15 @@ const mayOpen = ({ keys = [] }: Pick<TabSpec, 'keys'>): boolean => hasPermission
 /** The tab bar and the empty area of a workspace. `openTab` fills it. */
 export function tabArea({ area, switchTab, tabs }: Workspace): Html {
   const buttons = tabs.filter((tab) => tab.label && mayOpen(tab))
-  return html`<div class="tabs" role="tablist" ${act('keydown', stepAlong)}>${buttons.map(
+  return html`<div class="tabs" role="tablist" ${act('keydown', moveFocusByArrows)}>${buttons.map(
     ({ key, label, button = key }) =>
-      html`<button type="button" class="tab" role="tab" id="tab-btn-${button}" ${act('click', leaveFor, switchTab, key)}>${label}</button>`,
+      html`<button type="button" class="tab" role="tab" id="tab-btn-${button}" ${act('click', switchTabUnlessStopped, switchTab, key)}>${label}</button>`,
   )}</div>
     <div class="tab-area" id="${area}" role="tabpanel"></div>`
 }
 
-const leaveFor = (switchTab: string, key: string) => mayLeave() && callMember(switchTab, key)
+const switchTabUnlessStopped = (switchTab: string, key: string) =>
+  confirmLeaving() && callMember(switchTab, key)
 
 /** Opens a tab of the workspace on screen. If the tab is already open, it is reloaded. */
 export async function openTab(
@@ -83,18 +84,18 @@ export async function openTab(
   params?: object,
 ): Promise<void> {
   const area = document.getElementById(id)
-  const tab = openTabFor(tabs, asked)
+  const tab = allowedTab(tabs, asked)
   if (!area || !tab) return
   const { key } = tab
   for (const { key: other, button = other } of tabs) markButton(`tab-btn-${button}`, other === key)
-  followTab(key)
+  syncAddressWithTab(key)
   const view = viewFor(area, key)
   if ('draw' in tab) await tab.draw(view, params)
   else await openList(view, tab, callOnClick(switchTab, key))
 }
 
 /** The requested tab, or the first one that the user may see if he lacks the right. */
-function openTabFor(tabs: readonly TabSpec[], asked: string): TabSpec | undefined {
+function allowedTab(tabs: readonly TabSpec[], asked: string): TabSpec | undefined {
   const tab = tabs.find(({ key }) => key === asked)
   return tab && !mayOpen(tab) ? tabs.find((one) => one.label && mayOpen(one)) : tab
 }
@@ -111,7 +112,7 @@ function markButton(id: string, isOpen: boolean): void {
 const STEPS: Record<string, number> = { ArrowLeft: 1, ArrowRight: -1 }
 
 /** Moves the focus along the bar by arrow keys. The bar runs from right to left. */
-function stepAlong({ key, target, currentTarget }: ActEvent<'keydown'>): void {
+function moveFocusByArrows({ key, target, currentTarget }: ActEvent<'keydown'>): void {
   const buttons = [...currentTarget.children] as HTMLElement[]
   const step = STEPS[key]
   if (step) buttons.at((buttons.indexOf(target as HTMLElement) + step) % buttons.length)?.focus()
@@ -130,7 +131,7 @@ function viewFor(area: HTMLElement, key: string): HTMLElement {
   render(view, loadingCard())
   area.dataset.tab = key
   area.replaceChildren(view)
-  endLeftLoads()
+  abortRemovedLoads()
   return view
 }
 
@@ -143,11 +144,11 @@ async function openList(
   { list, path, isOfYear, empty, failure }: ListTab,
   retry: Html,
 ): Promise<void> {
-  whileShown(view)
-  const answer = await loadList(path, rowsWanted(list), tellProgress(list))
-  if (!view.isConnected || (!answer.ok && keepsContent(view, answer))) return
+  tieRequestsTo(view)
+  const answer = await loadList(path, neededRowCount(list), showProgressOf(list))
+  if (!view.isConnected || (!answer.ok && keepContentAfterFailure(view, answer))) return
   if (!answer.ok) return render(view, failureCard(answer, retry, failure))
-  keepRows(list, path, answer.data)
+  storeRows(list, path, answer.data)
   if (answer.data.rows.length === 0) render(view, emptyCard(empty(), isOfYear))
   else if (view.querySelector(`#table-container-${list}`)) await updateModuleTable(list)
   else renderModuleShell(list, view)

@@ -30,9 +30,9 @@ export type ActEvent<Name extends keyof HTMLElementEventMap> = HTMLElementEventM
 
 type Handler = (...args: unknown[]) => unknown
 
-const names = new WeakMap<Handler, string>()
-const served = new Set<string>()
-let count = 0
+const memberNames = new WeakMap<Handler, string>()
+const listenedEvents = new Set<string>()
+let registeredCount = 0
 
 /**
  * An attribute that makes an element call a function: `<button ${act('click', postEntry, entry.id)}>`. The
@@ -46,8 +46,8 @@ export function act<Name extends keyof HTMLElementEventMap, Args extends Data[]>
   fn: NoInfer<(...args: [...Args, ActEvent<Name>]) => unknown>,
   ...args: Args
 ): Html {
-  serve(event)
-  return html`data-act-${event}="${JSON.stringify([memberName(fn as Handler), ...args])}"`
+  listenFor(event)
+  return html`data-act-${event}="${JSON.stringify([registerHandler(fn as Handler), ...args])}"`
 }
 
 /**
@@ -56,10 +56,10 @@ export function act<Name extends keyof HTMLElementEventMap, Args extends Data[]>
  * the arguments without the event.
  */
 export function callOnClick(member: string, ...args: Data[]): Html {
-  return act('click', callWith, member, args)
+  return act('click', callMemberWith, member, args)
 }
 
-const callWith = (member: string, args: Data[]) => callMember(member, ...args)
+const callMemberWith = (member: string, args: Data[]) => callMember(member, ...args)
 
 /** A member that needs a right says itself whether the user has it. */
 export interface Member {
@@ -84,25 +84,25 @@ export function callMember(name: string, ...args: unknown[]): unknown {
 }
 
 /** The number keeps functions apart: minified functions share names, and members may be replaced. */
-function memberName(fn: Handler): string {
-  let name = names.get(fn)
+function registerHandler(fn: Handler): string {
+  let name = memberNames.get(fn)
   if (!name) {
-    do name = `${fn.name}:${++count}`
+    do name = `${fn.name}:${++registeredCount}`
     while (name in erpModules)
-    names.set(fn, name)
+    memberNames.set(fn, name)
     erpModules[name] = fn
   }
   return name
 }
 
 /** Listens in the capture phase, to get events that do not bubble, and those that an inner listener stops. */
-function serve(event: string): void {
-  if (served.has(event) || typeof document === 'undefined') return
-  served.add(event)
+function listenFor(event: string): void {
+  if (listenedEvents.has(event) || typeof document === 'undefined') return
+  listenedEvents.add(event)
   document.addEventListener(event, dispatch, true)
   if (event !== 'click') return
-  document.addEventListener('keydown', clickByKey)
-  document.addEventListener('mousedown', notePressed, true)
+  document.addEventListener('keydown', clickOnEnter)
+  document.addEventListener('mousedown', rememberPressed, true)
   document.addEventListener('mouseup', clickRedrawn, true)
 }
 
@@ -113,7 +113,7 @@ const VIEW_BUTTON = `:is([data-act-click*='"openView'], [data-act-click*='Detail
  * The Enter key clicks a row that has a click handler, as browsers do for buttons and links. On any other
  * focused row it opens the record's details.
  */
-function clickByKey({ key, repeat, target, defaultPrevented }: KeyboardEvent): void {
+function clickOnEnter({ key, repeat, target, defaultPrevented }: KeyboardEvent): void {
   if (key !== 'Enter' || repeat || defaultPrevented || !(target instanceof HTMLElement)) return
   if (target.matches('[data-act-click]:not(a, button, input, select, textarea)')) target.click()
   else if (target.matches('tr')) target.querySelector<HTMLElement>(VIEW_BUTTON)?.click()
@@ -122,7 +122,7 @@ function clickByKey({ key, repeat, target, defaultPrevented }: KeyboardEvent): v
 /** The element on which the mouse button was pressed. */
 let pressed: Element | null = null
 
-function notePressed(event: MouseEvent): void {
+function rememberPressed(event: MouseEvent): void {
   pressed = event.button === 0 ? actingElement(event, 'click') : null
 }
 
@@ -134,36 +134,36 @@ function clickRedrawn(event: MouseEvent): void {
   const element = actingElement(event, 'click')
   if (!pressed || pressed.isConnected || !(element instanceof HTMLElement)) return
   const call = element.dataset.actClick
-  if (call === pressed.getAttribute('data-act-click') && functionIn(call)) element.click()
+  if (call === pressed.getAttribute('data-act-click') && handlerIn(call)) element.click()
 }
 
 /** Elements whose click handler is still running. Further clicks on them are ignored. */
-let atWork = new WeakSet<Element>()
+let busyElements = new WeakSet<Element>()
 
 /**
  * Called when a dialog opens. After closing it, the user may press the same button again, even if the lists
  * behind it are still being refreshed.
  */
-export function forgetClicks(): void {
-  atWork = new WeakSet()
+export function forgetRunningClicks(): void {
+  busyElements = new WeakSet()
 }
 
 async function dispatch(event: Event): Promise<void> {
   const element = actingElement(event)
   if (!element) return
   const call = element.getAttribute(`data-act-${event.type}`) ?? '[]'
-  const fn = functionIn(call)
+  const fn = handlerIn(call)
   if (!fn) return
   const args = JSON.parse(call).slice(1)
 
   if (event.type === 'submit') event.preventDefault()
   // A repeated search is sent even if the previous one is still running, because its filters may differ.
   const isAct = event.type === 'click' || (event.type === 'submit' && !element.matches('[role=search]'))
-  const working = atWork
+  const working = busyElements
   if (isAct && working.has(element)) return
   if (isAct) working.add(element)
   try {
-    await withTarget(element, event, () => fn(...args, event))
+    await callWithTarget(element, event, () => fn(...args, event))
   } catch (error) {
     reportFailure(error)
   } finally {
@@ -171,31 +171,31 @@ async function dispatch(event: Event): Promise<void> {
   }
 }
 
-const recordsAtWork = new Set<string>()
+const busyRecords = new Set<string>()
 
 /**
  * Runs `work` unless earlier work on the same record is still running. Then the call is dropped, whichever
  * button it came from.
  */
-export async function once(record: string, work: () => Promise<void>): Promise<void> {
-  if (recordsAtWork.has(record)) return
-  recordsAtWork.add(record)
+export async function runUnlessBusy(record: string, work: () => Promise<void>): Promise<void> {
+  if (busyRecords.has(record)) return
+  busyRecords.add(record)
   try {
     await work()
   } finally {
-    recordsAtWork.delete(record)
+    busyRecords.delete(record)
   }
 }
 
 /** Only functions registered by this bundle: another bundle on the page has its own listener. */
-function functionIn(call: string | undefined): Handler | undefined {
+function handlerIn(call: string | undefined): Handler | undefined {
   const [name] = JSON.parse(call ?? '[]')
   const fn = erpModules[name] as Handler
-  return names.get(fn) === name ? fn : undefined
+  return memberNames.get(fn) === name ? fn : undefined
 }
 
 /** Sets `currentTarget` during the call. As with any listener, it is gone after the first await. */
-function withTarget(currentTarget: Element, event: Event, call: () => unknown): unknown {
+function callWithTarget(currentTarget: Element, event: Event, call: () => unknown): unknown {
   Object.defineProperty(event, 'currentTarget', { value: currentTarget, configurable: true })
   try {
     return call()

@@ -1,9 +1,9 @@
 import { getLocalDateString, mapToIanaTimezone } from '../../core/dates.ts'
-import { completed, heldList } from './heldLists.ts'
-import { loadInHand } from './latest.ts'
-import { formOnItsWay } from './sending.ts'
+import { applyListChanges, cachedList } from './heldLists.ts'
+import { getCurrentLoad } from './latest.ts'
+import { getCurrentSubmission } from './sending.ts'
 import { readCompany, readToken } from './session.ts'
-import { showAside } from './toast.ts'
+import { showSuccessWarning } from './toast.ts'
 
 export interface Success<T> {
   ok: true
@@ -23,7 +23,7 @@ export interface Failure {
   code: string
   /** The id of the field that the user has to correct, if known. */
   field?: string
-  /** Data for the action that is offered with a refusal of this code, see `heedRefusals`. */
+  /** Data for the action that is offered with a refusal of this code, see `offerOnRefusal`. */
   remedy?: unknown
 }
 
@@ -38,7 +38,7 @@ let missingRight: (path: string) => string | undefined = () => undefined
  * Sets the function that names the right a user lacks to read a path. The shell sets it, because it knows the
  * user's rights.
  */
-export function heedRights(reason: typeof missingRight): void {
+export function setMissingRightCheck(reason: typeof missingRight): void {
   missingRight = reason
 }
 
@@ -57,12 +57,12 @@ export async function callApi<T>(
   // The server would record the attempt as an access violation.
   const lacking = method === 'GET' && missingRight(path)
   if (lacking) return refused(lacking, 'FORBIDDEN', 403)
-  const form = formOnItsWay()
+  const form = getCurrentSubmission()
   // Only reads belong to a load: a write must not be aborted when the user moves on.
-  const load = method === 'GET' ? loadInHand() : undefined
-  load?.ask(path)
+  const load = method === 'GET' ? getCurrentLoad() : undefined
+  load?.addRequest(path)
   // Callers that send their own headers handle list versions themselves.
-  const held = method === 'GET' && !headers ? heldList(path) : undefined
+  const held = method === 'GET' && !headers ? cachedList(path) : undefined
   const request = {
     method,
     headers: {
@@ -71,14 +71,14 @@ export async function callApi<T>(
       ...(held && { 'X-List-Version': held.version }),
       ...headers,
     },
-    body: body && JSON.stringify(form?.approved(body) ?? body),
+    body: body && JSON.stringify(form?.withApproval(body) ?? body),
     signal: AbortSignal.any([signal, form?.signal, load?.signal].filter((one) => one !== undefined)),
   }
-  const answer = await ask<T>(path, request)
+  const answer = await send<T>(path, request)
   if (load?.signal.aborted) return refused('', 'ENDED')
-  load?.hear(answer)
-  form?.hear(answer)
-  if (answer.ok && held) return { ...answer, data: completed(path, held, answer.data) as T }
+  load?.addAnswer(answer)
+  form?.addAnswer(answer)
+  if (answer.ok && held) return { ...answer, data: applyListChanges(path, held, answer.data) as T }
   if (answer.ok || answer.code !== 'NO_ANSWER' || !form || !readToken()) return answer
   return { ...answer, message: `${answer.message} إعادة الإرسال آمنة: لا يُحفظ النموذج مرتين.` }
 }
@@ -92,7 +92,7 @@ export async function loadRows<T>(path: string, tell?: (message: string) => void
   return answer.ok && Array.isArray(answer.data) ? answer.data : []
 }
 
-async function ask<T>(path: string, request: RequestInit): Promise<Answer<T>> {
+async function send<T>(path: string, request: RequestInit): Promise<Answer<T>> {
   let status = 0
   let text: string
   try {
@@ -116,7 +116,7 @@ export function refused(message: string, code = '', status = 0): Failure {
 }
 
 /** A refusal that the dialog shows at one field, which gets the focus. */
-export const refusedAt = (field: string, message: string): Failure => ({ ...refused(message), field })
+export const refusedField = (field: string, message: string): Failure => ({ ...refused(message), field })
 
 function headersOf(body: object | undefined): Record<string, string> {
   return { ...sessionHeaders(), ...(body ? { 'Content-Type': 'application/json' } : {}) }
@@ -152,7 +152,7 @@ function readEnvelope<T>(status: number, text: string): Answer<T> {
     return refused(`وصل من الخادم رد غير مفهوم (${status}). أعد المحاولة بعد قليل.`, 'NO_JSON', status)
 
   const { success, data, error, message = error, code, remedy, aside } = envelope
-  if (aside) showAside(aside)
+  if (aside) showSuccessWarning(aside)
   if (success && status < 400) return { ok: true, status, data, message: message ?? '' }
   if (!message) return refused('رفض الخادم الطلب دون ذكر السبب.', code ?? 'NO_REASON', status)
   return { ...refused(message, code, status), ...(remedy === undefined ? {} : { remedy }) }

@@ -12,7 +12,7 @@ const NUMBER =
  * A code such as INV-2026-0016, which would otherwise break at its hyphens. Longer codes may break, because
  * narrow columns lack the room.
  */
-export const CODE = /(?<![\w-])((?=[\w-]{3,24}(?![\w-]))[A-Z]+(?:-[A-Z\d]+)+)(?![\w-])/
+export const DOCUMENT_CODE = /(?<![\w-])((?=[\w-]{3,24}(?![\w-]))[A-Z]+(?:-[A-Z\d]+)+)(?![\w-])/
 
 /**
  * A sentence as markup, with each number after Arabic letters isolated. Otherwise a date reads backwards
@@ -27,8 +27,8 @@ export function bidi(sentence: string): Html {
  * `bidi` for table cells: also keeps each code on one line, and isolates it from a Latin word that follows
  * it, such as a customer's name.
  */
-export const withWholeCodes = (sentence: string): Html =>
-  html`${sentence.split(CODE).map((piece, i) => (i % 2 ? html`<bdi class="nowrap">${piece}</bdi>` : bidi(piece)))}`
+export const bidiWithCodes = (sentence: string): Html =>
+  html`${sentence.split(DOCUMENT_CODE).map((piece, i) => (i % 2 ? html`<bdi class="nowrap">${piece}</bdi>` : bidi(piece)))}`
 
 /**
  * `bidi` for places that take no markup, such as an option. Only numbers with a sign or hyphen need isolating

@@ -2,21 +2,21 @@
  * Adjusts table cells after drawing, so that long texts get room, codes don't break and amounts stay
  * readable.
  */
-import { CODE } from './bidi.ts'
+import { DOCUMENT_CODE } from './bidi.ts'
 
 /** Texts up to this length fit a column without a minimum width. */
-const SHORT = 14
+const SHORT_TEXT_LENGTH = 14
 /** The column is made wide enough for a text of this length to fit on two lines, or on `--lines` of them. */
-const TWO_LINES = 60
+const TWO_LINE_LENGTH = 60
 /** A text longer than this is a note, which the style sheet cuts off after some lines. */
-const NOTE = 90
+const NOTE_LENGTH = 90
 
 const CURRENCY = /(?<=^[(+-]*)[A-Z]{3}\u00a0/
 
 export function fitCells(element: Element): void {
   for (const cell of element.querySelectorAll<HTMLElement>('.table td:not(.table-actions, [colspan])')) {
-    if (cell.classList.contains('num')) setCurrencyApart(cell)
-    else giveRoom(cell)
+    if (cell.classList.contains('num')) wrapCurrency(cell)
+    else setMinWidth(cell)
   }
 }
 
@@ -24,22 +24,22 @@ export function fitCells(element: Element): void {
  * Sets a minimum width. Amounts don't break, so the browser would otherwise squeeze the names beside them to
  * one word per line.
  */
-function giveRoom(cell: HTMLElement): void {
+function setMinWidth(cell: HTMLElement): void {
   const { length } = cell.textContent.trim()
-  if (length <= SHORT || cell.querySelector('input, select, textarea')) return
+  if (length <= SHORT_TEXT_LENGTH || cell.querySelector('input, select, textarea')) return
   // A cell may hold several texts, each on lines of its own.
   const longest = Math.max(...textsOf(cell).map(({ data }) => data.trim().length))
   // On a phone, leave half of the window to the other columns.
-  cell.style.minInlineSize = `min(45vw, ${Math.min(longest, TWO_LINES)}em / 2 / var(--lines, 2) + 2em)`
+  cell.style.minInlineSize = `min(45vw, ${Math.min(longest, TWO_LINE_LENGTH)}em / 2 / var(--lines, 2) + 2em)`
   for (const badge of cell.querySelectorAll('.badge'))
-    badge.classList.toggle('badge-long', badge.textContent.length > TWO_LINES / 2)
-  if (length > NOTE) for (const text of textsOf(cell)) if (text.length > NOTE) shorten(text)
-  for (const text of textsOf(cell)) keepCodes(text)
+    badge.classList.toggle('badge-long', badge.textContent.length > TWO_LINE_LENGTH / 2)
+  if (length > NOTE_LENGTH) for (const text of textsOf(cell)) if (text.length > NOTE_LENGTH) wrapExcerpt(text)
+  for (const text of textsOf(cell)) wrapCodes(text)
 }
 
 /** Keeps a document's number on one line, and isolates it from a Latin word that follows. */
-function keepCodes(text: Text): void {
-  const code = CODE.exec(text.data)
+function wrapCodes(text: Text): void {
+  const code = DOCUMENT_CODE.exec(text.data)
   if (!code || text.parentElement?.classList.contains('nowrap')) return
   const found = text.splitText(code.index)
   const rest = found.splitText(code[0].length)
@@ -47,10 +47,10 @@ function keepCodes(text: Text): void {
   whole.className = 'nowrap'
   found.replaceWith(whole)
   whole.append(found)
-  keepCodes(rest)
+  wrapCodes(rest)
 }
 
-function shorten(text: Text): void {
+function wrapExcerpt(text: Text): void {
   const note = document.createElement('span')
   note.className = 'cell-excerpt'
   note.title = text.data.trim()
@@ -59,7 +59,7 @@ function shorten(text: Text): void {
 }
 
 /** Wraps the currency in an element of its own, which the style sheet hides in narrow windows. */
-function setCurrencyApart(cell: HTMLElement): void {
+function wrapCurrency(cell: HTMLElement): void {
   for (const text of textsOf(cell)) {
     const code = CURRENCY.exec(text.data)
     if (!code) continue

@@ -7,7 +7,7 @@
  * Picks the fields of a document that its form writes, to be sent as `asRead`. The server compares only these
  * with the current state, so a payment made meanwhile, for example, does not block saving.
  */
-export const written = <Row extends object, Name extends keyof Row>(
+export const pickFields = <Row extends object, Name extends keyof Row>(
   row: Row,
   ...names: readonly Name[]
 ): Pick<Row, Name> => Object.fromEntries(names.map((name) => [name, row[name]])) as Pick<Row, Name>
@@ -20,15 +20,17 @@ export const written = <Row extends object, Name extends keyof Row>(
 export function changesTo<Values extends object>(record: object, drawn: Partial<Values>, now: Values) {
   const changes = differences(drawn, now)
   const read = Object.entries(record).filter(([name]) => name in changes)
-  return { ...orUnchanged(changes), asRead: Object.fromEntries(read) }
+  return { ...markIfUnchanged(changes), asRead: Object.fromEntries(read) }
 }
 
 /** Adds `isUnchanged` if there are no changes. The server then writes nothing. */
-export const orUnchanged = <Changes extends object>(changes: Changes): Changes & { isUnchanged?: true } =>
+export const markIfUnchanged = <Changes extends object>(
+  changes: Changes,
+): Changes & { isUnchanged?: true } =>
   Object.values(changes).some((value) => value !== undefined) ? changes : { ...changes, isUnchanged: true }
 
 /** The changes on a form that stays on its screen. Fields missing in `record` count as never set. */
-export function changesOn<Values extends object>(
+export function changesOnForm<Values extends object>(
   record: object,
   form: HTMLFormElement,
   read: (form: HTMLFormElement) => Values,

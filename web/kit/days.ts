@@ -1,33 +1,33 @@
 import { isolateLeftToRight } from '../../core/text.ts'
-import { ask } from './ask.ts'
+import { askToConfirm } from './ask.ts'
 
-type Doubt = (day: string) => boolean
+type DayCheck = (day: string) => boolean
 
-let isDoubtful: Doubt = () => false
+let isUnlikelyDay: DayCheck = () => false
 
 /**
  * Sets the function that says whether a day is unlikely for a document. The shell sets it, because it knows
  * whether the company has a fiscal year.
  */
-export function heedDays(doubt: Doubt): void {
-  isDoubtful = doubt
+export function setUnlikelyDayCheck(doubt: DayCheck): void {
+  isUnlikelyDay = doubt
 }
 
 /** Date fields that are required or prefilled, as the date of a document always is. */
-const PROPOSED = 'input[type=date]:is([required], [value]:not([value=""])):enabled'
+const DOCUMENT_DATE_FIELDS = 'input[type=date]:is([required], [value]:not([value=""])):enabled'
 
 /** Names of date fields that belong to people, goods or plans, which may lie in any year. */
-const OF_NO_DOCUMENT = /(^|_)(start|end|due|hire|termination)_|^(mfg|exp)Date$/
+const OTHER_DATE_NAMES = /(^|_)(start|end|due|hire|termination)_|^(mfg|exp)Date$/
 
 /**
  * Asks the user to confirm each unlikely document date that was typed into the form. Returns false if one is
  * not confirmed.
  */
-export async function daysAreMeant(form: Element): Promise<boolean> {
-  for (const field of form.querySelectorAll<HTMLInputElement>(PROPOSED)) {
+export async function confirmUnlikelyDays(form: Element): Promise<boolean> {
+  for (const field of form.querySelectorAll<HTMLInputElement>(DOCUMENT_DATE_FIELDS)) {
     const { name, value: day, defaultValue: drawn } = field
-    if (!day || day === drawn || OF_NO_DOCUMENT.test(name)) continue
-    if (!isDoubtful(day) || (await ask(question(day)))) continue
+    if (!day || day === drawn || OTHER_DATE_NAMES.test(name)) continue
+    if (!isUnlikelyDay(day) || (await askToConfirm(question(day)))) continue
     field.focus()
     return false
   }

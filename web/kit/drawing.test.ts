@@ -3,8 +3,8 @@ import { it } from 'node:test'
 import { accepted, refused } from './api.ts'
 import { bidi, plainBidi } from './bidi.ts'
 import { html } from './html.ts'
-import { comparable, highlight, matchRank, searchWords } from './matching.ts'
-import { a4Document, companyBlock, paperHeading, withBase } from './print.ts'
+import { highlight, matchRank, searchWords, toComparable } from './matching.ts'
+import { a4Document, companyBlock, printedHeading, withBase } from './print.ts'
 import { selectOptions } from './select.ts'
 import { answerView } from './status.ts'
 
@@ -40,7 +40,7 @@ it('isolates numbers inside an Arabic sentence', () => {
 })
 
 it('ranks the best match first and leaves out rows that lack a word', () => {
-  const row = comparable({ name: 'شركة  الأمل للتجارة', code: 'C-12', note: '050 123 4567' })
+  const row = toComparable({ name: 'شركة  الأمل للتجارة', code: 'C-12', note: '050 123 4567' })
   const queries = ['c-12', 'C-1', 'شركه الامل', 'الامل للتجاره', 'تجارة 050123', '050 12', 'الامل غيرها', '']
   const ranks = queries.map((query) => matchRank(row, searchWords(query)))
   assert.deepEqual(ranks, [0, 1, 1, 2, 3, 3, null, 0])
@@ -126,7 +126,7 @@ it('prints the known details of the company and leaves out the others', () => {
 
 it('keeps the English name in a printed heading on one line', () => {
   assert.equal(
-    `${paperHeading('كشف 2026-03-15 (Account Activity)')}`,
+    `${printedHeading('كشف 2026-03-15 (Account Activity)')}`,
     '<h1>كشف <bdi class="nowrap">2026-03-15</bdi> <bdi class="nowrap">(Account Activity)</bdi></h1>',
   )
 })

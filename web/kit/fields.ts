@@ -2,7 +2,7 @@ import { readNumber, typedAmount } from '../../core/numbers.ts'
 import { bidi } from './bidi.ts'
 import { describeField } from './described.ts'
 import { type Html, html, render } from './html.ts'
-import { LATE_APPROVAL } from './sending.ts'
+import { ADDED_APPROVAL_ID } from './sending.ts'
 
 /** The values of a form by field name: the typed text, or true or false for a check box. */
 export type FieldValues<Fields> = { [Name in keyof Fields]: string | boolean }
@@ -90,7 +90,7 @@ export function lineInput({
 }
 
 /** A field of several lines. */
-export function linesField({
+export function textareaField({
   value,
   more,
   ...text
@@ -119,7 +119,7 @@ export function pickerField(text: FieldText): Html {
 /**
  * Whether sensitive actions need a manager's password, according to the settings that the page last loaded.
  */
-export function isProtected(): boolean {
+export function isApprovalRequired(): boolean {
   const { companySettings } = globalThis as { companySettings?: { tx_protection_enabled?: unknown } | null }
   return ['true', '1'].includes(String(companySettings?.tx_protection_enabled))
 }
@@ -127,12 +127,12 @@ export function isProtected(): boolean {
 /**
  * The field for a manager's password, which the server reads under this name. Neither the page nor the
  * browser prefills it. While the company requires no password the field is hidden and disabled, and not sent.
- * Pass `isAsked` if the server has just demanded one; `demandApproval` shows the field after a refusal.
+ * Pass `isAsked` if the server has just demanded one; `showApprovalField` shows the field after a refusal.
  */
 export function approvalField({
   id = 'managerPassword',
   required = true,
-  isAsked = isProtected(),
+  isAsked = isApprovalRequired(),
   more,
   ...text
 }: Omit<FieldText, 'id'> & { id?: string; isAsked?: boolean; more?: Html }): Html {
@@ -149,16 +149,19 @@ export const APPROVAL_REQUIRED = 'APPROVAL_REQUIRED'
  * Shows the field for a manager's password and focuses it, after the server has demanded one. A dialog
  * without the field gets one, whose value `callApi` adds to the request.
  */
-export function demandApproval(within: Element): void {
-  const asked = within.querySelector<HTMLFieldSetElement>('.approval') ?? addApproval(within)
-  if (!asked) return
-  asked.disabled = asked.hidden = false
-  leadTo(asked.querySelector('input'))
+export function showApprovalField(within: Element): void {
+  const fieldset = within.querySelector<HTMLFieldSetElement>('.approval') ?? addApproval(within)
+  if (!fieldset) return
+  fieldset.disabled = fieldset.hidden = false
+  focusAndSelect(fieldset.querySelector('input'))
 }
 
 function addApproval(within: Element): HTMLFieldSetElement | null {
   const place = document.createElement('div')
-  render(place, approvalField({ id: LATE_APPROVAL, label: 'كلمة مرور مدير النظام المعتمدة', isAsked: true }))
+  render(
+    place,
+    approvalField({ id: ADDED_APPROVAL_ID, label: 'كلمة مرور مدير النظام المعتمدة', isAsked: true }),
+  )
   within.querySelector('.modal-body')?.append(place)
   return place.querySelector('fieldset')
 }
@@ -172,17 +175,17 @@ export function typedNumber(control: Pick<Control, 'value'> | null | undefined):
   return readNumber(control?.value ?? '')
 }
 
-/** The last amount that `offerAmount` has filled in, by field. */
-const offered = new WeakMap<Element, string>()
+/** The last amount that `suggestAmount` has filled in, by field. */
+const suggestedAmounts = new WeakMap<Element, string>()
 
 /**
  * Fills in an amount that follows from a choice, such as a price. An unknown amount (0) replaces only an
  * earlier suggestion, never a typed amount.
  */
-export function offerAmount(field: HTMLInputElement, amount: number, text = String(amount)): void {
-  if (!amount && field.value !== offered.get(field)) return
+export function suggestAmount(field: HTMLInputElement, amount: number, text = String(amount)): void {
+  if (!amount && field.value !== suggestedAmounts.get(field)) return
   field.value = text
-  offered.set(field, text)
+  suggestedAmounts.set(field, text)
 }
 
 /**
@@ -203,25 +206,25 @@ export function readFields<Fields extends FieldValues<Fields>>(within: Element):
 
 /** Marks all invalid fields, each with its reason, and focuses the first. Returns true if there are none. */
 export function checkFields(form: HTMLFormElement): boolean {
-  for (const control of controlsOf(form)) unmark(control)
-  const wrong = controlsOf(form).filter((control) => faultOf(control))
-  for (const control of wrong) mark(control, faultOf(control))
+  for (const control of controlsOf(form)) clearError(control)
+  const wrong = controlsOf(form).filter((control) => errorIn(control))
+  for (const control of wrong) showError(control, errorIn(control))
   wrong[0]?.focus()
   return wrong.length === 0
 }
 
 /** Shows an error at the field with this id and focuses it. Returns false if the field is not visible. */
-export function blameField(within: Element, id: string, fault: string): boolean {
+export function showFieldError(within: Element, id: string, fault: string): boolean {
   const control = within.querySelector<Control>(`#${CSS.escape(id)}`)
   if (!control?.checkVisibility()) return false
-  unmark(control)
-  mark(control, fault)
-  leadTo(control)
+  clearError(control)
+  showError(control, fault)
+  focusAndSelect(control)
   return true
 }
 
 /** Focuses a field and selects its text, so that typing replaces it, as after the Tab key. */
-export function leadTo(control: Element | null | undefined): void {
+export function focusAndSelect(control: Element | null | undefined): void {
   if (control instanceof HTMLElement) control.focus()
   if (control instanceof HTMLInputElement) control.select()
 }
@@ -230,11 +233,11 @@ export function leadTo(control: Element | null | undefined): void {
  * Marks a field on leaving it if its number is unreadable. Totals are computed without it, so waiting until
  * the form is sent would mislead.
  */
-export function checkTyped({ target }: Event): void {
+export function markUnreadableNumber({ target }: Event): void {
   const control = target as Control
   if (!isUnreadable(control)) return
-  unmark(control)
-  mark(control, faultOf(control))
+  clearError(control)
+  showError(control, errorIn(control))
 }
 
 const isUnreadable = (control: Control): boolean =>
@@ -245,7 +248,7 @@ function controlsOf(within: Element): Control[] {
 }
 
 /** Error texts in Arabic, because the browser's own come in the browser's language. */
-function faultOf(control: Control): string {
+function errorIn(control: Control): string {
   if (!control.willValidate) return ''
   if (control.validity.customError) return control.validationMessage
   if (isMissing(control)) return control.dataset.missing ?? 'هذا الحقل مطلوب.'
@@ -256,10 +259,10 @@ function faultOf(control: Control): string {
     return 'اكتب البريد الإلكتروني كاملًا، مثل info@company.com.'
   if (isUnreadable(control)) return 'أدخل رقمًا مثل 1250.5 دون كلمات.'
   if (control.type === 'date' && !control.validity.valid) return 'اكتب تاريخًا كاملًا، والسنة بأربعة أرقام.'
-  return control.validity.valid ? faultInAmount(control) : 'القيمة المدخلة غير صالحة.'
+  return control.validity.valid ? amountErrorIn(control) : 'القيمة المدخلة غير صالحة.'
 }
 
-function faultInAmount(control: Control): string {
+function amountErrorIn(control: Control): string {
   const { least, most, step } = control.dataset
   const amount = typedNumber(control)
   if (!control.value.trim()) return ''
@@ -276,25 +279,25 @@ export function isMissing(control: Control): boolean {
   return control.required && control.type !== 'password' && !control.value.trim()
 }
 
-function mark(control: Control, fault: string): void {
+function showError(control: Control, fault: string): void {
   const line = document.createElement('p')
   line.className = 'field-error'
   render(line, bidi(fault))
   control.ariaInvalid = 'true'
-  const place = placeOf(control)
+  const place = errorPlaceOf(control)
   place?.append(line)
   if (place) describeField(place)
   for (const event of ['input', 'change'])
-    control.addEventListener(event, () => unmark(control), { once: true })
+    control.addEventListener(event, () => clearError(control), { once: true })
 }
 
-function unmark(control: Control): void {
+function clearError(control: Control): void {
   control.removeAttribute('aria-invalid')
-  const place = placeOf(control)
+  const place = errorPlaceOf(control)
   const line = place?.querySelector('.field-error')
   if (!place || !line) return
   line.remove()
   describeField(place)
 }
 
-const placeOf = (control: Control): Element | null => control.closest('.field, td')
+const errorPlaceOf = (control: Control): Element | null => control.closest('.field, td')

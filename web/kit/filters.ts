@@ -9,7 +9,7 @@ type Field = HTMLInputElement | HTMLSelectElement
 const CONTROLS = '[role=search] :is(.picker, :is(input, select):not(.picker *))'
 
 /** The filter values at the time of the request, by the element that its answer will be drawn into. */
-const asked = new WeakMap<Element, Map<string, string>>()
+const requestedStates = new WeakMap<Element, Map<string, string>>()
 
 const controlsIn = (place: Element): HTMLElement[] => [...place.querySelectorAll<HTMLElement>(CONTROLS)]
 
@@ -29,8 +29,8 @@ const stateOf = (control: HTMLElement): string =>
     ),
   )
 
-export function noteFilters(place: Element): void {
-  asked.set(place, new Map(controlsIn(place).map((control) => [nameOf(control), stateOf(control)])))
+export function rememberFilters(place: Element): void {
+  requestedStates.set(place, new Map(controlsIn(place).map((control) => [nameOf(control), stateOf(control)])))
 }
 
 /** A partly typed date has an empty value, and would look unchanged. */
@@ -41,12 +41,12 @@ const isHalfTyped = (control: HTMLElement): boolean =>
  * Each typed digit of the year gives another valid date, so a focused date field may be unfinished even if
  * its value has been requested.
  */
-const isDateInHand = (control: HTMLElement): boolean =>
+const isDateBeingTyped = (control: HTMLElement): boolean =>
   control === document.activeElement && (control as HTMLInputElement).type === 'date'
 
 /** Redraws an element, but keeps the filter controls that have changed since the request. */
 export function keepFilters(place: Element, draw: () => void): void {
-  const before = asked.get(place)
+  const before = requestedStates.get(place)
   if (!before || !place.isConnected) {
     draw()
     return
@@ -55,16 +55,16 @@ export function keepFilters(place: Element, draw: () => void): void {
     const state = before.get(nameOf(control))
     return state !== undefined && (state !== stateOf(control) || isHalfTyped(control))
   }
-  const kept = controlsIn(place).filter((control) => isChanged(control) || isDateInHand(control))
+  const kept = controlsIn(place).filter((control) => isChanged(control) || isDateBeingTyped(control))
   const focused = document.activeElement
-  for (const control of kept) move(control, document.body, null)
+  for (const control of kept) moveControl(control, document.body, null)
   draw()
   const drawn = new Map(controlsIn(place).map((control) => [nameOf(control), control]))
   for (const control of kept) {
     const successor = drawn.get(nameOf(control))
-    if (successor instanceof HTMLSelectElement) choose(successor, control as HTMLSelectElement)
+    if (successor instanceof HTMLSelectElement) selectIfOffered(successor, control as HTMLSelectElement)
     else if (successor?.parentElement && (isChanged(control) || stateOf(successor) === stateOf(control))) {
-      move(control, successor.parentElement, successor)
+      moveControl(control, successor.parentElement, successor)
       successor.remove()
       continue
     }
@@ -74,12 +74,12 @@ export function keepFilters(place: Element, draw: () => void): void {
 }
 
 /** The redrawn list may no longer offer the value. */
-function choose(list: HTMLSelectElement, { value }: HTMLSelectElement): void {
+function selectIfOffered(list: HTMLSelectElement, { value }: HTMLSelectElement): void {
   if ([...list.options].some((option) => option.value === value)) list.value = value
 }
 
 /** `moveBefore` keeps the focus and partly typed dates. Browsers without it lose both. */
-function move(control: HTMLElement, parent: Element, before: Element | null): void {
+function moveControl(control: HTMLElement, parent: Element, before: Element | null): void {
   if ('moveBefore' in parent) parent.moveBefore(control, before)
   else (parent as Element).insertBefore(control, before)
 }

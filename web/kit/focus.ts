@@ -1,11 +1,11 @@
-import { MEANT_WHOLE } from './clicks.ts'
+import { SELECTED_ON_CLICK } from './clicks.ts'
 
 const FOCUSABLE = 'a[href], button, input:not([type=hidden]), select, textarea, [tabindex]'
 
 /**
  * The elements that the Tab key reaches inside an element. In a group of radio buttons, only the checked one.
  */
-function stops(within: Element): HTMLElement[] {
+function tabStops(within: Element): HTMLElement[] {
   return [...within.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
     (element) =>
       element.tabIndex >= 0 &&
@@ -25,7 +25,7 @@ function isSkippedRadio(element: HTMLElement): boolean {
  * A focused control that was removed while its surroundings are still loading, and the element that they are
  * drawn into.
  */
-let awaited: { gone: Element; within: Element } | undefined
+let pendingFocus: { removed: Element; within: Element } | undefined
 
 /**
  * Redraws an element, then returns the keyboard focus to the same control, now or in a later redraw that
@@ -36,9 +36,9 @@ export function keepFocus(element: Element, draw: () => void): void {
   const isWhole = isText(focused) && `${getSelection()}` === focused.value
   draw()
   if (!focused || focused.isConnected) return
-  if (isWhole) selectedWhole.add(focused)
-  if (returnFocus(element, focused)) awaited = undefined
-  else if (awaited?.gone !== focused) awaited = { gone: focused, within: element }
+  if (isWhole) fullySelected.add(focused)
+  if (returnFocus(element, focused)) pendingFocus = undefined
+  else if (pendingFocus?.removed !== focused) pendingFocus = { removed: focused, within: element }
 }
 
 type TextField = HTMLInputElement | HTMLTextAreaElement
@@ -50,19 +50,19 @@ const isText = (control: Element | undefined): control is TextField =>
  * Fields that had their whole text selected when they were removed. Email fields do not expose their
  * selection.
  */
-const selectedWhole = new WeakSet<Element>()
+const fullySelected = new WeakSet<Element>()
 
 /** Restores the selection of the removed control, so that typing continues where it was. */
-function selectAs(gone: Element, control: Element): void {
-  if (!isText(gone) || !isText(control)) return
-  const { selectionStart: from, selectionEnd: to } = gone
-  if (selectedWhole.has(gone)) control.select()
+function restoreSelection(removed: Element, control: Element): void {
+  if (!isText(removed) || !isText(control)) return
+  const { selectionStart: from, selectionEnd: to } = removed
+  if (fullySelected.has(removed)) control.select()
   else if (from !== null && control.selectionStart !== null) control.setSelectionRange(from, to)
 }
 
 function focusedIn(element: Element): Element | undefined {
   const { activeElement: focused, body } = document
-  if (focused === body && awaited?.within.contains(element)) return awaited.gone
+  if (focused === body && pendingFocus?.within.contains(element)) return pendingFocus.removed
   return focused && focused !== element && element.contains(focused) ? focused : undefined
 }
 
@@ -71,11 +71,11 @@ function focusedIn(element: Element): Element | undefined {
  * that is gone, focuses the record's row or the nearest remaining one, never another control, which the next
  * Enter key would press. Returns false if neither exists.
  */
-export function returnFocus(within: ParentNode, gone: Element): boolean {
-  const control = sameControl(within, gone)
-  const row = control ? undefined : nearestRow(within, gone)
+export function returnFocus(within: ParentNode, removed: Element): boolean {
+  const control = sameControl(within, removed)
+  const row = control ? undefined : nearestRow(within, removed)
   control?.focus({ preventScroll: true })
-  if (control) selectAs(gone, control)
+  if (control) restoreSelection(removed, control)
   if (row) focusRow(row)
   return Boolean(control ?? row)
 }
@@ -89,32 +89,32 @@ export function focusRow(row: HTMLElement): void {
 const ROW = 'tr, li'
 
 /** The row that held the control, else the next one that still exists, else the last before it. */
-function nearestRow(within: ParentNode, gone: Element): HTMLElement | undefined {
-  const row = gone.closest(ROW)
+function nearestRow(within: ParentNode, removed: Element): HTMLElement | undefined {
+  const row = removed.closest(ROW)
   if (!row) return undefined
   const rows = [...(row.parentElement?.children ?? [row])]
   const place = rows.indexOf(row)
-  const drawn = Map.groupBy(within.querySelectorAll<HTMLElement>(ROW), headOf)
+  const drawn = Map.groupBy(within.querySelectorAll<HTMLElement>(ROW), rowKeyOf)
   return [...rows.slice(place), ...rows.slice(0, place).reverse()]
-    .map((one) => drawn.get(headOf(one))?.[0])
+    .map((one) => drawn.get(rowKeyOf(one))?.[0])
     .find((one) => one !== undefined)
 }
 
 /** Identifies a row by its first two cells, which stay the same when the record's state changes. */
-export const headOf = (row: Element): string =>
+export const rowKeyOf = (row: Element): string =>
   [...row.children]
     .slice(0, 2)
     .map(({ textContent }) => textContent.trim())
     .join(' ')
 
-function sameControl(within: ParentNode, gone: Element): HTMLElement | undefined {
-  const sign = signOf(gone)
-  const same = [...within.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((one) => signOf(one) === sign)
+function sameControl(within: ParentNode, removed: Element): HTMLElement | undefined {
+  const key = controlKeyOf(removed)
+  const same = [...within.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((one) => controlKeyOf(one) === key)
   return same.length === 1 ? same[0] : undefined
 }
 
 /** Identifies a control by its id, else by its action and arguments, else by its name or text. */
-function signOf(control: Element): string {
+function controlKeyOf(control: Element): string {
   if (control.id) return `#${control.id}`
   const acts = [...control.attributes].filter(({ name }) => /^data-act-|^href$|^name$/.test(name))
   const facts = acts.length > 0 ? acts.map(({ name, value }) => `${name}=${value}`) : [control.textContent]
@@ -123,7 +123,7 @@ function signOf(control: Element): string {
 
 /** Focuses the field marked with `autofocus`, else the first field, else a footer button. */
 export function focusFirst(box: HTMLElement): void {
-  const candidates = stops(box)
+  const candidates = tabStops(box)
   const first =
     candidates.find((element) => element.autofocus) ??
     candidates.find((element) => element.matches('input, select, textarea')) ??
@@ -131,19 +131,19 @@ export function focusFirst(box: HTMLElement): void {
     box
   first.focus()
   // Typing replaces the chosen record or the proposed amount.
-  if (first.matches(MEANT_WHOLE)) (first as HTMLInputElement).select()
+  if (first.matches(SELECTED_ON_CLICK)) (first as HTMLInputElement).select()
 }
 
 /** The next control after a field in tab order. Also works for a field that has just been hidden. */
 export function fieldAfter(field: HTMLElement): HTMLElement | undefined {
-  return stops(field.closest('form') ?? document.body).find(
+  return tabStops(field.closest('form') ?? document.body).find(
     (one) => field.compareDocumentPosition(one) & Node.DOCUMENT_POSITION_FOLLOWING,
   )
 }
 
 /** Keeps the Tab key inside an element, from the last control to the first. */
 export function keepTabInside(box: HTMLElement, event: KeyboardEvent): void {
-  const candidates = stops(box)
+  const candidates = tabStops(box)
   const first = candidates[0] ?? box
   const last = candidates.at(-1) ?? box
   const { activeElement } = document

@@ -1,17 +1,17 @@
-import { once } from './act.ts'
+import { runUnlessBusy } from './act.ts'
 import type { Answer, Failure, Success } from './api.ts'
 import { bidi } from './bidi.ts'
-import { daysAreMeant } from './days.ts'
+import { confirmUnlikelyDays } from './days.ts'
 import { describeFields } from './described.ts'
 import {
   APPROVAL_REQUIRED,
-  blameField,
   checkFields,
-  checkTyped,
-  demandApproval,
   type FieldValues,
-  linesField,
+  markUnreadableNumber,
   readFields,
+  showApprovalField,
+  showFieldError,
+  textareaField,
 } from './fields.ts'
 import { focusFirst } from './focus.ts'
 import { type Html, html, render } from './html.ts'
@@ -20,33 +20,33 @@ import {
   cancelButton,
   closeModal,
   type Heading,
-  keepDialog,
   type ModalSize,
   modalHeader,
   openModal,
+  suspendDialog,
 } from './modal.ts'
 import type { Picker } from './picker.ts'
-import { noteOpening, sendForm } from './sending.ts'
-import { hideToast, reportFailure, showNote, showToast } from './toast.ts'
+import { recordOpening, submitForm } from './sending.ts'
+import { hideToast, reportFailure, showBusyToast, showToast } from './toast.ts'
 
 /** An action that solves a refusal without leaving the form, such as adding the missing fiscal year. */
-export interface WayOut {
+export interface RefusalAction {
   label: string
   sign?: IconName
   /** Opens the dialogs it needs while the form waits. Returns whether the missing record exists now. */
   add(): Promise<boolean>
 }
 
-type FindWayOut = (refusal: Failure) => WayOut | string
+type FindRefusalAction = (refusal: Failure) => RefusalAction | string
 
-const waysOut = new Map<string, FindWayOut>()
+const refusalActions = new Map<string, FindRefusalAction>()
 
 /**
  * Registers what forms show with refusals of this code: a button, or a text for users who may not do it
  * themselves. Higher folders register theirs, because the kit does not know their dialogs.
  */
-export function heedRefusals(code: string, find: FindWayOut): void {
-  waysOut.set(code, find)
+export function offerOnRefusal(code: string, find: FindRefusalAction): void {
+  refusalActions.set(code, find)
 }
 
 export interface SubmitButton {
@@ -67,7 +67,7 @@ export interface FormDialog<Fields, T> extends Heading {
   /** Other ways to submit the form, such as saving a draft. */
   others?: readonly SubmitButton[]
   /** The label of the button that cancels the dialog, if "إلغاء" could be mistaken for the action itself. */
-  leave?: string
+  cancelLabel?: string
   /**
    * Sends the form. A refusal is shown in the dialog, which keeps the entered values. `drawn` holds the
    * values as the dialog opened; for a stored record, send only the `changesTo` it.
@@ -79,7 +79,7 @@ export interface FormDialog<Fields, T> extends Heading {
   /** The message after success. */
   done?: string
   /** Markup at the other end of the footer, for other actions on the record. */
-  aside?: Html
+  footerActions?: Html
 }
 
 /**
@@ -89,9 +89,9 @@ export interface FormDialog<Fields, T> extends Heading {
 export async function openForm<Fields extends FieldValues<Fields>, T>(
   dialog: FormDialog<Fields, T>,
 ): Promise<Success<T> | null> {
-  const left = openModal(formMarkup(dialog), dialog.size ?? 'modal-md')
+  const closed = openModal(formMarkup(dialog), dialog.size ?? 'modal-md')
   const form = document.querySelector('.modal-content > form') as HTMLFormElement
-  noteOpening(form)
+  recordOpening(form)
   const buttons = [...form.querySelectorAll<HTMLButtonElement>('.modal-footer [type=submit]')]
   let outcome: Promise<Success<T> | null> | null = null
 
@@ -109,22 +109,26 @@ export async function openForm<Fields extends FieldValues<Fields>, T>(
       return null
     })
   })
-  form.addEventListener('change', checkTyped)
+  form.addEventListener('change', markUnreadableNumber)
   // In the capture phase, before the fields handle the Enter key themselves.
-  form.addEventListener('keydown', (event) => sendByKeys(event, buttons.at(-1) as HTMLButtonElement), true)
-  for (const { id, element } of dialog.pickers ?? []) placeOf(id, form).replaceWith(element)
+  form.addEventListener(
+    'keydown',
+    (event) => submitOnCtrlEnter(event, buttons.at(-1) as HTMLButtonElement),
+    true,
+  )
+  for (const { id, element } of dialog.pickers ?? []) pickerPlaceIn(id, form).replaceWith(element)
   describeFields(form)
   dialog.onOpen?.(form)
   const drawn = readFields<Fields>(form)
   focusFirst(form)
-  await left
+  await closed
   const success = await outcome
   if (success && dialog.done) showToast(dialog.done, 'success')
   return success
 }
 
 /** Ctrl+Enter submits the form from any field, even from a textarea. */
-function sendByKeys(event: KeyboardEvent, button: HTMLButtonElement): void {
+function submitOnCtrlEnter(event: KeyboardEvent, button: HTMLButtonElement): void {
   if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
   event.preventDefault()
   event.stopPropagation()
@@ -133,7 +137,7 @@ function sendByKeys(event: KeyboardEvent, button: HTMLButtonElement): void {
   button.click()
 }
 
-function placeOf(id: string, form: HTMLFormElement): Element {
+function pickerPlaceIn(id: string, form: HTMLFormElement): Element {
   const place = form.querySelector(`[data-picker="${CSS.escape(id)}"]`)
   if (!place) throw new Error(`The form has no pickerField "${id}".`)
   return place
@@ -160,8 +164,8 @@ function formMarkup({
   body,
   submit,
   others = [],
-  leave: cancelLabel,
-  aside: footerActions,
+  cancelLabel,
+  footerActions,
   ...heading
 }: FormDialog<never, unknown>): Html {
   return html`<form novalidate autocomplete="off">
@@ -193,7 +197,7 @@ export async function submitDialog<T>(
 ): Promise<Success<T> | null> {
   const box = button.closest('.modal-content') as HTMLElement
   hideRefusal(box)
-  const answer = await withBusy(button, busyLabel, send)
+  const answer = await submitWithButton(button, busyLabel, send)
   if (!answer) return null
   if (answer.ok) {
     if (box.isConnected) closeModal(true)
@@ -203,8 +207,8 @@ export async function submitDialog<T>(
   // An empty message means that the user cancelled a follow-up question.
   if (!message) return null
   if (!box.isConnected) showToast(message, 'error')
-  else if (!field || !blameField(box, field, message)) showRefusal(box, answer, button)
-  if (answer.code === APPROVAL_REQUIRED) demandApproval(box)
+  else if (!field || !showFieldError(box, field, message)) showRefusal(box, answer, button)
+  if (answer.code === APPROVAL_REQUIRED) showApprovalField(box)
   return null
 }
 
@@ -212,14 +216,14 @@ export async function submitDialog<T>(
  * Submits a form while its button shows progress. Resolves to undefined without submitting if the button is
  * already busy, or if the user rejects an unlikely date.
  */
-export function withBusy<T>(
+export function submitWithButton<T>(
   button: HTMLButtonElement,
   busyLabel: string,
   work: () => T | Promise<T>,
 ): Promise<T | undefined> {
   const holder = button.closest('form, .modal-content') ?? button.parentElement ?? button
-  return showBusy(button, busyLabel, async () =>
-    (await daysAreMeant(holder)) ? sendForm(holder, work) : undefined,
+  return runWithBusyButton(button, busyLabel, async () =>
+    (await confirmUnlikelyDays(holder)) ? submitForm(holder, work) : undefined,
   )
 }
 
@@ -227,7 +231,7 @@ export function withBusy<T>(
  * Shows progress on a button, for work that may take minutes: without the note about a late answer, and
  * without a form key.
  */
-export async function showBusy<T>(
+export async function runWithBusyButton<T>(
   button: HTMLButtonElement,
   busyLabel: string,
   work: () => Promise<T>,
@@ -252,16 +256,16 @@ export async function showBusy<T>(
  * Submits an action on a row, such as posting, with a toast while it runs. A row has no dialog, and its
  * button may be redrawn meanwhile.
  */
-export async function withNote<T>(
+export async function submitWithToast<T>(
   record: string,
   busyLabel: string,
   work: () => Promise<T>,
 ): Promise<T | undefined> {
   let result: T | undefined
-  await once(record, async () => {
-    const note = showNote(busyLabel)
+  await runUnlessBusy(record, async () => {
+    const note = showBusyToast(busyLabel)
     try {
-      result = await sendForm(note, work)
+      result = await submitForm(note, work)
     } finally {
       hideToast(note)
     }
@@ -282,7 +286,12 @@ export function confirmDialog<Fields extends FieldValues<Fields>, T>({
   more,
   ...dialog
 }: Question<Fields, T>): Promise<Success<T> | null> {
-  return openForm({ size: 'modal-sm', leave: 'تراجع', ...dialog, body: html`<p>${bidi(text)}</p>${more}` })
+  return openForm({
+    size: 'modal-sm',
+    cancelLabel: 'تراجع',
+    ...dialog,
+    body: html`<p>${bidi(text)}</p>${more}`,
+  })
 }
 
 /** Asks for a reason before voiding or deleting. `onSubmit` gets it as `reason`. */
@@ -291,28 +300,28 @@ export function reasonDialog<Fields extends FieldValues<Fields> & { reason: stri
   more,
   ...question
 }: Question<Fields, T> & { label?: string }): Promise<Success<T> | null> {
-  const reason = linesField({ id: 'reason', label, required: true })
+  const reason = textareaField({ id: 'reason', label, required: true })
   return confirmDialog({ ...question, more: html`${reason}${more}` })
 }
 
 const hideRefusal = (box: HTMLElement): unknown => box.querySelector('.form-error')?.remove()
 
 function showRefusal(box: HTMLElement, answer: Failure, button: HTMLButtonElement): void {
-  const way = waysOut.get(answer.code)?.(answer)
+  const action = refusalActions.get(answer.code)?.(answer)
   const refusal = document.createElement('div')
   refusal.className = 'form-error'
   refusal.role = 'alert'
-  if (typeof way === 'object') {
+  if (typeof action === 'object') {
     render(
       refusal,
-      html`${bidi(answer.message)}<button type="button" class="btn btn-sm way-out">${icon(way.sign ?? 'plus')}${way.label}</button>`,
+      html`${bidi(answer.message)}<button type="button" class="btn btn-sm way-out">${icon(action.sign ?? 'plus')}${action.label}</button>`,
     )
     refusal.querySelector('button')?.addEventListener('click', async () => {
-      if (!(await keepDialog(way.add))) return
+      if (!(await suspendDialog(action.add))) return
       hideRefusal(box)
       button.focus()
     })
-  } else render(refusal, bidi([answer.message, way].filter(Boolean).join(' ')))
+  } else render(refusal, bidi([answer.message, action].filter(Boolean).join(' ')))
   const body = box.querySelector('.modal-body') ?? box
   body.prepend(refusal)
   refusal.scrollIntoView({ block: 'nearest' })

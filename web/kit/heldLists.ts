@@ -5,40 +5,40 @@
 import type { ListChanges, Piece } from '../../src/http/listChanges.ts'
 
 /** The rows that the server sent last, and their version. */
-export interface HeldList {
+export interface CachedList {
   version: string
   rows: readonly object[]
 }
 
-const OFTEN_OFFERED = /^tenant\/(products|customers|suppliers|accounts|employees(?:\/choices)?)(?=\?|$)/
+const CACHED_PATHS = /^tenant\/(products|customers|suppliers|accounts|employees(?:\/choices)?)(?=\?|$)/
 
-const NOTHING: HeldList = { version: 'none', rows: [] }
+const EMPTY_LIST: CachedList = { version: 'none', rows: [] }
 
-const lists = new Map<string, HeldList>()
+const lists = new Map<string, CachedList>()
 
 /**
  * The cached rows for a path, or an empty list that asks for all. Undefined for paths that are not cached.
  */
-export function heldList(path: string): HeldList | undefined {
-  const name = nameOf(path)
-  return name ? (lists.get(name) ?? NOTHING) : undefined
+export function cachedList(path: string): CachedList | undefined {
+  const name = listNameOf(path)
+  return name ? (lists.get(name) ?? EMPTY_LIST) : undefined
 }
 
-export function holdList(path: string, list: HeldList): void {
-  const name = nameOf(path)
+export function cacheList(path: string, list: CachedList): void {
+  const name = listNameOf(path)
   if (!name) return
   lists.set(name, list)
-  const arrived = arrivedLists.get(name) ?? new ArrivedList(name)
-  arrivedLists.set(name, arrived)
-  arrived.note(path, list.rows)
+  const arrived = listHistories.get(name) ?? new ListHistory(name)
+  listHistories.set(name, arrived)
+  arrived.recordLoad(path, list.rows)
 }
 
-type HeldRow = { id?: unknown; is_active?: unknown; name?: unknown; name_ar?: unknown }
+type CachedRow = { id?: unknown; is_active?: unknown; name?: unknown; name_ar?: unknown }
 
-const nameIn = ({ name, name_ar }: HeldRow): unknown => name ?? name_ar
+const rowNameOf = ({ name, name_ar }: CachedRow): unknown => name ?? name_ar
 
 /** Records in which load each record of a list first appeared. */
-export class ArrivedList {
+export class ListHistory {
   readonly #name: string
   readonly #loads = new Map<unknown, number>()
   #load = 0
@@ -49,37 +49,40 @@ export class ArrivedList {
     this.#name = name
   }
 
-  note(path: string, rows: readonly HeldRow[]): void {
+  recordLoad(path: string, rows: readonly CachedRow[]): void {
     this.path = path
     this.#load++
     for (const { id } of rows) if (!this.#loads.has(id)) this.#loads.set(id, this.#load)
   }
 
-  has = ({ id }: HeldRow): boolean => this.#loads.has(id)
+  has = ({ id }: CachedRow): boolean => this.#loads.has(id)
 
   /** The active records that appeared after all of these rows, and those rows that have been renamed. */
-  addedSince(rows: readonly HeldRow[]): object[] {
+  addedSince(rows: readonly CachedRow[]): object[] {
     const latest = rows.reduce((load, { id }) => Math.max(load, this.#loads.get(id) ?? 0), 0)
-    const names = new Map(rows.map((row) => [row.id, nameIn(row)]))
-    const isNew = (row: HeldRow) =>
-      names.has(row.id) ? names.get(row.id) !== nameIn(row) : (this.#loads.get(row.id) ?? 0) > latest
-    return lists.get(this.#name)?.rows.filter((row: HeldRow) => (row.is_active ?? 1) && isNew(row)) ?? []
+    const names = new Map(rows.map((row) => [row.id, rowNameOf(row)]))
+    const isNew = (row: CachedRow) =>
+      names.has(row.id) ? names.get(row.id) !== rowNameOf(row) : (this.#loads.get(row.id) ?? 0) > latest
+    return lists.get(this.#name)?.rows.filter((row: CachedRow) => (row.is_active ?? 1) && isNew(row)) ?? []
   }
 }
 
-const arrivedLists = new Map<string, ArrivedList>()
+const listHistories = new Map<string, ListHistory>()
 
 /**
  * The history of the list that some rows come from, found by their first row, because a form may have
  * filtered the list.
  */
-export const arrivedList = ([first]: readonly object[]): ArrivedList | undefined =>
-  first && arrivedLists.values().find((list) => list.has(first))
+export const listHistoryOf = ([first]: readonly object[]): ListHistory | undefined =>
+  first && listHistories.values().find((list) => list.has(first))
 
-const nameOf = (path: string): string | undefined => OFTEN_OFFERED.exec(path)?.[1]
+const listNameOf = (path: string): string | undefined => CACHED_PATHS.exec(path)?.[1]
 
 /** Rebuilds a list from an answer that refers to unchanged rows by their position in the cached list. */
-export const rowsFrom = ({ pieces }: Pick<ListChanges, 'pieces'>, held: readonly object[] = []): object[] =>
+export const rebuildRows = (
+  { pieces }: Pick<ListChanges, 'pieces'>,
+  held: readonly object[] = [],
+): object[] =>
   pieces.flatMap((piece: Piece<object>) =>
     Array.isArray(piece) ? held.slice(...(piece as [number, number])) : piece,
   )
@@ -88,10 +91,10 @@ export const rowsFrom = ({ pieces }: Pick<ListChanges, 'pieces'>, held: readonly
  * The full list for an answer that may hold only changes. Returns a copy, because callers may sort it or add
  * to it.
  */
-export function completed(path: string, held: HeldList, data: unknown): unknown {
+export function applyListChanges(path: string, held: CachedList, data: unknown): unknown {
   const changes = data as ListChanges | null
   if (!changes?.pieces) return data
-  const rows = rowsFrom(changes, held.rows)
-  holdList(path, { version: changes.version, rows })
+  const rows = rebuildRows(changes, held.rows)
+  cacheList(path, { version: changes.version, rows })
   return [...rows]
 }

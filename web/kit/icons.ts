@@ -66,25 +66,25 @@ export type IconName =
   | 'money'
   | 'percent'
 
-const DRAWINGS = '/assets/icons.svg'
+const ICONS_URL = '/assets/icons.svg'
 
-let place = `${DRAWINGS}#`
+let iconAddress = `${ICONS_URL}#`
 
 /** A symbol beside a text. It takes the colour of the text and is hidden from screen readers. */
 export function icon(name: IconName): Html {
-  return html`<svg class="icon" aria-hidden="true"><use href="${place}${name}" /></svg>`
+  return html`<svg class="icon" aria-hidden="true"><use href="${iconAddress}${name}" /></svg>`
 }
 
 /**
  * Copies all symbols into the page. Otherwise the browser requests the file again with each redraw, and
  * messages about a lost server would have no symbol.
  */
-export async function keepIcons(): Promise<void> {
-  const answer = await fetch(DRAWINGS).catch(() => undefined)
+export async function inlineIcons(): Promise<void> {
+  const answer = await fetch(ICONS_URL).catch(() => undefined)
   if (!answer?.ok) return
   const store = document.createElement('div')
   store.hidden = true
   store.innerHTML = (await answer.text()).replaceAll(' id="', ' id="sign-')
   document.body.append(store)
-  place = '#sign-'
+  iconAddress = '#sign-'
 }

@@ -504,7 +504,7 @@ it('a dialog keeps its values while another one adds a missing record', async ()
     const { promise: loaded, resolve } = Promise.withResolvers<void>()
     Object.assign(globalThis, { load: resolve })
     const add = async () => {
-      seen.push((await kit.keepDialog(() => loaded.then(() => form('مستودع'))))?.data)
+      seen.push((await kit.suspendDialog(() => loaded.then(() => form('مستودع'))))?.data)
     }
     void form('منتج', html`<button type="button" id="add" ${act('click', add)}>إضافة</button>`).then(
       (saved) => seen.push(saved?.data),
@@ -686,7 +686,8 @@ describe('toasts', () => {
   it('about steps replace each other and disappear with their dialog', async () => {
     await page.evaluate(() => {
       kit.openModal(kit.html`<p id="lines">أصناف</p>`)
-      for (const step of ['أول', 'ثان']) kit.showStep(step, document.getElementById('lines') as Element)
+      for (const step of ['أول', 'ثان'])
+        kit.showDialogToast(step, document.getElementById('lines') as Element)
       kit.showToast('تم الحفظ')
     })
     await becomes(toasts, ['ثان', 'تم الحفظ'])
@@ -788,7 +789,7 @@ describe('a picker', () => {
         const settings = { id, rows: more, show: (row: (typeof more)[number]) => row }
         const { element } = kit.createPicker({
           ...settings,
-          takesBest,
+          choosesBestMatch: takesBest,
           onChoose: (row) => seen.push(row?.id),
         })
         document.querySelector('main')?.append(element)
@@ -983,7 +984,7 @@ describe('a picker', () => {
     await page.evaluate(() => {
       const { element } = kit.createPicker({
         id: 'invoice',
-        part: 20,
+        partSize: 20,
         rows: async (_, from) => {
           seen.push(from)
           if (from === 40 && seen.length < 4) return kit.refused('انقطع الاتصال.')
@@ -1022,7 +1023,7 @@ it('the browser’s own question waits until the Enter key is released', async (
     window.confirm = (question) => seen.push(question) > 0
     const press = (type: string) => dispatchEvent(new KeyboardEvent(type, { key: 'Enter' }))
     press('keydown')
-    const answer = kit.ask('هل أنت متأكد؟')
+    const answer = kit.askToConfirm('هل أنت متأكد؟')
     await new Promise((next) => setTimeout(next))
     const early = seen.length
     press('keyup')
@@ -1033,7 +1034,7 @@ it('the browser’s own question waits until the Enter key is released', async (
   // The keyup may never arrive, because an opened list or another window got it.
   for (const key of ['Space', 'Enter']) {
     await page.keyboard.down(key)
-    assert.equal(await page.evaluate(() => kit.ask('هل أنت متأكد؟')), true)
+    assert.equal(await page.evaluate(() => kit.askToConfirm('هل أنت متأكد؟')), true)
   }
 })
 

@@ -3,10 +3,10 @@
  * that has been removed. After a failed refresh the place keeps its content.
  */
 import type { Answer, Failure } from './api.ts'
-import { noteFilters } from './filters.ts'
+import { rememberFilters } from './filters.ts'
 
 /** A load that takes longer than this is marked in its place. */
-const MOMENT_MS = 400
+const WAITING_DELAY_MS = 400
 
 const LOADING = '.status-card[data-state=loading]'
 
@@ -41,68 +41,69 @@ class Load {
     return this.#shown !== undefined && this.paths.isSubsetOf(this.#shown)
   }
 
-  ask(path: string): void {
+  addRequest(path: string): void {
     // Some paths carry the time to prevent caching.
     this.paths.add(path.replace(/\b_t=\d+/, ''))
     this.#pending++
-    underWay.add(this)
-    if (!this.#isQuiet) setTimeout(() => this.isAsking && !this.isRefresh && this.showWaiting(), MOMENT_MS)
+    runningLoads.add(this)
+    if (!this.#isQuiet)
+      setTimeout(() => this.isAsking && !this.isRefresh && this.markOutdated(), WAITING_DELAY_MS)
   }
 
-  hear(answer: Answer<unknown>): void {
-    if (!answer.ok && isBroken(answer)) this.failure = answer
+  addAnswer(answer: Answer<unknown>): void {
+    if (!answer.ok && isRetryable(answer)) this.failure = answer
     this.#pending--
-    this.rest()
+    this.finishWhenIdle()
   }
 
   /** Deferred, because the next request often follows at once. */
-  rest(): void {
+  finishWhenIdle(): void {
     setTimeout(() => this.isAsking || this.#finish())
   }
 
   /** Marks the shown figures as outdated, because the user may have asked for other ones. */
-  showWaiting(): void {
+  markOutdated(): void {
     const hasFigures = this.place?.firstElementChild && !this.place.querySelector(LOADING)
     if (hasFigures && !this.signal.aborted) this.place?.setAttribute('data-waits', 'جارٍ التحميل...')
   }
 
   #finish(): void {
     if (this.signal.aborted) return
-    underWay.delete(this)
+    runningLoads.delete(this)
     this.place?.removeAttribute('data-waits')
   }
 
-  end(): void {
+  abort(): void {
     this.#finish()
     this.#end.abort()
   }
 }
 
-const newest = new WeakMap<object, Load>()
+const latestLoads = new WeakMap<object, Load>()
 /** The paths that the shown content was loaded from, by slot. */
-let shown = new WeakMap<object, ReadonlySet<string>>()
-const underWay = new Set<Load>()
+let shownPaths = new WeakMap<object, ReadonlySet<string>>()
+const runningLoads = new Set<Load>()
 
 /** The load that requests sent by the running code belong to. It is valid until that code first awaits. */
-let inHand: Load | undefined
+let currentLoad: Load | undefined
 
-export const loadInHand = (): Load | undefined => inHand
+export const getCurrentLoad = (): Load | undefined => currentLoad
 
-function take(load: Load): void {
-  inHand = load
+function setCurrentLoad(load: Load): void {
+  currentLoad = load
   queueMicrotask(() => {
-    if (inHand === load) inHand = undefined
+    if (currentLoad === load) currentLoad = undefined
   })
 }
 
 /** Assigns the requests that `work` sends to an earlier load. */
-export function onBehalfOf<T>(load: Load | undefined, work: () => T): T {
-  const before = inHand
-  inHand = load
+export function runForLoad<T>(load: Load | undefined, work: () => T): T {
+  const before = currentLoad
+  currentLoad = load
   try {
     return work()
   } finally {
-    inHand = before
+    currentLoad = before
   }
 }
 
@@ -120,22 +121,22 @@ export function onBehalfOf<T>(load: Load | undefined, work: () => T): T {
  * its progress itself.
  */
 export function latest(slot: object, place: unknown = slot, isQuiet = false): () => boolean {
-  const load = new Load(place, shown.get(slot), isQuiet)
+  const load = new Load(place, shownPaths.get(slot), isQuiet)
   const isWaiting = load.place?.hasAttribute('data-waits')
-  newest.get(slot)?.end()
-  newest.set(slot, load)
-  if (isWaiting) load.showWaiting()
-  load.rest()
-  take(load)
-  if (load.place) noteFilters(load.place)
+  latestLoads.get(slot)?.abort()
+  latestLoads.set(slot, load)
+  if (isWaiting) load.markOutdated()
+  load.finishWhenIdle()
+  setCurrentLoad(load)
+  if (load.place) rememberFilters(load.place)
   return () => {
-    if (newest.get(slot) !== load) return false
+    if (latestLoads.get(slot) !== load) return false
     const { failure } = load
-    if (failure && load.isRefresh && keepsContent(load.place, failure)) return false
-    if (failure) shown.delete(slot)
+    if (failure && load.isRefresh && keepContentAfterFailure(load.place, failure)) return false
+    if (failure) shownPaths.delete(slot)
     // If the caller sends no further request, the place has been drawn by then.
-    else setTimeout(() => load.isAsking || shown.set(slot, load.paths))
-    take(load)
+    else setTimeout(() => load.isAsking || shownPaths.set(slot, load.paths))
+    setCurrentLoad(load)
     return true
   }
 }
@@ -144,40 +145,40 @@ export function latest(slot: object, place: unknown = slot, isQuiet = false): ()
  * Ties the following requests to a place, without superseding others: they are aborted only when the place
  * has left the page.
  */
-export const whileShown = (place: Element): void => take(new Load(place, undefined, true))
+export const tieRequestsTo = (place: Element): void => setCurrentLoad(new Load(place, undefined, true))
 
 /** Aborts the loads of places that have left the page. Call it after removing elements. */
-export function endLeftLoads(): void {
-  for (const load of underWay) if (load.place?.isConnected === false) load.end()
+export function abortRemovedLoads(): void {
+  for (const load of runningLoads) if (load.place?.isConnected === false) load.abort()
 }
 
 /**
  * Makes the next load of every slot count as a new one instead of a refresh, so that it replaces the content
  * even on failure.
  */
-export function forgetShown(): void {
-  shown = new WeakMap()
+export function forgetShownPaths(): void {
+  shownPaths = new WeakMap()
 }
 
 /** No usable answer, but a retry may help. */
-const isBroken = ({ status, code }: Failure): boolean =>
+const isRetryable = ({ status, code }: Failure): boolean =>
   code !== 'ENDED' && (status === 0 || status === 429 || status >= 500 || code === 'NO_JSON')
 
-let heed: (place: Element, failure: Failure) => boolean = () => false
+let reportFailedRefresh: (place: Element, failure: Failure) => boolean = () => false
 
 /**
  * Sets the function that tells the user about a failed refresh and schedules a retry. It returns whether it
  * will retry.
  */
-export function heedFailedRefreshes(heeder: typeof heed): void {
-  heed = heeder
+export function onFailedRefresh(handler: typeof reportFailedRefresh): void {
+  reportFailedRefresh = handler
 }
 
 const NO_CONTENT = `:scope > .status-card:not([data-state=empty]), ${LOADING}`
 
 /** Whether a place keeps its content after a failed refresh. If so, the retry has been scheduled. */
-export const keepsContent = (place: Element | undefined, failure: Failure): boolean =>
+export const keepContentAfterFailure = (place: Element | undefined, failure: Failure): boolean =>
   place?.firstElementChild != null &&
   !place.querySelector(NO_CONTENT) &&
-  isBroken(failure) &&
-  heed(place, failure)
+  isRetryable(failure) &&
+  reportFailedRefresh(place, failure)

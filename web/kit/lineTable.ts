@@ -9,7 +9,7 @@ export function removeLine(line: Element, add?: HTMLElement | null): void {
 }
 
 /** Lets the user add and remove the lines of a table. A new line gets the focus in its first picker. */
-export function changeLines(element: Element, add: () => Element, onChange: () => void): void {
+export function enableLineEditing(element: Element, add: () => Element, onChange: () => void): void {
   const addButton = element.querySelector<HTMLElement>('.line-add')
   element.querySelector('tbody')?.addEventListener('click', ({ target }) => {
     const line = (target as Element).closest('.line-remove')?.closest('tr')

@@ -2,9 +2,9 @@ import { keepFocus } from './focus.ts'
 import { type Html, html, render } from './html.ts'
 
 /** The number of rows that are drawn at once, more than a window shows. */
-const BLOCK = 100
+const ROWS_PER_BLOCK = 100
 /** How far beyond the visible part rows are drawn, so that scrolling shows no gap. */
-const AHEAD = '1000px'
+const PRERENDER_MARGIN = '1000px'
 
 export interface LongTable<Row> {
   rows: readonly Row[]
@@ -24,8 +24,8 @@ export function renderTable<Row>(place: Element, table: LongTable<Row>): void {
 
 function drawTable<Row>(place: Element, table: LongTable<Row>): void {
   const { scrollTop } = place
-  render(place, table.drawTable(table.rows.slice(0, BLOCK)))
-  if (table.rows.length <= BLOCK) return
+  render(place, table.drawTable(table.rows.slice(0, ROWS_PER_BLOCK)))
+  if (table.rows.length <= ROWS_PER_BLOCK) return
   const drawn = place.querySelector('table')
   // At the top, show the first block before spending time on the others.
   if (scrollTop === 0) setTimeout(() => place.querySelector('table') === drawn && addBlocks(place, table))
@@ -39,51 +39,51 @@ function addBlocks<Row>(place: Element, { rows, drawRow }: LongTable<Row>, scrol
   const table = place.querySelector('table') as HTMLTableElement
   const first = table.tBodies[0] as HTMLTableSectionElement
   const height = first.offsetHeight
-  keepColumns(table)
+  fixColumnWidths(table)
 
   const drawn = new Set<Element>([first])
   const draw = (body: Element) => {
-    const start = BLOCK * [...table.tBodies].indexOf(body as HTMLTableSectionElement)
-    render(body, html`${rows.slice(start, start + BLOCK).map(drawRow)}`)
+    const start = ROWS_PER_BLOCK * [...table.tBodies].indexOf(body as HTMLTableSectionElement)
+    render(body, html`${rows.slice(start, start + ROWS_PER_BLOCK).map(drawRow)}`)
     drawn.add(body)
   }
-  const gone = new AbortController()
+  const removal = new AbortController()
   const observer = new IntersectionObserver(
     (changes) => {
       if (!table.isConnected) {
-        gone.abort()
+        removal.abort()
         return observer.disconnect()
       }
       for (const { target, isIntersecting, boundingClientRect } of changes) {
         if (isIntersecting && !drawn.has(target)) draw(target)
         if (isIntersecting || target.contains(document.activeElement)) continue
-        render(target, gap(boundingClientRect.height))
+        render(target, gapRow(boundingClientRect.height))
         drawn.delete(target)
       }
     },
-    { rootMargin: AHEAD, scrollMargin: AHEAD },
+    { rootMargin: PRERENDER_MARGIN, scrollMargin: PRERENDER_MARGIN },
   )
   // Printing needs all rows.
   const drawAll = () => [...table.tBodies].filter((body) => !drawn.has(body)).forEach(draw)
-  addEventListener('beforeprint', drawAll, { signal: gone.signal })
+  addEventListener('beforeprint', drawAll, { signal: removal.signal })
   observer.observe(first)
-  for (let start = BLOCK; start < rows.length; start += BLOCK) {
+  for (let start = ROWS_PER_BLOCK; start < rows.length; start += ROWS_PER_BLOCK) {
     const body = table.createTBody()
-    const isSeen = Math.abs(start / BLOCK - scrollTop / height) < 1
+    const isSeen = Math.abs(start / ROWS_PER_BLOCK - scrollTop / height) < 1
     if (isSeen) draw(body)
-    else render(body, gap((height * Math.min(BLOCK, rows.length - start)) / BLOCK))
+    else render(body, gapRow((height * Math.min(ROWS_PER_BLOCK, rows.length - start)) / ROWS_PER_BLOCK))
     observer.observe(body)
   }
 }
 
 /** An empty row of the same height as the rows that are not drawn, to keep the scroll bar correct. */
-const gap = (height: number): Html => html`<tr class="table-gap" style="block-size: ${height}px"></tr>`
+const gapRow = (height: number): Html => html`<tr class="table-gap" style="block-size: ${height}px"></tr>`
 
 /**
  * Fixes the column widths, which would otherwise change with each block. They need fractions of a pixel:
  * rounded widths would lay out all rows again.
  */
-function keepColumns(table: HTMLTableElement): void {
+function fixColumnWidths(table: HTMLTableElement): void {
   const headings = [...(table.tHead?.rows[0]?.cells ?? [])]
   const widthOf = (element: Element) => element.getBoundingClientRect().width
   const whole = widthOf(table)

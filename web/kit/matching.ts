@@ -16,10 +16,10 @@ interface Named {
   note?: string | null
 }
 
-export function comparable({ name, code, numbers = [], note }: Named): Comparable {
+export function toComparable({ name, code, numbers = [], note }: Named): Comparable {
   const codes = [code, ...numbers].filter(Boolean).map(normalizeArabic)
-  const called = normalizeArabic(name)
-  return { name: called, codes, all: [called, ...codes, normalizeArabic(note)].join(' ') }
+  const normalizedName = normalizeArabic(name)
+  return { name: normalizedName, codes, all: [normalizedName, ...codes, normalizeArabic(note)].join(' ') }
 }
 
 /** The normalised words of a search. */

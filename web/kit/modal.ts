@@ -1,5 +1,5 @@
 /** The dialogs of a page. One is open at a time; others can wait behind it with everything typed in them. */
-import { act, forgetClicks } from './act.ts'
+import { act, forgetRunningClicks } from './act.ts'
 import { bidi } from './bidi.ts'
 import { focusFirst, keepTabInside, returnFocus } from './focus.ts'
 import { type Html, html, render } from './html.ts'
@@ -26,14 +26,14 @@ let modalMouseDownTarget: EventTarget | null = null
 let open: { left: () => void; opener: Element | null } | null = null
 
 /** The number of dialogs waiting behind the open one, and how many of them have unsaved changes. */
-let waiting = 0
-let typedBehind = 0
+let waitingCount = 0
+let waitingWithChanges = 0
 
-/** Puts the open dialog aside before the next one opens. Set by `keepDialog`. */
-let makeRoom: (() => void) | undefined
+/** Puts the open dialog aside before the next one opens. Set by `suspendDialog`. */
+let putOpenDialogAside: (() => void) | undefined
 
 /** Callbacks that bring back dialogs with unsaved changes, which another dialog has covered. */
-const covered: (() => void)[] = []
+const restoreCovered: (() => void)[] = []
 
 /**
  * Shows a dialog in place of the open one. If that has unsaved changes, it returns afterwards.
@@ -42,9 +42,9 @@ const covered: (() => void)[] = []
  * have just opened.
  */
 export function openModal(content: Html, customClass = ''): Promise<void> {
-  if (open && !makeRoom && wouldBeMissed()) cover()
-  makeRoom?.()
-  makeRoom = undefined
+  if (open && !putOpenDialogAside && asksBeforeClosing()) coverDialog()
+  putOpenDialogAside?.()
+  putOpenDialogAside = undefined
   const opener = open ? open.opener : document.activeElement
   open?.left()
   globalThis._customModalCloseHandler = null
@@ -57,9 +57,9 @@ export function openModal(content: Html, customClass = ''): Promise<void> {
   box.ariaLabel = box.querySelector('.modal-title')?.textContent ?? null
   watchBackdrop(box.parentElement as HTMLElement)
   document.addEventListener('keydown', handleKey)
-  holdWayBack()
+  ensureHistoryEntry()
   hideMenus()
-  forgetClicks()
+  forgetRunningClicks()
   focusFirst(box)
   watchFields(box)
   return new Promise((left) => {
@@ -75,7 +75,7 @@ export function openModal(content: Html, customClass = ''): Promise<void> {
 export function closeModal(force = false): boolean {
   // Event handlers pass an event, which must not count as force.
   if (force !== true) {
-    if (isAtWork() && !container().querySelector('.form-late')) return false
+    if (isSubmitting() && !container().querySelector('.form-late')) return false
     const answer = globalThis._customModalCloseHandler?.()
     if (typeof answer === 'boolean') return answer
     if (hasModalUnsavedChanges() && !confirm(ABANDON_QUESTION)) return false
@@ -87,20 +87,20 @@ export function closeModal(force = false): boolean {
   modalInitialFormData = null
   document.removeEventListener('keydown', handleKey)
   container().replaceChildren()
-  if (closed?.opener) returnTo(closed.opener)
+  if (closed?.opener) returnFocusTo(closed.opener)
   closed?.left()
-  if (closed) covered.pop()?.()
+  if (closed) restoreCovered.pop()?.()
   return true
 }
 
 /** Whether closing the dialog would ask about unsaved changes. */
-const wouldBeMissed = (): boolean =>
-  hasModalUnsavedChanges() && !isAtWork() && !globalThis._customModalCloseHandler
+const asksBeforeClosing = (): boolean =>
+  hasModalUnsavedChanges() && !isSubmitting() && !globalThis._customModalCloseHandler
 
-function cover(): void {
+function coverDialog(): void {
   const focused = document.activeElement
-  const bringBack = setAside()
-  covered.push(() => {
+  const bringBack = detachDialog()
+  restoreCovered.push(() => {
     bringBack()
     if (focused instanceof HTMLElement) focused.focus()
   })
@@ -111,19 +111,19 @@ function cover(): void {
  * For records that a form needs and the user can add meanwhile, such as a product's first warehouse. The
  * dialog stays visible but inert until another one opens.
  */
-export async function keepDialog<T>(work: () => Promise<T>): Promise<T> {
+export async function suspendDialog<T>(work: () => Promise<T>): Promise<T> {
   const backdrop = container().firstElementChild
   if (!open || !(backdrop instanceof HTMLElement)) return work()
   const focused = document.activeElement
   let bringBack = () => {}
   backdrop.inert = true
-  makeRoom = () => {
-    bringBack = setAside()
+  putOpenDialogAside = () => {
+    bringBack = detachDialog()
   }
   try {
     return await work()
   } finally {
-    makeRoom = undefined
+    putOpenDialogAside = undefined
     bringBack()
     backdrop.inert = false
     if (focused instanceof HTMLElement) focused.focus()
@@ -131,7 +131,7 @@ export async function keepDialog<T>(work: () => Promise<T>): Promise<T> {
 }
 
 /** Takes the open dialog off the page. Returns a function that restores it. */
-function setAside(): () => void {
+function detachDialog(): () => void {
   const kept = open
   const drawn = modalInitialFormData
   const handler = globalThis._customModalCloseHandler
@@ -140,14 +140,14 @@ function setAside(): () => void {
     .filter(({ scrollTop }) => scrollTop > 0)
     .map((element) => [element, element.scrollTop] as const)
   const isTyped = hasModalUnsavedChanges()
-  waiting++
-  if (isTyped) typedBehind++
+  waitingCount++
+  if (isTyped) waitingWithChanges++
   open = null
   container().replaceChildren()
   return () => {
     closeModal(true)
-    waiting--
-    if (isTyped) typedBehind--
+    waitingCount--
+    if (isTyped) waitingWithChanges--
     container().replaceChildren(...nodes)
     open = kept
     modalInitialFormData = drawn
@@ -158,10 +158,10 @@ function setAside(): () => void {
 }
 
 /** Whether a dialog is waiting behind the current work. The screen must then not be changed. */
-export const isAside = (): boolean => waiting > 0
+export const isDialogWaiting = (): boolean => waitingCount > 0
 
 /** If the button that opened the dialog was redrawn meanwhile, the focus goes to the new one. */
-function returnTo(opener: Element): void {
+function returnFocusTo(opener: Element): void {
   if (!opener.isConnected) returnFocus(document, opener)
   else if (opener instanceof HTMLElement) opener.focus()
 }
@@ -188,7 +188,7 @@ export function hasModalUnsavedChanges(): boolean {
 }
 
 /** Whether the open dialog or one that waits behind it has unsaved changes. */
-export const wouldLoseDialog = (): boolean => typedBehind > 0 || hasModalUnsavedChanges()
+export const hasUnsavedDialogs = (): boolean => waitingWithChanges > 0 || hasModalUnsavedChanges()
 
 export interface Heading {
   title: string
@@ -212,7 +212,7 @@ export function cancelButton(label = 'إلغاء'): Html {
   return html`<button type="button" class="btn" ${act('click', closeModal, false)}>${label}</button>`
 }
 
-const isAtWork = (): boolean => container().querySelector('button[aria-busy="true"], [inert]') !== null
+const isSubmitting = (): boolean => container().querySelector('button[aria-busy="true"], [inert]') !== null
 
 function container(): HTMLElement {
   const existing = document.getElementById('modal-container')
@@ -271,7 +271,7 @@ function trimmed(state: FieldState): FieldState {
 }
 
 /** Ensures that the browser's back button closes the dialog instead of leaving the page. */
-function holdWayBack(): void {
+function ensureHistoryEntry(): void {
   const { navigation } = globalThis
   if (!navigation) return
   // Navigation that leaves the page cannot be cancelled, so add a history entry to go back to.
@@ -281,9 +281,9 @@ function holdWayBack(): void {
 
 // Registered on loading, to run before the listeners that ask about the screen behind the dialog: the user
 // should get one question only.
-globalThis.navigation?.addEventListener('navigate', closeInstead)
+globalThis.navigation?.addEventListener('navigate', closeOnBack)
 
-function closeInstead(event: NavigateEvent): void {
+function closeOnBack(event: NavigateEvent): void {
   if (!open || event.navigationType !== 'traverse' || !event.cancelable) return
   event.preventDefault()
   setTimeout(() => closeModal())

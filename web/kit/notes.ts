@@ -13,9 +13,9 @@ export function notice(
 }
 
 /** A longer value gets a line of its own. */
-const SENTENCE = 64
+const LONG_VALUE_LENGTH = 64
 
 /** One entry of a `dl.facts`. Markup is inserted as it is, other values as text. */
 export const fact = (label: string, value: unknown): Html =>
-  html`<div class="${String(value ?? '').length > SENTENCE && !isHtml(value) && 'fact-wide'}"
+  html`<div class="${String(value ?? '').length > LONG_VALUE_LENGTH && !isHtml(value) && 'fact-wide'}"
     ><dt>${label}</dt><dd>${isHtml(value) ? value : html`<bdi>${bidi(String(value ?? '') || '-')}</bdi>`}</dd></div>`

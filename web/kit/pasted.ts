@@ -5,9 +5,9 @@
 import { withoutDirectionMarks } from '../../core/text.ts'
 
 // In the capture phase, so that all other listeners see the cleaned value.
-if (typeof document !== 'undefined') addEventListener('input', readAsTyped, true)
+if (typeof document !== 'undefined') addEventListener('input', removeMarks, true)
 
-function readAsTyped({ target }: Event): void {
+function removeMarks({ target }: Event): void {
   const isText = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement
   if (!isText || target.type === 'password') return
   const { value, selectionStart: caret } = target

@@ -1,6 +1,6 @@
 import { latinDigits } from '../../core/text.ts'
 import type { Answer } from './api.ts'
-import { leadTo } from './fields.ts'
+import { focusAndSelect } from './fields.ts'
 import { fieldAfter } from './focus.ts'
 import { type Html, html, render } from './html.ts'
 import { latest } from './latest.ts'
@@ -11,7 +11,7 @@ import { type Found, PickerRows } from './pickerRows.ts'
 import { reportFailure } from './toast.ts'
 
 /** How long typing must pause before the server is asked. */
-const PAUSE_MS = 250
+const TYPING_PAUSE_MS = 250
 
 /** A single Latin word with a digit is taken for a code, not for a name. */
 const CODE = /^[!-~]*\d[!-~]*$/
@@ -43,7 +43,7 @@ export interface PickerSettings<T> {
   label?: string
   placeholder?: string
   /** The message if no row matches. */
-  nothing?: string
+  noMatchText?: string
   required?: boolean
   /** All rows, a promise of them, or a function that asks the server for the rows matching a text. */
   rows:
@@ -53,7 +53,7 @@ export interface PickerSettings<T> {
   /**
    * The number of rows per answer, if the server sends them in parts. Further parts are loaded on scrolling.
    */
-  part?: number
+  partSize?: number
   show(row: T): PickerOption
   /**
    * Ranks the matching rows, lowest first; null leaves a row out. Without it the best match comes first, and
@@ -65,7 +65,7 @@ export interface PickerSettings<T> {
    * Whether the Enter key chooses the best of several matches. Otherwise it chooses only a highlighted row or
    * an unambiguous match.
    */
-  takesBest?: boolean
+  choosesBestMatch?: boolean
   /**
    * Looks up a barcode that no loaded row has, because a colleague may have just added it. Reports itself if
    * there is none. With it, the Enter key does not choose a row by a part of its number.
@@ -122,7 +122,7 @@ export function placePicker(view: Element, { id, element }: Pick<Picker<object>,
   if (hadFocus) element.querySelector('input')?.select()
 }
 
-interface Kept<T> {
+interface Choice<T> {
   row: T | null
   id: string
   text: string
@@ -139,9 +139,9 @@ class Picker<T extends object> {
   readonly #list: PickerList
   readonly #rows: PickerRows<T>
   /** The last choice and its text. It is restored if the user searches and then chooses nothing. */
-  #kept: Kept<T> | null = null
+  #choice: Choice<T> | null = null
   /** Whether the user has chosen a row since focusing the field. */
-  #hasAnswered = false
+  #isChoiceFinal = false
   #listed: T[] = []
   /** The text that the listed rows were searched by, and whether the server has more of them. */
   #query = ''
@@ -159,11 +159,11 @@ class Picker<T extends object> {
   /** Whether the listed rows belong to an earlier text. */
   #isOutdated = false
   /** The running search whose result will be chosen, because Enter was pressed before it ended. */
-  #awaited: Promise<unknown> | undefined
+  #awaitedSearch: Promise<unknown> | undefined
   /** The number of running lookups of scanned codes or texts. */
-  #unknown = 0
+  #runningLookups = 0
   /** The running `findCode` for the typed code. */
-  #asked: Promise<unknown> | undefined
+  #codeLookup: Promise<unknown> | undefined
 
   constructor(settings: PickerSettings<T>) {
     const { id, name = id, label, placeholder, required, chosen = null, stored } = settings
@@ -185,99 +185,103 @@ class Picker<T extends object> {
     this.#choiceId = choiceId as HTMLInputElement
     this.#list = new PickerList(list as HTMLElement, () => this.#findMore().catch(reportFailure))
     this.#about = about as HTMLElement
-    this.#keep(chosen, chosen ? settings.show(chosen) : stored)
+    this.#setChoice(chosen, chosen ? settings.show(chosen) : stored)
     this.#listen()
   }
 
   /** The chosen row. It stays while the user searches for another. */
   get chosen(): T | null {
-    return this.#kept?.row ?? null
+    return this.#choice?.row ?? null
   }
 
   /** Chooses a row, or nothing with null, as if by the user. */
   choose(row: T | null): void {
-    this.#keep(row, row && this.#settings.show(row))
+    this.#setChoice(row, row && this.#settings.show(row))
     this.#close()
     this.#input.dispatchEvent(new Event('change', { bubbles: true }))
     this.#settings.onChoose?.(row)
     // `onChoose` may have changed the choice.
-    if (row && this.chosen === row) this.#goOn()
+    if (row && this.chosen === row) this.#focusNext()
   }
 
   /** Sets the text of the choice if only its id was known. Text being typed stays. */
   name(text: string): void {
-    if (!this.#kept) return
-    this.#kept.text = text
+    if (!this.#choice) return
+    this.#choice.text = text
     if (this.#choiceId.value) this.#input.value = text
   }
 
-  #keep(row: T | null, option: PickerOption | null | undefined): void {
-    this.#kept = option
+  #setChoice(row: T | null, option: PickerOption | null | undefined): void {
+    this.#choice = option
       ? { row, id: option.id, text: option.chosenText ?? option.name, about: option.about }
       : null
-    this.#giveBack()
+    this.#restoreChoice()
   }
 
-  #giveBack(): void {
-    const { id = '', text = '', about } = this.#kept ?? {}
+  #restoreChoice(): void {
+    const { id = '', text = '', about } = this.#choice ?? {}
     this.#input.value = text
-    this.#mean(id, about)
+    this.#setChoiceId(id, about)
   }
 
-  #mean(id: string, about?: string | null): void {
+  #setChoiceId(id: string, about?: string | null): void {
     this.#about.textContent = about ?? ''
     this.#about.hidden = !about
     this.#choiceId.value = id
-    this.#judge()
+    this.#updateValidity()
     this.#input.ariaInvalid = null
   }
 
   /** The form refuses a text that belongs to no row, and waits for running lookups. */
-  #judge(): void {
-    const isMeant = this.#choiceId.value || !this.#input.value.trim()
-    const fault = isMeant ? '' : 'اختر من القائمة.'
-    this.#input.setCustomValidity(this.#unknown > 0 ? 'ما زال البحث جارياً عما أُدخل هنا.' : fault)
+  #updateValidity(): void {
+    const isValid = this.#choiceId.value || !this.#input.value.trim()
+    const fault = isValid ? '' : 'اختر من القائمة.'
+    this.#input.setCustomValidity(this.#runningLookups > 0 ? 'ما زال البحث جارياً عما أُدخل هنا.' : fault)
   }
 
   #listen(): void {
-    this.#input.addEventListener('input', () => this.#look(this.#rows.areAsked ? PAUSE_MS : 0))
+    this.#input.addEventListener('input', () =>
+      this.#searchTypedText(this.#rows.areSearchedByServer ? TYPING_PAUSE_MS : 0),
+    )
     this.#input.addEventListener('mousedown', (event) => {
       if (!this.#choiceId.value) return
       // Select the whole text instead of setting the cursor, because typing replaces the choice.
       event.preventDefault()
-      leadTo(this.#input)
+      focusAndSelect(this.#input)
     })
     this.#input.addEventListener('click', () => {
-      this.#hasAnswered = false
+      this.#isChoiceFinal = false
       this.#open()
     })
     this.#input.addEventListener('keydown', (event) => this.#handleKey(event))
     this.#input.addEventListener('scan', (event) => {
       event.preventDefault()
-      if (this.#settings.findCode || !this.#rows.areHere) this.scan(event.detail, this.#hasAnswered)
-      else void this.#scanForOthers(event.detail)
+      if (this.#settings.findCode || !this.#rows.areLoaded) this.scan(event.detail, this.#isChoiceFinal)
+      else void this.#forwardScan(event.detail)
     })
     this.#input.addEventListener('focus', () => {
-      this.#hasAnswered = false
+      this.#isChoiceFinal = false
     })
     this.#input.addEventListener('blur', ({ relatedTarget: next }) => {
       // The open list would cover the next field.
-      if (this.#awaited) this.#hideList()
-      else this.#leave()
+      if (this.#awaitedSearch) this.#hideList()
+      else this.#handleBlur()
       // The next field may have been hidden, because it exists only with a choice.
-      if (next instanceof HTMLElement && !next.checkVisibility()) leadTo(fieldAfter(next))
+      if (next instanceof HTMLElement && !next.checkVisibility()) focusAndSelect(fieldAfter(next))
     })
     const { element } = this.#list
     // Keep the focus in the field. Otherwise the list closes before the click arrives.
     element.addEventListener('mousedown', (event) => event.preventDefault())
-    element.addEventListener('click', ({ target }) => this.#take(this.#list.positionOf(target as Element)))
+    element.addEventListener('click', ({ target }) =>
+      this.#choosePosition(this.#list.positionOf(target as Element)),
+    )
   }
 
   /** Starts a search for the current text. */
-  #look(pauseMs = 0): void {
-    this.#mean('')
-    this.#wait(undefined)
-    this.#asked = undefined
+  #searchTypedText(pauseMs = 0): void {
+    this.#setChoiceId('')
+    this.#awaitSearch(undefined)
+    this.#codeLookup = undefined
     this.#open(pauseMs)
   }
 
@@ -288,12 +292,12 @@ class Picker<T extends object> {
     if (!isOpen && ['ArrowDown', 'ArrowUp', 'Enter'].includes(key)) this.#open()
     else if (!isOpen) return
     else if (key === 'Escape') this.#close()
-    else if (key === 'ArrowDown') this.#point(highlighted + 1)
-    else if (key === 'ArrowUp') this.#point(Math.max(highlighted, 0) - 1)
-    else if (key === 'Home') this.#point(0)
-    else if (key === 'End') this.#point(-1)
+    else if (key === 'ArrowDown') this.#moveHighlight(highlighted + 1)
+    else if (key === 'ArrowUp') this.#moveHighlight(Math.max(highlighted, 0) - 1)
+    else if (key === 'Home') this.#moveHighlight(0)
+    else if (key === 'End') this.#moveHighlight(-1)
     // Scanners send code and Enter before the rows have arrived.
-    else if (key === 'Enter') void this.#chooseFound()
+    else if (key === 'Enter') void this.#chooseMatch()
     else return
     event.preventDefault()
   }
@@ -302,9 +306,9 @@ class Picker<T extends object> {
    * Highlighting a row of the old results cancels the running search, so that its results do not replace the
    * row.
    */
-  #point(position: number): void {
+  #moveHighlight(position: number): void {
     if (this.#isOutdated && this.#listed.length > 0) {
-      this.#forget()
+      this.#cancelSearch()
       this.#search = Promise.resolve(true)
     }
     this.#highlight(position)
@@ -314,50 +318,50 @@ class Picker<T extends object> {
    * Chooses the match for the Enter key. If the rows are still loading, the focus moves on at once, so that
    * typing continues in the next field.
    */
-  async #chooseFound(): Promise<void> {
+  async #chooseMatch(): Promise<void> {
     const { next } = this.#settings
     if (this.#pause) this.#open()
     let search = this.#search
-    this.#wait(this.#isSearching && !this.#rows.areHere ? search : undefined)
-    if (this.#awaited) next?.().select()
+    this.#awaitSearch(this.#isSearching && !this.#rows.areLoaded ? search : undefined)
+    if (this.#awaitedSearch) next?.().select()
     const isFound = await search
     // A possible code is looked up by `findCode` instead, so that the next scan need not wait for the list.
     if (this.#isSearchingAdded && (!this.#settings.findCode || /[ء-ي]/.test(this.#input.value))) {
       search = this.#secondSearch
-      this.#wait(search)
+      this.#awaitSearch(search)
       await search
-      if (this.#awaited !== search) return
+      if (this.#awaitedSearch !== search) return
     }
-    if (isFound && this.#list.isOpen) this.#takeFound()
-    if (this.#awaited !== search) return
-    this.#wait(undefined)
-    this.#leaveUnlessFocused()
+    if (isFound && this.#list.isOpen) this.#takeMatch()
+    if (this.#awaitedSearch !== search) return
+    this.#awaitSearch(undefined)
+    this.#handleBlurUnlessFocused()
   }
 
-  #takeFound(): void {
-    if (this.#list.highlighted >= 0) this.#take(this.#list.highlighted)
+  #takeMatch(): void {
+    if (this.#list.highlighted >= 0) this.#choosePosition(this.#list.highlighted)
     else if (this.#isOwnText) this.#passText()
-    else void this.#askWhose()
+    else void this.#lookUpCode()
   }
 
-  #wait(search: Promise<unknown> | undefined): void {
-    this.#awaited = search
+  #awaitSearch(search: Promise<unknown> | undefined): void {
+    this.#awaitedSearch = search
     this.#input.ariaBusy = search ? 'true' : null
   }
 
   /** Looks up a code that no listed row has. Pressing Enter again does not start a second lookup. */
-  async #askWhose(): Promise<void> {
+  async #lookUpCode(): Promise<void> {
     const { findCode, onNextScan } = this.#settings
     const code = latinDigits(this.#input.value.trim())
-    if (!findCode || !code || this.#asked) return
+    if (!findCode || !code || this.#codeLookup) return
     // Select the text, so that the next scan replaces it.
     if (document.activeElement === this.#input) this.#input.select()
-    const question = this.#untilKnown(findCode(code))
-    this.#asked = question
+    const question = this.#whileLookingUp(findCode(code))
+    this.#codeLookup = question
     const row = await question
-    const isOvertaken = this.#asked !== question
-    if (!isOvertaken) this.#asked = undefined
-    if (row && isOvertaken) onNextScan?.(row)
+    const isSuperseded = this.#codeLookup !== question
+    if (!isSuperseded) this.#codeLookup = undefined
+    if (row && isSuperseded) onNextScan?.(row)
     else if (row) this.choose(row)
   }
 
@@ -367,54 +371,54 @@ class Picker<T extends object> {
    */
   scan(code: string, isNext = true): void {
     // Rows load more slowly than codes are scanned, so codes wait for each other.
-    if (this.#awaited) {
-      void this.#awaited.then(() => this.scan(code))
+    if (this.#awaitedSearch) {
+      void this.#awaitedSearch.then(() => this.scan(code))
       return
     }
-    if (isNext && this.#kept && this.#settings.onNextScan) {
-      this.#giveBack()
+    if (isNext && this.#choice && this.#settings.onNextScan) {
+      this.#restoreChoice()
       this.#close()
-      void this.#passOn(code)
+      void this.#passNextScan(code)
       return
     }
     this.#input.focus()
     this.#input.value = code
-    this.#look()
-    void this.#chooseFound()
+    this.#searchTypedText()
+    void this.#chooseMatch()
   }
 
   /**
    * For pickers without codes of products, such as the customer's: users scan products as soon as a form is
    * open. The code is passed on to the form, unless a row of this picker has it.
    */
-  async #scanForOthers(code: string): Promise<void> {
-    this.#giveBack()
+  async #forwardScan(code: string): Promise<void> {
+    this.#restoreChoice()
     this.#close()
-    const answer = await this.#untilKnown(this.#rows.find(code))
-    const isOwn = answer.ok && answer.data.named > 0
+    const answer = await this.#whileLookingUp(this.#rows.find(code))
+    const isOwn = answer.ok && answer.data.exactCodeCount > 0
     const scan = new CustomEvent('scan', { bubbles: true, cancelable: true, detail: code })
     if (isOwn || this.element.dispatchEvent(scan)) this.scan(code)
   }
 
-  async #passOn(code: string): Promise<void> {
+  async #passNextScan(code: string): Promise<void> {
     const { findCode, onNextScan } = this.#settings
     const find = async () => {
       const answer = await this.#rows.find(code)
-      return answer.ok && answer.data.named > 0 ? answer.data.rows[0] : findCode?.(code)
+      return answer.ok && answer.data.exactCodeCount > 0 ? answer.data.rows[0] : findCode?.(code)
     }
-    const row = await this.#untilKnown(find())
+    const row = await this.#whileLookingUp(find())
     if (row) onNextScan?.(row)
   }
 
   /** Keeps the form invalid while a lookup is running. */
-  async #untilKnown<Found>(answer: Promise<Found>): Promise<Found> {
-    this.#unknown++
-    this.#judge()
+  async #whileLookingUp<Found>(answer: Promise<Found>): Promise<Found> {
+    this.#runningLookups++
+    this.#updateValidity()
     try {
       return await answer
     } finally {
-      this.#unknown--
-      this.#judge()
+      this.#runningLookups--
+      this.#updateValidity()
     }
   }
 
@@ -422,37 +426,37 @@ class Picker<T extends object> {
     const text = this.#input.value.trim()
     const isSearched = !this.#isOutdated && this.#query === text
     const isUnknown = isSearched && this.#listed.length === 0 && !CODE.test(latinDigits(text))
-    return Boolean(this.#settings.onText && text && !this.#choiceId.value && !this.#kept && isUnknown)
+    return Boolean(this.#settings.onText && text && !this.#choiceId.value && !this.#choice && isUnknown)
   }
 
   #passText(): void {
     const text = this.#input.value.trim()
-    this.#giveBack()
+    this.#restoreChoice()
     this.#close()
     this.#settings.onText?.(text)
   }
 
-  #leaveUnlessFocused(): void {
-    if (document.activeElement !== this.#input) this.#leave()
+  #handleBlurUnlessFocused(): void {
+    if (document.activeElement !== this.#input) this.#handleBlur()
   }
 
-  async #leaveAfter(search: Promise<unknown>): Promise<void> {
-    this.#wait(search)
-    await this.#untilKnown(search)
-    if (this.#awaited !== search) return
-    this.#wait(undefined)
-    this.#leaveUnlessFocused()
+  async #handleBlurAfter(search: Promise<unknown>): Promise<void> {
+    this.#awaitSearch(search)
+    await this.#whileLookingUp(search)
+    if (this.#awaitedSearch !== search) return
+    this.#awaitSearch(undefined)
+    this.#handleBlurUnlessFocused()
   }
 
   /**
    * Handles leaving the field: blanks restore the last choice, an empty field gives it up, and any other text
    * is marked as invalid.
    */
-  #leave(): void {
+  #handleBlur(): void {
     // The text may be the name of a record that a colleague has just added, so wait for the second search.
     if (this.#isSearchingAdded) {
       this.#hideList()
-      void this.#leaveAfter(this.#secondSearch)
+      void this.#handleBlurAfter(this.#secondSearch)
       return
     }
     if (this.#isOwnText) {
@@ -461,29 +465,29 @@ class Picker<T extends object> {
     }
     this.#close()
     const { value } = this.#input
-    if (this.#choiceId.value || (!value && !this.#kept)) return
+    if (this.#choiceId.value || (!value && !this.#choice)) return
     if (!value && !this.#settings.keepsChoice) {
-      this.#kept = null
+      this.#choice = null
       this.#settings.onChoose?.(null)
-    } else if (!value.trim() || value === this.#kept?.text) this.#giveBack()
+    } else if (!value.trim() || value === this.#choice?.text) this.#restoreChoice()
     else this.#input.ariaInvalid = 'true'
   }
 
-  #take(position: number): void {
+  #choosePosition(position: number): void {
     const row = this.#listed[position]
     if (!row) return
-    if (this.#kept?.row && this.#settings.show(row).id === this.#kept.id) {
+    if (this.#choice?.row && this.#settings.show(row).id === this.#choice.id) {
       // The same row again: keep values changed since, such as a price.
-      this.#giveBack()
+      this.#restoreChoice()
       this.#close()
-      this.#goOn()
+      this.#focusNext()
     } else this.choose(row)
   }
 
   /** Moves the focus to the next field and selects its text. */
-  #goOn(): void {
+  #focusNext(): void {
     if (document.activeElement !== this.#input) return
-    this.#hasAnswered = true
+    this.#isChoiceFinal = true
     const { next } = this.#settings
     const field = next?.() ?? this.#input
     field.select()
@@ -491,15 +495,15 @@ class Picker<T extends object> {
 
   /** Opens the list and searches, at once or after a pause. */
   #open(pauseMs = 0): void {
-    this.#forget()
+    this.#cancelSearch()
     this.#isOutdated = true
-    if (!this.#list.isOpen) this.#say('جاري البحث...')
+    if (!this.#list.isOpen) this.#showMessage('جاري البحث...')
     if (pauseMs > 0) this.#pause = setTimeout(() => this.#open(), pauseMs)
     else this.#search = this.#find().catch(reportFailure)
   }
 
   #close(): void {
-    this.#forget()
+    this.#cancelSearch()
     this.#hideList()
   }
 
@@ -510,7 +514,7 @@ class Picker<T extends object> {
   }
 
   /** Cancels a running search. */
-  #forget(): void {
+  #cancelSearch(): void {
     if (this.#isSearching) latest(this)
     clearTimeout(this.#pause)
     this.#pause = undefined
@@ -522,14 +526,14 @@ class Picker<T extends object> {
   async #find(): Promise<boolean> {
     // If the field shows a choice, list all rows, not only the chosen one.
     const query = this.#choiceId.value ? '' : this.#input.value.trim()
-    const answer = await this.#ask(query, 0)
+    const answer = await this.#requestRows(query, 0)
     if (!answer) return false
     this.#query = query
     this.#isOutdated = false
     if (answer.ok) this.#offer(answer.data)
     else {
       this.#hasMore = false
-      this.#say(answer.message)
+      this.#showMessage(answer.message)
     }
     return true
   }
@@ -537,16 +541,16 @@ class Picker<T extends object> {
   /** Loads the next part of the rows. */
   async #findMore(): Promise<void> {
     if (!this.#hasMore || this.#isSearching || this.#pause) return
-    const answer = await this.#ask(this.#query, this.#listed.length)
+    const answer = await this.#requestRows(this.#query, this.#listed.length)
     if (answer?.ok) {
       this.#listed.push(...answer.data.rows)
       this.#list.extend(this.#listed.length)
       // Scrolling there again retries.
-    } else if (answer) this.#list.end(answer.message)
+    } else if (answer) this.#list.setEndText(answer.message)
   }
 
   /** Returns undefined if the search was superseded. */
-  async #ask(query: string, from: number): Promise<Answer<Found<T>> | undefined> {
+  async #requestRows(query: string, from: number): Promise<Answer<Found<T>> | undefined> {
     const isLatest = latest(this)
     this.#isSearching = true
     const answer = await this.#rows.find(query, from)
@@ -556,20 +560,22 @@ class Picker<T extends object> {
     return answer
   }
 
-  #offer({ rows, named: exactCodeCount, isFirstMeant: isFirstUnambiguous }: Found<T>): void {
-    const { nothing: noMatchText = 'لا توجد نتائج مطابقة.', limit = rows.length, more } = this.#settings
-    const { hint, show, takesBest: choosesBestMatch, findCode } = this.#settings
+  #offer({ rows, exactCodeCount, isFirstUnambiguous }: Found<T>): void {
+    const { noMatchText = 'لا توجد نتائج مطابقة.', limit = rows.length, more } = this.#settings
+    const { hint, show, choosesBestMatch, findCode } = this.#settings
     if (rows.length === 0) {
       this.#secondSearch = this.#searchAdded(noMatchText).catch(reportFailure)
       return
     }
     const last = rows.length > limit ? more?.(limit, rows.length) : ''
     this.#show(rows.slice(0, limit), { first: hint?.(), last })
-    const keptAt = this.#query ? -1 : this.#listed.findIndex((row) => show(row).id === this.#kept?.id)
+    const chosenPosition = this.#query
+      ? -1
+      : this.#listed.findIndex((row) => show(row).id === this.#choice?.id)
     const isPartOfCode = findCode && exactCodeCount === 0 && isNumber(this.#query)
-    const isPlain =
+    const isUnambiguous =
       isFirstUnambiguous || (!isPartOfCode && (rows.length === 1 || (choosesBestMatch && this.#query !== '')))
-    if (keptAt >= 0 || isPlain) this.#highlight(Math.max(keptAt, 0))
+    if (chosenPosition >= 0 || isUnambiguous) this.#highlight(Math.max(chosenPosition, 0))
   }
 
   /**
@@ -578,23 +584,23 @@ class Picker<T extends object> {
    */
   async #searchAdded(noMatchText: string): Promise<void> {
     const query = this.#query
-    this.#say('جاري البحث...')
+    this.#showMessage('جاري البحث...')
     this.#isSearchingAdded = true
     const hasNew = await this.#rows.loadAdded().catch(reportFailure)
     if (!this.#isSearchingAdded || this.#isOutdated || this.#query !== query) return
     this.#isSearchingAdded = false
     if (hasNew) await this.#find()
-    else this.#say(noMatchText)
+    else this.#showMessage(noMatchText)
   }
 
-  #say(text: string): void {
+  #showMessage(text: string): void {
     this.#show([], { first: text })
   }
 
   #show(rows: T[], remarks: Remarks): void {
     const words = searchWords(this.#query)
     this.#listed = rows
-    this.#list.offer(rows.length, (position) => this.#option(position, words), remarks)
+    this.#list.open(rows.length, (position) => this.#option(position, words), remarks)
     this.#input.ariaExpanded = 'true'
     this.#input.removeAttribute('aria-activedescendant')
   }

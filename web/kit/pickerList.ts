@@ -1,9 +1,9 @@
 import { type Html, html, render } from './html.ts'
 
 /** The number of rows that are drawn at once, more than the list shows. */
-const BLOCK = 30
+const ROWS_PER_BLOCK = 30
 /** How far beyond the visible part rows are drawn, so that scrolling shows no gap. */
-const AHEAD = '300px'
+const PRERENDER_MARGIN = '300px'
 
 interface Block {
   element: HTMLElement
@@ -36,7 +36,7 @@ export class PickerList {
   #frame = 0
   #blocks: Block[] = []
   #rowHeight = 0
-  readonly #watch: IntersectionObserver
+  readonly #observer: IntersectionObserver
 
   /** `onEnd` is called when the end of the list scrolls into view. */
   constructor(element: HTMLElement, onEnd: () => unknown) {
@@ -50,11 +50,11 @@ export class PickerList {
         else onEnd()
       }
     }
-    this.#watch = new IntersectionObserver(follow, { root: element, rootMargin: AHEAD })
+    this.#observer = new IntersectionObserver(follow, { root: element, rootMargin: PRERENDER_MARGIN })
   }
 
   /** Opens the list with this number of rows. */
-  offer(count: number, drawRow: DrawRow, remarks: Remarks): void {
+  open(count: number, drawRow: DrawRow, remarks: Remarks): void {
     this.isOpen = true
     this.count = count
     this.highlighted = -1
@@ -66,7 +66,7 @@ export class PickerList {
   #drawAll(): void {
     const { first = '', last = '' } = this.#remarks
     this.#frame = 0
-    this.#watch.disconnect()
+    this.#observer.disconnect()
     this.#blocks = []
     this.element.hidden = !this.isOpen
     if (!this.isOpen) return
@@ -74,13 +74,13 @@ export class PickerList {
     this.element.scrollTop = 0
     render(this.element, html`${remark(first)}<div></div>`)
     this.#addBlocks()
-    this.end(last)
-    const option = this.#mark()
+    this.setEndText(last)
+    const option = this.#markHighlighted()
     if (this.highlighted > 0) option?.scrollIntoView({ block: 'nearest' })
   }
 
   /** Shows a text below the last row. */
-  end(text: string): void {
+  setEndText(text: string): void {
     render(this.element.lastElementChild as Element, html`${remark(text)}`)
   }
 
@@ -91,18 +91,22 @@ export class PickerList {
   }
 
   #addBlocks(): void {
-    this.end('')
+    this.setEndText('')
     const end = this.element.lastElementChild as Element
-    for (let from = this.#blocks.at(-1)?.to ?? 0; from < this.count; from += BLOCK) {
-      const block = { element: document.createElement('div'), from, to: Math.min(from + BLOCK, this.count) }
+    for (let from = this.#blocks.at(-1)?.to ?? 0; from < this.count; from += ROWS_PER_BLOCK) {
+      const block = {
+        element: document.createElement('div'),
+        from,
+        to: Math.min(from + ROWS_PER_BLOCK, this.count),
+      }
       this.#blocks.push(block)
       end.before(block.element)
       if (from === 0) this.#draw(block)
-      else this.#leaveRoom(block)
+      else this.#reserveHeight(block)
     }
     // Observing the end again reports it even if it has been visible all the time.
-    this.#watch.unobserve(end)
-    this.#watch.observe(end)
+    this.#observer.unobserve(end)
+    this.#observer.observe(end)
   }
 
   close(): void {
@@ -115,10 +119,10 @@ export class PickerList {
     if (this.count === 0) return
     if (!this.#frame) this.#optionAt(this.highlighted)?.setAttribute('aria-selected', 'false')
     this.highlighted = (position + this.count) % this.count
-    if (!this.#frame) this.#mark()?.scrollIntoView({ block: 'nearest' })
+    if (!this.#frame) this.#markHighlighted()?.scrollIntoView({ block: 'nearest' })
   }
 
-  #mark(): Element | undefined {
+  #markHighlighted(): Element | undefined {
     const option = this.#optionAt(this.highlighted)
     option?.setAttribute('aria-selected', 'true')
     return option
@@ -143,17 +147,17 @@ export class PickerList {
 
   #draw({ element, from, to }: Block): void {
     if (element.firstChild) return
-    this.#watch.unobserve(element)
+    this.#observer.unobserve(element)
     element.style.blockSize = ''
     render(element, html`${Array.from({ length: to - from }, (_, i) => this.#drawRow(from + i))}`)
   }
 
   /** Reserves the estimated height of undrawn rows, to keep the scroll bar correct. */
-  #leaveRoom({ element, from, to }: Block): void {
+  #reserveHeight({ element, from, to }: Block): void {
     const [first] = this.#blocks
     this.#rowHeight ||= first ? first.element.offsetHeight / first.to : 0
     element.style.blockSize = `${this.#rowHeight * (to - from)}px`
-    this.#watch.observe(element)
+    this.#observer.observe(element)
   }
 }
 

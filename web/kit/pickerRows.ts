@@ -1,15 +1,15 @@
 import { loadAddedRows } from './addedRows.ts'
 import { type Answer, accepted } from './api.ts'
-import { type Comparable, comparable, matchRank, phraseOf, searchWords } from './matching.ts'
+import { type Comparable, matchRank, phraseOf, searchWords, toComparable } from './matching.ts'
 import type { PickerSettings } from './picker.ts'
 
 export interface Found<T> {
   /** The best match first. */
   rows: T[]
   /** The number of rows whose code or number is exactly the searched text. They come first. */
-  named: number
+  exactCodeCount: number
   /** Whether exactly one row has the searched text as its code, or else as its whole name. */
-  isFirstMeant: boolean
+  isFirstUnambiguous: boolean
   /** Whether the server has more rows. */
   hasMore: boolean
 }
@@ -27,22 +27,22 @@ export class PickerRows<T extends object> {
   }
 
   /** Whether the server does the searching. */
-  get areAsked(): boolean {
+  get areSearchedByServer(): boolean {
     return typeof this.#settings.rows === 'function'
   }
 
   /** Whether the rows were passed directly, so that no search has to wait. */
-  get areHere(): boolean {
+  get areLoaded(): boolean {
     return Array.isArray(this.#settings.rows)
   }
 
   /** The rows that match a text. If the server sends them in parts, `from` is the position of the first. */
   async find(query: string, from = 0): Promise<Answer<Found<T>>> {
-    const { rows, part: partSize = Number.POSITIVE_INFINITY } = this.#settings
-    const said = await (typeof rows === 'function' ? rows(query, from) : rows)
-    const answer: Answer<readonly T[]> = 'ok' in said ? said : accepted(said)
+    const { rows, partSize = Number.POSITIVE_INFINITY } = this.#settings
+    const rowsOrAnswer = await (typeof rows === 'function' ? rows(query, from) : rows)
+    const answer: Answer<readonly T[]> = 'ok' in rowsOrAnswer ? rowsOrAnswer : accepted(rowsOrAnswer)
     if (!answer.ok) return answer
-    if (!this.areAsked) this.#loaded = answer.data
+    if (!this.areSearchedByServer) this.#loaded = answer.data
     const found = this.#fitting(this.#withAdded(answer.data), searchWords(query))
     return accepted({ ...found, hasMore: answer.data.length >= partSize })
   }
@@ -63,12 +63,13 @@ export class PickerRows<T extends object> {
   #fitting(rows: readonly T[], words: readonly string[]): Omit<Found<T>, 'hasMore'> {
     if (words.length === 0) {
       // Normalise the texts once the list is on screen, so that the first letter typed is answered at once.
-      if (!this.areAsked) requestAnimationFrame(() => setTimeout(() => rows.forEach(this.#comparable, this)))
-      return { rows: [...rows], named: 0, isFirstMeant: false }
+      if (!this.areSearchedByServer)
+        requestAnimationFrame(() => setTimeout(() => rows.forEach(this.#comparable, this)))
+      return { rows: [...rows], exactCodeCount: 0, isFirstUnambiguous: false }
     }
     const phrase = phraseOf(words)
-    const named = rows.filter((row) => this.#comparable(row).codes.includes(phrase))
-    const withCode = new Set(named)
+    const exactMatches = rows.filter((row) => this.#comparable(row).codes.includes(phrase))
+    const withCode = new Set(exactMatches)
     const others = rows
       .map((row) => ({ row, rank: withCode.has(row) ? null : this.#rank(row, words) }))
       .filter((match): match is { row: T; rank: number } => match.rank !== null)
@@ -78,20 +79,20 @@ export class PickerRows<T extends object> {
       this.#comparable(row).name === phrase ? 'called' : 'similar',
     )
     return {
-      rows: [...named, ...called, ...similar],
-      named: named.length,
-      isFirstMeant: (named.length || called.length) === 1,
+      rows: [...exactMatches, ...called, ...similar],
+      exactCodeCount: exactMatches.length,
+      isFirstUnambiguous: (exactMatches.length || called.length) === 1,
     }
   }
 
   #rank(row: T, words: readonly string[]): number | null {
     const { rank } = this.#settings
     if (rank) return rank(row, words)
-    return this.areAsked ? 0 : matchRank(this.#comparable(row), words)
+    return this.areSearchedByServer ? 0 : matchRank(this.#comparable(row), words)
   }
 
   #comparable(row: T): Comparable {
-    const known = this.#comparables.get(row) ?? comparable(this.#settings.show(row))
+    const known = this.#comparables.get(row) ?? toComparable(this.#settings.show(row))
     this.#comparables.set(row, known)
     return known
   }

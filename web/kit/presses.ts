@@ -6,19 +6,20 @@
 const CONTROL = 'a, button, input, select, textarea, label, summary, [data-act-click]'
 
 /** The control hit by the first click of a series at one place. */
-let first: EventTarget | null = null
+let firstHit: EventTarget | null = null
 
 if (typeof document !== 'undefined') {
-  for (const part of ['mousedown', 'mouseup', 'click'] as const) addEventListener(part, keepToFirst, true)
-  addEventListener('keydown', dropRepeated, true)
+  for (const part of ['mousedown', 'mouseup', 'click'] as const)
+    addEventListener(part, dropRepeatedClick, true)
+  addEventListener('keydown', dropRepeatedKey, true)
 }
 
 /** Clicks sent by scripts or the browser itself have no click count and pass. */
-function keepToFirst(event: MouseEvent): void {
+function dropRepeatedClick(event: MouseEvent): void {
   const { type, detail, target } = event
   const hit = controlAt(target)
-  if (detail > 1 && !isMeantAgain(hit)) drop(event)
-  else if (detail === 1 && type === 'mousedown') first = hit
+  if (detail > 1 && !isIntendedRepeat(hit)) suppress(event)
+  else if (detail === 1 && type === 'mousedown') firstHit = hit
 }
 
 /**
@@ -26,8 +27,8 @@ function keepToFirst(event: MouseEvent): void {
  * act once. Column headings are redrawn with their list, so any heading counts as the same one: each click
  * reverses the order.
  */
-const isMeantAgain = (hit: EventTarget | null): boolean =>
-  isOfHead(hit) ? isOfHead(first) : hit === first && !isOfRecord(hit)
+const isIntendedRepeat = (hit: EventTarget | null): boolean =>
+  isOfHead(hit) ? isOfHead(firstHit) : hit === firstHit && !isOfRecord(hit)
 
 const isOfHead = (hit: EventTarget | null): boolean => hit instanceof Element && hit.closest('th') !== null
 
@@ -40,14 +41,14 @@ function controlAt(target: EventTarget | null): EventTarget | null {
 }
 
 /** Only typing may repeat: line breaks in a textarea, and blanks. */
-function dropRepeated(event: KeyboardEvent): void {
+function dropRepeatedKey(event: KeyboardEvent): void {
   const { key, repeat, target, ctrlKey, metaKey } = event
   const isPress = key === 'Enter' || (key === ' ' && target instanceof HTMLButtonElement)
   const isWriting = target instanceof HTMLTextAreaElement && !ctrlKey && !metaKey
-  if (repeat && isPress && !isWriting) drop(event)
+  if (repeat && isPress && !isWriting) suppress(event)
 }
 
-function drop(event: Event): void {
+function suppress(event: Event): void {
   event.preventDefault()
   event.stopPropagation()
 }

@@ -26,8 +26,8 @@ export function a4Document({
 }: PrintedDocument): string {
   const size = `@page { size: A4 ${landscape ? 'landscape' : 'portrait'}; }`
   const furtherSheets = `@page {
-  @top-right { content: ${cssText(title)}; ${IN_MARGIN} }
-  @top-left { content: ${cssText(recipient)}; ${IN_MARGIN} }
+  @top-right { content: ${cssText(title)}; ${MARGIN_STYLE} }
+  @top-left { content: ${cssText(recipient)}; ${MARGIN_STYLE} }
 }
 @page :first { @top-right { content: none; } @top-left { content: none; } }`
   const page = html`<!DOCTYPE html>
@@ -46,7 +46,7 @@ export function a4Document({
 const cssText = (text: string): string =>
   `"${text.replace(/[^\p{L}\p{N} ]/gu, (character) => `\\${character.codePointAt(0)?.toString(16)} `)}"`
 
-const IN_MARGIN = 'font: 8pt "Segoe UI", Tahoma, Arial, sans-serif; color: #6b7280;'
+const MARGIN_STYLE = 'font: 8pt "Segoe UI", Tahoma, Arial, sans-serif; color: #6b7280;'
 
 /**
  * Adds a `<base>` element if the document refers to paths of the server, because it may be opened from
@@ -88,7 +88,7 @@ export function companyBlock(company: PrintedCompany | null): Html {
  * The heading of a printed document. An English name in parentheses stays on one line, because each half
  * would show its parenthesis on the wrong side.
  */
-export const paperHeading = (title: string): Html =>
+export const printedHeading = (title: string): Html =>
   html`<h1>${title
     .split(/(\([A-Za-z][^()]*\))/)
     .map((part, i) => (i % 2 ? html`<bdi class="nowrap">${part}</bdi>` : bidi(part)))}</h1>`
@@ -121,12 +121,12 @@ export function factCard(
  * Whether a text is short and without blanks, such as a date, a code or an amount. These must not break at a
  * hyphen or minus sign.
  */
-export const isWhole = (text: string): boolean => /^[^ ]{1,24}$/.test(text)
+export const isUnbreakable = (text: string): boolean => /^[^ ]{1,24}$/.test(text)
 
 /** The key figures of a document, side by side above its table. */
 export function summaryCards(cards: readonly { label: string; value: unknown }[]): Html {
   const card = ({ label, value }: (typeof cards)[number]) =>
-    html`<div><b${isWhole(String(value)) && html` class="whole"`}><bdi>${String(value)}</bdi></b>${label}</div>`
+    html`<div><b${isUnbreakable(String(value)) && html` class="whole"`}><bdi>${String(value)}</bdi></b>${label}</div>`
   return html`${cards.length > 0 && html`<div class="print-cards">${cards.map(card)}</div>`}`
 }
 
@@ -138,8 +138,8 @@ export function signatureRow(offices: readonly string[]): Html {
 const PRINT_CSS = `
 @page {
   margin: 12mm 10mm 14mm 10mm;
-  @bottom-right { content: "نظام VUVIDAZUR AZE — تقرير رسمي معتمد"; ${IN_MARGIN} }
-  @bottom-left { content: "صفحة " counter(page) " من " counter(pages); ${IN_MARGIN} }
+  @bottom-right { content: "نظام VUVIDAZUR AZE — تقرير رسمي معتمد"; ${MARGIN_STYLE} }
+  @bottom-left { content: "صفحة " counter(page) " من " counter(pages); ${MARGIN_STYLE} }
 }
 * { box-sizing: border-box; }
 body {

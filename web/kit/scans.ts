@@ -6,26 +6,26 @@
  */
 
 import { latinDigits } from '../../core/text.ts'
-import { leadTo } from './fields.ts'
+import { focusAndSelect } from './fields.ts'
 import { fieldAfter } from './focus.ts'
 
 /** The longest average time per character of a slow scanner. Fast typists reach it in bursts. */
-const SCANNER_MS = 60
+const MAX_MS_PER_CHARACTER = 60
 /** The longest average time that a scanner holds a key. Fingers hold keys longer, even in bursts. */
-const TOUCH_MS = 35
+const MAX_KEY_HOLD_MS = 35
 /** A longer pause ends the current sequence. */
 const PAUSE_MS = 250
 /** Shorter sequences are too short to be told from typing. */
-const SHORTEST = 3
+const MIN_CODE_LENGTH = 3
 /**
  * Fields that may hold a scanned code. Amounts, dates and choices are restored to their value before the
  * scan.
  */
-const TEXTS =
+const TEXT_FIELDS =
   ':is([type=text], [type=search], [type=tel], [type=email], [type=password]):not([inputmode=decimal]), textarea'
-const AMOUNTS = 'input[inputmode=decimal], input[type=date]'
+const AMOUNT_FIELDS = 'input[inputmode=decimal], input[type=date]'
 /** Fields in which a scanned code replaces the earlier one. */
-const FOR_ONE_CODE = '[type=search], [data-scanned]'
+const CODE_FIELDS = '[type=search], [data-scanned]'
 
 declare global {
   interface HTMLElementEventMap {
@@ -33,7 +33,7 @@ declare global {
   }
 }
 
-interface Run {
+interface KeySequence {
   code: string
   place: Element
   /** The number of characters typed into `place`. */
@@ -48,48 +48,50 @@ interface Run {
 }
 
 /** The sequence of characters typed without a pause. */
-let run: Run | undefined
+let sequence: KeySequence | undefined
 
 if (typeof document !== 'undefined') {
-  addEventListener('keydown', follow, true)
-  addEventListener('keyup', release, true)
+  addEventListener('keydown', trackKeyDown, true)
+  addEventListener('keyup', trackKeyUp, true)
   // A click starts something new elsewhere.
-  addEventListener('pointerdown', forget, true)
-  document.addEventListener('keydown', goOn)
+  addEventListener('pointerdown', resetSequence, true)
+  document.addEventListener('keydown', moveToNextField)
 }
 
-function forget(): void {
-  run = undefined
+function resetSequence(): void {
+  sequence = undefined
 }
 
-function release({ code, timeStamp }: KeyboardEvent): void {
-  const since = run?.down.get(code)
-  if (!run || since === undefined) return
-  run.heldMs += timeStamp - since
-  run.down.delete(code)
+function trackKeyUp({ code, timeStamp }: KeyboardEvent): void {
+  const since = sequence?.down.get(code)
+  if (!sequence || since === undefined) return
+  sequence.heldMs += timeStamp - since
+  sequence.down.delete(code)
 }
 
-function follow(event: KeyboardEvent): void {
+function trackKeyDown(event: KeyboardEvent): void {
   const { key, code, target, timeStamp, repeat, ctrlKey, altKey, metaKey } = event
   // Shift belongs to capital letters in a code. Autofill sends key events without `key`.
   if (!key || key === 'Shift') return
   // Scanners never hold a key long enough to repeat.
   if (repeat) {
-    forget()
+    resetSequence()
     return
   }
-  if (!run || timeStamp - run.to >= PAUSE_MS) run = begin(timeStamp)
+  if (!sequence || timeStamp - sequence.to >= PAUSE_MS) sequence = startSequence(timeStamp)
   // If a dialog opens during a scan, its field gets the rest of the characters, and the event carries the
   // whole code.
-  if (target instanceof Element && run.place !== target)
-    Object.assign(run, { place: target, here: 0, before: heldBy(target) })
-  if (key === 'Enter' || key === 'Tab') passOn(event, run)
+  if (target instanceof Element && sequence.place !== target)
+    Object.assign(sequence, { place: target, here: 0, before: valueIn(target) })
+  if (key === 'Enter' || key === 'Tab') dispatchScan(event, sequence)
   const letter = ctrlKey || altKey || metaKey ? '' : scannedLetter(event)
-  run = letter ? { ...run, here: run.here + 1, code: run.code + letter, to: timeStamp } : undefined
-  run?.down.set(code, timeStamp)
+  sequence = letter
+    ? { ...sequence, here: sequence.here + 1, code: sequence.code + letter, to: timeStamp }
+    : undefined
+  sequence?.down.set(code, timeStamp)
 }
 
-const begin = (from: number): Run => ({
+const startSequence = (from: number): KeySequence => ({
   place: document.body,
   here: 0,
   code: '',
@@ -101,7 +103,7 @@ const begin = (from: number): Run => ({
 })
 
 /** The average time that a key of the sequence was held. */
-function touchMs({ code, down, heldMs }: Run, now: number): number {
+function averageHoldMs({ code, down, heldMs }: KeySequence, now: number): number {
   return [...down.values()].reduce((sum, since) => sum + now - since, heldMs) / code.length
 }
 
@@ -115,62 +117,62 @@ function scannedLetter({ key, code, shiftKey }: KeyboardEvent): string {
   return key.length === 1 ? latinDigits(key) : ''
 }
 
-const heldBy = (place: Element): string => ('value' in place ? String(place.value) : '')
+const valueIn = (place: Element): string => ('value' in place ? String(place.value) : '')
 
-function passOn(event: KeyboardEvent, typing: Run): void {
+function dispatchScan(event: KeyboardEvent, typing: KeySequence): void {
   const { place, here, code, before, from } = typing
-  if (code.length < SHORTEST || (event.timeStamp - from) / code.length > SCANNER_MS) return
-  if (touchMs(typing, event.timeStamp) > TOUCH_MS) return
+  if (code.length < MIN_CODE_LENGTH || (event.timeStamp - from) / code.length > MAX_MS_PER_CHARACTER) return
+  if (averageHoldMs(typing, event.timeStamp) > MAX_KEY_HOLD_MS) return
   // The user moved to a button before pressing Enter, so the key is meant for the button.
   if (here === 0 && place.matches('button')) return
-  const isText = place.matches(TEXTS)
-  const typed = heldBy(place)
-  if (!isText) hold(place, before)
+  const isText = place.matches(TEXT_FIELDS)
+  const typed = valueIn(place)
+  if (!isText) setValue(place, before)
   const scan = new CustomEvent('scan', { bubbles: true, cancelable: true, detail: code })
-  const isTaken = !hearerAt(place).dispatchEvent(scan)
-  if (!isTaken && place.matches(FOR_ONE_CODE)) hold(place, code)
+  const isHandled = !scanTargetAt(place).dispatchEvent(scan)
+  if (!isHandled && place.matches(CODE_FIELDS)) setValue(place, code)
   // If no listener uses the code, a fast number was probably sent by another tool and is kept.
-  const isAmount = place.matches(AMOUNTS)
-  if (!isTaken && isAmount) hold(place, typed)
+  const isAmount = place.matches(AMOUNT_FIELDS)
+  if (!isHandled && isAmount) setValue(place, typed)
   // Otherwise Enter would press a button or submit the form, although the user has only scanned something.
-  if (!isTaken && (isText || isAmount || event.key === 'Tab')) return
+  if (!isHandled && (isText || isAmount || event.key === 'Tab')) return
   event.preventDefault()
   event.stopPropagation()
 }
 
 /** After a click beside the fields of a dialog, the scan goes to its form. */
-function hearerAt(place: Element): Element {
+function scanTargetAt(place: Element): Element {
   const form = document.querySelector('.modal-content > form')
   return form && place.contains(form) ? form : place
 }
 
-function hold(place: Element, value: string): void {
-  if (heldBy(place) === value) return
+function setValue(place: Element, value: string): void {
+  if (valueIn(place) === value) return
   Object.assign(place, { value })
   for (const type of ['input', 'change']) place.dispatchEvent(new Event(type, { bubbles: true }))
   if (place instanceof HTMLInputElement) place.select()
 }
 
 /** A scanned code ends with Enter, which must not submit the form but move to the next field. */
-function goOn(event: KeyboardEvent): void {
+function moveToNextField(event: KeyboardEvent): void {
   const { key, target, ctrlKey, metaKey, defaultPrevented } = event
   if (key !== 'Enter' || ctrlKey || metaKey || defaultPrevented) return
   if (!(target instanceof HTMLInputElement) || !target.matches('[data-scanned]')) return
   event.preventDefault()
-  leadTo(fieldAfter(target))
+  focusAndSelect(fieldAfter(target))
 }
 
 /**
  * Passes codes scanned outside text fields, such as on an amount or a button, to the picker that searches for
  * records.
  */
-export function passScans(
+export function forwardScans(
   within: HTMLElement,
   pickerFor: (place: HTMLElement) => { scan(code: string): void } | undefined,
 ): void {
   within.addEventListener('scan', (event) => {
     const place = event.target as HTMLElement
-    if (place.matches(TEXTS) || event.defaultPrevented) return
+    if (place.matches(TEXT_FIELDS) || event.defaultPrevented) return
     event.preventDefault()
     pickerFor(place)?.scan(event.detail)
   })

@@ -3,9 +3,9 @@
  * closes a dialog.
  */
 
-if (typeof document !== 'undefined') document.addEventListener('keydown', keepToSearch)
+if (typeof document !== 'undefined') document.addEventListener('keydown', handleSearchKey)
 
-function keepToSearch(event: KeyboardEvent): void {
+function handleSearchKey(event: KeyboardEvent): void {
   const { key, target, ctrlKey, metaKey, defaultPrevented } = event
   if (defaultPrevented || !(target instanceof HTMLInputElement) || target.type !== 'search') return
   if (key === 'Enter' && !ctrlKey && !metaKey && !target.closest('[role=search]')) event.preventDefault()

@@ -99,7 +99,9 @@ it('runs an action on a row once at a time, and offers to stop waiting for a lat
   await page.route('**/api/tenant/customers', () => {}, { times: 1 })
   const answer = page.evaluate(async () => {
     const add = () =>
-      kit.withNote('customer', 'جارٍ الإضافة...', () => kit.callApi('POST', 'tenant/customers', { name: 'x' }))
+      kit.submitWithToast('customer', 'جارٍ الإضافة...', () =>
+        kit.callApi('POST', 'tenant/customers', { name: 'x' }),
+      )
     const [first, second] = await Promise.all([add(), add()])
     return [first?.ok, second]
   })

@@ -12,34 +12,34 @@ const LATE_MS = 6000
 const unanswered = new WeakMap<Element, string>()
 
 /** The form being submitted. Users submit one at a time, so all writes until it ends belong to it. */
-let current: FormOnItsWay | undefined
+let current: FormSubmission | undefined
 
 /** The id of the password field that was added to a form after the server demanded a manager's password. */
-export const LATE_APPROVAL = 'late-approval'
+export const ADDED_APPROVAL_ID = 'late-approval'
 
 /** When each form was opened. The records shown in it had been loaded by then. */
 const openings = new WeakMap<Element, number>()
 
-export const noteOpening = (holder: Element): unknown => openings.set(holder, performance.now())
+export const recordOpening = (holder: Element): unknown => openings.set(holder, performance.now())
 
-export const formOnItsWay = (): FormOnItsWay | undefined => current
+export const getCurrentSubmission = (): FormSubmission | undefined => current
 
-class FormOnItsWay {
+class FormSubmission {
   readonly #key: string
   readonly #opened: number | undefined
   readonly #approval: string | undefined
   readonly #limit = new AbortController()
   readonly #requests = new Map<string, number>()
-  #isOpen = false
+  #isOutcomeUnknown = false
 
   constructor(key: string, holder: Element) {
     this.#key = key
     this.#opened = openings.get(holder)
-    this.#approval = holder.querySelector<HTMLInputElement>(`#${LATE_APPROVAL}`)?.value
+    this.#approval = holder.querySelector<HTMLInputElement>(`#${ADDED_APPROVAL_ID}`)?.value
   }
 
   /** The body, with the manager's password if it was entered in an added field. */
-  approved(body: object): object {
+  withApproval(body: object): object {
     return this.#approval ? { ...body, managerPassword: this.#approval } : body
   }
 
@@ -64,8 +64,9 @@ class FormOnItsWay {
     this.#limit.abort()
   }
 
-  hear(answer: Answer<unknown>): void {
-    this.#isOpen ||= !answer.ok && (isUnclear(answer.status) || OPEN_CODES.includes(answer.code))
+  addAnswer(answer: Answer<unknown>): void {
+    this.#isOutcomeUnknown ||=
+      !answer.ok && (isOutcomeUnclear(answer.status) || UNKNOWN_OUTCOME_CODES.includes(answer.code))
   }
 
   /**
@@ -73,32 +74,32 @@ class FormOnItsWay {
    * cancelled a question.
    */
   get isAnswered(): boolean {
-    return this.#requests.size > 0 && !this.#isOpen
+    return this.#requests.size > 0 && !this.#isOutcomeUnknown
   }
 
   /** The key to use for the next try, if the outcome is unknown. */
-  get openKey(): string | undefined {
-    return this.#isOpen ? this.#key : undefined
+  get retryKey(): string | undefined {
+    return this.#isOutcomeUnknown ? this.#key : undefined
   }
 }
 
-const isUnclear = (status: number): boolean => status === 0 || status >= 500
+const isOutcomeUnclear = (status: number): boolean => status === 0 || status >= 500
 
 /** No answer of this server, or its refusal because the form has already been answered with other content. */
-const OPEN_CODES = ['NO_JSON', 'FORM_CHANGED']
+const UNKNOWN_OUTCOME_CODES = ['NO_JSON', 'FORM_CHANGED']
 
 /** Submits a form. All requests that `work` sends by `callApi` carry the form's key. */
-export async function sendForm<T>(holder: Element, work: () => T | Promise<T>): Promise<T> {
-  const form = new FormOnItsWay(unanswered.get(holder) ?? newKey(), holder)
+export async function submitForm<T>(holder: Element, work: () => T | Promise<T>): Promise<T> {
+  const form = new FormSubmission(unanswered.get(holder) ?? newKey(), holder)
   current = form
-  const timer = setTimeout(() => showLateness(holder, form), LATE_MS)
+  const timer = setTimeout(() => showLateNotice(holder, form), LATE_MS)
   try {
     return await work()
   } finally {
     clearTimeout(timer)
     holder.querySelector('.form-late')?.remove()
     if (current === form) current = undefined
-    if (form.openKey) unanswered.set(holder, form.openKey)
+    if (form.retryKey) unanswered.set(holder, form.retryKey)
     else if (form.isAnswered) unanswered.delete(holder)
   }
 }
@@ -108,7 +109,7 @@ function newKey(): string {
   return [...crypto.getRandomValues(new Uint32Array(4))].map((part) => part.toString(36)).join('')
 }
 
-function showLateness(holder: Element, form: FormOnItsWay): void {
+function showLateNotice(holder: Element, form: FormSubmission): void {
   const note = document.createElement('div')
   note.className = 'form-late'
   note.role = 'status'

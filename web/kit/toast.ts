@@ -18,7 +18,7 @@ export interface NotificationHost {
 
 const HOST_ID = 'toast-container'
 const DISPLAY_MS = 3500
-const MOST_TOASTS = 6
+const MAX_TOASTS = 6
 
 /** Errors and warnings stay until they can be read: a fixed time to notice them, plus a time per letter. */
 const NOTICE_MS = 2000
@@ -36,25 +36,25 @@ export function showToast(
 }
 
 /** Longer than any request takes. */
-const NOTE_MS = 3_600_000
+const BUSY_TOAST_MS = 3_600_000
 
 /** Shows a message for as long as some work runs. The caller ends it with `hideToast`. */
-export function showNote(message: string): HTMLElement {
-  const note = QorveliumNotifications.show(message, 'info', { duration: NOTE_MS })
+export function showBusyToast(message: string): HTMLElement {
+  const note = QorveliumNotifications.show(message, 'info', { duration: BUSY_TOAST_MS })
   return note ?? document.createElement('div')
 }
 
-let endStep = (): void => {}
+let hideStep = (): void => {}
 
 /**
  * Shows what a dialog that stays open has just done. The next such message replaces it, and it disappears
  * with the dialog, so that it never covers what the user does next.
  */
-export function showStep(message: string, within: Element): void {
-  endStep()
+export function showDialogToast(message: string, within: Element): void {
+  hideStep()
   const step = QorveliumNotifications.show(message, 'info')
-  const watcher = new MutationObserver(() => within.isConnected || endStep())
-  endStep = () => {
+  const watcher = new MutationObserver(() => within.isConnected || hideStep())
+  hideStep = () => {
     watcher.disconnect()
     hideToast(step)
   }
@@ -62,15 +62,15 @@ export function showStep(message: string, within: Element): void {
   if (dialogs) watcher.observe(dialogs, { childList: true })
 }
 
-let lastAside: HTMLElement | null = null
+let lastSuccessWarning: HTMLElement | null = null
 
 /**
  * Shows a warning that accompanies a success. Only the latest stays, because saving several records may
  * repeat it.
  */
-export function showAside(message: string): void {
-  hideToast(lastAside)
-  lastAside = QorveliumNotifications.show(message, 'warning')
+export function showSuccessWarning(message: string): void {
+  hideToast(lastSuccessWarning)
+  lastSuccessWarning = QorveliumNotifications.show(message, 'warning')
 }
 
 /** Reports an unexpected error: the user sees that something failed, the console shows the details. */
@@ -141,9 +141,9 @@ function show(
   toast.ariaAtomic = 'true'
   render(toast, bidi(message ?? ''))
 
-  while (host.childElementCount >= MOST_TOASTS) hideToast(host.firstElementChild)
+  while (host.childElementCount >= MAX_TOASTS) hideToast(host.firstElementChild)
   host.append(toast)
-  raise(host)
+  raiseHost(host)
   const readingMs = urgent ? NOTICE_MS + LETTER_MS * toast.textContent.length : 0
   const displayMs = Number.isFinite(duration) && duration > 0 ? duration : Math.max(DISPLAY_MS, readingMs)
   timers.set(
@@ -166,11 +166,11 @@ function clearAll(): void {
 }
 
 /** The element that enters the top layer last is painted above the others, so the host enters it again. */
-function raise(host: HTMLElement): void {
+function raiseHost(host: HTMLElement): void {
   if (host.dataset.notificationLayer !== 'top-layer') return
   try {
     if (isShown(host)) {
-      if (!hasRival(host)) return
+      if (!isCovered(host)) return
       host.hidePopover()
     }
     host.showPopover()
@@ -184,7 +184,7 @@ function isShown(host: HTMLElement): boolean {
   return canPopOver() && host.matches(':popover-open')
 }
 
-function hasRival(host: HTMLElement): boolean {
+function isCovered(host: HTMLElement): boolean {
   return [...document.querySelectorAll('dialog:modal, :popover-open')].some((element) => element !== host)
 }
 
@@ -192,7 +192,7 @@ function hasRival(host: HTMLElement): boolean {
 function watchTopLayer(): void {
   const raiseAbove = (opened?: EventTarget | null) => {
     const host = document.getElementById(HOST_ID)
-    if (host && host !== opened && host.childElementCount > 0 && isShown(host)) raise(host)
+    if (host && host !== opened && host.childElementCount > 0 && isShown(host)) raiseHost(host)
   }
   document.addEventListener(
     'toggle',

@@ -3,8 +3,8 @@
  * unnoticed.
  */
 
-if (typeof document !== 'undefined') addEventListener('beforeinput', keepToField, true)
+if (typeof document !== 'undefined') addEventListener('beforeinput', confineUndo, true)
 
-function keepToField(event: InputEvent): void {
+function confineUndo(event: InputEvent): void {
   if (event.inputType.startsWith('history') && event.target !== document.activeElement) event.preventDefault()
 }

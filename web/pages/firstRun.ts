@@ -9,7 +9,16 @@ import type {
   SetupOffer,
   ValidDirectory,
 } from '../../src/setup/types.ts'
-import { bidi, bridge, callApi, type Failure, html, render, saveSession, withBusy } from '../kit/index.ts'
+import {
+  bidi,
+  bridge,
+  callApi,
+  type Failure,
+  html,
+  render,
+  saveSession,
+  submitWithButton,
+} from '../kit/index.ts'
 import { hideAlert, showAlert } from './parts/alert.ts'
 import { APPLICATION, sendOnIfSignedIn } from './parts/entrance.ts'
 import { bindClicks, byId, reasonOf, typed } from './parts/forms.ts'
@@ -130,7 +139,7 @@ async function leaveFolder(step: number, button: HTMLButtonElement): Promise<boo
   if (step !== FOLDER_STEP) return true
   if (!reopening.hidden) return reopen(button)
   const path = dataPathInput.value.trim()
-  const answer = await withBusy(button, 'جارٍ التحقق من المجلد...', () =>
+  const answer = await submitWithButton(button, 'جارٍ التحقق من المجلد...', () =>
     callApi<ValidDirectory>('POST', 'setup/validate-directory', { path, toOpen: isOpening }),
   )
   if (!answer?.ok) {
@@ -166,7 +175,7 @@ async function reopen(button: HTMLButtonElement): Promise<false> {
     storage: { dataPath: dataPathInput.value.trim() },
     admin: typed<{ username: string; password: string }>(reopening),
   }
-  const answer = await withBusy(button, 'جارٍ فتح المنشأة...', () =>
+  const answer = await submitWithButton(button, 'جارٍ فتح المنشأة...', () =>
     sendOrSignIn(
       () => callApi<ResumeResult>('POST', 'setup/resume', request),
       () => asPersonHere(request.admin),
@@ -203,7 +212,7 @@ async function finish(): Promise<void> {
   hideAlert()
   const request = readForm()
   const { company, admin } = request
-  const answer = await withBusy(finishButton, 'جارٍ تسجيل المنشأة وتجهيز بيئة العمل...', () =>
+  const answer = await submitWithButton(finishButton, 'جارٍ تسجيل المنشأة وتجهيز بيئة العمل...', () =>
     sendOrSignIn(
       () => callApi<FirstRunResult>('POST', 'setup/first-run', request),
       () => ({ ...admin, companyEmail: company.email }),

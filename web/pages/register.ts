@@ -1,7 +1,7 @@
 /** The page at /register: three steps in which a visitor creates a company and becomes its administrator. */
 import type { SignUpRequest, SignUpResult } from '../../src/setup/types.ts'
 import { i18n } from '../engines/language.ts'
-import { callApi, saveSession, withBusy } from '../kit/index.ts'
+import { callApi, saveSession, submitWithButton } from '../kit/index.ts'
 import { hideAlert, showAlert } from './parts/alert.ts'
 import { byId, reasonOf, typed } from './parts/forms.ts'
 import { sendOrSignIn } from './parts/lostAnswer.ts'
@@ -31,7 +31,7 @@ async function signUp(button: HTMLButtonElement): Promise<void> {
     byId('wizard'),
   )
   const { email, password } = request
-  const answer = await withBusy(button, 'جارٍ إنشاء الحساب...', () =>
+  const answer = await submitWithButton(button, 'جارٍ إنشاء الحساب...', () =>
     sendOrSignIn(
       () => callApi<SignUpResult>('POST', 'auth/register', request),
       () => ({ companyEmail: email, username: email, password }),

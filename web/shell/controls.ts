@@ -4,7 +4,7 @@ import { openSidebarCustomizationModal } from './menuPreferences.ts'
 import { erpModules } from './modules.ts'
 import { openLanInfoModal } from './network.ts'
 import { markAllNotifsRead } from './notifications.ts'
-import { printByKeys } from './printing.ts'
+import { printOnCtrlP } from './printing.ts'
 import { handleHashChange, viewContainer } from './router.ts'
 import { signOut } from './signOut.ts'
 
@@ -21,7 +21,7 @@ export function bindControls(): void {
   for (const [id, run] of Object.entries(BUTTONS))
     document.getElementById(id)?.addEventListener('click', () => Promise.try(run).catch(reportFailure))
   document.addEventListener('click', followLink)
-  document.addEventListener('keydown', printByKeys)
+  document.addEventListener('keydown', printOnCtrlP)
   const sidebar = document.getElementById('app-sidebar')
   sidebar?.addEventListener('keydown', ({ key }) => {
     if (key === 'Escape') viewContainer()?.focus()

@@ -7,24 +7,24 @@ export interface ServerState {
 }
 
 /** An event as JSON text, the state of the connection, or null if the server has refused it. */
-export type News = string | boolean | null | ServerState
+export type StreamNews = string | boolean | null | ServerState
 
 /**
  * The server sends a sign of life every 25 seconds. After a longer silence the connection counts as lost,
  * because browsers don't notice a pulled cable or a sleeping computer.
  */
-const LONGEST_SILENCE_MS = 60_000
+const MAX_SILENCE_MS = 60_000
 
 /** Reconnects until it is closed, or refused by the server. */
 export class EventStream {
   readonly address: string
-  readonly #hear: (news: News) => void
+  readonly #onNews: (news: StreamNews) => void
   #source: EventSource
   #silence: ReturnType<typeof setTimeout> | undefined
 
-  constructor(address: string, hear: (news: News) => void) {
+  constructor(address: string, hear: (news: StreamNews) => void) {
     this.address = address
-    this.#hear = hear
+    this.#onNews = hear
     this.#source = this.#connect()
   }
 
@@ -44,31 +44,31 @@ export class EventStream {
   /** The browser itself reconnects after an interruption that it notices. */
   #connect(): EventSource {
     const source = new EventSource(this.address)
-    source.onopen = () => this.#heard(true)
-    source.onmessage = ({ data }) => this.#heard(data)
+    source.onopen = () => this.#receive(true)
+    source.onmessage = ({ data }) => this.#receive(data)
     source.addEventListener('alive', ({ data }) => {
       const [version = '', database = ''] = data.split(' ')
-      this.#heard({ version, database })
+      this.#receive({ version, database })
     })
-    source.onerror = () => this.#hear(source.readyState === EventSource.CLOSED ? null : false)
-    this.#watch()
+    source.onerror = () => this.#onNews(source.readyState === EventSource.CLOSED ? null : false)
+    this.#restartTimeout()
     return source
   }
 
-  #heard(news: News): void {
-    this.#watch()
-    this.#hear(news)
+  #receive(news: StreamNews): void {
+    this.#restartTimeout()
+    this.#onNews(news)
   }
 
-  #watch(): void {
+  #restartTimeout(): void {
     clearTimeout(this.#silence)
-    this.#silence = setTimeout(() => this.#reconnect(), LONGEST_SILENCE_MS)
+    this.#silence = setTimeout(() => this.#reconnect(), MAX_SILENCE_MS)
   }
 
   #reconnect(): void {
     if (this.isRefused) return
     this.#source.close()
-    this.#hear(false)
+    this.#onNews(false)
     this.#source = this.#connect()
   }
 }
@@ -82,7 +82,7 @@ export function serveAllPages(): void {
   let stream: EventStream | undefined
   let alive: ServerState | undefined
 
-  const tellAll = (news: News) => {
+  const broadcast = (news: StreamNews) => {
     if (!news) alive = undefined
     else if (typeof news === 'object') alive = news
     for (const page of pages) page.postMessage(news)
@@ -98,7 +98,7 @@ export function serveAllPages(): void {
         stream?.close()
         // The database may have been replaced since the previous stream reported it.
         alive = undefined
-        stream = new EventStream(address, tellAll)
+        stream = new EventStream(address, broadcast)
         return
       }
       if (stream.isOpen) page.postMessage(true)

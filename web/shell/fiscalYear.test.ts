@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { latest } from '../kit/index.ts'
-import { followSettings } from './fiscalYear.ts'
+import { reloadSettings } from './fiscalYear.ts'
 import { session } from './session.ts'
 
 it('loads the settings even if the screen that caused it is redrawn meanwhile', async () => {
@@ -14,7 +14,7 @@ it('loads the settings even if the screen that caused it is redrawn meanwhile', 
   }
   const screen = {}
   latest(screen)
-  const settings = followSettings()
+  const settings = reloadSettings()
   latest(screen)
   assert.equal(await settings, undefined)
   assert.equal(session.currentActiveFiscalYear?.id, 'fy_2027')

@@ -6,7 +6,7 @@ import { addDays, contains } from '../../core/dates.ts'
 import type { FiscalYear } from '../../src/ledger/fiscal/context.ts'
 import type { CompanySettings } from '../engines/company.ts'
 import { getLocalToday } from '../engines/formatting.ts'
-import { type Answer, callApi, type Failure, forgetShown, onBehalfOf } from '../kit/index.ts'
+import { type Answer, callApi, type Failure, forgetShownPaths, runForLoad } from '../kit/index.ts'
 import { erpModules } from './modules.ts'
 import { type EffectiveFiscalYear, session } from './session.ts'
 
@@ -20,14 +20,14 @@ interface Settings extends CompanySettings {
 export const ANSWER_LIMIT_MS = 8000
 
 /** Not tied to the screen that caused it, because the whole page uses the answer. */
-const askForSettings = (): Promise<Answer<Settings>> =>
-  onBehalfOf(undefined, () =>
+const requestSettings = (): Promise<Answer<Settings>> =>
+  runForLoad(undefined, () =>
     callApi('GET', `tenant/settings?_t=${Date.now()}`, undefined, AbortSignal.timeout(ANSWER_LIMIT_MS)),
   )
 
 /** The number of the latest request, and of the latest one answered. */
-let asked = 0
-let answered = 0
+let requestCount = 0
+let latestAnswered = 0
 
 /** The `workingYear` in which the screens were drawn. */
 let drawnYear: string | undefined
@@ -43,30 +43,30 @@ function workingYear(): string {
  * failure it returns the reason, and the known settings stay.
  */
 export async function loadActiveFiscalYearConfig(): Promise<Failure | undefined> {
-  const failure = await followSettings()
+  const failure = await reloadSettings()
   if (!failure) drawnYear = workingYear()
   return failure
 }
 
 /**
- * Loads settings and fiscal year after a change by another user. If the year has changed, `isOtherYear` is
+ * Loads settings and fiscal year after a change by another user. If the year has changed, `hasYearChanged` is
  * true until the screens are redrawn.
  */
-export async function followSettings(): Promise<Failure | undefined> {
-  const question = ++asked
-  const answer = await askForSettings()
+export async function reloadSettings(): Promise<Failure | undefined> {
+  const question = ++requestCount
+  const answer = await requestSettings()
   if (!answer.ok) {
     console.warn('Could not load company settings / active fiscal year:', answer.message)
     return answer
   }
   // Callers rely on the settings after this call, so an answer is dropped only if a later request has been
   // answered.
-  if (question < answered) return undefined
-  answered = question
+  if (question < latestAnswered) return undefined
+  latestAnswered = question
   const { current_fiscal_year, effective_fiscal_year, viewing_fiscal_year } = answer.data
   const effective: EffectiveFiscalYear | null =
     effective_fiscal_year ?? viewing_fiscal_year ?? current_fiscal_year ?? null
-  if (effective?.id !== session.currentEffectiveFiscalYear?.id) forgetShown()
+  if (effective?.id !== session.currentEffectiveFiscalYear?.id) forgetShownPaths()
   const { currentCompany } = session
   Object.assign(session, {
     companySettings: answer.data,
@@ -85,16 +85,16 @@ export const yearTitle = ({ name }: Pick<EffectiveFiscalYear, 'name'>): string =
   name.includes('سنة') ? name : `السنة المالية ${name}`
 
 /** The end of a list's subtitle, if its balances or quantities belong to the year on screen. */
-export function ofShownYear(): string {
+export function shownYearSuffix(): string {
   const { currentEffectiveFiscalYear: year } = session
   return year ? ` | ${yearTitle(year)}` : ''
 }
 
 /** Whether the fiscal year has changed since the screens were drawn. */
-export const isOtherYear = (): boolean => drawnYear !== workingYear()
+export const hasYearChanged = (): boolean => drawnYear !== workingYear()
 
 /** Clears everything that screens have cached for the previous year. */
-export function leaveYearBehind(): void {
+export function clearPreviousYear(): void {
   drawnYear = workingYear()
   const year = session.currentEffectiveFiscalYear
   erpModules.resetFiscalRuntimeCaches?.()
@@ -108,7 +108,7 @@ const DAYS_AROUND_TODAY = 366
  * Whether a document would start the company's books far from today. The first document determines the first
  * fiscal year, so a typing error would create the wrong one.
  */
-export function beginsFarAway(day: string): boolean {
+export function startsBooksFarFromToday(day: string): boolean {
   const today = getLocalToday()
   const around = {
     start_date: addDays(today, -DAYS_AROUND_TODAY),

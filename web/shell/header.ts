@@ -2,7 +2,7 @@
 import { roleLabel } from '../../core/roles.ts'
 import { html, icon, render } from '../kit/index.ts'
 import { applyMenuPreferencesToUI } from './menu.ts'
-import { fillPlaces } from './places.ts'
+import { setElementTexts } from './places.ts'
 import { findScreen } from './routes.ts'
 import { rendererOf } from './screens.ts'
 import { isAdmin, session } from './session.ts'
@@ -11,12 +11,12 @@ export function renderHeaderAndSidebar(): void {
   const { currentCompany, currentUser, currentRoles } = session
   const company = currentCompany?.name.trim()
   const companyName = company || 'يرجى استكمال إعداد بيانات الشركة.'
-  fillPlaces({ 'sidebar-company-name': companyName, 'menu-user-company': companyName })
+  setElementTexts({ 'sidebar-company-name': companyName, 'menu-user-company': companyName })
   const avatar = document.getElementById('sidebar-company-avatar')
   if (avatar) render(avatar, company ? html`${initialOf(company)}` : icon('company'))
   if (currentUser) {
     const { name, email, is_super_admin } = currentUser
-    fillPlaces({
+    setElementTexts({
       'topbar-user-name': name,
       'menu-user-name': name,
       'topbar-user-email': email ?? '',

@@ -3,12 +3,12 @@
  * nothing.
  */
 import { escapeHtml } from '../../core/text.ts'
-import { heedRights } from '../kit/api.ts'
-import { heedDays } from '../kit/days.ts'
-import { keepIcons } from '../kit/icons.ts'
+import { setMissingRightCheck } from '../kit/api.ts'
+import { setUnlikelyDayCheck } from '../kit/days.ts'
+import { inlineIcons } from '../kit/icons.ts'
 import { readToken } from '../kit/session.ts'
 import { bindControls } from './controls.ts'
-import { beginsFarAway, loadActiveFiscalYearConfig } from './fiscalYear.ts'
+import { loadActiveFiscalYearConfig, startsBooksFarFromToday } from './fiscalYear.ts'
 import { renderHeaderAndSidebar } from './header.ts'
 import { missingRight } from './lists.ts'
 import { applyMenuPreferencesToUI } from './menu.ts'
@@ -48,14 +48,14 @@ const published = {
 export function openShell(): void {
   Object.assign(globalThis, published)
   wrapRequests()
-  heedRights(missingRight)
-  heedDays(beginsFarAway)
+  setMissingRightCheck(missingRight)
+  setUnlikelyDayCheck(startsBooksFarFromToday)
   bindControls()
   watchInput()
   // The browser's back button may restore the page from memory after the user has signed out.
   addEventListener('pageshow', ({ persisted }) => {
     if (persisted && !readToken()) location.replace('/desktop-login')
   })
-  void keepIcons()
+  void inlineIcons()
   void initApp()
 }

@@ -31,15 +31,15 @@ const KEYS: Readonly<Record<string, readonly PermissionKey[]>> = {
 }
 
 /** The right to add to each list, and whom to ask without it. */
-const ADDED: Readonly<Record<'products' | 'customers' | 'suppliers', readonly [PermissionKey, string]>> = {
+const WHO_ADDS: Readonly<Record<'products' | 'customers' | 'suppliers', readonly [PermissionKey, string]>> = {
   products: ['inventory.product.create', 'اطلب إضافة الصنف من مدير الشركة أو أمين المستودعات.'],
   customers: ['sales.customer.create', 'اطلب إضافة العميل من مدير الشركة أو مسؤول المبيعات.'],
   suppliers: ['purchasing.supplier.create', 'اطلب إضافة المورد من مدير الشركة أو مسؤول المشتريات.'],
 }
 
 /** The message for a search without results. Users who may not add to the list are told whom to ask. */
-export function nothingIn(list: keyof typeof ADDED, text = 'لا توجد نتائج مطابقة'): string {
-  const [key, whomToAsk] = ADDED[list]
+export function noMatchText(list: keyof typeof WHO_ADDS, text = 'لا توجد نتائج مطابقة'): string {
+  const [key, whomToAsk] = WHO_ADDS[list]
   return hasPermission(key) ? text : `${text}. ${whomToAsk}`
 }
 

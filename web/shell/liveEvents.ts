@@ -2,19 +2,19 @@
 import { callApi } from '../kit/api.ts'
 import { act, callMember, html, icon } from '../kit/index.ts'
 import { readToken } from '../kit/session.ts'
-import { EventStream, type News } from './eventStream.ts'
-import { followSettings, isOtherYear, leaveYearBehind } from './fiscalYear.ts'
+import { EventStream, type StreamNews } from './eventStream.ts'
+import { clearPreviousYear, hasYearChanged, reloadSettings } from './fiscalYear.ts'
 import { erpModules } from './modules.ts'
 import { fetchNotifications } from './notifications.ts'
-import { onReturn, passwordAwaited, sessionEnded } from './passwordInPlace.ts'
-import { fillPlaces } from './places.ts'
-import { showsDatabase } from './requests.ts'
-import { drawnWithRights, followSession, hasOtherRights } from './rights.ts'
+import { handleSessionEnd, onSignedInAgain, whenSignedInAgain } from './passwordInPlace.ts'
+import { setElementTexts } from './places.ts'
+import { isShownDatabase } from './requests.ts'
+import { areRightsOutdated, markRightsDrawn, reloadSession } from './rights.ts'
 import { currentView, handleHashChange, shownTab, viewContainer } from './router.ts'
-import { currentScreen, isOpen } from './routes.ts'
-import { concernOf, concernsEveryPage, concernsRights, rendererOf } from './screens.ts'
-import { isSaid, RESTORED, say } from './standingWords.ts'
-import { holdsUnsavedInput, leaveAtOnce, wouldLoseInput } from './typedInput.ts'
+import { currentScreen, mayOpenScreen } from './routes.ts'
+import { affectsEveryPage, affectsRights, refreshTimingOf, rendererOf } from './screens.ts'
+import { isBannerShown, RESTORED, showBanner } from './standingWords.ts'
+import { hasUnsavedInput, leaveWithoutAsking, wouldLoseInput } from './typedInput.ts'
 
 /** Waits for the end of a burst, because one action writes several audit rows, and an import thousands. */
 const REFRESH_DELAY_MS = 350
@@ -30,10 +30,10 @@ let outdatedSince: number | undefined
 let isUrgent = false
 /** The view that is being refreshed. No second refresh starts before it has finished. */
 let loading: HTMLElement | null = null
-let pendingBell: ReturnType<typeof setTimeout> | undefined
+let pendingNotifications: ReturnType<typeof setTimeout> | undefined
 
 /** Whether the connection was lost. Changes since then are unknown. */
-let isCut = false
+let isDisconnected = false
 
 /** The time of the latest subscription, and its session token. */
 let subscribedAt = 0
@@ -56,49 +56,49 @@ export function initLanEventSubscription(): void {
   // Phones may lack shared workers. They rarely have several pages open.
   if (!('SharedWorker' in globalThis)) {
     ownStream?.close()
-    ownStream = new EventStream(address, hear)
+    ownStream = new EventStream(address, handleNews)
     return
   }
   if (!port) {
     port = new SharedWorker('/js/eventStream.js', { type: 'module' }).port
-    port.onmessage = ({ data }) => hear(data)
+    port.onmessage = ({ data }) => handleNews(data)
   }
   port.postMessage(address)
 }
 
-function hear(news: News): void {
+function handleNews(news: StreamNews): void {
   if (typeof news === 'string') {
     readEvent(news)
     return
   }
   if (news && typeof news === 'object') {
     compareVersions(news.version)
-    if (!showsDatabase(news.database)) tellOfRestore()
+    if (!isShownDatabase(news.database)) showRestoreBanner()
     return
   }
   updateLanConnectionIndicator(Boolean(news))
   // A restore ends all sessions, but its page stays open until the user leaves it.
-  if (news === null && !isOutlived()) void checkSession()
-  if (news && isCut) catchUp()
+  if (news === null && !isDatabaseReplaced()) void checkSession()
+  if (news && isDisconnected) catchUp()
   else if (news && showsFailure()) scheduleRefresh()
   // A request sent over the lost connection may never be answered.
   if (!news) loading = null
-  isCut = !news
+  isDisconnected = !news
 }
 
 /** Refreshes everything that may have changed without an event. */
 function catchUp(): void {
   subscribedAt = performance.now()
-  scheduleBell()
-  void followCompany()
+  scheduleNotifications()
+  void reloadCompany()
 }
 
 /**
  * While the password dialog was open, another user may have signed in on this browser. The shared stream was
  * then his, and this page has missed events.
  */
-onReturn(() => {
-  isCut = true
+onSignedInAgain(() => {
+  isDisconnected = true
   initLanEventSubscription()
 })
 
@@ -109,7 +109,7 @@ onReturn(() => {
 function compareVersions(version: string): void {
   ownVersion ??= version
   if (version === ownVersion) return
-  say(
+  showBanner(
     'program-updated',
     html`<strong>تم تحديث البرنامج على الخادم.</strong>
       ما زالت هذه الصفحة تعمل بالإصدار السابق. احفظ ما تكتبه ثم أعد تحميلها.`,
@@ -119,7 +119,7 @@ function compareVersions(version: string): void {
 }
 
 const reload = () => location.reload()
-const reloadAtOnce = () => leaveAtOnce(reload)
+const reloadAtOnce = () => leaveWithoutAsking(reload)
 
 const reloadButton = (leave: () => void) =>
   html`<button type="button" class="btn btn-primary" ${act('click', leave)}>${icon('refresh')}إعادة تحميل الصفحة</button>`
@@ -130,7 +130,7 @@ const showsFailure = (): boolean => viewContainer()?.querySelector('.status-card
 /** The server refuses the stream if the session has ended. */
 async function checkSession(): Promise<void> {
   const { status } = await callApi('GET', 'auth/me')
-  if (status === 401) await sessionEnded(reloadAtOnce)
+  if (status === 401) await handleSessionEnd(reloadAtOnce)
   // If the user has signed in again, the stream needs the new token.
   if (readToken() !== subscribedWith) initLanEventSubscription()
 }
@@ -146,7 +146,7 @@ function readEvent(text: string): void {
 export function updateLanConnectionIndicator(isConnected: boolean): void {
   const pill = document.getElementById('lan-topbar-pill')
   if (pill) pill.dataset.connected = String(isConnected)
-  fillPlaces({ 'lan-topbar-text': isConnected ? 'شبكة LAN (متصل)' : 'شبكة LAN (إعادة اتصال...)' })
+  setElementTexts({ 'lan-topbar-text': isConnected ? 'شبكة LAN (متصل)' : 'شبكة LAN (إعادة اتصال...)' })
 }
 
 /**
@@ -155,50 +155,50 @@ export function updateLanConnectionIndicator(isConnected: boolean): void {
 export function handleLanLiveEvent(
   event: { type?: string; module?: string; action?: string; quietMs?: number } | null,
 ): void {
-  if (isOutlived()) return
+  if (isDatabaseReplaced()) return
   // `msSinceLastChange` is the time since the last change. If that is after the subscription, the page may have missed
   // it.
   if (event?.type === 'CONNECTED' && (event.quietMs ?? Infinity) <= performance.now() - subscribedAt)
     catchUp()
   if (event?.type !== 'RECORD_MUTATED') return
   if (event.action === 'DATABASE_RESTORED') {
-    tellOfRestore()
+    showRestoreBanner()
     return
   }
-  scheduleBell()
-  if (concernsEveryPage(event.action)) {
-    void followCompany(true)
+  scheduleNotifications()
+  if (affectsEveryPage(event.action)) {
+    void reloadCompany(true)
     return
   }
-  if (concernsRights(event.module)) void followRights()
-  const concern = concernOf(currentScreen(), event.module)
+  if (affectsRights(event.module)) void reloadRights()
+  const concern = refreshTimingOf(currentScreen(), event.module)
   if (concern) scheduleRefresh(concern === 'NOW')
 }
 
 /** Reloads user, settings and fiscal year, then refreshes the screen. */
-async function followCompany(mustNotWait?: boolean): Promise<void> {
-  if (passwordAwaited()) return
+async function reloadCompany(mustNotWait?: boolean): Promise<void> {
+  if (whenSignedInAgain()) return
   // Printed documents use the company's name from the session.
-  const hasOtherRights = await followSession()
-  await followSettings()
+  const hasOtherRights = await reloadSession()
+  await reloadSettings()
   scheduleRefresh(hasOtherRights || mustNotWait)
 }
 
-async function followRights(): Promise<void> {
-  if (!passwordAwaited() && (await followSession())) scheduleRefresh(true)
+async function reloadRights(): Promise<void> {
+  if (!whenSignedInAgain() && (await reloadSession())) scheduleRefresh(true)
 }
 
 /** Whether the page shows records of a database that has been replaced. */
-const isOutlived = (): boolean => isSaid(RESTORED)
+const isDatabaseReplaced = (): boolean => isBannerShown(RESTORED)
 
 /**
  * Tells the user about the restore. The page stays open, so that he can copy his input or read the result of
  * the restore.
  */
-function tellOfRestore(): void {
+function showRestoreBanner(): void {
   // The restore has ended all sessions. The sign-in page shows the reason.
   sessionStorage.setItem('qorvelium_data_restored', '1')
-  say(
+  showBanner(
     RESTORED,
     html`<strong>تمت استعادة قاعدة البيانات من نسخة احتياطية.</strong>
       ما تعرضه هذه الصفحة يعود إلى البيانات السابقة، ولن يُحفظ ما تكتبه فيها. انسخ ما تحتاج إليه ثم أعد تحميلها.`,
@@ -206,9 +206,9 @@ function tellOfRestore(): void {
   )
 }
 
-function scheduleBell(): void {
-  clearTimeout(pendingBell)
-  pendingBell = setTimeout(() => passwordAwaited() || fetchNotifications(), REFRESH_DELAY_MS)
+function scheduleNotifications(): void {
+  clearTimeout(pendingNotifications)
+  pendingNotifications = setTimeout(() => whenSignedInAgain() || fetchNotifications(), REFRESH_DELAY_MS)
 }
 
 /** Refreshes the screen after a delay. A screen opened meanwhile has already loaded the changes. */
@@ -218,14 +218,14 @@ function scheduleRefresh(mustNotWait = currentScreen()?.quietEvents !== 'all'): 
   isUrgent ||= mustNotWait
   const screen = currentScreen()
   pendingRefresh = setTimeout(() => {
-    if (isOutlived()) return
-    if (passwordAwaited() || isTyping() || isCopying() || isBusy()) {
+    if (isDatabaseReplaced()) return
+    if (whenSignedInAgain() || isTyping() || isCopying() || isBusy()) {
       scheduleRefresh(isUrgent)
       return
     }
     outdatedSince = undefined
     isUrgent = false
-    if (isOtherYear() || currentScreen() === screen) void refreshScreen()
+    if (hasYearChanged() || currentScreen() === screen) void refreshScreen()
   }, refreshDelay(outdatedSince))
 }
 
@@ -233,12 +233,12 @@ function scheduleRefresh(mustNotWait = currentScreen()?.quietEvents !== 'all'): 
  * Whether the user has input that a refresh would discard. If the year has changed, report filters don't
  * count, because they belong to the previous year.
  */
-const isTyping = (): boolean => (isOtherYear() ? wouldLoseInput() : holdsUnsavedInput())
+const isTyping = (): boolean => (hasYearChanged() ? wouldLoseInput() : hasUnsavedInput())
 
 /** Whether the view is already being refreshed, or an open dialog still uses data of the previous year. */
 const isBusy = (): boolean =>
   (loading !== null && loading === currentView()) ||
-  (isOtherYear() && document.querySelector('.modal-content') !== null)
+  (hasYearChanged() && document.querySelector('.modal-content') !== null)
 
 /** A refresh would clear selected text before the user can copy it, so it waits up to `LONGEST_WAIT_MS`. */
 function isCopying(): boolean {
@@ -257,7 +257,7 @@ async function refreshScreen(): Promise<void> {
   const view = currentView()
   loading = view
   try {
-    if (isOtherYear() || hasOtherRights()) await drawWholeScreen()
+    if (hasYearChanged() || areRightsOutdated()) await drawWholeScreen()
     else if (erpModules.refreshActiveModule) await erpModules.refreshActiveModule()
     else handleHashChange()
   } catch (error) {
@@ -269,13 +269,13 @@ async function refreshScreen(): Promise<void> {
 
 /** Redraws the whole screen instead of only its data, and reopens its tab. */
 async function drawWholeScreen(): Promise<void> {
-  if (isOtherYear()) leaveYearBehind()
-  drawnWithRights()
+  if (hasYearChanged()) clearPreviousYear()
+  markRightsDrawn()
   const screen = currentScreen()
   const view = currentView()
   const tab = shownTab()
   // `handleHashChange` opens the tab if the address names it.
-  if (!view || !tab || !screen?.switchTab || screen.tabs || !isOpen(screen)) return handleHashChange()
+  if (!view || !tab || !screen?.switchTab || screen.tabs || !mayOpenScreen(screen)) return handleHashChange()
   await rendererOf(screen)?.(view)
   await callMember(screen.switchTab, tab)
 }

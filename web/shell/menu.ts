@@ -1,6 +1,6 @@
 /** The links of the sidebar: existing screens that the user may open and has not hidden. */
 import { type Html, html, icon, render } from '../kit/index.ts'
-import { currentRoute, isOpen } from './routes.ts'
+import { currentRoute, mayOpenScreen } from './routes.ts'
 import { rendererOf, SCREENS, type Screen } from './screens.ts'
 
 /** A screen with an entry in the sidebar. */
@@ -30,7 +30,7 @@ export function menuSections(isListed: (screen: MenuScreen) => boolean): [title:
 export function applyMenuPreferencesToUI(): void {
   const nav = document.getElementById('sidebar-nav')
   if (!nav) return
-  const sections = menuSections((screen) => isOpen(screen) && !isHidden(screen))
+  const sections = menuSections((screen) => mayOpenScreen(screen) && !isHidden(screen))
   render(
     nav,
     html`${sections.map(

@@ -17,7 +17,7 @@ import {
   writeStored,
 } from '../kit/index.ts'
 import { hideEntries, isHidden, type MenuScreen, menuKeyOf, menuSections } from './menu.ts'
-import { isOpen } from './routes.ts'
+import { mayOpenScreen } from './routes.ts'
 import { session } from './session.ts'
 
 const PATH = 'tenant/user/menu-preferences'
@@ -26,7 +26,7 @@ const PATH = 'tenant/user/menu-preferences'
  * The slot shared by loading, saving and resetting, so that an answer superseded by a later request is
  * dropped.
  */
-const turns = {}
+const requestSlot = {}
 
 /** The key in `localStorage`. The next visit starts with the stored sidebar. */
 function storageKey(): string | null {
@@ -42,14 +42,14 @@ export function loadCachedMenuPreferences(): void {
 
 export async function loadServerMenuPreferences(): Promise<void> {
   if (!storageKey()) return
-  const isLatest = latest(turns)
+  const isLatest = latest(requestSlot)
   const answer = await callApi<MenuPreferences>('GET', PATH)
   if (!isLatest()) return
-  if (answer.ok && Array.isArray(answer.data?.hiddenItems)) keep(answer.data.hiddenItems)
+  if (answer.ok && Array.isArray(answer.data?.hiddenItems)) storeHidden(answer.data.hiddenItems)
   else console.warn('Could not load the menu preferences:', answer.message)
 }
 
-function keep(hidden: string[]): void {
+function storeHidden(hidden: string[]): void {
   const key = storageKey()
   if (key) writeStored('localStorage', key, hidden)
   hideEntries(hidden)
@@ -80,7 +80,7 @@ export function openSidebarCustomizationModal(): Promise<unknown> {
 
 /** Entries that the user may not open show the stored preference but are disabled. */
 function toggle(screen: MenuScreen): Html {
-  const isLocked = !isOpen(screen)
+  const isLocked = !mayOpenScreen(screen)
   return html`<label class="check"><input type="checkbox" class="menu-pref-toggle" name="${menuKeyOf(screen)}"
     ${!isHidden(screen) && html`checked`} ${isLocked && html`disabled`}>${icon(screen.menu.icon)}${screen.menu.title}
     ${isLocked && html`<span class="badge">غير مصرح بالصلاحيات</span>`}</label>`
@@ -100,18 +100,18 @@ async function handleSaveMenuPreferences(
   if (![...toggles()].some(({ checked }) => checked))
     return refused('يرجى إبقاء عنصر واحد على الأقل ظاهراً في القائمة الجانبية.')
   const hiddenItems = Object.keys(shown).filter((key) => !shown[key])
-  latest(turns)
+  latest(requestSlot)
   const answer = await callApi<MenuPreferences>('PUT', PATH, { hiddenItems })
-  if (answer.ok) keep(answer.data?.hiddenItems ?? hiddenItems)
+  if (answer.ok) storeHidden(answer.data?.hiddenItems ?? hiddenItems)
   return answer
 }
 
 async function handleResetMenuPreferences(): Promise<void> {
   const dialog = document.querySelector('.modal-content')
-  latest(turns)
+  latest(requestSlot)
   const answer = await callApi<MenuPreferences>('DELETE', PATH)
   if (!answer.ok) return showToast(answer.message, 'error')
-  keep([])
+  storeHidden([])
   if (dialog?.isConnected) closeModal(true)
   showToast('تمت استعادة الإعدادات الافتراضية للقائمة الجانبية بنجاح.', 'success')
 }

@@ -18,11 +18,11 @@ import {
   render,
   saveSession,
   signIn,
-  withBusy,
+  submitWithButton,
 } from '../kit/index.ts'
 import { session } from './session.ts'
-import { isSaid, RESTORED } from './standingWords.ts'
-import { leaveAtOnce, wouldLoseInput } from './typedInput.ts'
+import { isBannerShown, RESTORED } from './standingWords.ts'
+import { leaveWithoutAsking, wouldLoseInput } from './typedInput.ts'
 
 interface Question {
   dialog: HTMLDialogElement
@@ -33,42 +33,42 @@ interface Question {
 
 let question: Question | undefined
 
-const returns: (() => void)[] = []
+const signInListeners: (() => void)[] = []
 
 /** Calls back each time the user has signed in again through the dialog. */
-export function onReturn(listener: () => void): void {
-  returns.push(listener)
+export function onSignedInAgain(listener: () => void): void {
+  signInListeners.push(listener)
 }
 
 /** Resolves when the user has signed in again. Undefined if no password is being asked for. */
-export const passwordAwaited = (): Promise<void> | undefined => question?.answered.promise
+export const whenSignedInAgain = (): Promise<void> | undefined => question?.answered.promise
 
 /** After a restore the typed data cannot be saved, because it belongs to the replaced database. */
-const hasReason = (): boolean =>
-  question !== undefined || (wouldLoseInput() && session.currentCompany !== null && !isSaid(RESTORED))
+const mustAskForPassword = (): boolean =>
+  question !== undefined || (wouldLoseInput() && session.currentCompany !== null && !isBannerShown(RESTORED))
 
 /**
  * Called when the session has ended or belongs to another user. Without unsaved input it calls `leave` and
  * resolves to false. Otherwise it resolves to true once the user has signed in again.
  */
-export async function sessionEnded(leave: () => void): Promise<boolean> {
-  if (!hasReason()) {
+export async function handleSessionEnd(leave: () => void): Promise<boolean> {
+  if (!mustAskForPassword()) {
     leave()
     return false
   }
-  question ??= ask()
+  question ??= openPasswordDialog()
   await question.answered.promise
   return true
 }
 
-function ask(): Question {
+function openPasswordDialog(): Question {
   const place = document.activeElement
   const dialog = document.createElement('dialog')
   dialog.className = 'session-ended'
   const { name = '', username, email } = session.currentUser ?? {}
   render(
     dialog,
-    html`<form novalidate ${act('submit', answer)}>
+    html`<form novalidate ${act('submit', submitPassword)}>
       <h2 class="card-title">${icon('lock')}انتهت جلسة العمل</h2>
       <p>${bidi(`ما كتبته ما زال هنا ولم يضع منه شيء. أدخل كلمة مرور ${name} للمتابعة من حيث توقفت.`)}</p>
       <input type="text" name="username" autocomplete="username" value="${username || email}" hidden>
@@ -79,7 +79,7 @@ function ask(): Question {
       <div class="session-refusal" role="alert"></div>
       <footer class="toolbar">
         <button type="submit" class="btn btn-primary">متابعة العمل</button>
-        <button type="button" class="btn btn-quiet" ${act('click', leaveInput)}>ترك ما كتبته والخروج</button>
+        <button type="button" class="btn btn-quiet" ${act('click', leaveWithoutSaving)}>ترك ما كتبته والخروج</button>
       </footer>
     </form>`,
   )
@@ -87,26 +87,26 @@ function ask(): Question {
   // it is reopened.
   dialog.addEventListener('cancel', (event) => event.preventDefault())
   dialog.addEventListener('close', () => dialog.showModal())
-  addEventListener('keydown', keepKey, true)
+  addEventListener('keydown', stopKey, true)
   document.body.append(dialog)
   dialog.showModal()
   return { dialog, answered: Promise.withResolvers(), place }
 }
 
 /** Keeps keys from the page below, whose listeners would react even without the focus. */
-function keepKey(event: KeyboardEvent): void {
+function stopKey(event: KeyboardEvent): void {
   event.stopPropagation()
   if (event.key === 'Escape') event.preventDefault()
 }
 
-async function answer({ currentTarget }: ActEvent<'submit'>): Promise<void> {
+async function submitPassword({ currentTarget }: ActEvent<'submit'>): Promise<void> {
   const form = currentTarget as HTMLFormElement
   if (!checkFields(form)) return
   const { username, password } = readFields<{ username: string; password: string }>(form)
   const company = session.currentCompany
   const companyEmail = company?.slug || company?.email || ''
   const button = form.querySelector('[type=submit]') as HTMLButtonElement
-  const answer = await withBusy(button, 'جارٍ التحقق...', () =>
+  const answer = await submitWithButton(button, 'جارٍ التحقق...', () =>
     signIn({ companyEmail, username, password, rememberMe: false }),
   )
   if (!answer) return
@@ -122,7 +122,7 @@ async function answer({ currentTarget }: ActEvent<'submit'>): Promise<void> {
     return refuse(OTHER_USER)
   }
   saveSession({ ...answer.data, company })
-  goOn()
+  resumeWork()
 }
 
 /** The user name may belong to another user by now, who must not see this page. */
@@ -132,23 +132,23 @@ const isOwnUser = (user: object | null): boolean =>
 const OTHER_USER =
   'اسم المستخدم هذا صار لمستخدم آخر، وكلمة المرور كلمته. سجّل الدخول باسمك الحالي في صفحة أخرى من هذا المتصفح لتتابع هنا من حيث توقفت.'
 
-function goOn(): void {
-  removeEventListener('keydown', keepKey, true)
+function resumeWork(): void {
+  removeEventListener('keydown', stopKey, true)
   question?.dialog.remove()
   if (question?.place instanceof HTMLElement) question.place.focus()
   question?.answered.resolve()
   question = undefined
-  for (const listener of returns) listener()
+  for (const listener of signInListeners) listener()
 }
 
 /** After the reload, the page finds out who is signed in. */
-const leaveInput = () => leaveAtOnce(() => location.reload())
+const leaveWithoutSaving = () => leaveWithoutAsking(() => location.reload())
 
 /** Also continues when the user signs in again on another page. */
 export function watchSignIns(): void {
   onNewToken(async () => {
     if (!question) return
     const answer = await callApi<SessionDetails>('GET', 'auth/me')
-    if (answer.ok && isOwnUser(answer.data.user)) goOn()
+    if (answer.ok && isOwnUser(answer.data.user)) resumeWork()
   })
 }

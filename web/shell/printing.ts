@@ -2,7 +2,7 @@
  * Ctrl+P presses the print button of the open dialog or else of the screen. If there is none or several, the
  * browser prints the page.
  */
-export function printByKeys(event: KeyboardEvent): void {
+export function printOnCtrlP(event: KeyboardEvent): void {
   const { code, ctrlKey, metaKey, shiftKey, altKey, repeat } = event
   // The position of the key, because Arabic keyboards type another letter there.
   if (code !== 'KeyP' || !(ctrlKey || metaKey) || shiftKey || altKey) return

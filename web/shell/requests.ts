@@ -3,7 +3,7 @@
  * the user has to sign in again.
  */
 import { sessionHeaders } from '../kit/api.ts'
-import { passwordAwaited, sessionEnded } from './passwordInPlace.ts'
+import { handleSessionEnd, whenSignedInAgain } from './passwordInPlace.ts'
 
 /** These requests determine or change who is signed in, so they never wait for it. */
 const WITHOUT_SESSION = ['/api/auth/me', '/api/auth/logout', '/api/license/desktop-login']
@@ -15,7 +15,7 @@ let shownDatabase = ''
  * Whether the page shows records of this database. The first id reported is the page's own. Workers of older
  * versions may report none.
  */
-export function showsDatabase(database = ''): boolean {
+export function isShownDatabase(database = ''): boolean {
   shownDatabase ||= database
   return !database || database === shownDatabase
 }
@@ -31,17 +31,17 @@ export function wrapRequests(): void {
     if (!isApiCall(address)) return send(address, options)
     const path = address.replace(location.origin, '')
     if (WITHOUT_SESSION.includes(path)) return send(address, withHeaders(options))
-    const request = withDatabase(options)
-    const awaited = passwordAwaited()
+    const request = withShownDatabase(options)
+    const awaited = whenSignedInAgain()
     await awaited
     const answer = await send(address, withHeaders(request, awaited !== undefined))
-    if (answer.status !== 401 || !(await sessionEnded(stay))) return answer
+    if (answer.status !== 401 || !(await handleSessionEnd(doNothing))) return answer
     return send(address, withHeaders(request, true))
   }
 }
 
 /** Without unsaved input nothing is done here: the screen shows the refusal. */
-const stay = () => {}
+const doNothing = () => {}
 
 function withHeaders(options: RequestInit = {}, isSignedInAgain = false): RequestInit {
   const headers = new Headers(options.headers)
@@ -55,7 +55,7 @@ function withHeaders(options: RequestInit = {}, isSignedInAgain = false): Reques
  * The server refuses writes from a page that shows another database. Input typed before a restore belongs to
  * the old data, even if the user has signed in again.
  */
-function withDatabase(options: RequestInit = {}): RequestInit {
+function withShownDatabase(options: RequestInit = {}): RequestInit {
   if (!shownDatabase || (options.method ?? 'GET') === 'GET') return options
   const headers = new Headers(options.headers)
   headers.set('X-Shown-Database', shownDatabase)

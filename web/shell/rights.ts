@@ -6,13 +6,13 @@ import { currentView } from './router.ts'
 import { session, startSession } from './session.ts'
 
 /** The view that was drawn before the rights changed. */
-let outdated: HTMLElement | null = null
+let outdatedView: HTMLElement | null = null
 
 const rightsNow = () => JSON.stringify([session.currentRoles, session.userPermissions])
 
 /** Reloads the session's user and rights. Returns whether the rights have changed. */
-export async function followSession(): Promise<boolean> {
-  const isLatest = latest(followSession)
+export async function reloadSession(): Promise<boolean> {
+  const isLatest = latest(reloadSession)
   const answer = await callApi<SessionDetails>('GET', 'auth/me')
   // If another user has signed in meanwhile, `onSignIn` handles it.
   if (!isLatest() || !answer.ok || answer.data.user.id !== session.currentUser?.id) return false
@@ -21,12 +21,12 @@ export async function followSession(): Promise<boolean> {
   saveCompany(session.currentCompany)
   renderHeaderAndSidebar()
   if (rightsNow() === before) return false
-  outdated = currentView()
+  outdatedView = currentView()
   return true
 }
 
-export const hasOtherRights = (): boolean => outdated !== null && outdated === currentView()
+export const areRightsOutdated = (): boolean => outdatedView !== null && outdatedView === currentView()
 
-export function drawnWithRights(): void {
-  outdated = null
+export function markRightsDrawn(): void {
+  outdatedView = null
 }

@@ -1,13 +1,13 @@
 /** Shows the screen that the address names. */
-import { act, endLeftLoads, type Html, html, icon, render, statusCard } from '../kit/index.ts'
+import { abortRemovedLoads, act, type Html, html, icon, render, statusCard } from '../kit/index.ts'
 import { markMenu } from './menu.ts'
 import { erpModules } from './modules.ts'
-import { fillPlaces } from './places.ts'
-import { currentRoute, currentScreen, findScreen, isOpen } from './routes.ts'
+import { setElementTexts } from './places.ts'
+import { currentRoute, currentScreen, findScreen, mayOpenScreen } from './routes.ts'
 import type { Renderer, Screen } from './screens.ts'
 import { scriptErrors } from './scriptErrors.ts'
 import { NO_PERMISSION } from './session.ts'
-import { NOT_REFRESHED, unsay } from './standingWords.ts'
+import { hideBanner, NOT_REFRESHED } from './standingWords.ts'
 
 const RETRIES = 20
 const RETRY_MS = 100
@@ -26,7 +26,7 @@ export const shownTab = (): string | undefined =>
  * Returns a function that gives the tab to show after an action without a dialog: `tab`, unless the user has
  * switched tabs meanwhile.
  */
-export function tabAfter<Tab extends string>(tab: Tab): () => Tab {
+export function tabAfterAction<Tab extends string>(tab: Tab): () => Tab {
   const before = shownTab()
   return () => (shownTab() === before ? tab : ((shownTab() as Tab | undefined) ?? tab))
 }
@@ -48,7 +48,7 @@ export function replaceFragment(route: string): void {
 
 /** Draws the screen that the address names, even if it is already open. */
 export function handleHashChange(): void {
-  const view = freshView()
+  const view = replaceView()
   if (!view) return
   const route = currentRoute()
   isOpening = false
@@ -58,7 +58,7 @@ export function handleHashChange(): void {
 
   const screen = findScreen(route)
   if (!screen) render(view, NOT_FOUND)
-  else if (!isOpen(screen)) refuse(view, screen)
+  else if (!mayOpenScreen(screen)) showRefusal(view, screen)
   else void openScreen(view, screen, route.slice(screen.route.length + 1))
 }
 
@@ -69,22 +69,22 @@ export function openAddress(fragment: string): void {
 }
 
 /** Each screen gets its own element, so that a late answer cannot draw over the next screen. */
-function freshView(): HTMLElement | null {
+function replaceView(): HTMLElement | null {
   const container = viewContainer()
   if (!container) return null
   const view = document.createElement('div')
   view.className = 'view'
   const hadFocus = container.contains(document.activeElement)
   container.replaceChildren(view)
-  endLeftLoads()
-  unsay(NOT_REFRESHED)
+  abortRemovedLoads()
+  hideBanner(NOT_REFRESHED)
   container.scrollTop = 0
   // Keyboard users continue at the top of the screen.
   if (hadFocus) container.focus()
   return view
 }
 
-function refuse(view: HTMLElement, screen: Screen): void {
+function showRefusal(view: HTMLElement, screen: Screen): void {
   showTitle('غير مصرح بالدخول')
   render(view, refusalCard(screen))
 }
@@ -105,12 +105,12 @@ async function openScreen(view: HTMLElement, screen: Screen, subRoute: string): 
 function showHeading({ title, breadcrumb, headings }: Screen, tab = ''): void {
   const [ownTitle, ownBreadcrumb] = headings?.[tab] ?? [title, breadcrumb]
   showTitle(ownTitle)
-  fillPlaces({ 'page-breadcrumb': ownBreadcrumb })
+  setElementTexts({ 'page-breadcrumb': ownBreadcrumb })
 }
 
 /** Also names the browser tab. */
 function showTitle(title: string): void {
-  fillPlaces({ 'page-title': title })
+  setElementTexts({ 'page-title': title })
   document.title = `${title} — ${document.title.split(' — ').at(-1)}`
 }
 
@@ -118,7 +118,7 @@ function showTitle(title: string): void {
  * Makes heading and address follow the open tab, so that reloading the page and the back button lead to it.
  * If the user has just changed the address, it is left alone, because its screen will be drawn next.
  */
-export function followTab(tab: string): void {
+export function syncAddressWithTab(tab: string): void {
   if (location.hash !== shownFragment) return
   const screen = currentScreen()
   if (!screen?.tabs?.includes(tab)) return
@@ -179,13 +179,13 @@ const refusalCard = ({ adminOnly }: Screen): Html =>
         state: 'refused',
         title: 'غير مصرح بالدخول',
         text: 'هذه الصفحة مخصصة لمدير الشركة فقط ولا تملك الصلاحيات الإدارية الكافية للوصول إليها.',
-        actions: wayBack('العودة إلى لوحة العمليات'),
+        actions: backLink('العودة إلى لوحة العمليات'),
       })
     : statusCard({
         state: 'refused',
         title: 'غير مصرح بالدخول لهذه الوحدة',
         text: NO_PERMISSION,
-        actions: wayBack('العودة إلى لوحة التحكم'),
+        actions: backLink('العودة إلى لوحة التحكم'),
       })
 
 const failureCard = (name: string, error: unknown): Html =>
@@ -194,7 +194,7 @@ const failureCard = (name: string, error: unknown): Html =>
     title: `تعذر تحميل ${name}`,
     text: 'حدث خطأ أثناء قراءة بيانات هذه الوحدة من قاعدة البيانات المحلية.',
     detail: (error instanceof Error && error.message) || 'Unexpected exception',
-    actions: html`${retryButton()}${wayBack('العودة للوحة التحكم')}`,
+    actions: html`${retryButton()}${backLink('العودة للوحة التحكم')}`,
   })
 
 const missingCard = (rendererName: string, name: string): Html =>
@@ -211,4 +211,4 @@ const reload = () => location.reload()
 const retryButton = (): Html =>
   html`<button type="button" class="btn btn-primary" ${act('click', handleHashChange)}>${icon('refresh')}إعادة المحاولة</button>`
 
-const wayBack = (label: string): Html => html`<a class="btn" href="#/dashboard">${label}</a>`
+const backLink = (label: string): Html => html`<a class="btn" href="#/dashboard">${label}</a>`

@@ -23,12 +23,12 @@ const OTHER_NAMES = new Map([
 
 /** The route in the address, or the start screen. */
 export const currentRoute = (): string =>
-  realName(routeIn(location.hash.slice(1)) || routeIn(location.pathname.replace(/^\/app/, '')) || START)
+  realName(routeIn(location.hash.slice(1)) || routeIn(location.pathname.replace(/^\/app/, '')) || START_ROUTE)
 
 const realName = (named: string): string =>
   OTHER_NAMES.get(named) ?? OTHER_NAMES.get(`${mainRouteOf(named)}/*`) ?? named
 
-const START = 'dashboard'
+const START_ROUTE = 'dashboard'
 
 const routeIn = (address: string): string =>
   (address.split('?', 1)[0] as string).split('/').filter(Boolean).join('/')
@@ -46,14 +46,14 @@ export function findScreen(route: string): Screen | undefined {
 
 export const currentScreen = (): Screen | undefined => findScreen(currentRoute())
 
-export function isOpen({ adminOnly, keys = [] }: Screen): boolean {
+export function mayOpenScreen({ adminOnly, keys = [] }: Screen): boolean {
   return adminOnly ? isAdmin() : hasPermission(...keys)
 }
 
 /** Whether an address such as "#/sales" leads to an existing screen that the user may open. */
 export function leadsToScreen(address: string): boolean {
   const screen = findScreen(realName(routeIn(address.replace('#', ''))))
-  return screen !== undefined && rendererOf(screen) !== undefined && isOpen(screen)
+  return screen !== undefined && rendererOf(screen) !== undefined && mayOpenScreen(screen)
 }
 
 /** A link to another screen, or nothing if the user may not open it. */

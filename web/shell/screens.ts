@@ -320,7 +320,7 @@ export const SCREENS: readonly Screen[] = [
 ]
 
 /** Whether a change in an audit module affects a screen, and whether the refresh waits for a pause. */
-export function concernOf(screen: Screen | undefined, module = ''): 'NOW' | 'WHEN_QUIET' | undefined {
+export function refreshTimingOf(screen: Screen | undefined, module = ''): 'NOW' | 'WHEN_QUIET' | undefined {
   const { route = '', events = [route.split('/', 1)[0]], quietEvents = [] } = screen ?? {}
   const name = module.toLowerCase()
   if (events.includes(name)) return 'NOW'
@@ -331,11 +331,11 @@ export function concernOf(screen: Screen | undefined, module = ''): 'NOW' | 'WHE
  * Whether an action changes data that every page loads at its start: taxes, decimals, password protection or
  * the fiscal year.
  */
-export const concernsEveryPage = (action = ''): boolean =>
+export const affectsEveryPage = (action = ''): boolean =>
   /^UPDATE_(SETTINGS|PROFILE|TX_SECURITY_CONFIG)$|FISCAL_YEAR|ACCOUNTING_PERIOD/.test(action)
 
 /** Whether a change in an audit module may affect the user's rights. */
-export const concernsRights = (module = ''): boolean => /^(users|roles)$/i.test(module)
+export const affectsRights = (module = ''): boolean => /^(users|roles)$/i.test(module)
 
 /** The function that draws a screen, or undefined until its script has loaded. */
 export function rendererOf({ renderer }: Screen): Renderer | undefined {

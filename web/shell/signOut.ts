@@ -1,10 +1,10 @@
 import { bridge, callApi, dropSession } from '../kit/index.ts'
 import { endSession } from './session.ts'
-import { leaveAtOnce, mayLeave } from './typedInput.ts'
+import { confirmLeaving, leaveWithoutAsking } from './typedInput.ts'
 
 /** Ends the session on this device, even if the server cannot be reached. */
 export async function signOut(): Promise<void> {
-  if (!mayLeave()) return
+  if (!confirmLeaving()) return
   const answer = await callApi('POST', 'auth/logout')
   if (!answer.ok) console.error('SignOut error:', answer.message)
   dropSession()
@@ -16,5 +16,5 @@ export function leaveForSignIn(): void {
   endSession()
   const openDesktopLogin = bridge()?.openDesktopLogin
   // `replace` keeps the back button from returning to the application.
-  leaveAtOnce(() => (openDesktopLogin ? openDesktopLogin() : location.replace('/desktop-login')))
+  leaveWithoutAsking(() => (openDesktopLogin ? openDesktopLogin() : location.replace('/desktop-login')))
 }

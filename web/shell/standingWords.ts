@@ -7,14 +7,14 @@ export const RESTORED = 'database-restored'
 /** Shown while the screen could not be refreshed. */
 export const NOT_REFRESHED = 'not-refreshed'
 
-export const isSaid = (id: string): boolean => document.getElementById(id) !== null
+export const isBannerShown = (id: string): boolean => document.getElementById(id) !== null
 
-export function say(id: string, text: Html, button: Html): void {
-  if (isSaid(id)) return
-  const word = html`<div id="${id}" class="standing-word" role="alert"><p>${text}</p>${button}</div>`
-  document.getElementById('standing-words')?.insertAdjacentHTML('beforeend', word.toString())
+export function showBanner(id: string, text: Html, button: Html): void {
+  if (isBannerShown(id)) return
+  const banner = html`<div id="${id}" class="standing-word" role="alert"><p>${text}</p>${button}</div>`
+  document.getElementById('standing-words')?.insertAdjacentHTML('beforeend', banner.toString())
 }
 
-export function unsay(id: string): void {
+export function hideBanner(id: string): void {
   document.getElementById(id)?.remove()
 }

@@ -23,12 +23,12 @@ import { renderHeaderAndSidebar } from './header.ts'
 import { initLanEventSubscription } from './liveEvents.ts'
 import { loadCachedMenuPreferences, loadServerMenuPreferences } from './menuPreferences.ts'
 import { fetchNotifications } from './notifications.ts'
-import { sessionEnded, watchSignIns } from './passwordInPlace.ts'
+import { handleSessionEnd, watchSignIns } from './passwordInPlace.ts'
 import { handleHashChange, viewContainer } from './router.ts'
 import { session, startSession } from './session.ts'
 import { leaveForSignIn } from './signOut.ts'
-import { say, unsay } from './standingWords.ts'
-import { leaveAtOnce } from './typedInput.ts'
+import { hideBanner, showBanner } from './standingWords.ts'
+import { leaveWithoutAsking } from './typedInput.ts'
 
 const CLOCK_WARNING_MS = 8000
 
@@ -75,14 +75,14 @@ export async function initApp(): Promise<void> {
 const leaveTo = (path: string): void => location.replace(path)
 
 /** Removes the token first, because the sign-in page redirects signed-in users back here. */
-function signInAnew(): void {
+function leaveForNewSignIn(): void {
   dropToken()
   leaveTo('/desktop-login')
 }
 
 /** Loads the session of the token. Returns undefined if the page is redirecting to the sign-in. */
 async function confirmSession(): Promise<SessionDetails | undefined> {
-  const answer = await askInTime('/api/auth/me')
+  const answer = await requestWithTimeout('/api/auth/me')
   if (answer.status === 401) {
     dropToken()
     sessionStorage.setItem('qorvelium_session_expired', '1')
@@ -105,11 +105,11 @@ async function confirmSession(): Promise<SessionDetails | undefined> {
 }
 
 /** The time limit applies until the response's headers arrive. */
-async function askInTime(path: string): Promise<Response> {
+async function requestWithTimeout(path: string): Promise<Response> {
   const limit = new AbortController()
   const timer = setTimeout(() => limit.abort(), ANSWER_LIMIT_MS)
   try {
-    return await askWithClock(path, limit.signal)
+    return await requestWithDeviceTime(path, limit.signal)
   } catch (error) {
     const detail = (error as Error).message
     throw limit.signal.aborted
@@ -129,7 +129,7 @@ async function askInTime(path: string): Promise<Response> {
 }
 
 /** Sends the device's time, which the server compares with its own. */
-const askWithClock = (path: string, signal?: AbortSignal): Promise<Response> =>
+const requestWithDeviceTime = (path: string, signal?: AbortSignal): Promise<Response> =>
   fetch(path, { headers: { 'X-Client-Device-Time': nowUtc() }, signal })
 
 async function openApplication(details: SessionDetails): Promise<void> {
@@ -163,18 +163,18 @@ async function openApplication(details: SessionDetails): Promise<void> {
   void checkSystemClockSynchronization()
   void loadServerMenuPreferences()
   initLanEventSubscription()
-  followAddress()
-  onSignIn(makeRoom)
-  onSignOut(() => void sessionEnded(leaveForSignIn))
+  watchAddress()
+  onSignIn(handleOtherSignIn)
+  onSignOut(() => void handleSessionEnd(leaveForSignIn))
   watchSignIns()
 }
 
 /** If another user signs in on this browser, this page must not continue with his token. */
-function makeRoom({ id }: { id: string }): void {
-  if (id !== session.currentUser?.id) void sessionEnded(() => leaveAtOnce(() => location.reload()))
+function handleOtherSignIn({ id }: { id: string }): void {
+  if (id !== session.currentUser?.id) void handleSessionEnd(() => leaveWithoutAsking(() => location.reload()))
 }
 
-function followAddress(): void {
+function watchAddress(): void {
   addEventListener('hashchange', handleHashChange)
   addEventListener('languageChanged', () => {
     renderHeaderAndSidebar()
@@ -192,24 +192,24 @@ export function showStartupErrorState(title: string, text: string, detail?: stri
   if (!view) return
   const actions = html`
     <button type="button" class="btn btn-primary" ${act('click', initApp)}>${icon('refresh')}إعادة المحاولة</button>
-    <button type="button" class="btn" ${act('click', signInAnew)}>${icon('user')}تسجيل الدخول من جديد</button>`
+    <button type="button" class="btn" ${act('click', leaveForNewSignIn)}>${icon('user')}تسجيل الدخول من جديد</button>`
   render(view, statusCard({ state: 'failed', title, text, detail, actions }))
 }
 
 /** Warns about a wrong clock, because documents get the time of this device. */
 export async function checkSystemClockSynchronization(): Promise<void> {
   try {
-    const answer = await askWithClock('/api/public/time')
+    const answer = await requestWithDeviceTime('/api/public/time')
     const { data } = await answer.json()
     const { isDriftExceeded, warning, driftMs = 0 } = data?.drift ?? {}
     if (!answer.ok || !isDriftExceeded || !warning) return
     console.warn('[ClockSync]', warning)
     if (Math.abs(driftMs) < DAY_MS) showToast(warning, 'warning', CLOCK_WARNING_MS)
     else
-      say(
+      showBanner(
         CLOCK,
         html`${warning}`,
-        html`<button type="button" class="btn" ${act('click', unsay, CLOCK)}>إغلاق</button>`,
+        html`<button type="button" class="btn" ${act('click', hideBanner, CLOCK)}>إغلاق</button>`,
       )
   } catch {
     // Without an answer there is nothing to compare.

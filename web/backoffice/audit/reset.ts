@@ -28,7 +28,7 @@ export async function openResetAuditLogsModal(): Promise<void> {
       busy: 'جاري أخذ النسخة الاحتياطية وتصفير السجلات...',
       danger: true,
     },
-    leave: 'إلغاء الأمر',
+    cancelLabel: 'إلغاء الأمر',
     onOpen: (form) => enableWhen(form, isConfirmed),
     onSubmit: (fields) =>
       isConfirmed(fields)

@@ -85,7 +85,7 @@ async function confirmDeletion(companyId: string, preview: Preview): Promise<voi
       busy: 'جاري تنفيذ الحذف الشامل وحفظ النسخة الاحتياطية...',
       danger: true,
     },
-    leave: 'إلغاء الأمر',
+    cancelLabel: 'إلغاء الأمر',
     onOpen: (form) => enableWhen(form, isConfirmed),
     async onSubmit(confirmation) {
       if (!isConfirmed(confirmation)) return refused('يرجى كتابة اسم الشركة بشكل صحيح وتأكيد الإقرار.')

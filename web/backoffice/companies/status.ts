@@ -1,5 +1,5 @@
 /** Suspends and reactivates companies. */
-import { confirmDialog, html, linesField, notice, openForm } from '../../kit/index.ts'
+import { confirmDialog, html, notice, openForm, textareaField } from '../../kit/index.ts'
 import { refreshScreen, saApi } from '../frame/index.ts'
 
 const setStatus = (id: string, status: 'SUSPENDED' | 'ACTIVE', reason?: string) =>
@@ -13,7 +13,7 @@ export async function openSuspendCompanyModal(companyId: string, companyName: st
       <li>رفض أي محاولات تسجيل دخول جديدة من تطبيق ويندوز المكتبي.</li>
       <li><strong>ضمان الأمان:</strong> تظل قواعد البيانات المحاسبية والمعاملات المالية المحلية للعميل محفوظة تماماً دون أي مساس أو حذف.</li>
     </ul>`
-  const reason = linesField({
+  const reason = textareaField({
     id: 'reason',
     label: 'سبب الإيقاف (مطلوب للتوثيق الإداري في سجل التدقيق):',
     required: true,

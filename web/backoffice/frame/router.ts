@@ -1,8 +1,8 @@
 /** Shows the screen that the address names. */
 import {
+  abortRemovedLoads,
   act,
   callMember,
-  endLeftLoads,
   failureCard,
   type Html,
   html,
@@ -49,7 +49,7 @@ function openAddress(): void {
   view.className = 'view'
   render(view, loadingCard(screen.loading))
   byId('sa-container').replaceChildren(view)
-  endLeftLoads()
+  abortRemovedLoads()
   void refreshScreen()
 }
 

@@ -1,4 +1,4 @@
-import { dropSignIn, erpModules, keepIcons } from '../../kit/index.ts'
+import { dropSignIn, erpModules, inlineIcons } from '../../kit/index.ts'
 import { bindClicks, bindForm } from '../../pages/parts/forms.ts'
 import { initSuperAdmin, retryAdminAuth } from './check.ts'
 import { wrapRequests } from './requests.ts'
@@ -25,6 +25,6 @@ export function openConsole(): void {
     send: handleAdminLogin,
   })
   Object.assign(erpModules, { initSuperAdmin, signOut })
-  void keepIcons()
+  void inlineIcons()
   void initSuperAdmin()
 }

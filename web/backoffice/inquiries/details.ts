@@ -3,19 +3,19 @@ import { badge } from '../../frame/lists/wording.ts'
 import {
   type ActEvent,
   act,
-  ask,
+  askToConfirm,
   confirmDialog,
   fact,
   type Html,
   html,
   icon,
-  linesField,
   loadInDialog,
   openForm,
   selectField,
   selectOptions,
   showToast,
   submitDialog,
+  textareaField,
 } from '../../kit/index.ts'
 import { copyToClipboard, formatDate, refreshScreen, saApi } from '../frame/index.ts'
 import { mail, mailLink, phone } from './contact.ts'
@@ -52,9 +52,9 @@ async function openHandling(inquiry: CustomerInquiry): Promise<void> {
     note: `تاريخ ووقت الاستلام: ${formatDate(created_at)} • \u200e#${id}`,
     size: 'modal-xl',
     body: html`${sender(inquiry)}${letter(inquiry)}${handling(inquiry)}`,
-    aside: html`${answerButton(inquiry)}<button type="button" class="btn text-danger" ${act('click', deleteOpened, id)}>${icon('delete')}حذف الاستفسار</button>`,
+    footerActions: html`${answerButton(inquiry)}<button type="button" class="btn text-danger" ${act('click', deleteOpened, id)}>${icon('delete')}حذف الاستفسار</button>`,
     submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
-    leave: 'إغلاق',
+    cancelLabel: 'إغلاق',
     onSubmit: (fields) =>
       saApi(
         'PUT',
@@ -119,7 +119,7 @@ function handling({ status, admin_notes, ip_address, updated_at, updated_by }: C
         label: 'حالة الاستفسار الحالية:',
         options: selectOptions(choices, { stored: known }),
       })}
-      ${linesField({
+      ${textareaField({
         id: 'admin_notes',
         label: 'ملاحظات الإدارة الداخلية:',
         value: admin_notes,
@@ -144,7 +144,7 @@ const erase = (id: string) => saApi('DELETE', pathOf(id), undefined, { fallback:
 
 /** The dialog stays open, with notes that are not saved yet, until the inquiry is deleted. */
 async function deleteOpened(id: string, { currentTarget }: ActEvent<'click'>): Promise<void> {
-  if (!(await ask(QUESTION))) return
+  if (!(await askToConfirm(QUESTION))) return
   const deleted = await submitDialog(currentTarget as HTMLButtonElement, BUSY, () => erase(id))
   if (deleted) await showDeleted(deleted.message)
 }

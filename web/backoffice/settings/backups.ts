@@ -12,7 +12,7 @@ import {
   html,
   icon,
   showToast,
-  withBusy,
+  submitWithButton,
 } from '../../kit/index.ts'
 import { formatDate, getSaHeaders, refreshScreen, saApi } from '../frame/index.ts'
 import { cardHead } from './cards.ts'
@@ -63,7 +63,7 @@ async function copyChecksumToClipboard(checksum: string): Promise<void> {
 }
 
 async function triggerImmediateBackup({ currentTarget }: ActEvent<'click'>): Promise<void> {
-  const answer = await withBusy(
+  const answer = await submitWithButton(
     currentTarget as HTMLButtonElement,
     'جارٍ إنشاء النسخة الاحتياطية والتحقق منها...',
     () => saApi('POST', 'settings/backup', undefined, { fallback: 'فشل إنشاء النسخة الاحتياطية.' }),

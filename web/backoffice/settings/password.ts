@@ -10,7 +10,7 @@ import {
   notice,
   readFields,
   showToast,
-  withBusy,
+  submitWithButton,
 } from '../../kit/index.ts'
 import {
   clearClientSession,
@@ -69,7 +69,7 @@ async function handleChangePassword({ currentTarget }: ActEvent<'submit'>): Prom
   if (fault) return
 
   const button = form.querySelector('.btn-primary') as HTMLButtonElement
-  const answer = await withBusy(button, 'جارٍ تشفير وحفظ كلمة المرور...', () =>
+  const answer = await submitWithButton(button, 'جارٍ تشفير وحفظ كلمة المرور...', () =>
     saApi('POST', 'settings/change-password', passwords, { fallback: 'فشل تغيير كلمة المرور.' }),
   )
   if (!answer) return

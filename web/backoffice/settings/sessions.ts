@@ -51,7 +51,7 @@ async function revokeSessionPrompt(id: string): Promise<void> {
     title: 'تأكيد إنهاء الجلسة',
     sign: 'sign-out',
     text: 'هل أنت متأكد من رغبتك في إنهاء هذه الجلسة؟ سيتم إبطال رمز الدخول فوراً ومنع الجهاز المرتبط بها من الوصول للنظام.',
-    leave: 'إلغاء',
+    cancelLabel: 'إلغاء',
     submit: { label: 'تأكيد إنهاء الجلسة', busy: 'جارٍ إنهاء الجلسة...', danger: true },
     onSubmit: () =>
       saApi('DELETE', `settings/sessions/${encodeURIComponent(id)}`, undefined, {
@@ -67,7 +67,7 @@ async function revokeOtherSessionsPrompt(): Promise<void> {
     title: 'إنهاء كافة الجلسات النشطة الأخرى',
     sign: 'sign-out',
     text: 'هل أنت متأكد من رغبتك في إبطال وإنهاء كافة الجلسات النشطة الأخرى؟ سيتم إخراج جميع المتصفحات والأجهزة الأخرى مع الإبقاء على جلستك الحالية فقط.',
-    leave: 'إلغاء',
+    cancelLabel: 'إلغاء',
     submit: { label: 'تأكيد إنهاء كافة الجلسات الأخرى', busy: 'جارٍ إنهاء الجلسات...', danger: true },
     onSubmit: () =>
       saApi('POST', 'settings/sessions/revoke-others', undefined, { fallback: 'فشل إنهاء الجلسات.' }),

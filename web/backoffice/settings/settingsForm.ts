@@ -11,7 +11,7 @@ import {
   readFields,
   selectOptions,
   showToast,
-  withBusy,
+  submitWithButton,
 } from '../../kit/index.ts'
 import { saApi } from '../frame/index.ts'
 import { _saSettingsState } from './state.ts'
@@ -88,7 +88,7 @@ const tickBox = ({ name, id, label, sign }: TickBox, stored: Stored): Html =>
 
 async function saveSettings({ path, member, success, failure, onSaved }: SettingsForm, form: HTMLElement) {
   const button = form.querySelector('[type=submit]') as HTMLButtonElement
-  const answer = await withBusy(button, 'جاري الحفظ...', () =>
+  const answer = await submitWithButton(button, 'جاري الحفظ...', () =>
     saApi<object>('PUT', `settings/${path}`, readFields(form), { fallback: failure }),
   )
   if (!answer) return

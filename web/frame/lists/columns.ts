@@ -97,7 +97,7 @@ export function cellOf<Row extends object>(column: Column<Row>, row: Row): Inser
 }
 
 /** The CSS classes of a cell, or of the heading if no row is given. */
-export function looksOf<Row extends object>(column: Column<Row>, row?: Row): string {
+export function classesOf<Row extends object>(column: Column<Row>, row?: Row): string {
   const { look } = column
   const own = row && (typeof look === 'function' ? look(row) : look)
   return [typeOf(column).look, own].filter(Boolean).join(' ')
@@ -118,7 +118,7 @@ export function descriptorsFor<Row extends object>(
         ...number,
         total: column.total === true || column.total === place,
         getValue: (row) => textIn(column, row, place),
-        getRawValue: number && ((row) => countedIn(column, row, place)),
+        getRawValue: number && ((row) => summedValueIn(column, row, place)),
         formatTotal: write,
       }
     })
@@ -138,7 +138,7 @@ export function textIn<Row extends object>(column: Column<Row>, row: Row, place:
 }
 
 /** Amounts are rounded before they are summed, so that the total matches the displayed amounts. */
-function countedIn<Row extends object>(column: Column<Row>, row: Row, place: Place): unknown {
+function summedValueIn<Row extends object>(column: Column<Row>, row: Row, place: Place): unknown {
   const value = valueIn(column, row, place)
   return column.total && column.type === 'money' ? roundDec(value) : value
 }

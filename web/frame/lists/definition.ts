@@ -10,7 +10,7 @@ import type { Html } from '../../kit/index.ts'
 import type { RowAction } from './actions.ts'
 import { type Column, descriptorsFor, sortTypesOf } from './columns.ts'
 import type { Output } from './output.ts'
-import { oncePerRow, searchedTexts, sortedValues } from './shownText.ts'
+import { cachedPerRow, searchedTexts, sortedValues } from './shownText.ts'
 import { listTable } from './table.ts'
 
 /** The definition of a list by its subject. */
@@ -83,7 +83,7 @@ export function defineList<Row extends object, Entry extends Row = Row>(
     sortTypes: { ...sortTypesOf(columns), ...sortTypes },
     searchConfig: { ...searchConfig, searchedText: searchedTexts(shown, searchConfig) },
     sortedValue: sortedValues(shown),
-    prepareRow: prepareRow && oncePerRow(prepareRow),
+    prepareRow: prepareRow && cachedPerRow(prepareRow),
     printColumns: descriptorsFor('print', columns),
     exportColumns: descriptorsFor('workbook', columns),
     ...listTable(definition),

@@ -3,7 +3,7 @@ import type { Figures } from '../../../src/db/longList.ts'
 import { getPreference, getQuery, isSearching } from '../../engines/index.ts'
 import { type Answer, accepted } from '../../kit/index.ts'
 import { moduleConfigs } from './definition.ts'
-import { extendList, type LoadedRows, loadTotals, type Tell } from './loading.ts'
+import { extendList, type LoadedRows, loadTotals, type ReportProgress } from './loading.ts'
 import { wasLeftScrolled } from './places.ts'
 import { moduleData } from './rows.ts'
 
@@ -18,7 +18,7 @@ interface Extent {
 const extents = new Map<string, Extent>()
 
 /** Stores the rows of a list. */
-export function keepRows(list: string, path: string, { rows, isWhole }: LoadedRows): void {
+export function storeRows(list: string, path: string, { rows, isWhole }: LoadedRows): void {
   // The rows are dropped after a change, which may also have changed count and sums.
   const figures = moduleData[list] && extents.get(list)?.figures
   moduleData[list] = rows
@@ -37,7 +37,7 @@ export const figuresOf = (list: string): Figures => extents.get(list)?.figures ?
 /**
  * Requests the count and sums over all rows. Returns false if that failed or the list has changed meanwhile.
  */
-export async function countRows(list: string): Promise<boolean> {
+export async function loadFigures(list: string): Promise<boolean> {
   const { path = '' } = extents.get(list) ?? {}
   const answer = await loadTotals(path)
   const extent = extents.get(list)
@@ -54,7 +54,7 @@ const FIRST_ROWS = 500
  * default, which shows the latest first. Otherwise a scrolled list keeps its rows, and others need at most
  * `FIRST_ROWS`.
  */
-export function rowsWanted(list: string): number {
+export function neededRowCount(list: string): number {
   const { loaded = 1 } = extents.get(list) ?? {}
   const place = document.getElementById(`table-container-${list}`)
   // Before the first drawing one part is enough, unless the user had scrolled further down.
@@ -65,15 +65,19 @@ export function rowsWanted(list: string): number {
   return place.scrollTop > 0 ? loaded : Math.min(loaded, FIRST_ROWS)
 }
 
-export const lacksRows = (list: string, wanted = rowsWanted(list)): boolean =>
+export const lacksRows = (list: string, wanted = neededRowCount(list)): boolean =>
   !isWhole(list) && (moduleData[list]?.length ?? 0) < wanted
 
 /** Loads older rows until there are `wanted` rows. */
-export async function addRows(list: string, wanted: number, tell?: Tell): Promise<Answer<unknown>> {
+export async function loadOlderRows(
+  list: string,
+  wanted: number,
+  tell?: ReportProgress,
+): Promise<Answer<unknown>> {
   const extent = extents.get(list)
   if (!extent || !lacksRows(list, wanted)) return accepted(null)
   const answer = await extendList(extent.path, wanted, tell)
   // If the rows were dropped meanwhile, they are outdated and will be reloaded.
-  if (answer.ok && moduleData[list]) keepRows(list, extent.path, answer.data)
+  if (answer.ok && moduleData[list]) storeRows(list, extent.path, answer.data)
   return answer
 }

@@ -5,8 +5,8 @@
 import type { Figures } from '../../../src/db/longList.ts'
 import type { ListChanges } from '../../../src/http/listChanges.ts'
 import type { PartChanges } from '../../../src/http/listParts.ts'
-import { heldList, holdList, rowsFrom } from '../../kit/heldLists.ts'
-import { type Answer, accepted, callApi, loadInHand, onBehalfOf, refused } from '../../kit/index.ts'
+import { cachedList, cacheList, rebuildRows } from '../../kit/heldLists.ts'
+import { type Answer, accepted, callApi, getCurrentLoad, refused, runForLoad } from '../../kit/index.ts'
 
 type Rows = readonly object[]
 
@@ -17,9 +17,9 @@ export interface LoadedRows {
 }
 
 /** Reports the number of rows loaded so far. */
-export type Tell = (loaded: number) => void
+export type ReportProgress = (loaded: number) => void
 
-type Asker = ReturnType<typeof loadInHand>
+type Load = ReturnType<typeof getCurrentLoad>
 
 interface Part {
   version: string
@@ -28,9 +28,9 @@ interface Part {
 }
 
 /** The time limit for one part. A retry continues after the parts that have arrived. */
-const LOST_AFTER_MS = 60_000
+const PART_TIMEOUT_MS = 60_000
 
-class SentList {
+class ServerList {
   readonly #path: string
   #parts: Part[] = []
   /**
@@ -38,19 +38,19 @@ class SentList {
    * to their rows.
    */
   #current = 0
-  #busy: Promise<unknown> = Promise.resolve()
+  #queue: Promise<unknown> = Promise.resolve()
   #refresh: Promise<Answer<LoadedRows>> | undefined
   /** The load that the refresh belongs to: that of the latest caller. */
-  #refreshedFor = loadInHand()
+  #refreshedFor = getCurrentLoad()
 
   constructor(path: string) {
     this.#path = path
   }
 
   /** Callers share a refresh that has not started yet, because it will return the same rows. */
-  refresh(atLeast: number, tell?: Tell): Promise<Answer<LoadedRows>> {
-    this.#refreshedFor = loadInHand()
-    this.#refresh ??= this.#inTurn(() => {
+  refresh(atLeast: number, tell?: ReportProgress): Promise<Answer<LoadedRows>> {
+    this.#refreshedFor = getCurrentLoad()
+    this.#refresh ??= this.#enqueue(() => {
       this.#refresh = undefined
       this.#current = 0
       return this.#load(this.#refreshedFor, atLeast, tell)
@@ -58,14 +58,14 @@ class SentList {
     return this.#refresh
   }
 
-  extend(atLeast: number, tell?: Tell): Promise<Answer<LoadedRows>> {
-    const asker = loadInHand()
-    return this.#inTurn(() => this.#load(asker, atLeast, tell))
+  extend(atLeast: number, tell?: ReportProgress): Promise<Answer<LoadedRows>> {
+    const asker = getCurrentLoad()
+    return this.#enqueue(() => this.#load(asker, atLeast, tell))
   }
 
-  #inTurn<T>(load: () => Promise<T>): Promise<T> {
-    const loading = this.#busy.then(load)
-    this.#busy = loading.catch(() => {})
+  #enqueue<T>(load: () => Promise<T>): Promise<T> {
+    const loading = this.#queue.then(load)
+    this.#queue = loading.catch(() => {})
     return loading
   }
 
@@ -73,7 +73,7 @@ class SentList {
    * The requests belong to the caller's load: if its screen is left, they are aborted, but not those for a
    * print or export.
    */
-  async #load(asker: Asker, atLeast: number, tell?: Tell): Promise<Answer<LoadedRows>> {
+  async #load(asker: Load, atLeast: number, tell?: ReportProgress): Promise<Answer<LoadedRows>> {
     while (!this.#isWhole && this.#count < Math.max(1, atLeast)) {
       if (this.#current > 0) tell?.(this.#count)
       const failure = await this.#loadPart(asker)
@@ -105,13 +105,13 @@ class SentList {
     return [...rows.values()]
   }
 
-  async #loadPart(asker: Asker): Promise<Answer<never> | undefined> {
+  async #loadPart(asker: Load): Promise<Answer<never> | undefined> {
     const path = `tenant/${this.#path}`
-    const known = this.#parts[this.#current] ?? heldList(path)
+    const known = this.#parts[this.#current] ?? cachedList(path)
     const after = this.#parts[this.#current - 1]?.next
     const headers = { 'X-List-Version': known?.version ?? 'none', ...(after && { 'X-List-Part': after }) }
-    const inTime = AbortSignal.timeout(LOST_AFTER_MS)
-    const answer = await onBehalfOf(asker, () =>
+    const inTime = AbortSignal.timeout(PART_TIMEOUT_MS)
+    const answer = await runForLoad(asker, () =>
       callApi<PartChanges | ListChanges | Rows>('GET', path, undefined, inTime, headers),
     )
     if (!answer.ok) return answer
@@ -124,8 +124,8 @@ class SentList {
     }
     // If the company has switched to another year meanwhile, the server starts again from the first part.
     if ('isFirst' in data && data.isFirst) this.#current = 0
-    const rows = rowsFrom(data, known?.rows)
-    holdList(path, { version: data.version, rows })
+    const rows = rebuildRows(data, known?.rows)
+    cacheList(path, { version: data.version, rows })
     this.#parts[this.#current++] = {
       version: data.version,
       rows,
@@ -136,15 +136,15 @@ class SentList {
 }
 
 /** The lists requested last, the latest at the end. */
-const sent = new Map<string, SentList>()
-const MOST_LISTS = 20
+const serverLists = new Map<string, ServerList>()
+const MAX_LISTS = 20
 
-function sentList(path: string): SentList {
-  const list = sent.get(path) ?? new SentList(path)
-  sent.delete(path)
-  sent.set(path, list)
-  const [oldest] = sent.keys()
-  if (sent.size > MOST_LISTS && oldest !== undefined) sent.delete(oldest)
+function serverListAt(path: string): ServerList {
+  const list = serverLists.get(path) ?? new ServerList(path)
+  serverLists.delete(path)
+  serverLists.set(path, list)
+  const [oldest] = serverLists.keys()
+  if (serverLists.size > MAX_LISTS && oldest !== undefined) serverLists.delete(oldest)
   return list
 }
 
@@ -152,12 +152,15 @@ function sentList(path: string): SentList {
  * Loads a list again: all rows if it is short, else at least `atLeast` of the latest. Only changes since the
  * last load are transferred.
  */
-export const loadList = (path: string, atLeast = 1, tell?: Tell): Promise<Answer<LoadedRows>> =>
-  sentList(path).refresh(atLeast, tell)
+export const loadList = (path: string, atLeast = 1, tell?: ReportProgress): Promise<Answer<LoadedRows>> =>
+  serverListAt(path).refresh(atLeast, tell)
 
 /** Loads older rows in addition to those already loaded. */
-export const extendList = (path: string, atLeast = Infinity, tell?: Tell): Promise<Answer<LoadedRows>> =>
-  sentList(path).extend(atLeast, tell)
+export const extendList = (
+  path: string,
+  atLeast = Infinity,
+  tell?: ReportProgress,
+): Promise<Answer<LoadedRows>> => serverListAt(path).extend(atLeast, tell)
 
 /** The count and sums over all rows of a long list, whether loaded or not. */
 export const loadTotals = <Totals extends Figures>(path: string): Promise<Answer<Totals>> =>

@@ -5,7 +5,11 @@ import { extendList, type LoadedRows } from './loading.ts'
  * Adds a marker below the latest rows of a list. When the user scrolls to it, `load` fetches older rows and
  * `draw` shows them, unless the list has been redrawn meanwhile.
  */
-export function offerOlder<T>(place: HTMLElement, load: () => Promise<Answer<T>>, draw: (loaded: T) => void) {
+export function loadOlderOnScroll<T>(
+  place: HTMLElement,
+  load: () => Promise<Answer<T>>,
+  draw: (loaded: T) => void,
+) {
   const end = document.createElement('div')
   end.className = 'status-text'
   end.textContent = 'جارٍ تحميل باقي السجلات...'
@@ -25,7 +29,7 @@ export function offerOlder<T>(place: HTMLElement, load: () => Promise<Answer<T>>
 }
 
 /** Draws the loaded rows of a list into the element that scrolls it, and loads older rows on scrolling. */
-export function drawLoaded<Row>(
+export function drawWithOlderRows<Row>(
   place: HTMLElement,
   path: string,
   { rows, isWhole }: LoadedRows,
@@ -33,9 +37,9 @@ export function drawLoaded<Row>(
 ): void {
   draw(rows as readonly Row[])
   if (isWhole) return
-  offerOlder(
+  loadOlderOnScroll(
     place,
     () => extendList(path, rows.length + 1),
-    (loaded) => drawLoaded(place, path, loaded, draw),
+    (loaded) => drawWithOlderRows(place, path, loaded, draw),
   )
 }

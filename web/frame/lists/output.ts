@@ -3,12 +3,12 @@ import { counted } from '../../../core/counting.ts'
 import type { PermissionKey } from '../../../src/db/permissionCatalogue.ts'
 import { exportTable, getLocalToday, isSearching, printTable, redrawTable } from '../../engines/index.ts'
 import { showToast } from '../../kit/index.ts'
-import { ofShownYear } from '../../shell/fiscalYear.ts'
+import { shownYearSuffix } from '../../shell/fiscalYear.ts'
 import { ensurePermission, hasPermission } from '../../shell/session.ts'
 import { refreshActiveModule } from '../refresh.ts'
 import { moduleConfigs } from './definition.ts'
-import { addRows, lacksRows } from './extent.ts'
-import { tellProgress } from './progress.ts'
+import { lacksRows, loadOlderRows } from './extent.ts'
+import { showProgressOf } from './progress.ts'
 import { isLoaded, readList, type ShownList } from './shown.ts'
 
 export type Output = 'export' | 'print'
@@ -18,7 +18,7 @@ const rightsFor = (moduleKey: string, output: Output): PermissionKey[] => {
   return right ? [right] : []
 }
 
-export const mayHave = (moduleKey: string, output: Output): boolean =>
+export const mayOutput = (moduleKey: string, output: Output): boolean =>
   hasPermission(...rightsFor(moduleKey, output))
 
 export async function exportModuleToExcel(moduleKey: string): Promise<void> {
@@ -26,7 +26,7 @@ export async function exportModuleToExcel(moduleKey: string): Promise<void> {
   if (!list) return
   const { filenamePrefix, exportColumns: columns } = list.config
   const filename = `${filenamePrefix}_${getLocalToday()}`
-  await exportTable({ ...headOf(list), filename, sheetName: 'البيانات', columns, data: list.rows })
+  await exportTable({ ...titlesOf(list), filename, sheetName: 'البيانات', columns, data: list.rows })
 }
 
 export async function printModuleTable(moduleKey: string): Promise<void> {
@@ -35,7 +35,7 @@ export async function printModuleTable(moduleKey: string): Promise<void> {
   const { config, rows, loaded } = list
   const columns = config.printColumns
   printTable({
-    ...headOf(list),
+    ...titlesOf(list),
     columns,
     data: rows,
     summaryCards: config.getSummaryCards?.(rows, loaded),
@@ -50,7 +50,7 @@ async function listFor(moduleKey: string, output: Output): Promise<ShownList | u
   if (!moduleConfigs[moduleKey] || !ensurePermission(...rightsFor(moduleKey, output))) return undefined
   if (!isLoaded(moduleKey)) await refreshActiveModule()
   if (lacksRows(moduleKey, Infinity)) {
-    const answer = await addRows(moduleKey, Infinity, tellProgress(moduleKey))
+    const answer = await loadOlderRows(moduleKey, Infinity, showProgressOf(moduleKey))
     redrawTable(moduleKey)
     if (!answer.ok) {
       showToast(answer.message, 'error')
@@ -58,21 +58,21 @@ async function listFor(moduleKey: string, output: Output): Promise<ShownList | u
     }
   }
   const list = isLoaded(moduleKey) ? readList(moduleKey) : undefined
-  if (list && list.rows.length > MANY) await announce(list.rows.length)
+  if (list && list.rows.length > SLOW_ROW_COUNT) await announceWait(list.rows.length)
   return list
 }
 
 /** Preparing more rows than this blocks the page for seconds. */
-const MANY = 10_000
+const SLOW_ROW_COUNT = 10_000
 
-async function announce(rows: number): Promise<void> {
+async function announceWait(rows: number): Promise<void> {
   showToast(`جارٍ إعداد ${counted(rows, 'سجل')}. قد يستغرق ذلك لحظات...`)
   // Give the message time to appear.
   await new Promise((appeared) => setTimeout(appeared, 100))
 }
 
-function headOf({ config, search }: ShownList): { title: string; subtitle: string } {
+function titlesOf({ config, search }: ShownList): { title: string; subtitle: string } {
   const filtered = isSearching(search) ? ` (مصفى حسب: "${search.text}")` : ''
-  const year = config.printColumns.some(({ total }) => total) ? ofShownYear() : ''
+  const year = config.printColumns.some(({ total }) => total) ? shownYearSuffix() : ''
   return { title: config.printTitle, subtitle: config.printSubtitle + filtered + year }
 }

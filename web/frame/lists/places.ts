@@ -1,23 +1,23 @@
 /**
  * Remembers the scroll position of each list, to restore it when the user returns from another tab or screen.
  */
-import { placeOf, returnTo, type ScrolledPlace } from '../refresh.ts'
+import { restoreScrollPosition, type ScrollPosition, scrollPositionOf } from '../refresh.ts'
 
-interface Left {
-  place: ScrolledPlace
+interface LeftPosition {
+  place: ScrollPosition
   /** The search, order and year at that time. */
   selection: string | undefined
 }
 
-const left = new Map<string, Left>()
+const leftPositions = new Map<string, LeftPosition>()
 
-export const wasLeftScrolled = (list: string): boolean => (left.get(list)?.place.scrollTop ?? 0) > 0
+export const wasLeftScrolled = (list: string): boolean => (leftPositions.get(list)?.place.scrollTop ?? 0) > 0
 
 /** Restores the scroll position of a table that has just been drawn, and records it from then on. */
-export function keepPlace(list: string, table: HTMLElement): void {
-  const { place, selection } = left.get(list) ?? {}
+export function keepScrollPosition(list: string, table: HTMLElement): void {
+  const { place, selection } = leftPositions.get(list) ?? {}
   if (place && selection === table.dataset.selection) {
-    const goBack = () => returnTo(table, place)
+    const goBack = () => restoreScrollPosition(table, place)
     // A long table gets its full height in a separate task, and the rows at that position in the next frame.
     setTimeout(() => {
       goBack()
@@ -25,6 +25,7 @@ export function keepPlace(list: string, table: HTMLElement): void {
     })
   }
   table.addEventListener('scrollend', () => {
-    if (table.isConnected) left.set(list, { place: placeOf(table), selection: table.dataset.selection })
+    if (table.isConnected)
+      leftPositions.set(list, { place: scrollPositionOf(table), selection: table.dataset.selection })
   })
 }

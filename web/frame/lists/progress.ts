@@ -1,16 +1,16 @@
 import { html, render } from '../../kit/index.ts'
 import { countOf } from './extent.ts'
-import type { Tell } from './loading.ts'
+import type { ReportProgress } from './loading.ts'
 
 /** The element that shows the row count of a list. */
-export const badgeOf = (moduleKey: string): HTMLElement | null =>
+export const countBadgeOf = (moduleKey: string): HTMLElement | null =>
   document.getElementById(`count-badge-${moduleKey}`)
 
 /** Returns a callback that shows above a list how many rows have been loaded. */
-export const tellProgress =
-  (moduleKey: string): Tell =>
+export const showProgressOf =
+  (moduleKey: string): ReportProgress =>
   (loaded) => {
-    const badge = badgeOf(moduleKey)
+    const badge = countBadgeOf(moduleKey)
     const count = countOf(moduleKey)
     if (badge)
       render(

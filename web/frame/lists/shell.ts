@@ -10,25 +10,33 @@ import {
   latest,
   loadingCard,
   render,
-  whileShown,
+  tieRequestsTo,
 } from '../../kit/index.ts'
 import { session } from '../../shell/session.ts'
 import { refreshActiveModule, triggerGlobalRefresh } from '../refresh.ts'
 import { EXPORT_TOOL, PRINT_TOOL, REFRESH_TOOL, type ToolButton, toolButton } from '../tools.ts'
 import { moduleConfigs } from './definition.ts'
-import { addRows, countOf, countRows, figuresOf, isWhole, lacksRows, rowsWanted } from './extent.ts'
-import { offerOlder } from './older.ts'
-import { exportModuleToExcel, mayHave, type Output, printModuleTable } from './output.ts'
-import { keepPlace } from './places.ts'
-import { badgeOf, tellProgress } from './progress.ts'
-import { isLoaded, readAhead, readList, type ShownList } from './shown.ts'
+import {
+  countOf,
+  figuresOf,
+  isWhole,
+  lacksRows,
+  loadFigures,
+  loadOlderRows,
+  neededRowCount,
+} from './extent.ts'
+import { loadOlderOnScroll } from './older.ts'
+import { exportModuleToExcel, mayOutput, type Output, printModuleTable } from './output.ts'
+import { keepScrollPosition } from './places.ts'
+import { countBadgeOf, showProgressOf } from './progress.ts'
+import { fillSearchCache, isLoaded, readList, type ShownList } from './shown.ts'
 
 /** Draws a list whose rows have been loaded. */
 export function renderModuleShell(moduleKey: string, element: Element): void {
   const list = readList(moduleKey)
   if (!list) return
   const { config, search, sort } = list
-  const tools = TOOLS.filter(({ output }) => !output || mayHave(moduleKey, output))
+  const tools = TOOLS.filter(({ output }) => !output || mayOutput(moduleKey, output))
   render(
     element,
     html`<section class="card list">
@@ -45,9 +53,9 @@ export function renderModuleShell(moduleKey: string, element: Element): void {
   )
   element
     .querySelector(`#search-input-${moduleKey}`)
-    ?.addEventListener('focus', () => void readAhead(moduleKey))
+    ?.addEventListener('focus', () => void fillSearchCache(moduleKey))
   drawRows(list)
-  keepPlace(moduleKey, placeOf(moduleKey) as HTMLElement)
+  keepScrollPosition(moduleKey, placeOf(moduleKey) as HTMLElement)
   if (lacksRows(moduleKey)) void updateModuleTable(moduleKey)
 }
 
@@ -56,7 +64,7 @@ export async function updateModuleTable(moduleKey: string): Promise<void> {
   if (!moduleConfigs[moduleKey]) return
   const place = placeOf(moduleKey)
   if (!place || !isLoaded(moduleKey)) return refreshActiveModule()
-  if (lacksRows(moduleKey) && !(await fetchWanted(moduleKey, place))) return
+  if (lacksRows(moduleKey) && !(await loadNeededRows(moduleKey, place))) return
   drawRows(readList(moduleKey) as ShownList)
 }
 
@@ -64,13 +72,13 @@ export async function updateModuleTable(moduleKey: string): Promise<void> {
  * Loads the older rows that a search or another sort order needs. Returns false if a later call has
  * superseded this one.
  */
-async function fetchWanted(moduleKey: string, place: HTMLElement): Promise<boolean> {
-  const isLatest = latest(badgeOf(moduleKey) ?? place)
+async function loadNeededRows(moduleKey: string, place: HTMLElement): Promise<boolean> {
+  const isLatest = latest(countBadgeOf(moduleKey) ?? place)
   const { search, rows, ...list } = readList(moduleKey) as ShownList
   if (isSearching(search) && rows.length > 0) drawTable({ ...list, search, rows })
   else if (isSearching(search)) render(place, loadingCard('جارٍ البحث في كل السجلات...'))
-  whileShown(place)
-  const answer = await addRows(moduleKey, rowsWanted(moduleKey), tellProgress(moduleKey))
+  tieRequestsTo(place)
+  const answer = await loadOlderRows(moduleKey, neededRowCount(moduleKey), showProgressOf(moduleKey))
   if (!isLatest() || !place.isConnected || !isLoaded(moduleKey)) return false
   if (!answer.ok) render(place, failureCard(answer, act('click', updateModuleTable, moduleKey)))
   return answer.ok
@@ -78,22 +86,22 @@ async function fetchWanted(moduleKey: string, place: HTMLElement): Promise<boole
 
 function drawRows(list: ShownList): void {
   const { name } = list.config
-  const badge = badgeOf(name)
+  const badge = countBadgeOf(name)
   if (badge) render(badge, countText(list))
   drawTable(list)
   const place = placeOf(name)
   if (!place || isWhole(name)) return
-  offerOlder(
+  loadOlderOnScroll(
     place,
-    () => addRows(name, list.loaded.length + 1),
+    () => loadOlderRows(name, list.loaded.length + 1),
     () => isLoaded(name) && drawRows(readList(name) as ShownList),
   )
 }
 
 /** Loads and shows the total number of rows if only the latest are loaded. */
 export async function showCount(moduleKey: string): Promise<void> {
-  if (isWhole(moduleKey) || !(await countRows(moduleKey)) || lacksRows(moduleKey)) return
-  const badge = badgeOf(moduleKey)
+  if (isWhole(moduleKey) || !(await loadFigures(moduleKey)) || lacksRows(moduleKey)) return
+  const badge = countBadgeOf(moduleKey)
   if (badge && isLoaded(moduleKey)) render(badge, countText(readList(moduleKey) as ShownList))
 }
 

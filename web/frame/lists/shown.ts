@@ -41,7 +41,7 @@ const SLICE_MS = 20
  * Fills the caches of the search when the user enters the search field. With 30,000 rows, the first letter
  * would otherwise take most of a second.
  */
-export async function readAhead(moduleKey: string): Promise<void> {
+export async function fillSearchCache(moduleKey: string): Promise<void> {
   const { prepareRow = (row: object) => row, searchConfig } = moduleConfigs[moduleKey] ?? {}
   const rows = moduleData[moduleKey] ?? []
   let end = performance.now() + SLICE_MS

@@ -8,7 +8,7 @@ import { html, isHtml } from '../../kit/index.ts'
 import { type Column, headingIn, textIn, typeOf, valueIn } from './columns.ts'
 
 /** Caches the result of `make` for each row, because every letter typed into a search compares all rows. */
-export function oncePerRow<Row extends object, Made>(make: (row: Row) => Made): (row: Row) => Made {
+export function cachedPerRow<Row extends object, Made>(make: (row: Row) => Made): (row: Row) => Made {
   const made = new WeakMap<Row, Made>()
   return (row) => {
     const known = made.get(row)
@@ -30,14 +30,14 @@ export function searchedTexts<Row extends object>(
   columns: readonly Column<Row>[],
   searchFields: SearchFields = {},
 ): SearchFields['searchedText'] {
-  const shown = onScreen(columns)
+  const shown = screenColumns(columns)
   const textsFor = (mode: SearchMode) => {
     const named = fieldsFor(mode, searchFields)
     const fields = mode === 'name' || mode === 'code' ? named : [...new Set([...named, ...shown.keys()])]
-    return oncePerRow((row: Row) => {
+    return cachedPerRow((row: Row) => {
       const texts = fields.map((field) => {
         const column = shown.get(field)
-        return column ? searchedIn(column, row) : (fieldOf(row, field) ?? '')
+        return column ? searchedTextOf(column, row) : (fieldOf(row, field) ?? '')
       })
       return normalizeArabic(texts.join(BETWEEN_FIELDS))
     })
@@ -53,14 +53,14 @@ export function searchedTexts<Row extends object>(
 export function sortedValues<Row extends object>(
   columns: readonly Column<Row>[],
 ): (row: Row, field: string) => unknown {
-  const shown = onScreen(columns)
+  const shown = screenColumns(columns)
   return (row, field) => {
     const column = shown.get(field)
     const type = column && typeOf(column).sort
     // Displayed dates have the company's format, which does not sort by time.
     if (!column || type === 'date') return fieldOf(row, field)
     if (type) return valueIn(column, row, 'table')
-    const text = shownText(column, row)
+    const text = cellTextOf(column, row)
     return HAS_WORDS.test(text) ? text : null
   }
 }
@@ -68,18 +68,18 @@ export function sortedValues<Row extends object>(
 /** A cell with only a dash counts as empty. */
 const HAS_WORDS = /[\p{L}\p{N}]/u
 
-const onScreen = <Row extends object>(columns: readonly Column<Row>[]): Map<string, Column<Row>> =>
+const screenColumns = <Row extends object>(columns: readonly Column<Row>[]): Map<string, Column<Row>> =>
   new Map(columns.filter((column) => headingIn('table', column)).map((column) => [column.key, column]))
 
 /** Amounts are left out, because searching for a document number would match their digits. */
-const searchedIn = <Row extends object>(column: Column<Row>, row: Row): string =>
-  typeOf(column).number ? '' : shownText(column, row)
+const searchedTextOf = <Row extends object>(column: Column<Row>, row: Row): string =>
+  typeOf(column).number ? '' : cellTextOf(column, row)
 
 /**
  * The text of a cell. Its parts are joined by two blanks, so that a name sorts before longer names that start
  * with it.
  */
-function shownText<Row extends object>(column: Column<Row>, row: Row): string {
+function cellTextOf<Row extends object>(column: Column<Row>, row: Row): string {
   if (!column.cell) return textIn(column, row, 'table')
   const content = column.cell(row)
   const markup = isHtml(content) ? content : html`${content}`

@@ -2,7 +2,7 @@
 import { clearSearch, type SearchQuery } from '../../engines/index.ts'
 import { act, type Html, html, renderTable } from '../../kit/index.ts'
 import { actionButton, type RowAction } from './actions.ts'
-import { type Column, cellOf, headingIn, looksOf } from './columns.ts'
+import { type Column, cellOf, classesOf, headingIn } from './columns.ts'
 import type { ListDefinition, ModuleConfig } from './definition.ts'
 
 export function listTable<Row extends object, Entry extends Row>(
@@ -41,10 +41,10 @@ export function listTable<Row extends object, Entry extends Row>(
 }
 
 const heading = <Row extends object>(column: Column<Row>): Html =>
-  html`<th class="${looksOf(column)}">${headingIn('table', column)}</th>`
+  html`<th class="${classesOf(column)}">${headingIn('table', column)}</th>`
 
 const cell = <Row extends object>(column: Column<Row>, row: Row): Html =>
-  html`<td class="${looksOf(column, row)}">${cellOf(column, row)}</td>`
+  html`<td class="${classesOf(column, row)}">${cellOf(column, row)}</td>`
 
 const actionOf = (action: RowAction | Html | false): Html | false =>
   action && 'call' in action ? actionButton(action) : action

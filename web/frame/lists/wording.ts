@@ -34,6 +34,6 @@ export function badge(text: string, tone?: Tone, tooltip?: string): Html {
 export const toneLook = (tone: Tone): string => `text-${tone === 'quiet' ? 'soft' : tone}`
 
 /** A text with an optional smaller one below it. */
-export function withNote(text: string | null | undefined, note: string | null | undefined): Html {
+export function textWithNote(text: string | null | undefined, note: string | null | undefined): Html {
   return html`<span class="strong">${text}</span>${note && html`<small class="cell-note">${note}</small>`}`
 }

@@ -2,7 +2,7 @@
  * Shown by a workstation that cannot reach its host. The user can try again, choose another host, or use a
  * server on this computer.
  */
-import { bridge, confirmDialog, type NetworkConfig, withBusy } from '../../kit/index.ts'
+import { bridge, confirmDialog, type NetworkConfig, submitWithButton } from '../../kit/index.ts'
 import { hideAlert, showAlert } from '../parts/alert.ts'
 import { bindClicks, byId } from '../parts/forms.ts'
 import {
@@ -39,7 +39,7 @@ async function init(): Promise<void> {
 
 async function retryConnection(): Promise<void> {
   hideAlert()
-  await withBusy(byId('btnRetry'), 'جاري فحص الاتصال...', async () => {
+  await submitWithButton(byId('btnRetry'), 'جاري فحص الاتصال...', async () => {
     const { serverUrl } = currentConfig
     const { success } = await testHost(serverUrl)
     if (success) return location.assign(`${serverUrl}/desktop-login`)
@@ -59,7 +59,7 @@ function toggleConfigForm(): void {
 async function saveAndConnect(): Promise<void> {
   const host = hostField.read()
   if (!host) return
-  const answer = await withBusy(byId('btnSave'), 'جارٍ الحفظ...', () => workWith(host))
+  const answer = await submitWithButton(byId('btnSave'), 'جارٍ الحفظ...', () => workWith(host))
   if (answer?.ok === false) showAlert(answer.message)
 }
 

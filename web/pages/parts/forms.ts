@@ -5,7 +5,7 @@ import {
   isMissing,
   readFields,
   reportFailure,
-  withBusy,
+  submitWithButton,
 } from '../../kit/index.ts'
 import { hideAlert, showAlert } from './alert.ts'
 
@@ -36,7 +36,8 @@ export function bindForm<Fields extends FieldValues<Fields>>(
   form.addEventListener('submit', (event) => {
     event.preventDefault()
     hideAlert()
-    if (checkFields(form)) withBusy(button, busy, () => send(typed<Fields>(form))).catch(reportFailure)
+    if (checkFields(form))
+      submitWithButton(button, busy, () => send(typed<Fields>(form))).catch(reportFailure)
     else if (missing && [...form.querySelectorAll<HTMLInputElement>('input, textarea')].some(isMissing))
       showAlert(missing, 'warning')
   })

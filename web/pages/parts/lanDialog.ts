@@ -9,7 +9,7 @@ import {
   type NetworkConfig,
   render,
   showToast,
-  withBusy,
+  submitWithButton,
 } from '../../kit/index.ts'
 import { bindClicks, byId } from './forms.ts'
 import { bindHostField, networkOf, OWN_SERVER, ownServerAfter, workWith } from './workstation.ts'
@@ -126,7 +126,7 @@ function handleLanModeChange(): void {
 async function saveLanConfiguration(): Promise<void> {
   const button = byId<HTMLButtonElement>('btnSaveLanConfig')
   // The next steps depend on the stored settings.
-  await withBusy(button, 'جارٍ الحفظ...', () => loading)
+  await submitWithButton(button, 'جارٍ الحفظ...', () => loading)
   const server = clientRole.checked ? hostField.read() : ownServerAfter(network)
   if (!server) return
   if (clientRole.checked && network.mode === 'server' && company && bridge()?.isDesktop) {
@@ -141,7 +141,7 @@ async function saveLanConfiguration(): Promise<void> {
     if (!answer) dialog.showModal()
     return
   }
-  const answer = await withBusy(button, 'جارٍ الحفظ...', async () => {
+  const answer = await submitWithButton(button, 'جارٍ الحفظ...', async () => {
     if (hostRole.checked) await toggleAutostart(autostart.checked)
     return workWith(server)
   })

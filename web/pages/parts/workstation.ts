@@ -9,7 +9,7 @@ import {
   type NetworkConfig,
   refused,
   showToast,
-  withBusy,
+  submitWithButton,
 } from '../../kit/index.ts'
 import { bindClicks, byId } from './forms.ts'
 
@@ -133,7 +133,7 @@ export function bindHostField({ address, port, testButton, result }: HostField) 
     const host = read()
     if (!host) return
     say('جارٍ التحقق من هوية الخادم والمنشأة عبر الشبكة...')
-    const answer = await withBusy(byId(testButton), 'جارٍ الفحص...', () => testHost(host.url))
+    const answer = await submitWithButton(byId(testButton), 'جارٍ الفحص...', () => testHost(host.url))
     if (answer) say(describe(answer), answer.success && !isEmpty(answer) ? 'success' : 'error')
   }
   bindClicks({ [testButton]: test })

@@ -1,6 +1,6 @@
 /** How account pickers search and show accounts. */
 import type { AccountWithBalance } from '../../../src/ledger/chart/tree.ts'
-import { type Comparable, comparable, matchRank, type PickerOption, phraseOf } from '../../kit/index.ts'
+import { type Comparable, matchRank, type PickerOption, phraseOf, toComparable } from '../../kit/index.ts'
 
 export function accountOption({
   id,
@@ -25,7 +25,7 @@ const comparables = new WeakMap<AccountWithBalance, Comparable>()
 /** The texts by which an account is found. Its balance is shown, but not searched. */
 function comparableOf(account: AccountWithBalance): Comparable {
   const { name_ar: name, name_en: note, code } = account
-  const known = comparables.get(account) ?? comparable({ name, note, code })
+  const known = comparables.get(account) ?? toComparable({ name, note, code })
   comparables.set(account, known)
   return known
 }

@@ -1,4 +1,4 @@
-import { invitation, type TabSpec, type Workspace } from '../../frame/index.ts'
+import { firstRecordMessage, type TabSpec, type Workspace } from '../../frame/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { renderFiscalManagementTab } from '../fiscal/tab.ts'
 import './lists/index.ts'
@@ -15,7 +15,7 @@ const TABS: readonly (TabSpec & { key: AccountingTab })[] = [
     path: 'journal-entries',
     isOfYear: true,
     empty: () =>
-      invitation(
+      firstRecordMessage(
         'لا توجد قيود يومية مسجلة بعد',
         'يمكنك تسجيل قيود اليومية العامة اليدوية والتسويات المحاسبية المتوازنة بكل سهولة.',
         { text: 'إنشاء أول قيد يومية', call: 'openAddJournalEntryModal' },
@@ -30,7 +30,7 @@ const TABS: readonly (TabSpec & { key: AccountingTab })[] = [
     path: 'opening-entries',
     isOfYear: true,
     empty: () =>
-      invitation(
+      firstRecordMessage(
         'لا توجد قيود افتتاحية مسجلة بعد',
         'القيود الافتتاحية تتيح إدخال الأرصدة الافتتاحية المعتمدة لحسابات الأصول والخصوم وحقوق الملكية عند بدء النشاط أو في بداية سنة مالية جديدة.',
         { text: 'إنشاء قيد أرصدة افتتاحية', call: 'openAddOpeningJournalEntryModal' },
@@ -45,7 +45,7 @@ const TABS: readonly (TabSpec & { key: AccountingTab })[] = [
     path: 'adjustment-entries',
     isOfYear: true,
     empty: () =>
-      invitation(
+      firstRecordMessage(
         'لا توجد قيود تسوية مسجلة',
         'قيود التسوية مخصصة للمستحقات، المقدمات، إهلاك الأصول، التسويات الجردية، وتصحيح الأخطاء المحاسبية في الفترات المحاسبية.',
         { text: 'إنشاء قيد تسوية جديد', call: 'openAddAdjustmentJournalEntryModal' },
@@ -66,7 +66,7 @@ const TABS: readonly (TabSpec & { key: AccountingTab })[] = [
     path: 'payments',
     isOfYear: true,
     empty: () =>
-      invitation(
+      firstRecordMessage(
         'لا توجد سندات قبض أو صرف مسجلة',
         'سندات القبض والصرف تضمن توثيق النقدية وتحديث أرصدة العملاء والموردين بدقة.',
         { text: 'سند قبض عميل', icon: 'money', call: 'openAddCustomerReceiptModal' },
@@ -82,7 +82,7 @@ const TABS: readonly (TabSpec & { key: AccountingTab })[] = [
     list: 'accounts',
     path: 'chart-of-accounts',
     empty: () =>
-      invitation(
+      firstRecordMessage(
         'دليل الحسابات فارغ',
         'قم بتهيئة شجرة الحسابات المالية لإدارة الأصول والخصوم والإيرادات والمصروفات.',
         { text: 'دمج وتوليد الدليل الموحد', icon: 'merge', call: 'openMergeAccountsModal' },
@@ -109,7 +109,7 @@ const TABS: readonly (TabSpec & { key: AccountingTab })[] = [
     path: 'expenses',
     isOfYear: true,
     empty: () =>
-      invitation(
+      firstRecordMessage(
         'لا توجد مصروفات مسجلة',
         'سجل مصروفات الإيجار، المرافق، الرواتب، والنثريات لحساب الأرباح بدقة.',
         { text: 'تسجيل مصروف جديد', call: 'openAddExpenseModal' },

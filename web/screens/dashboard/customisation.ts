@@ -6,7 +6,7 @@ import { refreshActiveModule } from '../../frame/index.ts'
 import {
   type ActEvent,
   act,
-  ask,
+  askToConfirm,
   callApi,
   changesTo,
   type Heading,
@@ -102,7 +102,7 @@ function choice({ id, icon: sign, titleAr, category, isVisible, sortOrder }: Arr
 const RESET_QUESTION = 'هل أنت متأكد من رغبتك في استعادة الترتيب الافتراضي لمؤشرات لوحة التحكم؟'
 
 async function handleResetDashboardPreferences({ currentTarget }: ActEvent<'click'>): Promise<void> {
-  if (!(await ask(RESET_QUESTION))) return
+  if (!(await askToConfirm(RESET_QUESTION))) return
   const reset = await submitDialog(currentTarget as HTMLButtonElement, 'جارٍ الاستعادة...', () =>
     callApi('DELETE', PATH),
   )

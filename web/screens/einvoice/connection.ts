@@ -8,7 +8,7 @@ import {
   notice,
   render,
   showToast,
-  withBusy,
+  submitWithButton,
 } from '../../kit/index.ts'
 
 /** Whether this server did not answer. That says nothing about the authority. */
@@ -18,7 +18,7 @@ export const testBox = (id: string): Html => html`<div id="${id}" role="status" 
 
 export async function runConnectionTest(button: HTMLButtonElement, box: HTMLElement): Promise<void> {
   box.hidden = true
-  const answer = await withBusy(button, 'جاري فحص الاتصال...', () =>
+  const answer = await submitWithButton(button, 'جاري فحص الاتصال...', () =>
     callApi('POST', 'tenant/eta/test-connection'),
   )
   if (!answer) return

@@ -5,7 +5,7 @@ import {
   type ActEvent,
   act,
   callApi,
-  changesOn,
+  changesOnForm,
   changesTo,
   type Html,
   html,
@@ -95,7 +95,7 @@ function tab(settings: EtaSettings): Html {
 async function saveEtaCompanySettings({ currentTarget: form }: ActEvent<'submit'>): Promise<void> {
   const read = (shown: Element) => TAB.payload(readFields<Entered>(shown))
   const saved = await sendPageForm(form, () =>
-    save(shown, read(form), changesOn(shown, form as HTMLFormElement, read)),
+    save(shown, read(form), changesOnForm(shown, form as HTMLFormElement, read)),
   )
   if (!saved) return
   shown = saved.data

@@ -11,16 +11,16 @@ import {
   callMember,
   field,
   type Html,
-  heedRefusals,
   html,
   icon,
-  linesField,
   loadRows,
   notice,
+  offerOnRefusal,
   openForm,
   selectField,
   selectOptions,
   showToast,
+  textareaField,
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { currentScreen } from '../../shell/routes.ts'
@@ -166,7 +166,7 @@ const orderFields = (): Html => html`<div class="form-grid">
 const MISSING_ON_PORTAL = 'راجعت بوابة مصلحة الضرائب، والفاتورة غير موجودة فيها'
 
 /** Correcting or voiding such an invoice requires the same confirmation. */
-heedRefusals(MAY_BE_FILED, ({ remedy }) => ({
+offerOnRefusal(MAY_BE_FILED, ({ remedy }) => ({
   label: MISSING_ON_PORTAL,
   add: async () => {
     const { invoiceId } = remedy as { invoiceId: string }
@@ -237,12 +237,12 @@ async function cancelDocument(submissionId: string, invoiceId: string): Promise<
     title: 'إلغاء بالضرائب',
     sign: 'warning',
     size: 'modal-sm',
-    body: linesField({
+    body: textareaField({
       id: 'reason',
       label: 'أدخل سبب إلغاء الفاتورة في مصلحة الضرائب المصرية:',
       value: 'إلغاء بناءً على طلب العميل / خطأ بيانات',
     }),
-    leave: 'تراجع',
+    cancelLabel: 'تراجع',
     submit: { label: 'إلغاء بالضرائب', busy: 'جاري الإلغاء...', danger: true },
     onSubmit: (fields) => callApi('POST', `tenant/eta/submissions/${submissionId}/cancel-eta`, fields),
   })

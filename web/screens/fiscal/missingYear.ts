@@ -1,7 +1,7 @@
 /** Offers to add a missing fiscal year: in a form that was refused because of it, and on the start screen. */
 import { type DateRange, fiscalYearNumber } from '../../../core/dates.ts'
-import { act, type Html, hasMember, heedRefusals, html, icon, type WayOut } from '../../kit/index.ts'
-import { followSettings } from '../../shell/fiscalYear.ts'
+import { act, type Html, hasMember, html, icon, offerOnRefusal, type RefusalAction } from '../../kit/index.ts'
+import { reloadSettings } from '../../shell/fiscalYear.ts'
 import { addFiscalYear } from './yearForm.ts'
 
 export const WHOM_TO_ASK = 'اطلب إضافتها من مدير النظام أو ممن يدير الحسابات.'
@@ -9,7 +9,7 @@ export const WHOM_TO_ASK = 'اطلب إضافتها من مدير النظام �
 /** Adds the year, then reloads the screen behind the form for it. */
 async function addYear(missing: DateRange): Promise<boolean> {
   const added = await addFiscalYear(missing)
-  if (added) await followSettings()
+  if (added) await reloadSettings()
   return added !== undefined
 }
 
@@ -17,7 +17,7 @@ const labelOf = (missing: DateRange): string => `إضافة السنة الما�
 
 const canAdd = (): boolean => hasMember('openAddFiscalYearModal')
 
-heedRefusals('NO_FISCAL_YEAR', ({ remedy }): WayOut | string => {
+offerOnRefusal('NO_FISCAL_YEAR', ({ remedy }): RefusalAction | string => {
   const missing = remedy as DateRange
   return canAdd() ? { label: labelOf(missing), add: () => addYear(missing) } : WHOM_TO_ASK
 })

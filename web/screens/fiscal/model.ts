@@ -2,7 +2,7 @@
 import type { DateRange } from '../../../core/dates.ts'
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
 import { moduleData } from '../../frame/index.ts'
-import { ask, hasMember, readCompany, readStored, showToast, writeStored } from '../../kit/index.ts'
+import { askToConfirm, hasMember, readCompany, readStored, showToast, writeStored } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { type EffectiveFiscalYear, session } from '../../shell/session.ts'
 import { contains, getLocalTodayDate, isUsable } from './rules.ts'
@@ -130,7 +130,7 @@ const TODAY_OUTSIDE_YEAR =
 
 /** Asks for confirmation before the whole company changes to a year that does not contain today. */
 export const confirmYear = async (year: DateRange): Promise<boolean> =>
-  contains(year, getLocalTodayDate()) || ask(TODAY_OUTSIDE_YEAR)
+  contains(year, getLocalTodayDate()) || askToConfirm(TODAY_OUTSIDE_YEAR)
 
 /** Members of `erpModules` that hold data of one fiscal year. */
 const YEAR_CACHES = [

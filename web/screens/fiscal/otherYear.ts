@@ -3,15 +3,15 @@
  * screen.
  */
 import type { YearToActivate } from '../../../src/ledger/fiscal/otherYear.ts'
-import { act, type Html, hasMember, heedRefusals, html, icon, type WayOut } from '../../kit/index.ts'
-import { followSettings } from '../../shell/fiscalYear.ts'
+import { act, type Html, hasMember, html, icon, offerOnRefusal, type RefusalAction } from '../../kit/index.ts'
+import { reloadSettings } from '../../shell/fiscalYear.ts'
 import { confirmYear } from './model.ts'
 import { activateYear } from './yearActions.ts'
 
 /** Activates the year, then reloads the screen behind the form for it. */
 async function activate(year: YearToActivate): Promise<boolean> {
   const isTurned = (await confirmYear(year)) && (await activateYear(year.id))
-  if (isTurned) await followSettings()
+  if (isTurned) await reloadSettings()
   return isTurned
 }
 
@@ -20,7 +20,7 @@ const labelOf = ({ name }: YearToActivate): string => `الانتقال إلى $
 const canActivate = (): boolean => hasMember('setActiveFiscalYear')
 
 /** Users without the right get no offer. The refusal already says who can activate the year. */
-heedRefusals('OTHER_FISCAL_YEAR', ({ remedy }): WayOut | string => {
+offerOnRefusal('OTHER_FISCAL_YEAR', ({ remedy }): RefusalAction | string => {
   const year = remedy as YearToActivate
   return canActivate() ? { label: labelOf(year), sign: 'calendar', add: () => activate(year) } : ''
 })

@@ -1,6 +1,6 @@
 /** Dialog for the name and dates of a period. */
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
-import { callApi, changesTo, html, inputField, openForm, refusedAt, showToast } from '../../kit/index.ts'
+import { callApi, changesTo, html, inputField, openForm, refusedField, showToast } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
 import { openFiscalTab } from './changes.ts'
@@ -29,7 +29,7 @@ export async function openEditAccountingPeriodModal(periodId: string): Promise<v
     submit: { label: 'حفظ تعديل الفترة', busy: 'جاري الحفظ...' },
     onSubmit: (fields, drawn) =>
       fields.start_date > fields.end_date
-        ? refusedAt('end_date', 'يرجى التأكد من صحة تاريخي البداية والنهاية.')
+        ? refusedField('end_date', 'يرجى التأكد من صحة تاريخي البداية والنهاية.')
         : callApi('PUT', `tenant/accounting-periods/${periodId}`, changesTo(period, drawn, fields)),
     done: 'تم تحديث بيانات الفترة المحاسبية بنجاح.',
   })

@@ -14,15 +14,15 @@ import {
   closeModal,
   type Html,
   html,
-  linesField,
   modalHeader,
   notice,
   openForm,
   openModal,
-  refusedAt,
+  refusedField,
   type Success,
   showToast,
   statusCard,
+  textareaField,
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
@@ -147,7 +147,7 @@ export async function openReopenPeriodModal(periodId: string): Promise<void> {
         تسجيل اسم المستخدم وتاريخ العملية وسبب الفتح بشكل دائم في سجل الرقابة والتدقيق (Audit Trail) ولن يتم تعديل أي أرصدة سابقة تلقائياً.`,
     )}
       ${check.ok && periodFacts(check.data)}
-      ${linesField({
+      ${textareaField({
         id: 'reason',
         label: 'سبب إعادة فتح الفترة (إلزامي لأغراض التدقيق الرقابي)',
         hint: 'يجب ألا يقل السبب عن 5 أحرف لتسجيله في السجل الرقابي',
@@ -158,7 +158,7 @@ export async function openReopenPeriodModal(periodId: string): Promise<void> {
     submit: { label: 'تأكيد إعادة فتح الفترة', busy: 'جاري الفتح والتسجيل...' },
     onSubmit: ({ reason, managerPassword }) =>
       reason.trim().length < SHORTEST_REASON
-        ? refusedAt('reason', 'يرجى إدخال سبب معتبر لإعادة فتح الفترة (5 أحرف على الأقل).')
+        ? refusedField('reason', 'يرجى إدخال سبب معتبر لإعادة فتح الفترة (5 أحرف على الأقل).')
         : callApi('POST', `tenant/accounting-periods/${periodId}/reopen`, {
             reason: reason.trim(),
             managerPassword,

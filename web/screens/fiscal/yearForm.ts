@@ -5,7 +5,7 @@ import type { PeriodDraft } from '../../../src/ledger/fiscal/split.ts'
 import type { YearWithPeriods } from '../../../src/ledger/fiscal/years.ts'
 import {
   type Answer,
-  ask,
+  askToConfirm,
   bidi,
   callApi,
   changesTo,
@@ -15,7 +15,7 @@ import {
   latest,
   openForm,
   readFields,
-  refusedAt,
+  refusedField,
   render,
   selectField,
   selectOptions,
@@ -83,13 +83,13 @@ export const previewPeriods = ({
  * no longer be shortened, and the next year cannot be added.
  */
 export async function confirmLength({ start_date, end_date }: DateRange): Promise<boolean> {
-  return end_date <= twelveMonths(start_date).end_date || ask(LONG_YEAR)
+  return end_date <= twelveMonths(start_date).end_date || askToConfirm(LONG_YEAR)
 }
 
 const LONG_YEAR =
   'هذه السنة المالية أطول من اثني عشر شهراً، ولا يمكن إضافة السنة التالية قبل نهايتها، ولا تقصيرها بعد تسجيل أول قيد في أيامها الزائدة. لتسجيل مستندات السنة التالية أضف سنة مالية جديدة. هل تريد حفظها بهذا الطول؟'
 
-const tooLong = () => refusedAt('end_date', 'يرجى مراجعة تاريخ نهاية السنة المالية.')
+const tooLong = () => refusedField('end_date', 'يرجى مراجعة تاريخ نهاية السنة المالية.')
 
 const isReversed = ({ start_date, end_date }: YearFields): boolean => start_date > end_date
 
@@ -126,7 +126,7 @@ export async function addFiscalYear(missing?: DateRange): Promise<YearWithPeriod
     },
     onSubmit: async (fields) => {
       if (isReversed(fields))
-        return refusedAt('end_date', 'تاريخ بداية السنة المالية يجب أن يسبق تاريخ النهاية.')
+        return refusedField('end_date', 'تاريخ بداية السنة المالية يجب أن يسبق تاريخ النهاية.')
       return (await confirmLength(fields)) ? callApi('POST', 'tenant/fiscal-years', fields) : tooLong()
     },
     done: 'تم إنشاء السنة المالية بنجاح.',
@@ -202,7 +202,7 @@ export async function openEditFiscalYearModal(yearId: string): Promise<void> {
       })}`,
     submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
     onSubmit: async (fields, drawn) => {
-      if (isReversed(fields)) return refusedAt('end_date', 'تاريخ البداية يجب أن يسبق تاريخ النهاية.')
+      if (isReversed(fields)) return refusedField('end_date', 'تاريخ البداية يجب أن يسبق تاريخ النهاية.')
       const { start_date, end_date } = fields
       const isMoved = start_date !== year.start_date || end_date !== year.end_date
       if (isMoved && !(await confirmLength(fields))) return tooLong()

@@ -1,7 +1,15 @@
 /** Changes of staff records that need a manager's approval. */
 import { promptManagerPassword } from '../../frame/index.ts'
-import { type Answer, callApi, callMember, isAside, type Method, once, showToast } from '../../kit/index.ts'
-import { tabAfter } from '../../shell/router.ts'
+import {
+  type Answer,
+  callApi,
+  callMember,
+  isDialogWaiting,
+  type Method,
+  runUnlessBusy,
+  showToast,
+} from '../../kit/index.ts'
+import { tabAfterAction } from '../../shell/router.ts'
 import { currentScreen } from '../../shell/routes.ts'
 
 export type HrTab = 'employees' | 'departments' | 'positions' | 'shifts' | 'attendance' | 'leaves'
@@ -11,7 +19,7 @@ export type HrTab = 'employees' | 'departments' | 'positions' | 'shifts' | 'atte
  * record.
  */
 export async function staffChanged(tab: HrTab): Promise<void> {
-  if (!isAside() && currentScreen()?.route === 'hr') await callMember('switchHrTab', tab)
+  if (!isDialogWaiting() && currentScreen()?.route === 'hr') await callMember('switchHrTab', tab)
 }
 
 interface ProtectedAct<T> {
@@ -31,10 +39,10 @@ interface ProtectedAct<T> {
 /** Asks for a manager's password if the company requires one, then sends the request. */
 export function runProtected<T>(act: ProtectedAct<T>): Promise<void> {
   const { key, title, question, method, path, body, tab, done, failed } = act
-  return once(key, async () => {
+  return runUnlessBusy(key, async () => {
     const password = await promptManagerPassword(title, question, undefined, question)
     if (!password) return
-    const next = tabAfter(tab)
+    const next = tabAfterAction(tab)
     const answer: Answer<T> = await callApi<T>(method, path, {
       ...body,
       managerApproval: { ...body, password },

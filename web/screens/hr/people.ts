@@ -41,7 +41,7 @@ export const employeePicker = (
   createPicker<Person>({
     id: 'employee_id',
     placeholder: `اضغط للبحث بكود الموظف (${isolateLeftToRight('EMP-...')}) أو الاسم (عربي / English)...`,
-    nothing: missingRight('tenant/employees/choices') ?? 'لا يوجد موظفون مطابقون للبحث',
+    noMatchText: missingRight('tenant/employees/choices') ?? 'لا يوجد موظفون مطابقون للبحث',
     rows,
     show: (employee) => {
       const { id, name, code, name_en, department_name, position_title, phone, national_id } = employee

@@ -6,6 +6,7 @@ import { getAttendanceWorkedMinutes, getLocalToday, openReportPreview } from '..
 import { formatMinutesToHHMM, type Tone, toneLook } from '../../frame/index.ts'
 import {
   a4Document,
+  bidiWithCodes,
   callApi,
   type Html,
   html,
@@ -13,7 +14,6 @@ import {
   showToast,
   signatureRow,
   summaryCards,
-  withWholeCodes,
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
@@ -56,7 +56,7 @@ function tableOf<Row>({ heading, columns, rows, emptyText }: Table<Row>): Html {
     if (isHtml(value)) return html`<td>${value}</td>`
     const text = String(value ?? '')
     // Codes and dates would otherwise break at their hyphens.
-    return html`<td class="${!text.includes(' ') && 'whole'}"><bdi>${withWholeCodes(text)}</bdi></td>`
+    return html`<td class="${!text.includes(' ') && 'whole'}"><bdi>${bidiWithCodes(text)}</bdi></td>`
   }
   return html`${heading && html`<h2>${heading}</h2>`}<table class="print-table">
     <thead><tr>${Object.keys(columns).map((label) => html`<th>${label}</th>`)}</tr></thead>

@@ -1,7 +1,7 @@
 import {
   callButton,
   drawWorkspace,
-  invitation,
+  firstRecordMessage,
   openTab,
   type TabSpec,
   type Workspace,
@@ -21,7 +21,7 @@ const TABS: readonly (TabSpec & { key: HrTab })[] = [
     list: 'employees',
     path: 'employees',
     empty: () =>
-      invitation('لا يوجد موظفون مسجلون بعد', 'أضف فريق العمل وبيانات الوظائف والرواتب الأساسية.', {
+      firstRecordMessage('لا يوجد موظفون مسجلون بعد', 'أضف فريق العمل وبيانات الوظائف والرواتب الأساسية.', {
         text: 'إضافة أول موظف',
         call: 'openAddEmployeeModal',
       }),
@@ -34,7 +34,7 @@ const TABS: readonly (TabSpec & { key: HrTab })[] = [
     list: 'departments',
     path: 'departments',
     empty: () =>
-      invitation(
+      firstRecordMessage(
         'لا توجد أقسام إدارية مسجلة بعد',
         'أنشئ الأقسام الإدارية لتنظيم الموظفين وتوزيع المسؤوليات.',
         { text: 'إضافة أول قسم', call: 'openAddDepartmentModal' },
@@ -48,10 +48,14 @@ const TABS: readonly (TabSpec & { key: HrTab })[] = [
     list: 'positions',
     path: 'positions',
     empty: () =>
-      invitation('لا توجد وظائف مسجلة بعد', 'حدد المسميات والمسؤوليات الوظيفية واربطها بالأقسام المعنية.', {
-        text: 'إضافة أول وظيفة',
-        call: 'openAddPositionModal',
-      }),
+      firstRecordMessage(
+        'لا توجد وظائف مسجلة بعد',
+        'حدد المسميات والمسؤوليات الوظيفية واربطها بالأقسام المعنية.',
+        {
+          text: 'إضافة أول وظيفة',
+          call: 'openAddPositionModal',
+        },
+      ),
     failure: 'خطأ في تحميل الوظائف:',
   },
   {

@@ -3,7 +3,7 @@ import {
   badge,
   callButton,
   drawWorkspace,
-  invitation,
+  firstRecordMessage,
   openTab,
   type TabSpec,
   type Workspace,
@@ -24,7 +24,7 @@ const TABS: readonly (TabSpec & { key: ManufacturingTab })[] = [
     path: 'production-orders',
     isOfYear: true,
     empty: () =>
-      invitation(
+      firstRecordMessage(
         'لا توجد أوامر تشغيل مسجلة',
         'قم بإنشاء وصفة تصنيع أولاً ثم أصدر أمر تشغيل لخصم الخامات وإيداع المنتج التام.',
         { text: 'إنشاء أول أمر تشغيل', call: 'openCreateProductionOrderModal' },

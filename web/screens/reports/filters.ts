@@ -7,16 +7,16 @@ import {
   callMember,
   createPicker,
   DATE_INPUT,
+  getCurrentLoad,
   type Html,
   html,
   icon,
-  loadInHand,
   loadRows,
-  onBehalfOf,
   type Picker,
+  runForLoad,
   selectOptions,
 } from '../../kit/index.ts'
-import { nothingIn } from '../../shell/lists.ts'
+import { noMatchText } from '../../shell/lists.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { queryOf } from '../accounting/reports/parts.ts'
 import type { ReportsState } from '../accounting/reports/wayBack.ts'
@@ -61,14 +61,14 @@ export interface FilterLists {
 
 /** Lists that the user may not see stay empty. */
 export async function loadFilterLists(tab: ReportTab): Promise<FilterLists> {
-  const load = loadInHand()
+  const load = getCurrentLoad()
   const customers = tab === 'sales' ? loadRows<Party>('customers') : []
   const years = await loadRows<Year>('fiscal-years')
   const shown =
     years.find(({ is_viewing }) => is_viewing) ?? years.find(({ is_active }) => is_active) ?? years[0]
   const yearId = reportsState().fiscalYearId || shown?.id || ''
   const ofYear = () => loadRows<Period>(`accounting-periods?fiscalYearId=${yearId}`)
-  const periods = yearId && yearId !== 'ALL' ? await onBehalfOf(load, ofYear) : []
+  const periods = yearId && yearId !== 'ALL' ? await runForLoad(load, ofYear) : []
   return { years, periods, customers: await customers, yearId }
 }
 
@@ -89,7 +89,7 @@ export const customerPicker = ({ customers }: FilterLists): Picker<Party> =>
     name: 'customerId',
     label: 'العميل',
     placeholder: '(كافة العملاء)',
-    nothing: nothingIn('customers'),
+    noMatchText: noMatchText('customers'),
     rows: customers,
     show: (customer) => ({ ...partyOption(customer), about: null }),
     chosen: customers.find(({ id }) => id === reportsState().customerId),

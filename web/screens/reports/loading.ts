@@ -1,4 +1,4 @@
-import { fetchWorkbookWriter } from '../../engines/index.ts'
+import { preloadWorkbookWriter } from '../../engines/index.ts'
 import {
   type Answer,
   callApi,
@@ -42,7 +42,7 @@ export async function drawReport<T>(view: HTMLElement, report: Report<T>): Promi
   if (!isLatest() || !view.isConnected) return false
   if (answer.ok) {
     keep(answer.data)
-    fetchWorkbookWriter()
+    preloadWorkbookWriter()
   }
   const content = answer.ok
     ? draw(answer.data)

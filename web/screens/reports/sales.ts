@@ -1,7 +1,7 @@
 /** Sales by customer or invoice, compared with the ledger. */
 import type { SalesCustomer, SalesInvoice, SalesReport } from '../../../src/reports/types.ts'
 import { getDefaultTaxRate, moneyText } from '../../engines/index.ts'
-import { badge, figureCard, numberText, type Tone, withNote } from '../../frame/index.ts'
+import { badge, figureCard, numberText, type Tone, textWithNote } from '../../frame/index.ts'
 import { act, callMember, type Html, html, render, renderTable } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { currentNameText } from '../trade/currentName.ts'
@@ -114,7 +114,7 @@ const NATURES: Record<SalesCustomer['balance_nature'], Tone> = {
 }
 
 const withCurrentName = (name: string | null, current: string | null): Html =>
-  withNote(name, current && currentNameText(current))
+  textWithNote(name, current && currentNameText(current))
 
 const customerRow = (row: SalesCustomer): Html => html`<tr>
   <td class="code">${row.code}</td><td>${withCurrentName(row.name, row.current_name)}</td><td class="code">${row.phone}</td><td>${String(row.invoices_count)}</td>

@@ -13,7 +13,7 @@ import {
   render,
 } from '../../kit/index.ts'
 import { handleHashChange } from '../../shell/router.ts'
-import { holdsUnsavedInput } from '../../shell/typedInput.ts'
+import { hasUnsavedInput } from '../../shell/typedInput.ts'
 
 interface Loaded<Data> {
   /** Shown while the data is loading. */
@@ -38,7 +38,7 @@ export async function drawLoaded<Data>(
   if (!isRefresh) render(view, loadingCard(wait))
   const answer = await askTogether<Data>(paths)
   // The user may have typed something while a refresh was loading.
-  if (isLatest() && !(isRefresh && holdsUnsavedInput()))
+  if (isLatest() && !(isRefresh && hasUnsavedInput()))
     renderInPlace(view, answer.ok ? draw(answer.data) : refusal(view, answer, failed))
 }
 

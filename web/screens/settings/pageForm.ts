@@ -3,12 +3,12 @@ import {
   type ActEvent,
   type Answer,
   APPROVAL_REQUIRED,
-  demandApproval,
   type Success,
+  showApprovalField,
   showToast,
-  withBusy,
+  submitWithButton,
 } from '../../kit/index.ts'
-import { noteInput } from '../../shell/typedInput.ts'
+import { snapshotInput } from '../../shell/typedInput.ts'
 
 /**
  * Sends the form with its submit button disabled. An error is shown, keeps the input and returns null. Input typed
@@ -20,13 +20,13 @@ export async function sendPageForm<T>(
   failed?: string,
 ): Promise<Success<T> | null> {
   const button = form.querySelector('.btn[type=submit]') as HTMLButtonElement
-  const countAsSaved = noteInput(form as HTMLFormElement)
+  const countAsSaved = snapshotInput(form as HTMLFormElement)
   const countFromHere = noteDrawn(form)
-  const answer = await withBusy(button, 'جاري الحفظ...', send)
+  const answer = await submitWithButton(button, 'جاري الحفظ...', send)
   if (!answer) return null
   if (!answer.ok) {
     showToast(answer.message || failed, 'error')
-    if (answer.code === APPROVAL_REQUIRED) demandApproval(form)
+    if (answer.code === APPROVAL_REQUIRED) showApprovalField(form)
     return null
   }
   countAsSaved()

@@ -13,7 +13,7 @@ import {
   readFields,
   render,
   showToast,
-  withBusy,
+  submitWithButton,
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { drawLoaded } from './loading.ts'
@@ -161,7 +161,7 @@ const selfTest = (): Html => html`<section class="card">
 async function handleVerifyTransactionPasswordTest({ currentTarget }: ActEvent<'submit'>): Promise<void> {
   const password = shown.querySelector<HTMLInputElement>('#tx-sec-test-input')?.value
   if (!password) return showToast('يرجى إدخال كلمة المرور للاختبار.', 'error')
-  const answer = await withBusy(
+  const answer = await submitWithButton(
     currentTarget.querySelector('button') as HTMLButtonElement,
     'جاري التحقق...',
     () => callApi<{ required: boolean }>('POST', `tenant/${PATH}/verify`, { password }),

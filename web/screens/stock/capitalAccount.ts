@@ -3,11 +3,11 @@
 import {
   type Choice,
   callApi,
-  heedRefusals,
+  offerOnRefusal,
   openForm,
+  type RefusalAction,
   selectField,
   selectOptions,
-  type WayOut,
 } from '../../kit/index.ts'
 import { isAdmin } from '../../shell/session.ts'
 
@@ -28,7 +28,7 @@ async function choose(accounts: readonly Choice[]): Promise<boolean> {
   return chosen !== null
 }
 
-heedRefusals('NO_CAPITAL_ACCOUNT', ({ remedy }): WayOut | string => {
+offerOnRefusal('NO_CAPITAL_ACCOUNT', ({ remedy }): RefusalAction | string => {
   const { accounts } = remedy as { accounts: readonly Choice[] }
   if (!isAdmin()) return 'اطلب اختياره من مدير النظام.'
   return accounts.length > 0 ? { label: 'اختيار حساب رأس المال', add: () => choose(accounts) } : ''

@@ -1,6 +1,6 @@
 /** Refreshes the open screen after stock data was saved. */
 import { refreshActiveModule } from '../../frame/index.ts'
-import { callMember, isAside } from '../../kit/index.ts'
+import { callMember, isDialogWaiting } from '../../kit/index.ts'
 import { currentScreen } from '../../shell/routes.ts'
 
 export type InventoryTab =
@@ -18,7 +18,7 @@ export type InventoryTab =
  * saved record.
  */
 export async function stockChanged(tab: InventoryTab): Promise<void> {
-  if (isAside()) return
+  if (isDialogWaiting()) return
   const route = currentScreen()?.route
   if (route === 'inventory') await callMember('switchInvTab', tab)
   else if (route === 'dashboard') await refreshActiveModule()

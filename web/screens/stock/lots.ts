@@ -175,7 +175,7 @@ const productPicker = (products: Product[], number: 'lotNumber' | 'serialNumber'
   createPicker<Product>({
     id: 'productId',
     placeholder: 'ابحث باسم المنتج أو الكود...',
-    nothing: 'لا توجد منتجات مطابقة للبحث',
+    noMatchText: 'لا توجد منتجات مطابقة للبحث',
     required: true,
     rows: products,
     show: (product) => productOption(product),

@@ -1,7 +1,7 @@
 /** What happens to product codes that are scanned into a form. */
 import type { Product } from '../../../src/stock/products/products.ts'
 import { callApi, type Picker, showToast, typedNumber } from '../../kit/index.ts'
-import { nothingIn } from '../../shell/lists.ts'
+import { noMatchText } from '../../shell/lists.ts'
 
 const NOT_KNOWN = 'كود الصنف / الباركود غير مسجل بالنظام'
 
@@ -45,7 +45,7 @@ export async function findNewProduct<T extends { id: string }>(
     return undefined
   }
   const found = answer.ok && answer.data?.id && isOffered(answer.data) ? answer.data : undefined
-  if (!found) showToast(nothingIn('products', NOT_KNOWN), 'warning')
+  if (!found) showToast(noMatchText('products', NOT_KNOWN), 'warning')
   const known = products.find(({ id }) => id === found?.id)
   if (found && !known) products.push(found)
   return known ?? found

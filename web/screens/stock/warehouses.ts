@@ -8,7 +8,7 @@ import {
   inputField,
   notice,
   openForm,
-  refusedAt,
+  refusedField,
   showToast,
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
@@ -92,7 +92,7 @@ async function openEditWarehouseModal(id: string): Promise<void> {
     submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
     onSubmit: ({ managerPassword, ...fields }, drawn) => {
       const entered = trimmed(fields)
-      if (!entered.code) return refusedAt('code', 'كود المستودع مطلوب ولا يمكن تركه فارغاً.')
+      if (!entered.code) return refusedField('code', 'كود المستودع مطلوب ولا يمكن تركه فارغاً.')
       const changes = changesTo(warehouse, trimmed(drawn), entered)
       // The server ignores an empty branch name, so the branch is removed by its id.
       const branch = changes.branch_name === '' ? { branch_id: null } : {}

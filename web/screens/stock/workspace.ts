@@ -3,7 +3,7 @@ import {
   badge,
   callButton,
   drawWorkspace,
-  invitation,
+  firstRecordMessage,
   openTab,
   type TabSpec,
   type Workspace,
@@ -27,7 +27,7 @@ const TABS: readonly (TabSpec & { key: InventoryTab })[] = [
     list: 'products',
     path: 'products',
     empty: () =>
-      invitation(
+      firstRecordMessage(
         'دليل المنتجات خالي حالياً',
         'أضف أول منتج وحدد سعر التكلفة وسعر البيع ورصيد المخزن الأولي والمستودعات المخصصة.',
         { text: 'إضافة أول منتج', call: 'openAddProductModal' },
@@ -41,7 +41,7 @@ const TABS: readonly (TabSpec & { key: InventoryTab })[] = [
     list: 'warehouses',
     path: 'warehouses',
     empty: () =>
-      invitation(
+      firstRecordMessage(
         'لا توجد مستودعات مسجلة',
         'قم بإنشاء مستودع رئيسي أو مستودعات فرعية لتتبع أرصدة الأصناف بدقة.',
         { text: 'إضافة أول مستودع', call: 'openAddWarehouseModal' },
@@ -55,7 +55,7 @@ const TABS: readonly (TabSpec & { key: InventoryTab })[] = [
     list: 'warehouse_documents',
     path: 'warehouse-documents',
     empty: () =>
-      invitation(
+      firstRecordMessage(
         'سجل سندات ومستندات المخازن',
         `قم بإنشاء سند إضافة مخزنية لاستلام البضاعة أو سند صرف مخزني لصرف المواد لتوثيق حركة المواد بدقة وحوكمة كاملة. ${aboutNewYear()}`,
         RECEIPT,
@@ -70,7 +70,7 @@ const TABS: readonly (TabSpec & { key: InventoryTab })[] = [
     list: 'stock_moves',
     path: 'stock-moves',
     empty: () =>
-      invitation(
+      firstRecordMessage(
         'لا توجد حركات مخزنية مسجلة',
         `تسجل الحركات تلقائياً عند ترحيل فواتير الشراء والبيع أو يدوياً عبر إذن الصرف والإضافة أو التحويل بين المخازن. ${aboutNewYear()}`,
         { text: 'حركة يدوية', call: 'openStockMoveModal' },

@@ -4,10 +4,10 @@ import {
   callApi,
   type Html,
   html,
-  linesField,
   notice,
   openForm,
   type Success,
+  textareaField,
 } from '../../kit/index.ts'
 import { assertFiscalYearModifiable } from '../fiscal/model.ts'
 
@@ -31,7 +31,7 @@ export async function askToVoid(voiding: Voiding): Promise<Success<unknown> | nu
     title: voiding.title,
     sign: 'warning',
     body: html`${notice('danger', 'warning', voiding.warning)}
-      ${linesField({ id: 'reason', label: 'سبب الإلغاء', required: true, more: voiding.reason })}
+      ${textareaField({ id: 'reason', label: 'سبب الإلغاء', required: true, more: voiding.reason })}
       ${voiding.choices}
       ${approvalField({
         id: 'txPassword',
@@ -40,7 +40,7 @@ export async function askToVoid(voiding: Voiding): Promise<Success<unknown> | nu
         hint: 'كلمة المرور المخصصة المعتمدة من مدير الشركة لمنع التعديل غير المصرح به.',
         more: html`placeholder="أدخل كلمة مرور حماية العمليات المالية..."`,
       })}`,
-    leave: 'تراجع',
+    cancelLabel: 'تراجع',
     submit: { label: voiding.submit, busy: 'جاري الإلغاء...', danger: true },
     onSubmit: ({ reason, ...more }) =>
       callApi('POST', `tenant/${voiding.path}`, { reason: reason.trim(), ...more, asRead: voiding.asRead }),

@@ -6,14 +6,14 @@ import {
   type CallButton,
   callButton,
   drawWorkspace,
-  invitation,
+  firstRecordMessage,
   openTab,
   type TabSpec,
   type Workspace,
 } from '../../frame/index.ts'
-import { ask, callApi, html, showToast, withNote } from '../../kit/index.ts'
+import { askToConfirm, callApi, html, showToast, submitWithToast } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
-import { tabAfter } from '../../shell/router.ts'
+import { tabAfterAction } from '../../shell/router.ts'
 import { hasPermission, withRight } from '../../shell/session.ts'
 import { isCurrentFiscalYearClosed } from '../fiscal/model.ts'
 import { tradeChanged } from './changes.ts'
@@ -105,7 +105,7 @@ const TABS: Record<Side, readonly (TabSpec & { key: TradeTab })[]> = {
       path: 'sales-invoices',
       isOfYear: true,
       empty: () =>
-        invitation(
+        firstRecordMessage(
           'لا توجد فواتير مبيعات بعد',
           'أنشئ أول فاتورة مبيعات لتسجيل الإيرادات، حساب ضريبة القيمة المضافة، وخصم المخزون تلقائياً.',
           { text: 'إنشاء فاتورة مبيعات جديدة', call: 'openCreateSalesInvoiceModal' },
@@ -121,7 +121,7 @@ const TABS: Record<Side, readonly (TabSpec & { key: TradeTab })[]> = {
       path: 'sales-returns',
       isOfYear: true,
       empty: () =>
-        invitation(
+        firstRecordMessage(
           'لا توجد فواتير مردودات مبيعات مسجلة',
           'أنشئ إشعار دائن ومردود مبيعات لإرجاع البضاعة للمخزن وتخفيض مديونية العميل وعكس الضريبة تلقائياً.',
           { text: 'إنشاء أول فاتورة مردود مبيعات', call: 'openCreateSalesReturnModal' },
@@ -135,10 +135,14 @@ const TABS: Record<Side, readonly (TabSpec & { key: TradeTab })[]> = {
       list: 'customers',
       path: 'customers',
       empty: () =>
-        invitation('سجل العملاء فارغ', 'أضف بيانات عملائك لإصدار الفواتير ومتابعة كشوف الحساب والتحصيلات.', {
-          text: 'إضافة أول عميل',
-          call: 'openAddCustomerModal',
-        }),
+        firstRecordMessage(
+          'سجل العملاء فارغ',
+          'أضف بيانات عملائك لإصدار الفواتير ومتابعة كشوف الحساب والتحصيلات.',
+          {
+            text: 'إضافة أول عميل',
+            call: 'openAddCustomerModal',
+          },
+        ),
       failure: 'خطأ في تحميل العملاء:',
     },
   ],
@@ -152,7 +156,7 @@ const TABS: Record<Side, readonly (TabSpec & { key: TradeTab })[]> = {
       path: 'purchase-invoices',
       isOfYear: true,
       empty: () =>
-        invitation(
+        firstRecordMessage(
           'لا توجد فواتير مشتريات مسجلة بعد',
           'سجل فواتير توريد البضاعة لإضافتها للمخازن وتحديث حسابات الموردين تلقائياً.',
           { text: 'إنشاء أول فاتورة مشتريات', call: 'openCreatePurchaseInvoiceModal' },
@@ -168,7 +172,7 @@ const TABS: Record<Side, readonly (TabSpec & { key: TradeTab })[]> = {
       path: 'purchase-returns',
       isOfYear: true,
       empty: () =>
-        invitation(
+        firstRecordMessage(
           'لا توجد فواتير مردودات مشتريات مسجلة',
           'أنشئ إشعار مدين ومردود مشتريات لإرجاع البضاعة للمورد وخصم المخزون وتخفيض التزامات الموردين وعكس ضريبة المدخلات.',
           { text: 'إنشاء أول فاتورة مردود مشتريات', call: 'openCreatePurchaseReturnModal' },
@@ -182,7 +186,7 @@ const TABS: Record<Side, readonly (TabSpec & { key: TradeTab })[]> = {
       list: 'suppliers',
       path: 'suppliers',
       empty: () =>
-        invitation(
+        firstRecordMessage(
           'سجل الموردين فارغ',
           'أضف بيانات الموردين والمصانع لتسجيل التوريدات وتتبع الديون المستحقة.',
           { text: 'إضافة أول مورد', call: 'openAddSupplierModal' },
@@ -223,9 +227,9 @@ async function postInvoice(side: Side, id: string): Promise<void> {
   const draft = await loadInvoice(side, id)
   if (!draft) return
   const unpaid = draft.total_amount - (draft.kept_payment?.amount ?? 0)
-  if (!(await ask(unpaidQuestion(side, draft[`${party}_id`], unpaid) ?? postQuestion))) return
-  const next = tabAfter<TradeTab>('invoices')
-  const answer = await withNote(id, 'جارٍ ترحيل الفاتورة...', () =>
+  if (!(await askToConfirm(unpaidQuestion(side, draft[`${party}_id`], unpaid) ?? postQuestion))) return
+  const next = tabAfterAction<TradeTab>('invoices')
+  const answer = await submitWithToast(id, 'جارٍ ترحيل الفاتورة...', () =>
     callApi<PaidInvoice>('POST', `tenant/${paths.invoices}/${id}/post`),
   )
   if (!answer) return

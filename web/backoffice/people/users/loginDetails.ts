@@ -19,7 +19,7 @@ import {
   refused,
   render,
   showToast,
-  withBusy,
+  submitWithButton,
 } from '../../../kit/index.ts'
 import { formatDate, saApi, signInName, statusBadge } from '../../frame/index.ts'
 import { openResetPasswordModal } from './passwordReset.ts'
@@ -104,7 +104,7 @@ const facts = (user: UserLoginDetails): Html => html`<dl class="facts">
 async function generateCompanyUserTempPassword(id: string, { currentTarget }: ActEvent<'click'>) {
   const button = currentTarget as HTMLButtonElement
   const box = button.closest('.modal-body') as HTMLElement
-  const answer = await withBusy(button, 'جارٍ التوليد والتشفير...', async () => {
+  const answer = await submitWithButton(button, 'جارٍ التوليد والتشفير...', async () => {
     const sent = await saApi<TemporaryPasswordResult>(
       'POST',
       `users/${encodeURIComponent(id)}/generate-temp-password`,

@@ -4,7 +4,7 @@ import { formatMoneySuffix } from '../../../engines/index.ts'
 import { promptBomAdminPassword } from '../../../frame/index.ts'
 import {
   approvalField,
-  ask,
+  askToConfirm,
   callApi,
   cancelButton,
   closeModal,
@@ -17,7 +17,7 @@ import {
   showToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
-import { tabAfter } from '../../../shell/router.ts'
+import { tabAfterAction } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
 import type { AccountingTab } from '../state.ts'
 import { switchAccTab } from '../workspace.ts'
@@ -76,11 +76,11 @@ const clearance = (): Html =>
 export async function toggleAccountActive(id: string, isActive: boolean): Promise<void> {
   const act = isActive ? 'تفعيل' : 'تعطيل'
   const question = `هل أنت متأكد من رغبتك في ${act} هذا الحساب المالي؟`
-  if (!(await ask(question))) return
+  if (!(await askToConfirm(question))) return
   closeModal(true)
   const consent = await promptBomAdminPassword(`${act} الحساب`, question)
   if (!consent) return
-  const next = tabAfter<AccountingTab>('accounts')
+  const next = tabAfterAction<AccountingTab>('accounts')
   const answer = await callApi('POST', `tenant/accounts/${id}/toggle-active`, {
     is_active: isActive ? 1 : 0,
     managerApproval: { password: consent.password },

@@ -3,15 +3,15 @@ import { contains } from '../../../../core/dates.ts'
 import type { ReversedEntry } from '../../../../src/ledger/journal/posting.ts'
 import { getLocalToday } from '../../../engines/index.ts'
 import {
-  ask,
+  askToConfirm,
   callApi,
   html,
   inputField,
-  linesField,
   notice,
   openForm,
   showToast,
-  withNote,
+  submitWithToast,
+  textareaField,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { shownTab } from '../../../shell/router.ts'
@@ -25,11 +25,11 @@ import { loadEntry, passwordField } from './entry.ts'
 const currentTab = (): AccountingTab => (shownTab() ?? 'entries') as AccountingTab
 
 export async function postJournalEntry(id: string, entryNumber: string): Promise<void> {
-  const isMeant = await ask(
+  const isMeant = await askToConfirm(
     `هل أنت متأكد من ترحيل القيد المحاسبي ${entryNumber}؟ سيتم تحديث أرصدة الأستاذ العام وميزان المراجعة ولا يمكن حذف القيد بعد ترحيله.`,
   )
   if (!isMeant) return
-  const answer = await withNote(id, `جارٍ ترحيل القيد ${entryNumber}...`, () =>
+  const answer = await submitWithToast(id, `جارٍ ترحيل القيد ${entryNumber}...`, () =>
     callApi('POST', `tenant/journal-entries/${id}/post`),
   )
   if (!answer) return
@@ -63,7 +63,7 @@ export async function cancelJournalEntry(id: string): Promise<void> {
       html`<b>قواعد الرقابة والتدقيق المحاسبي:</b> القيود المرحلة لا يتم حذفها مباشرة للحفاظ على سلامة الدورة المستندية.
           سيقوم النظام آلياً بإنشاء <b>قيد عكسي متوازن <bdi>(REV-...)</bdi></b> يعكس المدين والدائن ويلغي أثر القيد على ميزان المراجعة والأستاذ العام.`,
     )}
-      ${linesField({
+      ${textareaField({
         id: 'reason',
         label: 'سبب الإلغاء والعكس',
         required: true,
@@ -79,7 +79,7 @@ export async function cancelJournalEntry(id: string): Promise<void> {
         more: html`min="${entry.date}"`,
       })}
       ${passwordField('كلمة مرور تعديل وحماية الحركات (إذا كانت مفعلة)', 'أدخل كلمة مرور تعديل الحركات إن طُلبت...', 'إذا كانت حماية الحركات مفعلة في إعدادات الشركة، يجب إدخال كلمة المرور لاعتماد العملية.')}`,
-    leave: 'تراجع',
+    cancelLabel: 'تراجع',
     submit: { label: 'تأكيد إلغاء وعكس القيد', busy: 'جارٍ العكس...', danger: true },
     // The date is sent only for opening entries, or if the user has changed it. Otherwise the server decides to
     // which year the reversal belongs.

@@ -1,13 +1,13 @@
 /** Dialog for opening and adjustment entries, which belong to a chosen period. */
 import type { EntryWithLines } from '../../../../src/ledger/journal/queries.ts'
-import { postingButtons, postOnlyOnPurpose } from '../../../frame/index.ts'
+import { postingButtons, preventPostingByEnter } from '../../../frame/index.ts'
 import {
   type Answer,
   callApi,
   type Html,
   html,
   inputField,
-  isProtected,
+  isApprovalRequired,
   notice,
   openForm,
   refused,
@@ -52,7 +52,7 @@ async function openDatedEntry(kind: DatedKind): Promise<void> {
       { label: kind.saveDraft, busy: 'جاري الحفظ...', name: 'isDraft' },
     ),
     onOpen: (form) => {
-      postOnlyOnPurpose(form)
+      preventPostingByEnter(form)
       place = new EntryPeriodFields(kind, calendar, form, grid, reversed?.date)
     },
     onSubmit: async (fields) => {
@@ -89,7 +89,7 @@ const body = (
   </div>
   ${reversed && notice('info', 'info', html`بدأ هذا القيد بسطور القيد الملغى <b><bdi>${reversed.entry_number}</bdi></b> لتصحيحها.`)}
   ${LINES_PLACE}
-  <div data-closed hidden>${isProtected() && approval?.()}</div>
+  <div data-closed hidden>${isApprovalRequired() && approval?.()}</div>
   <p class="field-hint">${advice}</p>`
 
 async function send(

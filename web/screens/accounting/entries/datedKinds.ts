@@ -9,7 +9,7 @@ import {
   callApi,
   type Heading,
   type Html,
-  isProtected,
+  isApprovalRequired,
   notice,
   selectField,
   selectOptions,
@@ -221,7 +221,7 @@ export const ADJUSTMENT: DatedKind = {
         tone: 'warning',
         title: `فترة مغلقة (${period.name})`,
         // Approval is possible only if the company has protection enabled.
-        text: isProtected()
+        text: isApprovalRequired()
           ? 'يتطلب الترحيل إدخال كلمة مرور اعتماد المدير أدناه.'
           : 'لا يمكن الترحيل إليها إلا بعد إعادة فتحها من «السنوات والفترات المالية».',
       },

@@ -1,7 +1,7 @@
 /** Dialogs that create a general journal entry, and edit one that is still a draft. */
 import type { EntryWithLines } from '../../../../src/ledger/journal/queries.ts'
 import { getLocalToday } from '../../../engines/index.ts'
-import { callApi, type Html, html, inputField, openForm, showToast, written } from '../../../kit/index.ts'
+import { callApi, type Html, html, inputField, openForm, pickFields, showToast } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
@@ -67,8 +67,10 @@ export async function openEditJournalEntryModal(id: string): Promise<void> {
  * meanwhile.
  */
 export const entryAsRead = (entry: EntryWithLines): object => ({
-  ...written(entry, 'date', 'description'),
-  lines: entry.lines.map((line) => written(line, 'account_id', 'debit', 'credit', 'memo', 'cost_center_id')),
+  ...pickFields(entry, 'date', 'description'),
+  lines: entry.lines.map((line) =>
+    pickFields(line, 'account_id', 'debit', 'credit', 'memo', 'cost_center_id'),
+  ),
 })
 
 interface BodyText {

@@ -2,17 +2,17 @@
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { AccountWithBalance } from '../../../../src/ledger/chart/tree.ts'
 import { getDecimalPlaces, moneyText } from '../../../engines/index.ts'
-import { postOnlyOnPurpose } from '../../../frame/index.ts'
+import { preventPostingByEnter } from '../../../frame/index.ts'
 import {
   callApi,
   html,
   inputField,
   latest,
-  linesField,
   openForm,
   render,
   selectField,
   selectOptions,
+  textareaField,
 } from '../../../kit/index.ts'
 import { missingRight } from '../../../shell/lists.ts'
 import { erpModules } from '../../../shell/modules.ts'
@@ -69,7 +69,7 @@ export async function openAddExpenseModal(): Promise<void> {
         label: 'طريقة السداد',
         options: selectOptions(METHODS, { stored: 'CASH' }),
       })}
-      ${linesField({
+      ${textareaField({
         id: 'description',
         label: 'البيان والملاحظات',
         wide: true,
@@ -78,7 +78,7 @@ export async function openAddExpenseModal(): Promise<void> {
     </div>`,
     submit: { label: 'حفظ المصروف', busy: 'جاري الحفظ...' },
     onOpen: (form) => {
-      postOnlyOnPurpose(form)
+      preventPostingByEnter(form)
       const category = form.elements.namedItem('category') as HTMLSelectElement
       const note = form.querySelector('#accrued-wages') as HTMLElement
       category.addEventListener('change', () => warnOfAccruedWages(note, category.value))

@@ -6,10 +6,10 @@ import type { JournalLine } from '../../../../src/ledger/journal/queries.ts'
 import { getDecimalPlaces, moneyText } from '../../../engines/index.ts'
 import {
   createPicker,
+  focusAndSelect,
   type Html,
   html,
   icon,
-  leadTo,
   lineInput,
   type PickerOption,
   readFields,
@@ -121,13 +121,13 @@ export class LineGrid {
       name: 'account_id',
       label: this.#words.account,
       placeholder: 'ابحث برقم أو اسم الحساب...',
-      nothing: 'لا توجد حسابات مطابقة للبحث أو أن الحساب رئيسي غير قابل للترحيل',
+      noMatchText: 'لا توجد حسابات مطابقة للبحث أو أن الحساب رئيسي غير قابل للترحيل',
       get rows() {
         return accounts.offered
       },
       show: chosenOption,
       rank: accountRank,
-      takesBest: true,
+      choosesBestMatch: true,
       stored: line && storedOption(line),
       next: () => inputOf(row, 'debit'),
       onChoose: () => {
@@ -246,7 +246,7 @@ const inputOf = (row: HTMLTableRowElement, name: string): HTMLInputElement =>
 const accountInput = (row: HTMLTableRowElement): HTMLInputElement =>
   row.querySelector('.picker-input') as HTMLInputElement
 
-const focusAccount = (row: HTMLTableRowElement): void => leadTo(accountInput(row))
+const focusAccount = (row: HTMLTableRowElement): void => focusAndSelect(accountInput(row))
 
 function totalsText(totals: EntryTotals, { noAmounts, balanced, off }: LineWords): Html {
   const { debit, credit, difference, isBalanced } = totals

@@ -6,7 +6,7 @@ import {
   headerButton,
   type ListDefinition,
   type RowAction,
-  withNote,
+  textWithNote,
 } from '../../../frame/index.ts'
 import { act, type Html, html, icon, showToast } from '../../../kit/index.ts'
 
@@ -90,13 +90,13 @@ function defineDatedList({
         key: 'fiscal_year_name',
         label: { table: 'السنة والفترة المحاسبية', workbook: 'السنة المالية' },
         empty: '-',
-        cell: ({ fiscal_year_name, period_name }) => withNote(fiscal_year_name, period_name),
+        cell: ({ fiscal_year_name, period_name }) => textWithNote(fiscal_year_name, period_name),
       },
       { key: 'period_name', label: { workbook: 'الفترة المحاسبية' }, empty: '-' },
       {
         key: 'description',
         label: { table: descriptionLabel, print: 'البيان', workbook: 'البيان' },
-        cell: ({ description, notes }) => withNote(description || noDescription, notes),
+        cell: ({ description, notes }) => textWithNote(description || noDescription, notes),
       },
       { key: 'notes', label: { workbook: 'الملاحظات' }, empty: '-' },
       ...TOTALS,

@@ -3,7 +3,7 @@
 import { isVoid } from '../../../../core/invoiceStates.ts'
 import type { Voucher } from '../../../../src/trading/vouchers/reading.ts'
 import { moneyText } from '../../../engines/index.ts'
-import { badge, callButton, defineList, type RowAction, withNote } from '../../../frame/index.ts'
+import { badge, callButton, defineList, type RowAction, textWithNote } from '../../../frame/index.ts'
 import { callOnClick, type Html, hasMember, html } from '../../../kit/index.ts'
 import { currentNameText, namesText } from '../../trade/currentName.ts'
 
@@ -70,7 +70,7 @@ defineList<Voucher>({
       key: 'account_name',
       label: { table: 'الحساب المالي', print: 'الحساب', workbook: 'الحساب المالي' },
       cell: ({ account_name, account_code }) =>
-        withNote(account_name || '-', account_code && `(${account_code})`),
+        textWithNote(account_name || '-', account_code && `(${account_code})`),
     },
     { key: 'payment_method', label: 'طريقة السداد' },
     {

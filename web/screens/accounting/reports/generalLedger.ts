@@ -166,11 +166,11 @@ function accountPicker({ accounts, account }: GeneralLedgerResult) {
   return createPicker({
     id: 'gl-account',
     placeholder: '-- اضغط للاختيار أو ابحث بالرقم أو الاسم --',
-    nothing: 'لا توجد حسابات مطابقة للبحث.',
+    noMatchText: 'لا توجد حسابات مطابقة للبحث.',
     rows: accounts,
     show: accountOption,
     rank: accountRank,
-    takesBest: true,
+    choosesBestMatch: true,
     chosen,
     // A group opened from a report is not among the choices, but is shown as the current account.
     stored: account && { id: account.id, name: `${account.code} — ${account.name_ar}` },

@@ -18,7 +18,7 @@ import {
   notice,
   render,
   showToast,
-  withBusy,
+  submitWithButton,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { currentView } from '../../../shell/router.ts'
@@ -160,7 +160,9 @@ async function confirmFiscalPeriodSelection({ currentTarget }: ActEvent<'submit'
   const { view, year, period } = shown
   if (!year || !period) return
   if (changesActiveYear(year) && !(await confirmYear(year))) return
-  const refusal = await withBusy(button, 'جاري التحقق والاعتماد...', () => startWorkingIn(year, period))
+  const refusal = await submitWithButton(button, 'جاري التحقق والاعتماد...', () =>
+    startWorkingIn(year, period),
+  )
   if (refusal) return showToast(refusal, 'error')
   showToast(`تم اعتماد ${year.name} - ${period.name} بنجاح.`, 'success')
   await callMember('renderAccounting', view)

@@ -19,7 +19,7 @@ import {
   selectOptions,
   showToast,
   statusCard,
-  withBusy,
+  submitWithButton,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { rangeText } from '../display.ts'
@@ -139,7 +139,7 @@ async function save({ currentTarget }: ActEvent<'submit'>): Promise<void> {
   if (fault) return showToast(fault, 'warning')
   if (!(await confirmLength(year))) return
   const button = currentTarget.querySelector('[type=submit]') as HTMLButtonElement
-  const answer = await withBusy(button, 'جاري الحفظ والتهيئة...', () => saveYear(year, setup))
+  const answer = await submitWithButton(button, 'جاري الحفظ والتهيئة...', () => saveYear(year, setup))
   if (!answer) return
   if (!answer.ok) return showToast(answer.message, 'error')
   await startWorking(answer.data, setup)

@@ -13,7 +13,7 @@ import {
   loadRows,
   openForm,
   pickerField,
-  refusedAt,
+  refusedField,
   render,
   selectField,
   selectOptions,
@@ -152,9 +152,9 @@ async function openAttendanceModal(): Promise<void> {
       showPreview()
     },
     onSubmit: ({ employee_id, shift_id, check_in, check_out, notes, status, attendance_date }) => {
-      if (!employee_id) return refusedAt('employee_id', EMPLOYEE_REQUIRED)
+      if (!employee_id) return refusedField('employee_id', EMPLOYEE_REQUIRED)
       const isOff = DAYS_OFF[status] !== undefined
-      if (!isOff && !check_in) return refusedAt('check_in', 'يرجى تحديد وقت الحضور (Check-In).')
+      if (!isOff && !check_in) return refusedField('check_in', 'يرجى تحديد وقت الحضور (Check-In).')
       return callApi<ListedAttendance>('POST', 'tenant/attendance', {
         employee_id,
         attendance_date,
@@ -204,7 +204,7 @@ async function openQuickCheckInOutModal(): Promise<void> {
             // yesterday.
             by_clock: fields.attendance_date === now.date,
           })
-        : refusedAt('employee_id', EMPLOYEE_REQUIRED),
+        : refusedField('employee_id', EMPLOYEE_REQUIRED),
   })
   if (!saved) return
   showToast(saved.message || 'تم تسجيل الحركة بنجاح.', 'success')

@@ -7,7 +7,7 @@ import {
   actionButton,
   badge,
   callButton,
-  drawLoaded,
+  drawWithOlderRows,
   formatMinutesToHHMM,
   loadList,
   loadTotals,
@@ -163,7 +163,7 @@ async function updateHrAttendanceContent(): Promise<void> {
     html`<div class="figures figures-row invoice-figures">${cards()}</div><div class="table-wrap"></div>`,
   )
   const table = place.querySelector('.table-wrap') as HTMLElement
-  drawLoaded<ListedAttendance>(table, path, answer.data, (loaded) => {
+  drawWithOlderRows<ListedAttendance>(table, path, answer.data, (loaded) => {
     const rows = sortAttendance(loaded, filters.attSortField ?? '', filters.attSortOrder === 'ASC')
     renderTable(table, { rows, drawRow: recordRow, drawTable: tableOf })
   })

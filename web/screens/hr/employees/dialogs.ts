@@ -14,8 +14,6 @@ import {
   hasMember,
   html,
   inputField,
-  keepDialog,
-  linesField,
   notice,
   openForm,
   pickerField,
@@ -23,6 +21,8 @@ import {
   selectField,
   selectOptions,
   showToast,
+  suspendDialog,
+  textareaField,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
@@ -48,7 +48,7 @@ const section = (title: string, fields: Html): Html =>
  * its input.
  */
 async function addAndSelect(link: Link, call: string): Promise<void> {
-  const added = (await keepDialog(async () => callMember(call))) as Master | undefined
+  const added = (await suspendDialog(async () => callMember(call))) as Master | undefined
   const choice = document.querySelector<HTMLSelectElement>(`.modal-content [name=${link}]`)
   if (added && choice)
     choice.add(new Option(`${added.name ?? added.title} (${added.code})`, added.id, true, true))
@@ -138,7 +138,7 @@ const contact = (stored?: Employee): Html =>
     html`${inputField({ id: 'phone', label: 'رقم الهاتف المحمول', type: 'phone', value: stored?.phone, more: html`placeholder="010XXXXXXXX"` })}
       ${inputField({ id: 'email', label: 'البريد الإلكتروني', type: stored ? 'code' : 'email', value: stored?.email })}
       ${inputField({ id: 'address', label: 'العنوان السكني', wide: true, value: stored?.address, more: html`placeholder="المدينة، المحافظة، تفاصيل العنوان..."` })}
-      ${linesField({ id: 'notes', label: 'ملاحظات إدارية', wide: true, value: stored?.notes, more: html`placeholder="أي بيانات أو شروط تعاقدية إضافية..."` })}`,
+      ${textareaField({ id: 'notes', label: 'ملاحظات إدارية', wide: true, value: stored?.notes, more: html`placeholder="أي بيانات أو شروط تعاقدية إضافية..."` })}`,
   )
 
 const TEXT_FIELDS = [

@@ -5,7 +5,7 @@ import type { LeaveType } from '../../../../src/hr/leave/types.ts'
 import { getLocalToday } from '../../../engines/index.ts'
 import {
   approvalField,
-  ask,
+  askToConfirm,
   callApi,
   changesTo,
   confirmDialog,
@@ -13,20 +13,20 @@ import {
   html,
   inputField,
   latest,
-  linesField,
   loadRows,
-  once,
   openForm,
   pickerField,
   readFields,
   refused,
-  refusedAt,
+  refusedField,
+  runUnlessBusy,
   selectField,
   selectOptions,
   showToast,
+  textareaField,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
-import { tabAfter } from '../../../shell/router.ts'
+import { tabAfterAction } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
 import { type HrTab, runProtected, staffChanged } from '../consent.ts'
 import { leaveYear } from '../filters.ts'
@@ -70,19 +70,19 @@ async function openLeaveRequestModal(): Promise<void> {
         <label class="check"><input type="checkbox" name="exclude_weekends">استبعاد أيام العطلة الأسبوعية من حساب المدة</label>
         <label class="check"><input type="checkbox" name="is_half_day">إجازة نصف يوم (0.5 يوم)</label>
       </div>
-      ${linesField({ id: 'reason', label: 'سبب الإجازة / البيان', more: html`placeholder="اكتب سبب طلب الإجازة..."` })}`,
+      ${textareaField({ id: 'reason', label: 'سبب الإجازة / البيان', more: html`placeholder="اكتب سبب طلب الإجازة..."` })}`,
     submit: { label: 'تقديم الطلب للاعتماد', busy: 'جارٍ التقديم...' },
     onSubmit: (fields) =>
       fields.employee_id
         ? callApi('POST', 'tenant/leave-requests', { ...fields, reason: String(fields.reason).trim() })
-        : refusedAt('employee_id', EMPLOYEE_REQUIRED),
+        : refusedField('employee_id', EMPLOYEE_REQUIRED),
   })
   if (saved) await showSaved(saved.message, 'تم تقديم طلب الإجازة بنجاح.')
 }
 
 const decide = (id: string, act: 'approve' | 'reject', body: object, otherwise: string) =>
-  once(id, async () => {
-    const next = tabAfter<HrTab>('leaves')
+  runUnlessBusy(id, async () => {
+    const next = tabAfterAction<HrTab>('leaves')
     const answer = await callApi('POST', `tenant/leave-requests/${id}/${act}`, body)
     if (answer.ok) await showSaved(answer.message, otherwise, next())
     else showToast(answer.message, 'error')
@@ -92,7 +92,7 @@ const handleApproveLeaveRequest = (id: string) =>
   decide(id, 'approve', { approval_notes: 'اعتماد الإدارة' }, 'تم اعتماد الإجازة بنجاح.')
 
 async function handleRejectLeaveRequest(id: string): Promise<void> {
-  if (await ask('هل أنت متأكد من رفض طلب الإجازة؟ لا يمكن التراجع عن الرفض.'))
+  if (await askToConfirm('هل أنت متأكد من رفض طلب الإجازة؟ لا يمكن التراجع عن الرفض.'))
     await decide(id, 'reject', { rejection_reason: 'رفض الطلب لحاجة العمل' }, 'تم رفض طلب الإجازة.')
 }
 
@@ -187,7 +187,7 @@ async function openLeaveBalanceModal(): Promise<void> {
     },
     onSubmit: (fields) => {
       const { employee_id, leave_type_id, year, managerPassword: password } = fields
-      if (!employee_id) return refusedAt('employee_id', EMPLOYEE_REQUIRED)
+      if (!employee_id) return refusedField('employee_id', EMPLOYEE_REQUIRED)
       const path = balancePath(fields)
       if (path !== shown.path) return refused('لم يصل الرصيد المسجل بعد.')
       const figures = Object.keys(DAYS).map((name) => [name, numberOrZero(fields[name])])

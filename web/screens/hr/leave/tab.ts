@@ -7,7 +7,7 @@ import {
   actionButton,
   badge,
   callButton,
-  drawLoaded,
+  drawWithOlderRows,
   loadList,
   loadTotals,
   type Tone,
@@ -147,7 +147,7 @@ async function updateRequests(): Promise<void> {
     const retry = act('click', updateRequests)
     return render(place, failureCard(answer, retry, 'خطأ في تحديث سجل طلبات الإجازات:'))
   }
-  drawLoaded<LeaveRequest>(place, path, answer.data, (rows) => drawRequests(place, rows))
+  drawWithOlderRows<LeaveRequest>(place, path, answer.data, (rows) => drawRequests(place, rows))
   const badge = document.getElementById('leave-requests-count')
   const isNewest = latest(badge ?? place)
   const totals = answer.data.isWhole ? undefined : await loadTotals(path)

@@ -8,7 +8,6 @@ import {
   type Html,
   html,
   inputField,
-  linesField,
   loadRows,
   notice,
   openForm,
@@ -16,6 +15,7 @@ import {
   selectField,
   selectOptions,
   showToast,
+  textareaField,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
@@ -74,7 +74,7 @@ async function fieldsOf({ texts, name, firstCode, table }: MasterKind, code: str
   })}
     ${inputField({ id: 'name', label: texts.name, required: true, value: stored?.[name], more: html`placeholder="${texts.nameHint}"` })}
     ${own}
-    ${linesField({ id: 'description', label: texts.description, value: stored?.description, more: html`placeholder="${texts.descriptionHint}"` })}
+    ${textareaField({ id: 'description', label: texts.description, value: stored?.description, more: html`placeholder="${texts.descriptionHint}"` })}
     <label class="check"><input type="checkbox" name="is_active" ${(stored?.is_active ?? 1) !== 0 && html`checked`}>${texts.active}</label>`
 }
 

@@ -1,15 +1,15 @@
 /** Activates or deactivates a bill, after a manager's consent. */
 import type { toggleBomActive } from '../../../../src/manufacturing/bills/maintenance.ts'
 import { promptBomAdminPassword } from '../../../frame/index.ts'
-import { callApi, once, showToast } from '../../../kit/index.ts'
+import { callApi, runUnlessBusy, showToast } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
-import { tabAfter } from '../../../shell/router.ts'
+import { tabAfterAction } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
 import { type ManufacturingTab, manufacturingChanged } from '../changes.ts'
 import { listedBom } from './register.ts'
 
 const handleToggleBomActive = (id: string): Promise<void> =>
-  once(id, async () => {
+  runUnlessBusy(id, async () => {
     const { name = id, is_active = 1 } = listedBom(id) ?? {}
     const consent = is_active
       ? await promptBomAdminPassword(
@@ -23,7 +23,7 @@ const handleToggleBomActive = (id: string): Promise<void> =>
           'تأكيد تفعيل الوصفة',
         )
     if (!consent) return
-    const next = tabAfter<ManufacturingTab>('boms')
+    const next = tabAfterAction<ManufacturingTab>('boms')
     const { password } = consent
     const approval = password ? { adminApproval: { password, action: 'TOGGLE_BOM_ACTIVE' }, password } : {}
     const path = `tenant/boms/${encodeURIComponent(id)}/toggle-active`

@@ -7,14 +7,14 @@ import { getDecimalPlaces, moneyText, openReportPreview } from '../../../engines
 import { numberText } from '../../../frame/index.ts'
 import {
   a4Document,
+  bidiWithCodes,
   companyBlock,
   type Html,
   html,
-  paperHeading,
+  printedHeading,
   showToast,
   signatureRow,
   summaryCards,
-  withWholeCodes,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
@@ -52,7 +52,7 @@ export function bomPaper(bom: BomView): string {
     css: CSS,
     body: html`<header class="print-header">
         ${companyBlock(session.currentCompany)}
-        <div>${paperHeading('بطاقة شجرة المنتج والتكاليف (BOM Card)')}<div>كود الوصفة: <b><bdi>${code} (${versionOf(bom)})</bdi></b></div>
+        <div>${printedHeading('بطاقة شجرة المنتج والتكاليف (BOM Card)')}<div>كود الوصفة: <b><bdi>${code} (${versionOf(bom)})</bdi></b></div>
           <b class="print-state ${bom.is_active ? 'text-success' : 'text-danger'}">${stateText(bom)}</b></div>
       </header>
       ${summaryCards([
@@ -132,7 +132,7 @@ function section({ title, nameHeading, costHeading, category, lines, totals }: S
         ><th>الهالك %</th><th>الكمية بالهالك</th><th>تكلفة الوحدة</th><th>${costHeading}</th><th>تكلفة الهالك</th></tr></thead>
       <tbody>${lines.map((line, index) => {
         const { needed, baseCost, scrapCost } = lineFigures(line)
-        return html`<tr><td class="print-ordinal">${index + 1}</td><td><bdi>${withWholeCodes(line.raw_material_sku || '-')}</bdi></td>
+        return html`<tr><td class="print-ordinal">${index + 1}</td><td><bdi>${bidiWithCodes(line.raw_material_sku || '-')}</bdi></td>
           <td><b>${line.raw_material_name || '-'}</b></td><td>${category}</td><td class="num">${numberText(line.quantity)}</td>
           <td>${formatProductUnit(line.unit)}</td><td class="num">${line.scrap_percentage || 0}%</td><td class="num">${numberText(needed)}</td>
           <td class="num">${moneyText(line.standard_cost)}</td><td class="num">${moneyText(baseCost)}</td>

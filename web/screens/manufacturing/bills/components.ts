@@ -6,19 +6,19 @@ import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
 import { moneyText } from '../../../engines/index.ts'
 import { numberText } from '../../../frame/index.ts'
 import {
-  changeLines,
   createPicker,
+  enableLineEditing,
+  forwardScans,
   html,
   icon,
   lineInput,
   type Picker,
-  passScans,
   readFields,
   render,
   selectOptions,
   showToast,
 } from '../../../kit/index.ts'
-import { nothingIn } from '../../../shell/lists.ts'
+import { noMatchText } from '../../../shell/lists.ts'
 import { productOption } from '../../stock/productOption.ts'
 import { countPiece, findNewProduct } from '../../stock/scans.ts'
 import { formatProductUnit } from '../../stock/units.ts'
@@ -187,7 +187,7 @@ export class BomComponents {
       label: 'الصنف / المادة الخام',
       placeholder: '-- اختر مادة خام / مكون --',
       required: true,
-      nothing: nothingIn('products'),
+      noMatchText: noMatchText('products'),
       rows: productsFor(category, this.#products),
       show: (product) => {
         const { item_type, cost_price } = product
@@ -234,8 +234,8 @@ export class BomComponents {
       )
       this.onChange()
     })
-    passScans(this.#body, (field) => this.#pickers.get(field.closest('tr') as Element))
-    changeLines(
+    forwardScans(this.#body, (field) => this.#pickers.get(field.closest('tr') as Element))
+    enableLineEditing(
       this.element,
       () => this.#add(),
       () => this.onChange(),

@@ -6,9 +6,9 @@ import {
   actionButton,
   callButton,
   figureCard,
-  invitation,
+  firstRecordMessage,
   numberText,
-  withNote,
+  textWithNote,
 } from '../../../frame/index.ts'
 import {
   act,
@@ -48,7 +48,7 @@ export async function renderBomRegister(view: HTMLElement): Promise<void> {
 }
 
 const emptyRegister = () =>
-  invitation(
+  firstRecordMessage(
     'لا توجد قوائم مواد ووصفات (BOM) مسجلة',
     'قم بإنشاء قائمة مواد لتحديد نسب استهلاك الخامات ومواد التعبئة لكل دفعة تصنيع واحتساب التكلفة القياسية بدقة.',
     { text: 'إنشاء قائمة مواد جديدة (BOM)', call: 'openAddBomModal' },
@@ -105,8 +105,8 @@ function drawRow(bom: ListedBom): Html {
   const { id, is_active } = bom
   return html`<tr>
     <td class="nowrap"><bdi class="strong">${bom.code}</bdi> <span class="badge">${versionOf(bom)}</span></td>
-    <td>${withNote(bom.name, bom.notes)}</td>
-    <td>${withNote(bom.finished_product_name || '-', bom.finished_product_sku)}</td>
+    <td>${textWithNote(bom.name, bom.notes)}</td>
+    <td>${textWithNote(bom.finished_product_name || '-', bom.finished_product_sku)}</td>
     <td class="nowrap">${batchSize(bom)}</td>
     <td class="nowrap">${numberText(bom.items_count)} مكون</td>
     <td class="num">${moneyText(bom.plannedMaterialCost)}</td>

@@ -12,22 +12,22 @@ import {
   changesTo,
   createPicker,
   type Failure,
+  forwardScans,
   type Html,
   html,
   inputField,
   latest,
-  linesField,
   openForm,
   type Picker,
-  passScans,
   pickerField,
   refused,
-  refusedAt,
+  refusedField,
   selectField,
   selectOptions,
   showToast,
+  textareaField,
 } from '../../../kit/index.ts'
-import { nothingIn } from '../../../shell/lists.ts'
+import { noMatchText } from '../../../shell/lists.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { productOption } from '../../stock/productOption.ts'
@@ -111,7 +111,7 @@ async function openBomStudioModal(bomId?: string, consent?: Consent): Promise<vo
       components.onChange = () => showEstimate(opened, components.updateCosts())
       opened.addEventListener('input', components.onChange)
       components.onChange()
-      passScans(opened, () => components.lastPicker)
+      forwardScans(opened, () => components.lastPicker)
     },
     onSubmit: (fields, drawn) => {
       const bill = readBill(fields, components.read())
@@ -151,7 +151,7 @@ function finishedProductPicker(
   return createPicker<ProductAnswer>({
     id: 'bom-prod',
     placeholder: 'ابحث بالاسم، SKU، أو الباركود...',
-    nothing: nothingIn('products', 'لم يتم العثور على أي منتج مطابق للبحث'),
+    noMatchText: noMatchText('products', 'لم يتم العثور على أي منتج مطابق للبحث'),
     rows: [...products.filter(isMade), ...products.filter((product) => !isMade(product))],
     show: (product) => {
       const { name, sku, item_type } = product
@@ -211,8 +211,8 @@ function studioBody(bom?: BomView): Html {
       <div id="bom-simulated" role="status"></div>
     </section>
     <div class="form-grid">
-      ${linesField({ id: 'bom-notes', label: 'ملاحظات التشغيل والفرن / المكائن', value: bom?.notes, more: hint('تعليمات فنية للتشغيل، درجات الحرارة، معايير الخلط...') })}
-      ${linesField({ id: 'bom-pack-notes', label: 'مواصفات التعبئة والتغليف (Packaging Instructions)', value: bom?.packaging_notes, more: hint('مواصفات التعبئة، نوع العبوات، شروط التخزين...') })}
+      ${textareaField({ id: 'bom-notes', label: 'ملاحظات التشغيل والفرن / المكائن', value: bom?.notes, more: hint('تعليمات فنية للتشغيل، درجات الحرارة، معايير الخلط...') })}
+      ${textareaField({ id: 'bom-pack-notes', label: 'مواصفات التعبئة والتغليف (Packaging Instructions)', value: bom?.packaging_notes, more: hint('مواصفات التعبئة، نوع العبوات، شروط التخزين...') })}
     </div>
     <section class="invoice-sums" id="bom-estimate" aria-label="ملخص التكاليف التقديرية لشجرة المنتج (BOM Cost Summary)"></section>`
 }
@@ -245,11 +245,11 @@ const editableFields = ({ raw_material_id, quantity, scrap_percentage, item_cate
 
 /** Checks the form before it is sent. */
 function refusalOf(bill: ReturnType<typeof readBill>): Failure | undefined {
-  if (!bill.name) return refusedAt('bom-name', 'اسم قائمة المواد (الوصفة) مطلوب ولا يمكن تركه فارغاً.')
+  if (!bill.name) return refusedField('bom-name', 'اسم قائمة المواد (الوصفة) مطلوب ولا يمكن تركه فارغاً.')
   if (!bill.finished_product_id)
-    return refusedAt('bom-prod', 'يجب تحديد المنتج التام أو نصف المصنع المستهدف.')
+    return refusedField('bom-prod', 'يجب تحديد المنتج التام أو نصف المصنع المستهدف.')
   if (bill.yield_quantity <= 0)
-    return refusedAt('bom-yield-qty', 'كمية الدفعة القياسية يجب أن تكون أكبر من الصفر.')
+    return refusedField('bom-yield-qty', 'كمية الدفعة القياسية يجب أن تكون أكبر من الصفر.')
   if (bill.items.some(({ quantity }) => quantity <= 0))
     return refused('كمية كل مكون في شجرة المنتج يجب أن تكون أكبر من الصفر.')
   return bill.items.length === 0 ? refused('يجب إضافة مكون واحد على الأقل في قائمة المواد (BOM).') : undefined

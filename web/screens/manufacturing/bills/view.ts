@@ -1,7 +1,7 @@
 /** Shows a bill of materials with today's cost of one batch. */
 import type { BomLine, BomView } from '../../../../src/manufacturing/bills/bills.ts'
 import { moneyText } from '../../../engines/index.ts'
-import { figureCard, numberText, withNote } from '../../../frame/index.ts'
+import { figureCard, numberText, textWithNote } from '../../../frame/index.ts'
 import {
   act,
   callApi,
@@ -84,7 +84,7 @@ function drawLine(line: BomLine): Html {
   const { needed, baseCost, scrapCost } = lineFigures(line)
   const { scrap_percentage: scrap } = line
   return html`<tr>
-    <td>${withNote(line.raw_material_name, line.raw_material_sku)}</td>
+    <td>${textWithNote(line.raw_material_name, line.raw_material_sku)}</td>
     <td class="num">${numberText(line.quantity)}</td><td>${formatProductUnit(line.unit)}</td>
     <td class="num">${scrap > 0 ? `${scrap}%` : '-'}</td><td class="num">${numberText(needed)}</td>
     <td class="num">${moneyText(line.standard_cost)}</td><td class="num">${moneyText(baseCost)}</td>

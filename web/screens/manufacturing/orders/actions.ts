@@ -5,19 +5,19 @@ import { getLocalToday, moneyText } from '../../../engines/index.ts'
 import { numberText } from '../../../frame/index.ts'
 import {
   approvalField,
-  ask,
+  askToConfirm,
   callApi,
   confirmDialog,
   html,
   inputField,
   latest,
-  refusedAt,
+  pickFields,
+  refusedField,
   showToast,
-  withNote,
-  written,
+  submitWithToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
-import { tabAfter } from '../../../shell/router.ts'
+import { tabAfterAction } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { formatProductUnit } from '../../stock/units.ts'
@@ -27,9 +27,9 @@ import { loadOrder, pathOf } from './orders.ts'
 async function handleReleaseProductionOrder(id: string): Promise<void> {
   const question =
     'هل أنت متأكد من إطلاق أمر الإنتاج للتشغيل؟ سيتم فحص الفترات المالية والتحقق من توفر المواد الخام.'
-  if (!(await ask(question))) return
-  const next = tabAfter<ManufacturingTab>('orders')
-  const answer = await withNote(id, 'جارٍ إطلاق أمر الإنتاج...', () =>
+  if (!(await askToConfirm(question))) return
+  const next = tabAfterAction<ManufacturingTab>('orders')
+  const answer = await submitWithToast(id, 'جارٍ إطلاق أمر الإنتاج...', () =>
     callApi('POST', `${pathOf(id)}/release`),
   )
   if (!answer) return
@@ -100,7 +100,7 @@ function confirmCancellation(order: ProductionOrderDetails, isProtected: boolean
       const password = fields.managerPassword?.trim()
       const approval = password ? { adminApproval: { password, reason } } : {}
       // Lets the server refuse if another user has issued materials meanwhile, which would go back unnoticed.
-      const asRead = written(order, 'has_issued_materials')
+      const asRead = pickFields(order, 'has_issued_materials')
       return callApi('POST', `${pathOf(id)}/cancel`, { reason, ...approval, asRead })
     },
     done: 'تم إلغاء أمر الإنتاج بنجاح.',
@@ -158,8 +158,8 @@ async function openCloseProductionOrderModal(id: string): Promise<void> {
     submit: { label: 'تأكيد الإقفال', busy: 'جارٍ الإقفال...', danger: true },
     onSubmit: ({ date }) => {
       if (date < lastReceipt)
-        return refusedAt('date', `لا يُقفل الأمر قبل آخر استلام لمنتجه (${lastReceipt}).`)
-      const asRead = written(order, 'produced_quantity', 'wip_cost')
+        return refusedField('date', `لا يُقفل الأمر قبل آخر استلام لمنتجه (${lastReceipt}).`)
+      const asRead = pickFields(order, 'produced_quantity', 'wip_cost')
       return callApi('POST', `${pathOf(id)}/close`, { date, asRead })
     },
     done: 'تم إقفال أمر الإنتاج بنجاح.',

@@ -7,21 +7,21 @@ import {
   callApi,
   closeModal,
   createPicker,
+  forwardScans,
   hasModalUnsavedChanges,
   html,
   inputField,
-  linesField,
   notice,
   openForm,
   type Picker,
-  passScans,
   pickerField,
   readFields,
-  refusedAt,
+  refusedField,
   selectField,
   selectOptions,
   setCustomModalCloseHandler,
   showToast,
+  textareaField,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
@@ -69,18 +69,18 @@ async function openCreateProductionOrderModal(): Promise<void> {
     submit: { label: 'حفظ أمر الإنتاج (مسودة)', busy: 'جاري الحفظ كمسودة...' },
     onOpen: (opened) => {
       form = opened
-      passScans(opened, () => picker)
+      forwardScans(opened, () => picker)
       for (const name of ['target_quantity', 'source_warehouse_id', 'start_date'])
         (opened.elements.namedItem(name) as HTMLElement).addEventListener('input', preview)
       setCustomModalCloseHandler(() => confirmLeaving(opened))
     },
     onSubmit: (fields) => {
       const target_quantity = numberOrZero(fields.target_quantity)
-      if (!fields.bom_id) return refusedAt('bom_id', 'يرجى اختيار شجرة المواد (BOM) للمنتج التام.')
+      if (!fields.bom_id) return refusedField('bom_id', 'يرجى اختيار شجرة المواد (BOM) للمنتج التام.')
       if (target_quantity <= 0)
-        return refusedAt('target_quantity', 'الكمية المخطط إنتاجها يجب أن تكون أكبر من الصفر.')
+        return refusedField('target_quantity', 'الكمية المخطط إنتاجها يجب أن تكون أكبر من الصفر.')
       if (fields.end_date && fields.end_date < fields.start_date)
-        return refusedAt('end_date', 'تاريخ الإتمام المستهدف لا يمكن أن يسبق تاريخ بدء التشغيل.')
+        return refusedField('end_date', 'تاريخ الإتمام المستهدف لا يمكن أن يسبق تاريخ بدء التشغيل.')
       return callApi<ProductionOrderDetails>('POST', 'tenant/production-orders', {
         ...fields,
         target_quantity,
@@ -96,7 +96,7 @@ function bomPicker(bills: readonly ListedBom[], onChoose: () => unknown): Picker
   return createPicker<ListedBom>({
     id: 'bom_id',
     placeholder: 'ابحث باسم المنتج التام، كود الوصفة (BOM)، كود الصنف (SKU)، أو الباركود...',
-    nothing: NO_BILL,
+    noMatchText: NO_BILL,
     rows: bills,
     show: (bom) => {
       const {
@@ -159,7 +159,7 @@ function orderFields(warehouses: readonly WarehouseAnswer[]) {
       ${place('destination_warehouse_id', 'مستودع استلام المنتج التام (Destination)')}
       ${inputField({ id: 'start_date', label: 'تاريخ بدء التشغيل المخطط', type: 'date', value: getLocalToday() })}
       ${inputField({ id: 'end_date', label: 'تاريخ الإتمام المستهدف', type: 'date' })}
-      ${linesField({ id: 'notes', label: 'ملاحظات التشغيل وتوجيهات خط الإنتاج', wide: true, more: html`placeholder="أي تعليمات تشغيلية خاصة بأمر الإنتاج..."` })}
+      ${textareaField({ id: 'notes', label: 'ملاحظات التشغيل وتوجيهات خط الإنتاج', wide: true, more: html`placeholder="أي تعليمات تشغيلية خاصة بأمر الإنتاج..."` })}
     </div>
     <section id="order-availability" hidden></section>`
 }

@@ -2,7 +2,7 @@
 import { sum } from '../../../../core/aggregates.ts'
 import type { ProductionOrderDetails } from '../../../../src/manufacturing/orders/orders.ts'
 import { getDecimalPlaces, getLocalDateString, moneyText } from '../../../engines/index.ts'
-import { badge, figureCard, numberText, withNote } from '../../../frame/index.ts'
+import { badge, figureCard, numberText, textWithNote } from '../../../frame/index.ts'
 import {
   act,
   callMember,
@@ -119,7 +119,7 @@ function materials({ materialIssues: lines }: Order): Html {
         const { warehouse_available_quantity: available, shortage_quantity: shortage } = line
         const isShort = available < line.remaining_to_issue
         return html`<tr>
-          <td>${withNote(line.raw_material_name, line.raw_material_sku)}</td>
+          <td>${textWithNote(line.raw_material_name, line.raw_material_sku)}</td>
           <td>${numberText(line.planned_quantity)} ${formatProductUnit(line.raw_material_unit)}</td>
           <td>${numberText(line.issued_quantity)}</td><td>${numberText(line.remaining_to_issue)}</td>
           <td class="${isShort && 'text-danger'}">${numberText(available)}</td>

@@ -2,7 +2,7 @@
 import { readNumber, round } from '../../../../core/numbers.ts'
 import type { ProductionOrderDetails } from '../../../../src/manufacturing/orders/orders.ts'
 import { getLocalToday } from '../../../engines/index.ts'
-import { numberText, postOnlyOnPurpose } from '../../../frame/index.ts'
+import { numberText, preventPostingByEnter } from '../../../frame/index.ts'
 import {
   type Html,
   html,
@@ -11,7 +11,7 @@ import {
   lineInput,
   notice,
   openForm,
-  refusedAt,
+  refusedField,
   render,
   showToast,
 } from '../../../kit/index.ts'
@@ -45,7 +45,7 @@ async function openIssueMaterialsModal(id: string): Promise<void> {
       </table></div>`,
     submit: { label: 'تأكيد صرف الخامات', busy: 'جاري صرف الخامات...' },
     onOpen: (form) => {
-      postOnlyOnPurpose(form)
+      preventPostingByEnter(form)
       showStockOfDay(form, id, lines)
     },
     onSubmit: (fields) => postItems(lines, fields, post),
@@ -85,7 +85,7 @@ async function openReturnMaterialsModal(id: string): Promise<void> {
         )}</tbody>
       </table></div>`,
     submit: { label: 'تأكيد إرجاع الخامات', busy: 'جاري إرجاع الخامات...' },
-    onOpen: postOnlyOnPurpose,
+    onOpen: preventPostingByEnter,
     onSubmit: (fields) => postItems(lines, fields, post),
   })
   if (!returned) return
@@ -105,18 +105,18 @@ function postItems(
   lines: readonly Line[],
   fields: Record<string, string>,
   post: ReturnType<typeof createPosting>,
-): ReturnType<typeof refusedAt> | ReturnType<typeof post> {
+): ReturnType<typeof refusedField> | ReturnType<typeof post> {
   const entered = lines.map((line, i) => ({ line, i, quantity: readNumber(fields[fieldOf(i)]?.trim()) }))
   const wrong = entered.find(({ quantity }) => !(quantity >= 0))
   if (wrong)
-    return refusedAt(
+    return refusedField(
       fieldOf(wrong.i),
       `الكمية المدخلة للصنف (${wrong.line.raw_material_name || 'المادة الخام'}) غير صالحة. يرجى إدخال رقم موجب.`,
     )
   const items = entered
     .filter(({ quantity }) => quantity > 0)
     .map(({ line, quantity }) => ({ productId: line.product_id, quantity }))
-  if (items.length === 0) return refusedAt(fieldOf(0), 'يرجى إدخال كمية موجبة لصنف واحد على الأقل.')
+  if (items.length === 0) return refusedField(fieldOf(0), 'يرجى إدخال كمية موجبة لصنف واحد على الأقل.')
   return post({ items, date: fields.date, asRead: { materialIssues: lines.map(proposalBasis) } })
 }
 

@@ -1,6 +1,13 @@
 /** The list of production orders, with their progress and next steps. */
 import type { ProductionOrderSummary } from '../../../../src/manufacturing/orders/orders.ts'
-import { badge, defineList, numberText, type RowAction, type Words, withNote } from '../../../frame/index.ts'
+import {
+  badge,
+  defineList,
+  numberText,
+  type RowAction,
+  textWithNote,
+  type Words,
+} from '../../../frame/index.ts'
 import { type Html, html } from '../../../kit/index.ts'
 import { formatProductUnit } from '../../stock/units.ts'
 import { type Progress, progressOf, type Step, stageBadge, stepsOf } from './progress.ts'
@@ -85,7 +92,7 @@ defineList<Listed>({
       key: 'bom_name',
       label: { table: 'وصفة التصنيع والمنتج', print: 'الوصفة', workbook: 'وصفة التصنيع' },
       empty: '-',
-      cell: ({ bom_name, product_name }) => withNote(bom_name || '-', product_name),
+      cell: ({ bom_name, product_name }) => textWithNote(bom_name || '-', product_name),
     },
     {
       key: 'quantity',

@@ -2,18 +2,18 @@
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { ProductionOrderDetails } from '../../../../src/manufacturing/orders/orders.ts'
 import { getLocalToday } from '../../../engines/index.ts'
-import { numberText, postOnlyOnPurpose } from '../../../frame/index.ts'
+import { numberText, preventPostingByEnter } from '../../../frame/index.ts'
 import {
   callMember,
   fact,
   html,
   inputField,
   latest,
-  linesField,
   openForm,
-  refusedAt,
+  pickFields,
+  refusedField,
   showToast,
-  written,
+  textareaField,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
@@ -92,16 +92,16 @@ async function receive(order: ProductionOrderDetails, most: number): Promise<voi
         <label class="check"><input type="checkbox" name="markAsCompleted">إتمام وإغلاق أمر الإنتاج نهائياً بهذه الدفعة (Final Completion)</label>
         <p class="field-hint">إذا تم تحديد هذا الخيار، سيتم تحويل حالة أمر الإنتاج إلى مكتمل (COMPLETED) بعد هذا الاستلام تلقائياً.</p>
       </div>
-      ${linesField({ id: 'notes', label: 'ملاحظات الاستلام', more: html`placeholder="أي ملاحظات استلام أو فحص ظاهري..."` })}`,
+      ${textareaField({ id: 'notes', label: 'ملاحظات الاستلام', more: html`placeholder="أي ملاحظات استلام أو فحص ظاهري..."` })}`,
     submit: {
       label: 'تأكيد استلام المنتج التام وإيداعه بالمستودع',
       busy: 'جاري تسجيل الاستلام وإيداع المخزون...',
     },
-    onOpen: postOnlyOnPurpose,
+    onOpen: preventPostingByEnter,
     onSubmit: ({ date, quantity: typed, lotNumber, notes, markAsCompleted }) => {
       const quantity = numberOrZero(typed)
-      if (quantity < TOLERANCE) return refusedAt('quantity', 'يرجى إدخال كمية استلام أكبر من الصفر.')
-      if (quantity > most) return refusedAt('quantity', limit)
+      if (quantity < TOLERANCE) return refusedField('quantity', 'يرجى إدخال كمية استلام أكبر من الصفر.')
+      if (quantity > most) return refusedField('quantity', limit)
       return post({
         quantity,
         lotNumber: lotNumber.trim() || null,
@@ -109,7 +109,7 @@ async function receive(order: ProductionOrderDetails, most: number): Promise<voi
         markAsCompleted,
         date,
         // Lets the server refuse if another user has received the same goods meanwhile.
-        asRead: written(order, 'produced_quantity'),
+        asRead: pickFields(order, 'produced_quantity'),
       })
     },
   })

@@ -2,7 +2,7 @@
 import { groupDigits, numberOrZero } from '../../../../core/numbers.ts'
 import { textOf } from '../../../../core/text.ts'
 import { formatMovementDateTime, getCurrency, getDecimalPlaces } from '../../../engines/index.ts'
-import { type Words, withNote, wordBadge } from '../../../frame/index.ts'
+import { textWithNote, type Words, wordBadge } from '../../../frame/index.ts'
 import { callOnClick, type Html, hasMember, html, type Insert } from '../../../kit/index.ts'
 import { formatProductUnit } from '../../stock/units.ts'
 import { getStatusBadge } from './wording.ts'
@@ -160,7 +160,7 @@ export const product = (label: string, name = 'productName', sku = 'productSku')
   label,
   field: name,
   look: 'mfg-words',
-  show: (values) => withNote(textOf(values[name]), values[sku] ? `(${values[sku]})` : ''),
+  show: (values) => textWithNote(textOf(values[name]), values[sku] ? `(${values[sku]})` : ''),
 })
 
 /** A code, shown as its Arabic text. */

@@ -2,7 +2,7 @@
  * The screen of the manufacturing reports. It shows one report at a time, and the filters apply to all of
  * them.
  */
-import { fetchWorkbookWriter } from '../../../engines/index.ts'
+import { preloadWorkbookWriter } from '../../../engines/index.ts'
 import {
   act,
   failureCard,
@@ -14,7 +14,7 @@ import {
   render,
   selectOptions,
   statusCard,
-  whileShown,
+  tieRequestsTo,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { renderReportTable, renderSummaryKpis } from './drawing.ts'
@@ -36,7 +36,7 @@ async function renderManufacturingReports(container: HTMLElement): Promise<void>
   state.container = container
   render(container, page())
   drawBar()
-  whileShown(container)
+  tieRequestsTo(container)
   await Promise.all([loadCatalog().then(drawSelector), loadLists()])
   if (container.isConnected) await reload()
 }
@@ -161,7 +161,7 @@ function drawReport(
       ${view && renderSummaryKpis(view, summary ?? {})}
       <section class="card">${rows?.length ? html`<div class="table-wrap table-container"></div>` : emptyCard()}</section>`,
   )
-  fetchWorkbookWriter()
+  preloadWorkbookWriter()
   const table = content.querySelector('.table-container')
   if (table && view && rows) renderReportTable(table, view, rows)
 }

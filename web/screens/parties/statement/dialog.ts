@@ -2,7 +2,7 @@
 import type { Account } from '../../../../src/ledger/chart/accounts.ts'
 import type { GeneralLedgerResult } from '../../../../src/ledger/journal/generalLedger.ts'
 import { formatShortDate, moneyText } from '../../../engines/index.ts'
-import { badge, figureCard, withNote } from '../../../frame/index.ts'
+import { badge, figureCard, textWithNote } from '../../../frame/index.ts'
 import {
   act,
   bidi,
@@ -171,7 +171,7 @@ function figures(statement: Statement): Html {
 const movement = (row: Statement['rows'][number]): Html => html`<tr>
   <td class="nowrap">${formatShortDate(row.date)}</td>
   <td>${row.entry_number ? badge(row.entry_number, 'quiet') : '-'}</td>
-  <td>${withNote(row.description || '-', memoOf(row) || null)}</td>
+  <td>${textWithNote(row.description || '-', memoOf(row) || null)}</td>
   ${amountCell(row.debit, 'text-success')}${amountCell(row.credit, 'text-warning')}
   <td class="num strong">${moneyText(row.running_balance)}</td>
 </tr>`

@@ -4,14 +4,14 @@ import { formatShortDate, moneyText, openReportPreview } from '../../../engines/
 import {
   a4Document,
   bidi,
+  bidiWithCodes,
   companyBlock,
   type Html,
   html,
-  paperHeading,
   printedAt,
+  printedHeading,
   showToast,
   signatureRow,
-  withWholeCodes,
 } from '../../../kit/index.ts'
 import { yearTitle } from '../../../shell/fiscalYear.ts'
 import { erpModules } from '../../../shell/modules.ts'
@@ -49,7 +49,7 @@ export function buildPrintablePartnerActivityHtml(statement: Statement): string 
     body: html`<header class="print-header">
         ${companyBlock(session.currentCompany)}
         <div>
-          ${paperHeading(texts.title)}
+          ${printedHeading(texts.title)}
           <div>${periodOf(statement)}</div>
           ${year && html`<div>${yearTitle(year)}</div>`}
           <div>تاريخ الاستخراج: ${printedAt('ar-EG')}</div>
@@ -104,8 +104,8 @@ function ledgerTable(
       ${rows.map((row, index) => {
         const memo = memoOf(row)
         return html`<tr><td class="print-ordinal">${index + 1}</td><td>${formatShortDate(row.date)}</td>
-          <td><bdi>${withWholeCodes(row.entry_number || '-')}</bdi></td>
-          <td>${withWholeCodes(row.description || '-')}${memo && html`<br><small>${withWholeCodes(memo)}</small>`}</td>
+          <td><bdi>${bidiWithCodes(row.entry_number || '-')}</bdi></td>
+          <td>${bidiWithCodes(row.description || '-')}${memo && html`<br><small>${bidiWithCodes(memo)}</small>`}</td>
           <td class="num">${amountOrDash(row.debit)}</td><td class="num">${amountOrDash(row.credit)}</td>
           <td class="num">${moneyText(row.running_balance)}</td></tr>`
       })}

@@ -7,8 +7,8 @@ import {
   companyBlock,
   type Html,
   html,
-  paperHeading,
   printedAt,
+  printedHeading,
   showToast,
   signatureRow,
   summaryCards,
@@ -31,7 +31,7 @@ function movementPaper(report: MovementReport): string {
     css: CSS,
     body: html`<header class="print-header">
         ${companyBlock(session.currentCompany)}
-        <div>${paperHeading(TITLE)}
+        <div>${printedHeading(TITLE)}
           <div>${placeOf(report)} | ${productOf(report)} | ${periodOf(report)}</div>
           <div>تاريخ الاستخراج: ${printedAt()} | المستخدم: ${session.currentUser?.name || 'مدير النظام'}</div></div>
       </header>

@@ -4,7 +4,7 @@ import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouse
 import { moneyText } from '../../../engines/index.ts'
 import {
   badge,
-  drawLoaded,
+  drawWithOlderRows,
   extendList,
   loadList,
   numberText,
@@ -29,11 +29,11 @@ import {
   loadingCard,
   loadRows,
   notice,
-  onBehalfOf,
   type Picker,
   placePicker,
   render,
   renderTable,
+  runForLoad,
   selectOptions,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
@@ -75,7 +75,7 @@ async function renderWarehouseMovementReport(view: HTMLElement, filters?: Filter
   if (!moves.ok) return showFailure(view, moves)
   draw(view, report.data, warehouses)
   const place = movesPlace(view) as HTMLElement
-  drawLoaded<Movement>(place, path, moves.data, (rows) => drawTable(place, rows))
+  drawWithOlderRows<Movement>(place, path, moves.data, (rows) => drawTable(place, rows))
   erpModules._currentWarehouseMovementReport = () => loadWholeReport(report.data, path)
 }
 
@@ -188,7 +188,7 @@ function productPicker({ product }: MovementReport): Picker<ProductAnswer> {
   let products: Promise<Answer<ProductAnswer[]>> | undefined
   const ask = async () => {
     // All searches share this request, so it must not be cancelled together with the search that started it.
-    const answer = await onBehalfOf(undefined, () => callApi<ProductAnswer[]>('GET', 'tenant/products'))
+    const answer = await runForLoad(undefined, () => callApi<ProductAnswer[]>('GET', 'tenant/products'))
     if (!answer.ok) products = undefined
     return answer
   }
@@ -201,7 +201,7 @@ function productPicker({ product }: MovementReport): Picker<ProductAnswer> {
     name: 'productId',
     label: 'الصنف / المنتج (اختياري)',
     placeholder: '-- كافة الأصناف والمنتجات --',
-    nothing: 'لا توجد منتجات مطابقة للبحث',
+    noMatchText: 'لا توجد منتجات مطابقة للبحث',
     get rows() {
       return load()
     },

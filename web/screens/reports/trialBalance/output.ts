@@ -10,7 +10,7 @@ import {
   companyBlock,
   type Html,
   html,
-  paperHeading,
+  printedHeading,
   showToast,
   signatureRow,
 } from '../../../kit/index.ts'
@@ -60,7 +60,7 @@ function trialBalancePaper(report: TrialBalanceStatement): string {
     css: CSS,
     body: html`<header class="print-header">
         ${companyBlock(issuer)}
-        <div>${paperHeading(TITLE)}<div><b>${nameIn(REPORT_TYPES, filters.reportType)}</b></div>${!part && balanceMark(report)}</div>
+        <div>${printedHeading(TITLE)}<div><b>${nameIn(REPORT_TYPES, filters.reportType)}</b></div>${!part && balanceMark(report)}</div>
       </header>
       ${filters.includeDrafts && html`<p class="drafts">${DRAFTS}</p>`}
       <div class="scope">

@@ -5,7 +5,7 @@ import type {
   TrialBalanceRow,
   TrialBalanceStatement,
 } from '../../../../src/reports/types.ts'
-import { fetchWorkbookWriter } from '../../../engines/index.ts'
+import { preloadWorkbookWriter } from '../../../engines/index.ts'
 import { badge, EXPORT_TOOL, PRINT_TOOL, toolButton } from '../../../frame/index.ts'
 import {
   act,
@@ -61,7 +61,7 @@ async function renderTrialBalanceReport(view: HTMLElement): Promise<void> {
   if (!isLatest() || !view.isConnected) return
   if (answer.ok) {
     state.report = answer.data
-    fetchWorkbookWriter()
+    preloadWorkbookWriter()
   }
   draw(view, answer.ok ? answer.data.filters : state.asked, state.report)
   const place = view.querySelector('.table-wrap') as Element

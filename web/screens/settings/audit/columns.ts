@@ -1,7 +1,7 @@
 /** The columns of the audit log, shared by table, details, CSV file and printout. */
 import type { AuditNotice } from '../../../../src/company/auditLog.ts'
 import { formatDateTime } from '../../../engines/index.ts'
-import { badge, type Tone, withNote } from '../../../frame/index.ts'
+import { badge, type Tone, textWithNote } from '../../../frame/index.ts'
 import { type Html, html } from '../../../kit/index.ts'
 
 export interface AuditColumn {
@@ -58,7 +58,7 @@ export const COLUMNS = {
     text: ({ created_at }) => formatDateTime(created_at),
     cell: ({ created_at }) => {
       const [date = '', time = ''] = formatDateTime(created_at).split(' — ')
-      return withNote(date, time)
+      return textWithNote(date, time)
     },
   },
   user: {

@@ -3,7 +3,7 @@ import { toCsv } from '../../../../core/csv.ts'
 import type { AuditNotice } from '../../../../src/company/auditLog.ts'
 import { issuerName } from '../../../engines/company.ts'
 import { downloadFile, getLocalToday, printRawHtml } from '../../../engines/index.ts'
-import { a4Document, type Html, html, showToast, withWholeCodes } from '../../../kit/index.ts'
+import { a4Document, bidiWithCodes, type Html, html, showToast } from '../../../kit/index.ts'
 import { ALL_COLUMNS, type AuditColumn, COLUMNS, columnWidths, recordName } from './columns.ts'
 import { showCount, tellProgress } from './count.ts'
 import { auditLogsState, loadAllLogs } from './state.ts'
@@ -72,8 +72,8 @@ function auditReport(rows: readonly AuditNotice[]): string {
 
 const onPaper = (column: AuditColumn, row: AuditNotice): Html =>
   column === COLUMNS.entity
-    ? html`${row.entity_label}${recordName(row) && html`<small><bdi>${withWholeCodes(recordName(row))}</bdi></small>`}`
-    : html`<bdi>${withWholeCodes(column.text(row))}</bdi>`
+    ? html`${row.entity_label}${recordName(row) && html`<small><bdi>${bidiWithCodes(recordName(row))}</bdi></small>`}`
+    : html`<bdi>${bidiWithCodes(column.text(row))}</bdi>`
 
 const REPORT_CSS = `
 @page { margin: 15mm; }

@@ -1,7 +1,7 @@
 /** The audit log: lists the latest actions first, with filters, export and printing. */
 import type { AuditNotice } from '../../../../src/company/auditLog.ts'
 import type { Figures } from '../../../../src/db/longList.ts'
-import { drawLoaded, loadList, loadTotals, PRINT_TOOL, toolButton } from '../../../frame/index.ts'
+import { drawWithOlderRows, loadList, loadTotals, PRINT_TOOL, toolButton } from '../../../frame/index.ts'
 import {
   type ActEvent,
   act,
@@ -149,10 +149,15 @@ function drawLogs(): void {
   const rows = place('audit-table')
   if (!rows) return
   const { filteredLogs, isWhole } = auditLogsState
-  drawLoaded<AuditNotice>(rows, PATH, { rows: filteredLogs, isWhole: isWhole || isFiltered() }, (loaded) => {
-    if (loaded !== filteredLogs) keepLogs({ rows: loaded, isWhole: false })
-    renderTable(rows, { rows: auditLogsState.filteredLogs, drawTable, drawRow })
-  })
+  drawWithOlderRows<AuditNotice>(
+    rows,
+    PATH,
+    { rows: filteredLogs, isWhole: isWhole || isFiltered() },
+    (loaded) => {
+      if (loaded !== filteredLogs) keepLogs({ rows: loaded, isWhole: false })
+      renderTable(rows, { rows: auditLogsState.filteredLogs, drawTable, drawRow })
+    },
+  )
   showCount()
   drawChoices()
 }

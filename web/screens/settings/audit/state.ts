@@ -3,7 +3,7 @@ import { normalizeArabic } from '../../../../core/text.ts'
 import type { AuditNotice } from '../../../../src/company/auditLog.ts'
 import type { Figures } from '../../../../src/db/longList.ts'
 import { signedInCompany } from '../../../engines/company.ts'
-import { extendList, type LoadedRows, type Tell } from '../../../frame/index.ts'
+import { extendList, type LoadedRows, type ReportProgress } from '../../../frame/index.ts'
 import type { Answer } from '../../../kit/index.ts'
 
 export const PATH = 'audit-logs?limit=all'
@@ -24,7 +24,7 @@ const NO_FILTERS: AuditFilters = {
 }
 
 export const auditLogsState = {
-  /** The latest entries, or all if `isWhole`. */
+  /** The latest entries, or all if `isUnbreakable`. */
   logs: [] as readonly AuditNotice[],
   isWhole: true,
   /** The server's totals over all entries, once loaded. */
@@ -44,7 +44,7 @@ export function forgetFilters(): void {
 }
 
 /** Loads the older entries too, because filters, export and printing cover all of them. */
-export async function loadAllLogs(tell: Tell): Promise<Answer<unknown>> {
+export async function loadAllLogs(tell: ReportProgress): Promise<Answer<unknown>> {
   const answer = await extendList(PATH, Infinity, tell)
   if (answer.ok) keepLogs(answer.data)
   return answer

@@ -4,7 +4,7 @@ import { callMember, saveCompany } from '../../../kit/index.ts'
 import { currentView, shownTab } from '../../../shell/router.ts'
 import { currentScreen } from '../../../shell/routes.ts'
 import { session } from '../../../shell/session.ts'
-import { holdsUnsavedInput } from '../../../shell/typedInput.ts'
+import { hasUnsavedInput } from '../../../shell/typedInput.ts'
 
 /** Stores the changes for this page and for the next one that is opened. */
 export function companyChanged(changes: Partial<Company>): void {
@@ -14,6 +14,6 @@ export function companyChanged(changes: Partial<Company>): void {
 
 /** The tabs depend on the company's country. Skipped if the user has left the screen or is typing. */
 export async function redrawSettings(): Promise<void> {
-  if (currentScreen()?.route === 'settings/company' && !holdsUnsavedInput())
+  if (currentScreen()?.route === 'settings/company' && !hasUnsavedInput())
     await callMember('renderCompanySettingsView', currentView(), shownTab())
 }

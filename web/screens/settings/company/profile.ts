@@ -4,7 +4,7 @@ import {
   type ActEvent,
   act,
   callApi,
-  changesOn,
+  changesOnForm,
   checkFields,
   type Html,
   html,
@@ -77,7 +77,7 @@ function readForm(form: HTMLFormElement) {
 async function saveCompanyProfile({ currentTarget }: ActEvent<'submit'>): Promise<void> {
   const form = currentTarget as HTMLFormElement
   if (!checkFields(form)) return
-  const sent = changesOn(shown, form, readForm)
+  const sent = changesOnForm(shown, form, readForm)
   const saved = await sendPageForm(form, () => callApi<CompanyProfile>('PUT', 'tenant/profile', sent))
   if (!saved) return
   shown = saved.data

@@ -7,20 +7,20 @@ import {
   type ActEvent,
   type Answer,
   act,
-  ask,
+  askToConfirm,
   callApi,
-  changesOn,
+  changesOnForm,
   checkFields,
   type Html,
   html,
   inputField,
-  orUnchanged,
+  markIfUnchanged,
+  pickFields,
   plainBidi,
   readFields,
   selectField,
   selectOptions,
   showToast,
-  written,
 } from '../../../kit/index.ts'
 import { loadActiveFiscalYearConfig } from '../../../shell/fiscalYear.ts'
 import { renderHeaderAndSidebar } from '../../../shell/header.ts'
@@ -183,14 +183,14 @@ type Sent = Partial<ReturnType<typeof readForm>> & { asRead: object }
 async function saveCompanySettings({ currentTarget }: ActEvent<'submit'>): Promise<void> {
   const form = currentTarget as HTMLFormElement
   if (!checkFields(form)) return
-  const sent = changesOn(shown, form, readForm)
-  if (sent.currency && !(await ask(OTHER_CURRENCY))) return
+  const sent = changesOnForm(shown, form, readForm)
+  if (sent.currency && !(await askToConfirm(OTHER_CURRENCY))) return
   const year = page.__availableFiscalYears.find(({ id }) => id === sent.current_fiscal_year_id)
   if (year && !(await confirmYear(year))) return
   const saved = await sendPageForm(form, () => saveBoth(sent))
   if (!saved) return
   const { profile, settings } = saved.data
-  shown = { ...shown, ...written(settings, ...(Object.keys(sent) as (keyof Settings)[])) }
+  shown = { ...shown, ...pickFields(settings, ...(Object.keys(sent) as (keyof Settings)[])) }
   companyChanged(profile)
   session.companySettings = { ...session.companySettings, ...settings }
   if (settings.current_fiscal_year) session.currentActiveFiscalYear = settings.current_fiscal_year
@@ -212,7 +212,11 @@ async function saveBoth(sent: Sent): Promise<Answer<{ profile: CompanyProfile; s
   const { currency, timezone } = sent
   const settings = await callApi<Settings>('PUT', 'tenant/settings', sent)
   if (!settings.ok) return settings
-  const profile = await callApi<CompanyProfile>('PUT', 'tenant/profile', orUnchanged({ currency, timezone }))
+  const profile = await callApi<CompanyProfile>(
+    'PUT',
+    'tenant/profile',
+    markIfUnchanged({ currency, timezone }),
+  )
   if (!profile.ok) return profile
   return { ...settings, data: { profile: profile.data, settings: settings.data } }
 }

@@ -15,7 +15,7 @@ import {
   modalHeader,
   openModal,
   render,
-  showBusy,
+  runWithBusyButton,
 } from '../../../kit/index.ts'
 import { currentView } from '../../../shell/router.ts'
 import type { Renderer } from '../../../shell/screens.ts'
@@ -110,7 +110,7 @@ const lastMove = ({ lastMigration: last }: StorageDetails) =>
 export async function triggerManualBackup(): Promise<void> {
   const button = document.getElementById('btn-manual-backup')
   if (!(button instanceof HTMLButtonElement)) return
-  const answer = await showBusy(button, 'جاري أخذ النسخة...', storageClient.backupNow)
+  const answer = await runWithBusyButton(button, 'جاري أخذ النسخة...', storageClient.backupNow)
   if (!answer) return
   if (!answer.ok) return messageBox('فشل إنشاء النسخة الاحتياطية.', html`<p>${bidi(answer.message)}</p>`)
   const { fileName, sizeBytes } = answer.data

@@ -9,7 +9,7 @@ import {
   notice,
   refused,
   render,
-  showBusy,
+  runWithBusyButton,
   showToast,
 } from '../../../kit/index.ts'
 
@@ -39,7 +39,7 @@ export interface LongWork<T> {
 /** Returns the result, or undefined after a failure or cancellation. */
 export async function runBusy<T>(long: LongWork<T>): Promise<T | undefined> {
   const { button, busyLabel, box, meanwhile, work, done, failed } = long
-  const answer = await showBusy(button, busyLabel, () => withProgress(box, meanwhile, work))
+  const answer = await runWithBusyButton(button, busyLabel, () => withProgress(box, meanwhile, work))
   if (!answer) {
     box.hidden = true
     return undefined

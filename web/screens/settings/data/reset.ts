@@ -4,16 +4,16 @@ import {
   act,
   approvalField,
   callApi,
-  demandApproval,
   type Html,
   html,
   icon,
-  isProtected,
+  isApprovalRequired,
   notice,
   readFields,
   render,
+  showApprovalField,
   showToast,
-  withBusy,
+  submitWithButton,
 } from '../../../kit/index.ts'
 import { loadActiveFiscalYearConfig } from '../../../shell/fiscalYear.ts'
 import { inputSaved } from '../../../shell/typedInput.ts'
@@ -74,13 +74,13 @@ export async function executeSafeReset(): Promise<void> {
   const { confirmation, managerPassword: password } = readFields<ResetFields>(form)
   const phrase = confirmation.trim()
   if (phrase !== PHRASE) return showToast(`يرجى كتابة عبارة التأكيد بدقة: ${PHRASE}`, 'warning')
-  if (isProtected() && !password?.trim()) {
+  if (isApprovalRequired() && !password?.trim()) {
     showToast('يرجى إدخال كلمة مرور حماية العمليات (المدير) للمتابعة.', 'warning')
-    return demandApproval(form)
+    return showApprovalField(form)
   }
   if (!(await isMeant(LAST_QUESTION))) return
   const button = form.querySelector('[type=submit]') as HTMLButtonElement
-  const answer = await withBusy(button, 'جارٍ إعادة ضبط بيانات العمليات...', () =>
+  const answer = await submitWithButton(button, 'جارٍ إعادة ضبط بيانات العمليات...', () =>
     callApi('POST', 'tenant/reset-business-data', {
       confirmation: phrase,
       confirmationPhrase: phrase,
@@ -92,7 +92,7 @@ export async function executeSafeReset(): Promise<void> {
   if (!answer) return
   if (!answer.ok) {
     showToast(answer.message || 'فشل تنفيذ إعادة الضبط.', 'error')
-    if (answer.code === APPROVAL_REQUIRED) demandApproval(form)
+    if (answer.code === APPROVAL_REQUIRED) showApprovalField(form)
     return
   }
   showToast(

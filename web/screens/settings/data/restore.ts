@@ -16,7 +16,7 @@ import {
   showToast,
 } from '../../../kit/index.ts'
 import { handleLanLiveEvent } from '../../../shell/liveEvents.ts'
-import { leaveAtOnce } from '../../../shell/typedInput.ts'
+import { leaveWithoutAsking } from '../../../shell/typedInput.ts'
 import { runBusy, show, withProgress } from './longWork.ts'
 import { pathText } from './paths.ts'
 import { isMeant } from './question.ts'
@@ -209,4 +209,4 @@ const resultText = ({ companyName, accountsCount = 0, safetyBackupPath }: Restor
 export const reloadButton = (label: string): Html =>
   html`<button type="button" class="btn btn-primary" ${act('click', reload)}>${icon('refresh')}${label}</button>`
 
-const reload = () => leaveAtOnce(() => location.reload())
+const reload = () => leaveWithoutAsking(() => location.reload())

@@ -12,15 +12,15 @@ import {
   html,
   icon,
   inputField,
-  linesField,
   notice,
   openForm,
   render,
   showToast,
+  textareaField,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { ROLE_MATRIX_ACTIONS, ROLE_MATRIX_MODULES } from '../../../shell/permissionBoxes.ts'
-import { mayLeave } from '../../../shell/typedInput.ts'
+import { confirmLeaving } from '../../../shell/typedInput.ts'
 import { drawLoaded } from '../loading.ts'
 import { sendPageForm } from '../pageForm.ts'
 import { applyChanges, type GrantChanges, grantChanges, groupPermissions, type Resource } from '../rights.ts'
@@ -68,7 +68,7 @@ const roleList = (): Html[] =>
 
 /** Asks before discarding unsaved changes to the current role. */
 function selectMatrixRole(id: string): void {
-  if (id === _activeMatrixRoleId || !mayLeave()) return
+  if (id === _activeMatrixRoleId || !confirmLeaving()) return
   _activeMatrixRoleId = id
   redraw('.role-list', html`${roleList()}`)
   redraw('.role-matrix', matrixCard())
@@ -136,14 +136,14 @@ async function changeRole(role: RoleWithKeys, changes: GrantChanges): Promise<An
 }
 
 async function openCreateRoleModal(): Promise<void> {
-  if (!mayLeave()) return
+  if (!confirmLeaving()) return
   redraw('.role-matrix', matrixCard())
   const created = await openForm<{ name: string; description: string }, { id: string }>({
     title: 'إنشاء دور مخصص',
     sign: 'shield',
     body: html`
       ${inputField({ id: 'name', label: 'اسم الدور', required: true, more: html`placeholder="مثال: مراقب جودة"` })}
-      ${linesField({ id: 'description', label: 'الوصف', more: html`placeholder="اكتب وصفاً مختصراً لمهام وصلاحيات هذا الدور..."` })}`,
+      ${textareaField({ id: 'description', label: 'الوصف', more: html`placeholder="اكتب وصفاً مختصراً لمهام وصلاحيات هذا الدور..."` })}`,
     submit: { label: 'إنشاء الدور', busy: 'جاري الحفظ...' },
     onSubmit: ({ name, description }) =>
       callApi('POST', 'tenant/roles', { name: name.trim(), description: description.trim() }),

@@ -11,9 +11,9 @@ import {
   type Html,
   html,
   inputField,
+  markIfUnchanged,
   openForm,
-  orUnchanged,
-  refusedAt,
+  refusedField,
   type Success,
   selectField,
   selectOptions,
@@ -131,10 +131,10 @@ function passwordField(label: string, hint: string, required = false): Html {
 
 function handleCreateUser(fields: UserFields, { given }: GrantChanges) {
   const { username, name, email, phone, password, roleId } = fields
-  if (!username.trim()) return refusedAt('username', 'اسم المستخدم لتسجيل الدخول مطلوب.')
-  if (!isUserName(username.trim())) return refusedAt('username', USER_NAME_RULE)
+  if (!username.trim()) return refusedField('username', 'اسم المستخدم لتسجيل الدخول مطلوب.')
+  if (!isUserName(username.trim())) return refusedField('username', USER_NAME_RULE)
   if (password.length < SHORTEST_PASSWORD)
-    return refusedAt('password', 'كلمة المرور يجب أن لا تقل عن 6 أحرف.')
+    return refusedField('password', 'كلمة المرور يجب أن لا تقل عن 6 أحرف.')
   return callApi('POST', 'tenant/users', {
     username: username.trim(),
     name: name.trim(),
@@ -153,7 +153,7 @@ function handleCreateUser(fields: UserFields, { given }: GrantChanges) {
 async function handleUpdateUser(user: CompanyUser, fields: UserFields, changes: GrantChanges) {
   const changed = (value: string, stored: string | null) => (value === (stored ?? '') ? undefined : value)
   const username = changed(fields.username.trim(), signInName(user)) || undefined
-  if (username && !isUserName(username)) return refusedAt('username', USER_NAME_RULE)
+  if (username && !isUserName(username)) return refusedField('username', USER_NAME_RULE)
   const permissions = await latestGrants(user, changes)
   if (permissions && !permissions.ok) return permissions
   const roleId = changed(fields.roleId, user.role_id)
@@ -167,7 +167,7 @@ async function handleUpdateUser(user: CompanyUser, fields: UserFields, changes: 
   const asRead = Object.entries(user).filter(([name]) => ({ ...own, role_id: roleId })[name] !== undefined)
   const sent = { ...own, roleId, password: fields.password || undefined, permissions: permissions?.data }
   return callApi('PUT', `tenant/users/${user.id}`, {
-    ...orUnchanged(sent),
+    ...markIfUnchanged(sent),
     asRead: Object.fromEntries(asRead),
   })
 }

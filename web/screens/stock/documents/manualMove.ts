@@ -5,31 +5,31 @@ import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
 import type { getWarehouseStock } from '../../../../src/stock/warehouses/stock.ts'
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
 import { getLocalToday } from '../../../engines/index.ts'
-import { postOnlyOnPurpose } from '../../../frame/index.ts'
+import { preventPostingByEnter } from '../../../frame/index.ts'
 import {
   type Answer,
   callApi,
   callMember,
   createPicker,
+  forwardScans,
   type Html,
   hasMember,
   html,
   icon,
   inputField,
-  keepDialog,
   latest,
   notice,
   openForm,
   type Picker,
-  passScans,
   pickerField,
   readFields,
-  refusedAt,
+  refusedField,
   render,
   reportFailure,
   selectField,
   selectOptions,
   showToast,
+  suspendDialog,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
@@ -86,7 +86,7 @@ class ManualMove {
     this.products = createPicker<ProductAnswer>({
       id: 'productId',
       placeholder: '-- اختر المنتج --',
-      nothing: 'لا توجد منتجات مطابقة للبحث',
+      noMatchText: 'لا توجد منتجات مطابقة للبحث',
       required: true,
       rows: loadGoods(),
       show: (product) => {
@@ -103,8 +103,8 @@ class ManualMove {
 
   begin(form: HTMLFormElement): void {
     this.#form = form
-    postOnlyOnPurpose(form)
-    passScans(form, () => this.products)
+    preventPostingByEnter(form)
+    forwardScans(form, () => this.products)
     for (const field of form.querySelectorAll('#warehouseId, #date'))
       field.addEventListener('change', () => this.#loadHeld())
     form.addEventListener('input', () => this.#tell())
@@ -169,7 +169,7 @@ class ManualMove {
 
   async #bringIn(): Promise<void> {
     const { warehouseId, productId } = readFields<Fields>(this.#form)
-    await keepDialog(async () => callMember('openStockReceiptModal', warehouseId, productId))
+    await suspendDialog(async () => callMember('openStockReceiptModal', warehouseId, productId))
     await this.#loadHeld()
   }
 }
@@ -219,7 +219,7 @@ async function openStockMoveModal(): Promise<void> {
     onSubmit: (fields) => {
       const quantity = numberOrZero(fields.quantity)
       if (quantity === 0 && fields.type !== COUNT)
-        return refusedAt('quantity', 'كمية الحركة المخزنية يجب أن تكون أكبر من الصفر.')
+        return refusedField('quantity', 'كمية الحركة المخزنية يجب أن تكون أكبر من الصفر.')
       sent = fields
       return callApi('POST', 'tenant/stock-moves', { ...fields, quantity })
     },

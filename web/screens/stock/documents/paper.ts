@@ -3,7 +3,7 @@ import { safeFileName } from '../../../../core/text.ts'
 import type { WarehouseDocument } from '../../../../src/stock/documents/documents.ts'
 import { costText, moneyText, openReportPreview } from '../../../engines/index.ts'
 import { numberText, wordFor } from '../../../frame/index.ts'
-import { a4Document, companyBlock, factCard, html, paperHeading, signatureRow } from '../../../kit/index.ts'
+import { a4Document, companyBlock, factCard, html, printedHeading, signatureRow } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
 import { documentLines } from './lines.ts'
@@ -28,7 +28,7 @@ export function warehousePaper(document: WarehouseDocument): string {
     css: CSS,
     body: html`<header class="print-header">
         ${companyBlock(session.currentCompany)}
-        <div>${paperHeading(kind)}<div>رقم السند: <b><bdi>${number}</bdi></b></div><div>الحالة: ${wordFor(STATE_WORDS, status, 'print')}</div></div>
+        <div>${printedHeading(kind)}<div>رقم السند: <b><bdi>${number}</bdi></b></div><div>الحالة: ${wordFor(STATE_WORDS, status, 'print')}</div></div>
       </header>
       <div class="print-row">${factCard('بيانات السند', {
         'تاريخ السند:': document.document_date || '-',

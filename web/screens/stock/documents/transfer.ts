@@ -5,11 +5,12 @@ import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
 import type { getWarehouseVoucherProducts } from '../../../../src/stock/warehouses/stock.ts'
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
 import { getLocalToday } from '../../../engines/index.ts'
-import { postOnlyOnPurpose } from '../../../frame/index.ts'
+import { preventPostingByEnter } from '../../../frame/index.ts'
 import {
   callApi,
   createPicker,
   type Failure,
+  forwardScans,
   html,
   icon,
   inputField,
@@ -17,9 +18,8 @@ import {
   lineInput,
   openForm,
   type Picker,
-  passScans,
   readFields,
-  refusedAt,
+  refusedField,
   removeLine,
   render,
   selectField,
@@ -70,7 +70,7 @@ class TransferLines {
         <button type="button" class="btn">${icon('plus')}إضافة منتج</button>`,
     )
     this.#body = this.element.querySelector('tbody') as HTMLTableSectionElement
-    passScans(this.#body, (field) => this.#pickers.get(field.closest('tr') as Element))
+    forwardScans(this.#body, (field) => this.#pickers.get(field.closest('tr') as Element))
     this.element.querySelector(':scope > button')?.addEventListener('click', () => this.add())
     this.add()
   }
@@ -94,12 +94,12 @@ class TransferLines {
       name: 'productId',
       label: 'الصنف',
       placeholder: 'ابحث بالاسم، الكود، الباركود...',
-      nothing: 'لا توجد منتجات مطابقة للبحث',
+      noMatchText: 'لا توجد منتجات مطابقة للبحث',
       limit: 60,
       more: (shown, all) => `عرض أول ${shown} صنفاً من أصل ${all}. اكتب في البحث للمزيد.`,
       hint: () => (this.#hasSource ? '' : 'يرجى اختيار المستودع المصدر لعرض الرصيد المتاح بدقة.'),
       rows: this.#products,
-      takesBest: true,
+      choosesBestMatch: true,
       findCode: (code) => findNewProduct(code, this.#products, isOffered),
       show: (product) => productOption(product, this.#heldText(product.id), product.category),
       onChoose: (product) => {
@@ -180,7 +180,7 @@ class TransferLines {
       const name = this.#products.find(({ id }) => id === productId)?.name ?? productId
       const failed = (fault: string, field = this.#pickers.get(row)?.id ?? '') => ({
         items,
-        fault: refusedAt(field, fault),
+        fault: refusedField(field, fault),
       })
       if (!productId) return failed(`السطر رقم ${index + 1}: يرجى اختيار الصنف المراد تحويله.`)
       if (quantity <= 0)
@@ -225,18 +225,18 @@ async function openStockTransferModal(defaultSourceId = '', defaultDestId = ''):
       ${inputField({ id: 'notes', label: 'ملاحظات / سبب التحويل', more: html`placeholder="مثال: تغذية فرع الإسكندرية بناء على طلب تشغيل أو أمر تحويل داخلي..."` })}`,
     submit: { label: 'تنفيذ التحويل بين المستودعات', busy: 'جاري تنفيذ التحويل...' },
     onOpen: (form) => {
-      postOnlyOnPurpose(form)
-      passScans(form, () => lines.search)
+      preventPostingByEnter(form)
+      forwardScans(form, () => lines.search)
       watchPlaces(form, lines)
     },
     onSubmit: ({ fromWarehouseId, toWarehouseId, date, notes }) => {
       if (!fromWarehouseId || !toWarehouseId)
-        return refusedAt(
+        return refusedField(
           fromWarehouseId ? 'toWarehouseId' : 'fromWarehouseId',
           'يجب تحديد مستودع المصدر ومستودع الوجهة.',
         )
       if (fromWarehouseId === toWarehouseId)
-        return refusedAt(
+        return refusedField(
           'toWarehouseId',
           'لا يمكن التحويل إلى نفس المستودع. يرجى اختيار مستودع مختلف للوجهة.',
         )

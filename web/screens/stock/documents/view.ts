@@ -18,10 +18,10 @@ import {
   openModal,
   reasonDialog,
   showToast,
-  withNote,
+  submitWithToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
-import { tabAfter } from '../../../shell/router.ts'
+import { tabAfterAction } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { type InventoryTab, stockChanged } from '../changes.ts'
@@ -114,8 +114,8 @@ interface Step {
 
 async function take(id: string, { path, busy, done, failure }: Step): Promise<void> {
   closeModal(true)
-  const next = tabAfter<InventoryTab>('documents')
-  const answer = await withNote(id, busy, () => callApi('POST', `${PATH}/${id}/${path}`))
+  const next = tabAfterAction<InventoryTab>('documents')
+  const answer = await submitWithToast(id, busy, () => callApi('POST', `${PATH}/${id}/${path}`))
   if (!answer) return
   if (!answer.ok) return showToast(answer.message || failure, 'error')
   showToast(done ?? answer.message, 'success')

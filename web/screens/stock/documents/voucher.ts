@@ -3,26 +3,26 @@ import { numberOrZero, round } from '../../../../core/numbers.ts'
 import type { WarehouseDocument } from '../../../../src/stock/documents/documents.ts'
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
 import { getLocalToday, moneyText } from '../../../engines/index.ts'
-import { postingButtons, postOnlyOnPurpose } from '../../../frame/index.ts'
+import { postingButtons, preventPostingByEnter } from '../../../frame/index.ts'
 import {
   type Answer,
   accepted,
   callApi,
   createPicker,
   type Failure,
+  forwardScans,
   html,
   inputField,
   latest,
   notice,
-  offerAmount,
   openForm,
   type Picker,
-  passScans,
-  refusedAt,
+  refusedField,
   render,
   selectField,
   selectOptions,
   showToast,
+  suggestAmount,
   typedNumber,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
@@ -148,7 +148,7 @@ class Voucher {
       id: 'productId',
       label: 'الصنف / المنتج',
       placeholder: hint,
-      nothing: [nothing, docType === 'ISSUE' && aboutNewYear()].filter(Boolean).join('. '),
+      noMatchText: [nothing, docType === 'ISSUE' && aboutNewYear()].filter(Boolean).join('. '),
       get rows() {
         return rows()
       },
@@ -163,8 +163,8 @@ class Voucher {
 
   begin(form: HTMLFormElement): void {
     this.#form = form
-    postOnlyOnPurpose(form)
-    passScans(form, () => {
+    preventPostingByEnter(form)
+    forwardScans(form, () => {
       if (this.#picker.element.isConnected) return this.#picker
       showToast(this.#texts.first, 'warning')
       return undefined
@@ -261,7 +261,7 @@ class Voucher {
 
   #choose(product: VoucherProduct | null): void {
     const cost = this.#input('unitCost')
-    if (product && cost) offerAmount(cost, numberOrZero(product.cost_price))
+    if (product && cost) suggestAmount(cost, numberOrZero(product.cost_price))
     this.#tell()
   }
 
@@ -313,17 +313,17 @@ class Voucher {
 
   #refusalOf({ warehouseId, quantity, unitCost, notes, asDraft }: Fields): Failure | undefined {
     const { missing, docType } = this.#texts
-    if (!warehouseId) return refusedAt('warehouseId', missing.warehouse)
-    if (!this.#product) return refusedAt('productId', missing.product)
-    if (numberOrZero(quantity) <= 0) return refusedAt('quantity', missing.quantity)
+    if (!warehouseId) return refusedField('warehouseId', missing.warehouse)
+    if (!this.#product) return refusedField('productId', missing.product)
+    if (numberOrZero(quantity) <= 0) return refusedField('quantity', missing.quantity)
     if (docType === 'RECEIPT')
       return numberOrZero(unitCost) < 0
-        ? refusedAt('unitCost', 'سعر التكلفة يجب أن يكون صفراً أو أكثر.')
+        ? refusedField('unitCost', 'سعر التكلفة يجب أن يكون صفراً أو أكثر.')
         : undefined
-    if (!notes.trim()) return refusedAt('notes', 'يرجى توضيح سبب أو غرض الصرف.')
+    if (!notes.trim()) return refusedField('notes', 'يرجى توضيح سبب أو غرض الصرف.')
     const { available_stock: held } = this.#product
     if (asDraft || numberOrZero(quantity) <= held) return undefined
-    return refusedAt(
+    return refusedField(
       'quantity',
       `الرصيد المتاح بالمستودع (${held}) غير كافٍ لصرف كمية (${quantity}). لا يسمح بالرصيد السالب. ${aboutLeft(this.#product, docType)}`.trim(),
     )

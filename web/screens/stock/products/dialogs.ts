@@ -3,7 +3,7 @@ import { numberOrZero } from '../../../../core/numbers.ts'
 import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
 import { getLocalToday } from '../../../engines/index.ts'
-import { numberText, postOnlyOnPurpose, promptBomAdminPassword } from '../../../frame/index.ts'
+import { numberText, preventPostingByEnter, promptBomAdminPassword } from '../../../frame/index.ts'
 import {
   act,
   approvalField,
@@ -15,12 +15,12 @@ import {
   html,
   icon,
   inputField,
-  keepDialog,
   notice,
   openForm,
   readFields,
   render,
   showToast,
+  suspendDialog,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
@@ -86,7 +86,8 @@ async function openAddProductModal(): Promise<void> {
         })}
       </div>`,
     submit: { label: 'حفظ المنتج', busy: 'جاري الحفظ...' },
-    onOpen: (form) => postOnlyOnPurpose(form, () => numberOrZero(readFields<Fields>(form)['prod-stock']) > 0),
+    onOpen: (form) =>
+      preventPostingByEnter(form, () => numberOrZero(readFields<Fields>(form)['prod-stock']) > 0),
     onSubmit: (fields) =>
       callApi<ProductAnswer>('POST', PATH, {
         ...readProductForm('prod', fields),
@@ -124,7 +125,7 @@ function placesOfNew(warehouses: readonly WarehouseAnswer[] | undefined): Html {
 
 /** Adds a warehouse while the product form waits, and offers it there. */
 async function makeWarehouseFirst(): Promise<void> {
-  if (!(await keepDialog(async () => callMember('openAddWarehouseModal')))) return
+  if (!(await suspendDialog(async () => callMember('openAddWarehouseModal')))) return
   const place = document.getElementById('prod-places')
   if (!place) return
   render(place, placesOfNew(await loadWarehouses()))

@@ -20,8 +20,8 @@ import {
   loadRows,
   modalHeader,
   openModal,
-  paperHeading,
   printedAt,
+  printedHeading,
   render,
   renderTable,
   selectOptions,
@@ -266,7 +266,7 @@ function ledgerPaper(ledger: Shown): string {
     css: CSS,
     body: html`<header class="print-header">
         ${companyBlock(session.currentCompany)}
-        <div>${paperHeading('كشف حركة صنف (Item Movement Ledger)')}
+        <div>${printedHeading('كشف حركة صنف (Item Movement Ledger)')}
           <div><b>${product.name}</b> (<bdi>${product.sku}</bdi>)</div>
           <div>الباركود: <bdi>${product.barcode || '-'}</bdi> | وحدة القياس: ${unitOf(ledger, 'قطعة')}</div>
           <div>الفترة: <bdi>${asked.startDate || 'البداية'}</bdi> إلى <bdi>${asked.endDate || 'الآن'}</bdi> | تاريخ الطباعة: ${printedAt()}</div>

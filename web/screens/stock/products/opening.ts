@@ -1,6 +1,6 @@
 /** Corrects the quantity and cost of opening stock that was entered wrongly. */
 import type { OpeningGoods } from '../../../../src/stock/products/openingCorrection.ts'
-import { postOnlyOnPurpose } from '../../../frame/index.ts'
+import { preventPostingByEnter } from '../../../frame/index.ts'
 import {
   act,
   approvalField,
@@ -64,7 +64,7 @@ async function correctOpening(holder: Holder, id: string): Promise<void> {
       </table></div>
       ${approvalField({ id: 'txPassword', label: 'كلمة مرور المدير لحماية الحركات', required: false })}`,
     submit: { label: 'حفظ التصحيح', busy: 'جارٍ التصحيح...' },
-    onOpen: (form) => postOnlyOnPurpose(form),
+    onOpen: (form) => preventPostingByEnter(form),
     onSubmit: ({ txPassword, ...fields }) =>
       callApi('POST', `tenant/${holder}/${encodeURIComponent(id)}/opening-goods`, {
         lines: goods.map((one, i) => ({

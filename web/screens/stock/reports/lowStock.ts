@@ -1,7 +1,7 @@
 /** The report on products that are out of stock or below their minimum. */
 import type { LowStockProduct } from '../../../../src/stock/products/lowStock.ts'
 import { formatShortDate, getLocalToday, printTable } from '../../../engines/index.ts'
-import { badge, numberText, withNote } from '../../../frame/index.ts'
+import { badge, numberText, textWithNote } from '../../../frame/index.ts'
 import {
   act,
   callApi,
@@ -69,7 +69,7 @@ const table = (rows: readonly LowStockProduct[]): Html => html`<div class="toolb
     ><th>الرصيد الحالي</th><th>الحد الأدنى</th><th>حالة المخزون</th></tr></thead>
   <tbody>${rows.map((row) => {
     const isOut = row.current_quantity <= 0
-    return html`<tr><td class="code">${codeOf(row)}</td><td>${withNote(row.name, row.category)}</td><td>${row.warehouse_names}</td>
+    return html`<tr><td class="code">${codeOf(row)}</td><td>${textWithNote(row.name, row.category)}</td><td>${row.warehouse_names}</td>
       <td class="strong ${isOut ? 'text-danger' : 'text-warning'}">${numberText(row.current_quantity)} ${formatProductUnit(row.unit)}
         ${row.left_quantity > 0 && html`<small class="cell-note" dir="rtl">منه ${numberText(row.left_quantity)} من السنة السابقة لم يُدخل بعد</small>`}</td>
       <td>${numberText(row.min_quantity)} ${formatProductUnit(row.unit)}</td><td>${badge(row.status_label, isOut ? 'danger' : 'warning')}</td></tr>`

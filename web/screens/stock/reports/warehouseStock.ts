@@ -40,7 +40,7 @@ import {
   showToast,
   statusCard,
 } from '../../../kit/index.ts'
-import { ofShownYear } from '../../../shell/fiscalYear.ts'
+import { shownYearSuffix } from '../../../shell/fiscalYear.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { formatProductUnit } from '../units.ts'
@@ -68,7 +68,7 @@ const valueIn = ({ total_value, quantity, cost_price }: Item): number =>
   roundDec(numberOrZero(total_value) || numberOrZero(quantity) * numberOrZero(cost_price))
 
 const headOf = ({ warehouse: { code, branch_name } }: Report): string =>
-  `كود المستودع: ${code || '-'} | الفرع: ${branch_name || 'المركز الرئيسي'}${ofShownYear()}`
+  `كود المستودع: ${code || '-'} | الفرع: ${branch_name || 'المركز الرئيسي'}${shownYearSuffix()}`
 
 async function goOn(call: string, source: string, destination: string): Promise<void> {
   if (closeModal()) await callMember(call, source, destination)

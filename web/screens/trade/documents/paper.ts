@@ -15,12 +15,12 @@ import {
 import { roundDec, type Tone, toneLook } from '../../../frame/index.ts'
 import {
   a4Document,
+  bidiWithCodes,
   companyBlock,
   factCard,
   type Html,
   html,
   signatureRow,
-  withWholeCodes,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { ensurePermission, session } from '../../../shell/session.ts'
@@ -181,7 +181,7 @@ function documentCard(invoice: Complete): Html {
 function linesTable(side: Side, { lines }: Complete): Html {
   const rows = lines.map(
     (line, i) => html`<tr>
-      <td class="print-ordinal">${i + 1}</td><td><bdi>${withWholeCodes(codeOf(line))}</bdi></td><td><b>${nameOf(line)}</b></td>
+      <td class="print-ordinal">${i + 1}</td><td><bdi>${bidiWithCodes(codeOf(line))}</bdi></td><td><b>${nameOf(line)}</b></td>
       <td>${unitOf(line)}</td><td class="num">${line.quantity}</td><td class="num">${price(rateOf(side, line))}</td>
       <td class="num">${numberOrZero(line.discount_amount) > 0 ? plain(line.discount_amount) : '-'}</td>
       <td class="num">${round(line.tax_rate ?? getDefaultTaxRate(), PERCENT_DECIMALS)}%</td><td class="num">${plain(line.total_amount)}</td>

@@ -2,7 +2,7 @@
 import { isPosted } from '../../../../core/invoiceStates.ts'
 import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
 import { moneyText } from '../../../engines/index.ts'
-import { type Html, html, notice, showToast, written } from '../../../kit/index.ts'
+import { type Html, html, notice, pickFields, showToast } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
@@ -49,7 +49,7 @@ async function openVoiding(side: Side, id: string, number: string): Promise<void
     reason: html`placeholder="${placeholder}" data-missing="يرجى توضيح سبب إلغاء الفاتورة."`,
     submit: 'تأكيد إلغاء الفاتورة',
     path: `${SIDES[side].paths.invoices}/${id}/void`,
-    asRead: written(invoice, 'status', 'paid_amount'),
+    asRead: pickFields(invoice, 'status', 'paid_amount'),
   })
   if (!voided) return
   showToast(voided.message || done, 'success')

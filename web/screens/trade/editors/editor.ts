@@ -16,20 +16,20 @@ import {
   moneyText,
 } from '../../../engines/index.ts'
 import { badge, roundDec } from '../../../frame/index.ts'
-import { postingButtons, postOnlyOnPurpose } from '../../../frame/posting.ts'
+import { postingButtons, preventPostingByEnter } from '../../../frame/posting.ts'
 import {
   approvalField,
-  ask,
+  askToConfirm,
   callApi,
   callMember,
   cancelButton,
   createPicker,
   type FieldValues,
+  forwardScans,
   type Html,
   hasMember,
   html,
   inputField,
-  keepDialog,
   loadRows,
   modalHeader,
   notice,
@@ -37,20 +37,20 @@ import {
   openModal,
   type Picker,
   type PickerOption,
-  passScans,
   pickerField,
+  pickFields,
   readFields,
   refused,
-  refusedAt,
+  refusedField,
   render,
   reportFailure,
   selectField,
   selectOptions,
   showToast,
+  suspendDialog,
   typedNumber,
-  written,
 } from '../../../kit/index.ts'
-import { nothingIn } from '../../../shell/lists.ts'
+import { noMatchText } from '../../../shell/lists.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { hasPermission, withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
@@ -273,7 +273,7 @@ class InvoiceEditor {
       label: party,
       placeholder: partyHint,
       required: this.#hasParty,
-      nothing: nothingIn(side === 'sales' ? 'customers' : 'suppliers'),
+      noMatchText: noMatchText(side === 'sales' ? 'customers' : 'suppliers'),
       rows: lists.parties,
       show: partyOption,
       chosen: lists.parties.find((one) => one.id === id) ?? null,
@@ -316,7 +316,7 @@ class InvoiceEditor {
             { label: 'حفظ كمسودة', busy: 'جاري الحفظ...', name: 'asDraft' },
           )),
       onOpen: (form) => {
-        passScans(form, () => search)
+        forwardScans(form, () => search)
         this.#begin(form)
       },
       onSubmit: (fields) => {
@@ -431,7 +431,7 @@ class InvoiceEditor {
     form.addEventListener('input', ({ target }) => {
       if (!(target as Element).closest('.invoice-lines')) this.#compute()
     })
-    postOnlyOnPurpose(form)
+    preventPostingByEnter(form)
     const method = form.querySelector<HTMLSelectElement>('[name=payment_method]')
     const accountsId = `${this.#texts.prefix}-payment-account-id`
     if (method) pairPaymentFields(method, accountsId)
@@ -453,7 +453,7 @@ class InvoiceEditor {
   async #addParty(): Promise<void> {
     const field = this.#form.querySelector<HTMLInputElement>(`#${this.#party.id}`)
     const name = this.#party.chosen ? '' : field?.value
-    const added = await keepDialog(async () => callMember(this.#texts.addParty.call, name))
+    const added = await suspendDialog(async () => callMember(this.#texts.addParty.call, name))
     if (!added) return
     this.#lists.parties.push(added as Party)
     this.#party.choose(added as Party)
@@ -555,14 +555,14 @@ class InvoiceEditor {
     const posts = isNew && !fields.asDraft
     const paid = this.#isPaidHere ? numberOrZero(fields.paid_amount) : 0
     if (posts && !fields.warehouse_id && this.#lists.warehouses.length > 0)
-      return refusedAt('warehouse_id', noWarehouse)
-    if (paid > 0 && !fields.account_id) return refusedAt(`${prefix}-payment-account-id`, noAccount)
+      return refusedField('warehouse_id', noWarehouse)
+    if (paid > 0 && !fields.account_id) return refusedField(`${prefix}-payment-account-id`, noAccount)
     if (this.#lines.count === 0) return refused('يجب إضافة بند واحد على الأقل بالفاتورة')
     const empty = this.#lines.findWithoutQuantity()
     if (empty) return refused(`أدخل كمية البند رقم ${empty}، أو احذف السطر.`)
     const question =
       (posts || this.#raisesDebt()) && unpaidQuestion(this.#side, fields.party, this.#unpaid(paid))
-    if (question && !(await ask(question))) return refusedAt(this.#party.id, noParty)
+    if (question && !(await askToConfirm(question))) return refusedField(this.#party.id, noParty)
 
     const isRate = fields.discount_type === 'PERCENT'
     const body = {
@@ -648,8 +648,8 @@ function formulaOf(side: Side, containsTax: boolean): string {
  * conflict. A draft also compares its status, because a posted invoice no longer takes the payment typed here.
  */
 export const invoiceAsRead = (invoice: InvoiceAnswer): object => ({
-  ...(invoice.status === 'DRAFT' && written(invoice, 'status')),
-  ...written(
+  ...(invoice.status === 'DRAFT' && pickFields(invoice, 'status')),
+  ...pickFields(
     invoice,
     'customer_id',
     'supplier_id',
@@ -664,7 +664,7 @@ export const invoiceAsRead = (invoice: InvoiceAnswer): object => ({
     'draft_payment',
   ),
   lines: invoice.lines.map((line) => ({
-    ...written(
+    ...pickFields(
       line,
       'product_id',
       'description',

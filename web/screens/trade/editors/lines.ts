@@ -13,18 +13,18 @@ import {
   priceDecimals,
 } from '../../../engines/index.ts'
 import {
-  changeLines,
   createPicker,
+  enableLineEditing,
+  focusAndSelect,
+  forwardScans,
   type Html,
   html,
   icon,
-  leadTo,
   lineInput,
-  offerAmount,
   type Picker,
-  passScans,
   readFields,
   render,
+  suggestAmount,
   typedNumber,
 } from '../../../kit/index.ts'
 import { isInUse } from '../../stock/inUse.ts'
@@ -160,7 +160,7 @@ export class InvoiceLines {
   findWithoutQuantity(): number | undefined {
     const position = this.#rows().findIndex((row) => !(typedNumber(inputOf(row, 'quantity')) > 0))
     if (position < 0) return undefined
-    leadTo(inputOf(this.#rows()[position] as HTMLTableRowElement, 'quantity'))
+    focusAndSelect(inputOf(this.#rows()[position] as HTMLTableRowElement, 'quantity'))
     return position + 1
   }
 
@@ -194,7 +194,7 @@ export class InvoiceLines {
       name: 'product_id',
       label: 'المنتج',
       placeholder: 'اختر صنفاً أو اكتب بنداً',
-      nothing: 'لا يوجد صنف بهذا الاسم أو الكود. النص الذي ليس كوداً يصبح بيان البند.',
+      noMatchText: 'لا يوجد صنف بهذا الاسم أو الكود. النص الذي ليس كوداً يصبح بيان البند.',
       rows: this.#products,
       show: (one) => productOption(one, costText(baseRate(this.#side, one))),
       chosen: product,
@@ -244,8 +244,8 @@ export class InvoiceLines {
       offerRate(row, chosen?.rate)
       this.onChange()
     })
-    passScans(this.#body, (field) => this.#pickers.get(field.closest('tr') as Element))
-    changeLines(
+    forwardScans(this.#body, (field) => this.#pickers.get(field.closest('tr') as Element))
+    enableLineEditing(
       this.element,
       () => this.#addRow(),
       () => this.onChange(),
@@ -257,7 +257,7 @@ const inputOf = (row: Element, name: keyof LineFields): HTMLInputElement =>
   row.querySelector(`[name="${name}"]`) as HTMLInputElement
 
 const offerRate = (row: Element, rate = 0): void =>
-  offerAmount(inputOf(row, 'rate'), rate, rate.toFixed(priceDecimals(rate)))
+  suggestAmount(inputOf(row, 'rate'), rate, rate.toFixed(priceDecimals(rate)))
 
 const isEmpty = (row: Element): boolean =>
   !inputOf(row, 'product_id').value &&

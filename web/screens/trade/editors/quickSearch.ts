@@ -3,8 +3,8 @@ import { keepsStock } from '../../../../core/itemTypes.ts'
 import type { Product } from '../../../../src/stock/products/products.ts'
 import { costText } from '../../../engines/index.ts'
 import { numberText } from '../../../frame/index.ts'
-import { createPicker, type Picker, showStep } from '../../../kit/index.ts'
-import { nothingIn } from '../../../shell/lists.ts'
+import { createPicker, type Picker, showDialogToast } from '../../../kit/index.ts'
+import { noMatchText } from '../../../shell/lists.ts'
 import { isInUse } from '../../stock/inUse.ts'
 import { productOption } from '../../stock/productOption.ts'
 import { findNewProduct } from '../../stock/scans.ts'
@@ -18,16 +18,16 @@ export function createQuickSearch(
 ): Picker<Product> {
   const take = (product: Product) => {
     add(product)
-    showStep(`تمت إضافة الصنف: ${product.name}`, picker.element)
+    showDialogToast(`تمت إضافة الصنف: ${product.name}`, picker.element)
   }
   const picker: Picker<Product> = createPicker<Product>({
     id: side === 'sales' ? 'sinv-product-search' : 'pinv-product-search',
     name: '',
     label: 'إضافة سريعة للأصناف',
     placeholder: 'اكتب اسم الصنف أو كود SKU أو امسح الباركود ثم اضغط Enter للإضافة المباشرة...',
-    nothing: nothingIn('products', 'لم يتم العثور على صنف مطابق للبحث'),
+    noMatchText: noMatchText('products', 'لم يتم العثور على صنف مطابق للبحث'),
     rows: products,
-    takesBest: true,
+    choosesBestMatch: true,
     findCode: (code) => findNewProduct(code, products, isInUse),
     show: (product) =>
       productOption(

@@ -5,9 +5,9 @@ import type { ReturnAnswer } from '../../../../src/trading/returns/reading.ts'
 import type { ReturnableItems } from '../../../../src/trading/returns/returnable.ts'
 import { getLocalToday, moneyText } from '../../../engines/index.ts'
 import { badge } from '../../../frame/index.ts'
-import { postingButtons, postOnlyOnPurpose } from '../../../frame/posting.ts'
+import { postingButtons, preventPostingByEnter } from '../../../frame/posting.ts'
 import {
-  ask,
+  askToConfirm,
   callApi,
   createPicker,
   type FieldValues,
@@ -17,17 +17,17 @@ import {
   icon,
   inputField,
   latest,
-  linesField,
   loadRows,
   openForm,
   type Picker,
   pickerField,
   refused,
-  refusedAt,
+  refusedField,
   render,
   selectField,
   selectOptions,
   showToast,
+  textareaField,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
@@ -115,7 +115,7 @@ class ReturnEditor {
           'GET',
           `tenant/${paths.invoices}/search?limit=${INVOICES_PER_REQUEST}&offset=${from}&q=${encodeURIComponent(query)}`,
         ),
-      part: INVOICES_PER_REQUEST,
+      partSize: INVOICES_PER_REQUEST,
       show: (row) => ({
         id: row.id,
         name: `${row.invoice_number} — ${row[`${party}_name`] || nobody}`,
@@ -188,14 +188,14 @@ class ReturnEditor {
         ${inputField({ id: 'payment_reference', label: 'رقم المرجع / الشيك (اختياري)', value: replaced?.payment_reference })}
         <p class="text-soft">✓ ${texts.refundNote}</p>
       </fieldset>
-      ${linesField({ id: 'notes', label: 'ملاحظات إضافية', value: replaced?.notes })}`
+      ${textareaField({ id: 'notes', label: 'ملاحظات إضافية', value: replaced?.notes })}`
   }
 
   #begin(form: HTMLFormElement): void {
     this.#form = form
     const account = this.#select('refund_account_id')
     account.value = this.#replaced?.refund_account_id ?? account.value
-    postOnlyOnPurpose(form)
+    preventPostingByEnter(form)
     this.#lines.onChange = (sums) => this.#showSums(sums)
     form.querySelector('.return-all')?.addEventListener('click', () => this.#lines.fill())
     this.#followSettlement()
@@ -302,7 +302,7 @@ class ReturnEditor {
     const { prefix, noInvoice, noRefundAccount, askCash, askAccount } = this.#texts
     await this.#loading
     const inCash = fields.refund_method === 'CASH'
-    if (!this.#invoice) return refusedAt(this.#picker.id, noInvoice)
+    if (!this.#invoice) return refusedField(this.#picker.id, noInvoice)
     const excess = this.#lines.findExcess()
     if (excess) return refused(excess)
     const differs = fields.warehouse_id && fields.warehouse_id !== this.#invoice.warehouse_id
@@ -311,8 +311,9 @@ class ReturnEditor {
       this.#lines.begin()
       return refused('يرجى تحديد كمية للإرجاع لصنف واحد على الأقل.')
     }
-    if (inCash && !fields.refund_account_id) return refusedAt(`${prefix}-refund-account-id`, noRefundAccount)
-    if (!fields.asDraft && !(await ask(inCash ? askCash : askAccount))) return refused('')
+    if (inCash && !fields.refund_account_id)
+      return refusedField(`${prefix}-refund-account-id`, noRefundAccount)
+    if (!fields.asDraft && !(await askToConfirm(inCash ? askCash : askAccount))) return refused('')
     const path = `tenant/${SIDES[this.#side].paths.returns}${this.#replaced ? `/${this.#replaced.id}/replace` : ''}`
     return callApi<ReturnAnswer>('POST', path, {
       original_invoice_id: this.#invoice.id,

@@ -13,7 +13,7 @@ import type { ReturnLineAnswer } from '../../../../src/trading/returns/reading.t
 import type { ReturnableLine } from '../../../../src/trading/returns/returnable.ts'
 import { getDecimalPlaces, moneyText, priceDecimals } from '../../../engines/index.ts'
 import { badge, roundDec } from '../../../frame/index.ts'
-import { type Html, html, leadTo, lineInput, render, typedNumber } from '../../../kit/index.ts'
+import { focusAndSelect, type Html, html, lineInput, render, typedNumber } from '../../../kit/index.ts'
 import type { Side } from '../sides.ts'
 
 type Mode = 'dual' | 'pack' | 'base'
@@ -155,7 +155,7 @@ export class ReturnLines {
 
   /** Moves the focus to the first quantity. */
   begin(): void {
-    leadTo(this.element.querySelector('input:enabled'))
+    focusAndSelect(this.element.querySelector('input:enabled'))
   }
 
   /**
@@ -165,7 +165,7 @@ export class ReturnLines {
   findExcess(): string {
     const first = this.#entered.findIndex(exceeds)
     const fields = this.element.querySelectorAll<HTMLInputElement>(`tr[data-line="${first}"] input`)
-    leadTo([...fields].find((input) => typedNumber(input) > 0))
+    focusAndSelect([...fields].find((input) => typedNumber(input) > 0))
     return this.#entered.filter(exceeds).map(excessText).join('\n')
   }
 

@@ -6,7 +6,7 @@ import type { ReturnAnswer } from '../../../../src/trading/returns/reading.ts'
 import { moneyText, openReportPreview, priceText } from '../../../engines/index.ts'
 import { wordBadge } from '../../../frame/index.ts'
 import {
-  ask,
+  askToConfirm,
   callApi,
   callOnClick,
   cancelButton,
@@ -20,10 +20,10 @@ import {
   notice,
   openModal,
   showToast,
-  withNote,
+  submitWithToast,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
-import { tabAfter } from '../../../shell/router.ts'
+import { tabAfterAction } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
 import { tradeChanged } from '../changes.ts'
 import { rateOf } from '../documents/invoice.ts'
@@ -122,10 +122,10 @@ function linesTable(side: Side, { lines }: ReturnAnswer): Html {
 
 async function postReturn(side: Side, id: string): Promise<void> {
   const { askPost, donePosted } = RETURNS[side]
-  if (!(await ask(askPost))) return
-  const next = tabAfter<TradeTab>('returns')
+  if (!(await askToConfirm(askPost))) return
+  const next = tabAfterAction<TradeTab>('returns')
   const dialog = document.querySelector('.modal-content')
-  const answer = await withNote(id, 'جارٍ ترحيل المردود...', () =>
+  const answer = await submitWithToast(id, 'جارٍ ترحيل المردود...', () =>
     callApi('POST', `tenant/${SIDES[side].paths.returns}/${id}/post`),
   )
   if (!answer) return

@@ -4,7 +4,7 @@ import { tolerances } from '../../../../core/invoice.ts'
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { Voucher } from '../../../../src/trading/vouchers/reading.ts'
 import { getCurrencyLabelAr, getDecimalPlaces, getLocalToday, moneyText } from '../../../engines/index.ts'
-import { postOnlyOnPurpose } from '../../../frame/posting.ts'
+import { preventPostingByEnter } from '../../../frame/posting.ts'
 import {
   type Answer,
   approvalField,
@@ -19,7 +19,7 @@ import {
   openForm,
   type Picker,
   pickerField,
-  refusedAt,
+  refusedField,
   render,
   selectField,
   selectOptions,
@@ -113,10 +113,10 @@ class VoucherEditor {
       id: 'pmt-account-search-input',
       name: 'counterAccountId',
       placeholder: KINDS[this.#type].hint,
-      nothing: 'لا يوجد حساب مطابق للبحث',
+      noMatchText: 'لا يوجد حساب مطابق للبحث',
       rows: this.#counterparts,
       show: counterpartOption,
-      takesBest: true,
+      choosesBestMatch: true,
       rank: (row, words) => {
         const score = accountScore(accountOf(row), words.join(' '))
         return score > 0 ? -score : null
@@ -186,7 +186,7 @@ class VoucherEditor {
 
   #begin(form: HTMLFormElement): void {
     this.#form = form
-    postOnlyOnPurpose(form)
+    preventPostingByEnter(form)
     const method = this.#select('payment_method')
     pairPaymentFields(method)
     onPaymentMethodChange(method)
@@ -310,13 +310,19 @@ class VoucherEditor {
   }: Fields): Answer<Voucher> | Promise<Answer<Voucher>> {
     const partyId = this.#partyId
     if (!counterAccountId && !partyId && !this.#hasNoParty)
-      return refusedAt(this.#account.id, 'يرجى تحديد أو كتابة الحساب المالي أو الطرف المستفيد من قائمة البحث')
+      return refusedField(
+        this.#account.id,
+        'يرجى تحديد أو كتابة الحساب المالي أو الطرف المستفيد من قائمة البحث',
+      )
     const amount = numberOrZero(fields.amount)
-    if (amount <= 0) return refusedAt('amount', 'مبلغ السند يجب أن يكون أكبر من الصفر')
+    if (amount <= 0) return refusedField('amount', 'مبلغ السند يجب أن يكون أكبر من الصفر')
     const invoice = this.#openedFor
     // An excess would go to the account of the party, which this invoice does not have.
     if (this.#hasNoParty && invoice && isExcess(invoice, amount))
-      return refusedAt('amount', `مبلغ السند أكبر من المتبقي على الفاتورة (${moneyText(invoice.remaining)})`)
+      return refusedField(
+        'amount',
+        `مبلغ السند أكبر من المتبقي على الفاتورة (${moneyText(invoice.remaining)})`,
+      )
     return callApi<Voucher>('POST', 'tenant/payments', {
       type: this.#type,
       ...fields,
