@@ -32,7 +32,7 @@ type Texts = Record<string, string>
 
 const pathOf = ({ side }: PartyDialogKind, id = ''): string => `tenant/${SIDES[side].paths.parties}/${id}`
 
-const showList = ({ side }: PartyDialogKind) => tradeChanged(side, SIDES[side].partiesTab, null)
+const refreshList = ({ side }: PartyDialogKind) => tradeChanged(side, SIDES[side].partiesTab, null)
 
 /** The end of each field's id, with the name that the server uses. */
 const FIELDS = {
@@ -158,7 +158,7 @@ async function edit(kind: PartyDialogKind, id: string): Promise<void> {
     },
     done: texts.edited,
   })
-  if (saved) await showList(kind)
+  if (saved) await refreshList(kind)
 }
 
 /** An account of the party, with a button for its statement. */
@@ -167,11 +167,11 @@ const accountRow = (label: string, text: string, ...statement: string[]): Html =
     <div class="account-row"><span class="strong"><bdi>${text}</bdi></span>
       ${
         hasMember('openPartnerAccountActivityModal') &&
-        html`<button type="button" class="btn btn-sm" ${act('click', leaveForStatement, statement)}
+        html`<button type="button" class="btn btn-sm" ${act('click', openStatement, statement)}
           >${icon('reports')}حركة الحساب</button>`
       }</div></div>`
 
-async function leaveForStatement(statement: string[]): Promise<void> {
+async function openStatement(statement: string[]): Promise<void> {
   if (hasModalUnsavedChanges() && !closeModal()) return
   await callMember('openPartnerAccountActivityModal', ...statement)
 }
@@ -200,7 +200,7 @@ async function createCustomerAdvanceAccount(id: string): Promise<void> {
   showToast('تم إنشاء وربط حساب الدفعات المقدمة بنجاح.', 'success')
   const answer = await callApi<Party>('GET', pathOf(CUSTOMER, id))
   if (answer.ok && row?.isConnected) render(row, advanceRow(answer.data))
-  await showList(CUSTOMER)
+  await refreshList(CUSTOMER)
 }
 
 async function remove(kind: PartyDialogKind, id: string, name: string): Promise<void> {
@@ -221,7 +221,7 @@ async function remove(kind: PartyDialogKind, id: string, name: string): Promise<
   })
   if (!deleted) return
   showToast(deleted.message || texts.removed, 'success')
-  await showList(kind)
+  await refreshList(kind)
 }
 
 for (const kind of [CUSTOMER, SUPPLIER])

@@ -36,10 +36,10 @@ export async function drawLoaded<Data>(
   const isLatest = latest(view)
   const isRefresh = view.querySelector('form, table') !== null
   if (!isRefresh) render(view, loadingCard(wait))
-  const answer = await askTogether<Data>(paths)
+  const answer = await loadParts<Data>(paths)
   // The user may have typed something while a refresh was loading.
   if (isLatest() && !(isRefresh && hasUnsavedInput()))
-    renderInPlace(view, answer.ok ? draw(answer.data) : refusal(view, answer, failed))
+    renderInPlace(view, answer.ok ? draw(answer.data) : errorCard(view, answer, failed))
 }
 
 /** Keeps the scroll positions of the tables. */
@@ -50,7 +50,7 @@ function renderInPlace(view: HTMLElement, content: Html): void {
   for (const [index, table] of tables().entries()) table.scrollTop = places[index] ?? 0
 }
 
-async function askTogether<Data>(paths: Loaded<Data>['paths']): Promise<Answer<Data>> {
+async function loadParts<Data>(paths: Loaded<Data>['paths']): Promise<Answer<Data>> {
   const asked = Object.entries<string>(paths).map(
     async ([part, path]) => [part, await callApi('GET', `tenant/${path}`)] as const,
   )
@@ -64,6 +64,6 @@ async function askTogether<Data>(paths: Loaded<Data>['paths']): Promise<Answer<D
 }
 
 /** A tab already has the margins of its screen. */
-const refusal = (view: HTMLElement, failure: Failure, title?: string): Html =>
+const errorCard = (view: HTMLElement, failure: Failure, title?: string): Html =>
   html`<div class="${view.matches('.view') && 'screen'}"
     ><section class="card">${failureCard(failure, act('click', handleHashChange), title)}</section></div>`

@@ -20,8 +20,8 @@ export async function sendPageForm<T>(
   failed?: string,
 ): Promise<Success<T> | null> {
   const button = form.querySelector('.btn[type=submit]') as HTMLButtonElement
-  const countAsSaved = snapshotInput(form as HTMLFormElement)
-  const countFromHere = noteDrawn(form)
+  const markInputSaved = snapshotInput(form as HTMLFormElement)
+  const markAsDefaults = captureValues(form)
   const answer = await submitWithButton(button, 'جاري الحفظ...', send)
   if (!answer) return null
   if (!answer.ok) {
@@ -29,8 +29,8 @@ export async function sendPageForm<T>(
     if (answer.code === APPROVAL_REQUIRED) showApprovalField(form)
     return null
   }
-  countAsSaved()
-  countFromHere()
+  markInputSaved()
+  markAsDefaults()
   return answer
 }
 
@@ -38,8 +38,8 @@ export async function sendPageForm<T>(
  * Remembers the values that are being sent. The returned function makes them the fields' default values, so that
  * changing one back later counts as a change.
  */
-function noteDrawn(form: HTMLElement): () => void {
-  const inputs = [...form.querySelectorAll('input')].map((input) => ({ input, ...drawnOf(input) }))
+function captureValues(form: HTMLElement): () => void {
+  const inputs = [...form.querySelectorAll('input')].map((input) => ({ input, ...defaultsOf(input) }))
   const options = [...form.querySelectorAll('option')].map((option) => [option, option.selected] as const)
   return () => {
     for (const { input, ...drawn } of inputs) Object.assign(input, drawn)
@@ -47,5 +47,5 @@ function noteDrawn(form: HTMLElement): () => void {
   }
 }
 
-const drawnOf = ({ type, checked, value }: HTMLInputElement) =>
+const defaultsOf = ({ type, checked, value }: HTMLInputElement) =>
   type === 'checkbox' ? { defaultChecked: checked } : { defaultValue: value }

@@ -169,13 +169,18 @@ async function handleVerifyTransactionPasswordTest({ currentTarget }: ActEvent<'
   if (!answer) return
   if (!answer.ok) {
     const reason = answer.status ? 'كلمة المرور غير صحيحة' : 'خطأ في التحقق'
-    return tell(`${reason}: ${answer.message}`, 'danger', answer.message || 'كلمة المرور غير صحيحة.')
+    return showTestResult(
+      `${reason}: ${answer.message}`,
+      'danger',
+      answer.message || 'كلمة المرور غير صحيحة.',
+    )
   }
-  if (answer.data.required) tell('كلمة المرور صحيحة ومعتمدة بنجاح!', 'success', 'كلمة المرور صحيحة ومؤكدة.')
-  else tell('الحماية متوقفة حالياً، لذلك لم يتم التحقق من كلمة المرور.', 'soft')
+  if (answer.data.required)
+    showTestResult('كلمة المرور صحيحة ومعتمدة بنجاح!', 'success', 'كلمة المرور صحيحة ومؤكدة.')
+  else showTestResult('الحماية متوقفة حالياً، لذلك لم يتم التحقق من كلمة المرور.', 'soft')
 }
 
-function tell(text: string, tone: 'success' | 'danger' | 'soft', toast = text): void {
+function showTestResult(text: string, tone: 'success' | 'danger' | 'soft', toast = text): void {
   const result = shown.querySelector('#tx-sec-test-result')
   if (result) {
     result.className = `strong text-${tone}`

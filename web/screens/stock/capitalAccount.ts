@@ -11,7 +11,7 @@ import {
 } from '../../kit/index.ts'
 import { isAdmin } from '../../shell/session.ts'
 
-async function choose(accounts: readonly Choice[]): Promise<boolean> {
+async function chooseCapitalAccount(accounts: readonly Choice[]): Promise<boolean> {
   const chosen = await openForm<{ capital_account_id: string }, unknown>({
     title: 'اختيار حساب رأس المال',
     note: 'تُقيد عليه الأرصدة الافتتاحية للمخزون. يمكن تغييره لاحقاً من إعدادات الشركة.',
@@ -31,5 +31,7 @@ async function choose(accounts: readonly Choice[]): Promise<boolean> {
 offerOnRefusal('NO_CAPITAL_ACCOUNT', ({ remedy }): RefusalAction | string => {
   const { accounts } = remedy as { accounts: readonly Choice[] }
   if (!isAdmin()) return 'اطلب اختياره من مدير النظام.'
-  return accounts.length > 0 ? { label: 'اختيار حساب رأس المال', add: () => choose(accounts) } : ''
+  return accounts.length > 0
+    ? { label: 'اختيار حساب رأس المال', add: () => chooseCapitalAccount(accounts) }
+    : ''
 })

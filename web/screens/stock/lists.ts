@@ -17,7 +17,7 @@ import {
   wordBadge,
 } from '../../frame/index.ts'
 import { html } from '../../kit/index.ts'
-import { goodsElsewhere } from './newYear.ts'
+import { otherYearStockNote } from './newYear.ts'
 import { formatProductUnit } from './units.ts'
 import { DOCUMENT_KINDS, DOCUMENT_STATES, ITEM_TYPE_WORDS, MOVE_TYPES } from './wording.ts'
 
@@ -58,7 +58,7 @@ defineList<ProductAnswer>({
   printSubtitle: 'قائمة الأصناف وأسعار البيع والتكلفة وأرصدة المخزون',
   outputRights: { export: 'inventory.product.export', print: 'inventory.product.view' },
   filenamePrefix: 'دليل_المنتجات',
-  extraHeaderButtons: goodsElsewhere,
+  extraHeaderButtons: otherYearStockNote,
   getSummaryCards: (rows) => [
     { label: 'إجمالي الأصناف', value: `${rows.length} صنف` },
     {

@@ -7,7 +7,7 @@ import { session } from '../../shell/session.ts'
  * Explains why stock is 0 at the start of a fiscal year that follows another: receipts have to bring the goods in.
  * Empty for the first year.
  */
-export function aboutNewYear(): string {
+export function newYearNote(): string {
   const year = session.currentEffectiveFiscalYear
   return year?.follows_another
     ? `تبدأ كل سنة مالية (المعروضة: ${year.name}) ببضاعة تُدخل بسند إضافة؛ أرصدة السنوات السابقة محفوظة في سنواتها.`
@@ -15,10 +15,10 @@ export function aboutNewYear(): string {
 }
 
 /** The same explanation in the toolbar of the product list, while some product has stock in another year only. */
-export function goodsElsewhere(): Html {
+export function otherYearStockNote(): Html {
   const products = (moduleData.products ?? []) as readonly ProductAnswer[]
   const areElsewhere = products.some((product) => !product.stock_quantity && product.raw_stock_quantity > 0)
-  const text = areElsewhere && aboutNewYear()
+  const text = areElsewhere && newYearNote()
   return html`${text && html`<p class="toolbar-line text-soft">${text}</p>`}`
 }
 

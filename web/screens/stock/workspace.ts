@@ -13,7 +13,7 @@ import { erpModules } from '../../shell/modules.ts'
 import { isCurrentFiscalYearClosed } from '../fiscal/model.ts'
 import type { InventoryTab } from './changes.ts'
 import { drawLots, drawSerials } from './lots.ts'
-import { aboutNewYear } from './newYear.ts'
+import { newYearNote } from './newYear.ts'
 import { drawReplenishment } from './replenishment.ts'
 
 const RECEIPT = { text: 'سند إضافة مخزنية', call: 'openStockReceiptModal' }
@@ -57,7 +57,7 @@ const TABS: readonly (TabSpec & { key: InventoryTab })[] = [
     empty: () =>
       firstRecordMessage(
         'سجل سندات ومستندات المخازن',
-        `قم بإنشاء سند إضافة مخزنية لاستلام البضاعة أو سند صرف مخزني لصرف المواد لتوثيق حركة المواد بدقة وحوكمة كاملة. ${aboutNewYear()}`,
+        `قم بإنشاء سند إضافة مخزنية لاستلام البضاعة أو سند صرف مخزني لصرف المواد لتوثيق حركة المواد بدقة وحوكمة كاملة. ${newYearNote()}`,
         RECEIPT,
         ISSUE,
       ),
@@ -72,7 +72,7 @@ const TABS: readonly (TabSpec & { key: InventoryTab })[] = [
     empty: () =>
       firstRecordMessage(
         'لا توجد حركات مخزنية مسجلة',
-        `تسجل الحركات تلقائياً عند ترحيل فواتير الشراء والبيع أو يدوياً عبر إذن الصرف والإضافة أو التحويل بين المخازن. ${aboutNewYear()}`,
+        `تسجل الحركات تلقائياً عند ترحيل فواتير الشراء والبيع أو يدوياً عبر إذن الصرف والإضافة أو التحويل بين المخازن. ${newYearNote()}`,
         { text: 'حركة يدوية', call: 'openStockMoveModal' },
       ),
     failure: 'خطأ في تحميل حركات المخزون:',

@@ -39,7 +39,7 @@ interface KindTexts {
   owing: string
   title: string
   classification: string
-  nobody: string
+  missingName: string
 }
 
 const DEBIT = 'مدين'
@@ -55,7 +55,7 @@ export const PARTNERS: Record<PartnerType, KindTexts> = {
     owing: 'دائن (رصيد دائن لصالح العميل)',
     title: 'كشف حركة حساب عميل (Customer Account Activity)',
     classification: 'أصول متداولة — العملاء والمدينون (122)',
-    nobody: 'العميل',
+    missingName: 'العميل',
   },
   SUPPLIER: {
     path: 'suppliers',
@@ -66,7 +66,7 @@ export const PARTNERS: Record<PartnerType, KindTexts> = {
     owing: 'مدين (رصيد مدين لصالحنا)',
     title: 'كشف حركة حساب مورد (Supplier Account Activity)',
     classification: 'خصوم متداولة — الموردون والدائنون (231)',
-    nobody: 'المورد',
+    missingName: 'المورد',
   },
   EMPLOYEE: {
     path: 'employees',
@@ -77,7 +77,7 @@ export const PARTNERS: Record<PartnerType, KindTexts> = {
     owing: 'مدين (سلف/ذمم على الموظف)',
     title: 'كشف حركة حساب موظف (Employee Account Activity)',
     classification: 'إلتزامات متداولة — الموظفين (235)',
-    nobody: 'الموظف',
+    missingName: 'الموظف',
   },
   CUSTOMER_ADVANCE: {
     path: null,
@@ -88,12 +88,12 @@ export const PARTNERS: Record<PartnerType, KindTexts> = {
     owing: 'مدين (سويت دفعات أكثر مما ورد)',
     title: 'كشف حركة دفعات مقدمة لعميل (Customer Advances Activity)',
     classification: 'خصوم متداولة — دفعات مقدمة من العملاء (233001)',
-    nobody: 'العميل',
+    missingName: 'العميل',
   },
 }
 
 /** How many of the requested days lie outside the fiscal year of the statement. */
-export function daysElsewhere({ year, dateFrom, dateTo }: Statement): 'all' | 'some' | 'none' {
+export function daysOutsideYear({ year, dateFrom, dateTo }: Statement): 'all' | 'some' | 'none' {
   if (!year) return 'none'
   const { start_date: first, end_date: last } = year
   if (dateFrom > last || (dateTo && dateTo < first)) return 'all'
@@ -101,20 +101,20 @@ export function daysElsewhere({ year, dateFrom, dateTo }: Statement): 'all' | 's
 }
 
 /** A warning about these days, or an empty text. */
-export function elsewhereText(statement: Statement): string {
+export function outsideYearWarning(statement: Statement): string {
   const year = `السنة المالية المعروضة (${statement.year?.name})`
   return {
     all: `هذه الأيام تقع في سنة مالية أخرى، والكشف لا يشمل إلا ${year}. اعرض السنة التي تقع فيها هذه الأيام لترى حركاتها ورصيدها.`,
     some: `بعض هذه الأيام يقع في سنة مالية أخرى، والكشف لا يشمل إلا ${year}.`,
     none: '',
-  }[daysElsewhere(statement)]
+  }[daysOutsideYear(statement)]
 }
 
 /**
  * A warning about a balance that has not been carried over from last year, with the total including it, or an empty
  * text.
  */
-export function unopenedText(statement: Statement): string {
+export function notCarriedOverWarning(statement: Statement): string {
   const { partnerType, closingBalance, unopenedBalance } = statement
   if (!lacksLastYear(statement)) return ''
   const { above, below } = PARTNERS[partnerType]
@@ -125,9 +125,9 @@ export function unopenedText(statement: Statement): string {
 
 const lacksLastYear = (statement: Statement): boolean =>
   Math.abs(statement.unopenedBalance) >= tolerances(getDecimalPlaces()).same &&
-  daysElsewhere(statement) !== 'all'
+  daysOutsideYear(statement) !== 'all'
 
-export interface Reading {
+export interface BalanceTexts {
   /** Names the closing balance and its side, debit or credit. */
   title: string
   /** The amount without a sign. */
@@ -139,9 +139,9 @@ export interface Reading {
 }
 
 /** The words for the closing balance, on screen and on paper. */
-export function readStatement(statement: Statement): Reading {
+export function describeBalance(statement: Statement): BalanceTexts {
   const { partnerType, closingBalance } = statement
-  if (daysElsewhere(statement) === 'all') {
+  if (daysOutsideYear(statement) === 'all') {
     const title = 'الرصيد الختامي'
     return { title, shown: '-', full: `${title}: -`, status: 'أيام من سنة مالية أخرى', tone: 'warning' }
   }

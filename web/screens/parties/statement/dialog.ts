@@ -29,15 +29,15 @@ import { currentScreen } from '../../../shell/routes.ts'
 import { withRight } from '../../../shell/session.ts'
 import { amountCell, queryOf } from '../../accounting/reports/parts.ts'
 import {
-  daysElsewhere,
-  elsewhereText,
+  daysOutsideYear,
+  describeBalance,
   memoOf,
+  notCarriedOverWarning,
+  outsideYearWarning,
   PARTNERS,
   type PartnerType,
-  readStatement,
   type Statement,
   statementOf,
-  unopenedText,
 } from './account.ts'
 
 declare module '../../../kit/act.ts' {
@@ -82,8 +82,8 @@ async function openPartnerAccountActivityModal(
 
 function show(statement: Statement): void {
   const { partnerType, partnerName, account, year, rows } = statement
-  const { status, tone, full } = readStatement(statement)
-  const elsewhere = elsewhereText(statement)
+  const { status, tone, full } = describeBalance(statement)
+  const elsewhere = outsideYearWarning(statement)
   void openModal(
     html`${modalHeader({
       title: `كشف حركة الحساب المالي: ${partnerName || account.name_ar}`,
@@ -103,8 +103,8 @@ function show(statement: Statement): void {
             ${callOnClick('printPartnerAccountActivity')}>${icon('print')}طباعة ومعاينة PDF</button>
         </div>
         ${dateBar(statement)}
-        ${[elsewhere, unopenedText(statement)].map((text) => text && notice('warning', 'warning', bidi(text)))}
-        ${daysElsewhere(statement) !== 'all' && figures(statement)}
+        ${[elsewhere, notCarriedOverWarning(statement)].map((text) => text && notice('warning', 'warning', bidi(text)))}
+        ${daysOutsideYear(statement) !== 'all' && figures(statement)}
         ${
           rows.length > 0
             ? html`<div class="table-wrap" id="partner-act-rows"></div>`
@@ -153,7 +153,7 @@ function filterPartnerAccountActivity(
 
 function figures(statement: Statement): Html {
   const { openingBalance, totalDebit, totalCredit, netMovement } = statement
-  const { title, shown, full } = readStatement(statement)
+  const { title, shown, full } = describeBalance(statement)
   return html`<div class="figures figures-row invoice-figures">
     ${figureCard('الرصيد الافتتاحي', moneyText(openingBalance), 'قبل بداية الفترة المحددة')}
     ${figureCard('إجمالي المدين (+)', moneyText(totalDebit), 'حركات المدين للفترة', 'text-success')}

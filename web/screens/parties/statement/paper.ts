@@ -18,13 +18,13 @@ import { erpModules } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
 import { amountOrDash } from '../../accounting/reports/parts.ts'
 import {
-  daysElsewhere,
-  elsewhereText,
+  daysOutsideYear,
+  describeBalance,
   memoOf,
+  notCarriedOverWarning,
+  outsideYearWarning,
   PARTNERS,
-  readStatement,
   type Statement,
-  unopenedText,
 } from './account.ts'
 
 async function printPartnerAccountActivity(): Promise<void> {
@@ -38,9 +38,9 @@ async function printPartnerAccountActivity(): Promise<void> {
 export function buildPrintablePartnerActivityHtml(statement: Statement): string {
   const { partnerType, account, year, netMovement } = statement
   const texts = PARTNERS[partnerType]
-  const name = statement.partnerName || texts.nobody
-  const { title, shown, full, status, tone } = readStatement(statement)
-  const notes = [elsewhereText(statement), unopenedText(statement)]
+  const name = statement.partnerName || texts.missingName
+  const { title, shown, full, status, tone } = describeBalance(statement)
+  const notes = [outsideYearWarning(statement), notCarriedOverWarning(statement)]
   const card = (value: string, label: string, look = '', note = '') =>
     html`<div class="${look}"><b><bdi>${value}</bdi></b>${label}${note && html`<div>${note}</div>`}</div>`
   return a4Document({
@@ -64,7 +64,7 @@ export function buildPrintablePartnerActivityHtml(statement: Statement): string 
       </section>
       ${notes.map((note) => note && html`<p><b>${bidi(note)}</b></p>`)}
       ${
-        daysElsewhere(statement) !== 'all' &&
+        daysOutsideYear(statement) !== 'all' &&
         html`<div class="print-cards">
         ${card(moneyText(statement.openingBalance), 'الرصيد الافتتاحي')}
         ${card(moneyText(statement.totalDebit), 'إجمالي المدين (+)', 'success')}

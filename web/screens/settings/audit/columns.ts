@@ -14,7 +14,7 @@ export interface AuditColumn {
 }
 
 /** The badge style by kind of action. The first match counts. */
-const FAMILIES: readonly [codes: RegExp, colour: string][] = [
+const BADGE_STYLES: readonly [codes: RegExp, colour: string][] = [
   [/^(CREATE|ADD)/, 'badge-success'],
   [/^(UPDATE|EDIT|GENERATE|SET_)/, 'badge-info'],
   [/^(DELETE|REMOVE)|BLOCKED|FAILED/, 'badge-danger'],
@@ -24,7 +24,7 @@ const FAMILIES: readonly [codes: RegExp, colour: string][] = [
 ]
 
 export const getAuditActionBadgeStyle = (action: string): string =>
-  FAMILIES.find(([codes]) => codes.test(action.toUpperCase()))?.[1] ?? 'badge-other'
+  BADGE_STYLES.find(([codes]) => codes.test(action.toUpperCase()))?.[1] ?? 'badge-other'
 
 const STATUS_TONES: Readonly<Record<AuditNotice['entity_status'], Tone>> = {
   ACTIVE: 'success',

@@ -19,7 +19,7 @@ export function showCount(): void {
 }
 
 /** Shows how many of the older entries have been loaded. */
-export function tellProgress(loaded: number): void {
+export function showProgress(loaded: number): void {
   const place = badge()
   if (place) render(place, html`جارٍ تحميل كل السجلات: <b>${loaded}</b> من <b>${countOfAll()}</b>`)
 }

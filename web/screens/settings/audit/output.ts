@@ -5,15 +5,15 @@ import { issuerName } from '../../../engines/company.ts'
 import { downloadFile, getLocalToday, printRawHtml } from '../../../engines/index.ts'
 import { a4Document, bidiWithCodes, type Html, html, showToast } from '../../../kit/index.ts'
 import { ALL_COLUMNS, type AuditColumn, COLUMNS, columnWidths, recordName } from './columns.ts'
-import { showCount, tellProgress } from './count.ts'
+import { showCount, showProgress } from './count.ts'
 import { auditLogsState, loadAllLogs } from './state.ts'
 
 /**
  * Loads all entries and returns those that match the filters. After an error message, or `none` if there are none,
  * returns an empty list.
  */
-async function wantedLogs(none: string): Promise<readonly AuditNotice[]> {
-  const answer = await loadAllLogs(tellProgress)
+async function loadMatchingLogs(none: string): Promise<readonly AuditNotice[]> {
+  const answer = await loadAllLogs(showProgress)
   showCount()
   const { filteredLogs } = auditLogsState
   if (!answer.ok) showToast(answer.message, 'error')
@@ -22,7 +22,7 @@ async function wantedLogs(none: string): Promise<readonly AuditNotice[]> {
 }
 
 export async function exportAuditLogsToCsv(): Promise<void> {
-  const filteredLogs = await wantedLogs('لا توجد سجلات تدقيق لتصديرها.')
+  const filteredLogs = await loadMatchingLogs('لا توجد سجلات تدقيق لتصديرها.')
   if (filteredLogs.length === 0) return
   const table = toCsv(
     ALL_COLUMNS.map(({ header }) => header),
@@ -33,7 +33,7 @@ export async function exportAuditLogsToCsv(): Promise<void> {
 }
 
 export async function printAuditLogsTable(): Promise<void> {
-  const filteredLogs = await wantedLogs('لا توجد سجلات للطباعة.')
+  const filteredLogs = await loadMatchingLogs('لا توجد سجلات للطباعة.')
   if (filteredLogs.length === 0) return
   await printRawHtml(auditReport(filteredLogs), {
     defaultFileName: 'سجل_الرقابة_والتدقيق.pdf',
@@ -60,7 +60,7 @@ function auditReport(rows: readonly AuditNotice[]): string {
         <thead><tr><th class="print-ordinal">#</th>${ALL_COLUMNS.map(({ header }) => html`<th>${header}</th>`)}</tr></thead>
         <tbody>${rows.map(
           (row, i) =>
-            html`<tr><td class="print-ordinal">${i + 1}</td>${ALL_COLUMNS.map((column) => html`<td>${onPaper(column, row)}</td>`)}</tr>`,
+            html`<tr><td class="print-ordinal">${i + 1}</td>${ALL_COLUMNS.map((column) => html`<td>${printedCell(column, row)}</td>`)}</tr>`,
         )}</tbody>
       </table>
       <footer class="print-footer">
@@ -70,7 +70,7 @@ function auditReport(rows: readonly AuditNotice[]): string {
   })
 }
 
-const onPaper = (column: AuditColumn, row: AuditNotice): Html =>
+const printedCell = (column: AuditColumn, row: AuditNotice): Html =>
   column === COLUMNS.entity
     ? html`${row.entity_label}${recordName(row) && html`<small><bdi>${bidiWithCodes(recordName(row))}</bdi></small>`}`
     : html`<bdi>${bidiWithCodes(column.text(row))}</bdi>`

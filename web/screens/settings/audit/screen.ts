@@ -20,40 +20,40 @@ import {
 import { erpModules } from '../../../shell/modules.ts'
 import { handleHashChange } from '../../../shell/router.ts'
 import { ALL_COLUMNS, cellOf, columnWidths } from './columns.ts'
-import { showCount, tellProgress } from './count.ts'
+import { showCount, showProgress } from './count.ts'
 import { showAuditDetailsModal } from './details.ts'
 import { exportAuditLogsToCsv, printAuditLogsTable } from './output.ts'
 import {
   type AuditFilters,
   auditLogsState,
+  clearFilters,
   filterLogs,
-  forgetFilters,
   isFiltered,
-  keepLogs,
   loadAllLogs,
   PATH,
+  storeLogs,
 } from './state.ts'
 
-const place = (id: string): HTMLElement | null => document.getElementById(id)
+const byId = (id: string): HTMLElement | null => document.getElementById(id)
 
 async function renderAuditLogsView(view: HTMLElement): Promise<void> {
   const isLatest = latest(view)
   // A refresh keeps the filters and the loaded rows.
   const isRefresh = view.querySelector('#audit-table') !== null
   if (!isRefresh) {
-    forgetFilters()
+    clearFilters()
     render(view, loadingCard('جاري تحميل سجل التدقيق والرقابة...'))
   }
-  const answer = await loadList(PATH, isRefresh ? logsWanted() : 1)
+  const answer = await loadList(PATH, isRefresh ? rowsToLoad() : 1)
   if (!isLatest()) return
   if (!answer.ok) {
     const failure = failureCard(answer, act('click', handleHashChange), 'تعذر تحميل سجل التدقيق والرقابة')
     return render(view, html`<div class="screen"><section class="card">${failure}</section></div>`)
   }
-  keepLogs(answer.data)
+  storeLogs(answer.data)
   if (!isRefresh) render(view, screen())
   // With a filter set before the first rows arrived, the older ones are still loading.
-  if (isFiltered() && !auditLogsState.isWhole) drawFound()
+  if (isFiltered() && !auditLogsState.isWhole) drawMatches()
   else drawLogs()
   const figures = await loadTotals<Figures>(PATH)
   if (!figures.ok || !isLatest()) return
@@ -63,7 +63,7 @@ async function renderAuditLogsView(view: HTMLElement): Promise<void> {
 }
 
 /** Filters apply to all entries, and a user who has scrolled down keeps the rows that were loaded. */
-const logsWanted = (): number => (isFiltered() ? Infinity : auditLogsState.logs.length)
+const rowsToLoad = (): number => (isFiltered() ? Infinity : auditLogsState.logs.length)
 
 /**
  * The select elements of the filters. One with fewer choices than `least` is hidden, such as the companies if there is
@@ -101,7 +101,7 @@ function drawChoices(): void {
       ...logs.map((row) => row[label]),
     ])
     words.delete('')
-    const select = place('audit-filters')?.querySelector<HTMLSelectElement>(`[name=${name}]`)
+    const select = byId('audit-filters')?.querySelector<HTMLSelectElement>(`[name=${name}]`)
     // Redrawing would close a list that the user has just opened.
     if (!select || select.options.length === words.size + 1) continue
     const choices = [...words].map((word) => ({ id: word, name: word }))
@@ -125,9 +125,9 @@ async function filterBy(form: HTMLFormElement): Promise<void> {
   const isLatest = latest(form)
   filterLogs(readFields<AuditFilters>(form))
   if (isFiltered()) {
-    if (!auditLogsState.isWhole) drawFound()
-    const answer = await loadAllLogs(tellProgress)
-    const rows = place('audit-table')
+    if (!auditLogsState.isWhole) drawMatches()
+    const answer = await loadAllLogs(showProgress)
+    const rows = byId('audit-table')
     if (!isLatest() || !rows) return
     const retry = () => filterBy(form)
     if (!answer.ok) return render(rows, failureCard(answer, act('click', retry)))
@@ -138,15 +138,15 @@ async function filterBy(form: HTMLFormElement): Promise<void> {
 /**
  * Shows the matches among the loaded rows while the rest is loading. "Nothing found" is shown only once all are loaded.
  */
-function drawFound(): void {
-  const rows = place('audit-table')
+function drawMatches(): void {
+  const rows = byId('audit-table')
   if (auditLogsState.filteredLogs.length > 0) drawLogs()
   else if (rows) render(rows, loadingCard('جارٍ البحث في كل السجلات...'))
 }
 
 /** Draws the matching rows. Without filters, scrolling down loads older ones. */
 function drawLogs(): void {
-  const rows = place('audit-table')
+  const rows = byId('audit-table')
   if (!rows) return
   const { filteredLogs, isWhole } = auditLogsState
   drawWithOlderRows<AuditNotice>(
@@ -154,7 +154,7 @@ function drawLogs(): void {
     PATH,
     { rows: filteredLogs, isWhole: isWhole || isFiltered() },
     (loaded) => {
-      if (loaded !== filteredLogs) keepLogs({ rows: loaded, isWhole: false })
+      if (loaded !== filteredLogs) storeLogs({ rows: loaded, isWhole: false })
       renderTable(rows, { rows: auditLogsState.filteredLogs, drawTable, drawRow })
     },
   )

@@ -33,25 +33,25 @@ export const auditLogsState = {
   ...NO_FILTERS,
 }
 
-export function keepLogs({ rows, isWhole }: LoadedRows): void {
-  const logs = (rows as readonly AuditNotice[]).map(inWords)
+export function storeLogs({ rows, isWhole }: LoadedRows): void {
+  const logs = (rows as readonly AuditNotice[]).map(withDescription)
   Object.assign(auditLogsState, { logs, isWhole })
   filterLogs()
 }
 
-export function forgetFilters(): void {
+export function clearFilters(): void {
   Object.assign(auditLogsState, NO_FILTERS)
 }
 
 /** Loads the older entries too, because filters, export and printing cover all of them. */
 export async function loadAllLogs(tell: ReportProgress): Promise<Answer<unknown>> {
   const answer = await extendList(PATH, Infinity, tell)
-  if (answer.ok) keepLogs(answer.data)
+  if (answer.ok) storeLogs(answer.data)
   return answer
 }
 
 /** The server describes its rows, since it can name their records. Rows without a description get one here. */
-function inWords(row: AuditNotice): AuditNotice {
+function withDescription(row: AuditNotice): AuditNotice {
   if (row.summary_ar) return row
   const company_name = row.company_name || (signedInCompany().name ?? null)
   return { ...globalThis.QorveliumAuditLocalization?.localizeAuditEntry({ ...row, company_name }), ...row }
@@ -74,17 +74,17 @@ export function filterLogs(filters: Partial<AuditFilters> = {}): void {
 }
 
 /** The searchable text of each entry, cached because every typed letter searches all of them. */
-const texts = new WeakMap<AuditNotice, string>()
+const searchTexts = new WeakMap<AuditNotice, string>()
 
 function textOf(row: AuditNotice): string {
-  const known = texts.get(row)
+  const known = searchTexts.get(row)
   if (known !== undefined) return known
-  const text = normalizeArabic(SEARCHED.map((field) => row[field] ?? '').join('\n'))
-  texts.set(row, text)
+  const text = normalizeArabic(SEARCHED_FIELDS.map((field) => row[field] ?? '').join('\n'))
+  searchTexts.set(row, text)
   return text
 }
 
-const SEARCHED = [
+const SEARCHED_FIELDS = [
   'user_name',
   'user_role_label',
   'company_name',

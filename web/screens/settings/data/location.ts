@@ -35,10 +35,10 @@ export async function renderDataLocation(view: HTMLElement): Promise<void> {
   }
   render(view, loadingCard('جاري قراءة إعدادات وموقع تخزين البيانات...'))
   const answer = await storageClient.report()
-  render(view, answer.ok ? locationView(answer.data) : failureCard(answer, act('click', drawAgain)))
+  render(view, answer.ok ? locationView(answer.data) : failureCard(answer, act('click', redraw)))
 }
 
-async function drawAgain(): Promise<void> {
+async function redraw(): Promise<void> {
   const view = currentView()
   if (view) await renderDataLocation(view)
 }
@@ -118,7 +118,7 @@ export async function triggerManualBackup(): Promise<void> {
     'تم إنشاء النسخة الاحتياطية المحلية بنجاح!',
     html`<p>الملف: ${pathText(fileName)}</p><p>الحجم: <bdi>${megabytes(sizeBytes)} MB</bdi></p>`,
   )
-  await drawAgain()
+  await redraw()
 }
 
 const FIELD = 'target-migration-path'
@@ -146,7 +146,7 @@ export async function pickFolderForMigration(): Promise<void> {
   if (field) await pickFolder(field)
 }
 
-const READING_MS = 2000
+const RESULT_SHOWN_MS = 2000
 
 export async function executeStorageMigration(): Promise<void> {
   const button = document.getElementById('btn-execute-migration')
@@ -175,6 +175,6 @@ export async function executeStorageMigration(): Promise<void> {
   setTimeout(() => {
     if (!box.isConnected) return
     closeModal(true)
-    void drawAgain()
-  }, READING_MS)
+    void redraw()
+  }, RESULT_SHOWN_MS)
 }

@@ -13,7 +13,7 @@ import {
   showToast,
 } from '../../../kit/index.ts'
 
-const ASK_AGAIN_MS = 1000
+const PROGRESS_INTERVAL_MS = 1000
 
 export interface LongWork<T> {
   button: HTMLButtonElement
@@ -32,7 +32,7 @@ export interface LongWork<T> {
      * Assures the user that the data is unchanged. Not shown for errors with a code, for which that is false or
      * unknown.
      */
-    comfort?: string
+    reassurance?: string
   }
 }
 
@@ -50,13 +50,13 @@ export async function runBusy<T>(long: LongWork<T>): Promise<T | undefined> {
     return answer.data
   }
   const reason = answer.message || failed.reason
-  const comfort = !answer.code && failed.comfort
+  const reassurance = !answer.code && failed.reassurance
   show(
     box,
     notice(
       'danger',
       'warning',
-      html`<strong>${failed.title}</strong><p>${bidi(reason)}</p>${comfort && html`<p>${comfort}</p>`}`,
+      html`<strong>${failed.title}</strong><p>${bidi(reason)}</p>${reassurance && html`<p>${reassurance}</p>`}`,
     ),
   )
   showToast(reason, 'error')
@@ -72,7 +72,7 @@ export async function withProgress<T extends Answer<unknown> | undefined>(
   let isOver = false
   if (text) show(box, notice('info', 'history', html`${text}`))
   else box.hidden = true
-  void follow(box, () => isOver)
+  void showProgress(box, () => isOver)
   try {
     return await work()
   } catch (error) {
@@ -83,9 +83,9 @@ export async function withProgress<T extends Answer<unknown> | undefined>(
   }
 }
 
-async function follow(box: HTMLElement, isOver: () => boolean): Promise<void> {
+async function showProgress(box: HTMLElement, isOver: () => boolean): Promise<void> {
   while (!isOver()) {
-    await new Promise((resolve) => setTimeout(resolve, ASK_AGAIN_MS))
+    await new Promise((resolve) => setTimeout(resolve, PROGRESS_INTERVAL_MS))
     const progress = isOver() ? null : await askProgress()
     if (progress && !isOver()) show(box, notice('info', 'history', progressText(progress)))
   }

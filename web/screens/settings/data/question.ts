@@ -9,7 +9,7 @@ export interface ActQuestion {
 }
 
 /** Asks for confirmation of work that takes long or cannot be undone. */
-export async function isMeant({ label, ...question }: ActQuestion): Promise<boolean> {
+export async function confirmAction({ label, ...question }: ActQuestion): Promise<boolean> {
   const answer = await confirmDialog({
     ...question,
     size: 'modal-md',

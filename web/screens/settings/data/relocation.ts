@@ -3,7 +3,7 @@ import type { RelocationResult } from '../../../../src/db/relocation.ts'
 import { act, bridge, field, type Html, html, icon, notice, showToast } from '../../../kit/index.ts'
 import { runBusy } from './longWork.ts'
 import { pathText, pickFolder } from './paths.ts'
-import { isMeant } from './question.ts'
+import { confirmAction } from './question.ts'
 import { reloadButton } from './restore.ts'
 import { storageClient } from './storageClient.ts'
 
@@ -64,7 +64,12 @@ export async function executeUnifiedStorageMigration(): Promise<void> {
   const button = document.getElementById('btn-execute-unified-migration')
   const box = document.getElementById('unified-migration-status-box')
   const target = targetIn(input())
-  if (!target || !box || !(button instanceof HTMLButtonElement) || !(await isMeant(questionFor(target))))
+  if (
+    !target ||
+    !box ||
+    !(button instanceof HTMLButtonElement) ||
+    !(await confirmAction(questionFor(target)))
+  )
     return
   await runBusy({
     button,
@@ -77,7 +82,7 @@ export async function executeUnifiedStorageMigration(): Promise<void> {
     failed: {
       title: 'فشلت عملية النقل:',
       reason: 'فشلت عملية النقل.',
-      comfort: 'تم الاحتفاظ ببياناتك في المسار الحالي دون أي تغيير أو ضرر.',
+      reassurance: 'تم الاحتفاظ ببياناتك في المسار الحالي دون أي تغيير أو ضرر.',
     },
   })
 }

@@ -18,7 +18,7 @@ import {
 import { loadActiveFiscalYearConfig } from '../../../shell/fiscalYear.ts'
 import { inputSaved } from '../../../shell/typedInput.ts'
 import { accountingChanged } from '../../accounting/state.ts'
-import { isMeant } from './question.ts'
+import { confirmAction } from './question.ts'
 
 const PHRASE = 'حذف بيانات العمليات'
 
@@ -78,7 +78,7 @@ export async function executeSafeReset(): Promise<void> {
     showToast('يرجى إدخال كلمة مرور حماية العمليات (المدير) للمتابعة.', 'warning')
     return showApprovalField(form)
   }
-  if (!(await isMeant(LAST_QUESTION))) return
+  if (!(await confirmAction(LAST_QUESTION))) return
   const button = form.querySelector('[type=submit]') as HTMLButtonElement
   const answer = await submitWithButton(button, 'جارٍ إعادة ضبط بيانات العمليات...', () =>
     callApi('POST', 'tenant/reset-business-data', {

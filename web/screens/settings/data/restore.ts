@@ -19,7 +19,7 @@ import { handleLanLiveEvent } from '../../../shell/liveEvents.ts'
 import { leaveWithoutAsking } from '../../../shell/typedInput.ts'
 import { runBusy, show, withProgress } from './longWork.ts'
 import { pathText } from './paths.ts'
-import { isMeant } from './question.ts'
+import { confirmAction } from './question.ts'
 import { backupFolder, knownPath } from './status.ts'
 import { storageClient } from './storageClient.ts'
 import { switchUnifiedDatabaseTab } from './tabs.ts'
@@ -166,7 +166,7 @@ export async function confirmAndExecuteRestore(): Promise<void> {
     return
   }
   const companyName = _currentRestoreValidation.companyName || 'الشركة المسجلة'
-  if (!(await isMeant(restoreQuestion(filePath, companyName)))) return
+  if (!(await confirmAction(restoreQuestion(filePath, companyName)))) return
   const restored = await runBusy({
     button,
     busyLabel: 'جاري أخذ نسخة احترازية وتطبيق الاستعادة...',
@@ -179,7 +179,7 @@ export async function confirmAndExecuteRestore(): Promise<void> {
     failed: {
       title: 'فشلت استعادة البيانات:',
       reason: 'فشلت عملية الاستعادة.',
-      comfort: 'تم الحفاظ على قاعدة البيانات السابقة دون أي تلف.',
+      reassurance: 'تم الحفاظ على قاعدة البيانات السابقة دون أي تلف.',
     },
   })
   // The event stream may have broken during the restore, so its event is handled here too: the page must not go on with

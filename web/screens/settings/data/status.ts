@@ -19,17 +19,17 @@ import {
 import { copyButton, openButton, pathText } from './paths.ts'
 import { storageClient } from './storageClient.ts'
 
-let listed: readonly BackupEntry[] = []
+let backups: readonly BackupEntry[] = []
 
 /** The full path of a backup, given the file name that the browser reveals. Unknown names are returned as they are. */
 export const knownPath = (fileName: string): string =>
-  listed.find((backup) => backup.fileName === fileName)?.filePath ?? fileName
+  backups.find((backup) => backup.fileName === fileName)?.filePath ?? fileName
 
 const BACKUP_FOLDER = 'backup-folder'
-const SOUNDNESS = 'database-soundness'
+const INTEGRITY_ID = 'database-soundness'
 
 /** The last result of the integrity check, shown until the next one. */
-let found: Html | undefined
+let integrityBadge: Html | undefined
 
 /** A placeholder that `loadStatus` fills with the path of the backup folder. */
 export const backupFolder = (): Html => html`<p class="${BACKUP_FOLDER}">...</p>`
@@ -47,7 +47,7 @@ export async function loadStatus(): Promise<void> {
   const pane = document.getElementById('db-pane-status')
   if (!pane) return
   const isLatest = latest(pane, pane, true)
-  const isRefresh = found && document.getElementById(SOUNDNESS)
+  const isRefresh = integrityBadge && document.getElementById(INTEGRITY_ID)
   if (!isRefresh) {
     const answer = await storageClient.report()
     if (!isLatest()) return
@@ -56,15 +56,15 @@ export async function loadStatus(): Promise<void> {
   }
   const checked = await storageClient.checkedReport()
   if (!isLatest()) return
-  if (checked.ok) found = soundness(checked.data.database.integrityStatus)
-  const place = document.getElementById(SOUNDNESS)
+  if (checked.ok) integrityBadge = integrityText(checked.data.database.integrityStatus)
+  const place = document.getElementById(INTEGRITY_ID)
   if (checked.ok || isRefresh) draw(pane, checked)
-  else if (place) render(place, found ?? badge('تعذر الفحص', 'warning'))
+  else if (place) render(place, integrityBadge ?? badge('تعذر الفحص', 'warning'))
 }
 
 function draw(pane: HTMLElement, answer: Answer<StorageDetails>): void {
   if (answer.ok) {
-    listed = answer.data.backup.backupsList
+    backups = answer.data.backup.backupsList
     render(pane, statusView(answer.data))
     for (const place of document.querySelectorAll(`.${BACKUP_FOLDER}`))
       render(place, pathText(answer.data.backup.folder))
@@ -85,7 +85,7 @@ const statusView = ({
 }: StorageDetails): Html =>
   html`<div class="screen-part">
     <div class="figures">
-      ${figureCard('قاعدة البيانات', database.sizeFormatted, html`<span id="${SOUNDNESS}">${found ?? badge('جارٍ الفحص...')}</span>`)}
+      ${figureCard('قاعدة البيانات', database.sizeFormatted, html`<span id="${INTEGRITY_ID}">${integrityBadge ?? badge('جارٍ الفحص...')}</span>`)}
       ${figureCard('آخر نسخة احتياطية', backup.lastBackup ? formatMovementDateTime(backup.lastBackup.createdAt).slice(0, 16) : 'لا توجد', bidi(`${backup.totalBackups} نسخة متوفرة`))}
       ${diskSpace && figureCard('المساحة الحرة على القرص', `${diskSpace.freeGB} GB`, bidi(`من إجمالي ${diskSpace.totalGB} جيجابايت`))}
     </div>
@@ -117,7 +117,7 @@ export const FOLDERS: Readonly<Record<string, string>> = {
   logs: 'سجلات الأمان',
 }
 
-const soundness = (integrity: string): Html =>
+const integrityText = (integrity: string): Html =>
   integrity === 'ok'
     ? badge('سليمة ومتصلة', 'success')
     : html`${badge('تحتاج إلى فحص', 'danger')} <bdi>${integrity}</bdi>`

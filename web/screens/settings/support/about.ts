@@ -67,7 +67,7 @@ const identityCard = (version: string, dataPath: string | undefined): Html => ht
     <img src="/assets/mark.svg" alt="VUVIDAZUR AZE" width="48" height="48">
     <div class="card-title"><h2>VUVIDAZUR AZE <span class="badge badge-info">الإصدار ${version}</span></h2>
       <p class="cell-note">النظام المتكامل لإدارة موارد المؤسسات — محاسبة عامة، مخازن، مبيعات، مشتريات، تصنيع، وموارد بشرية</p></div>
-    <button type="button" class="btn" ${act('click', drawAgain)}>${icon('refresh')}إعادة الفحص</button>
+    <button type="button" class="btn" ${act('click', redraw)}>${icon('refresh')}إعادة الفحص</button>
   </header>
   <div class="card-body about-tiles">
     ${tile('computer', 'هندسة التشغيل', html`${isDesktop() ? 'تطبيق سطح المكتب (Windows Native)' : 'المنصة السحابية الموحدة'}`, html`بيانات محلية مستقلة`)}
@@ -101,6 +101,6 @@ function supportCard(contact: Contact): Html {
 const tile = (sign: IconName, title: string, text: Html, note?: Html | false): Html =>
   html`<div class="about-tile">${icon(sign)}<div><h3>${title}</h3><p class="strong">${text}</p>${note && html`<p class="cell-note">${note}</p>`}</div></div>`
 
-const drawAgain = () => renderAboutAndUpdates(currentView() as HTMLElement)
+const redraw = () => renderAboutAndUpdates(currentView() as HTMLElement)
 
 Object.assign(erpModules, { renderAboutAndUpdates })

@@ -45,7 +45,7 @@ export async function openTechnicalSupportModal(): Promise<void> {
     isAdmin() ? callApi<Diagnostics>('GET', 'tenant/support/diagnostics') : accepted<Diagnostics>({}),
   ])
   if (!content.isConnected) return
-  const lost = [contact, diagnostics].find(isLost)
+  const lost = [contact, diagnostics].find(hasNoAnswer)
   if (lost && !lost.ok)
     return render(
       content,
@@ -61,7 +61,7 @@ export async function openTechnicalSupportModal(): Promise<void> {
 /** A refused request leaves its part empty, so that every user sees whom to call. */
 const dataOf = <T extends object>(answer: Answer<T>): Partial<T> => (answer.ok && answer.data) || {}
 
-const isLost = (answer: Answer<unknown>): boolean =>
+const hasNoAnswer = (answer: Answer<unknown>): boolean =>
   !answer.ok && (answer.code === 'NO_ANSWER' || answer.code === 'NO_JSON')
 
 const contactCard = ({ companyName, location, phone, supportPhone, email, supportHours }: Contact): Html =>

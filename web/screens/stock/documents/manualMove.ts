@@ -62,7 +62,7 @@ interface Fields {
  * The last saved count. The next move starts with its warehouse, type and, if it was in the past, date, because a
  * warehouse is counted product by product.
  */
-let lastCount: (Pick<Fields, 'warehouseId' | 'type'> & { earlierDay?: string | undefined }) | undefined
+let previousCount: (Pick<Fields, 'warehouseId' | 'type'> & { earlierDay?: string | undefined }) | undefined
 
 type HeldProduct = Pick<
   ReturnType<typeof getWarehouseStock>['items'][number],
@@ -94,7 +94,7 @@ class ManualMove {
         const figures = held === undefined ? '' : `رصيد: ${held}`
         return productOption(product, figures, product.is_active ? '' : '(مؤرشف)')
       },
-      onChoose: () => this.#tell(),
+      onChoose: () => this.#showStock(),
       findCode: (code) => findNewProduct(code, [], isMovable),
       next: () => this.#quantity,
       onNextScan: (product) => takeNextScan(this.products, product, this.#quantity),
@@ -107,9 +107,9 @@ class ManualMove {
     forwardScans(form, () => this.products)
     for (const field of form.querySelectorAll('#warehouseId, #date'))
       field.addEventListener('change', () => this.#loadHeld())
-    form.addEventListener('input', () => this.#tell())
+    form.addEventListener('input', () => this.#showStock())
     form.addEventListener('click', ({ target }) => {
-      if ((target as Element).closest('.bring-in')) void this.#bringIn().catch(reportFailure)
+      if ((target as Element).closest('.bring-in')) void this.#openReceipt().catch(reportFailure)
     })
     void this.#loadHeld()
   }
@@ -122,14 +122,14 @@ class ManualMove {
     const isLatest = latest(this)
     const { warehouseId, date } = readFields<Fields>(this.#form)
     this.#held = undefined
-    this.#tell()
+    this.#showStock()
     if (!warehouseId || !date) return
     const path = `tenant/warehouses/${warehouseId}/stock?date=${date}&_t=${Date.now()}`
     const answer = await callApi<ReturnType<typeof getWarehouseStock>>('GET', path)
     if (!isLatest()) return
     if (!answer.ok) return showToast(`تعذر تحميل رصيد المستودع: ${answer.message}`, 'error')
     this.#held = new Map(answer.data.items.map((held) => [held.product_id, held]))
-    this.#tell()
+    this.#showStock()
   }
 
   /** A count is compared with the stock on its day, other moves with the stock of the fiscal year. */
@@ -140,7 +140,7 @@ class ManualMove {
   }
 
   /** Shows the stock of the product, and for a count the change that it makes. */
-  #tell(): void {
+  #showStock(): void {
     const { chosen } = this.products
     const held = chosen ? this.#heldOf(chosen) : undefined
     const { type, quantity: typed } = readFields<Fields>(this.#form)
@@ -151,14 +151,14 @@ class ManualMove {
       held === undefined
         ? html``
         : html`الرصيد: ${type === COUNT && quantity >= 0 ? changeText(held, round(quantity, 4)) : html`<b><bdi>${held}</bdi></b>`} ${unit}
-          ${this.#aboutLeft(chosen)}`,
+          ${this.#leftStockWarning(chosen)}`,
     )
   }
 
   /**
    * Stock left over from last year has to be brought in by a receipt, because a count would not bring its value along.
    */
-  #aboutLeft(product: ProductAnswer | null): Html | false {
+  #leftStockWarning(product: ProductAnswer | null): Html | false {
     const left = this.#held?.get(product?.id ?? '')?.left_stock
     return (
       Boolean(left) &&
@@ -167,7 +167,7 @@ class ManualMove {
     )
   }
 
-  async #bringIn(): Promise<void> {
+  async #openReceipt(): Promise<void> {
     const { warehouseId, productId } = readFields<Fields>(this.#form)
     await suspendDialog(async () => callMember('openStockReceiptModal', warehouseId, productId))
     await this.#loadHeld()
@@ -187,7 +187,7 @@ async function openStockMoveModal(): Promise<void> {
   if (!answer.ok) return showToast(answer.message, 'error')
   const warehouses = inUse(answer.data).map(({ id, name, code }) => ({ id, name: `${name} (${code})` }))
   const move = new ManualMove()
-  const counted = warehouses.find(({ id }) => id === lastCount?.warehouseId)
+  const counted = warehouses.find(({ id }) => id === previousCount?.warehouseId)
   let sent: Fields | undefined
   const saved = await openForm<Fields, unknown>({
     title: 'تسجيل حركة مخزنية يدوية',
@@ -204,11 +204,11 @@ async function openStockMoveModal(): Promise<void> {
             options: selectOptions(warehouses, { stored: (counted ?? warehouses[0])?.id }),
           })
         }
-        ${inputField({ id: 'date', label: 'تاريخ الحركة', type: 'date', required: true, value: lastCount?.earlierDay ?? getLocalToday() })}
+        ${inputField({ id: 'date', label: 'تاريخ الحركة', type: 'date', required: true, value: previousCount?.earlierDay ?? getLocalToday() })}
       </div>
       ${pickerField({ id: 'productId', label: 'المنتج', required: true })}
       <div class="form-grid">
-        ${selectField({ id: 'type', label: 'نوع الحركة', required: true, options: selectOptions(TYPES, { stored: lastCount?.type ?? 'IN' }) })}
+        ${selectField({ id: 'type', label: 'نوع الحركة', required: true, options: selectOptions(TYPES, { stored: previousCount?.type ?? 'IN' }) })}
         ${inputField({ id: 'quantity', label: 'الكمية', type: 'amount', least: 0, required: true, value: 1 })}
       </div>
       <p class="field-hint" id="move-line" role="status"></p>
@@ -227,7 +227,7 @@ async function openStockMoveModal(): Promise<void> {
   })
   if (!saved) return
   const earlierDay = sent && sent.date < getLocalToday() ? sent.date : undefined
-  lastCount = sent?.type === COUNT ? { ...sent, earlierDay } : undefined
+  previousCount = sent?.type === COUNT ? { ...sent, earlierDay } : undefined
   await stockChanged('moves')
 }
 

@@ -48,7 +48,7 @@ interface Fields {
 }
 
 /** The source's stock of each product on the day of the transfer, once loaded. */
-type Held = ReadonlyMap<string, number> | undefined
+type StockByProduct = ReadonlyMap<string, number> | undefined
 
 /** The table of products to transfer. Its `element` is placed in a dialog like that of a picker. */
 class TransferLines {
@@ -57,7 +57,7 @@ class TransferLines {
   readonly #products: ProductAnswer[]
   readonly #body: HTMLTableSectionElement
   readonly #pickers = new WeakMap<Element, Picker<ProductAnswer>>()
-  #held: Held
+  #held: StockByProduct
   #hasSource = false
   #count = 0
 
@@ -108,14 +108,14 @@ class TransferLines {
           picker.choose(null)
           return
         }
-        this.#tell(row)
+        this.#showStock(row)
       },
       next: () => quantityOf(row),
       onNextScan: (product) => this.#countPiece(product),
     })
     this.#pickers.set(row, picker)
     row.cells[1]?.append(picker.element)
-    quantityOf(row).addEventListener('input', () => this.#tell(row))
+    quantityOf(row).addEventListener('input', () => this.#showStock(row))
     row.querySelector('button')?.addEventListener('click', () => this.#remove(row))
     this.#body.append(row)
     this.#renumber()
@@ -141,10 +141,10 @@ class TransferLines {
   }
 
   /** Takes the stock of the source warehouse; undefined while it is loading. */
-  follow(held: Held, hasSource = true): void {
+  setStock(held: StockByProduct, hasSource = true): void {
     this.#held = held
     this.#hasSource = hasSource
-    for (const row of this.#body.rows) this.#tell(row)
+    for (const row of this.#body.rows) this.#showStock(row)
   }
 
   #isTaken({ id }: ProductAnswer, row: HTMLTableRowElement): boolean {
@@ -155,7 +155,7 @@ class TransferLines {
     return this.#held ? `المتاح: ${this.#held.get(id) ?? 0}` : ''
   }
 
-  #tell(row: HTMLTableRowElement): void {
+  #showStock(row: HTMLTableRowElement): void {
     const { quantity } = readFields<Line & Record<string, string>>(row) as Line
     const product = this.#pickers.get(row)?.chosen
     const left = this.#held?.get(product?.id ?? '') ?? 0
@@ -227,7 +227,7 @@ async function openStockTransferModal(defaultSourceId = '', defaultDestId = ''):
     onOpen: (form) => {
       preventPostingByEnter(form)
       forwardScans(form, () => lines.search)
-      watchPlaces(form, lines)
+      followWarehouses(form, lines)
     },
     onSubmit: ({ fromWarehouseId, toWarehouseId, date, notes }) => {
       if (!fromWarehouseId || !toWarehouseId)
@@ -250,7 +250,7 @@ async function openStockTransferModal(defaultSourceId = '', defaultDestId = ''):
   if (saved) await stockChanged('warehouses')
 }
 
-function watchPlaces(form: HTMLFormElement, lines: TransferLines): void {
+function followWarehouses(form: HTMLFormElement, lines: TransferLines): void {
   const source = form.elements.namedItem('fromWarehouseId') as HTMLSelectElement
   const destination = form.elements.namedItem('toWarehouseId') as HTMLSelectElement
   const day = form.elements.namedItem('date') as HTMLInputElement
@@ -264,7 +264,7 @@ function watchPlaces(form: HTMLFormElement, lines: TransferLines): void {
   }
   const loadHeld = async () => {
     const isLatest = latest(lines)
-    lines.follow(undefined, source.value !== '')
+    lines.setStock(undefined, source.value !== '')
     if (!source.value) return
     const query = new URLSearchParams({ type: 'ISSUE', date: day.value, _t: String(Date.now()) })
     const path = `tenant/warehouses/${source.value}/voucher-products?${query}`
@@ -272,7 +272,7 @@ function watchPlaces(form: HTMLFormElement, lines: TransferLines): void {
     if (!isLatest()) return
     // If the stock is unknown, leave the check to the server instead of showing 0.
     if (!answer.ok) return showToast(`تعذر تحميل رصيد مستودع المصدر: ${answer.message}`, 'error')
-    lines.follow(new Map(answer.data.map(({ id, available_stock }) => [id, available_stock])))
+    lines.setStock(new Map(answer.data.map(({ id, available_stock }) => [id, available_stock])))
   }
   source.addEventListener('change', () => {
     keepApart()

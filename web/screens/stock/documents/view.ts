@@ -112,7 +112,7 @@ interface Step {
   failure: string
 }
 
-async function take(id: string, { path, busy, done, failure }: Step): Promise<void> {
+async function runStep(id: string, { path, busy, done, failure }: Step): Promise<void> {
   closeModal(true)
   const next = tabAfterAction<InventoryTab>('documents')
   const answer = await submitWithToast(id, busy, () => callApi('POST', `${PATH}/${id}/${path}`))
@@ -123,7 +123,7 @@ async function take(id: string, { path, busy, done, failure }: Step): Promise<vo
 }
 
 const handleApproveWarehouseDoc = (id: string) =>
-  take(id, {
+  runStep(id, {
     path: 'approve',
     busy: 'جارٍ اعتماد السند...',
     done: 'تمت الموافقة على السند بنجاح.',
@@ -131,7 +131,7 @@ const handleApproveWarehouseDoc = (id: string) =>
   })
 
 const handlePostWarehouseDoc = (id: string) =>
-  take(id, {
+  runStep(id, {
     path: 'post',
     busy: 'جارٍ ترحيل السند...',
     failure: 'فشل ترحيل السند.',

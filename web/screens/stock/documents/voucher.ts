@@ -30,7 +30,7 @@ import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { stockChanged } from '../changes.ts'
 import { inUse } from '../inUse.ts'
-import { aboutNewYear, leftOverText } from '../newYear.ts'
+import { leftOverText, newYearNote } from '../newYear.ts'
 import { productOption } from '../productOption.ts'
 import { takeNextScan } from '../scans.ts'
 import { formatProductUnit } from '../units.ts'
@@ -114,7 +114,7 @@ const ISSUE: Texts = {
 }
 
 /** Last year's stock of the product: an issue cannot take it, and a receipt probably brings it in. */
-function aboutLeft(product: VoucherProduct | null, docType: Texts['docType']): string {
+function leftStockText(product: VoucherProduct | null, docType: Texts['docType']): string {
   if (!product?.left_stock) return ''
   const left = leftOverText(product.left_stock)
   return docType === 'ISSUE'
@@ -128,27 +128,27 @@ class Voucher {
   readonly #picker: Picker<VoucherProduct>
   #form!: HTMLFormElement
   /** The request for the products of the chosen warehouse and day, and its rows once loaded. */
-  #asked: Promise<Answer<readonly VoucherProduct[]>> = Promise.resolve(accepted([]))
+  #productRequest: Promise<Answer<readonly VoucherProduct[]>> = Promise.resolve(accepted([]))
   #rows: readonly VoucherProduct[] | undefined
   /** The saved draft if only its posting has failed, so that a second try does not save it again. */
   #stored: WarehouseDocument | undefined
   /** The product that the dialog was opened for. */
-  #meant: string | undefined
+  #initialProductId: string | undefined
 
   constructor(texts: Texts, productId?: string) {
     this.#texts = texts
-    this.#meant = productId
+    this.#initialProductId = productId
     this.#picker = this.#createPicker()
   }
 
   #createPicker(): Picker<VoucherProduct> {
     const { hint, available, nothing, docType } = this.#texts
-    const rows = () => this.#rows ?? this.#comingRows()
+    const rows = () => this.#rows ?? this.#awaitRows()
     return createPicker<VoucherProduct>({
       id: 'productId',
       label: 'الصنف / المنتج',
       placeholder: hint,
-      noMatchText: [nothing, docType === 'ISSUE' && aboutNewYear()].filter(Boolean).join('. '),
+      noMatchText: [nothing, docType === 'ISSUE' && newYearNote()].filter(Boolean).join('. '),
       get rows() {
         return rows()
       },
@@ -172,7 +172,7 @@ class Voucher {
     for (const name of ['warehouseId', 'documentDate'])
       this.#input(name).addEventListener('change', () => this.#loadProducts())
     for (const name of ['quantity', 'unitCost'])
-      this.#input(name)?.addEventListener('input', () => this.#tell())
+      this.#input(name)?.addEventListener('input', () => this.#showSummary())
     void this.#loadProducts()
   }
 
@@ -202,22 +202,22 @@ class Voucher {
     if (!this.#input('warehouseId').value) {
       this.#picker.choose(null)
       render(this.#place(), notice('warning', 'info', html`${first}`))
-      return this.#tell()
+      return this.#showSummary()
     }
-    this.#asked = this.#askForProducts()
+    this.#productRequest = this.#askForProducts()
     if (!this.#picker.element.isConnected) this.#place().replaceChildren(this.#picker.element)
-    this.#tell()
-    const answer = await this.#asked
+    this.#showSummary()
+    const answer = await this.#productRequest
     if (!isLatest() || !this.#form.isConnected) return
     if (answer.ok) this.#offer(answer.data)
     else render(this.#place(), notice('danger', 'warning', html`${answer.message}`))
   }
 
   /** Waits for the latest request, even if the warehouse is changed meanwhile. */
-  async #comingRows(): Promise<Answer<readonly VoucherProduct[]>> {
-    const asked = this.#asked
+  async #awaitRows(): Promise<Answer<readonly VoucherProduct[]>> {
+    const asked = this.#productRequest
     const answer = await asked
-    return asked === this.#asked ? answer : this.#comingRows()
+    return asked === this.#productRequest ? answer : this.#awaitRows()
   }
 
   #askForProducts(search = ''): Promise<Answer<VoucherProduct[]>> {
@@ -241,28 +241,28 @@ class Voucher {
     const isIssue = this.#texts.docType === 'ISSUE'
     const { chosen } = this.#picker
     this.#rows = rows
-    const meant = rows.find(({ id }) => id === this.#meant)
-    this.#meant = undefined
-    if (meant) {
-      this.#input('quantity').value = String(meant.left_stock || 1)
-      this.#picker.choose(meant)
+    const initialProduct = rows.find(({ id }) => id === this.#initialProductId)
+    this.#initialProductId = undefined
+    if (initialProduct) {
+      this.#input('quantity').value = String(initialProduct.left_stock || 1)
+      this.#picker.choose(initialProduct)
     }
     if (isIssue && chosen && !rows.some(({ id }) => id === chosen.id)) {
       showToast('تم إلغاء اختيار الصنف لعدم وجود رصيد متاح في المستودع المحدد.', 'warning')
       this.#picker.choose(null)
     }
-    this.#tell()
+    this.#showSummary()
     if (isIssue && rows.length === 0)
       render(
         this.#line(),
-        html`<span class="text-danger">لا توجد منتجات بها رصيد متاح في هذا المستودع للصرف.</span> ${aboutNewYear()}`,
+        html`<span class="text-danger">لا توجد منتجات بها رصيد متاح في هذا المستودع للصرف.</span> ${newYearNote()}`,
       )
   }
 
   #choose(product: VoucherProduct | null): void {
     const cost = this.#input('unitCost')
     if (product && cost) suggestAmount(cost, numberOrZero(product.cost_price))
-    this.#tell()
+    this.#showSummary()
   }
 
   #line(): HTMLElement {
@@ -274,7 +274,7 @@ class Voucher {
   }
 
   /** Shows the total of the voucher and the stock of the product. */
-  #tell(): void {
+  #showSummary(): void {
     // The stock is unknown until the warehouse's products are loaded.
     const product = this.#rows ? this.#product : null
     const { docType, available } = this.#texts
@@ -285,7 +285,7 @@ class Voucher {
     render(
       this.#line(),
       html`${product && html`${available}: <b>${held} ${formatProductUnit(product.unit) || 'وحدة'}</b>`}
-        ${product && product.left_stock > 0 && html`— ${aboutLeft(product, docType)}`}
+        ${product && product.left_stock > 0 && html`— ${leftStockText(product, docType)}`}
         ${more > 0 && html`<span class="text-warning">ما زاد على الباقي (${more}) ليس من بضاعة السنة السابقة، ويُسجَّل مستحقاً للموردين.</span>`}
         ${isShort && html`<span class="text-danger">الكمية المطلوبة (${quantity}) تتجاوز الرصيد المتاح بالمستودع (${held}).</span>`}`,
     )
@@ -295,7 +295,7 @@ class Voucher {
 
   async save(fields: Fields): Promise<Answer<string>> {
     const { name } = this.#texts
-    await this.#comingRows()
+    await this.#awaitRows()
     const refusal = this.#stored ? undefined : this.#refusalOf(fields)
     if (refusal) return refusal
     if (!this.#stored) {
@@ -307,7 +307,7 @@ class Voucher {
     if (fields.asDraft) return accepted(`تم حفظ ${name} (${number}) كمسودة بنجاح.`)
     const posted = await callApi('POST', `tenant/warehouse-documents/${id}/post`, {})
     if (posted.ok) return accepted(`تم إنشاء وترحيل ${name} (${number}) بنجاح.`)
-    this.#lock()
+    this.#disableFields()
     return { ...posted, message: `تم إنشاء السند (${number}) ولكن فشل الترحيل: ${posted.message}` }
   }
 
@@ -325,7 +325,7 @@ class Voucher {
     if (asDraft || numberOrZero(quantity) <= held) return undefined
     return refusedField(
       'quantity',
-      `الرصيد المتاح بالمستودع (${held}) غير كافٍ لصرف كمية (${quantity}). لا يسمح بالرصيد السالب. ${aboutLeft(this.#product, docType)}`.trim(),
+      `الرصيد المتاح بالمستودع (${held}) غير كافٍ لصرف كمية (${quantity}). لا يسمح بالرصيد السالب. ${leftStockText(this.#product, docType)}`.trim(),
     )
   }
 
@@ -345,7 +345,7 @@ class Voucher {
   }
 
   /** A saved draft cannot be edited here, only posted again or left as it is. */
-  #lock(): void {
+  #disableFields(): void {
     for (const control of this.#form.querySelectorAll<HTMLInputElement>('.modal-body :is(input, select)'))
       control.disabled = true
   }

@@ -66,7 +66,7 @@ async function openAddProductModal(): Promise<void> {
     sign: 'plus',
     size: 'modal-lg',
     body: html`${productFields('prod')}
-      <div id="prod-places">${placesOfNew(warehouses)}</div>
+      <div id="prod-places">${warehousesOfNew(warehouses)}</div>
       <div class="form-grid">
         ${inputField({
           id: 'prod-stock',
@@ -102,14 +102,14 @@ async function openAddProductModal(): Promise<void> {
   if (saved) await stockChanged('products')
 }
 
-function placesOfNew(warehouses: readonly WarehouseAnswer[] | undefined): Html {
+function warehousesOfNew(warehouses: readonly WarehouseAnswer[] | undefined): Html {
   if (!warehouses) return NOT_LOADED
   if (warehouses.length === 0)
     return notice(
       'warning',
       'warning',
       html`<b>لا توجد مستودعات مسجلة في الشركة حالياً</b><br>لتخصيص المنتج لمستودع وتتبع كمياته بدقة، يرجى إنشاء مستودع أولاً.`,
-      html`<button type="button" class="btn" ${act('click', makeWarehouseFirst)}>${icon('plus')}إنشاء مستودع جديد الآن</button>`,
+      html`<button type="button" class="btn" ${act('click', addFirstWarehouse)}>${icon('plus')}إنشاء مستودع جديد الآن</button>`,
     )
   return warehouseChecklist({
     itemClass: 'prod-wh-item',
@@ -124,15 +124,15 @@ function placesOfNew(warehouses: readonly WarehouseAnswer[] | undefined): Html {
 }
 
 /** Adds a warehouse while the product form waits, and offers it there. */
-async function makeWarehouseFirst(): Promise<void> {
+async function addFirstWarehouse(): Promise<void> {
   if (!(await suspendDialog(async () => callMember('openAddWarehouseModal')))) return
   const place = document.getElementById('prod-places')
   if (!place) return
-  render(place, placesOfNew(await loadWarehouses()))
+  render(place, warehousesOfNew(await loadWarehouses()))
   place.querySelector('input')?.focus()
 }
 
-const ABOUT_COST =
+const OPENING_COST_HINT =
   'تغييرها يُقيد ربحاً أو خسارة على الموجود. إن كانت خطأً في الرصيد الافتتاحي، فصححها من «تصحيح الرصيد الافتتاحي» أدناه.'
 
 async function openEditProductModal(id: string): Promise<void> {
@@ -153,8 +153,8 @@ async function openEditProductModal(id: string): Promise<void> {
     title: `تعديل بيانات المنتج: ${name}`,
     sign: 'edit',
     size: 'modal-lg',
-    body: html`${productFields('edit-prod', product, opening.length > 0 ? ABOUT_COST : undefined)}
-      ${placesOfStored(product, warehouses)}
+    body: html`${productFields('edit-prod', product, opening.length > 0 ? OPENING_COST_HINT : undefined)}
+      ${warehousesOfStored(product, warehouses)}
       <div class="form-grid">
         <div class="field"><span class="field-label">إجمالي الرصيد المتاح (للعرض فقط)</span>
           <b>${numberText(stock_quantity ?? 0)} ${formatProductUnit(unit)}</b>
@@ -182,7 +182,7 @@ async function openEditProductModal(id: string): Promise<void> {
   if (saved) await stockChanged('products')
 }
 
-function placesOfStored(
+function warehousesOfStored(
   { assigned_warehouses: assigned }: ProductAnswer,
   warehouses: readonly WarehouseAnswer[] | undefined,
 ): Html {

@@ -25,7 +25,7 @@ export type Prefix = 'prod' | 'edit-prod'
 export type Fields = Record<string, string>
 
 /** `prefix` begins the ids of the fields. */
-export function productFields(prefix: Prefix, product?: ProductAnswer, aboutCost?: string): Html {
+export function productFields(prefix: Prefix, product?: ProductAnswer, costHint?: string): Html {
   const hint = (text: string) => html`placeholder="${text}"`
   const following = (source: PackSource, text = '') =>
     html`${text && hint(text)} ${act('input', calcProductPackPrices, prefix, source)}`
@@ -35,7 +35,7 @@ export function productFields(prefix: Prefix, product?: ProductAnswer, aboutCost
     const isOwn =
       pack &&
       wasTyped(pack[`pack_${of}_price`], pack[`${of}_price`], pack.pieces_per_pack, getDecimalPlaces())
-    return html`${hint('تلقائي أو مخصص')} ${act('input', noteTyped)} ${isOwn && html`data-manual="true"`}`
+    return html`${hint('تلقائي أو مخصص')} ${act('input', markAsTyped)} ${isOwn && html`data-manual="true"`}`
   }
   const currency = getCurrencyLabelAr()
   return html`<div class="form-grid">
@@ -52,7 +52,7 @@ export function productFields(prefix: Prefix, product?: ProductAnswer, aboutCost
       ),
     })}
     ${inputField({ id: `${prefix}-mfg-notes`, label: 'ملاحظات ومواصفات التصنيع (اختياري)', value: product?.manufacturing_notes, more: hint('ملاحظات فنية، مواصفات خلط، درجة نقاء...') })}
-    ${inputField({ id: `${prefix}-cost`, label: 'سعر التكلفة', type: 'amount', least: 0, value: price(product?.cost_price), hint: aboutCost, more: following('cost') })}
+    ${inputField({ id: `${prefix}-cost`, label: 'سعر التكلفة', type: 'amount', least: 0, value: price(product?.cost_price), hint: costHint, more: following('cost') })}
     ${inputField({ id: `${prefix}-sale`, label: 'سعر البيع', type: 'amount', least: 0, value: price(product?.sale_price), more: following('sale') })}
     ${selectField({
       id: `${prefix}-unit`,
@@ -79,7 +79,7 @@ function unitOptions(stored: string | undefined): Html {
   return selectOptions(units, { stored: units.some(({ id }) => id === key) ? key : stored })
 }
 
-function noteTyped({ currentTarget }: { currentTarget: HTMLElement }): void {
+function markAsTyped({ currentTarget }: { currentTarget: HTMLElement }): void {
   currentTarget.dataset.manual = 'true'
 }
 

@@ -44,7 +44,7 @@ export interface LedgerFilters {
   warehouseId?: string
 }
 
-interface Shown extends Ledger {
+interface ShownLedger extends Ledger {
   productId: string
   asked: Required<LedgerFilters>
   years: readonly Year[]
@@ -52,9 +52,9 @@ interface Shown extends Ledger {
 }
 
 /** The ledger in the open dialog, for searching and printing. */
-let shown: Shown | undefined
+let shown: ShownLedger | undefined
 
-const yearAtHand = (): Year | undefined =>
+const currentYear = (): Year | undefined =>
   session.currentEffectiveFiscalYear ?? session.currentActiveFiscalYear ?? undefined
 
 /**
@@ -62,7 +62,7 @@ const yearAtHand = (): Year | undefined =>
  * violations.
  */
 async function loadYears(): Promise<{ years: Year[]; current: Year | undefined }> {
-  const own = yearAtHand()
+  const own = currentYear()
   if (!hasPermission('accounting.account.view', 'accounting.journal.view')) return { years: [], current: own }
   const [years, status] = await Promise.all([
     loadRows<Year>('fiscal-years'),
@@ -96,9 +96,9 @@ async function openProductLedgerModal(productId: string, filters: LedgerFilters 
   show(shown)
 }
 
-const unitOf = ({ product }: Shown, none: string): string => product.unit_label || product.unit || none
+const unitOf = ({ product }: ShownLedger, none: string): string => product.unit_label || product.unit || none
 
-function show(ledger: Shown): void {
+function show(ledger: ShownLedger): void {
   const { product, movements } = ledger
   void openModal(
     html`${modalHeader({
@@ -124,7 +124,7 @@ function show(ledger: Shown): void {
   drawRows(ledger, movements)
 }
 
-function filterBar({ productId, asked, years, warehouses }: Shown): Html {
+function filterBar({ productId, asked, years, warehouses }: ShownLedger): Html {
   const { fiscalYearId, startDate, endDate, warehouseId } = asked
   const calendarYear = String(new Date().getFullYear())
   const yearName = ({ name, is_active, is_closed }: Year) =>
@@ -135,7 +135,7 @@ function filterBar({ productId, asked, years, warehouses }: Shown): Html {
       <select class="input" id="ledger-year" ${act('change', chooseYear, productId)}>${
         choices.length > 0
           ? selectOptions(choices, { stored: fiscalYearId })
-          : html`<option value="${fiscalYearId}">${fiscalYearId ? (yearAtHand()?.name ?? calendarYear) : calendarYear}</option>`
+          : html`<option value="${fiscalYearId}">${fiscalYearId ? (currentYear()?.name ?? calendarYear) : calendarYear}</option>`
       }</select></label>
     <label class="inline-field" for="ledger-from">من تاريخ: <input ${DATE_INPUT} id="ledger-from" value="${startDate}"></label>
     <label class="inline-field" for="ledger-to">إلى تاريخ: <input ${DATE_INPUT} id="ledger-to" value="${endDate}"></label>
@@ -154,30 +154,30 @@ function filterBar({ productId, asked, years, warehouses }: Shown): Html {
   </form>`
 }
 
-const valueIn = (id: string): string =>
+const inputValue = (id: string): string =>
   (document.getElementById(id) as HTMLInputElement | HTMLSelectElement | null)?.value ?? ''
 
-const chooseYear = (productId: string) => handleLedgerFiscalYearChange(productId, valueIn('ledger-year'))
+const chooseYear = (productId: string) => handleLedgerFiscalYearChange(productId, inputValue('ledger-year'))
 
 /** Another year brings its own dates, while the chosen warehouse is kept. */
 function handleLedgerFiscalYearChange(productId: string, fiscalYearId: string): Promise<void> {
-  return openProductLedgerModal(productId, { fiscalYearId, warehouseId: valueIn('ledger-place') })
+  return openProductLedgerModal(productId, { fiscalYearId, warehouseId: inputValue('ledger-place') })
 }
 
 function applyLedgerFilter(productId: string): unknown {
-  const startDate = valueIn('ledger-from')
-  const endDate = valueIn('ledger-to')
+  const startDate = inputValue('ledger-from')
+  const endDate = inputValue('ledger-to')
   if (startDate && endDate && endDate < startDate)
     return showToast('تاريخ نهاية الفترة لا يمكن أن يكون قبل تاريخ البداية.', 'error')
   return openProductLedgerModal(productId, {
-    fiscalYearId: valueIn('ledger-year'),
+    fiscalYearId: inputValue('ledger-year'),
     startDate,
     endDate,
-    warehouseId: valueIn('ledger-place'),
+    warehouseId: inputValue('ledger-place'),
   })
 }
 
-function cards(ledger: Shown): Html {
+function cards(ledger: ShownLedger): Html {
   const { openingBalance, totalIncoming, totalOutgoing, netChange, closingBalance } = ledger.summary
   const { startDate, endDate } = ledger.asked
   return html`<div class="figures figures-row invoice-figures">
@@ -219,7 +219,7 @@ function ledgerRow(move: Movement): Html {
   </tr>`
 }
 
-function drawRows({ summary, movements }: Shown, rows: readonly Movement[]): void {
+function drawRows({ summary, movements }: ShownLedger, rows: readonly Movement[]): void {
   const place = document.getElementById('ledger-rows')
   if (!place) return
   if (movements.length === 0)
@@ -241,7 +241,7 @@ function drawRows({ summary, movements }: Shown, rows: readonly Movement[]): voi
 
 function filterLedgerRows(): void {
   if (!shown) return
-  const wanted = normalizeArabic(valueIn('ledger-search'))
+  const wanted = normalizeArabic(inputValue('ledger-search'))
   const found = shown.movements.filter(({ move_number, type_label, reference_doc, party_name, notes }) =>
     normalizeArabic([move_number, type_label, reference_doc, party_name, notes].join(' ')).includes(wanted),
   )
@@ -258,7 +258,7 @@ async function printProductLedger(): Promise<void> {
 }
 
 /** Prints all moves, including those that the search hides. */
-function ledgerPaper(ledger: Shown): string {
+function ledgerPaper(ledger: ShownLedger): string {
   const { product, summary, movements, asked } = ledger
   return a4Document({
     title: `كشف حركة صنف — ${product.name}`,

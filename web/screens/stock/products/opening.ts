@@ -40,9 +40,9 @@ export async function loadOpeningGoods(holder: Holder, id: string): Promise<read
 /** Replaces the dialog that shows the goods with the one that corrects them. */
 export const correctionButton = (holder: Holder, id: string, goods: readonly OpeningGoods[]): Html | false =>
   goods.length > 0 &&
-  html`<button type="button" class="btn" ${act('click', leaveFor, holder, id)}>${icon('edit')}تصحيح الرصيد الافتتاحي</button>`
+  html`<button type="button" class="btn" ${act('click', closeAndCorrect, holder, id)}>${icon('edit')}تصحيح الرصيد الافتتاحي</button>`
 
-async function leaveFor(holder: Holder, id: string): Promise<void> {
+async function closeAndCorrect(holder: Holder, id: string): Promise<void> {
   if (closeModal()) await correctOpening(holder, id)
 }
 

@@ -37,8 +37,8 @@ async function openLowStockReportModal(): Promise<void> {
     })}
       <div class="modal-body" id="low-stock">${loadingCard('جاري تحميل تقرير نواقص المخزون وحد إعادة الطلب...')}</div>
       <footer class="modal-footer">${cancelButton('إغلاق')}
-        ${hasMember('openStockTransferModal') && html`<button type="button" class="btn" ${act('click', goOn, 'openStockTransferModal')}>${icon('transfer')}تحويل مخزني</button>`}
-        ${hasMember('openStockReceiptModal') && html`<button type="button" class="btn btn-primary" ${act('click', goOn, 'openStockReceiptModal')}>${icon('plus')}سند إضافة مخزنية</button>`}
+        ${hasMember('openStockTransferModal') && html`<button type="button" class="btn" ${act('click', closeAndOpen, 'openStockTransferModal')}>${icon('transfer')}تحويل مخزني</button>`}
+        ${hasMember('openStockReceiptModal') && html`<button type="button" class="btn btn-primary" ${act('click', closeAndOpen, 'openStockReceiptModal')}>${icon('plus')}سند إضافة مخزنية</button>`}
       </footer>`,
     'modal-xl',
   )
@@ -47,14 +47,14 @@ async function openLowStockReportModal(): Promise<void> {
   if (!place?.isConnected) return
   if (!answer.ok) return render(place, failureCard(answer, callOnClick('openLowStockReportModal')))
   listed = answer.data
-  render(place, listed.length > 0 ? table(listed) : ENOUGH)
+  render(place, listed.length > 0 ? table(listed) : NOTHING_LOW)
 }
 
-async function goOn(call: string): Promise<void> {
+async function closeAndOpen(call: string): Promise<void> {
   if (closeModal()) await callMember(call)
 }
 
-const ENOUGH = statusCard({
+const NOTHING_LOW = statusCard({
   state: 'empty',
   title: 'مستويات المخزون كافية وآمنة',
   text: 'لا توجد أصناف وصلت إلى حد إعادة الطلب الأدنى أو نفدت في الوقت الحالي.',

@@ -61,16 +61,16 @@ const LOOKS: Record<string, string> = {
 
 /** The open report, and its rows that match the search. Export and printing use both. */
 let report: Report | undefined
-let found: readonly Item[] = []
+let matchingItems: readonly Item[] = []
 
 /** Negative stock has a negative value, computed from the cost because the server's total is 0. */
 const valueIn = ({ total_value, quantity, cost_price }: Item): number =>
   roundDec(numberOrZero(total_value) || numberOrZero(quantity) * numberOrZero(cost_price))
 
-const headOf = ({ warehouse: { code, branch_name } }: Report): string =>
+const subtitleOf = ({ warehouse: { code, branch_name } }: Report): string =>
   `كود المستودع: ${code || '-'} | الفرع: ${branch_name || 'المركز الرئيسي'}${shownYearSuffix()}`
 
-async function goOn(call: string, source: string, destination: string): Promise<void> {
+async function closeAndOpen(call: string, source: string, destination: string): Promise<void> {
   if (closeModal()) await callMember(call, source, destination)
 }
 
@@ -80,7 +80,7 @@ async function openWarehouseStockModal(id: string): Promise<void> {
   if (!isLatest()) return
   if (!answer.ok) return showToast(answer.message || 'فشل جلب بيانات رصيد المستودع.', 'error')
   report = answer.data
-  found = report.items
+  matchingItems = report.items
   if (report.items.length === 0) showEmpty(report)
   else showFull(report)
 }
@@ -89,17 +89,17 @@ const title = ({ warehouse }: Report): string => `تقرير رصيد أصناف
 
 function showEmpty(shown: Report): void {
   void openModal(
-    html`${modalHeader({ title: title(shown), sign: 'inventory', note: headOf(shown) })}
+    html`${modalHeader({ title: title(shown), sign: 'inventory', note: subtitleOf(shown) })}
       <div class="modal-body">${statusCard({
         state: 'empty',
         title: 'لا توجد أصناف مرتبطة بهذا المستودع حالياً',
         text: 'هذا المستودع فارغ ولا توجد به أي أصناف مخزنة أو مخصصة له. يمكنك تعيين أصناف من دليل المنتجات، أو تحويل بضائع إليه من مستودع آخر، أو تسجيل فواتير شراء مستهدفة له.',
         actions: html`${
           hasMember('openStockTransferModal') &&
-          html`<button type="button" class="btn btn-primary" ${act('click', goOn, 'openStockTransferModal', '', shown.warehouse.id)}
+          html`<button type="button" class="btn btn-primary" ${act('click', closeAndOpen, 'openStockTransferModal', '', shown.warehouse.id)}
             >${icon('transfer')}تحويل بضائع إلى هذا المستودع</button>`
         }
-          ${hasMember('openAddProductModal') && html`<button type="button" class="btn" ${act('click', goOn, 'openAddProductModal', '', '')}>${icon('plus')}إضافة منتج جديد</button>`}`,
+          ${hasMember('openAddProductModal') && html`<button type="button" class="btn" ${act('click', closeAndOpen, 'openAddProductModal', '', '')}>${icon('plus')}إضافة منتج جديد</button>`}`,
       })}</div>
       <footer class="modal-footer">${cancelButton('إغلاق')}</footer>`,
     'modal-md',
@@ -112,7 +112,7 @@ function showFull(shown: Report): void {
     html`<div class="figure-card"><div class="figure-label">${label}</div><div class="figure-value ${look}">${figure}</div></div>`
   const choices = Object.entries(STATES).map(([id, { text }]) => ({ id, name: `${text} فقط` }))
   void openModal(
-    html`${modalHeader({ title: title(shown), sign: 'inventory', note: `${headOf(shown)} | الموقع: ${warehouse.location || '-'}` })}
+    html`${modalHeader({ title: title(shown), sign: 'inventory', note: `${subtitleOf(shown)} | الموقع: ${warehouse.location || '-'}` })}
       <div class="modal-body">
         <div class="figures figures-row invoice-figures">
           ${card(`${summary.itemsCount} صنف`, 'إجمالي الأصناف')}
@@ -137,7 +137,7 @@ function showFull(shown: Report): void {
       <footer class="modal-footer">${cancelButton('إغلاق')}
         ${
           hasMember('openStockTransferModal') &&
-          html`<button type="button" class="btn btn-primary" ${act('click', goOn, 'openStockTransferModal', warehouse.id, '')}
+          html`<button type="button" class="btn btn-primary" ${act('click', closeAndOpen, 'openStockTransferModal', warehouse.id, '')}
           >${icon('transfer')}تحويل بضائع من/إلى هذا المستودع</button>`
         }</footer>`,
     'modal-xl',
@@ -160,10 +160,10 @@ function drawRows(): void {
   const place = document.getElementById('wh-stock-rows')
   if (!place) return
   const nothing = html`<p class="status-text">لا توجد أصناف تطابق معايير البحث أو التصفية المحددة.</p>`
-  if (found.length === 0) render(place, nothing)
+  if (matchingItems.length === 0) render(place, nothing)
   else
     renderTable(place, {
-      rows: found,
+      rows: matchingItems,
       drawRow: stockRow,
       drawTable: (
         first,
@@ -178,7 +178,7 @@ function filterWarehouseStockModal(): void {
   const text = (document.getElementById('wh-stock-search') as HTMLInputElement).value
   const status = (document.getElementById('wh-stock-status') as HTMLSelectElement).value
   const wanted = normalizeArabic(text)
-  found = report.items.filter(
+  matchingItems = report.items.filter(
     (item) =>
       (!status || item.stock_status === status) &&
       [item.product_name, item.product_sku, item.barcode, item.product_category].some((field) =>
@@ -187,7 +187,8 @@ function filterWarehouseStockModal(): void {
   )
   const count = document.getElementById('wh-stock-count') as HTMLElement
   const all = report.items.length
-  count.textContent = text || status ? `نتائج البحث: ${found.length} من أصل ${all}` : `إجمالي الأصناف: ${all}`
+  count.textContent =
+    text || status ? `نتائج البحث: ${matchingItems.length} من أصل ${all}` : `إجمالي الأصناف: ${all}`
   drawRows()
 }
 
@@ -215,7 +216,7 @@ async function exportWarehouseStockToExcel(): Promise<void> {
     filename: `تقرير_مخزون_${name}_${getLocalToday()}`,
     sheetName: 'رصيد المستودع',
     title: title(report),
-    subtitle: `${headOf(report)} | إجمالي الأصناف: ${found.length}`,
+    subtitle: `${subtitleOf(report)} | إجمالي الأصناف: ${matchingItems.length}`,
     columns: [
       ...sharedColumns(['كود الصنف (SKU)', 'الباركود', 'اسم المنتج', 'التصنيف', 'وحدة القياس']),
       { key: 'quantity', label: 'الرصيد المتاح', ...COUNTED, total: true },
@@ -235,17 +236,17 @@ async function exportWarehouseStockToExcel(): Promise<void> {
         getValue: ({ last_movement_ref }) => last_movement_ref || '-',
       },
     ],
-    data: found,
+    data: matchingItems,
   })
 }
 
 function printWarehouseStockReport(): void {
   if (!report) return
   const { summary, warehouse } = report
-  const sum = (of: (item: Item) => number) => found.reduce((total, item) => total + of(item), 0)
+  const sum = (of: (item: Item) => number) => matchingItems.reduce((total, item) => total + of(item), 0)
   printTable<Item>({
     title: title(report),
-    subtitle: `${headOf(report)} | الموقع: ${warehouse.location || '-'}`,
+    subtitle: `${subtitleOf(report)} | الموقع: ${warehouse.location || '-'}`,
     orientation: 'landscape',
     columns: [
       ...sharedColumns(['كود الصنف', 'الباركود', 'اسم المنتج', 'التصنيف', 'الوحدة']),
@@ -271,9 +272,9 @@ function printWarehouseStockReport(): void {
       },
       { key: 'stock_status_label', label: 'حالة المخزون' },
     ],
-    data: found,
+    data: matchingItems,
     summaryCards: [
-      { label: 'إجمالي الأصناف', value: `${found.length} صنف` },
+      { label: 'إجمالي الأصناف', value: `${matchingItems.length} صنف` },
       { label: 'إجمالي الكمية', value: numberText(sum(({ quantity }) => quantity)) },
       { label: 'إجمالي القيمة', value: moneyText(sum(valueIn)) },
       { label: 'أصناف متوفرة', value: summary.inStockCount },

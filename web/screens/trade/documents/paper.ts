@@ -24,7 +24,7 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { ensurePermission, session } from '../../../shell/session.ts'
-import { type InvoiceState, invoiceState, leastOpen } from '../lists/state.ts'
+import { type InvoiceState, invoiceState, openAmountTolerance } from '../lists/state.ts'
 import { SIDES, type Side } from '../sides.ts'
 import {
   type Amounts,
@@ -146,7 +146,7 @@ function paidWithDraft({ status, total_amount, kept_payment }: Complete): Partia
 
 /** A return that is settled on account would otherwise be called returned itself. */
 function stateOf(invoice: Complete, kind: PaperKind): [text: string, tone: Tone] {
-  const state = invoiceState(invoice, leastOpen())
+  const state = invoiceState(invoice, openAmountTolerance())
   const isNote = kind === 'SALES_RETURN' || kind === 'PURCHASE_RETURN'
   return isNote && state === 'RETURNED' ? ON_ACCOUNT : STATES[state]
 }

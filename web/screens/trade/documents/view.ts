@@ -19,7 +19,7 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { hasPermission, session, withRight } from '../../../shell/session.ts'
-import { INVOICE_WORDS, invoiceState, leastOpen } from '../lists/state.ts'
+import { INVOICE_WORDS, invoiceState, openAmountTolerance } from '../lists/state.ts'
 import { SIDES, type Side } from '../sides.ts'
 import {
   codeOf,
@@ -115,7 +115,7 @@ async function openView(side: Side, id: string, returnPaymentId = ''): Promise<v
     html`${modalHeader({ title: `${texts.title} (${invoice.invoice_number})`, sign: 'document' })}
       <div class="modal-body">
         <div class="invoice-marks">
-          ${wordBadge(INVOICE_WORDS, invoiceState(invoice, leastOpen()))}
+          ${wordBadge(INVOICE_WORDS, invoiceState(invoice, openAmountTolerance()))}
           ${side === 'sales' && isEgyptCompany() && wordBadge(TAX_AUTHORITY, taxState(invoice))}
           ${returnPaymentId && button({ text: 'العودة لسند الدفع', sign: 'view', call: 'openViewPaymentModal', args: [returnPaymentId] })}
         </div>
@@ -264,7 +264,7 @@ function isOfShownYear({ invoice_date }: InvoiceAnswer): boolean {
 
 function actionsOf(side: Side, invoice: InvoiceAnswer): ViewButton[] {
   const { id, invoice_number, status } = invoice
-  const state = invoiceState(invoice, leastOpen())
+  const state = invoiceState(invoice, openAmountTolerance())
   const print: ViewButton = {
     text: 'معاينة وطباعة الفاتورة',
     sign: 'print',

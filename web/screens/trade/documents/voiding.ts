@@ -35,17 +35,17 @@ const TEXTS: Record<Side, Texts> = {
   },
 }
 
-const OF_DRAFT = 'هذه الفاتورة مسودة لم تُرحل: إلغاؤها لا يغير المخزون ولا الحسابات.'
+const DRAFT_WARNING = 'هذه الفاتورة مسودة لم تُرحل: إلغاؤها لا يغير المخزون ولا الحسابات.'
 
-async function openVoiding(side: Side, id: string, number: string): Promise<void> {
+async function openVoidDialog(side: Side, id: string, number: string): Promise<void> {
   const { title, warning, placeholder, done } = TEXTS[side]
   if (!assertFiscalYearModifiable()) return
   const invoice = await loadInvoice(side, id)
   if (!invoice) return
   const voided = await askToVoid({
     title: `${title} (${number})`,
-    warning: html`<b>تنبيه هام:</b> ${isPosted(invoice) ? warning : OF_DRAFT}`,
-    choices: paymentsOf(side, invoice),
+    warning: html`<b>تنبيه هام:</b> ${isPosted(invoice) ? warning : DRAFT_WARNING}`,
+    choices: paymentChoice(side, invoice),
     reason: html`placeholder="${placeholder}" data-missing="يرجى توضيح سبب إلغاء الفاتورة."`,
     submit: 'تأكيد إلغاء الفاتورة',
     path: `${SIDES[side].paths.invoices}/${id}/void`,
@@ -61,7 +61,7 @@ async function openVoiding(side: Side, id: string, number: string): Promise<void
  * too. Without a party, no account could hold the money, so all vouchers are voided. The payment of a draft was never
  * posted.
  */
-function paymentsOf(side: Side, invoice: InvoiceAnswer): Html {
+function paymentChoice(side: Side, invoice: InvoiceAnswer): Html {
   const { party, nobody } = SIDES[side]
   const { kept_payment: kept } = invoice
   if (kept)
@@ -70,15 +70,15 @@ function paymentsOf(side: Side, invoice: InvoiceAnswer): Html {
       'money',
       html`دُفع مع هذه المسودة <b>${moneyText(kept.amount)}</b> ولم يُسجل له سند: يُرد إلى صاحبه، وإلا فسجّل به سنداً.`,
     )
-  const isOfNobody = !invoice[`${party}_id`]
+  const hasNoParty = !invoice[`${party}_id`]
   const vouchers = invoice.payments.filter(
-    ({ status, paid_at_once }) => status === 'POSTED' && (isOfNobody || paid_at_once),
+    ({ status, paid_at_once }) => status === 'POSTED' && (hasNoParty || paid_at_once),
   )
   if (vouchers.length === 0) return html``
   const named = vouchers.map(
     ({ voucher_number, amount }) => html` <b><bdi>${voucher_number}</bdi></b> (${moneyText(amount)})`,
   )
-  if (isOfNobody)
+  if (hasNoParty)
     return notice(
       'info',
       'money',
@@ -91,9 +91,9 @@ function paymentsOf(side: Side, invoice: InvoiceAnswer): Html {
 Object.assign(
   erpModules,
   withRight(SIDES.sales.keys.cancel, {
-    openVoidSalesInvoiceModal: (id: string, number: string) => openVoiding('sales', id, number),
+    openVoidSalesInvoiceModal: (id: string, number: string) => openVoidDialog('sales', id, number),
   }),
   withRight(SIDES.purchases.keys.cancel, {
-    openVoidPurchaseInvoiceModal: (id: string, number: string) => openVoiding('purchases', id, number),
+    openVoidPurchaseInvoiceModal: (id: string, number: string) => openVoidDialog('purchases', id, number),
   }),
 )

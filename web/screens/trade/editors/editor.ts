@@ -215,7 +215,7 @@ interface Fields {
 }
 
 /** Initial values that another screen provides for a new invoice. */
-export interface Prepared {
+export interface PreparedInvoice {
   supplierId?: string
   warehouseId?: string
   lines?: readonly PreparedLine[]
@@ -253,12 +253,12 @@ class InvoiceEditor {
   readonly #party: Picker<Party>
   #form!: HTMLFormElement
   /** The fields of a stored invoice as the form showed them first, to detect whether anything was changed. */
-  #drawn = ''
+  #initialState = ''
   #amounts!: InvoiceAmounts
   /** The full amount as last filled in by "pay all". It follows the total until the user types another amount. */
-  #whole: string | undefined
+  #proposedPayment: string | undefined
 
-  constructor(side: Side, lists: Lists, stored?: InvoiceAnswer, prepared: Prepared = {}) {
+  constructor(side: Side, lists: Lists, stored?: InvoiceAnswer, prepared: PreparedInvoice = {}) {
     this.#side = side
     this.#texts = TEXTS[side]
     this.#lists = lists
@@ -438,7 +438,7 @@ class InvoiceEditor {
     onPaymentMethodChange(method, accountsId)
     const kept = this.#stored?.kept_payment
     if (method && kept) this.#input('account_id').value = kept.account_id
-    this.#drawn = this.#picture()
+    this.#initialState = this.#serialize()
     form
       .querySelector('.add-party')
       ?.addEventListener('click', () => void this.#addParty().catch(reportFailure))
@@ -459,7 +459,7 @@ class InvoiceEditor {
     this.#party.choose(added as Party)
   }
 
-  #picture(): string {
+  #serialize(): string {
     const { managerPassword, ...fields } = readFields<Fields & FieldValues<Fields>>(this.#form)
     return JSON.stringify([fields, this.#lines.read()])
   }
@@ -485,7 +485,7 @@ class InvoiceEditor {
       decimals: getDecimalPlaces(),
     })
     this.#lines.showTotals(this.#amounts.lines)
-    if (this.#whole && this.#input('paid_amount').value === this.#whole) this.#payAll()
+    if (this.#proposedPayment && this.#input('paid_amount').value === this.#proposedPayment) this.#payAll()
     const paid = this.#isPaidHere ? amountIn('paid_amount') : numberOrZero(this.#stored?.paid_amount)
     this.#showSums(paid)
   }
@@ -493,8 +493,8 @@ class InvoiceEditor {
   /** Fills in the whole amount less what the party has paid in advance. */
   #payAll(): void {
     const owed = Math.max(0, roundDec(this.#amounts.totalAmount - this.#credit))
-    this.#whole = owed.toFixed(getDecimalPlaces())
-    this.#input('paid_amount').value = this.#whole
+    this.#proposedPayment = owed.toFixed(getDecimalPlaces())
+    this.#input('paid_amount').value = this.#proposedPayment
   }
 
   get #credit(): number {
@@ -594,7 +594,7 @@ class InvoiceEditor {
         notes,
         asRead: invoiceAsRead(this.#stored),
         managerApproval: { password },
-        isUnchanged: this.#picture() === this.#drawn,
+        isUnchanged: this.#serialize() === this.#initialState,
       })
     }
     return callApi<InvoiceAnswer>('POST', path, {
@@ -679,12 +679,12 @@ export const invoiceAsRead = (invoice: InvoiceAnswer): object => ({
   })),
 })
 
-async function openNew(side: Side, prepared?: Prepared): Promise<void> {
+async function openNew(side: Side, prepared?: PreparedInvoice): Promise<void> {
   if (!assertFiscalYearModifiable()) return
   await new InvoiceEditor(side, await loadLists(side), undefined, prepared).open(prepared?.warehouseId)
 }
 
-const ACCEPTED = html`<b>تنبيه قانوني:</b> هذه الفاتورة تم إرسالها واعتمادها رسمياً في منظومة الفاتورة الإلكترونية لمصلحة الضرائب المصرية (ETA).<br>
+const ACCEPTED_INVOICE_NOTICE = html`<b>تنبيه قانوني:</b> هذه الفاتورة تم إرسالها واعتمادها رسمياً في منظومة الفاتورة الإلكترونية لمصلحة الضرائب المصرية (ETA).<br>
   طبقاً للوائح والقوانين الضريبية المصرية، لا يجوز تعديل الفواتير المعتمدة مباشرة. لمعالجة أي فروقات أو مرتجعات، يجب إصدار <b>إشعار دائن (Credit Note)</b> أو <b>إشعار مدين (Debit Note)</b>. ${FILE_CREDIT_NOTE_YOURSELF}`
 
 function explain(title: string, text: Html): void {
@@ -699,7 +699,8 @@ async function openStored(side: Side, id: string): Promise<void> {
   if (!assertFiscalYearModifiable()) return
   const invoice = await loadInvoice(side, id)
   if (!invoice) return
-  if (isEgyptCompany() && invoice.eta_status === 'VALID') return explain('قيود التعديل الضريبي', ACCEPTED)
+  if (isEgyptCompany() && invoice.eta_status === 'VALID')
+    return explain('قيود التعديل الضريبي', ACCEPTED_INVOICE_NOTICE)
   const { cancel, post } = SIDES[side].keys
   // Every other change of a posted purchase cancels it and posts a new one, which needs both rights.
   if (side === 'purchases' && isPosted(invoice) && !(hasPermission(cancel) && hasPermission(post)))
@@ -711,7 +712,7 @@ Object.assign(
   erpModules,
   withRight(SIDES.sales.keys.create, { openCreateSalesInvoiceModal: () => openNew('sales') }),
   withRight(SIDES.purchases.keys.create, {
-    openCreatePurchaseInvoiceModal: (prepared?: Prepared) => openNew('purchases', prepared),
+    openCreatePurchaseInvoiceModal: (prepared?: PreparedInvoice) => openNew('purchases', prepared),
   }),
   withRight('sales.invoice.edit', { openEditSalesInvoiceModal: (id: string) => openStored('sales', id) }),
   withRight('purchasing.invoice.edit', {

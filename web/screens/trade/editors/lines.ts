@@ -32,7 +32,7 @@ import { productOption } from '../../stock/productOption.ts'
 import { findNewProduct } from '../../stock/scans.ts'
 import { rateOf } from '../documents/invoice.ts'
 import type { Side } from '../sides.ts'
-import { baseRate, chosenOf, type UnitOption, unitOptions, unitSelectOptions } from './units.ts'
+import { baseRate, findStoredOption, type UnitOption, unitOptions, unitSelectOptions } from './units.ts'
 
 interface LineFields {
   product_id: string
@@ -86,7 +86,7 @@ export class InvoiceLines {
     this.#side = side
     this.#products = products
     this.element.className = 'invoice-lines'
-    render(this.element, FRAME)
+    render(this.element, EMPTY_TABLE)
     this.#body = this.element.querySelector('tbody') as HTMLElement
     for (const line of lines) this.#addRow(line)
     if (lines.length === 0) this.#addRow()
@@ -200,7 +200,7 @@ export class InvoiceLines {
       chosen: product,
       stored: line?.product_id ? { id: line.product_id, name: line.product_name ?? line.description } : null,
       findCode: (code) => findNewProduct(code, this.#products, isInUse),
-      onChoose: (one) => one && this.#take(row, one),
+      onChoose: (one) => one && this.#fillRow(row, one),
       onText: (text) => {
         inputOf(row, 'description').value = text
       },
@@ -216,12 +216,12 @@ export class InvoiceLines {
       rate: rateOf(this.#side, line),
     }
     const options = unitOptions(this.#side, product, stored)
-    this.#offerUnits(row, options, stored && (chosenOf(options, stored) ?? options.at(-1)))
+    this.#offerUnits(row, options, stored && (findStoredOption(options, stored) ?? options.at(-1)))
     this.#body.append(row)
     return row
   }
 
-  #take(row: HTMLTableRowElement, product: Product): void {
+  #fillRow(row: HTMLTableRowElement, product: Product): void {
     inputOf(row, 'description').value = product.name
     const options = unitOptions(this.#side, product)
     this.#offerUnits(row, options)
@@ -269,7 +269,7 @@ function flash(row: HTMLElement): void {
   row.scrollIntoView({ block: 'nearest' })
 }
 
-const FRAME = html`
+const EMPTY_TABLE = html`
   <div class="table-wrap"><table class="table">
     <thead><tr>
       <th>المنتج</th><th>الوحدة</th><th class="num">الكمية</th><th class="num">السعر</th><th class="num">خصم %</th>

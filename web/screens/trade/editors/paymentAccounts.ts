@@ -67,7 +67,7 @@ export const paymentAccountOptions = (accounts: readonly Row[]): Html =>
       html`<option value="${account.id}" data-kind="${kindOf(account)}">${plainBidi(`${account.code} - ${account.name_ar} (الرصيد: ${moneyText(account.balance)})`)}</option>`,
   )}`
 
-const SUITABLE = {
+const ACCOUNT_NAME_PATTERNS = {
   BANK: /بنك|1020/,
   CASH: /خزينة|صندوق|عهدة|1010|121000/,
 }
@@ -81,7 +81,7 @@ export function onPaymentMethodChange(method: HTMLSelectElement | null, accounts
   if (!list) return
   const kind = ['BANK', 'CHEQUE', 'TRANSFER'].includes(method?.value ?? 'CASH') ? 'BANK' : 'CASH'
   const fitting = [...list.selectedOptions, ...list.options].find(
-    ({ value, text, dataset }) => value && (dataset.kind === kind || SUITABLE[kind].test(text)),
+    ({ value, text, dataset }) => value && (dataset.kind === kind || ACCOUNT_NAME_PATTERNS[kind].test(text)),
   )
   if (fitting) list.value = fitting.value
 }

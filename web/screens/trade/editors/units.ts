@@ -24,16 +24,16 @@ export interface StoredUnit {
   rate: number
 }
 
-const ANY: UnitOption = { value: 'BASE', label: 'قطعة', name: 'قطعة', factor: 1, rate: 0 }
+const DEFAULT_UNIT: UnitOption = { value: 'BASE', label: 'قطعة', name: 'قطعة', factor: 1, rate: 0 }
 
 export const baseRate = (side: Side, product: Product): number =>
   numberOrZero(side === 'sales' ? product.sale_price : product.cost_price)
 
 /** A stored line keeps its unit even if the pack was renamed since or its product is no longer loaded. */
 export function unitOptions(side: Side, product: Product | undefined, stored?: StoredUnit): UnitOption[] {
-  if (!stored) return product ? optionsOf(side, product) : [ANY]
+  if (!stored) return product ? optionsOf(side, product) : [DEFAULT_UNIT]
   const offered = product ? optionsOf(side, product) : []
-  const kept = chosenOf(offered, stored)
+  const kept = findStoredOption(offered, stored)
   const { unit: name, conversion_factor: factor, rate } = stored
   const label = factor === 1 ? getUnitArabicLabel(name) : packLabel(unitName(name), factor)
   if (kept) return offered.map((option) => (option === kept ? { ...option, label, name } : option))
@@ -41,7 +41,7 @@ export function unitOptions(side: Side, product: Product | undefined, stored?: S
 }
 
 /** The option that corresponds to the unit of a stored line. */
-export function chosenOf(options: readonly UnitOption[], stored: StoredUnit): UnitOption | undefined {
+export function findStoredOption(options: readonly UnitOption[], stored: StoredUnit): UnitOption | undefined {
   const named = options.filter(({ factor }) => factor === (numberOrZero(stored.conversion_factor) || 1))
   return (
     named.find(({ name, label }) => [name, label].includes(stored.unit)) ??

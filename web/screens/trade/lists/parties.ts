@@ -23,7 +23,7 @@ interface Directory {
   marks(party: Party): Html
 }
 
-const isAbroad = (code: string | null | undefined, ...names: string[]): boolean =>
+const isOneOf = (code: string | null | undefined, ...names: string[]): boolean =>
   names.includes(String(code ?? '').toUpperCase())
 
 const DIRECTORIES: readonly Directory[] = [
@@ -41,7 +41,7 @@ const DIRECTORIES: readonly Directory[] = [
     nothingFound: 'لا يوجد عملاء يطابقون بحثك عن',
     calls: { edit: 'openEditCustomerModal', remove: 'deleteCustomer' },
     marks: ({ sector, account_code, advance_account_code: advance }) => html`
-      ${isAbroad(sector, 'GOVERNMENT', 'EXTERNAL', 'FOREIGN') ? badge('خارجي', 'warning') : badge('محلي', 'quiet')}
+      ${isOneOf(sector, 'GOVERNMENT', 'EXTERNAL', 'FOREIGN') ? badge('خارجي', 'warning') : badge('محلي', 'quiet')}
       ${account_code && badge(account_code, 'warning', 'كود الحساب المالي')}
       ${advance && badge(`مقدم: ${advance}`, 'success', 'حساب دفعات مقدمة (233001)')}`,
   },
@@ -60,7 +60,7 @@ const DIRECTORIES: readonly Directory[] = [
     calls: { edit: 'openEditSupplierModal', remove: 'deleteSupplier' },
     sortsByTaxNumber: true,
     marks: ({ supplier_type, account_code, account_name }) => html`
-      ${isAbroad(supplier_type, 'FOREIGN') ? badge('مورد خارجي', 'info') : badge('مورد محلي', 'quiet')}
+      ${isOneOf(supplier_type, 'FOREIGN') ? badge('مورد خارجي', 'info') : badge('مورد محلي', 'quiet')}
       ${account_code && badge(account_code, 'warning', `كود الحساب المالي: ${account_name ?? ''}`)}`,
   },
 ]

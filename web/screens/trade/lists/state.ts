@@ -5,7 +5,7 @@ import { leadingNumber } from '../../../../core/numbers.ts'
 import { getDecimalPlaces } from '../../../engines/index.ts'
 import { roundDec, type Tone, type Word } from '../../../frame/index.ts'
 
-export interface Settled {
+export interface InvoiceBalance {
   status: string
   total_amount: number
   paid_amount?: number | null
@@ -26,20 +26,20 @@ export const INVOICE_WORDS: Record<InvoiceState, Word> = {
   DRAFT: stateWord('مسودة', 'warning'),
 }
 
-export const paidOf = ({ paid_amount }: Settled): number => leadingNumber(paid_amount) ?? 0
+export const paidOf = ({ paid_amount }: InvoiceBalance): number => leadingNumber(paid_amount) ?? 0
 
 /** A void invoice has nothing left to pay. Invoices of old files may lack the remaining amount. */
-export function remainingOf(invoice: Settled): number {
+export function remainingOf(invoice: InvoiceBalance): number {
   if (isVoid(invoice)) return 0
   const { remaining_amount: remaining, total_amount: total } = invoice
   return leadingNumber(remaining) ?? Math.max(0, (leadingNumber(total) ?? 0) - paidOf(invoice))
 }
 
 /** Up to this, an open amount is smaller than the smallest unit of the company's currency. */
-export const leastOpen = (): number => tolerances(getDecimalPlaces()).tiny
+export const openAmountTolerance = (): number => tolerances(getDecimalPlaces()).tiny
 
 /** The part of the total that returns on account have settled instead of payments. */
-export const returnedOf = (invoice: Settled): number =>
+export const returnedOf = (invoice: InvoiceBalance): number =>
   isPosted(invoice)
     ? Math.max(
         0,
@@ -48,14 +48,14 @@ export const returnedOf = (invoice: Settled): number =>
     : 0
 
 /**
- * A remaining amount up to `nothing` counts as 0. With nothing left, the invoice was either paid or returned on
+ * A remaining amount up to `tolerance` counts as 0. With nothing left, the invoice was either paid or returned on
  * account.
  */
-export function invoiceState(invoice: Settled, nothing = 0): InvoiceState {
+export function invoiceState(invoice: InvoiceBalance, tolerance = 0): InvoiceState {
   if (isVoid(invoice)) return 'VOID'
   if (!isPosted(invoice)) return 'DRAFT'
   if (invoice.status === 'PAID') return 'PAID'
-  if (remainingOf(invoice) <= nothing)
+  if (remainingOf(invoice) <= tolerance)
     return paidOf(invoice) > 0 || !returnedOf(invoice) ? 'PAID' : 'RETURNED'
   return paidOf(invoice) > 0 ? 'PARTIAL' : 'DUE'
 }

@@ -59,7 +59,7 @@ interface Fields {
 
 const INVOICES_PER_REQUEST = 25
 
-const ALL_BACK =
+const FULLY_RETURNED =
   'تم إرجاع كامل أصناف هذه الفاتورة مسبقاً، ولا توجد كميات متبقية قابلة للإرجاع. إن كان المردود السابق خاطئاً، فصححه من سجل المردودات.'
 
 const METHODS = [
@@ -197,7 +197,7 @@ class ReturnEditor {
     account.value = this.#replaced?.refund_account_id ?? account.value
     preventPostingByEnter(form)
     this.#lines.onChange = (sums) => this.#showSums(sums)
-    form.querySelector('.return-all')?.addEventListener('click', () => this.#lines.fill())
+    form.querySelector('.return-all')?.addEventListener('click', () => this.#lines.enterAll())
     this.#followSettlement()
     this.#select('warehouse_id').addEventListener('change', () => {
       this.#isWarehouseChosen = true
@@ -233,7 +233,7 @@ class ReturnEditor {
   async #load(id: string): Promise<void> {
     const isLatest = latest(this.#lines)
     this.#invoice = undefined
-    this.#lines.say(id ? 'جاري التحميل...' : this.#texts.choose)
+    this.#lines.showMessage(id ? 'جاري التحميل...' : this.#texts.choose)
     this.#showInvoice()
     if (!id) return
     const { paths, party } = SIDES[this.#side]
@@ -243,7 +243,7 @@ class ReturnEditor {
     )
     if (!isLatest() || !this.#lines.element.isConnected) return
     if (!answer.ok) {
-      this.#lines.say(this.#texts.choose)
+      this.#lines.showMessage(this.#texts.choose)
       return showToast(`خطأ: ${answer.message || 'تعذر تحميل بنود الفاتورة.'}`, 'error')
     }
     const { invoice, lines } = answer.data
@@ -256,15 +256,15 @@ class ReturnEditor {
     }
     // A paid invoice without customer or supplier is refunded in cash, because no account could hold the credit.
     if (!this.#isSettlementChosen)
-      this.#settle(invoice[`${party}_id`] || !invoice.paid_amount ? 'ON_ACCOUNT' : 'CASH')
+      this.#setRefundMethod(invoice[`${party}_id`] || !invoice.paid_amount ? 'ON_ACCOUNT' : 'CASH')
     if (id === this.#invoiceId) this.#picker.name(invoice.invoice_number)
     if (lines.some(({ remaining_base_quantity: left }) => left > 0)) {
       this.#lines.show(lines)
-      if (this.#replaced) this.#lines.enter(this.#replaced.lines)
-    } else this.#lines.say(ALL_BACK, 'text-danger')
+      if (this.#replaced) this.#lines.enterReturned(this.#replaced.lines)
+    } else this.#lines.showMessage(FULLY_RETURNED, 'text-danger')
   }
 
-  #settle(refundMethod: 'ON_ACCOUNT' | 'CASH'): void {
+  #setRefundMethod(refundMethod: 'ON_ACCOUNT' | 'CASH'): void {
     const settlement = this.#select('refund_method')
     if (settlement.value === refundMethod) return
     settlement.value = refundMethod
@@ -308,7 +308,7 @@ class ReturnEditor {
     const differs = fields.warehouse_id && fields.warehouse_id !== this.#invoice.warehouse_id
     const items = this.#lines.read(differs ? fields.warehouse_id : null)
     if (items.length === 0) {
-      this.#lines.begin()
+      this.#lines.focusFirst()
       return refused('يرجى تحديد كمية للإرجاع لصنف واحد على الأقل.')
     }
     if (inCash && !fields.refund_account_id)

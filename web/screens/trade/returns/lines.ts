@@ -19,7 +19,7 @@ import type { Side } from '../sides.ts'
 type Mode = 'dual' | 'pack' | 'base'
 
 /** An invoice line with the entered quantities. Price and rates stay unrounded until the user edits them. */
-interface Entered extends ReturnTerms {
+interface EnteredLine extends ReturnTerms {
   line: ReturnableLine
   mode: Mode
   packs: number
@@ -34,7 +34,7 @@ export interface ReturnSums {
 }
 
 /** Two quantities that differ by less count as equal, in base units. */
-const SAME = 0.0001
+const QUANTITY_TOLERANCE = 0.0001
 
 const piecesOf = ({ pieces_per_pack }: ReturnableLine): number => numberOrZero(pieces_per_pack) || 1
 const baseUnit = ({ base_unit, unit }: ReturnableLine): string => unitName(base_unit || unit || 'قطعة')
@@ -42,13 +42,13 @@ const packUnit = ({ pack_unit }: ReturnableLine): string => pack_unit || 'عبو
 const remainingOf = ({ remaining_base_quantity }: ReturnableLine): number =>
   numberOrZero(remaining_base_quantity)
 
-function quantityOf({ line, mode, packs, loose }: Entered): number {
+function quantityOf({ line, mode, packs, loose }: EnteredLine): number {
   const entered = (mode === 'base' ? 0 : packs * piecesOf(line)) + (mode === 'pack' ? 0 : loose)
   return quantityToReturn(round(entered, 3), line)
 }
 
 /** The credited amounts, by the same rules as on the server. */
-function worthOf(side: Side, entered: Entered): ReturnAmounts {
+function creditedAmounts(side: Side, entered: EnteredLine): ReturnAmounts {
   const { line, baseRate, discountRate, taxRate } = entered
   const offered = offeredTerms(side, line)
   const isAsOffered =
@@ -69,9 +69,10 @@ const offeredTerms = (side: Side, line: ReturnableLine | ReturnLineAnswer): Retu
   taxRate: numberOrZero(line.tax_rate),
 })
 
-const exceeds = (entered: Entered): boolean => quantityOf(entered) > remainingOf(entered.line) + SAME
+const exceeds = (entered: EnteredLine): boolean =>
+  quantityOf(entered) > remainingOf(entered.line) + QUANTITY_TOLERANCE
 
-function excessText(entered: Entered): string {
+function excessText(entered: EnteredLine): string {
   const { line } = entered
   const unit = baseUnit(line)
   return `الكمية المرتجعة للصنف (${line.product_name || line.description}) [${quantityOf(entered)} ${unit}] تتجاوز الكمية المتبقية القابلة للإرجاع [${remainingOf(line)} ${unit}].`
@@ -82,26 +83,27 @@ export class ReturnLines {
   readonly id = 'lines'
   readonly element = document.createElement('div')
   readonly #side: Side
-  #entered: Entered[] = []
+  #entered: EnteredLine[] = []
   /** Set if the user asked to return everything, perhaps before the lines were loaded. */
-  #isAllBack = false
+  #returnsAll = false
   onChange: (sums: ReturnSums) => void = () => {}
 
   constructor(side: Side, prompt: string) {
     this.#side = side
     this.element.className = 'invoice-lines return-lines'
-    this.say(prompt)
+    this.showMessage(prompt)
     this.element.addEventListener('input', ({ target }) => this.#read(target as HTMLInputElement))
     this.element.addEventListener('change', ({ target }) => {
       const select = target as HTMLSelectElement
-      if (select.name === 'mode') this.#turn(Number(select.closest('tr')?.dataset.line), select.value as Mode)
+      if (select.name === 'mode')
+        this.#changeMode(Number(select.closest('tr')?.dataset.line), select.value as Mode)
     })
   }
 
   /** Shows a message in place of the lines. */
-  say(text: string, look = 'text-soft'): void {
+  showMessage(text: string, look = 'text-soft'): void {
     this.#entered = []
-    this.#isAllBack = false
+    this.#returnsAll = false
     render(this.element, html`<p class="${look}">${text}</p>`)
     this.#compute()
   }
@@ -114,13 +116,13 @@ export class ReturnLines {
       loose: 0,
       ...offeredTerms(this.#side, line),
     }))
-    if (this.#isAllBack) this.fill()
+    if (this.#returnsAll) this.enterAll()
     else this.#draw()
   }
 
   /** Enters the whole remaining quantity of each line. */
-  fill(): void {
-    this.#isAllBack = true
+  enterAll(): void {
+    this.#returnsAll = true
     for (const entered of this.#entered) {
       const { line, mode } = entered
       const left = remainingOf(line)
@@ -134,12 +136,12 @@ export class ReturnLines {
   }
 
   /** Enters the quantities of another return. Its price and rates are taken over if they differ from the invoice's. */
-  enter(returned: readonly ReturnLineAnswer[]): void {
+  enterReturned(returned: readonly ReturnLineAnswer[]): void {
     for (const entered of this.#entered) {
       const parts = returned.filter(({ original_line_id }) => original_line_id === entered.line.id)
-      const [said] = parts
-      if (!said) continue
-      const terms = offeredTerms(this.#side, said)
+      const [firstPart] = parts
+      if (!firstPart) continue
+      const terms = offeredTerms(this.#side, firstPart)
       const isOther = (['baseRate', 'discountRate', 'taxRate'] as const).some(
         (term) => roundDec(terms[term] - entered[term]) !== 0,
       )
@@ -154,7 +156,7 @@ export class ReturnLines {
   }
 
   /** Moves the focus to the first quantity. */
-  begin(): void {
+  focusFirst(): void {
     focusAndSelect(this.element.querySelector('input:enabled'))
   }
 
@@ -175,10 +177,10 @@ export class ReturnLines {
   read(warehouseId: string | null): object[] {
     return this.#entered
       .filter((entered) => quantityOf(entered) > 0)
-      .map((entered) => this.#sent(entered, warehouseId))
+      .map((entered) => this.#requestLine(entered, warehouseId))
   }
 
-  #sent(entered: Entered, warehouseId: string | null): object {
+  #requestLine(entered: EnteredLine, warehouseId: string | null): object {
     const { line, mode, packs, loose, baseRate, discountRate, taxRate } = entered
     const base = quantityOf(entered)
     const inPacks = mode === 'pack'
@@ -215,7 +217,7 @@ export class ReturnLines {
     this.#compute()
   }
 
-  #turn(position: number, mode: Mode): void {
+  #changeMode(position: number, mode: Mode): void {
     const entered = this.#entered[position]
     if (!entered) return
     Object.assign(entered, { mode, packs: 0, loose: 0 })
@@ -230,7 +232,7 @@ export class ReturnLines {
   #compute(): void {
     const sums = { subtotal: 0, discount: 0, tax: 0 }
     for (const [i, entered] of this.#entered.entries()) {
-      const worth = worthOf(this.#side, entered)
+      const worth = creditedAmounts(this.#side, entered)
       sums.subtotal += worth.lineGross
       sums.discount += worth.lineDisc
       sums.tax += worth.lineTax
@@ -250,7 +252,7 @@ export class ReturnLines {
 const rateText = (rate: number): string =>
   rate.toFixed(round(rate, 4) === rate ? priceDecimals(rate) : getDecimalPlaces())
 
-function stateOf(entered: Entered): Html {
+function stateOf(entered: EnteredLine): Html {
   const { line } = entered
   const quantity = quantityOf(entered)
   const unit = baseUnit(line)
@@ -263,7 +265,7 @@ function stateOf(entered: Entered): Html {
 
 const table = (
   side: Side,
-  all: readonly Entered[],
+  all: readonly EnteredLine[],
 ): Html => html`<div class="table-wrap"><table class="table">
   <thead><tr>
     <th>الصنف / الكود</th><th>كمية الفاتورة</th><th>المتبقي للإرجاع</th><th>وحدة الإرجاع</th><th>الكمية المرتجعة</th>
@@ -273,10 +275,10 @@ const table = (
   <tbody data-lines>${all.map(row)}</tbody>
 </table></div>`
 
-function row(entered: Entered, position: number): Html {
+function row(entered: EnteredLine, position: number): Html {
   const { line, mode, packs, loose, baseRate, discountRate, taxRate } = entered
-  const isGone = remainingOf(line) <= 0
-  const off = isGone && html`disabled`
+  const isFullyReturned = remainingOf(line) <= 0
+  const off = isFullyReturned && html`disabled`
   const unit = baseUnit(line)
   const pack = packUnit(line)
   const pieces = piecesOf(line)
@@ -290,11 +292,11 @@ function row(entered: Entered, position: number): Html {
         ['base', `${unit} (وحدة أساسية)`],
       ]
     : [['base', unit]]
-  return html`<tr data-line="${position}" class="${isGone && 'text-soft'}">
+  return html`<tr data-line="${position}" class="${isFullyReturned && 'text-soft'}">
     <td><span class="strong">${line.product_name || line.description || 'صنف'}</span>
       ${line.product_code && html`<small class="cell-note code">${line.product_code}</small>`}</td>
     <td>${line.original_quantity} ${unitName(line.unit || unit)}${isInPacks && html` <span class="nowrap">(${line.original_base_quantity} ${unit})</span>`}</td>
-    <td class="text-success">${remainingOf(line)} ${unit}${line.has_pack_unit && !isGone && html`<small class="cell-note">${line.remaining_breakdown}</small>`}</td>
+    <td class="text-success">${remainingOf(line)} ${unit}${line.has_pack_unit && !isFullyReturned && html`<small class="cell-note">${line.remaining_breakdown}</small>`}</td>
     <td><select class="input" name="mode" id="return-unit-${position}" aria-label="وحدة الإرجاع" ${off}>${modes.map(
       ([value, label]) =>
         html`<option value="${value}" ${value === mode && html`selected`}>${label}</option>`,

@@ -147,8 +147,8 @@ export function restOfInvoice(voucher: Voucher): Record<'returned' | 'remaining'
 /**
  * Whether the party is a customer. Without a party type, receipts count as from customers and payments as to suppliers.
  */
-export const isCustomers = (voucher: Pick<Voucher, 'type' | 'party_type'>): boolean =>
+export const concernsCustomer = (voucher: Pick<Voucher, 'type' | 'party_type'>): boolean =>
   voucher.party_type === 'CUSTOMER' || (voucher.party_type !== 'SUPPLIER' && isReceipt(voucher))
 
 export const partyLabel = (voucher: Pick<Voucher, 'type' | 'party_type'>): string =>
-  isCustomers(voucher) ? 'اسم العميل:' : 'اسم المورد:'
+  concernsCustomer(voucher) ? 'اسم العميل:' : 'اسم المورد:'

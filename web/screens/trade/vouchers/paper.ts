@@ -13,8 +13,8 @@ import { a4Document, companyBlock, factCard, html, printedAt, signatureRow } fro
 import { erpModules } from '../../../shell/modules.ts'
 import { session, withRight } from '../../../shell/session.ts'
 import {
+  concernsCustomer,
   invoiceStatusOf,
-  isCustomers,
   isReceipt,
   methodLabel,
   partyLabel,
@@ -70,7 +70,7 @@ export function buildPrintablePaymentVoucherHtml(voucher: VoucherAnswer): string
         <div>المبلغ بالحروف والتفقيط المعتمد:<b>${tafqeetArabic(voucher.amount, majorSg, minorSg)}</b></div>
       </section>
       <div class="print-row">
-        ${factCard(isCustomers(voucher) ? 'بيانات العميل (Customer)' : 'بيانات المورد (Supplier)', {
+        ${factCard(concernsCustomer(voucher) ? 'بيانات العميل (Customer)' : 'بيانات المورد (Supplier)', {
           [partyLabel(voucher)]: voucher.party_name || '-',
           'كود الطرف:': voucher.party_code,
           'الرقم الضريبي:': voucher.party_tax,

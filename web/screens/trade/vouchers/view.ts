@@ -24,8 +24,8 @@ import { vouchersChanged } from '../changes.ts'
 import { askToVoid } from '../voiding.ts'
 import {
   CANCEL_KEYS,
+  concernsCustomer,
   invoiceStatusOf,
-  isCustomers,
   isReceipt,
   methodLabel,
   partyLabel,
@@ -65,7 +65,7 @@ async function openViewPaymentModal(id: string): Promise<void> {
   if (!voucher) return
   const receipt = isReceipt(voucher)
   const [refund, usual] = KIND_NAMES[receipt ? 'receipt' : 'payment']
-  const isRefund = receipt !== isCustomers(voucher) || Boolean(voucher.return_id)
+  const isRefund = receipt !== concernsCustomer(voucher) || Boolean(voucher.return_id)
   void openModal(
     html`${modalHeader({ title: `${receipt ? 'سند قبض مالي' : 'سند صرف مالي'} (${numberOf(voucher)})`, sign: 'document' })}
       <div class="modal-body">
